@@ -1,0 +1,30 @@
+export interface Refusal {
+  ok: false;
+  error: string;
+}
+
+/** What an operation answers instead of throwing: its data, or why not. */
+export type Answer<Data = unknown, Flags = unknown> = ({ ok: true } & Data) | (Refusal & Flags);
+
+export function messageOf(failure: unknown): string {
+  const message = (failure as { message?: unknown } | null | undefined)?.message;
+  return typeof message === 'string' && message ? message : String(failure);
+}
+
+/** For a step whose failure must not stop its caller: its result, or undefined. */
+export function attempt<T>(step: () => T): T | undefined {
+  try {
+    return step();
+  } catch {
+    return undefined;
+  }
+}
+
+/** The same for a step that waits. It starts at once and never rejects. */
+export async function attemptAsync<T>(step: () => T | Promise<T>): Promise<T | undefined> {
+  try {
+    return await step();
+  } catch {
+    return undefined;
+  }
+}

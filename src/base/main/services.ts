@@ -1,0 +1,37 @@
+import type { spawn } from 'node:child_process';
+import type * as nodeFs from 'node:fs';
+import type { Clock } from '../clock.ts';
+import type { HttpsClient } from './https.ts';
+
+export type FileSystem = typeof nodeFs;
+
+export type Environment = Record<string, string | undefined>;
+
+export interface StandardFolders {
+  home: string;
+  appData: string;
+  documents: string;
+  temp: string;
+  /** The built application: scripts, page, fonts. */
+  application: string;
+}
+
+/** Addresses outside this computer. A feature adds its own when it lands. */
+export interface Endpoints {
+  xaiConsole: string;
+}
+
+/** Everything outside the main process. Wired once in `app`; tests pass their own. */
+export interface Services {
+  clock: Clock;
+  fs: FileSystem;
+  /** The bare process starter. Agent work goes through the tracked one of `agents`. */
+  spawn: typeof spawn;
+  https: HttpsClient;
+  env: Environment;
+  platform: NodeJS.Platform;
+  folders: StandardFolders;
+  endpoints: Endpoints;
+  packaged: boolean;
+  version: string;
+}

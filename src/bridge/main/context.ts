@@ -1,0 +1,33 @@
+import type { Services } from '../../base/main/services.ts';
+import type { Shell, ShellWindow } from '../../shell/index.ts';
+import type { EventArgs, Events } from '../channels.ts';
+import type { Registry } from './registry.ts';
+
+/** Fixed at start. Desktop mode is none of the first three. */
+export interface RunModes {
+  /** The page runs as the worker of the web gateway. */
+  ZUV_WEB_MODE: boolean;
+  /** The macOS local platform. */
+  ZUV_LOCAL: boolean;
+  /** The main process serves a separate web server: the Linux engine, or the local platform's engine side. */
+  ZUV_ENGINE_RELAY: boolean;
+  PACKAGED_MAIN_SELFTEST: boolean;
+}
+
+/** What every feature's `register` gets. The data root has its own owner, `workspaces/main/root.ts`. */
+export interface MainContext {
+  services: Services;
+  modes: RunModes;
+  /** The folder of this installation: pointers, credentials, caches, logs. */
+  profile: string;
+  shell: Shell;
+  registry: Registry;
+  /** The main window, unless there is none or it is destroyed. */
+  mainWin(): ShellWindow | undefined;
+  /** Does nothing without a main window. */
+  sendToPage<C extends keyof Events>(channel: C, ...value: EventArgs<C>): void;
+  /** Builds the application menu again, after something that it shows has changed. */
+  buildAppMenu(): void;
+  /** Appends a line to `main-errors.log`. Never fails. */
+  logError(line: string): void;
+}

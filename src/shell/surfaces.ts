@@ -1,0 +1,104 @@
+import type { ShellWindow } from './window.ts';
+
+/** Standard items bring their own action and keys, and a label when none is given. */
+export type MenuRole =
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'selectAll'
+  | 'quit'
+  | 'appMenu'
+  | 'editMenu'
+  | 'viewMenu'
+  | 'windowMenu';
+
+export interface MenuItem {
+  type?: 'separator';
+  label?: string;
+  role?: MenuRole;
+  /** Modifier words and one key joined by "+". "CmdOrCtrl" and "Cmd" mean Control outside macOS. */
+  accelerator?: string;
+  enabled?: boolean;
+  submenu?: MenuItem[];
+  click?: () => void;
+}
+
+export interface Menus {
+  /** Replaces the menu bar of every window. */
+  setApplicationMenu(items: MenuItem[]): void;
+  applicationMenu(): MenuItem[];
+  popup(window: ShellWindow, items: MenuItem[], at: { x: number; y: number }): void;
+}
+
+export interface MessageOptions {
+  title: string;
+  message: string;
+  detail?: string;
+  buttons: string[];
+  defaultId?: number;
+  /** The answer when the box is dismissed or nobody can see it. */
+  cancelId: number;
+}
+
+export interface FolderOptions {
+  title: string;
+  buttonLabel: string;
+  defaultPath?: string;
+}
+
+/** Dialogs also work before any window exists. */
+export interface Dialogs {
+  /** The index of the chosen button. */
+  message(options: MessageOptions): Promise<number>;
+  /** Resolves when it was dismissed. Without a display it goes to the log. */
+  error(title: string, message: string): Promise<void>;
+  /** One folder, existing or newly made; null when cancelled or when there is no display. */
+  pickFolder(options: FolderOptions): Promise<string | null>;
+}
+
+export interface Clipboard {
+  readText(): Promise<string>;
+  writeText(text: string): Promise<void>;
+  readPng(): Promise<Uint8Array | null>;
+  writePng(png: Uint8Array): Promise<void>;
+  /** The text of a named flavour such as "text/uri-list"; empty when the clipboard has none. */
+  readFlavour(name: string): Promise<string>;
+}
+
+export interface TrayImage {
+  png: Uint8Array;
+  /** Only its shape counts: it takes the colour of the bar it stands in. */
+  template: boolean;
+}
+
+export interface Tray {
+  setImage(image: TrayImage): void;
+  setTitle(title: string): void;
+  setTooltip(tooltip: string): void;
+  setMenu(items: MenuItem[]): void;
+  onClick(listener: () => void): void;
+}
+
+export interface Trays {
+  create(image: TrayImage): Tray;
+}
+
+export interface Notifications {
+  show(notification: { title: string; body: string; onClick?: () => void }): void;
+}
+
+export type PowerEvent = 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen';
+
+export interface Power {
+  on(event: PowerEvent, listener: () => void): void;
+}
+
+export interface Opener {
+  /** Opens a file or folder with its default program. Answers an error text, empty on success. */
+  openPath(path: string): Promise<string>;
+  /** Rejects when no browser could be started. */
+  openExternal(address: string): Promise<void>;
+  showInFolder(path: string): Promise<void>;
+}

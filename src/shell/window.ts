@@ -1,0 +1,114 @@
+/** Dispatched on the page's `window` before it closes. Its listeners have time and may make blocking calls of any size. */
+export const SAVE_EVENT = 'shell:save';
+
+export type Permission =
+  | 'clipboard-read'
+  | 'clipboard-sanitized-write'
+  | 'notifications'
+  | 'media'
+  | 'fullscreen'
+  | 'pointerLock'
+  | 'display-capture';
+
+export interface Sender {
+  window: ShellWindow;
+  mainFrame: boolean;
+  /** The frame's address, without its fragment. */
+  url: string;
+}
+
+/** A message from a page. Values are copies of plain data: byte arrays, undefined, NaN and -0 arrive as they left. */
+export interface Message {
+  channel: string;
+  args: unknown[];
+  sender: Sender;
+}
+
+/** Gets a page's messages in the order the page sent them, whatever their kind and size. */
+export interface MessageReceiver {
+  /** The result settles the page's promise; a failure rejects it with the same message. */
+  invoke(message: Message): unknown;
+  send(message: Message): void;
+  /** The page is blocked until the result, which may be a promise, is there; a failure is thrown in the page. */
+  call(message: Message): unknown;
+}
+
+/** The page's end of the messages. Only the bridge script ever holds it. */
+export interface PageTransport {
+  readonly arguments: readonly string[];
+  invoke(channel: string, args: unknown[]): Promise<unknown>;
+  send(channel: string, args: unknown[]): void;
+  call(channel: string, args: unknown[]): unknown;
+  listen(channel: string, listener: (value: unknown) => void): void;
+}
+
+/** A window never leaves its document and opens no other window. */
+export interface WindowOptions {
+  /** Absolute path of the document. */
+  page: string;
+  /** Absolute path of the script that runs before the page's first one and calls `connect` of `shell/page`. */
+  bridgeScript: string;
+  bridgeArguments: string[];
+  receiver: MessageReceiver;
+  title: string;
+  backgroundColor: string;
+  /** Granted to file addresses only; every other permission is refused. */
+  permissions: readonly Permission[];
+  /** False keeps timers and frames running while nobody sees the window. */
+  backgroundThrottling: boolean;
+  /** How it appears once there is something to see. */
+  appear: 'maximized' | 'hidden';
+}
+
+export interface ContextMenuRequest {
+  x: number;
+  y: number;
+  editable: boolean;
+  selection: string;
+  canCut: boolean;
+  canCopy: boolean;
+  canPaste: boolean;
+}
+
+export interface WindowEvents {
+  focus: undefined;
+  blur: undefined;
+  show: undefined;
+  hide: undefined;
+  closed: undefined;
+  /** The main frame begins to load a new document. A refused navigation never begins. */
+  'navigation-start': undefined;
+  'load-finished': undefined;
+  unresponsive: undefined;
+  responsive: undefined;
+  /** The page's process, or the whole browser, is lost. Closing and reloading do not count. */
+  'process-gone': { reason: string; exitCode: number | undefined };
+  /** A right click that the page left alone. */
+  'context-menu': ContextMenuRequest;
+}
+
+export interface ShellWindow {
+  /** The address of its document. */
+  readonly url: string;
+  on<E extends keyof WindowEvents>(event: E, listener: (value: WindowEvents[E]) => void): void;
+  /** Sends an event to the page's listeners. Lost while there is no page. */
+  send(channel: string, value?: unknown): void;
+  /** The expression's value, awaited. Rejects when it throws or the document goes; stays pending while the page hangs. */
+  evaluate(expression: string, world?: 'main' | 'isolated'): Promise<unknown>;
+  /** Also brings a minimized window back. */
+  show(): void;
+  hide(): void;
+  focus(): void;
+  maximize(): void;
+  /** Also works after a crash of the page or of the whole browser. */
+  reload(): void;
+  /** Ends the page's process at once, even in an endless loop. `process-gone` follows. */
+  crash(): void;
+  /** Lets the page save, then closes. */
+  close(): Promise<void>;
+  isDestroyed(): boolean;
+  isVisible(): boolean;
+  isFocused(): boolean;
+  isLoading(): boolean;
+  isCrashed(): boolean;
+}

@@ -1,0 +1,28 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { buildApplication } from '../tools/build.ts';
+
+/** What the worlds of one run share, in one temporary folder: the built application and the stand-ins. */
+export interface Kit {
+  folder: string;
+  chromium: string;
+}
+
+export const applicationOf = (kit: Kit) => join(kit.folder, 'app');
+
+export async function buildTestKit(chromium: string): Promise<Kit & { remove(): void }> {
+  const folder = mkdtempSync(join(realpathSync(tmpdir()), 'zuv-'));
+  const kit = { folder, chromium, remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }) };
+  mkdirSync(join(folder, 'bin'));
+  symlinkSync(process.execPath, join(folder, 'bin', 'node'));
+  await buildApplication(applicationOf(kit));
+  return kit;
+}
+
+/** The kit of the run that this test belongs to. */
+export function currentKit(): Kit {
+  const { ZUV_SCRATCH: folder, ZUV_BROWSER: chromium } = process.env;
+  if (!folder || !chromium) throw new Error('Run the tests with `npm test`.');
+  return { folder, chromium };
+}

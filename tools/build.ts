@@ -1,0 +1,50 @@
+import { copyFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { type BuildOptions, build } from 'esbuild';
+import { OLDEST_CHROMIUM } from '../src/shell/index.ts';
+import { joinPage } from './markup.ts';
+
+const PAGE_SCRIPTS = {
+  shell: 'src/shell/page/isolated.ts',
+  bridge: 'src/bridge/page/script.ts',
+  head: 'src/app/page/head.ts',
+  page: 'src/app/page/entry.ts',
+};
+
+const FONTS = [
+  'abeezee/files/abeezee-latin-400-normal.woff2',
+  'abeezee/files/abeezee-latin-ext-400-normal.woff2',
+  'ubuntu-mono/files/ubuntu-mono-latin-400-normal.woff2',
+  'ubuntu-mono/files/ubuntu-mono-latin-700-normal.woff2',
+  'ubuntu-mono/files/ubuntu-mono-latin-ext-400-normal.woff2',
+  'ubuntu-mono/files/ubuntu-mono-latin-ext-700-normal.woff2',
+];
+
+/** CommonJS, because Node starts such a file sooner than a module. */
+export async function bundleForNode(entryPoints: Record<string, string>, outdir: string): Promise<void> {
+  await bundle({ entryPoints, outdir, platform: 'node', target: 'node20', outExtension: { '.js': '.cjs' } });
+}
+
+export async function bundleForPage(entryPoints: Record<string, string>, outdir: string): Promise<void> {
+  await bundle({ entryPoints, outdir, format: 'iife', target: `chrome${OLDEST_CHROMIUM}`, loader: { '.css': 'text' } });
+}
+
+async function bundle(options: BuildOptions): Promise<void> {
+  // SCAFFOLD
+  for (const [name, file] of Object.entries(options.entryPoints as Record<string, string>))
+    await build({
+      bundle: true,
+      charset: 'utf8',
+      logLevel: 'warning',
+      ...options,
+      entryPoints: existsSync(file) ? { [name]: file } : {},
+    }).catch(() => {});
+}
+
+/** Writes the whole application into `folder`; `main.cjs` starts it. */
+export async function buildApplication(folder: string): Promise<void> {
+  mkdirSync(join(folder, 'fonts'), { recursive: true });
+  await Promise.all([bundleForNode({ main: 'src/app/main/entry.ts' }, folder), bundleForPage(PAGE_SCRIPTS, folder)]);
+  writeFileSync(join(folder, 'index.html'), joinPage());
+  for (const font of FONTS) copyFileSync(`node_modules/@fontsource/${font}`, join(folder, 'fonts', basename(font)));
+}

@@ -1,0 +1,55 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { posix } from 'node:path';
+import { HOUSE } from './house.ts';
+
+type Side = 'pure' | 'main' | 'page';
+
+const IMPORT = /^(?:import|export)\b[^;'"]*?\bfrom\s+'([^']+)'|^import\s+'([^']+)'|\bimport\(\s*'([^']+)'/gm;
+
+function placeOf(file: string): { feature: string; side: Side } {
+  const [, feature = '', inner = ''] = file.split('/');
+  const name = feature === 'app' ? inner.replace(/\.ts$/, '').replace(/^later$/, 'main') : inner;
+  return { feature, side: name === 'main' || name === 'page' ? name : 'pure' };
+}
+
+/** Why `file` (a path from the checkout) may not import `specifier`; undefined when it may. */
+export function refusal(file: string, specifier: string): string | undefined {
+  const from = placeOf(file);
+  if (!specifier.startsWith('.')) {
+    return specifier.startsWith('node:') && from.side !== 'main' ? 'only the main process has Node' : undefined;
+  }
+  const target = posix.join(posix.dirname(file), specifier);
+  if (target === 'package.json' && from.feature === 'app') return undefined;
+  if (!target.startsWith('src/') || target.endsWith('.test.ts')) return 'the application imports only from src';
+  const to = placeOf(target);
+  if (to.side !== 'pure' && to.side !== from.side) return `${from.side} code cannot use ${to.side} code`;
+  if (to.feature === from.feature) return undefined;
+  if (to.feature === 'app') return 'nobody imports app';
+  if (to.feature === 'shell' && to.side === 'main' && from.feature !== 'app') {
+    return 'the shell is seen through shell/index.ts only';
+  }
+  if (from.side === 'page') {
+    const throughTheDoor = to.side === 'pure' || target === `src/${to.feature}/page/index.ts`;
+    return throughTheDoor ? undefined : `go through ${to.feature}/page/index.ts`;
+  }
+  const climbs = HOUSE.indexOf(to.feature) > HOUSE.indexOf(from.feature);
+  return climbs ? `${to.feature} stands above ${from.feature}: declare a port` : undefined;
+}
+
+export function importsOf(source: string): string[] {
+  return [...source.matchAll(IMPORT)].map((match) => match[1] ?? match[2] ?? match[3] ?? '');
+}
+
+/** One line for each broken rule, beginning with the file's path. */
+export function checkImports(): string[] {
+  return readdirSync('src', { recursive: true, encoding: 'utf8' })
+    .filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts'))
+    .map((name) => `src/${name}`)
+    .flatMap((file) => {
+      if (!HOUSE.includes(placeOf(file).feature)) return [`${file}: its folder is not listed in tools/house.ts`];
+      return importsOf(readFileSync(file, 'utf8')).flatMap((specifier) => {
+        const why = refusal(file, specifier);
+        return why ? [`${file}: imports ${specifier}, but ${why}`] : [];
+      });
+    });
+}

@@ -1,0 +1,26 @@
+import { defineConfig } from 'vitest/config';
+
+if (!process.env.ZUV_SCRATCH)
+  throw new Error('Run the tests with `npm test`: it keeps them away from your home folder.');
+
+const END_TO_END = '**/*.e2e.test.ts';
+
+export default defineConfig({
+  test: {
+    passWithNoTests: true,
+    projects: [
+      { test: { name: 'unit', include: ['{src,test,tools}/**/*.test.ts'], exclude: [END_TO_END] } },
+      {
+        test: {
+          name: 'e2e',
+          include: [`{src,test,tools}/${END_TO_END}`],
+          sequence: { groupOrder: 1 },
+          maxWorkers: Number(process.env.ZUV_TEST_WINDOWS) || 2,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          expect: { poll: { timeout: 15_000, interval: 25 } },
+        },
+      },
+    ],
+  },
+});
