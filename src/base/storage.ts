@@ -1,3 +1,5 @@
+import { attempt } from './answer.ts';
+
 /** The members of the page's `localStorage` that pure code may use. */
 export interface KeyValueStorage {
   readonly length: number;
@@ -7,4 +9,20 @@ export interface KeyValueStorage {
   setItem(key: string, value: string): void;
   removeItem(key: string): void;
   clear(): void;
+}
+
+/** A key that cannot be read counts as missing. */
+export function readStored(storage: KeyValueStorage, key: string): string | null {
+  return attempt(() => storage.getItem(key)) ?? null;
+}
+
+/** Null removes the key. False when the storage refused. */
+export function writeStored(storage: KeyValueStorage, key: string, value: string | null): boolean {
+  try {
+    if (value === null) storage.removeItem(key);
+    else storage.setItem(key, value);
+    return true;
+  } catch {
+    return false;
+  }
 }

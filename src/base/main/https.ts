@@ -17,3 +17,46 @@ export interface HttpsResponse {
 
 /** Never follows a redirect. Rejects on a transport failure, a timeout or an oversized body; any status is an answer. */
 export type HttpsClient = (request: HttpsRequest) => Promise<HttpsResponse>;
+
+export const isLoopback = ({ hostname }: URL) => ['127.0.0.1', 'localhost', '[::1]'].includes(hostname);
+
+/** Loaded at the first request, so that the start does not pay for TLS. */
+async function transportFor(address: URL) {
+  if (address.protocol === 'https:') return (await import('node:https')).request;
+  if (address.protocol === 'http:' && isLoopback(address)) return (await import('node:http')).request;
+  throw new Error('Request refused: only HTTPS may leave this computer');
+}
+
+/** Its errors name the host alone: a path or a query may hold a secret. */
+export const httpsClient: HttpsClient = async ({ url, method, headers, body, timeoutMs, maxBytes, signal }) => {
+  const address = new URL(url);
+  const open = await transportFor(address);
+  signal?.throwIfAborted();
+  const length = body === undefined ? {} : { 'Content-Length': Buffer.byteLength(body) };
+  const request = open(address, { method, headers: { ...headers, ...length }, signal });
+  let deadline: NodeJS.Timeout | undefined;
+  try {
+    return await new Promise<HttpsResponse>((resolve, reject) => {
+      deadline = setTimeout(() => reject(new Error(`Request to ${address.host} timed out`)), timeoutMs);
+      request.on('error', reject).end(body);
+      request.on('response', (response) => {
+        const chunks: Buffer[] = [];
+        let size = 0;
+        response.on('error', reject);
+        response.on('data', (chunk: Buffer) => {
+          size += chunk.length;
+          if (size > maxBytes) reject(new Error(`The answer of ${address.host} is over ${maxBytes} bytes`));
+          else chunks.push(chunk);
+        });
+        response.on('end', () =>
+          resolve({ status: response.statusCode ?? 0, headers: response.headers, body: Buffer.concat(chunks) }),
+        );
+      });
+    });
+  } catch (failure) {
+    request.destroy();
+    throw failure;
+  } finally {
+    clearTimeout(deadline);
+  }
+};

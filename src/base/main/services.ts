@@ -9,6 +9,8 @@ export type Environment = Record<string, string | undefined>;
 
 export interface StandardFolders {
   home: string;
+  /** The home that the system records for this account, when known. Only compared with `home`, never opened. */
+  accountHome?: string;
   appData: string;
   documents: string;
   temp: string;

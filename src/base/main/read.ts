@@ -1,0 +1,138 @@
+// A text beyond the runtime's largest string kills the process past every handler, and logs and damaged stores do
+// grow that far. So every file is read through one of these, and none allocates more than the cap it is given.
+import { basename } from 'node:path';
+import { attempt } from '../answer.ts';
+import { KiB, MiB } from '../sizes.ts';
+import type { FileSystem } from './services.ts';
+
+export const READ_TAIL_DEFAULT = 512 * KiB;
+
+const SCAN_CHUNK = 256 * KiB;
+const SCAN_SMALLEST_CHUNK = 4 * KiB;
+const SCAN_CAP = 4 * MiB;
+const NEWLINE = 0x0a;
+
+export type BoundedRead =
+  | { ok: true; text: string; size: number }
+  | { ok: false; reason: 'too-big'; size: number }
+  | { ok: false; reason: 'enoent' }
+  | { ok: false; reason: 'error'; err: unknown };
+
+export function isMissing(failure: unknown): boolean {
+  return (failure as NodeJS.ErrnoException | undefined)?.code === 'ENOENT';
+}
+
+/** The size comes from the descriptor, so it is that of the file being read even when the path is replaced. */
+function withFile<T>(fs: FileSystem, file: string, use: (fd: number, size: number) => T): T {
+  // Without O_NONBLOCK, opening a FIFO waits for a writer for ever.
+  const fd = fs.openSync(file, fs.constants.O_RDONLY | fs.constants.O_NONBLOCK);
+  try {
+    const status = fs.fstatSync(fd);
+    if (!status.isFile()) throw new Error(`${basename(file)} is not a regular file`);
+    return use(fd, status.size);
+  } finally {
+    attempt(() => fs.closeSync(fd));
+  }
+}
+
+/** Fewer than `size` bytes when the file shrank meanwhile. */
+function readWhole(fs: FileSystem, fd: number, size: number): Buffer {
+  const bytes = Buffer.alloc(size);
+  let filled = 0;
+  while (filled < size) {
+    const count = fs.readSync(fd, bytes, filled, size - filled, filled);
+    if (count <= 0) break;
+    filled += count;
+  }
+  return bytes.subarray(0, filled);
+}
+
+function readOnce(fs: FileSystem, fd: number, offset: number, length: number): Buffer {
+  const bytes = Buffer.alloc(length);
+  return bytes.subarray(0, Math.max(0, fs.readSync(fd, bytes, 0, length, offset)));
+}
+
+export function readFileBounded(fs: FileSystem, file: string, cap: number): BoundedRead {
+  try {
+    return withFile<BoundedRead>(fs, file, (fd, size) => {
+      if (size > cap) return { ok: false, reason: 'too-big', size };
+      const bytes = readWhole(fs, fd, size);
+      return { ok: true, text: bytes.toString('utf8'), size: bytes.length };
+    });
+  } catch (err) {
+    return isMissing(err) ? { ok: false, reason: 'enoent' } : { ok: false, reason: 'error', err };
+  }
+}
+
+/** Null when the file is missing, over the cap or unreadable. */
+export function readFileBufBounded(fs: FileSystem, file: string, cap: number): Buffer | null {
+  return attempt(() => withFile(fs, file, (fd, size) => (size > cap ? null : readWhole(fs, fd, size)))) ?? null;
+}
+
+/** For stores whose absence creates or destroys data: null only when the file does not exist, any failure throws. */
+export function readFileBufStrict(fs: FileSystem, file: string, cap: number): Buffer | null {
+  let opened = false;
+  try {
+    return withFile(fs, file, (fd, size) => {
+      opened = true;
+      if (size > cap) throw new Error(`${basename(file)} is ${size} bytes, over the safety cap`);
+      const bytes = readWhole(fs, fd, size);
+      if (bytes.length < size) throw new Error(`${basename(file)} could not be read fully`);
+      return bytes;
+    });
+  } catch (failure) {
+    if (!opened && isMissing(failure)) return null;
+    throw failure;
+  }
+}
+
+/** The end of a file, from its first whole line on. Empty on any failure. */
+export function readTailUtf8(fs: FileSystem, file: string, cap = READ_TAIL_DEFAULT): string {
+  const tailOf = (fd: number, size: number) => {
+    const length = Math.min(size, cap);
+    const bytes = readOnce(fs, fd, size - length, length);
+    if (bytes.length === size) return bytes.toString('utf8');
+    const cut = bytes.indexOf(NEWLINE);
+    return cut < 0 ? '' : bytes.toString('utf8', cut + 1);
+  };
+  return attempt(() => withFile(fs, file, tailOf)) ?? '';
+}
+
+/** The beginning of a file, up to its last whole line. Empty on any failure. */
+export function readHeadUtf8(
+  fs: FileSystem,
+  file: string,
+  cap = READ_TAIL_DEFAULT,
+  { keepPartialLine = false } = {},
+): string {
+  const headOf = (fd: number, size: number) => {
+    const bytes = readOnce(fs, fd, 0, Math.min(size, cap));
+    const end = keepPartialLine || bytes.length === size ? bytes.length : bytes.lastIndexOf(NEWLINE) + 1;
+    return bytes.toString('utf8', 0, end);
+  };
+  return attempt(() => withFile(fs, file, headOf)) ?? '';
+}
+
+function positiveOr(value: number | undefined, fallback: number): number {
+  return value !== undefined && Number.isFinite(value) && value > 0 ? Math.ceil(value) : fallback;
+}
+
+/** What `test` gives for the newest line for which it gives anything. It may see a line more than once. */
+export function scanTailLines<T>(
+  fs: FileSystem,
+  file: string,
+  test: (line: string) => T | null | undefined | false,
+  options: { chunk?: number; cap?: number } = {},
+): T | null {
+  const cap = positiveOr(options.cap, SCAN_CAP);
+  let window = Math.min(cap, Math.max(SCAN_SMALLEST_CHUNK, positiveOr(options.chunk, SCAN_CHUNK)));
+  for (;;) {
+    const tail = readTailUtf8(fs, file, window);
+    for (const line of tail ? tail.split('\n').reverse() : []) {
+      const found = test(line);
+      if (found) return found;
+    }
+    if (window >= cap || window >= (attempt(() => fs.statSync(file).size) ?? 0)) return null;
+    window = Math.min(cap, window * 4);
+  }
+}

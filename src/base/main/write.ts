@@ -1,0 +1,70 @@
+// Whatever is written here is built beside its place, flushed, and only then given its name: after a crash or a power
+// cut, a name holds the whole old thing or the whole new one.
+import { dirname, join } from 'node:path';
+import { attempt } from '../answer.ts';
+import type { FileSystem } from './services.ts';
+
+function flush(fs: FileSystem, path: string): void {
+  const fd = fs.openSync(path, 'r');
+  try {
+    fs.fsyncSync(fd);
+  } finally {
+    fs.closeSync(fd);
+  }
+}
+
+/** Some file systems cannot flush a folder. */
+function flushFolder(fs: FileSystem, folder: string): void {
+  attempt(() => flush(fs, folder));
+}
+
+function publish(fs: FileSystem, path: string, build: (draft: string) => void): void {
+  // A fixed name, so that the next attempt clears what a crash left.
+  const draft = `${path}.partial`;
+  const discard = () => fs.rmSync(draft, { recursive: true, force: true });
+  fs.mkdirSync(dirname(path), { recursive: true });
+  discard();
+  try {
+    build(draft);
+    fs.renameSync(draft, path);
+  } catch (failure) {
+    attempt(discard);
+    throw failure;
+  }
+  flushFolder(fs, dirname(path));
+}
+
+/** Replaces a small file, creating its folder when needed. Throws on failure, with the old file in place. */
+export function writeFileWhole(fs: FileSystem, file: string, data: string | Uint8Array): void {
+  publish(fs, file, (draft) => {
+    fs.writeFileSync(draft, data, { flag: 'wx' });
+    flush(fs, draft);
+  });
+}
+
+/** Links keep their text. Sockets and FIFOs hold no data, and copying one would fail or wait for ever. */
+function copyTree(fs: FileSystem, source: string, target: string): void {
+  const status = fs.lstatSync(source);
+  if (status.isSymbolicLink()) {
+    fs.symlinkSync(fs.readlinkSync(source), target);
+  } else if (status.isFile()) {
+    fs.copyFileSync(source, target, fs.constants.COPYFILE_FICLONE);
+    flush(fs, target);
+  } else if (status.isDirectory()) {
+    fs.mkdirSync(target);
+    for (const name of fs.readdirSync(source)) copyTree(fs, join(source, name), join(target, name));
+    flushFolder(fs, target);
+  }
+}
+
+/** Whether `copyIfAbsent` has anything to do: the source is a file or a folder, and the target's name is free. */
+export function needsCopy(fs: FileSystem, source: string, target: string): boolean {
+  const status = fs.statSync(source, { throwIfNoEntry: false });
+  if (!status?.isFile() && !status?.isDirectory()) return false;
+  return !fs.lstatSync(target, { throwIfNoEntry: false });
+}
+
+/** Copies a file or a whole folder and never overwrites. Throws on failure, with nothing under the target's name. */
+export function copyIfAbsent(fs: FileSystem, source: string, target: string): void {
+  if (needsCopy(fs, source, target)) publish(fs, target, (draft) => copyTree(fs, fs.realpathSync(source), draft));
+}

@@ -1,0 +1,22 @@
+export function withoutTrailingSlashes(path: string): string {
+  let end = path.length;
+  while (path[end - 1] === '/') end--;
+  return path.slice(0, end);
+}
+
+function segmentsOf(path: string): string[] {
+  const segments: string[] = [];
+  for (const name of path.split('/')) {
+    if (name === '..') segments.pop();
+    else if (name && name !== '.') segments.push(name);
+  }
+  return segments;
+}
+
+/** Whether one absolute path lies strictly below another, by their texts: dot segments count, links do not. */
+export function isBelow(path: string, folder: string): boolean {
+  if (!path.startsWith('/') || !folder.startsWith('/')) return false;
+  const inner = segmentsOf(path);
+  const outer = segmentsOf(folder);
+  return inner.length > outer.length && outer.every((name, index) => name === inner[index]);
+}
