@@ -7,14 +7,21 @@ import type { ShellWindow, WindowOptions } from './window.ts';
 
 export const OLDEST_CHROMIUM = 140;
 
-export type LifecycleEvent = 'second-launch' | 'activate' | 'all-windows-closed';
+export interface LifecycleEvents {
+  'second-launch': undefined;
+  activate: undefined;
+  /** Not during a quit. */
+  'all-windows-closed': undefined;
+  /** There can be no window: one sentence for the user that says why. */
+  'browser-failed': string;
+}
 
 export interface Lifecycle {
   /** False when another process holds this profile; that one then gets `second-launch`. */
   takeSingleInstanceLock(): Promise<boolean>;
   /** Starts the browser in the background, so that the first window need not wait for it. */
   warmUp(): void;
-  on(event: LifecycleEvent, listener: () => void): void;
+  on<E extends keyof LifecycleEvents>(event: E, listener: (value: LifecycleEvents[E]) => void): void;
   /** Runs when a quit begins, while the pages still live. */
   beforeQuit(hook: () => void): void;
   /** Runs once every page has saved and closed. The process waits for it. */

@@ -1,0 +1,97 @@
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { Services } from '../../base/main/services.ts';
+import type { LifecycleEvents, Shell, ShellWindow, WindowOptions } from '../index.ts';
+import { createBrowser } from './browser.ts';
+import { createEmitter } from './emitter.ts';
+import type { IsolatedWorld, SurfaceHost } from './host.ts';
+import { createLifecycle } from './lifecycle.ts';
+import { createPageStorage } from './storage.ts';
+import { createSurfaces, type SurfaceControl } from './surfaces/index.ts';
+import { isHeadless } from './switches.ts';
+import { openWindow, type WindowPlan } from './window.ts';
+
+export { baseSwitches, browserFolderOf } from './switches.ts';
+export type { SurfaceControl };
+
+const BARE_DOCUMENT = '<!doctype html><meta name="color-scheme" content="dark"><body></body>';
+const BARE_BACKGROUND = '#1f2230';
+
+export interface ShellOptions {
+  services: Services;
+  profile: string;
+  /** More of Chromium's switches, without their dashes. */
+  switches: readonly string[];
+}
+
+/** Starts nothing. */
+export function createShell({ services, profile, switches }: ShellOptions): { shell: Shell; control: SurfaceControl } {
+  const { fs, folders } = services;
+  const events = createEmitter<LifecycleEvents>();
+  const created = createEmitter<{ window: IsolatedWorld }>();
+  const windows = new Set<ShellWindow>();
+  const storage = createPageStorage(services, profile);
+  const browser = createBrowser({
+    services,
+    profile,
+    switches,
+    onFailure: (why) => events.emit('browser-failed', why),
+  });
+
+  async function closeWindows(): Promise<void> {
+    while (windows.size > 0) await Promise.all([...windows].map((window) => window.close()));
+  }
+
+  const { lifecycle, engage, isQuitting } = createLifecycle({
+    services,
+    profile,
+    events,
+    browser,
+    storage,
+    closeWindows,
+  });
+
+  function open(plan: Omit<WindowPlan, 'isolatedScript'>): IsolatedWorld {
+    engage();
+    const isolatedScript = fs.readFileSync(join(folders.application, 'shell.js'), 'utf8');
+    return openWindow({ services, profile, browser, storage }, { ...plan, isolatedScript });
+  }
+
+  function create({ page, bridgeScript, bridgeArguments, receiver, ...looks }: WindowOptions): ShellWindow {
+    const world = open({
+      ...looks,
+      url: pathToFileURL(page).href,
+      document: () => fs.promises.readFile(page),
+      bridge: { script: fs.readFileSync(bridgeScript, 'utf8'), arguments: bridgeArguments, receiver },
+    });
+    const { window } = world;
+    windows.add(window);
+    window.on('closed', () => {
+      windows.delete(window);
+      // After the window's own listeners, one of which may open the next.
+      queueMicrotask(() => windows.size === 0 && !isQuitting() && events.emit('all-windows-closed'));
+    });
+    created.emit('window', world);
+    setImmediate(storage.prepare);
+    return window;
+  }
+
+  const host: SurfaceHost = {
+    services,
+    hasDisplay: !isHeadless(services),
+    onWindow: (listener) => created.on('window', listener),
+    openBareWindow: ({ title, width, height }) =>
+      open({
+        url: pathToFileURL(join(folders.application, 'dialog.html')).href,
+        document: async () => Buffer.from(BARE_DOCUMENT),
+        title,
+        backgroundColor: BARE_BACKGROUND,
+        appear: { width, height },
+        backgroundThrottling: true,
+        permissions: [],
+      }),
+    quit: lifecycle.quit,
+  };
+  const { surfaces, control } = createSurfaces(host);
+  return { shell: { ...surfaces, lifecycle, windows: { create, count: () => windows.size } }, control };
+}

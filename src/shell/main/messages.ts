@@ -1,0 +1,110 @@
+import { randomUUID } from 'node:crypto';
+import { attempt, messageOf } from '../../base/answer.ts';
+import type { FileSystem } from '../../base/main/services.ts';
+import { encode } from '../values.ts';
+import type { MessageReceiver, Sender } from '../window.ts';
+import { type Delivery, Mark, type Outcome, type Request, type ShellChannel, type StorageChange } from '../wire.ts';
+import { answerByWorker, createCounter } from './answers.ts';
+import { createInbox } from './inbox.ts';
+import { createLane } from './lane.ts';
+import { toLines } from './lines.ts';
+import type { Session } from './pipe.ts';
+import type { PageStorage } from './storage.ts';
+import type { World } from './world.ts';
+
+/** The main process's end of one window's messages, through all its documents. */
+export interface Messages {
+  /** The window's half of every document's secret. */
+  key: string;
+  /** A piece that the page posted, and the world that it came from. */
+  take(piece: string, world: World | undefined): void;
+  workerStarted(url: string, worker: Session): void;
+  answer(ticket: string): Promise<string> | undefined;
+  send(channel: string, value: unknown): void;
+  /** Grows with every piece. */
+  heard(): number;
+  /** Whether the page is blocked by a call that is still being worked on. */
+  keepsPageWaiting(): boolean;
+}
+
+export interface MessagesOptions {
+  fs: FileSystem;
+  profile: string;
+  storage: PageStorage;
+  receiver: MessageReceiver | undefined;
+  sender(): Sender;
+}
+
+interface Peer {
+  secret: string;
+  join: ReturnType<typeof createInbox>;
+  deliver(delivery: Delivery): void;
+  workerUrl: string;
+  worker?: Session;
+  blocked: boolean;
+}
+
+export function createMessages({ fs, profile, storage, receiver, sender }: MessagesOptions): Messages {
+  const key = randomUUID();
+  const secretLength = 2 * key.length;
+  const counter = createCounter();
+  let peer: Peer | undefined;
+  let heard = 0;
+
+  function meet(secret: string, workerUrl: string, world: World): Peer {
+    return { secret, join: createInbox(), deliver: createLane(fs, profile, world), workerUrl, blocked: false };
+  }
+
+  function handle([kind, to, , channel, args]: Request): unknown {
+    if (to === 'shell') {
+      return (channel as ShellChannel) === 'storage:read' ? storage.read() : storage.change(args as StorageChange);
+    }
+    return receiver?.[kind === 'invoke' || kind === 'send' ? kind : 'call']({ channel, args, sender: sender() });
+  }
+
+  /** A result that cannot be encoded is a failure too. */
+  async function settle<Packed>(request: Request, pack: (outcome: Outcome) => Packed): Promise<Packed> {
+    try {
+      const result = handle(request);
+      return pack([true, result instanceof Promise ? await result : result]);
+    } catch (failure) {
+      return pack([false, messageOf(failure)]);
+    }
+  }
+
+  async function serve(from: Peer, request: Request): Promise<void> {
+    const [kind, , id] = request;
+    if (kind === 'send') return settle(request, () => {});
+    if (kind === 'invoke') return settle(request, (outcome) => from.deliver(['reply', id, outcome]));
+    from.blocked = true;
+    const answer = await settle(request, (outcome) => toLines(encode(outcome)));
+    from.blocked = false;
+    const worker = kind === 'call-by-worker' && from.worker;
+    if (worker && (await answerByWorker(worker, id, answer))) counter.withdraw(from.secret + id);
+    else counter.leave(from.secret + id, answer);
+  }
+
+  return {
+    key,
+    take(piece, world) {
+      if (!piece.startsWith(key)) return;
+      heard++;
+      const [secret, mark, data] = [piece.slice(0, secretLength), piece[secretLength], piece.slice(secretLength + 1)];
+      if (mark === Mark.hello) {
+        peer = world && meet(secret, data, world);
+      } else if (peer?.secret === secret && mark === Mark.forget) {
+        peer.join = createInbox();
+      } else if (peer?.secret === secret) {
+        const request = attempt(() => peer?.join(mark, data));
+        if (request) void serve(peer, request);
+      }
+    },
+    workerStarted(url, worker) {
+      if (peer?.workerUrl === url) peer.worker ??= worker;
+    },
+    answer: (ticket) => (ticket.startsWith(key) ? counter.nextPiece(ticket) : undefined),
+    send: (channel, value) => peer?.deliver(['event', channel, value]),
+    heard: () => heard,
+    keepsPageWaiting: () => peer?.blocked ?? false,
+  };
+}

@@ -1,0 +1,87 @@
+import * as fs from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { manualClock } from '../../../test/clock.ts';
+import { createWorld } from '../../../test/world.ts';
+import type { FileSystem } from '../../base/main/services.ts';
+import { createPageStorage, storageLogOf } from './storage.ts';
+import { waits } from './waits.ts';
+
+function setUp(log?: string) {
+  const profile = createWorld().home;
+  const file = storageLogOf(profile);
+  if (log !== undefined) fs.writeFileSync(file, log);
+  const clock = manualClock();
+  const open = (faults: Partial<FileSystem> = {}) => createPageStorage({ fs: { ...fs, ...faults }, clock }, profile);
+  const copies = () => fs.readdirSync(profile).filter((name) => name.includes('damaged'));
+  return { file, clock, open, copies: () => copies().map((name) => fs.readFileSync(join(profile, name), 'utf8')) };
+}
+
+function refuse(code: string): never {
+  throw Object.assign(new Error(code), { code });
+}
+
+test('every kind of change is in the file when it returns', () => {
+  const { open } = setUp();
+  const storage = open();
+  storage.change(['old', '1']);
+  storage.change([]);
+  storage.change(['__proto__', 'two\nlines \ud83d']);
+  storage.change(['gone', '1']);
+  storage.change(['gone']);
+  expect(open().read()).toEqual([['__proto__', 'two\nlines \ud83d']]);
+});
+
+test('a torn last line is dropped and does not spoil the next', () => {
+  const { open, copies } = setUp('["a","é"]\n["b","ha');
+  open().change(['c', '3']);
+  expect(Object.fromEntries(open().read())).toEqual({ a: 'é', c: '3' });
+  expect(copies()).toEqual([]);
+});
+
+test.each([
+  ['["a","1"]\n\0\0\0\n["b","2"]\n', { a: '1', b: '2' }],
+  ['not a log at all', {}],
+])('a damaged log gives what it can and is kept whole beside it: %j', (log, items) => {
+  const { open, copies } = setUp(log);
+  expect(Object.fromEntries(open().read())).toEqual(items);
+  expect(copies()).toEqual([log]);
+});
+
+test('a log that cannot be read is only ever added to', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { open } = setUp('["precious","1"]\n');
+  const writeFile = vi.fn();
+  const storage = open({ readFileSync: () => refuse('EIO'), promises: { ...fs.promises, writeFile } });
+  for (const letter of 'abc') storage.change(['big', letter.repeat(2 ** 20)]);
+  expect(writeFile).not.toHaveBeenCalled();
+  expect(Object.keys(Object.fromEntries(open().read()))).toEqual(['precious', 'big']);
+});
+
+test('the log shrinks, and keeps what changed while it was rewritten', async () => {
+  const { open, file } = setUp();
+  const storage = open();
+  for (let i = 0; i < 110; i++) storage.change(['draft', `${i}`.padEnd(10_000)]);
+  storage.change(['draft']);
+  storage.change(['late', '1']);
+  await expect.poll(() => fs.statSync(file).size, { timeout: 15_000 }).toBeLessThan(200_000);
+  expect(open().read()).toEqual([['late', '1']]);
+});
+
+test('what a full disk refused is written once there is room', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { open, clock, copies } = setUp('["a","1"]\n');
+  let full = true;
+  const storage = open({
+    appendFileSync(file, data) {
+      fs.appendFileSync(file, full ? data.slice(0, 4) : data);
+      if (full) refuse('ENOSPC');
+    },
+  });
+  storage.change(['b', '2']);
+  storage.change(['a']);
+  full = false;
+  await clock.advance(waits.storageFlush);
+  expect(open().read()).toEqual([['b', '2']]);
+  expect(copies()).toEqual([]);
+});

@@ -1,0 +1,91 @@
+import { dirname, join, resolve } from 'node:path';
+import { attemptAsync, messageOf } from '../../../base/answer.ts';
+import type { Services } from '../../../base/main/services.ts';
+import type { FolderListing, FolderStep, FolderView } from '../../surface-messages.ts';
+import type { FolderOptions } from '../../surfaces.ts';
+import type { Stage } from './dialog-stage.ts';
+
+const MOST_FOLDERS = 2_000;
+
+const REASONS: Record<string, string> = {
+  ENOENT: 'Esa carpeta no existe.',
+  ENOTDIR: 'Eso no es una carpeta.',
+  EACCES: 'No tienes permiso para usar esa carpeta.',
+  EROFS: 'En ese disco no se puede escribir.',
+  EEXIST: 'Ya existe algo con ese nombre.',
+};
+
+async function isFolder({ fs }: Services, path: string): Promise<boolean> {
+  return (await attemptAsync(() => fs.promises.stat(path)))?.isDirectory() === true;
+}
+
+/** Where a picker opens: the wished folder, or the nearest one above it that exists. */
+export async function startingFolder(services: Services, wished: string | undefined): Promise<string> {
+  let path = resolve(wished || services.folders.home);
+  while (path !== dirname(path) && !(await isFolder(services, path))) path = dirname(path);
+  return path;
+}
+
+async function list(services: Services, path: string): Promise<FolderListing> {
+  const names: string[] = [];
+  for (const entry of await services.fs.promises.readdir(path, { withFileTypes: true })) {
+    if (entry.name.startsWith('.')) continue;
+    const linked = entry.isSymbolicLink() && (await isFolder(services, join(path, entry.name)));
+    if (linked || entry.isDirectory()) names.push(entry.name);
+  }
+  names.sort(new Intl.Collator('es', { numeric: true }).compare);
+  const note = names.length > MOST_FOLDERS ? 'Hay más carpetas de las que caben aquí: escribe la ruta.' : '';
+  return { path, folders: names.slice(0, MOST_FOLDERS), note };
+}
+
+/** The folder that a step leads to. */
+async function follow(services: Services, from: string, step: FolderStep): Promise<string> {
+  if ('path' in step)
+    return resolve(
+      from,
+      step.path.replace(/^~(?=\/|$)/, () => services.folders.home),
+    );
+  if (step.step === 'enter') return join(from, step.name);
+  const name = step.name.trim();
+  if (/^\.{0,2}$|[/\0]/.test(name)) throw new Error('Ese nombre no vale para una carpeta.');
+  await services.fs.promises.mkdir(join(from, name));
+  return join(from, name);
+}
+
+/** The shell's own picker, for a desktop that has none. */
+export async function pickFromList(
+  services: Services,
+  stage: Stage,
+  { title, buttonLabel }: FolderOptions,
+  start: string,
+): Promise<string | null> {
+  const failed = (from: FolderListing, failure: unknown): FolderListing => ({
+    ...from,
+    note: REASONS[(failure as NodeJS.ErrnoException).code ?? ''] ?? messageOf(failure),
+  });
+  let listing = await list(services, start).catch((failure) => failed({ path: start, folders: [], note: '' }, failure));
+  const view = (): FolderView => ({ type: 'folder', title, buttonLabel, ...listing });
+
+  return new Promise((answer) => {
+    let steps = Promise.resolve();
+    const dialog = stage(view(), (reply) => {
+      if (reply.step === 'dismiss' || reply.step === 'button') finish(null);
+      else steps = steps.then(() => take(reply));
+    });
+
+    function finish(path: string | null): void {
+      dialog.close();
+      answer(path);
+    }
+
+    async function take(step: FolderStep): Promise<void> {
+      try {
+        listing = await list(services, await follow(services, listing.path, step));
+        if (step.step === 'choose') return finish(listing.path);
+      } catch (failure) {
+        listing = failed(listing, failure);
+      }
+      dialog.update(view());
+    }
+  });
+}

@@ -1,0 +1,76 @@
+import { dirname, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { attemptAsync } from '../../../base/answer.ts';
+import { within } from '../../../base/clock.ts';
+import type { Opener } from '../../surfaces.ts';
+import type { SurfaceHost } from '../host.ts';
+import { remember } from './history.ts';
+import { desktopProgram, launch } from './programs.ts';
+import { waits } from './waits.ts';
+
+export interface Opened {
+  kind: 'path' | 'external' | 'folder';
+  target: string;
+}
+
+export interface OpenerControl {
+  opened(): Opened[];
+}
+
+const SHOW_ITEMS = [
+  '--session',
+  '--print-reply',
+  '--dest=org.freedesktop.FileManager1',
+  '/org/freedesktop/FileManager1',
+  'org.freedesktop.FileManager1.ShowItems',
+];
+
+export function createOpener(
+  host: SurfaceHost,
+  onlyRecords: () => boolean,
+): { opener: Opener; control: OpenerControl } {
+  const { services } = host;
+  const mac = services.platform === 'darwin';
+  const history: Opened[] = [];
+
+  /** An error text, empty on success. */
+  async function run(name: string, args: string[]): Promise<string> {
+    if (onlyRecords()) return '';
+    if (!host.hasDisplay) return 'No hay ninguna pantalla en la que abrirlo.';
+    const program = desktopProgram(services, name);
+    if (!program) return `Falta el programa ${name}.`;
+    const code = await attemptAsync(() => within(services.clock, waits.opener, launch(services, program, args), 0));
+    return code === 0 ? '' : 'Ninguna aplicación ha podido abrirlo.';
+  }
+
+  const open = (target: string) => run(mac ? 'open' : 'xdg-open', [target]);
+
+  async function selectInFileManager(path: string): Promise<boolean> {
+    if (mac) return !(await run('open', ['-R', path]));
+    if (!services.env.DBUS_SESSION_BUS_ADDRESS) return false;
+    // A comma would split the list.
+    const address = pathToFileURL(path).href.replaceAll(',', '%2C');
+    return !(await run('dbus-send', [...SHOW_ITEMS, `array:string:${address}`, 'string:']));
+  }
+
+  // Paths go out absolute and addresses with their scheme, so that neither can be taken for an option.
+  return {
+    opener: {
+      async openPath(path) {
+        remember(history, { kind: 'path', target: path });
+        const found = await attemptAsync(() => services.fs.promises.stat(path));
+        return found ? open(resolve(path)) : 'No existe ese archivo o carpeta.';
+      },
+      async openExternal(address) {
+        remember(history, { kind: 'external', target: address });
+        const error = await open(new URL(address).href);
+        if (error) throw new Error(error);
+      },
+      async showInFolder(path) {
+        remember(history, { kind: 'folder', target: path });
+        if (!(await selectInFileManager(resolve(path)))) await open(dirname(resolve(path)));
+      },
+    },
+    control: { opened: () => [...history] },
+  };
+}

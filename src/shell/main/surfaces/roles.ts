@@ -1,0 +1,72 @@
+import { attemptAsync } from '../../../base/answer.ts';
+import { APP_NAME } from '../../../base/product.ts';
+import { CARRIER_KEYS } from '../../surface-messages.ts';
+import type { MenuItem, MenuRole } from '../../surfaces.ts';
+import { runEditCommand, type World } from './worlds.ts';
+
+/** Gets the window in which the item was chosen, when there is one. */
+export type Action = (world: World | undefined) => void;
+
+export interface StandardItem extends MenuItem {
+  submenu?: StandardItem[];
+  action?: Action;
+  /** The browser acts on these keys by itself; the menu only shows them. */
+  browserKeys?: boolean;
+}
+
+export type Roles = Record<MenuRole, StandardItem>;
+
+function inWindow(label: string, accelerator: string, act: (world: World) => unknown): StandardItem {
+  return { label, accelerator, action: (world) => void attemptAsync(() => world && act(world)) };
+}
+
+function edit(label: string, accelerator: string, command: string): StandardItem {
+  const run = (world: World) => runEditCommand(world, CARRIER_KEYS.edit, command);
+  return { ...inWindow(label, accelerator, run), browserKeys: true };
+}
+
+async function toggleState(world: World, state: 'minimized' | 'fullscreen'): Promise<void> {
+  type Found = { windowId: number; bounds: { windowState: string } };
+  const { windowId, bounds } = await world.command<Found>('Browser.getWindowForTarget');
+  const windowState = bounds.windowState === 'fullscreen' ? 'normal' : state;
+  await world.command('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+}
+
+export function standardRoles(quit: () => void): Roles {
+  return {
+    undo: edit('Deshacer', 'CmdOrCtrl+Z', 'undo'),
+    redo: edit('Rehacer', 'CmdOrCtrl+Shift+Z', 'redo'),
+    cut: edit('Cortar', 'CmdOrCtrl+X', 'cut'),
+    copy: edit('Copiar', 'CmdOrCtrl+C', 'copy'),
+    paste: edit('Pegar', 'CmdOrCtrl+V', 'paste'),
+    selectAll: edit('Seleccionar todo', 'CmdOrCtrl+A', 'selectAll'),
+    quit: { label: `Salir de ${APP_NAME}`, accelerator: 'CmdOrCtrl+Q', action: () => quit() },
+    appMenu: { label: APP_NAME, submenu: [{ role: 'quit' }] },
+    editMenu: {
+      label: 'Edición',
+      submenu: [
+        { role: 'undo' },
+        { role: 'redo' },
+        { type: 'separator' },
+        { role: 'cut' },
+        { role: 'copy' },
+        { role: 'paste' },
+        { role: 'selectAll' },
+      ],
+    },
+    viewMenu: {
+      label: 'Ver',
+      submenu: [
+        inWindow('Recargar', 'CmdOrCtrl+R', ({ window }) => window.reload()),
+        inWindow('Pantalla completa', 'F11', (world) => toggleState(world, 'fullscreen')),
+      ],
+    },
+    windowMenu: {
+      label: 'Ventana',
+      submenu: [
+        inWindow('Minimizar', 'CmdOrCtrl+M', (world) => toggleState(world, 'minimized')),
+        inWindow('Cerrar', 'CmdOrCtrl+W', ({ window }) => window.close()),
+      ],
+    },
+  };
+}

@@ -1,0 +1,85 @@
+import type { ToPage } from '../../surface-messages.ts';
+import type { TrayImage, Trays } from '../../surfaces.ts';
+import type { BuildMenu, Menu, MenuData } from './menu.ts';
+import type { Worlds } from './worlds.ts';
+
+export interface TrayControl {
+  tray(): { title: string; tooltip: string; menu: MenuData[]; template: boolean } | null;
+  clickTray(): void;
+  chooseTray(...labels: string[]): void;
+}
+
+interface TrayState {
+  image: TrayImage;
+  title: string;
+  tooltip: string;
+  menu: Menu;
+  listeners: (() => void)[];
+}
+
+const textsOf = ({ title, tooltip, menu }: TrayState): ToPage => ({
+  surface: 'tray',
+  tray: { title, tooltip, entries: menu.entries },
+});
+
+// A message of its own, because an animation changes the image many times a second.
+const imageOf = ({ image }: TrayState): ToPage => ({
+  surface: 'tray-image',
+  png: Buffer.from(image.png).toString('base64'),
+  template: image.template,
+});
+
+/** The menu bar has room for one tray: the newest. */
+export function createTrays(worlds: Worlds, build: BuildMenu): { trays: Trays; control: TrayControl } {
+  let shown: TrayState | undefined;
+
+  function existing(): TrayState {
+    if (!shown) throw new Error('There is no tray.');
+    return shown;
+  }
+
+  function click(): void {
+    for (const listener of existing().listeners) listener();
+  }
+
+  function draw(target: Pick<Worlds, 'post'>): void {
+    if (!shown) return;
+    target.post(textsOf(shown));
+    target.post(imageOf(shown));
+  }
+
+  worlds.onEach((world) => {
+    world.onReady(() => draw(world));
+    world.on('tray-click', click);
+    world.on('choice', ({ menu, id }) => menu === 'tray' && shown?.menu.run(id, world));
+  });
+
+  return {
+    trays: {
+      create(image) {
+        const state: TrayState = { image, title: '', tooltip: '', menu: build([]), listeners: [] };
+        shown = state;
+        draw(worlds);
+        function change(changes: Partial<TrayState>, message = textsOf): void {
+          Object.assign(state, changes);
+          if (shown === state) worlds.post(message(state));
+        }
+        return {
+          setImage: (next) => change({ image: next }, imageOf),
+          setTitle: (title) => change({ title }),
+          setTooltip: (tooltip) => change({ tooltip }),
+          setMenu: (items) => change({ menu: build(items) }),
+          onClick: (listener) => void state.listeners.push(listener),
+        };
+      },
+    },
+    control: {
+      tray() {
+        if (!shown) return null;
+        return { title: shown.title, tooltip: shown.tooltip, menu: shown.menu.data, template: shown.image.template };
+      },
+      clickTray: click,
+      chooseTray: (...labels) => existing().menu.choose(labels, worlds.front()),
+    },
+  };
+}

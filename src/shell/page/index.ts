@@ -1,0 +1,2 @@
+export { beforeLeaving } from './leaving.ts';
+export { connect } from './transport.ts';

@@ -1,0 +1,98 @@
+import type { EntryView, ItemView, MenuName, TrayView } from '../../surface-messages.ts';
+import { contains, element, type Point } from './elements.ts';
+import { type Layer, sheetOf } from './layer.ts';
+
+const HEIGHT = 28;
+
+/** A place in the bar that opens a menu. */
+export interface Title {
+  element: HTMLElement;
+  menu: MenuName;
+  item: ItemView;
+}
+
+export interface Bar {
+  covers(point: Point): boolean;
+  titles(): Title[];
+  titleAt(point: Point): Title | undefined;
+  trayTitle(): Title | undefined;
+  isOnTray(point: Point): boolean;
+  /** Lights the title that is in use, else whatever lies under the pointer. */
+  light(active: Title | undefined, pointer?: Point): void;
+  setEntries(entries: EntryView[]): void;
+  setTray(tray: TrayView): void;
+  setTrayImage(png: string, template: boolean): Promise<void>;
+}
+
+function titleOf(menu: MenuName, item: ItemView, className: string): Title {
+  const made = element('div', className, item.label);
+  made.role = 'menuitem';
+  made.ariaHasPopup = 'menu';
+  made.ariaDisabled = String(!item.enabled);
+  return { element: made, menu, item };
+}
+
+export function createBar(layer: Layer): Bar {
+  // An adopted sheet needs no element, so the page has its room before the first one is parsed.
+  document.adoptedStyleSheets.push(sheetOf(`:root { --shell-top: ${HEIGHT}px !important; }`));
+
+  const row = element('div', 'titles');
+  const image = element('canvas', 'tray-image');
+  const text = element('span', '');
+  const trayButton = element('div', 'tray-button', image, text);
+  const tray = element('div', 'tray');
+  const bar = element('div', 'bar', row, tray);
+  bar.role = 'menubar';
+  bar.style.height = `${HEIGHT}px`;
+  image.width = image.height;
+  layer.overlay.append(bar);
+  layer.onRaise(() => {
+    bar.hidden = document.fullscreenElement !== null;
+  });
+
+  let menuTitles: Title[] = [];
+  let caret: Title | undefined;
+  let imageCount = 0;
+  const titles = () => [...menuTitles, ...(caret ? [caret] : [])].filter(({ item }) => item.enabled);
+
+  return {
+    covers: ({ y }) => !bar.hidden && y >= 0 && y < HEIGHT,
+    titles,
+    titleAt: (point) => titles().findLast((title) => contains(title.element, point)),
+    trayTitle: () => caret,
+    isOnTray: (point) => contains(trayButton, point),
+    light(active, pointer) {
+      for (const place of [...titles().map((title) => title.element), trayButton]) {
+        place.classList.toggle('active', place === active?.element);
+        place.classList.toggle('hover', !active && pointer !== undefined && contains(place, pointer));
+      }
+    },
+    setEntries(entries) {
+      menuTitles = entries.flatMap((entry) => (entry === 'separator' ? [] : titleOf('bar', entry, 'title')));
+      row.replaceChildren(...menuTitles.map((title) => title.element));
+    },
+    setTray({ title, tooltip, entries }) {
+      text.textContent = title.trim();
+      trayButton.title = tooltip;
+      const item = { id: '', label: '', enabled: true, submenu: entries };
+      caret = entries.length > 0 ? titleOf('tray', item, 'title caret') : undefined;
+      if (caret) caret.element.ariaLabel = tooltip;
+      tray.replaceChildren(trayButton, caret?.element ?? '');
+    },
+    // A canvas, because the page's policy decides which image addresses load.
+    async setTrayImage(png, template) {
+      const number = ++imageCount;
+      const bitmap = await createImageBitmap(new Blob([Uint8Array.fromBase64(png)])).catch(() => undefined);
+      const pen = image.getContext('2d', { willReadFrequently: true });
+      if (bitmap && pen && number === imageCount) {
+        image.width = bitmap.width;
+        image.height = bitmap.height;
+        pen.drawImage(bitmap, 0, 0);
+        pen.globalCompositeOperation = 'source-in';
+        pen.fillStyle = '#e8e8e8';
+        if (template) pen.fillRect(0, 0, image.width, image.height);
+      }
+      bitmap?.close();
+    },
+  };
+}

@@ -1,0 +1,77 @@
+import type { Dialog } from './dialog.ts';
+import { intercept } from './elements.ts';
+import type { Layer } from './layer.ts';
+import type { Menus } from './menus.ts';
+
+const OF_TYPING = [
+  ...(['keypress', 'beforeinput', 'input', 'compositionstart', 'compositionupdate', 'compositionend'] as const),
+  ...(['copy', 'cut', 'paste', 'selectstart', 'dragstart', 'focus', 'blur', 'focusin', 'focusout'] as const),
+];
+
+/** Runs after the last listener of the page, also when the page stops the event on its way. */
+function afterThePage(event: KeyboardEvent, run: () => void): void {
+  const done = new AbortController();
+  function finish(): void {
+    if (done.signal.aborted) return;
+    done.abort();
+    run();
+  }
+  for (const target of event.composedPath()) {
+    for (const capture of [true, false]) {
+      const isLast = () => event.cancelBubble || (target === window && !capture);
+      target.addEventListener(event.type, () => isLast() && finish(), { capture, signal: done.signal });
+    }
+  }
+  setTimeout(finish);
+}
+
+const alone = (event: KeyboardEvent) => !event.ctrlKey && !event.metaKey && !event.shiftKey;
+
+export function routeKeys(layer: Layer, dialog: Dialog, menus: Menus | undefined): void {
+  const taken = new Set<string>();
+  let onlyAlt = false;
+
+  function offerToMenus(event: KeyboardEvent): void {
+    if (!menus || event.defaultPrevented) return;
+    const entersBar = event.key === 'F10' && alone(event) && !event.altKey;
+    if (menus.accelerate(event)) event.preventDefault();
+    else if (entersBar) {
+      event.preventDefault();
+      if (!event.repeat) menus.enter();
+    }
+  }
+
+  intercept(['keydown'], (event) => {
+    menus?.yieldTo(event);
+    const forShell = dialog.isOpen() || menus?.inUse() === true;
+    onlyAlt = !forShell && event.key === 'Alt' && alone(event) && (onlyAlt || !event.repeat);
+    // A key that is still held after it chose something must not go on to type in the page.
+    const stillHeld = event.repeat && taken.has(event.code);
+    if (!forShell && !stillHeld) {
+      taken.delete(event.code);
+      const mayCommand = event.ctrlKey || event.metaKey || event.altKey || /^F\d/.test(event.key);
+      if (mayCommand && !event.isComposing) afterThePage(event, () => offerToMenus(event));
+      return;
+    }
+    event.stopImmediatePropagation();
+    taken.add(event.code);
+    if (dialog.isOpen()) return dialog.key(event);
+    event.preventDefault();
+    if (forShell) menus?.key(event);
+  });
+
+  intercept(['keyup'], (event) => {
+    if (taken.delete(event.code)) event.stopImmediatePropagation();
+    if (onlyAlt && event.key === 'Alt' && !dialog.isOpen()) menus?.enter();
+    onlyAlt = false;
+  });
+
+  intercept(
+    ['pointerdown', 'wheel', 'blur'],
+    () => {
+      onlyAlt = false;
+    },
+    true,
+  );
+  intercept(OF_TYPING, (event) => event.target === layer.host && event.stopImmediatePropagation());
+}

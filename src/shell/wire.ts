@@ -1,0 +1,64 @@
+// What the two halves of the shell agree on.
+import type { ContextMenuRequest } from './window.ts';
+
+/** Where a blocked page fetches its answer while the worker cannot be reached. It never leaves the browser. */
+export const ANSWER_ADDRESS = 'https://shell.invalid/answer';
+
+/** The global under which the bridge script finds its `Slot`, until it has run. */
+export const SLOT = '__shellSlot';
+
+/** Keys and values of page storage together, in characters. */
+export const STORAGE_LIMIT = 16 * 2 ** 20;
+
+/** The longest piece of an answer to a blocking call, in characters. */
+export const ANSWER_PIECE = 65_536;
+
+/**
+ * Every piece that a page posts is its document's secret, one of these, and data, which is base64 for `blobData` and
+ * `more`. A piece of an answer is `more` or `last`, and text.
+ */
+export const Mark = { hello: 'h', forget: 'f', blobSize: 'B', blobData: 'b', more: '+', last: '=' } as const;
+
+/** A value to set, a key to remove, or nothing to clear all. */
+export type StorageChange = [key: string, value: string] | [key: string] | [];
+
+/** `shell` requests are for the shell itself, and their channel is a `ShellChannel`. */
+export type Request = [
+  kind: 'invoke' | 'send' | 'call-by-worker' | 'call-by-address',
+  to: 'application' | 'shell',
+  id: number,
+  channel: string,
+  args: unknown[],
+];
+
+export type ShellChannel = 'storage:read' | 'storage:change';
+
+export type Outcome = [ok: true, value: unknown] | [ok: false, message: string];
+
+export type Delivery = [kind: 'event', channel: string, value: unknown] | [kind: 'reply', id: number, outcome: Outcome];
+
+export type IsolatedReport =
+  | { kind: 'ready' }
+  | { kind: 'presence'; visible: boolean; focused: boolean }
+  | { kind: 'context-menu'; request: ContextMenuRequest }
+  | { kind: 'surfaces'; message: unknown };
+
+/** What the main process hands a world's script. The script adds what the main process calls. */
+export interface Slot {
+  post(piece: string): void;
+  /** Known to this window and the main process only. */
+  key: string;
+  arguments: string[];
+  title: string;
+  bare: boolean;
+}
+
+export const withoutFragment = (url: string) => url.replace(/#.*/s, '');
+
+/** Where a piece that begins at `start` ends: never between the two halves of a character. */
+export function pieceEnd(text: string, start: number, size: number): number {
+  const end = start + size;
+  if (end >= text.length) return text.length;
+  const last = text[end - 1] as string;
+  return last >= '\ud800' && last <= '\udbff' ? end - 1 : end;
+}
