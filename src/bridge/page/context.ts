@@ -8,3 +8,9 @@ export interface PageContext {
   storage: KeyValueStorage;
   clock: Clock;
 }
+
+declare global {
+  interface Window {
+    readonly api: Api;
+  }
+}
