@@ -1,0 +1,75 @@
+import type { Answer } from '../base/answer.ts';
+import type {} from '../bridge/channels.ts';
+import type {
+  Conflict,
+  Loaded,
+  NoRootYet,
+  ReadOnly,
+  RefusedEmptying,
+  SaveBase,
+  Unreadable,
+  WriteFailed,
+  Written,
+} from '../workspaces/stored.ts';
+import type { StoredBoardDocument, UndoPhoto } from './records.ts';
+
+/**
+ * "delete", "reset" and "undo" may empty the board; "delete" and "purge" may exceed the write cap.
+ * To the store every other intent is an ordinary save.
+ */
+export type SaveIntent = '' | 'delete' | 'reset' | 'undo' | 'purge' | 'migrate' | 'retry' | 'flush' | 'restart';
+
+export interface BoardSaveRequest extends SaveBase {
+  /** The page sends the JSON text. */
+  value: string | StoredBoardDocument;
+  intent?: SaveIntent;
+}
+
+/** The store's own answer; the channel adds `NoRootYet`. */
+export type BoardLoadAnswer = Loaded<StoredBoardDocument> | Unreadable<StoredBoardDocument>;
+
+/** The store's own answer; the channels add `NoRootYet`. */
+export type BoardSaveAnswer =
+  Written | ReadOnly | Conflict<StoredBoardDocument> | RefusedEmptying<StoredBoardDocument> | WriteFailed;
+
+/** The newest photo, and in `fotos` every current one, newest first. */
+export interface KeptPhotos extends UndoPhoto {
+  fotos: UndoPhoto[];
+}
+
+/** What one pass over the trash found. */
+export interface PurgeReport {
+  /** Cards whose snapshots are emptied on disk. They are reported again until the page drops their tombstones. */
+  ids: string[];
+  /** For each of `ids`, the tombstone's value that the purge holds for. */
+  marcas: Record<string, number>;
+  /** Cards emptied because the board lists them as purged. */
+  registro: string[];
+  /** Expired tombstones whose card is on the board. */
+  incoherentes: string[];
+  /** Expired tombstones wait because the conversation store is read-only. */
+  bloqueada: boolean;
+}
+
+export type TrashPurgeAnswer =
+  | (PurgeReport & { /** How much of it is news. */ nuevos: number })
+  | { ids: []; pending: true }
+  | { ids: []; error: string };
+
+declare module '../bridge/channels.ts' {
+  interface Invokes {
+    'kb:save'(request: BoardSaveRequest): BoardSaveAnswer | NoRootYet;
+    'kb:purge'(): TrashPurgeAnswer;
+  }
+
+  interface Calls {
+    'kb:load-sync'(): BoardLoadAnswer | NoRootYet;
+    'kb:save-sync'(request: BoardSaveRequest): BoardSaveAnswer | NoRootYet;
+    'kb:recuerdo-save'(photo: { json: string; at?: number }): Answer | NoRootYet;
+    'kb:recuerdo-load'(): KeptPhotos | null;
+  }
+
+  interface Events {
+    'kb:purged': PurgeReport;
+  }
+}

@@ -1,0 +1,1 @@
+export type { CardRuns, DoneLines } from './ports.ts';

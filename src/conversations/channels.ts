@@ -1,0 +1,68 @@
+import type { Answer, Refusal } from '../base/answer.ts';
+import type {} from '../bridge/channels.ts';
+import type { CursorChat, CursorListing, ImportedProject, ProjectListing } from './imported.ts';
+import type { SaveProofs } from './proofs.ts';
+import type { ChatMessage, Conversation, ConversationIndexEntry, ConversationPatch } from './records.ts';
+
+export interface SearchHit {
+  id: string;
+  title: string;
+  folder: string | null;
+  /** From the first message that matches. */
+  snippet: string;
+  /** The number of messages that match. */
+  count: number;
+}
+
+/** Given only after the file was written and read back. A store that does not write says "store_read_only". */
+export type ProvenAnswer = Answer<{ error: '' }>;
+
+export type ExistsAnswer =
+  | { ok: true; exists: boolean; conversation: Conversation | null }
+  /** The file is missing or holds no list. */
+  | { ok: false; exists: false; conversation: null }
+  | Refusal;
+
+// "-sync" means confirmed on disk. A change that answers a bare `ok` has reached memory only.
+declare module '../bridge/channels.ts' {
+  interface Invokes {
+    /** Reads the file anew; a bad file gives an empty or partial list, never a failure. */
+    'conv:load'(): ConversationIndexEntry[];
+    /** `partial`: the store is read-only and the index may lack chats, so nothing may be pruned by it. */
+    'conv:store-state'(): { partial: boolean };
+    /** Empty for an unknown id. */
+    'conv:get'(id: string): ChatMessage[];
+    /** At most 50 hits, the highest count first. */
+    'conv:search'(query: string): SearchHit[];
+
+    'conv:upsert'(patch: ConversationPatch): { ok: true };
+    /** "not_on_disk" when the chat or a proof is missing. A web checkpoint that changes nothing is not written. */
+    'conv:upsert-sync'(patch: ConversationPatch & SaveProofs, options?: { webCheckpoint?: boolean }): ProvenAnswer;
+    /** The whole index: sets order, title, time, folder and model, and drops every chat that it lacks. */
+    'conv:save-meta'(index: ConversationIndexEntry[]): Answer;
+
+    'conv:delete'(id: string): { ok: true };
+    /** "still_on_disk" when the chat stayed in the file; every refusal undoes the deletion. */
+    'conv:delete-sync'(id: string): ProvenAnswer;
+    /** Deletes every chat of exactly this workspace folder. */
+    'conv:delete-folder'(folder: string): { ok: true };
+
+    /** Asks the file, not memory. */
+    'conv:exists-sync'(id: string): ExistsAnswer;
+    /** Which of the first 5,000 done-line keys stand in the file. A refusal says nothing about any line. */
+    'conv:lines-on-disk'(keys: string[]): Answer<{ lines: string[] }, { lines: [] }>;
+
+    'import:scan'(): { available: boolean; projects: ProjectListing[] };
+    'import:run'(options: { folders: string[] }): { ok: true; projects: ImportedProject[] };
+    /** Copies prompt and skills from a project's working folder for its new workspace. */
+    'import:assets'(folders: { source: string; target: string }): Answer;
+    /** Both are empty on any failure. */
+    'cursor:scan'(): CursorListing[];
+    'cursor:import'(ids: string[]): CursorChat[];
+  }
+
+  interface Events {
+    /** The file could not be loaded cleanly, and is left untouched from now on. */
+    'zuv:store-readonly': { why: string };
+  }
+}

@@ -1,0 +1,80 @@
+// The fields of a panel that outcome, cards, manager and loops own.
+
+import type { Cancel } from '../../base/clock.ts';
+import type { KanbanCard } from '../../board/records.ts';
+import type { ChatMessage } from '../records.ts';
+
+/** A card as it was when the turn began. A reply completes it only while all of this still holds. */
+export interface FrozenCard {
+  /** The live card, compared by identity: a board that was loaded anew has other ones. */
+  readonly card: KanbanCard;
+  /** The JSON text of its [title, content]. */
+  readonly scope: string;
+  readonly executionId: string | null;
+  readonly agentConvId: string | null;
+  readonly requestId: string | null;
+}
+
+/** Owner: outcome, unless a field names another. */
+export interface OutcomeState {
+  /**
+   * The turn's tasks, and their cards by id (null for one that is gone). Every start makes both anew,
+   * and a turn owns the panel only while they are the very ones that it made.
+   */
+  _turnTaskUsers?: ChatMessage[];
+  _turnTaskCards?: ReadonlyMap<string, FrozenCard | null>;
+
+  /** Of the reply being applied: each directive's identity to its hash, and the hashes that must not run again. */
+  _directiveHashes?: Map<string, string>;
+  _directiveReplay?: Set<string>;
+  /** The names of directives whose earlier attempt has an unknown outcome. */
+  _directiveUnresolved?: string[];
+  /** The canonical JSON of the scopes for which `_contDirs` holds. */
+  _directiveScopeKey?: string;
+  /** The keys of the directives run so far, this reply's included. */
+  _turnDirs?: string[];
+  /** turns, manager: those that the open chain of continuations has run. A new order of the user closes it. */
+  _contDirs?: string[] | null;
+
+  /** Names the repair counter while there is no `convId`. */
+  _repairKey?: string;
+  /** The next push of a long task. */
+  _planTimer?: Cancel | null;
+  /** The cut task that holds other cards' nudges back (`k`), and when it was first seen (`t`). */
+  _cortadaVista?: { k: string; t: number } | null;
+
+  /** Also turns: the last of the done lines that are being saved; the queue waits for it. */
+  _lineaEnVuelo?: Promise<unknown> | null;
+  /** Also turns, manager and cards: the key of the chat whose queue waits for its review line to be written again. */
+  _lineaEspera?: string | null;
+}
+
+/** Owner: cards. */
+export interface CardRunState {
+  /** Chat key to the number of its review lines that are being saved. */
+  _guardandoLineas?: Map<string, number>;
+  /** The request that a card's stop cut: nothing runs it again, but the queue goes on. turns clears it. */
+  _corteDeTarjetaReq?: string | null;
+  /** The id of the card that the next message will carry. */
+  _pendingKbCard?: string | null;
+  /** The token of the card start that has claimed this blank panel. */
+  _kbAutoCreate?: object | null;
+}
+
+/** Owner: manager, on its own panel only. */
+export interface ManagerState {
+  /** The Telegram chats that wait for the next turn, and those that the running turn answers (telegram empties it). */
+  _tgPend?: string[];
+  _tgTurn?: string[];
+  _queueDrainTimer?: Cancel | null;
+  /** Drain passes in a row that stood back for a cut task, and for the board's check of pending lines. */
+  _esperasCola?: number;
+  _esperaCura?: number;
+}
+
+/** Owner: loops, on its own panel only. */
+export interface LoopChatState {
+  _loopChat?: true;
+  /** The working bubble of the running turn. */
+  _typingEl?: HTMLElement | null;
+}

@@ -1,0 +1,33 @@
+import type { Answer } from '../base/answer.ts';
+import type {} from '../bridge/channels.ts';
+import type { StoredLoop } from './records.ts';
+
+export interface LoopsSaveRequest {
+  loops: StoredLoop[];
+  /** Of every workspace, so that a file whose last loop is gone is emptied. */
+  folders: (string | undefined)[];
+}
+
+export interface GateRequest {
+  /** A blank command fires at once. */
+  cmd: string;
+  cwd?: string | null;
+  /** Lets `chat:abort` stop the gate. */
+  reqId?: string;
+}
+
+export interface GateAnswer {
+  fired: boolean;
+  output: string;
+  error?: string;
+  /** Web mode: the page confirms it once the outcome of the pass is saved. */
+  webExecutionId?: string;
+}
+
+declare module '../bridge/channels.ts' {
+  interface Invokes {
+    'loops:load'(folders: (string | undefined)[]): StoredLoop[];
+    'loops:save'(request: LoopsSaveRequest): Answer;
+    'loop:gate'(request: GateRequest): GateAnswer;
+  }
+}

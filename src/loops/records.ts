@@ -1,0 +1,81 @@
+import type { ModelId } from '../accounts/records.ts';
+
+export type LoopTypeId = 'stateless' | 'learning' | 'multiagent' | 'verification' | 'workflow';
+
+/** What the form and the directives set. A text that is not set is empty. */
+export interface LoopSettings {
+  /** Directives find a loop by it, in any letter case. */
+  name: string;
+  /** A loop without one never runs. */
+  task: string;
+  /** A shell command: the pass runs only when it exits with 0. */
+  gate: string;
+  stopWhen: string;
+  /** "inf": one pass after the other, without waiting. */
+  mode: 'every' | 'inf';
+  intervalMin: number;
+  /** An id that is not known behaves as "stateless". */
+  type: LoopTypeId;
+  skills: string[];
+  /** The conversation that feeds every pass; the loop waits while its agent works. */
+  ctxConv: string;
+  /** Empty or null: the application's model at the time of each pass. */
+  model: ModelId | '' | null;
+}
+
+export interface LoopEdit extends Partial<LoopSettings> {
+  /** The type when the edit was queued: a change of type clears `agentPlan`. */
+  _prevType: LoopTypeId;
+}
+
+export interface LoopRun {
+  /** When the pass ended. */
+  at: number;
+  ms: number;
+  /** "vigilando": the gate did not fire and no model was called. */
+  state: 'ok' | 'vacía' | 'error' | 'interrumpida' | 'vigilando';
+  note: string;
+}
+
+/** The team, chosen once per loop. */
+export interface AgentPlan {
+  workers: number;
+  reviewers: number;
+  why: string;
+}
+
+/** A loop as its file holds it. Owner of every field: loops. */
+export interface StoredLoop extends LoopSettings {
+  id: string;
+  /** The workspace whose file holds the loop; null for the data root's. On load the file decides. */
+  folder: string | null;
+  enabled: boolean;
+  createdAt: number;
+  /** Where the wait starts: creation, switching on, or the end of a pass or gate check. */
+  lastRunAt: number;
+  lastResult: string;
+  lastError: string;
+  lastReview?: string;
+  /** Newest first. */
+  runs?: LoopRun[];
+  agentPlan?: AgentPlan | null;
+  /** An edit made during a pass, applied when it ends. */
+  _pendingEdit?: LoopEdit | null;
+  /** Failed passes in a row. */
+  _fails?: number;
+  /** Passes in a row without a finding. */
+  _dry?: number;
+  _lastFind?: number;
+}
+
+/** A loop in the page. What it adds is never stored. */
+export interface Loop extends StoredLoop {
+  /** A pass or its gate check is under way. */
+  _running?: boolean;
+  /** Postponed while the agent of `ctxConv` works. */
+  _paused?: boolean;
+  /** Deleted: a pass still under way must stop. */
+  _killed?: boolean;
+  /** Of the gate, then of the pass, so that one stop covers both. */
+  reqId?: string | null;
+}

@@ -1,0 +1,38 @@
+import type { Answer } from '../base/answer.ts';
+import type {} from '../bridge/channels.ts';
+
+/** "active" is the folder's `PROMPT.md`. */
+export type PromptKind = 'active' | 'saved';
+
+export interface PromptEntry {
+  name: string;
+  desc: string;
+  /** A short text, the path of a picture, or empty. */
+  icon: string;
+  file: string;
+  kind: PromptKind;
+}
+
+export interface PromptAddress {
+  /** The workspace folder; without one, the data root. */
+  dir?: string | null;
+  kind?: PromptKind;
+  /** The bare name of a saved prompt's file. */
+  file?: string | null;
+}
+
+export interface PromptSaveRequest extends PromptAddress {
+  /** Names the file of a saved prompt that has no `file` yet. */
+  name?: string;
+  content: string;
+}
+
+declare module '../bridge/channels.ts' {
+  interface Invokes {
+    'prompts:list'(folder?: string | null): PromptEntry[];
+    /** Empty when it cannot be read. */
+    'prompt:read'(request: PromptAddress): string;
+    'prompt:save'(request: PromptSaveRequest): Answer<{ file: string; kind: PromptKind }>;
+    'ws-prompt:read'(folder?: string | null): { ok: true; text: string } | { ok: false; error?: string };
+  }
+}

@@ -1,0 +1,40 @@
+import type { Answer } from '../base/answer.ts';
+import type {} from '../bridge/channels.ts';
+
+export interface FlowRequest {
+  /** "mac3flujo-", the time in 8 base-36 characters, 6 random ones. `chat:abort` with it stops the call. */
+  reqId: string;
+  titulo?: string;
+  descripcion: string;
+  /** Model ids, tried in this order. */
+  modelo?: string;
+  modeloClaude?: string;
+}
+
+export interface FlowNode {
+  /** "n1", "n2", … in order. */
+  id: string;
+  tipo: 'inicio' | 'paso' | 'decision' | 'fin';
+  titulo: string;
+  texto: string;
+}
+
+export interface Flow {
+  titulo: string;
+  nodos: FlowNode[];
+  /** From one node's id to another's. */
+  enlaces: { de: string; a: string }[];
+  /** How many nodes and links of the model's answer were dropped. */
+  descartados: number;
+}
+
+export type FlowAnswer =
+  | Answer<{ flujo: Flow; modelo: string }, { cancelado?: undefined }>
+  | { ok: false; cancelado: true; error?: undefined };
+
+declare module '../bridge/channels.ts' {
+  interface Invokes {
+    /** Reached only through the engine relay. */
+    'mac3:flujo-ia'(request: FlowRequest): FlowAnswer;
+  }
+}

@@ -1,0 +1,45 @@
+import type { Answer } from '../base/answer.ts';
+import type {} from '../bridge/channels.ts';
+
+export type SkillOrigin = 'propia' | 'importada';
+
+/** A text that the skill's front matter does not give is empty. */
+export interface SkillEntry {
+  /** For display; the folder's name when the front matter has none. */
+  name: string;
+  desc: string;
+  /** The folder's name: the skill's identity. */
+  dir: string;
+  /** A short text or the path of a picture. */
+  icon: string;
+  category: string;
+  origin: SkillOrigin;
+}
+
+/** There is one skills folder for all workspaces: the workspace folder that a request names is ignored. */
+export interface SkillRequest {
+  dir?: string | null;
+}
+
+export type SkillCreateAnswer =
+  Answer<{ folder: string }, { exists?: undefined }> | { ok: false; exists: true; error?: undefined };
+
+declare module '../bridge/channels.ts' {
+  interface Invokes {
+    'skills:list'(folder?: string | null): SkillEntry[];
+    /** The text of `SKILL.md`; empty when it cannot be read. */
+    'skill:read'(request: SkillRequest & { skillDir: string }): string;
+    /** `name` is one of the built-in catalog; `content` is ignored. */
+    'skill:create'(request: { name: string; content?: string }): SkillCreateAnswer;
+    /** In these three, `name` is the folder's name. */
+    'skill:delete'(request: SkillRequest & { name: string }): Answer;
+    'skill:setCategory'(request: SkillRequest & { name: string; category: string }): Answer;
+    'skill:setOrigin'(request: { name: string; origin: SkillOrigin }): Answer<{ origen: SkillOrigin }>;
+    /** Replaces the watchers of the previous call. */
+    'watch:dash'(folders: (string | undefined)[]): { ok: true };
+  }
+
+  interface Events {
+    'dash:changed': undefined;
+  }
+}

@@ -1,0 +1,36 @@
+import type { ModelId } from '../accounts/records.ts';
+import type {} from '../bridge/channels.ts';
+import type {
+  ProgressEvent,
+  RunDecision,
+  RunQuestion,
+  SubtaskAnswer,
+  SubtaskConfig,
+  TurnAnswer,
+  TurnRequest,
+} from './records.ts';
+
+declare module '../bridge/channels.ts' {
+  interface Invokes {
+    'chat:send'(request: TurnRequest): TurnAnswer;
+    /** `sha`: the SHA-256, in lower-case hexadecimal, of the reply as the page stored it. */
+    'chat:reply-stored'(receipt: { convId: string; sha: string; reqId: string }): { ok: true };
+    /** Null on an error, because an empty list would tell the page that nothing runs. */
+    'zuv:live-reqs'(): string[] | null;
+    /** One call without tools. The time limit is held between 1.5 and 20 s. */
+    'subtask:estimate'(call: { prompt: string; model: ModelId; timeoutMs?: number }): SubtaskAnswer;
+  }
+
+  interface Sends {
+    'chat:abort'(reqId: string, reason?: string): void;
+    'subtask:config'(config: SubtaskConfig): void;
+    /** One channel for each question of `run:ask`, heard once. */
+    [channel: `run:decision:${string}`]: (decision: RunDecision) => void;
+  }
+
+  interface Events {
+    'chat:progress': ProgressEvent;
+    'chat:compacted': { convId: string };
+    'run:ask': RunQuestion;
+  }
+}

@@ -1,0 +1,66 @@
+import type { Answer, Refusal } from '../base/answer.ts';
+import type {} from '../bridge/channels.ts';
+
+export interface VaultAddress {
+  /** "general" when none is given. */
+  project?: string;
+  name: string;
+}
+
+/** All that the page ever learns of an entry. */
+export interface VaultSurfaceEntry {
+  project: string;
+  name: string;
+  /** 0 when the entry has no date. */
+  updatedAt: number;
+  hasData: boolean;
+  incomplete: boolean;
+}
+
+export type VaultShareScope = { kind: 'project'; project: string } | { kind: 'entry'; project: string; name: string };
+
+export interface VaultShareEntry {
+  shareId: string;
+  label: string;
+  owner: boolean;
+  /** The other party; empty when there is none. */
+  withEmail: string;
+  /** The recipient has published no key yet. */
+  awaitingPeer: boolean;
+  /** The local project to mark as shared: the scope's for the owner, the mirror for a recipient. */
+  project: string;
+  /** Empty unless a single entry is shared. */
+  entry: string;
+  scope: VaultShareScope | null;
+}
+
+export interface VaultShareCreated {
+  shareId: string;
+  to: string;
+  awaitingPeer: boolean;
+}
+
+/** "prompt" asks for the password, "unattended" takes the vault's, "auto" takes the vault's when there is one. */
+export type PrivilegedMode = 'prompt' | 'unattended' | 'auto';
+
+export interface PrivilegedRequest {
+  command: string;
+  cwd?: string | null;
+  mode?: PrivilegedMode;
+}
+
+/** `cancelled`: the user dismissed the password dialog. */
+export type PrivilegedOutcome = Answer<{ output: string }, { cancelled?: boolean }>;
+
+declare module '../bridge/channels.ts' {
+  interface Invokes {
+    'vault:surface'(): VaultSurfaceEntry[] | Refusal;
+    'vault:set'(request: VaultAddress & { data: string }): Answer;
+    'vault:delete'(request: VaultAddress): Answer;
+    'vault:share'(request: { email: string; scope: VaultShareScope }): Answer<VaultShareCreated>;
+    'vault:shares'(): VaultShareEntry[] | Refusal;
+    'vault:unshare'(request: { shareId: string }): Answer;
+    'vault:sync-now'(): { ok: true };
+    'privileged:run'(request: PrivilegedRequest): PrivilegedOutcome;
+  }
+}
