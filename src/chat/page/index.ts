@@ -1,0 +1,1 @@
+export { chatView } from './view.ts';

@@ -1,0 +1,3 @@
+import { $ } from '../../ui/page/index.ts';
+
+export const chatView = () => $('chat');

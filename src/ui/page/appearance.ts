@@ -1,0 +1,22 @@
+import { attemptAsync } from '../../base/answer.ts';
+
+// style.css starts with the same values, so that the first paint is already right.
+export const FIXED_LOOK = {
+  '--chat-font': '"Ubuntu Mono", ui-monospace, SFMono-Regular, Menlo, monospace',
+  '--ui-font': '"ABeeZee", -apple-system, BlinkMacSystemFont, "SF Pro Text", Inter, sans-serif',
+  '--chat-size': '16px',
+  '--chat-leading': '1.5',
+  '--bg': '#1f2230',
+  '--surface': '#2a2d3c',
+  '--chat-text': '#e8e8e8',
+  '--accent': '#f8d886',
+  '--accent2': '#f8d886',
+};
+
+const FACES = ['Ubuntu Mono', 'ABeeZee'];
+
+export function applyAppearance(): void {
+  for (const [name, value] of Object.entries(FIXED_LOOK)) document.documentElement.style.setProperty(name, value);
+  // A face is otherwise read at its first use, and that text would be laid out twice.
+  for (const face of FACES) void attemptAsync(() => document.fonts.load(`1em "${face}"`));
+}

@@ -1,0 +1,27 @@
+/** An element that the markup holds. For one that may be absent, ask the document. */
+export function $<Found extends HTMLElement = HTMLElement>(id: string): Found {
+  const element = document.getElementById(id);
+  if (!element) throw new Error(`The page has no element "${id}".`);
+  return element as Found;
+}
+
+export function setShown(element: Element, shown: boolean): void {
+  element.classList.toggle('hidden', !shown);
+}
+
+export const show = (element: Element) => setShown(element, true);
+
+export const hide = (element: Element) => setShown(element, false);
+
+export const isShown = (element: Element) => !element.classList.contains('hidden');
+
+/** A new element with its properties and children. Texts go in as texts, so they need no escaping. */
+export function create<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  properties: Partial<HTMLElementTagNameMap[Tag]> = {},
+  ...children: (Node | string)[]
+): HTMLElementTagNameMap[Tag] {
+  const element = Object.assign(document.createElement(tag), properties);
+  element.append(...children);
+  return element;
+}

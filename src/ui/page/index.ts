@@ -1,0 +1,13 @@
+export { escapeHtml } from '../escape.ts';
+export { canonicalProductText } from '../product-text.ts';
+export { fillPlaceholder, LANG, type TextKey, TR, t } from '../strings.ts';
+export { applyAppearance } from './appearance.ts';
+export { hideBusy, setBusyText, showBusy } from './busy.ts';
+export { askConfirm, type ConfirmAnswer, type Question } from './confirm.ts';
+export { $, create, hide, isShown, setShown, show } from './elements.ts';
+export { applyLabels } from './labels.ts';
+export { closeModal, onBackdropClick, openModal } from './modal.ts';
+export { startMotion } from './motion.ts';
+export { zuvWebConfirm, zuvWebPrompt } from './questions.ts';
+export { start } from './start.ts';
+export { showToast } from './toast.ts';

@@ -1,0 +1,94 @@
+import { hide, show } from './elements.ts';
+
+export interface ModalOptions {
+  /** Takes the focus when the layer comes to the front. */
+  focus: HTMLElement;
+  /** Without it, Escape does nothing while the layer is in front. */
+  onEscape?: () => void;
+}
+
+interface Modal extends ModalOptions {
+  layer: HTMLElement;
+  height: number;
+}
+
+const CONTROLS = 'a[href], button, input, select, textarea, [contenteditable], [tabindex]';
+
+/** From back to front, as they are painted: the keyboard belongs to the layer that the user sees. */
+const modals: Modal[] = [];
+
+/** Where the focus goes when the last layer closes. */
+let focusBehind: Element | null = null;
+
+export function startModals(): void {
+  window.addEventListener('keydown', takeKey, true);
+  document.addEventListener('focusin', keepFocus);
+}
+
+/** Shows a layer and keeps the keyboard inside it. Opening an open layer replaces its options. */
+export function openModal(layer: HTMLElement, options: ModalOptions): void {
+  if (modals.length === 0) focusBehind = document.activeElement;
+  forget(layer);
+  show(layer);
+  modals.push({ ...options, layer, height: Number(getComputedStyle(layer).zIndex) || 0 });
+  modals.sort((one, other) => one.height - other.height);
+  if (modals.at(-1)?.layer === layer) options.focus.focus();
+}
+
+export function closeModal(layer: HTMLElement): void {
+  const wasInFront = modals.at(-1)?.layer === layer;
+  forget(layer);
+  hide(layer);
+  if (!wasInFront) return;
+  const next = modals.at(-1)?.focus ?? focusBehind;
+  if (modals.length === 0) focusBehind = null;
+  if (next instanceof HTMLElement) next.focus({ preventScroll: true });
+}
+
+/** A selection that starts in the card and ends outside also ends in a click on the layer; that one does not count. */
+export function onBackdropClick(layer: HTMLElement, run: () => void): void {
+  let pressedInCard = false;
+  layer.addEventListener('mousedown', (event) => {
+    pressedInCard = event.target !== layer;
+  });
+  layer.addEventListener('click', (event) => {
+    if (event.target === layer && !pressedInCard) run();
+    pressedInCard = false;
+  });
+}
+
+function forget(layer: HTMLElement): void {
+  const index = modals.findIndex((modal) => modal.layer === layer);
+  if (index >= 0) modals.splice(index, 1);
+}
+
+/** The shell draws its menus and dialogs beside the body; they keep their own keys and focus. */
+const isInPage = (target: EventTarget | null) =>
+  !(target instanceof Element) || target.parentElement !== document.documentElement || target === document.body;
+
+function takeKey(event: KeyboardEvent): void {
+  const front = modals.at(-1);
+  if (!front || event.isComposing || !isInPage(event.target)) return;
+  if (event.key !== 'Escape' && event.key !== 'Tab') return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  if (event.key === 'Tab') moveFocus(front.layer, event.shiftKey);
+  else if (!event.repeat) front.onEscape?.();
+}
+
+function moveFocus(layer: HTMLElement, backwards: boolean): void {
+  const stops = [...layer.querySelectorAll<HTMLElement>(CONTROLS)].filter(
+    (control) => control.tabIndex >= 0 && !control.matches(':disabled') && control.checkVisibility(),
+  );
+  if (backwards) stops.reverse();
+  const current = stops.indexOf(document.activeElement as HTMLElement);
+  stops[(current + 1) % stops.length]?.focus();
+}
+
+/** What asks for the focus from behind a layer, a panel that just opened for one, gets it when the layer closes. */
+function keepFocus({ target }: FocusEvent): void {
+  const front = modals.at(-1);
+  if (!front || !(target instanceof Element) || !isInPage(target) || front.layer.contains(target)) return;
+  if (!modals.some((modal) => modal.layer.contains(target))) focusBehind = target;
+  front.focus.focus();
+}

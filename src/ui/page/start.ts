@@ -1,0 +1,18 @@
+import { attempt } from '../../base/answer.ts';
+import type { PageContext } from '../../bridge/page/index.ts';
+import { LANG } from '../strings.ts';
+import { startBusy } from './busy.ts';
+import { startConfirm } from './confirm.ts';
+import { startModals } from './modal.ts';
+import { startQuestions } from './questions.ts';
+import { startToast } from './toast.ts';
+
+export function start({ api, storage, clock }: PageContext): void {
+  attempt(() => storage.setItem('lang', LANG));
+  api.setLang(LANG);
+  startToast(clock);
+  startModals();
+  startBusy();
+  startConfirm();
+  startQuestions(api.webMode);
+}
