@@ -1,0 +1,80 @@
+import type { Answer } from '../base/answer.ts';
+import type {} from '../bridge/channels.ts';
+import type { LayoutLoadAnswer, LayoutSaveAnswer, LayoutSaveRequest, NoRootYet } from './stored.ts';
+
+export interface RootInfo {
+  /** Null until start-up has resolved the data root. */
+  root: string | null;
+  skills: string;
+  /** The old root that stored paths must still be rebased from; empty when there is none. */
+  movedFrom: string;
+}
+
+export interface PickedFolder {
+  path: string;
+  name: string;
+}
+
+export interface FolderState {
+  ok: boolean;
+  folder: string;
+  /** The folder was found under a new name, which `folder` holds. */
+  renamed?: true;
+}
+
+/** Sent only through the engine relay. Without `liberar` or `vaciar` the folder is moved to the trash. */
+export interface PurgeOptions {
+  /** Lets turns run in the folder again. Wins over `vaciar`. */
+  liberar?: boolean;
+  /** Deletes for good what the move put in the trash. */
+  vaciar?: boolean;
+  /** Further working folders of the workspace's chats. */
+  cwds?: string[];
+  /** The folders of the other workspaces, whose transcripts must stay. */
+  otros?: string[];
+}
+
+/** `movida`: the folder has left its place, even when a later step failed. */
+export type PurgeAnswer = Answer & { movida?: true };
+
+export interface ExportRequest {
+  /** Every key of page storage with its text. */
+  state?: Record<string, string>;
+  destDir?: string;
+}
+
+/** `zuv-state.json` of an export copy. */
+export interface ExportedState {
+  /** The data root at the time of the export. */
+  root: string;
+  at: number;
+  /** The application's version. */
+  app: string;
+  state: Record<string, string>;
+}
+
+declare module '../bridge/channels.ts' {
+  interface Invokes {
+    'zuv:root'(): RootInfo;
+    /** Null when the user cancelled. */
+    'ws:pick-folder'(defaultPath?: string): PickedFolder | null;
+    'ws:resolve'(folder: string): FolderState;
+    'ws:purge'(folder: string, options?: PurgeOptions): PurgeAnswer;
+    'link:projects'(folders: (string | undefined)[]): { ok: true };
+    /** `error`: "no_root", "cancelled", "inside_zuv", "conv_write_failed", "zuv_link:…" or a failure's message. */
+    'zuv:export'(request: ExportRequest): Answer<{ path: string }>;
+    /** The three `ui:` channels are handled by the board's store. */
+    'ui:save'(request: LayoutSaveRequest): LayoutSaveAnswer | NoRootYet;
+  }
+
+  interface Calls {
+    'zuv:root-sync'(): RootInfo;
+    /** False when the board and the layout on disk could not be rebased; the next start tries again. */
+    'zuv:root-rebased'(): boolean;
+    /** The file as it was parsed: the page checks its shape. */
+    'zuv:restore-state-sync'(): Partial<Record<keyof ExportedState, unknown>> | null;
+    'zuv:state-restored'(request: { from: string }): true;
+    'ui:load-sync'(): LayoutLoadAnswer | NoRootYet;
+    'ui:save-sync'(request: LayoutSaveRequest): LayoutSaveAnswer | NoRootYet;
+  }
+}

@@ -1,0 +1,20 @@
+import type { MainContext } from '../../bridge/main/context.ts';
+import { finishUiMove } from './moves.ts';
+import { dataRoot, type RootPorts } from './root.ts';
+
+export { recoverOrphanedData } from './legacy.ts';
+export { clearConvMove, noteRootMoved, rebaseText } from './moves.ts';
+export { assignZuvRoot, getZuvRoot, type RootPreset, resolveDataRoot } from './resolve.ts';
+export { dataRoot, type RootPorts, zuvPaths } from './root.ts';
+
+export function register(context: MainContext, ports: RootPorts): void {
+  const { registry } = context;
+  const describeRoot = () => ({
+    root: dataRoot.zuvRootPath,
+    skills: dataRoot.zuvSkillsDir,
+    movedFrom: dataRoot.zuvRootMovedFrom,
+  });
+  registry.handle('zuv:root', describeRoot);
+  registry.handleSync('zuv:root-sync', describeRoot);
+  registry.handleSync('zuv:root-rebased', () => finishUiMove(context, ports));
+}

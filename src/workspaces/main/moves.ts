@@ -1,0 +1,54 @@
+// After a move, two notes in the profile keep the old root until the stored paths were rewritten: "ui" for the page
+// and the board and layout documents, "conv" for the conversation file.
+import { join } from 'node:path';
+import { attempt, attemptAsync } from '../../base/answer.ts';
+import { createRebase } from '../../base/rebase.ts';
+import { KiB } from '../../base/sizes.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
+import { readNote, writeNote } from './notes.ts';
+import { dataRoot, type RootPorts } from './root.ts';
+
+export const OLD_PATH_CAP = 64 * KiB;
+
+const NOTE_NAMES = { ui: 'zuv-root-moved', conv: 'zuv-root-moved-convs' };
+
+export type MoveNote = keyof typeof NOTE_NAMES;
+
+const movedNotePath = (context: MainContext, note: MoveNote) => join(context.profile, NOTE_NAMES[note]);
+
+export function readRootMoved(context: MainContext, note: MoveNote): string {
+  return readNote(context.services.fs, movedNotePath(context, note), OLD_PATH_CAP);
+}
+
+/** A pending note keeps its first origin, because the stored data still points there. */
+export function noteRootMoved(context: MainContext, oldRoot: string): void {
+  for (const note of ['ui', 'conv'] as const) {
+    if (!readRootMoved(context, note)) writeNote(context.services.fs, movedNotePath(context, note), oldRoot);
+  }
+}
+
+function removeNote(context: MainContext, note: MoveNote): void {
+  attempt(() => context.services.fs.unlinkSync(movedNotePath(context, note)));
+}
+
+/** The raw text of the conversation file with its paths under the current root. */
+export function rebaseText(text: string): string {
+  return createRebase(dataRoot.zuvRootMovedConv, dataRoot.zuvRootPath ?? '')?.(text) ?? text;
+}
+
+/** For the conversation store, once its file is absent, held no old path, or was written rebased. */
+export function clearConvMove(context: MainContext): void {
+  dataRoot.zuvRootMovedConv = '';
+  removeNote(context, 'conv');
+}
+
+/** The page has rebased its storage. The note goes only when the documents on disk have followed. */
+export async function finishUiMove(context: MainContext, ports: RootPorts): Promise<boolean> {
+  const { zuvRootPath, zuvRootMovedFrom } = dataRoot;
+  if (zuvRootPath && zuvRootMovedFrom) {
+    const rebased = await attemptAsync(() => ports.rebasa(zuvRootMovedFrom, zuvRootPath));
+    if (!rebased?.ok) return false;
+  }
+  removeNote(context, 'ui');
+  return true;
+}

@@ -1,0 +1,19 @@
+// Pointers, ids and move notes: files of one line, whose failures never stop the start.
+import { attempt } from '../../base/answer.ts';
+import { readFileBounded } from '../../base/main/read.ts';
+import type { FileSystem } from '../../base/main/services.ts';
+import { writeFileWhole } from '../../base/main/write.ts';
+
+/** Empty when the file is absent, over the cap or unreadable. */
+export function readNote(fs: FileSystem, file: string, cap: number): string {
+  const read = readFileBounded(fs, file, cap);
+  return read.ok ? read.text.trim() : '';
+}
+
+/** Whether the file now holds the text. One that already does is left alone, so an ordinary start flushes nothing. */
+export function writeNote(fs: FileSystem, file: string, text: string): boolean {
+  const holdsText = () => readNote(fs, file, Buffer.byteLength(text)) === text;
+  if (holdsText()) return true;
+  attempt(() => writeFileWhole(fs, file, text));
+  return holdsText();
+}

@@ -1,0 +1,64 @@
+// The id travels with the folder, so a root that was moved or renamed is found again by it.
+import { dirname, join } from 'node:path';
+import { attempt } from '../../base/answer.ts';
+import { randomHex } from '../../base/ids.ts';
+import type { FileSystem, Services } from '../../base/main/services.ts';
+import { KiB } from '../../base/sizes.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
+import { readNote, writeNote } from './notes.ts';
+import { zuvPaths } from './root.ts';
+
+const ID_CAP = 4 * KiB;
+const SEARCH_DEPTH = 3;
+const FOLDERS_PER_BASE = 4001;
+const USUAL_PLACES = ['Documents', 'Desktop', 'Sync', 'Downloads'];
+/** Looking into one opens a system permission prompt. */
+const PHOTO_LIBRARY = /\.(photoslibrary|photolibrary|aplibrary|migratedphotolibrary)$/i;
+
+const rootIdFile = (root: string) => join(zuvPaths(root).data, 'root-id');
+
+const lastRootIdPath = (profile: string) => join(profile, 'zuv-root-id');
+
+/** The root's id, a new one when it had none. Empty when none could be written. */
+export function ensureRootId(fs: FileSystem, root: string): string {
+  const known = readNote(fs, rootIdFile(root), ID_CAP);
+  if (known) return known;
+  const id = `zuv-${randomHex(12)}`;
+  return writeNote(fs, rootIdFile(root), id) ? id : '';
+}
+
+export function rememberRootId({ services: { fs }, profile }: MainContext, root: string): void {
+  const id = ensureRootId(fs, root);
+  if (id) writeNote(fs, lastRootIdPath(profile), id);
+}
+
+export function lastRootId({ services: { fs }, profile }: MainContext): string {
+  return readNote(fs, lastRootIdPath(profile), ID_CAP);
+}
+
+function mayHoldRoot(name: string): boolean {
+  return !name.startsWith('.') && name !== 'node_modules' && name !== 'Library' && !PHOTO_LIBRARY.test(name);
+}
+
+/** Depth first. No link is followed, so no folder comes twice. */
+function* foldersFrom(fs: FileSystem, folder: string, depth = 0): Generator<string> {
+  yield folder;
+  if (depth === SEARCH_DEPTH) return;
+  for (const entry of attempt(() => fs.readdirSync(folder, { withFileTypes: true })) ?? []) {
+    if (entry.isDirectory() && mayHoldRoot(entry.name)) yield* foldersFrom(fs, join(folder, entry.name), depth + 1);
+  }
+}
+
+/** The first folder with that id near the old path or in the usual places; empty when there is none. */
+export function findMovedRoot({ fs, folders: { home } }: Services, oldPath: string, id: string): string {
+  if (!id) return '';
+  const inHome = home ? [...USUAL_PLACES.map((name) => join(home, name)), home] : [];
+  for (const base of new Set(oldPath ? [dirname(oldPath), ...inHome] : inHome)) {
+    let examined = 0;
+    for (const folder of foldersFrom(fs, base)) {
+      if (readNote(fs, rootIdFile(folder), ID_CAP) === id) return folder;
+      if (++examined === FOLDERS_PER_BASE) break;
+    }
+  }
+  return '';
+}

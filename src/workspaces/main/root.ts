@@ -1,0 +1,47 @@
+import { join } from 'node:path';
+
+export interface DataRoot {
+  /** Null until start-up has resolved it. Only a relaunch changes it. */
+  zuvRootPath: string | null;
+  /** The single skills folder. On the local platform the skills feature points it at the CLI's own. */
+  zuvSkillsDir: string;
+  convFile: string | null;
+  vaultFile: string | null;
+  attachmentsDir: string | null;
+  /** The old root from which the page must rebase its stored paths, or empty. It stays for the whole run. */
+  zuvRootMovedFrom: string;
+  /** The old root still to be rebased inside the conversation file, or empty. See `clearConvMove`. */
+  zuvRootMovedConv: string;
+}
+
+/** Where the user's work lies. Filled by `resolveDataRoot`, before any channel exists. */
+export const dataRoot: DataRoot = {
+  zuvRootPath: null,
+  zuvSkillsDir: '',
+  convFile: null,
+  vaultFile: null,
+  attachmentsDir: null,
+  zuvRootMovedFrom: '',
+  zuvRootMovedConv: '',
+};
+
+export interface RootPorts {
+  /** Makes the root's skills folder and the CLI's link to it. Never throws. */
+  ensureGlobalSkills(root: string): void;
+  /** Rewrites the paths in the board and layout documents on disk. */
+  rebasa(from: string, to: string): { ok: boolean } | Promise<{ ok: boolean }>;
+  /** The first-run dialogs of the local platform. The folder that it answers is already adopted. */
+  chooseLocalRoot(): Promise<string>;
+}
+
+/** The application's own files in a data root. */
+export function zuvPaths(root: string) {
+  const data = join(root, '.zuv');
+  return {
+    data,
+    vault: join(data, 'vault.enc'),
+    conv: join(data, 'conversations.json'),
+    attachments: join(data, 'attachments'),
+    skills: join(data, 'skills'),
+  };
+}

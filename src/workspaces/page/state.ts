@@ -1,0 +1,48 @@
+import type { Clock } from '../../base/clock.ts';
+import { timedId } from '../../base/ids.ts';
+import type { ChatPanel } from '../../conversations/page/index.ts';
+import type { Workspace } from '../records.ts';
+import { createStartState } from '../start-state.ts';
+import { createWriterState } from '../writer-state.ts';
+
+/** A workspace that was left: its panels stay alive, so its agents go on working and the way back is instant. */
+export interface CachedWorkspace {
+  panels: ChatPanel[];
+  rowCounts: number[];
+  rowFr: number[];
+  colFrByRow: number[][];
+}
+
+export interface WorkspaceState {
+  /** In the order that the user sees and the number shortcuts count. Empty until the list is loaded. */
+  WORKSPACES: Workspace[];
+  activeWsId: string | null;
+  wsCache: Map<string, CachedWorkspace>;
+  /** True while panels are torn down and built: nothing saves the layout, and a new panel is not activated. */
+  wsRebuilding: boolean;
+  /** The workspace in view has lost its folder and is locked until the user locates it. */
+  activeFolderMissing: boolean;
+  /** The text in the search box of the workspace menu. */
+  _wsFiltro: string;
+}
+
+export const workspaceState: WorkspaceState = {
+  WORKSPACES: [],
+  activeWsId: null,
+  wsCache: new Map(),
+  wsRebuilding: false,
+  activeFolderMissing: false,
+  _wsFiltro: '',
+};
+
+export const startState = createStartState();
+
+export const writerState = createWriterState();
+
+export function activeWs(): Workspace | null {
+  return workspaceState.WORKSPACES.find(({ id }) => id === workspaceState.activeWsId) ?? null;
+}
+
+export function newWsId(clock: Clock): string {
+  return timedId(clock, 'w', 4);
+}

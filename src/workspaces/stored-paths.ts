@@ -1,0 +1,38 @@
+import { attempt } from '../base/answer.ts';
+import { withoutTrailingSlashes } from '../base/paths.ts';
+import { createRebase, type Rebase } from '../base/rebase.ts';
+import type { KeyValueStorage } from '../base/storage.ts';
+import type { StartContext } from './start-context.ts';
+import type { StartState } from './start-state.ts';
+
+const KEYS_WITH_PATHS = [
+  'workspaces',
+  'kanban',
+  'zuvShares',
+  'loops',
+  'panelQueues',
+  'zuvHistory',
+  'zuvQueue',
+  'loopChatHistory',
+  'loopChatQueue',
+];
+
+function rebaseKey(storage: KeyValueStorage, key: string, rebase: Rebase): true {
+  const stored = storage.getItem(key) ?? '';
+  const rebased = rebase(stored);
+  if (rebased !== stored) storage.setItem(key, rebased);
+  return true;
+}
+
+export function rebaseStoredPaths({ api, storage }: StartContext, state: StartState): void {
+  const answer = api.zuvRootSync();
+  const root = withoutTrailingSlashes(answer?.root ?? '');
+  state._zuvRootCached = root;
+  const rebase = createRebase(answer?.movedFrom ?? '', root);
+  if (!rebase) return;
+  state._zuvRebase = rebase;
+  state._rootMovedTo = root;
+  const outcomes = KEYS_WITH_PATHS.map((key) => attempt(() => rebaseKey(storage, key, rebase)));
+  // Once told, the main process forgets the move, and a key that was refused would keep its old paths for ever.
+  if (outcomes.every(Boolean)) api.zuvRootRebased();
+}
