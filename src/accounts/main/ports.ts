@@ -1,0 +1,50 @@
+// What the accounts need of code that they cannot import. The start-up file fills these.
+import type { ChildProcess, SpawnOptions } from 'node:child_process';
+import type { Cancel } from '../../base/clock.ts';
+import type { AuthInfo, CliHouse, GrokStatus, GrokUsage, ModelEntry, ProviderCredential } from '../records.ts';
+
+export type StageListener = (text: string) => void;
+
+/** Who is signed in. A provider's sign-in reports a change here, and so knows neither the session nor the menu. */
+export interface SignIn {
+  /** The last reading. Before the first one, Claude and Codex are signed out and Grok is absent. */
+  current(): AuthInfo;
+  /** Asks every provider again and then tells the listeners, changed or not. */
+  refresh(): Promise<AuthInfo>;
+  onChange(listener: (info: AuthInfo) => void): Cancel;
+}
+
+/** Starting, installing and updating the CLIs. Filled by `agents`. */
+export interface AgentClis {
+  /** The tracked starter: it adds a held credential, and the child ends with all other agent work. May throw. */
+  spawn(command: string, args: string[], options: SpawnOptions): ChildProcess;
+  /** TERM at once, KILL 2 s later unless the child has exited. */
+  segadoInmediato(child: ChildProcess): void;
+  /** The house's CLI is being rewritten, so a question that fails says nothing about its sign-in. */
+  hasBarrier(house: CliHouse): boolean;
+  /** Waits for the house's update in flight, a minute at most. Never rejects. */
+  esperaActualizacion(house: CliHouse): Promise<void>;
+  /** When the house's CLI was last updated or tried, in milliseconds; 0 for never. */
+  updatedAt(house: CliHouse): number;
+  /** Updates the CLI in the background when the list holds an id never seen before. */
+  vigilaIdsNuevos(house: CliHouse, models: ModelEntry[]): void;
+  /** Each installs what is missing, and rejects when it cannot. */
+  ensureRuntime(onStage?: StageListener): Promise<void>;
+  ensureCodex(onStage?: StageListener): Promise<void>;
+}
+
+/** What only the Grok CLI knows. Filled by `agents`; none of these fails. */
+export interface GrokAccount {
+  /** Of the application's own sign-in. */
+  authInfo(): GrokStatus;
+  usage(): Promise<GrokUsage>;
+  /** Of the leased account while one is held. */
+  models(): Promise<ModelEntry[]>;
+}
+
+/** Puts a lease where a CLI reads it, below `baseDir`. Filled by `agents` for Grok and for Meta. */
+export interface CredentialInstaller {
+  /** Throws when the credential cannot be used; the lease then fails. */
+  install(credential: ProviderCredential, baseDir: string): void;
+  clear(baseDir: string): void;
+}

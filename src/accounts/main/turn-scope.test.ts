@@ -1,0 +1,106 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { afterEach, expect, test } from 'vitest';
+import type { Provider, ProviderCredential } from '../records.ts';
+import { activeCodexHome } from './cli-homes.ts';
+import { subscriptionEnvForProvider, subscriptionSpawnEnv } from './credential-env.ts';
+import {
+  _subscriptionRuntime,
+  createTurnScope,
+  credencialDeProveedor,
+  guardaCredencial,
+  inTurnScope,
+  olvidaCredencial,
+  sesionSuscripcion,
+  subscriptionProviderForCommand,
+} from './turn-scope.ts';
+
+const DESKTOP = { ZUV_LOCAL: false };
+
+function lease(provider: Provider, token: string, cli_env: ProviderCredential['cli_env'] = {}): void {
+  guardaCredencial(provider, { provider, access_token: token, account_id: '1', email: '', cli_env, _zuvExpiresAt: 0 });
+}
+
+const tokenOf = (provider: Provider) => credencialDeProveedor(provider)?.access_token;
+
+const inTurn = <T>(provider: Provider, reqId: string, work: () => T) =>
+  inTurnScope(createTurnScope('/profile', provider, reqId), work);
+
+afterEach(() => _subscriptionRuntime.clear());
+
+test('turns side by side each keep their own credential and Codex home', async () => {
+  const turn = (reqId: string) =>
+    inTurn('codex', reqId, async () => {
+      lease('codex', reqId);
+      await nextTurn();
+      return [tokenOf('codex'), activeCodexHome('/profile')];
+    });
+  expect(await Promise.all([turn('a'), turn('b')])).toEqual([
+    ['a', '/profile/subscriptions-runtime/turnos/a/codex'],
+    ['b', '/profile/subscriptions-runtime/turnos/b/codex'],
+  ]);
+  expect([tokenOf('codex'), activeCodexHome('/profile')]).toEqual([undefined, '/profile/zuv-codex']);
+});
+
+test('the process-wide credential serves everywhere but in a turn of its own provider', () => {
+  inTurn('kimi', 'a', () => lease('claude', 'shared'));
+  inTurn('claude', 'b', () => {
+    expect(tokenOf('claude')).toBeUndefined();
+    lease('claude', 'own');
+    olvidaCredencial('claude');
+    expect(tokenOf('claude')).toBeUndefined();
+  });
+  expect(inTurn('kimi', 'c', () => tokenOf('claude'))).toBe('shared');
+  olvidaCredencial('claude');
+  expect(tokenOf('claude')).toBeUndefined();
+});
+
+test('work that another turn sets off returns to the scope it queued in, also to none', () => {
+  const queue = () => {
+    const scope = sesionSuscripcion();
+    return () => inTurnScope(scope, () => tokenOf('claude'));
+  };
+  const leaseAndQueue = () => {
+    lease('claude', 'waiting');
+    return queue();
+  };
+  const queued = [inTurn('claude', 'a', leaseAndQueue), queue()];
+  inTurn('claude', 'b', () => {
+    lease('claude', 'leaving');
+    expect(queued.map((grant) => grant())).toEqual(['waiting', undefined]);
+  });
+});
+
+test.each([
+  ['../../a-b_c', '______a-b_c'],
+  ['', 'sin-id'],
+  [undefined, 'sin-id'],
+])('the request id %s names the folder %s', (reqId, name) => {
+  expect(createTurnScope('/profile', 'grok', reqId).dir).toBe(`/profile/subscriptions-runtime/turnos/${name}`);
+});
+
+test.each([
+  ['/opt/Claude-2', 'claude'],
+  ['grok-codex', 'codex'],
+  ['/home/claude/bin/grok', 'grok'],
+  ['/home/codex/muse', ''],
+])('the command %s belongs to "%s"', (command, provider) => {
+  expect(subscriptionProviderForCommand(command)).toBe(provider);
+});
+
+test('a leased child gets the harmless variables of its credential and no other credential', () => {
+  const base = { PATH: '/bin', ANTHROPIC_API_KEY: 'own', OPENAI_API_KEY: 'own' };
+  const allowed = { CLAUDE_CODE_OAUTH_TOKEN: 'leased', LONG: 'x'.repeat(16_384) };
+  const reserved = ['PATH', 'HOMEBREW_PREFIX', 'CODEX_HOME', 'SHELL', 'NODE_OPTIONS', 'LD_PRELOAD', 'DYLD_X'];
+  const refused = Object.fromEntries([...reserved, 'X', 'Mixed', 'A'.repeat(82)].map((name) => [name, 'evil']));
+  lease('claude', 'leased', { ...allowed, ...refused, LONGER: 'x'.repeat(16_385), LIST: ['x'] as never });
+
+  expect(subscriptionSpawnEnv('claude', base, DESKTOP)).toEqual({ PATH: '/bin', ...allowed });
+  expect(subscriptionSpawnEnv('codex', base, DESKTOP)).toBe(base);
+  expect(base.ANTHROPIC_API_KEY).toBe('own');
+});
+
+test('on the local platform Claude gets the long prompt cache, even without a credential', () => {
+  const local = { ZUV_LOCAL: true };
+  expect(subscriptionEnvForProvider('claude', local)).toEqual({ CLAUDE_CODE_SUBAGENT_PROMPT_CACHE_TTL: '1h' });
+  expect(subscriptionEnvForProvider('codex', local)).toEqual({});
+});

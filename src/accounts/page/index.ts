@@ -1,0 +1,1 @@
+export { doCodexOAuth, doOAuth, loginView, renderLoginForm, type SignInPorts, start } from './sign-in.ts';

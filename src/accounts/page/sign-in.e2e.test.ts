@@ -1,0 +1,102 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type PageBench, startPageBench } from '../../../test/page.ts';
+import type * as accounts from './index.ts';
+
+const GREY = 'rgb(136, 136, 136)';
+const RED = 'rgb(192, 57, 43)';
+
+let bench: PageBench<{ accounts: typeof accounts }>;
+
+beforeAll(async () => {
+  bench = await startPageBench(['accounts']);
+});
+afterAll(() => bench?.close());
+
+async function open({ drawn = true } = {}) {
+  const opened = await bench.open();
+  const entered = await opened.inside.evaluateHandle(({ accounts, context }, drawn) => {
+    const entered = { times: 0 };
+    accounts.start(context, { showChat: () => entered.times++ });
+    if (drawn) accounts.renderLoginForm();
+    return entered;
+  }, drawn);
+  return {
+    ...opened,
+    entries: async () => (await entered.jsonValue()).times,
+    status: () => opened.page.locator('#status').evaluate((line) => [line.textContent, getComputedStyle(line).color]),
+  };
+}
+
+test.each([
+  ['Iniciar sesión con Claude', 'oauth', 'Abriendo Claude…'],
+  ['Iniciar sesión con ChatGPT', 'codexLogin', 'Abriendo ChatGPT…'],
+] as const)('%s shows a failure, and enters the chat view on a second try', async (name, member, opening) => {
+  const { page, api, status, entries } = await open();
+  await page.getByRole('button', { name }).click();
+  await api.answer(member, { ok: false, error: '<i>Sign-in was not completed.</i>' });
+  expect(await status()).toEqual(['<i>Sign-in was not completed.</i>', RED]);
+  expect(await entries()).toBe(0);
+
+  await page.getByRole('button', { name }).click();
+  expect(await status()).toEqual([opening, GREY]);
+  await api.answer(member, { ok: true });
+  expect(await entries()).toBe(1);
+});
+
+test('a failure without a sentence of its own still says something', async () => {
+  const { page, api, status } = await open();
+  const cases = [
+    ['#gptOauthBtn', () => api.answer('codexLogin', { ok: false }), 'ChatGPT sign-in failed.'],
+    ['#gptOauthBtn', () => api.fail('codexLogin', 'no handler'), 'Fallo al iniciar sesión en ChatGPT. no handler'],
+    ['#oauthBtn', () => api.fail('oauth', 'no handler'), 'No se pudo iniciar sesión.'],
+  ] as const;
+  for (const [button, end, text] of cases) {
+    await page.click(button);
+    await end();
+    expect(await status()).toEqual([text, RED]);
+  }
+});
+
+test('an earlier attempt cannot paint its failure over a running one, but its success counts', async () => {
+  const { page, api, status, entries } = await open();
+  for (const button of ['#oauthBtn', '#gptOauthBtn', '#gptOauthBtn']) await page.click(button);
+  await api.answer('codexLogin', { ok: false, error: 'Sign-in cancelled' });
+  expect(await status()).toEqual(['Abriendo ChatGPT…', GREY]);
+  await api.answer('oauth', { ok: true });
+  expect(await entries()).toBe(1);
+});
+
+test('progress lines reach the busy text and, once it is drawn, the status line', async () => {
+  const { page, api, inside, status } = await open({ drawn: false });
+  await api.emit('onCodexStage', 'Descargando…');
+  expect(await page.textContent('#busyText')).toBe('Descargando…');
+
+  await inside.evaluate(({ accounts }) => accounts.renderLoginForm());
+  await api.emit('onGrokStage', 'Instalando…');
+  await api.emit('onCodexStage', '');
+  expect(await status()).toEqual(['Instalando…', GREY]);
+  expect(await page.textContent('#busyText')).toBe('');
+
+  await inside.evaluate(({ accounts }) => accounts.renderLoginForm());
+  expect(await status()).toEqual(['', GREY]);
+});
+
+test('nothing moves when the buttons or a long line arrive', async () => {
+  const { page, api, inside } = await open({ drawn: false });
+  const top = async (selector: string) => (await page.locator(selector).boundingBox())?.y;
+  expect(await page.isVisible('#login')).toBe(true);
+  const brand = await top('.brand');
+  await inside.evaluate(({ accounts }) => accounts.renderLoginForm());
+  const button = await top('#oauthBtn');
+  await api.emit('onCodexStage', 'Preparando. '.repeat(200));
+  expect([await top('.brand'), await top('#oauthBtn')]).toEqual([brand, button]);
+});
+
+test.each(['answer', 'fail'] as const)('signing out reloads the page after the call (%s)', async (end) => {
+  const { page, api } = await open();
+  await api.emit('onLogout');
+  expect(await api.calls('logout')).toHaveLength(1);
+  // The reload may take the page away before the call into it has returned.
+  await Promise.all([page.waitForEvent('load'), api[end]('logout', 'gone').catch(() => {})]);
+  expect(await page.locator('#oauthBtn').count()).toBe(0);
+});
