@@ -1,0 +1,157 @@
+// What the main process calls of features that are not built yet, and their channels' answers for "nothing there".
+// A feature that lands deletes its lines.
+import { join } from 'node:path';
+import { claudeAuthInfo, claudeLogout } from '../accounts/main/claude-status.ts';
+import type { AuthInfo } from '../accounts/records.ts';
+import { readFileBufBounded } from '../base/main/read.ts';
+import { APP_NAME } from '../base/product.ts';
+import { MiB } from '../base/sizes.ts';
+import type { MainContext } from '../bridge/main/context.ts';
+import type { AccountPorts } from './main/accounts-menu.ts';
+import type { TrayPorts } from './main/tray.ts';
+
+const nothing = () => {};
+const nothingToWaitFor = async () => {};
+const noChannels = (_context: MainContext) => {};
+
+function missing(feature: string, advice = ''): never {
+  throw new Error(`This version of ${APP_NAME} has no ${feature}.${advice}`);
+}
+
+const noLocalPlatform = () => missing('local platform', ' On macOS, start it with ZUV_LOCAL=0.');
+
+const SIGNED_OUT = { loggedIn: false, email: '' };
+
+const signIn: { authInfo: AuthInfo; asking?: Promise<AuthInfo> } = {
+  authInfo: { claude: SIGNED_OUT, codex: SIGNED_OUT },
+};
+
+/** Only Claude's own sign-in counts. Questions that overlap share one run of the program. */
+function askSignIn(context: MainContext): Promise<AuthInfo> {
+  signIn.asking ??= claudeAuthInfo(context.services).then((claude) => {
+    signIn.asking = undefined;
+    signIn.authInfo = { claude, codex: SIGNED_OUT };
+    context.buildAppMenu();
+    return signIn.authInfo;
+  });
+  return signIn.asking;
+}
+
+export const later = {
+  register: {
+    accounts(context: MainContext) {
+      const { registry } = context;
+      const signedIn = async () => (await askSignIn(context)).claude.loggedIn;
+      registry.handle('auth:has', signedIn);
+      registry.handle('auth:info', () => askSignIn(context));
+      registry.handle('auth:oauth', async () =>
+        (await signedIn()) ? { ok: true } : { ok: false, error: 'Sign-in was not completed.' },
+      );
+      registry.handle('auth:codex-login', () => ({ ok: false, error: '' }));
+      registry.handle('auth:login', () => ({ ok: false, error: 'bad_credentials' }));
+      registry.handle('auth:logout', () => true);
+    },
+    telegram: noChannels,
+    exportCopy({ registry }: MainContext) {
+      registry.handleSync('zuv:restore-state-sync', () => null);
+    },
+    board({ registry }: MainContext) {
+      registry.handleSync('ui:load-sync', () => ({ ok: false, pending: true }));
+      registry.handle('kb:purge', () => ({ ids: [], pending: true }));
+    },
+    loops({ registry }: MainContext) {
+      registry.handle('loops:load', () => []);
+    },
+    workspaceFolders({ registry }: MainContext) {
+      registry.handle('link:projects', () => ({ ok: true }));
+    },
+    vault: noChannels,
+    skills: noChannels,
+    conversations({ registry }: MainContext) {
+      registry.handle('conv:load', () => []);
+      registry.handle('conv:store-state', () => ({ partial: false }));
+    },
+    chat: noChannels,
+    prompts: noChannels,
+    agents({ registry }: MainContext) {
+      registry.on('latencia:marca', nothing);
+      registry.handle('latencia:ultimas', () => ({ turnos: [], overhead: null, ttft: null }));
+    },
+    sharing: noChannels,
+    relay: noChannels,
+    updates: noChannels,
+    turns: noChannels,
+  },
+
+  // vault
+  migrateCryptoStores: nothing,
+
+  // workspaces
+  chooseLocalRoot: noLocalPlatform,
+  linkManagerProject: nothing,
+  cleanupBrokenProjectLinks: nothing,
+  wsPapeleraBarre: nothing,
+  cicloDeHigiene: nothing,
+  desinstalaServicioFinder: nothing,
+
+  // skills
+  seedBundledSkills: nothing,
+  ensureGlobalSkills: nothing,
+
+  // conversations
+  convFlushedRef: nothingToWaitFor,
+
+  // accounts
+  accounts: (context: MainContext): AccountPorts => ({
+    authInfo: () => signIn.authInfo,
+    refreshAuthInfo: () => askSignIn(context).then(nothing),
+    sessionType: () => undefined,
+    clearLogin: nothing,
+    claudeLogout: () => claudeLogout(context.services),
+    grokUsage: () => ({ available: false }),
+    grokLogout: async () => missing('Grok'),
+    grokUpdate: async () => missing('Grok'),
+    refreshUsage: nothingToWaitFor,
+  }),
+  trayIcon({ services: { fs, folders } }: MainContext): Omit<TrayPorts, 'showUi'> {
+    const image = (template: boolean) => {
+      const file = join(folders.application, template ? 'zuv-tray-template.png' : 'zuv-tray-green.png');
+      return { png: readFileBufBounded(fs, file, MiB) ?? new Uint8Array(), template };
+    };
+    return { idleImage: () => image(false), showBusy: (tray, busy) => tray.setImage(image(busy)) };
+  },
+  updateTrayUsage: nothing,
+  startTrayUsagePoller: nothing,
+  startCloudKeyMirror: nothing,
+  writeCodexConfigModel: nothing,
+  watchEffortFile: nothing,
+
+  // agents
+  killAllRuns: nothing,
+  refuseNewChildren: nothing,
+  refrescaSwap: nothing,
+  refrescaPresion: nothing,
+  autoUpdateCodex: nothing,
+  chooseAndUpdateClaude: nothing,
+  podaSesionesCodex: nothing,
+  loadCodexThreads: nothing,
+  ensureRuntime: async (_onStage: (text: string) => void) => {},
+  closeBackgroundWork: noChannels,
+
+  // board
+  rebasa: () => ({ ok: true }),
+
+  // relay
+  relayPage: ({ modes }: MainContext) => (modes.ZUV_LOCAL ? noLocalPlatform() : missing('engine mode')),
+  startEngineRelay: nothing,
+  startLocalPlatform: nothingToWaitFor,
+  showUi: nothing,
+
+  // web
+  openWorkerStores: () => missing('web mode'),
+  startWebGateway: nothingToWaitFor,
+
+  // updates
+  migrateLegacyBundleName: () => false,
+  setupAutoUpdate: nothing,
+};

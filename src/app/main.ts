@@ -1,0 +1,164 @@
+// The main process from its first line to a running application. What stands on `later` is not built yet.
+import { loadCliPaths } from '../accounts/main/cli-paths.ts';
+import { turnsFolder } from '../accounts/main/turn-scope.ts';
+import { attempt, attemptAsync, messageOf } from '../base/answer.ts';
+import type { Services } from '../base/main/services.ts';
+import type { MainContext } from '../bridge/main/context.ts';
+import { createShell } from '../shell/main/index.ts';
+import { registerWorkerChannels } from '../web/main/worker-channels.ts';
+import * as workspaces from '../workspaces/main/index.ts';
+import { later } from './later.ts';
+import { type AppContext, createContext } from './main/context.ts';
+import { installCrashNet, type Runtime } from './main/crash-net.ts';
+import { handleFailedStart, installLifecycle, showStartFailure } from './main/lifecycle.ts';
+import type { MenuPorts } from './main/menu.ts';
+import { followPowerEvents } from './main/power.ts';
+import { browserSwitches, decideRunMode } from './main/run-mode.ts';
+import { registerShellChannels } from './main/shell-channels.ts';
+import { createTray } from './main/tray.ts';
+import { createWindow, type WindowPorts } from './main/window.ts';
+import { waits } from './waits.ts';
+
+const rootPorts: workspaces.RootPorts = {
+  ensureGlobalSkills: later.ensureGlobalSkills,
+  rebasa: later.rebasa,
+  chooseLocalRoot: later.chooseLocalRoot,
+};
+
+export const menuPorts = (context: MainContext): MenuPorts => ({ root: rootPorts, ...later.accounts(context) });
+
+const windowPorts = (context: MainContext): WindowPorts => ({
+  relayPage: () => later.relayPage(context),
+  refreshAuthInfo: later.accounts(context).refreshAuthInfo,
+});
+
+/** Fixes the run mode and the profile folder and starts nothing. Throws when the start must be refused. */
+export function assemble(services: Services) {
+  const runMode = decideRunMode(services);
+  const { profile } = runMode;
+  services.fs.mkdirSync(profile, { recursive: true, mode: 0o700 });
+  const { shell, control } = createShell({ services, profile, switches: browserSwitches(services, profile) });
+  return { context: createContext(services, runMode, shell, menuPorts), control };
+}
+
+export async function runMain(context: AppContext, runtime: Runtime): Promise<void> {
+  const { lifecycle } = context.shell;
+  installCrashNet(context, runtime, later.killAllRuns);
+  try {
+    if (!(await lifecycle.takeSingleInstanceLock())) return lifecycle.exit(0);
+    installLifecycle(context, {
+      killAllRuns: later.killAllRuns,
+      flushStores: later.convFlushedRef,
+      showUi: later.showUi,
+      refuseNewChildren: later.refuseNewChildren,
+    });
+    await startUp(context);
+  } catch (failure) {
+    await handleFailedStart(context, failure, later.killAllRuns);
+  }
+}
+
+/** Its only wait is for the data root, so every channel exists before the page can send anything. */
+async function startUp(context: AppContext): Promise<void> {
+  const { modes, shell } = context;
+  const { clock } = context.services;
+
+  if (modes.ZUV_WEB_MODE) registerWorkerChannels(context, later.openWorkerStores(), later.convFlushedRef);
+  later.watchEffortFile();
+  if (later.migrateLegacyBundleName()) return shell.lifecycle.exit(0);
+  shell.lifecycle.warmUp();
+  const clisLocated = loadCliPaths(context);
+  attempt(later.refrescaSwap);
+  clock.after(waits.memoryPressure, () => attempt(later.refrescaPresion));
+
+  await workspaces.resolveDataRoot(context, rootPorts, context.rootPreset);
+  clock.after(waits.trashSweep, () => attemptAsync(later.wsPapeleraBarre));
+  if (!modes.PACKAGED_MAIN_SELFTEST) doUpkeep(context, clisLocated);
+
+  registerChannels(context);
+  createWindow(context, windowPorts(context));
+  startServerSide(context);
+
+  followPowerEvents(context);
+  createTray(context, { showUi: later.showUi, ...later.trayIcon(context) });
+  later.desinstalaServicioFinder();
+  followUsage(context);
+  shell.lifecycle.on('activate', () => {
+    if (modes.ZUV_LOCAL) later.showUi();
+    else if (shell.windows.count() === 0) createWindow(context, windowPorts(context));
+  });
+}
+
+/** No step waits, and none that fails stops the next. */
+function doUpkeep(context: AppContext, clisLocated: Promise<void>): void {
+  const { modes, profile } = context;
+  const { fs, clock } = context.services;
+  const steps = [
+    later.writeCodexConfigModel,
+    () => clisLocated.then(later.autoUpdateCodex),
+    () => clisLocated.then(later.chooseAndUpdateClaude),
+    () => fs.rmSync(turnsFolder(profile), { recursive: true, force: true }),
+    later.podaSesionesCodex,
+    later.loadCodexThreads,
+    () => clock.after(waits.hygiene, () => attemptAsync(later.cicloDeHigiene)),
+    later.seedBundledSkills,
+    later.ensureGlobalSkills,
+    later.linkManagerProject,
+    later.cleanupBrokenProjectLinks,
+    () => modes.ZUV_LOCAL || workspaces.recoverOrphanedData(context),
+    later.setupAutoUpdate,
+    later.migrateCryptoStores,
+    () => later.ensureRuntime((text) => context.sendToPage('codex:stage', text)),
+  ];
+  for (const step of steps) void attemptAsync<unknown>(step);
+}
+
+function registerChannels(context: AppContext): void {
+  later.register.accounts(context);
+  registerShellChannels(context);
+  workspaces.register(context, rootPorts);
+  later.register.telegram(context);
+  later.register.exportCopy(context);
+  later.register.board(context);
+  later.register.loops(context);
+  later.register.workspaceFolders(context);
+  later.register.vault(context);
+  later.register.skills(context);
+  later.register.conversations(context);
+  later.register.chat(context);
+  later.register.prompts(context);
+  later.register.agents(context);
+  later.register.sharing(context);
+  later.register.relay(context);
+  later.register.updates(context);
+  if (context.modes.ZUV_LOCAL) later.closeBackgroundWork(context);
+  later.register.turns(context);
+}
+
+function startServerSide(context: AppContext): void {
+  const { modes, shell } = context;
+  if (modes.ZUV_LOCAL) {
+    attempt(later.startCloudKeyMirror);
+    later.startLocalPlatform().catch((failure) => {
+      context.logError(`local platform: ${messageOf(failure)}`);
+      return showStartFailure(context, failure);
+    });
+  } else if (modes.ZUV_ENGINE_RELAY) {
+    later.startEngineRelay();
+  } else if (modes.ZUV_WEB_MODE) {
+    new Promise((loaded) => context.mainWin()?.on('load-finished', loaded))
+      .then(later.startWebGateway)
+      .catch((failure) => {
+        console.error('Web gateway failed:', messageOf(failure));
+        shell.lifecycle.exit(1);
+      });
+  }
+}
+
+function followUsage(context: AppContext): void {
+  const { refreshUsage } = later.accounts(context);
+  void refreshUsage();
+  context.services.clock.every(waits.usageRefresh, refreshUsage);
+  if (context.modes.ZUV_LOCAL) attempt(later.startTrayUsagePoller);
+  later.updateTrayUsage();
+}

@@ -1,0 +1,66 @@
+import { expect, test, vi } from 'vitest';
+import { testContext } from '../../../test/context.ts';
+import type { GrokStatus, GrokUsage } from '../../accounts/records.ts';
+import { type AccountPorts, accountsMenu } from './accounts-menu.ts';
+
+const GROK: GrokStatus = { installed: true, loggedIn: true, email: 'g@x.ai', userId: '', authMode: 'oidc' };
+const USAGE: GrokUsage = { available: true, usedPercent: 62.5, remainingPercent: 37.5, tier: 'Heavy', periodEnd: '' };
+const failing = () => Promise.reject(new Error('failed'));
+
+function setUp(grok: GrokStatus | undefined, changes: Partial<AccountPorts> = {}) {
+  const context = testContext();
+  const ports = {
+    authInfo: () => ({ claude: { loggedIn: true, email: '' }, codex: { loggedIn: false, email: 'old@x' }, grok }),
+    refreshAuthInfo: vi.fn(async () => {}),
+    sessionType: () => 'grok',
+    clearLogin: vi.fn(),
+    claudeLogout: failing,
+    grokUsage: () => USAGE,
+    grokLogout: async () => ({ loggedIn: false }),
+    grokUpdate: async () => {},
+    refreshUsage: async () => {},
+    ...changes,
+  };
+  const items = accountsMenu(context, ports);
+  return {
+    context,
+    ports,
+    items,
+    choose: async (label: string) => items.find((item) => item.label === label)?.click?.(),
+  };
+}
+
+test.each<[GrokStatus | undefined, () => GrokUsage, string]>([
+  [undefined, () => USAGE, 'Grok: no instalado'],
+  [{ ...GROK, loggedIn: false }, () => USAGE, 'Grok: sin sesión'],
+  [GROK, () => USAGE, 'Grok: g@x.ai · Heavy · 38% restante'],
+  [GROK, () => JSON.parse('unreadable'), 'Grok: g@x.ai'],
+])('the lines of the accounts, case %#', (grok, grokUsage, line) => {
+  const lines = setUp(grok, { grokUsage }).items.filter((item) => item.enabled === false);
+  expect(lines.map((item) => item.label)).toEqual(['Claude: con sesión', 'ChatGPT: sin sesión', line]);
+});
+
+test('the page is signed out of Claude even when the CLI fails', async () => {
+  const { context, ports, choose } = setUp(GROK);
+  await choose('Cerrar sesión de Claude');
+  expect(ports.clearLogin).toHaveBeenCalledOnce();
+  expect(context.window.send).toHaveBeenCalledWith('logout');
+});
+
+test.each<[string, Partial<AccountPorts>, string[], number]>([
+  ['Cerrar sesión de Grok', {}, [], 1],
+  ['Cerrar sesión de Grok', { sessionType: () => 'cli' }, [], 0],
+  [
+    'Cerrar sesión de Grok',
+    { grokLogout: async () => ({ loggedIn: true }) },
+    ['No se pudo cerrar la sesión de Grok.'],
+    0,
+  ],
+  ['Actualizar Grok Build', {}, ['Grok Build está actualizado.'], 0],
+  ['Actualizar Grok Build', { grokUpdate: failing }, ['No se pudo actualizar Grok.'], 0],
+])('%s, case %#', async (label, changes, notifications, sessionsCleared) => {
+  const { context, ports, choose } = setUp(GROK, changes);
+  await choose(label);
+  expect(context.shell.notifications.show.mock.calls.map(([{ body }]) => body)).toEqual(notifications);
+  expect(ports.clearLogin).toHaveBeenCalledTimes(sessionsCleared);
+});

@@ -1,0 +1,87 @@
+import type { AuthInfo, GrokUsage } from '../../accounts/records.ts';
+import { attempt, attemptAsync } from '../../base/answer.ts';
+import { APP_NAME } from '../../base/product.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
+import type { MenuItem } from '../../shell/index.ts';
+import { SEPARATOR, tellingPage } from './menu-items.ts';
+
+export interface AccountPorts {
+  /** The state as last refreshed. */
+  authInfo(): AuthInfo;
+  refreshAuthInfo(): Promise<void>;
+  /** How the application itself is signed in. */
+  sessionType(): string | undefined;
+  clearLogin(): void;
+  claudeLogout(): Promise<void>;
+  grokUsage(): GrokUsage;
+  grokLogout(): Promise<{ loggedIn: boolean }>;
+  grokUpdate(): Promise<unknown>;
+  refreshUsage(): Promise<void>;
+}
+
+const information = (label: string): MenuItem => ({ label, enabled: false });
+
+const accountLine = (provider: string, { loggedIn, email }: AuthInfo['claude']) =>
+  `${provider}: ${loggedIn ? email || 'con sesión' : 'sin sesión'}`;
+
+function grokLine(grok: AuthInfo['grok'], ports: AccountPorts): string {
+  if (!grok?.loggedIn) return grok?.installed ? 'Grok: sin sesión' : 'Grok: no instalado';
+  const usage = attempt(ports.grokUsage);
+  const figures = usage?.available ? [usage.tier, `${Math.round(usage.remainingPercent)}% restante`] : [];
+  return [accountLine('Grok', grok), ...figures].filter(Boolean).join(' · ');
+}
+
+const notify = ({ shell }: MainContext, body: string) => shell.notifications.show({ title: APP_NAME, body });
+
+async function signOutOfClaude(context: MainContext, ports: AccountPorts): Promise<void> {
+  ports.clearLogin();
+  await attemptAsync(ports.claudeLogout);
+  await ports.refreshAuthInfo();
+  context.sendToPage('logout');
+}
+
+async function signOutOfGrok(context: MainContext, ports: AccountPorts): Promise<void> {
+  const signedOut = await attemptAsync(async () => {
+    if ((await ports.grokLogout()).loggedIn) return false;
+    if (ports.sessionType() === 'grok') ports.clearLogin();
+    await ports.refreshAuthInfo();
+    await ports.refreshUsage();
+    return true;
+  });
+  if (!signedOut) notify(context, 'No se pudo cerrar la sesión de Grok.');
+}
+
+async function updateGrok(context: MainContext, ports: AccountPorts): Promise<void> {
+  const updated = await attemptAsync(() => ports.grokUpdate().then(() => true));
+  notify(context, updated ? 'Grok Build está actualizado.' : 'No se pudo actualizar Grok.');
+}
+
+export function accountsMenu(context: MainContext, ports: AccountPorts): MenuItem[] {
+  const tell = tellingPage(context);
+  const { claude, codex, grok } = ports.authInfo();
+  const grokItems = grok?.loggedIn
+    ? [
+        tell('Cambiar cuenta o API key de Grok…', 'grok-connect'),
+        { label: 'Cerrar sesión de Grok', click: () => signOutOfGrok(context, ports) },
+        { label: 'Actualizar Grok Build', click: () => updateGrok(context, ports) },
+      ]
+    : [tell('Conectar Grok', 'grok-connect')];
+  return [
+    information(accountLine('Claude', claude)),
+    claude.loggedIn
+      ? { label: 'Cerrar sesión de Claude', click: () => signOutOfClaude(context, ports) }
+      : tell('Iniciar sesión con Claude', 'login-claude'),
+    SEPARATOR,
+    information(accountLine('ChatGPT', codex)),
+    codex.loggedIn
+      ? tell('Cerrar sesión de ChatGPT', 'logout-chatgpt')
+      : tell('Iniciar sesión con ChatGPT', 'login-chatgpt'),
+    SEPARATOR,
+    information(grokLine(grok, ports)),
+    ...grokItems,
+    {
+      label: 'Abrir xAI Console',
+      click: () => context.shell.opener.openExternal(context.services.endpoints.xaiConsole),
+    },
+  ];
+}

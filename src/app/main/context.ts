@@ -1,0 +1,46 @@
+import type { Services } from '../../base/main/services.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
+import { createRegistry } from '../../bridge/main/registry.ts';
+import type { Shell, ShellWindow } from '../../shell/index.ts';
+import { appendToErrorLog, traceOf } from './error-log.ts';
+import { buildAppMenu, type MenuPorts } from './menu.ts';
+import type { Health } from './recovery.ts';
+import type { RunMode } from './run-mode.ts';
+
+/** What the frame itself keeps. Features reach it only through the functions of `MainContext`. */
+export interface Frame {
+  mainWin?: ShellWindow;
+  health?: Health;
+  newPanelAccel: string;
+}
+
+export interface AppContext extends MainContext {
+  rootPreset: RunMode['rootPreset'];
+  frame: Frame;
+}
+
+export function createContext(
+  services: Services,
+  runMode: RunMode,
+  shell: Shell,
+  menuPorts: (context: MainContext) => MenuPorts,
+): AppContext {
+  const frame: Frame = { newPanelAccel: 'CmdOrCtrl+T' };
+  const mainWin = () => (frame.mainWin?.isDestroyed() ? undefined : frame.mainWin);
+  const logError = (line: string) => appendToErrorLog(services, runMode.profile, line);
+  const context: AppContext = {
+    ...runMode,
+    services,
+    shell,
+    frame,
+    mainWin,
+    logError,
+    registry: createRegistry({
+      trusts: ({ window, mainFrame, url }) => window === frame.mainWin && mainFrame && url === window.url,
+      onListenerFailure: (channel, failure) => logError(`listener of ${channel} failed: ${traceOf(failure)}`),
+    }),
+    sendToPage: (channel, ...value) => mainWin()?.send(channel, ...value),
+    buildAppMenu: () => buildAppMenu(context, menuPorts(context)),
+  };
+  return context;
+}

@@ -1,0 +1,74 @@
+import { attempt, attemptAsync, messageOf } from '../../base/answer.ts';
+import { within } from '../../base/clock.ts';
+import { APP_NAME } from '../../base/product.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
+import { waits } from '../waits.ts';
+import { traceOf } from './error-log.ts';
+import { isDesktop } from './run-mode.ts';
+
+export interface LifecyclePorts {
+  killAllRuns(): void;
+  /** Resolves once every pending write of every store has been attempted. */
+  flushStores(): Promise<void>;
+  /** Brings up the local platform's own window. */
+  showUi(): void;
+  /** On the local platform: a child that starts from now on is killed at once. */
+  refuseNewChildren(): void;
+}
+
+export function showInterface(context: MainContext, { showUi }: Pick<LifecyclePorts, 'showUi'>): void {
+  if (context.modes.ZUV_LOCAL) {
+    showUi();
+    return;
+  }
+  context.mainWin()?.show();
+  context.mainWin()?.focus();
+}
+
+export function installLifecycle(context: MainContext, ports: LifecyclePorts): void {
+  const { services, modes, shell } = context;
+
+  /** The page's last saves have been answered by now, but a store answers before it writes. */
+  async function endWork(): Promise<void> {
+    if (modes.ZUV_LOCAL) ports.refuseNewChildren();
+    ports.killAllRuns();
+    await within(services.clock, waits.storesAtQuit, attemptAsync(ports.flushStores), undefined);
+  }
+
+  shell.lifecycle.on('second-launch', () =>
+    attempt(() => {
+      showInterface(context, ports);
+      if (!modes.ZUV_LOCAL && context.mainWin()?.isCrashed()) context.mainWin()?.reload();
+    }),
+  );
+  shell.lifecycle.on('all-windows-closed', () => {
+    if (services.platform !== 'darwin' && !modes.ZUV_WEB_MODE) shell.lifecycle.quit();
+  });
+  // No window can come, so there is none for an error box either.
+  void new Promise<string>((resolve) => shell.lifecycle.on('browser-failed', resolve)).then(async (sentence) => {
+    context.logError(`browser failed: ${sentence}`);
+    console.error(sentence);
+    await endWork();
+    shell.lifecycle.exit(1);
+  });
+  shell.lifecycle.beforeQuit(ports.killAllRuns);
+  shell.lifecycle.willQuit(endWork);
+}
+
+export function showStartFailure({ shell }: MainContext, failure: unknown): Promise<void> {
+  return shell.dialogs.error(APP_NAME, `No se pudo arrancar: ${messageOf(failure)}`);
+}
+
+/** A process without a window would keep the single-instance lock and make every later launch show nothing. */
+export async function handleFailedStart(
+  context: MainContext,
+  failure: unknown,
+  killAllRuns: () => void,
+): Promise<void> {
+  context.logError(`unhandledRejection ${traceOf(failure)}`);
+  console.error(messageOf(failure));
+  if (context.mainWin()) return;
+  if (isDesktop(context.modes)) await attemptAsync(() => showStartFailure(context, failure));
+  killAllRuns();
+  context.shell.lifecycle.exit(1);
+}

@@ -1,0 +1,127 @@
+import { attempt, attemptAsync } from '../../base/answer.ts';
+import { type Clock, within } from '../../base/clock.ts';
+import type { ShellWindow } from '../../shell/index.ts';
+import { waits } from '../waits.ts';
+
+const BUDGET = { reloads: 3, period: 600_000 };
+
+const INTERFACE_IS_THERE = "['login', 'chat'].some((id) => document.getElementById(id)?.offsetHeight > 0)";
+
+export interface Health {
+  _loaded: boolean;
+  /** The number of the load now watched. A timer or probe of an older number does nothing. */
+  _loadGen: number;
+  /** The next loss of the page's process is our own doing. */
+  _ownKill: boolean;
+  /** Monotonic times of the recovery reloads within the budget's period. */
+  recoveries: number[];
+  _rendererUnresponsive: boolean;
+}
+
+export interface WatchOptions {
+  clock: Clock;
+  log(line: string): void;
+  /** False for the relay page: it shows nothing, and a reload would drop its calls in flight. */
+  hasInterface: boolean;
+}
+
+/** Reloads a page that crashed, never loaded, hangs or stays blank, at most three times in ten minutes. */
+export function watchHealth(window: ShellWindow, { clock, log, hasInterface }: WatchOptions): Health {
+  const health: Health = { _loaded: false, _loadGen: 0, _ownKill: false, recoveries: [], _rendererUnresponsive: false };
+  let probedLoad: number | undefined;
+
+  const isCurrent = (load: number) => !window.isDestroyed() && health._loadGen === load;
+
+  function afterOnThisLoad(ms: number, step: () => void): void {
+    const load = health._loadGen;
+    clock.after(ms, () => isCurrent(load) && attempt(step));
+  }
+
+  function watchNewLoad(): void {
+    health._loaded = false;
+    health._loadGen++;
+    afterOnThisLoad(waits.load, () => {
+      if (!health._loaded) recover('no did-finish-load within 20 s', health._rendererUnresponsive);
+    });
+  }
+
+  function recover(reason: string, hung = false): void {
+    const now = clock.monotonic();
+    health.recoveries = health.recoveries.filter((time) => now - time <= BUDGET.period);
+    if (health.recoveries.length >= BUDGET.reloads) {
+      log(`renderer recovery GIVING UP (3 reloads in 10 min): ${reason}`);
+      return;
+    }
+    health.recoveries.push(now);
+    log(`renderer recovery reload: ${reason}`);
+    watchNewLoad();
+    if (hung && !window.isCrashed()) crashStuckPage();
+    window.reload();
+  }
+
+  /** A stuck page cannot carry out a reload in its own process. */
+  function crashStuckPage(): void {
+    health._ownKill = true;
+    try {
+      window.crash();
+    } catch {
+      health._ownKill = false;
+    }
+  }
+
+  const pause = (ms: number) => new Promise<void>((resolve) => clock.after(ms, resolve));
+
+  async function probeTwice(load: number): Promise<void> {
+    for (const isLast of [false, true]) {
+      if (!isCurrent(load)) return;
+      const answer = await within(clock, waits.probeAnswer, window.evaluate(INTERFACE_IS_THERE), 'silent');
+      if (answer === true || !isCurrent(load)) return;
+      if (answer === 'silent') {
+        if (window.isLoading()) return;
+        if (isLast) recover('loaded but the renderer did not answer the UI probe twice (10 s each)', true);
+        else log('renderer slow to answer the UI probe (10 s), probing once more');
+      } else if (isLast) {
+        recover('loaded but the UI never appeared (empty window)');
+      } else {
+        log('UI not laid out 5 s after the load, probing once more');
+        await pause(waits.beforeProbe);
+      }
+    }
+  }
+
+  function probe(): void {
+    const load = health._loadGen;
+    if (!hasInterface || probedLoad === load) return;
+    probedLoad = load;
+    // An evaluation fails when the document goes, and then there is nothing to recover.
+    void attemptAsync(() => probeTwice(load)).then(() => {
+      if (probedLoad === load) probedLoad = undefined;
+    });
+  }
+
+  window.on('navigation-start', watchNewLoad);
+  window.on('load-finished', () => {
+    Object.assign(health, { _loaded: true, _ownKill: false, _rendererUnresponsive: false });
+    afterOnThisLoad(waits.beforeProbe, probe);
+  });
+  window.on('unresponsive', () => {
+    health._rendererUnresponsive = true;
+    if (health._loaded) probe();
+  });
+  window.on('responsive', () => {
+    health._rendererUnresponsive = false;
+  });
+  window.on('process-gone', ({ reason, exitCode }) => {
+    if (health._ownKill) {
+      health._ownKill = false;
+      return;
+    }
+    const why = reason || 'unknown';
+    health._rendererUnresponsive = true;
+    log(`render-process-gone reason=${why} exitCode=${exitCode}`);
+    afterOnThisLoad(waits.afterProcessLoss, () => window.isCrashed() && recover(`process gone (${why})`));
+  });
+
+  watchNewLoad();
+  return health;
+}

@@ -1,0 +1,39 @@
+import { spawn } from 'node:child_process';
+import * as fs from 'node:fs';
+import { homedir, tmpdir, userInfo } from 'node:os';
+import { isAbsolute, join } from 'node:path';
+import { version } from '../../../package.json';
+import { attempt } from '../../base/answer.ts';
+import { systemClock } from '../../base/clock.ts';
+import { httpsClient } from '../../base/main/https.ts';
+import type { Services } from '../../base/main/services.ts';
+
+function appDataFolder(home: string): string {
+  if (process.platform === 'darwin') return join(home, 'Library', 'Application Support');
+  const chosen = process.env.XDG_CONFIG_HOME;
+  return chosen && isAbsolute(chosen) ? chosen : join(home, '.config');
+}
+
+/** The real world, for an application built into the folder `application`. */
+export function systemServices(application: string): Services {
+  const home = homedir();
+  return {
+    clock: systemClock,
+    fs,
+    spawn,
+    https: httpsClient,
+    env: process.env,
+    platform: process.platform,
+    folders: {
+      home,
+      accountHome: attempt(() => userInfo().homedir),
+      appData: appDataFolder(home),
+      documents: join(home, 'Documents'),
+      temp: tmpdir(),
+      application,
+    },
+    endpoints: { xaiConsole: 'https://console.x.ai/' },
+    packaged: false,
+    version,
+  };
+}

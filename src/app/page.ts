@@ -1,0 +1,68 @@
+// The page from its first statement to the end of its boot. What stands on `later` is not built yet.
+import * as accounts from '../accounts/page/index.ts';
+import { attemptAsync } from '../base/answer.ts';
+import { readStored } from '../base/storage.ts';
+import type { PageContext } from '../bridge/page/index.ts';
+import { chatView } from '../chat/page/index.ts';
+import * as conversations from '../conversations/page/index.ts';
+import * as ui from '../ui/page/index.ts';
+import * as workspaces from '../workspaces/page/index.ts';
+import { boot } from './page/boot.ts';
+import { publishHooks } from './page/hooks.ts';
+import { later } from './page/later.ts';
+
+export function startPage(context: PageContext): void {
+  // Nothing may read page storage before this.
+  workspaces.settleStoredState(context);
+
+  ui.start(context);
+  accounts.start(context, { showChat: () => showChat(context) });
+  conversations.start({ share: later.share, allLivePanels: later.allLivePanels });
+  later.start.chat(context);
+  later.start.board(context);
+  later.start.manager(context);
+  later.start.loops(context);
+  later.start.turns(context);
+  later.start.workspaces(context);
+  later.start.cards(context);
+  later.start.settings(context);
+  later.start.updates(context);
+
+  ui.applyAppearance();
+  publishHooks();
+  void boot(context, conversations.chatState, {
+    ...later.boot,
+    showChat: () => showChat(context),
+    renderLoginForm: accounts.renderLoginForm,
+    applyI18n,
+  }).then(() => performance.mark('booted'));
+  later.start.webAdapter(context);
+}
+
+function showChat(context: PageContext): void {
+  later.hideKanban();
+  ui.hide(accounts.loginView());
+  ui.show(chatView());
+  const { panels, activePanel } = conversations.chatState;
+  if (panels.length > 0) activePanel?.input.focus();
+  else enterForTheFirstTime(context);
+}
+
+function enterForTheFirstTime(context: PageContext): void {
+  const { api, storage } = context;
+  later.loadWorkspaces();
+  workspaces.rebaseWsFolders(context);
+  const { WORKSPACES, activeWsId } = workspaces.workspaceState;
+  const folders = WORKSPACES.flatMap(({ folder }) => folder || []);
+  void attemptAsync(() => api.linkProjects(folders));
+  void attemptAsync(async () => later.adoptLoops((await api.loopsLoad(folders)) ?? []));
+  later.bootResumeAllWorkspaces(readStored(storage, 'lastView'), activeWsId);
+}
+
+function applyI18n(): void {
+  for (const panel of conversations.chatState.panels) conversations.updatePlaceholder(panel);
+  ui.applyLabels();
+  later.redrawBoardTexts();
+  later.refreshShortcutUI();
+  if (ui.isShown(accounts.loginView())) accounts.renderLoginForm();
+}

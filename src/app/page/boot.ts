@@ -1,0 +1,90 @@
+import { attempt, attemptAsync } from '../../base/answer.ts';
+import type { Clock } from '../../base/clock.ts';
+import type { PurgeReport } from '../../board/channels.ts';
+import type { BoardDocument } from '../../board/records.ts';
+import type { Api } from '../../bridge/api.ts';
+import type { ChatState } from '../../conversations/page/index.ts';
+import { waits } from '../waits.ts';
+
+const TRASH_KEEPS = 48 * 3_600_000;
+
+export interface BootPorts {
+  /** Applies the purge notices that came before the chats were there, oldest first. */
+  applyDeferredPurges(): void;
+  restableceModelosDeAgentes(): Promise<unknown>;
+  /** Ties cards to the review lines of the manager's history again. */
+  religaLineasDelVigilante(): void;
+  board(): Pick<BoardDocument, 'purgadas' | 'tombstones'>;
+  kbAplicaPurga(ids: string[], marcas?: Record<string, number>): void;
+  kbAvisaPapelera(): void;
+  kbRetiraLapidasIncoherentes(): void;
+  showChat(): void;
+  renderLoginForm(): void;
+  applyI18n(): void;
+  shareInboxCheck(): Promise<void>;
+  shareSyncNow(): Promise<void>;
+  skillInboxCheck(): Promise<void>;
+}
+
+interface BootContext {
+  api: Pick<Api, 'convLoad' | 'convStoreState' | 'kbPurge' | 'isLoggedIn' | 'authInfo'>;
+  clock: Clock;
+}
+
+type IndexState = Pick<ChatState, 'conversations' | '_convsLoaded' | '_convStorePartial'>;
+
+async function loadIndex({ api }: BootContext, state: IndexState, ports: BootPorts): Promise<void> {
+  try {
+    state.conversations = (await api.convLoad()) ?? [];
+  } catch {
+    // The store drops every chat that a saved index does not list, so an index that never came must not count as one.
+    state._convStorePartial = true;
+    return;
+  }
+  state._convsLoaded = true;
+  attempt(ports.applyDeferredPurges);
+  const store = await attemptAsync(() => api.convStoreState());
+  state._convStorePartial = Boolean(store?.partial);
+  if (store) await attemptAsync(ports.restableceModelosDeAgentes);
+}
+
+/** A card that is in the trash again right now keeps its two days. */
+function emptyPurgedCards(clock: Clock, ports: BootPorts): void {
+  const { purgadas, tombstones } = ports.board();
+  const isInTrash = (deletedAt = Number.NaN) => Number.isFinite(deletedAt) && clock.now() - deletedAt < TRASH_KEEPS;
+  const ids = Object.keys(purgadas ?? {}).filter((id) => !isInTrash(tombstones?.[id]));
+  if (ids.length > 0) ports.kbAplicaPurga(ids);
+}
+
+async function purgeTrash({ api, clock }: BootContext, ports: BootPorts): Promise<void> {
+  const pass: Partial<PurgeReport> = await api.kbPurge();
+  if (pass.ids?.length) ports.kbAplicaPurga(pass.ids, pass.marcas);
+  if (pass.registro?.length) ports.kbAplicaPurga(pass.registro);
+  attempt(() => emptyPurgedCards(clock, ports));
+  if (pass.bloqueada) ports.kbAvisaPapelera();
+  if (pass.incoherentes?.length) ports.kbRetiraLapidasIncoherentes();
+}
+
+async function isSignedIn({ api }: BootContext): Promise<boolean> {
+  if (await attemptAsync(() => api.isLoggedIn())) return true;
+  const info = await attemptAsync(() => api.authInfo());
+  return Boolean(info?.claude?.loggedIn || info?.codex?.loggedIn);
+}
+
+function watchInboxes(clock: Clock, ports: BootPorts): void {
+  const check = () => {
+    for (const step of [ports.shareInboxCheck, ports.shareSyncNow, ports.skillInboxCheck]) void attemptAsync(step);
+  };
+  clock.after(waits.firstInboxCheck, check);
+  clock.every(waits.inboxCheck, check);
+}
+
+export async function boot(context: BootContext, state: IndexState, ports: BootPorts): Promise<void> {
+  await loadIndex(context, state, ports);
+  attempt(ports.religaLineasDelVigilante);
+  await attemptAsync(() => purgeTrash(context, ports));
+  if (await isSignedIn(context)) ports.showChat();
+  else ports.renderLoginForm();
+  ports.applyI18n();
+  watchInboxes(context.clock, ports);
+}

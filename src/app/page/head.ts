@@ -1,0 +1,4 @@
+// Runs in the document's head, before the body exists.
+import { startMotion } from '../../ui/page/index.ts';
+
+startMotion(window.api);

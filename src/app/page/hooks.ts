@@ -1,0 +1,26 @@
+import { chatState } from '../../conversations/page/index.ts';
+import { askConfirm, hideBusy, showBusy, showToast, zuvWebConfirm, zuvWebPrompt } from '../../ui/page/index.ts';
+import { startState, workspaceState } from '../../workspaces/page/index.ts';
+
+const HOOKS = {
+  askConfirm,
+  chatState,
+  hideBusy,
+  showBusy,
+  showToast,
+  startState,
+  workspaceState,
+  zuvWebConfirm,
+  zuvWebPrompt,
+};
+
+declare global {
+  interface Window {
+    /** What tests and the browser version may reach of the page: a bundle has no globals of its own. */
+    zuv: typeof HOOKS;
+  }
+}
+
+export function publishHooks(): void {
+  window.zuv = HOOKS;
+}

@@ -1,0 +1,95 @@
+import { readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { startApp } from '../../test/app.ts';
+import { MiB } from '../base/sizes.ts';
+
+test('quitting right after a change loses nothing: the page saves, then the stores write', async () => {
+  const app = await startApp({
+    before: ({ context, later }) => {
+      const { fs, folders } = context.services;
+      const held: string[] = [];
+      context.registry.handle('conv:upsert', ({ id }) => void held.push(id) as never);
+      later.convFlushedRef = async () => {
+        await new Promise((resolve) => setTimeout(resolve, 300));
+        fs.writeFileSync(`${folders.home}/written`, held.join());
+      };
+    },
+  });
+  await app.page.evaluate(() => {
+    addEventListener('pagehide', () => void window.api.convUpsert({ id: 'while leaving' }));
+    localStorage.setItem('draft', 'last words');
+    void window.api.convUpsert({ id: 'just before' });
+    void window.api.quit();
+  });
+  expect(await app.exitCode).toBe(0);
+  expect(readFileSync(join(app.world.home, 'written'), 'utf8')).toBe('just before,while leaving');
+  const { page } = await startApp({ world: app.world });
+  expect(await page.evaluate(() => localStorage.getItem('draft'))).toBe('last words');
+});
+
+test('page storage survives a kill', async () => {
+  const app = await startApp();
+  await app.page.evaluate(() => localStorage.setItem('draft', 'ñ 🙂'));
+  await pause(50);
+  await app.kill();
+  const { page } = await startApp({ world: app.world });
+  expect(await page.evaluate(() => localStorage.getItem('draft'))).toBe('ñ 🙂');
+});
+
+test('the shell channels answer the page, and a channel without a handler rejects', async () => {
+  const { page, world } = await startApp();
+  const file = (name: string, size: number) => {
+    writeFileSync(join(world.home, name), 'x');
+    truncateSync(join(world.home, name), size);
+    return join(world.home, name);
+  };
+  const link = join(world.home, 'dangling');
+  symlinkSync('nowhere', link);
+  const paths = [file('empty', 0), file('cap', 64 * MiB), file('over', 64 * MiB + 1), world.home, link, ''];
+  const answers = await page.evaluate(async (all) => {
+    const { pathExists, readFileBuffer } = window.api;
+    const answered = [];
+    for (const path of all) answered.push([await pathExists(path), (await readFileBuffer(path))?.length ?? null]);
+    return answered;
+  }, paths);
+  expect(answers).toEqual([
+    [true, 0],
+    [true, 64 * MiB],
+    [true, null],
+    [true, null],
+    [false, null],
+    [false, null],
+  ]);
+  expect(await page.evaluate(() => window.api.liveReqs())).toEqual([]);
+  await expect(page.evaluate(() => window.api.geminiModels())).rejects.toThrow(
+    "No handler registered for 'gemini:models'",
+  );
+});
+
+test('menu, keys and tray reach the page, and the page reaches them', async () => {
+  const { page, control } = await startApp({ signedIn: true });
+  const heard = await page.evaluateHandle(() => {
+    const events: unknown[] = [];
+    window.api.onWsAction((action) => events.push(action));
+    window.api.onOpenImport((source) => events.push(source));
+    window.api.onOpenSettings((tab) => events.push(tab));
+    window.api.onNewPanel(() => events.push('panel'));
+    window.api.setNewPanelAccel('Cmd+Shift+J');
+    window.api.setNewPanelAccel('');
+    window.api.setBusy(true);
+    return events;
+  });
+  await expect.poll(control.tray).toMatchObject({ tooltip: 'Telvano — pensando…', template: true });
+  await control.choose('Espacio de trabajo', 'Loops (este espacio)');
+  await control.choose('Ajustes', 'Importar', 'Cursor');
+  await control.chooseTray('Ajustes…');
+  await expect.poll(() => heard.jsonValue()).toEqual(['loops', 'cursor', 'telegram']);
+  await page.keyboard.press('Control+T');
+  await page.keyboard.press('Control+Shift+J');
+  await expect.poll(() => heard.jsonValue()).toEqual(['loops', 'cursor', 'telegram', 'panel']);
+
+  await control.emitPower('lock-screen');
+  await page.locator('html.zuv-window-inactive').waitFor({ state: 'attached' });
+});

@@ -1,0 +1,82 @@
+import { mkdirSync, readFileSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { launchApp, startApp } from '../../test/app.ts';
+import { errorLog } from '../../test/profile.ts';
+import { createWorld } from '../../test/world.ts';
+
+const text = (...path: string[]) => readFileSync(join(...path), 'utf8');
+
+test('a first run asks for the folder, signs in, and signs out again from the menu', async () => {
+  const world = createWorld();
+  const app = await startApp({
+    world,
+    before: ({ control, context }) => control.answerNextDialog(`${context.services.folders.home}/Mi trabajo`),
+  });
+  const { page, control } = app;
+  const root = join(world.home, 'Mi trabajo');
+  expect(text(world.profile, 'zuv-root')).toBe(root);
+  expect(text(root, '.zuv', 'root-id')).toMatch(/^zuv-[0-9a-f]{24}$/);
+
+  await page.getByRole('button', { name: 'Iniciar sesión con Claude' }).click();
+  await page.getByText('Sign-in was not completed.').waitFor();
+  world.claude.signIn('ana@example.com');
+  await page.getByRole('button', { name: 'Iniciar sesión con Claude' }).click();
+  await page.locator('#chat').waitFor();
+  expect(JSON.stringify(await control.menu())).toContain('Claude: ana@example.com');
+
+  await control.choose('Cuentas', 'Cerrar sesión de Claude');
+  await page.locator('#oauthBtn').waitFor();
+  expect(errorLog(world)).toEqual([]);
+});
+
+test('without a display to ask on, the first run takes the Documents folder; a hanging CLI holds nothing up', async () => {
+  const world = createWorld();
+  world.claude.always('hang', 'status');
+  const { page } = await startApp({
+    world,
+    before: ({ waits }) => Object.assign(waits.accounts, { statusQuestion: 200 }),
+  });
+  expect(await page.evaluate(() => window.api.zuvRootSync()?.root)).toBe(world.root);
+  expect(await page.locator('#oauthBtn').isVisible()).toBe(true);
+});
+
+test('a root that was moved and renamed is found again, and the stored paths follow it', async () => {
+  const first = await startApp({ signedIn: true });
+  const { world } = first;
+  const layout = (root: string) => JSON.stringify([{ id: 'w1', folder: `${root}/a`, name: `${world.root}-backup` }]);
+  await first.page.evaluate((value) => localStorage.setItem('workspaces', value), layout(world.root));
+  await first.control.choose('Telvano', 'Salir de Telvano');
+  expect(await first.exitCode).toBe(0);
+
+  const moved = join(world.home, 'Desktop', 'Renamed');
+  mkdirSync(join(moved, '..'));
+  renameSync(world.root, moved);
+  const { page } = await startApp({ world });
+  await page.reload();
+  await page.getByText('Carpeta raíz de datos movida: rutas actualizadas').waitFor();
+  expect(await page.evaluate(() => localStorage.getItem('workspaces'))).toBe(layout(moved));
+  expect(() => text(world.profile, 'zuv-root-moved')).toThrow('ENOENT');
+  expect(text(world.profile, 'zuv-root-moved-convs')).toBe(world.root);
+});
+
+test('choosing another folder restarts on it, and cancelling changes nothing', async () => {
+  const app = await startApp();
+  const other = join(app.world.home, 'Other');
+  mkdirSync(other);
+  for (const answer of [null, other]) {
+    await app.control.answerNextDialog(answer);
+    await app.control.choose('Telvano', 'Cambiar carpeta de Telvano…');
+  }
+  expect(await app.exitCode).toBe(0);
+  const page = await (await app.relaunched()).openPage();
+  expect(await page.evaluate(() => window.api.zuvRoot())).toMatchObject({ root: other, movedFrom: '' });
+});
+
+test('a missing browser is one sentence, and the next launch is not locked out', async () => {
+  const failed = await launchApp({ env: { ZUV_BROWSER: '/no/such/chromium' } });
+  expect(await failed.exitCode).toBe(1);
+  const complaints = errorLog(failed.world).filter((line) => line.startsWith('browser failed'));
+  expect(complaints).toEqual([expect.stringContaining('/no/such/chromium')]);
+  await startApp({ world: failed.world });
+});

@@ -1,0 +1,15 @@
+export const waits = {
+  /** A load that has not finished by then is tried again. */
+  load: 20_000,
+  beforeProbe: 5_000,
+  probeAnswer: 10_000,
+  afterProcessLoss: 1_500,
+  /** How long a quit waits for the stores' last writes. */
+  storesAtQuit: 5_000,
+  memoryPressure: 800,
+  hygiene: 20_000,
+  trashSweep: 60_000,
+  usageRefresh: 120_000,
+  firstInboxCheck: 4_000,
+  inboxCheck: 45_000,
+};
