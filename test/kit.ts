@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { buildApplication } from '../tools/build.ts';
+import { buildApplication, bundleForNode } from '../tools/build.ts';
+import { buildStandins } from './standins/index.ts';
 
 /** What the worlds of one run share, in one temporary folder: the built application and the stand-ins. */
 export interface Kit {
@@ -16,7 +17,11 @@ export async function buildTestKit(chromium: string): Promise<Kit & { remove(): 
   const kit = { folder, chromium, remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }) };
   mkdirSync(join(folder, 'bin'));
   symlinkSync(process.execPath, join(folder, 'bin', 'node'));
-  await buildApplication(applicationOf(kit));
+  await Promise.all([
+    buildApplication(applicationOf(kit)),
+    bundleForNode({ driver: 'test/driver/main.ts' }, applicationOf(kit)),
+    buildStandins(folder),
+  ]);
   return kit;
 }
 

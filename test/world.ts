@@ -1,9 +1,10 @@
 import { mkdirSync, mkdtempSync } from 'node:fs';
 import { join } from 'node:path';
 import { currentKit, type Kit } from './kit.ts';
+import { installStandins, type Standins } from './standins/index.ts';
 
 /** A home, a temporary folder and an environment that have nothing to do with the real ones. */
-export interface World {
+export interface World extends Standins {
   folder: string;
   home: string;
   /** The desktop profile folder; the application creates it. */
@@ -18,17 +19,20 @@ export function createWorld(kit: Kit = currentKit()): World {
   const home = join(folder, 'home');
   const config = join(home, '.config');
   const temp = join(folder, 'tmp');
+  const bin = join(folder, 'bin');
+  const profile = join(config, 'ZUV');
   for (const path of [config, temp]) mkdirSync(path, { recursive: true });
   return {
     folder,
     home,
-    profile: join(config, 'ZUV'),
+    profile,
     root: join(home, 'Documents', 'Telvano'),
+    ...installStandins(kit.folder, bin, join(profile, 'zuv-codex')),
     env: {
       HOME: home,
       XDG_CONFIG_HOME: config,
       TMPDIR: temp,
-      PATH: `${join(kit.folder, 'bin')}:/usr/bin:/bin`,
+      PATH: `${bin}:${join(kit.folder, 'bin')}:/usr/bin:/bin`,
       LANG: 'C.UTF-8',
       ZUV_SCRATCH: kit.folder,
       ZUV_BROWSER: kit.chromium,

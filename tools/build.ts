@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { copyFileSync, cpSync, mkdirSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { type BuildOptions, build } from 'esbuild';
 import { OLDEST_CHROMIUM } from '../src/shell/index.ts';
@@ -30,15 +30,7 @@ export async function bundleForPage(entryPoints: Record<string, string>, outdir:
 }
 
 async function bundle(options: BuildOptions): Promise<void> {
-  // SCAFFOLD
-  for (const [name, file] of Object.entries(options.entryPoints as Record<string, string>))
-    await build({
-      bundle: true,
-      charset: 'utf8',
-      logLevel: 'warning',
-      ...options,
-      entryPoints: existsSync(file) ? { [name]: file } : {},
-    }).catch(() => {});
+  await build({ bundle: true, charset: 'utf8', logLevel: 'warning', ...options });
 }
 
 /** Writes the whole application into `folder`; `main.cjs` starts it. */
@@ -46,5 +38,6 @@ export async function buildApplication(folder: string): Promise<void> {
   mkdirSync(join(folder, 'fonts'), { recursive: true });
   await Promise.all([bundleForNode({ main: 'src/app/main/entry.ts' }, folder), bundleForPage(PAGE_SCRIPTS, folder)]);
   writeFileSync(join(folder, 'index.html'), joinPage());
+  cpSync('src/app/assets', folder, { recursive: true });
   for (const font of FONTS) copyFileSync(`node_modules/@fontsource/${font}`, join(folder, 'fonts', basename(font)));
 }

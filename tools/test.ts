@@ -48,7 +48,8 @@ export async function run(args: string[]): Promise<number> {
     const { env } = createWorld(kit);
     const vitest = ['node_modules/vitest/vitest.mjs', 'run', ...args];
     const { CI, ZUV_TEST_WINDOWS } = process.env;
-    const code = await runInTerminal(process.execPath, vitest, { ...env, CI, ZUV_TEST_WINDOWS });
+    const NO_COLOR = process.stdout.isTTY ? undefined : '1';
+    const code = await runInTerminal(process.execPath, vitest, { ...env, CI, NO_COLOR, ZUV_TEST_WINDOWS });
     if (!sourceIsSound) console.error('The checks of the source failed: see the top of this output.');
     return sourceIsSound ? code : 1;
   } finally {

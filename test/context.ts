@@ -1,0 +1,77 @@
+import { spawn } from 'node:child_process';
+import * as fs from 'node:fs';
+import { dirname, join } from 'node:path';
+import { vi } from 'vitest';
+import type { Services } from '../src/base/main/services.ts';
+import type { MainContext, RunModes } from '../src/bridge/main/context.ts';
+import { createRegistry } from '../src/bridge/main/registry.ts';
+import { manualClock } from './clock.ts';
+import { fakeShell, fakeWindow } from './fake-shell.ts';
+import { createWorld, type World } from './world.ts';
+
+export function testServices(world: World, changes: Partial<Services> = {}): Services {
+  return {
+    clock: manualClock(),
+    fs,
+    spawn,
+    https: () => Promise.reject(new Error('This test has no network.')),
+    env: world.env,
+    platform: 'linux',
+    folders: {
+      home: world.home,
+      appData: dirname(world.profile),
+      documents: dirname(world.root),
+      temp: join(world.folder, 'tmp'),
+      application: join(world.folder, 'app'),
+    },
+    endpoints: { xaiConsole: 'https://console.invalid/' },
+    packaged: false,
+    version: '1.2.3',
+    ...changes,
+  };
+}
+
+/** A main process without a browser, in a world of its own. `invoke`, `call` and `send` play the page. */
+export function testContext(options: { modes?: Partial<RunModes>; services?: Partial<Services>; world?: World } = {}) {
+  const world = options.world ?? createWorld();
+  fs.mkdirSync(world.profile, { recursive: true });
+  const clock = manualClock();
+  const window = fakeWindow();
+  const registry = createRegistry({
+    trusts: () => true,
+    onListenerFailure(_channel, failure) {
+      throw failure;
+    },
+  });
+  const context = {
+    services: testServices(world, { clock, ...options.services }),
+    modes: {
+      ZUV_WEB_MODE: false,
+      ZUV_LOCAL: false,
+      ZUV_ENGINE_RELAY: false,
+      PACKAGED_MAIN_SELFTEST: false,
+      ...options.modes,
+    },
+    profile: world.profile,
+    shell: fakeShell(),
+    registry,
+    mainWin: () => window,
+    sendToPage: (channel, ...value) => window.send(channel, ...value),
+    buildAppMenu: vi.fn(),
+    logError: vi.fn(),
+  } satisfies MainContext;
+  const message = (channel: string, args: unknown[]) => ({
+    channel,
+    args,
+    sender: { window, mainFrame: true, url: window.url },
+  });
+  return {
+    ...context,
+    world,
+    clock,
+    window,
+    invoke: async (channel: string, ...args: unknown[]) => registry.receiver.invoke(message(channel, args)),
+    call: (channel: string, ...args: unknown[]) => registry.receiver.call(message(channel, args)),
+    send: (channel: string, ...args: unknown[]) => registry.receiver.send(message(channel, args)),
+  };
+}

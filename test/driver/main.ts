@@ -1,0 +1,47 @@
+// The application's main process for a scratch world: no network beyond this computer, and open to a test's orders.
+import { connect } from 'node:net';
+import { waits as accountsWaits } from '../../src/accounts/waits.ts';
+import { later } from '../../src/app/later.ts';
+import { systemServices } from '../../src/app/main/services.ts';
+import { assemble, runMain } from '../../src/app/main.ts';
+import { waits } from '../../src/app/waits.ts';
+import { messageOf } from '../../src/base/answer.ts';
+import { type HttpsClient, isLoopback } from '../../src/base/main/https.ts';
+import { waits as shellWaits } from '../../src/shell/main/waits.ts';
+import { dataRoot } from '../../src/workspaces/main/index.ts';
+import { type Order, onLine, writeLine } from './protocol.ts';
+
+const services = systemServices(__dirname);
+
+const https: HttpsClient = async (request) => {
+  if (!isLoopback(new URL(request.url))) throw new Error(`${request.url} lies outside the scratch world`);
+  return services.https(request);
+};
+
+const { context, control } = assemble({ ...services, https });
+
+const insides = {
+  context,
+  control,
+  later,
+  dataRoot,
+  waits: { app: waits, accounts: accountsWaits, shell: shellWaits },
+  run: () => void runMain(context, process),
+};
+
+export type Insides = typeof insides;
+
+if (process.env.ZUV_DRIVER) {
+  const socket = connect(process.env.ZUV_DRIVER);
+  onLine<Order>(socket, async ({ id, source, argument }) => {
+    try {
+      writeLine(socket, { id, value: await new Function(`return ${source}`)()(insides, argument) });
+    } catch (failure) {
+      writeLine(socket, { id, error: messageOf(failure) });
+    }
+  });
+  // The test is gone.
+  socket.on('close', () => context.shell.lifecycle.exit(1));
+} else {
+  insides.run();
+}

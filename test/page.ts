@@ -1,0 +1,119 @@
+import { cpSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { chromium, type JSHandle, type Page } from 'playwright-core';
+import type { Api } from '../src/bridge/api.ts';
+import type { PageContext } from '../src/bridge/page/index.ts';
+import { bundleForPage } from '../tools/build.ts';
+import { applicationOf, currentKit, type Kit } from './kit.ts';
+import { createWorld } from './world.ts';
+
+/** The other end of the page's `api`: every call waits until the test settles it, the oldest first. */
+export interface ScriptedApi {
+  /** The arguments of each call so far. */
+  calls(member: keyof Api): Promise<unknown[][]>;
+  answer(member: keyof Api, value?: unknown): Promise<void>;
+  fail(member: keyof Api, message: string): Promise<void>;
+  /** Sends an event to those who subscribed through `member`. */
+  emit(member: keyof Api, value?: unknown): Promise<void>;
+}
+
+export interface OpenPage<Features> {
+  page: Page;
+  api: ScriptedApi;
+  /** `inside.evaluate(({ ui, context }) => ui.start(context))`: nothing is started until the test does it. */
+  inside: JSHandle<Features & { context: PageContext }>;
+}
+
+export interface PageBench<Features> {
+  /** A fresh page with empty storage; the one before it is closed. */
+  open(options?: { webMode?: boolean }): Promise<OpenPage<Features>>;
+  close(): Promise<void>;
+}
+
+interface Call {
+  member: string;
+  args: unknown[];
+  outcome?: PromiseWithResolvers<unknown>;
+}
+
+interface Globals {
+  fakeApi: unknown;
+  fakeCalls: Call[];
+  underTest: unknown;
+}
+
+function installFakeApi(webMode: boolean): void {
+  const fakeCalls: Call[] = [];
+  const record = (member: string) => {
+    return (...args: unknown[]) => {
+      const outcome = Promise.withResolvers();
+      fakeCalls.push({ member, args, outcome });
+      return outcome.promise;
+    };
+  };
+  const fakeApi = new Proxy({}, { get: (_, member: string) => (member === 'webMode' ? webMode : record(member)) });
+  Object.assign(window, { fakeApi, fakeCalls });
+}
+
+function drive([action, member, value]: [keyof ScriptedApi, string, unknown]): unknown[][] | undefined {
+  const calls = (window as unknown as Globals).fakeCalls.filter((call) => call.member === member);
+  if (action === 'calls') return calls.map((call) => call.args);
+  if (action === 'emit') {
+    for (const { args } of calls) (args[0] as (value: unknown) => void)(value);
+    return;
+  }
+  const call = calls.find(({ outcome }) => outcome);
+  if (!call?.outcome) throw new Error(`No call of ${member} is waiting.`);
+  if (action === 'answer') call.outcome.resolve(value);
+  else call.outcome.reject(new Error(String(value)));
+  call.outcome = undefined;
+}
+
+function scriptedApi(page: Page): ScriptedApi {
+  const send = (...order: Parameters<typeof drive>[0]) => page.evaluate(drive, order);
+  return {
+    calls: async (member) => (await send('calls', member, undefined)) ?? [],
+    answer: async (member, value) => void (await send('answer', member, value)),
+    fail: async (member, message) => void (await send('fail', member, message)),
+    emit: async (member, value) => void (await send('emit', member, value)),
+  };
+}
+
+async function buildPage(kit: Kit, folder: string, features: string[]): Promise<void> {
+  const source = (file: string) => JSON.stringify(resolve('src', file));
+  const entries = { head: join(folder, 'head.ts'), page: join(folder, 'page.ts') };
+  writeFileSync(entries.head, `import { startMotion } from ${source('ui/page/index.ts')}; startMotion(fakeApi);`);
+  writeFileSync(
+    entries.page,
+    `${features.map((name) => `import * as ${name} from ${source(`${name}/page/index.ts`)};`).join('\n')}
+    import { systemClock as clock } from ${source('base/clock.ts')};
+    window.underTest = { ${features.join()}, context: { api: fakeApi, storage: localStorage, clock } };`,
+  );
+  await bundleForPage(entries, folder);
+  for (const name of ['index.html', 'fonts']) {
+    cpSync(join(applicationOf(kit), name), join(folder, name), { recursive: true });
+  }
+}
+
+/** The whole markup with the code of some page features alone, in a bare Chromium: no main process, no shell. */
+export async function startPageBench<Features>(
+  features: (keyof Features & string)[],
+  kit: Kit = currentKit(),
+): Promise<PageBench<Features>> {
+  const { folder, env } = createWorld(kit);
+  await buildPage(kit, folder, features);
+  const browser = await chromium.launch({ executablePath: kit.chromium, env });
+  let page: Page | undefined;
+  return {
+    async open({ webMode = false } = {}) {
+      await page?.close();
+      page = await browser.newPage({ viewport: { width: 1000, height: 700 } });
+      await page.addInitScript(installFakeApi, webMode);
+      await page.goto(pathToFileURL(join(folder, 'index.html')).href);
+      const inside: JSHandle = await page.evaluateHandle(() => (window as unknown as Globals).underTest);
+      return { page, api: scriptedApi(page), inside };
+    },
+    close: () => browser.close(),
+  };
+}

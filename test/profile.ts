@@ -1,0 +1,16 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { World } from './world.ts';
+
+/** Makes the world's next start skip the first-run question. */
+export function pointAtRoot({ profile, root }: World): void {
+  for (const folder of [profile, root]) mkdirSync(folder, { recursive: true });
+  writeFileSync(join(profile, 'zuv-root'), root);
+}
+
+/** The lines of `main-errors.log`, without their times. */
+export function errorLog({ profile }: World): string[] {
+  const file = join(profile, 'main-errors.log');
+  const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
+  return [...text.matchAll(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z (.*)$/gm)].map((line) => line[1] ?? '');
+}

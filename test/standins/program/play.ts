@@ -1,0 +1,121 @@
+import { DEFAULT_USAGE, type Refusal, type Step, type TurnStep } from '../scenario.ts';
+import type { State } from '../state.ts';
+import type { Job } from './job.ts';
+import { flood, NONSENSE, pause, runShell, startGrandchild, waitAt } from './mischief.ts';
+import { jsonLines, STDERR, STDOUT, write } from './output.ts';
+
+const USUAL_LIMIT_MS = 2 * 3_600_000;
+const BETWEEN_HALVES: Step[] = [{ do: 'delay', ms: 50 }];
+
+const print = (data: string | Buffer) => write(STDOUT, data);
+
+function filledIn(refusal: Refusal): Required<Refusal> {
+  if (refusal.do === 'limit') return { do: 'limit', resetsAt: refusal.resetsAt ?? Date.now() + USUAL_LIMIT_MS };
+  return refusal.do === 'apiError' ? { ...refusal, status: refusal.status ?? 0 } : refusal;
+}
+
+/** Plays the steps, then the usual ending unless they held one, and answers the exit code. */
+export async function play(job: Job, prompt: string, scenario: Step[], state: State): Promise<number> {
+  const grandchildren: number[] = [];
+  const usage = scenario.find((step) => step.do === 'usage') ?? DEFAULT_USAGE;
+  const turn = job.command === 'turn' ? job.open(usage) : undefined;
+  let lastSaid = '';
+  let exitCode: number | undefined;
+
+  function finish(text = lastSaid): number {
+    if (turn) print(turn.finish(text));
+    return job.command === 'turn' ? 0 : job.perform();
+  }
+
+  async function printInHalves(text: string, meanwhile = BETWEEN_HALVES): Promise<void> {
+    const bytes = Buffer.from(text);
+    const insideCharacter = bytes.findIndex((byte) => byte >= 0x80) + 1;
+    print(bytes.subarray(0, insideCharacter));
+    if (insideCharacter > 0) await playAll(meanwhile);
+    print(bytes.subarray(insideCharacter));
+  }
+
+  async function playInTurn(step: TurnStep): Promise<void> {
+    if (!turn) throw new Error(`Only a turn can play "${step.do}".`);
+    switch (step.do) {
+      case 'say':
+        lastSaid = step.text;
+        return print(turn.say(step.text));
+      case 'think':
+        return print(turn.think(step.text));
+      case 'usage':
+        return;
+      case 'splitCharacter':
+        exitCode = 0;
+        await printInHalves(turn.say(step.text), step.meanwhile);
+        return printInHalves(turn.finish(step.text), step.meanwhile);
+      case 'cut': {
+        const event = turn.say('The stream ends inside this event.');
+        print(event.slice(0, event.lastIndexOf('inside')));
+        return process.exit(step.code ?? 1);
+      }
+      case 'flood':
+        return flood(step, turn);
+      case 'quota':
+        return print(turn.quota(step));
+      case 'limit':
+      case 'lostSession':
+      case 'apiError':
+        exitCode = 1;
+        return print(turn.refuse(filledIn(step)));
+      default: {
+        const call = turn.act(step);
+        print(call.start);
+        await playAll(step.meanwhile ?? []);
+        return print(call.end);
+      }
+    }
+  }
+
+  function playStep(step: Step): unknown {
+    switch (step.do) {
+      case 'finish':
+        exitCode = finish(step.text);
+        return;
+      case 'event':
+        return print(jsonLines(step.event));
+      case 'stdout':
+        return print(step.text);
+      case 'stderr':
+        return write(STDERR, step.text);
+      case 'nonsense':
+        return print(NONSENSE);
+      case 'delay':
+        return pause(step.ms);
+      case 'gate':
+        return waitAt(step.name, state, () => state.isOpen(step.name));
+      case 'hang':
+        return waitAt('hang', state, () => false);
+      case 'repeat':
+        return playAll(Array.from({ length: step.times }, () => step.steps).flat());
+      case 'shell':
+        return runShell(step.command);
+      case 'ignoreTerm':
+        return;
+      case 'grandchild':
+        return startGrandchild(step, state).then((pid) => {
+          grandchildren.push(pid);
+          state.record({ grandchildren });
+        });
+      case 'exit':
+        return process.exit(step.code);
+      case 'kill':
+        return process.kill(process.pid, step.signal);
+      default:
+        return playInTurn(step);
+    }
+  }
+
+  async function playAll(steps: Step[]): Promise<void> {
+    for (const step of steps) await playStep(step);
+  }
+
+  if (turn) print(turn.begin(prompt));
+  await playAll(scenario);
+  return exitCode ?? finish();
+}
