@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { startDisplay } from '../../test/display.ts';
 import { attach, DEBUGGABLE } from '../../test/shell/attach.ts';
 import { startShell } from '../../test/shell/harness.ts';
 
@@ -125,6 +126,7 @@ test('only the listed permissions are granted, and no remote frame loads that co
     return Promise.all(names.map(async (name) => (await navigator.permissions.query({ name })).state));
   });
   expect(states).toEqual(['granted', 'granted', 'denied', 'denied']);
+  expect(await shell.page(() => 'showDirectoryPicker' in window)).toBe(false);
   expect(served).not.toHaveBeenCalled();
 });
 
@@ -185,4 +187,20 @@ test('what gets past the page is undone: other documents, dropped files and wind
   await protocol.send('Page.navigate', { url: 'about:blank' });
   await expect.poll(() => shell.noted(LOADS).slice(2)).toEqual(['navigation-start', 'load-finished']);
   expect(await shell.page(({ transport }) => transport.call('echo', ['back']))).toBe('back');
+});
+
+test('no print preview holds the page, and developer tools that were opened are closed', async () => {
+  const display = await startDisplay();
+  onTestFinished(display.stop);
+  const shell = await startShell({ env: { ...DEBUGGABLE, DISPLAY: display.name } });
+  await shell.page(() => print());
+
+  const page = await attach(shell.profile);
+  const protocol = await page.context().newCDPSession(page);
+  const browser = await page.context().browser()?.newBrowserCDPSession();
+  const { targetId } = (await protocol.send('Target.getTargetInfo')).targetInfo;
+  await browser?.send('Target.openDevTools', { targetId });
+  const kinds = async () => (await protocol.send('Target.getTargets')).targetInfos.map(({ url }) => url.split(':')[0]);
+  await expect.poll(kinds).not.toContain('devtools');
+  expect(await shell.page(({ transport }) => transport.call('echo', ['alive']))).toBe('alive');
 });

@@ -92,7 +92,10 @@ test('blocking calls work while the document is dismissed by a reload, and in th
       addEventListener('pagehide', () => ask('pagehide', size));`,
   });
   await shell.reload();
-  await shell.main(({ window }) => window.close());
+  await shell.main(({ window, waits }) => {
+    waits.save = 60_000;
+    return window.close();
+  });
   expect([shell.valuesOf('pagehide'), shell.valuesOf('save')]).toEqual([[5e6, 10], [2e7]]);
 });
 

@@ -110,6 +110,18 @@ test('a page in an endless loop can be crashed and reloaded in one breath, or ju
   expect(await echoOf(shell)).toBe('alive');
 });
 
+test('a page whose browser is frozen can be crashed and reloaded too', async () => {
+  const shell = await startShell();
+  signalAll(browserProcesses(shell.profile, 'browser'), 'SIGSTOP');
+  await shell.main(({ window, waits }) => {
+    waits.pageEnd = 100;
+    window.crash();
+  });
+  await expect.poll(() => shell.noted()).toContain('process-gone');
+  await shell.reload();
+  expect(await echoOf(shell)).toBe('alive');
+});
+
 test('a page that is silent counts as unresponsive, and one that stays so is ended', async () => {
   const stage = await createStage();
   const shell = { ...stage, ...(await stage.launch()) };
@@ -117,9 +129,15 @@ test('a page that is silent counts as unresponsive, and one that stays so is end
   await shell.open();
   await shell.main(({ waits, handlers, window }) => {
     waits.unresponsive = 100;
-    handlers.slow = () => new Promise((resolve) => window.on('unresponsive', resolve));
+    let noticed = false;
+    handlers.noticed = () => noticed;
+    window.on('unresponsive', () => {
+      noticed = true;
+    });
   });
-  await shell.page(({ transport }) => transport.call('slow', []));
+  await shell.page(({ transport }) => {
+    while (!transport.call('noticed', []));
+  });
   await expect.poll(() => shell.noted(/responsive/).slice(-2)).toEqual(['unresponsive', 'responsive']);
 
   await shell.main(({ waits, window }) => {
@@ -151,7 +169,7 @@ test('a debugger that reloads the page and answers its dialogs disturbs nothing'
     await page.reload();
     await shell.reload();
   }
-  expect(await page.evaluate(`transport.call('echo', ['alive'])`)).toBe('alive');
+  await expect.poll(() => page.evaluate(`transport.call('echo', ['alive'])`)).toBe('alive');
   await shell.main(({ shell }) => shell.lifecycle.quit());
   expect(await shell.exitCode).toBe(0);
   expect(shell.noted(/save|pagehide/)).toEqual([...Array(6).fill('pagehide'), 'shell:save', 'pagehide']);

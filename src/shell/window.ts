@@ -79,9 +79,13 @@ export interface WindowEvents {
   /** The main frame begins to load a new document. A refused navigation never begins. */
   'navigation-start': undefined;
   'load-finished': undefined;
+  /** The page's thread does not answer. Waiting for a slow blocking call does not count. */
   unresponsive: undefined;
   responsive: undefined;
-  /** The page's process, or the whole browser, is lost. Closing and reloading do not count. */
+  /**
+   * The page's process, or the whole browser ("browser-gone"), is lost. Also when the shell ended it: on `crash`
+   * ("killed"), or because the page stayed unresponsive or held up a reload ("unresponsive"). Never during a close.
+   */
   'process-gone': { reason: string; exitCode: number | undefined };
   /** A right click that the page left alone. */
   'context-menu': ContextMenuRequest;

@@ -11,12 +11,13 @@ function* piecesOf(text: string): Generator<string> {
   }
 }
 
-/** False when the worker could not be reached to the end. */
-export async function answerByWorker(worker: Session, call: number, answer: string): Promise<boolean> {
+/** False when the worker could not be reached to the end. `taken` runs for every piece that it is done with. */
+export async function answerByWorker(worker: Session, call: number, answer: string, taken: () => void) {
   const underWay: Promise<unknown>[] = [];
   for (const piece of piecesOf(answer)) {
     const expression = `put(${call},'${Buffer.from(piece).toString('base64')}')`;
-    underWay.push(attemptAsync(() => worker.send('Runtime.evaluate', { expression })));
+    const sent = worker.send('Runtime.evaluate', { expression }).finally(taken);
+    underWay.push(attemptAsync(() => sent));
     if (underWay.length > PIECES_UNDER_WAY && !(await underWay.shift())) return false;
   }
   return (await Promise.all(underWay)).every(Boolean);

@@ -15,6 +15,8 @@ export interface Target {
   id: string;
   page: Session;
   browser: Session;
+  /** The last means: every window is lost with it. */
+  killBrowser(): void;
 }
 
 /** Whoever asked for a window. */
@@ -45,7 +47,7 @@ export interface BrowserOptions {
 
 interface Attached {
   sessionId: string;
-  targetInfo: { targetId: string; openerId?: string };
+  targetInfo: { targetId: string; url: string; openerId?: string };
 }
 
 /** Starts Chromium when it is first needed, and again after it has died. */
@@ -90,14 +92,17 @@ export function createBrowser({ services, profile, switches, onFailure }: Browse
     grantOnly(current.session, granted);
   }
 
-  function adopt(browser: Session, { sessionId, targetInfo: { targetId, openerId } }: Attached): void {
+  function adopt(
+    { session: browser, kill }: BrowserProcess,
+    { sessionId, targetInfo: { targetId, openerId } }: Attached,
+  ): void {
     const page = browser.child(sessionId);
     const tenant = stopWaiting && !openerId ? queue.shift() : undefined;
     if (tenant) {
       stopWaiting?.();
       stopWaiting = undefined;
       tenants.set(targetId, tenant);
-      tenant.attached({ id: targetId, page, browser });
+      tenant.attached({ id: targetId, page, browser, killBrowser: kill });
       openNext();
     } else {
       browser.tell('Target.closeTarget', { targetId });
@@ -105,9 +110,10 @@ export function createBrowser({ services, profile, switches, onFailure }: Browse
     page.tell('Runtime.runIfWaitingForDebugger');
   }
 
-  function watch(browser: Session): void {
+  function watch(current: BrowserProcess): void {
+    const browser = current.session;
     const filter = [{ type: 'page' }];
-    browser.on('Target.attachedToTarget', (attached: Attached) => adopt(browser, attached));
+    browser.on('Target.attachedToTarget', (attached: Attached) => adopt(current, attached));
     browser.on('Target.targetCrashed', (crash: { targetId: string; status: string; errorCode: number }) => {
       tenants.get(crash.targetId)?.crashed({ reason: crash.status, exitCode: crash.errorCode });
     });
@@ -116,8 +122,14 @@ export function createBrowser({ services, profile, switches, onFailure }: Browse
       tenants.delete(targetId);
       if (!over) tenant?.closed();
     });
+    // A key that got past the guard can open the developer tools, and their window does not begin as a page.
+    for (const event of ['Target.targetCreated', 'Target.targetInfoChanged']) {
+      browser.on(event, ({ targetInfo: { targetId, url } }: Pick<Attached, 'targetInfo'>) => {
+        if (url.startsWith('devtools:')) browser.tell('Target.closeTarget', { targetId });
+      });
+    }
     serveRequests(browser, tenants);
-    browser.tell('Target.setDiscoverTargets', { discover: true, filter });
+    browser.tell('Target.setDiscoverTargets', { discover: true, filter: [...filter, { type: 'other' }] });
     browser.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter });
   }
 
@@ -125,7 +137,7 @@ export function createBrowser({ services, profile, switches, onFailure }: Browse
     const current = launch(services, profile, switches);
     running = current;
     if (lacksDisplay(services)) console.log('There is no display: the window stays hidden.');
-    watch(current.session);
+    watch(current);
     // Commands are carried out in order, so this answer means that no window can slip by.
     const watching = current.session.send('Target.getBrowserContexts').catch(() => {});
     await current.started;

@@ -10,7 +10,7 @@ export function happensWithin(clock: Clock, ms: number, work: Promise<unknown>):
   return within(clock, ms, work.then(settled, settled), false);
 }
 
-/** Whether the page finishes `work`. It has time for as long as it keeps talking, up to a limit. */
+/** Whether the page finishes `work`. It has time for as long as it keeps talking or listening, up to a limit. */
 async function finishes(clock: Clock, messages: Messages, work: Promise<unknown>): Promise<boolean> {
   const deadline = clock.monotonic() + waits.save;
   for (;;) {
@@ -29,7 +29,8 @@ export async function finishesSomehow(clock: Clock, { page }: Target, messages: 
 }
 
 /** Ends the page's process; `gone` resolves when that is seen. */
-export async function endProcess(clock: Clock, { page, browser }: Target, gone: Promise<void>): Promise<void> {
+export async function endProcess(clock: Clock, target: Target, gone: Promise<void>): Promise<void> {
+  const { page, browser, killBrowser } = target;
   page.tell('Page.crash');
   if (await happensWithin(clock, waits.pageEnd, gone)) return;
   // The protocol does not say which process is whose.
@@ -40,5 +41,8 @@ export async function endProcess(clock: Clock, { page, browser }: Target, gone: 
   for (const { type, id } of found?.processInfo ?? []) {
     if (type === 'renderer' && id > 0) attempt(() => process.kill(id, 'SIGKILL'));
   }
+  if (await happensWithin(clock, waits.pageEnd, gone)) return;
+  // The browser itself is stuck, as it can be after a page's process was killed in the middle of a crash.
+  killBrowser();
   await happensWithin(clock, waits.pageEnd, gone);
 }

@@ -16,16 +16,20 @@ export function startHeartbeat(clock: Clock, patient: Patient): Cancel {
   let stopped = false;
   let cancel = clock.after(waits.heartbeat, beat);
 
-  function giveUp(): void {
-    if (patient.isExcused()) cancel = clock.after(waits.hung, giveUp);
-    else patient.hung();
-  }
-
   async function beat(): Promise<void> {
+    const excusedUntil = clock.monotonic() + waits.blockingCall;
     let late = false;
-    cancel = clock.after(waits.unresponsive, () => {
+
+    function afterSilence(ms: number, act: () => void): void {
+      cancel = clock.after(ms, () => {
+        if (patient.isExcused() && clock.monotonic() < excusedUntil) afterSilence(ms, act);
+        else act();
+      });
+    }
+
+    afterSilence(waits.unresponsive, () => {
       late = true;
-      cancel = clock.after(waits.hung, giveUp);
+      afterSilence(waits.hung, patient.hung);
       patient.unresponsive();
     });
     await patient.ping().catch(() => {});

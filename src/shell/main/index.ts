@@ -14,7 +14,8 @@ import { openWindow, type WindowPlan } from './window.ts';
 export { baseSwitches, browserFolderOf } from './switches.ts';
 export type { SurfaceControl };
 
-const BARE_DOCUMENT = '<!doctype html><meta name="color-scheme" content="dark"><body></body>';
+const BARE_DOCUMENT =
+  '<!doctype html><meta name="color-scheme" content="dark"><link rel="icon" href="icon.png"><body></body>';
 const BARE_BACKGROUND = '#1f2230';
 
 export interface ShellOptions {

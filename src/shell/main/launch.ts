@@ -1,7 +1,8 @@
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { attempt, messageOf } from '../../base/answer.ts';
 import { within } from '../../base/clock.ts';
-import type { Environment, Services } from '../../base/main/services.ts';
+import type { Environment, FileSystem, Services } from '../../base/main/services.ts';
 import { locateChromium, versionComplaint } from './chromium.ts';
 import { laneFolderOf } from './lane.ts';
 import { createPipe, type Session } from './pipe.ts';
@@ -27,6 +28,13 @@ function browserEnvironment(env: Environment): Environment {
   return { GTK_THEME: 'Adwaita:dark', ...env, ...(tooLong && { TMPDIR: '/tmp' }) };
 }
 
+/** No switch turns printing off, and its preview covers and blocks the page. Chromium keeps what it finds here. */
+function seedPreferences(fs: FileSystem, folder: string): void {
+  fs.mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
+  const preferences = JSON.stringify({ printing: { enabled: false } });
+  fs.writeFileSync(join(folder, 'Default', 'Preferences'), preferences, { flag: 'wx', mode: 0o600 });
+}
+
 /** Chromium's last error, without the process numbers and source file before it. */
 function lastWords(output: string): string | undefined {
   const lines = output.split('\n').filter((line) => line.trim() && !/dbus|crashpad/i.test(line));
@@ -44,6 +52,7 @@ export function launch(services: Services, profile: string, extraSwitches: reado
   clearSingleton(fs, folder);
   fs.rmSync(laneFolderOf(profile), { recursive: true, force: true });
   fs.mkdirSync(laneFolderOf(profile), { recursive: true, mode: 0o700 });
+  attempt(() => seedPreferences(fs, folder));
 
   const child = services.spawn(found.path, allSwitches(services, profile, extraSwitches), {
     cwd: profile,

@@ -21,7 +21,7 @@ export interface Messages {
   workerStarted(url: string, worker: Session): void;
   answer(ticket: string): Promise<string> | undefined;
   send(channel: string, value: unknown): void;
-  /** Grows with every piece. */
+  /** Grows with every piece that the page posts, and with every piece of an answer that it takes. */
   heard(): number;
   /** Whether the page is blocked by a call that is still being worked on. */
   keepsPageWaiting(): boolean;
@@ -50,6 +50,7 @@ export function createMessages({ fs, profile, storage, receiver, sender }: Messa
   const counter = createCounter();
   let peer: Peer | undefined;
   let heard = 0;
+  const hear = () => void heard++;
 
   function meet(secret: string, workerUrl: string, world: World): Peer {
     return { secret, join: createInbox(), deliver: createLane(fs, profile, world), workerUrl, blocked: false };
@@ -80,7 +81,7 @@ export function createMessages({ fs, profile, storage, receiver, sender }: Messa
     const answer = await settle(request, (outcome) => toLines(encode(outcome)));
     from.blocked = false;
     const worker = kind === 'call-by-worker' && from.worker;
-    if (worker && (await answerByWorker(worker, id, answer))) counter.withdraw(from.secret + id);
+    if (worker && (await answerByWorker(worker, id, answer, hear))) counter.withdraw(from.secret + id);
     else counter.leave(from.secret + id, answer);
   }
 
@@ -88,7 +89,7 @@ export function createMessages({ fs, profile, storage, receiver, sender }: Messa
     key,
     take(piece, world) {
       if (!piece.startsWith(key)) return;
-      heard++;
+      hear();
       const [secret, mark, data] = [piece.slice(0, secretLength), piece[secretLength], piece.slice(secretLength + 1)];
       if (mark === Mark.hello) {
         peer = world && meet(secret, data, world);
@@ -102,7 +103,7 @@ export function createMessages({ fs, profile, storage, receiver, sender }: Messa
     workerStarted(url, worker) {
       if (peer?.workerUrl === url) peer.worker ??= worker;
     },
-    answer: (ticket) => (ticket.startsWith(key) ? counter.nextPiece(ticket) : undefined),
+    answer: (ticket) => (ticket.startsWith(key) ? counter.nextPiece(ticket).finally(hear) : undefined),
     send: (channel, value) => peer?.deliver(['event', channel, value]),
     heard: () => heard,
     keepsPageWaiting: () => peer?.blocked ?? false,

@@ -37,6 +37,8 @@ const EVERYWHERE = [
   '--password-store=basic',
   '--enable-gpu-rasterization',
   '--enable-blink-features=UnrestrictedSharedArrayBuffer',
+  // A page's own folder picker would give it a permission that no grant covers.
+  '--disable-blink-features=FileSystemAccessLocal',
   `--disable-features=${FEATURES_OFF.join(',')}`,
   '--disable-extensions',
   '--disable-component-extensions-with-background-pages',

@@ -10,7 +10,13 @@ export const waits = {
   pageEnd: 2_000,
   heartbeat: 5_000,
   unresponsive: 10_000,
-  /** From `unresponsive` until the page's process is ended. */
+  /** A page that waits for blocking calls does not count as silent, unless they hold it for longer than this. */
+  blockingCall: 120_000,
+  /**
+   * From `unresponsive` until the shell itself ends the page's process, so that the window can at least be closed.
+   * A backstop for dialog windows and for pages that the application does not probe or has given up: it must stay
+   * longer than the application's own recovery takes.
+   */
   hung: 35_000,
   /** For the holder of the profile to answer a second launch, or to finish quitting. */
   lockHolder: 10_000,

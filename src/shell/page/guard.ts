@@ -1,24 +1,10 @@
 import { isBrowserKey } from '../keys.ts';
 import type { ContextMenuRequest } from '../window.ts';
 import { withoutFragment } from '../wire.ts';
+import { onMac } from './platform.ts';
+import { unlessHandled } from './unless-handled.ts';
 
 const TEXT_INPUT = /^(text|search|url|tel|email|password|number)$/;
-
-/** Runs `act` once the page's own listeners have had the event and left it alone, wherever they stop it. */
-function unlessHandled(event: Event, act: () => void): void {
-  const done = new AbortController();
-  function look(seen: Event): void {
-    const atTheEnd = seen.currentTarget === window && seen.eventPhase !== Event.CAPTURING_PHASE;
-    if (seen !== event || !(seen.cancelBubble || atTheEnd)) return;
-    done.abort();
-    if (!seen.defaultPrevented) act();
-  }
-  for (const target of event.composedPath()) {
-    for (const capture of [true, false])
-      target.addEventListener(event.type, look, { capture, passive: false, signal: done.signal });
-  }
-  setTimeout(() => done.abort());
-}
 
 function fieldOf(event: Event): HTMLInputElement | HTMLTextAreaElement | undefined {
   const [target] = event.composedPath();
@@ -40,7 +26,6 @@ function contextMenuRequest(event: MouseEvent, editable: boolean, hidden: boolea
 }
 
 function guardKeys(): void {
-  const mac = navigator.platform.startsWith('Mac');
   // A wheel listener that may refuse slows all scrolling, so it listens only from the moment Control goes down.
   function refuseZoom(event: WheelEvent): void {
     if (event.ctrlKey) unlessHandled(event, () => event.preventDefault());
@@ -49,7 +34,7 @@ function guardKeys(): void {
   function onKey(event: KeyboardEvent): void {
     if (!event.isTrusted) return;
     if (event.key === 'Control') addEventListener('wheel', refuseZoom, { capture: true, passive: false });
-    if (isBrowserKey(event, mac)) unlessHandled(event, () => event.preventDefault());
+    if (isBrowserKey(event, onMac())) unlessHandled(event, () => event.preventDefault());
   }
   addEventListener('keydown', onKey, true);
 }

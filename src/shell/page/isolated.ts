@@ -18,6 +18,7 @@ Object.assign(slot, {
 });
 report({ kind: 'ready' });
 
+// In this order: a key goes to the menus before the guard takes it from the browser.
 startSurfaces({
   bare: slot.bare,
   post: (message) => report({ kind: 'surfaces', message }),

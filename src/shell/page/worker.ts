@@ -18,7 +18,8 @@ export interface FetchOrder {
 export function answerWorker(): void {
   self.onmessage = ({ data: { cells, bytes, cell, address, more } }: MessageEvent<WorkerSetup>) => {
     const put = (call: number, piece: Uint8Array) => {
-      Atomics.wait(cells, cell.full, 1);
+      // The page's call for the piece before can come late, and then wakes a wait that it did not mean.
+      while (Atomics.load(cells, cell.full) === 1) Atomics.wait(cells, cell.full, 1);
       bytes.set(piece);
       cells[cell.call] = call;
       cells[cell.size] = piece.length;

@@ -2,8 +2,7 @@ import type { BoxView } from '../../surface-messages.ts';
 import type { Dialogs, FolderOptions, MessageOptions } from '../../surfaces.ts';
 import type { SurfaceHost } from '../host.ts';
 import { createStage } from './dialog-stage.ts';
-import { pickFromList, startingFolder } from './folder-list.ts';
-import { pickWithDesktop } from './folder-pickers.ts';
+import { pickFromList } from './folder-list.ts';
 import { remember } from './history.ts';
 import type { Worlds } from './worlds.ts';
 
@@ -24,7 +23,6 @@ export interface DialogControl {
 const LONGEST_TEXT = 20_000;
 
 export function createDialogs(host: SurfaceHost, worlds: Worlds): { dialogs: Dialogs; control: DialogControl } {
-  const { services } = host;
   const stage = createStage(host, worlds);
   const history: AskedDialog[] = [];
   const scripted: DialogAnswer[] = [];
@@ -49,12 +47,6 @@ export function createDialogs(host: SurfaceHost, worlds: Worlds): { dialogs: Dia
     });
   }
 
-  async function showPicker(options: FolderOptions): Promise<string | null> {
-    const start = await startingFolder(services, options.defaultPath);
-    const picked = await pickWithDesktop(services, options.title, start);
-    return picked === undefined ? pickFromList(services, stage, options, start) : picked;
-  }
-
   return {
     dialogs: {
       async message(options) {
@@ -69,7 +61,7 @@ export function createDialogs(host: SurfaceHost, worlds: Worlds): { dialogs: Dia
         if ((await ask({ kind: 'error', title, message }, show)) === null) console.error(`${title}: ${message}`);
       },
       async pickFolder(options) {
-        const answer = await ask({ kind: 'folder', ...options }, () => showPicker(options));
+        const answer = await ask({ kind: 'folder', ...options }, () => pickFromList(host.services, stage, options));
         return typeof answer === 'string' ? answer : null;
       },
     },

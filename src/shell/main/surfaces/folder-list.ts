@@ -20,7 +20,7 @@ async function isFolder({ fs }: Services, path: string): Promise<boolean> {
 }
 
 /** Where a picker opens: the wished folder, or the nearest one above it that exists. */
-export async function startingFolder(services: Services, wished: string | undefined): Promise<string> {
+async function startingFolder(services: Services, wished: string | undefined): Promise<string> {
   let path = resolve(wished || services.folders.home);
   while (path !== dirname(path) && !(await isFolder(services, path))) path = dirname(path);
   return path;
@@ -52,13 +52,13 @@ async function follow(services: Services, from: string, step: FolderStep): Promi
   return join(from, name);
 }
 
-/** The shell's own picker, for a desktop that has none. */
+/** The desktop's pickers take no button label, show the question only in their title bar, and belong to no window. */
 export async function pickFromList(
   services: Services,
   stage: Stage,
-  { title, buttonLabel }: FolderOptions,
-  start: string,
+  { title, buttonLabel, defaultPath }: FolderOptions,
 ): Promise<string | null> {
+  const start = await startingFolder(services, defaultPath);
   const failed = (from: FolderListing, failure: unknown): FolderListing => ({
     ...from,
     note: REASONS[(failure as NodeJS.ErrnoException).code ?? ''] ?? messageOf(failure),

@@ -6,7 +6,6 @@ import { manualClock } from '../../../../test/clock.ts';
 import { testServices } from '../../../../test/context.ts';
 import { createWorld } from '../../../../test/world.ts';
 import type { PowerEvent } from '../../surfaces.ts';
-import { pickWithDesktop } from './folder-pickers.ts';
 import { createSurfaces } from './index.ts';
 import { startCompanion } from './programs.ts';
 import { waits } from './waits.ts';
@@ -30,26 +29,13 @@ function desktopWith(programs: Record<string, string>, env: Record<string, strin
   return { ...surfaces, control, services, clock, home: world.home, argsOf };
 }
 
-describe('folder pickers', () => {
-  test.each([
-    ['a choice', 'echo "/with blank "', '/with blank '],
-    ['a cancel', 'exit 1', null],
-    ['a crash', 'kill -9 $$', '/from/kdialog'],
-    ['no display', 'echo "Gtk-WARNING: cannot open display: :9" >&2; exit 1', '/from/kdialog'],
-  ])('%s in zenity', async (_name, zenity, picked) => {
-    const { services, argsOf } = desktopWith({ zenity, kdialog: 'echo /from/kdialog' });
-    expect(await pickWithDesktop(services, '$(id) "x"', '/a b')).toBe(picked);
-    expect(argsOf('zenity')).toEqual(['--file-selection', '--directory', '--title=$(id) "x"', '--filename=/a b/']);
-  });
-
-  test('a companion ends when the pipes of this process close', async () => {
-    const children: ReturnType<typeof spawn>[] = [];
-    const noting = (...args: Parameters<typeof spawn>) => children[children.push(spawn(...args)) - 1];
-    const services = testServices(createWorld(), { spawn: noting as typeof spawn });
-    const child = startCompanion(services, '/bin/sleep', ['60']);
-    children[1]?.stdin?.destroy();
-    await expect.poll(() => child.signalCode).toBe('SIGTERM');
-  });
+test('a companion ends when the pipes of this process close', async () => {
+  const children: ReturnType<typeof spawn>[] = [];
+  const noting = (...args: Parameters<typeof spawn>) => children[children.push(spawn(...args)) - 1];
+  const services = testServices(createWorld(), { spawn: noting as typeof spawn });
+  const child = startCompanion(services, '/bin/sleep', ['60']);
+  children[1]?.stdin?.destroy();
+  await expect.poll(() => child.signalCode).toBe('SIGTERM');
 });
 
 describe('opener', () => {

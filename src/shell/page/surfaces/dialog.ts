@@ -1,5 +1,7 @@
 import { attempt } from '../../../base/answer.ts';
+import { isBrowserKey } from '../../keys.ts';
 import type { DialogReply, DialogView, Listen, ToMain, ToPage } from '../../surface-messages.ts';
+import { onMac } from '../platform.ts';
 import { boxContent, type Content, type Controls } from './dialog-content.ts';
 import { element, neighbour } from './elements.ts';
 import { folderContent } from './folder-list.ts';
@@ -10,13 +12,6 @@ export interface Dialog {
   isOpen(): boolean;
   pointer(event: MouseEvent): void;
   key(event: KeyboardEvent): void;
-}
-
-const EDIT_KEY = /^([acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Insert)$/i;
-
-function isBrowserKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-  if (ctrlKey || metaKey) return !EDIT_KEY.test(key);
-  return /^F\d/.test(key) || (altKey && /^([a-z]|Arrow\w+|Home)$/i.test(key));
 }
 
 /** The browser gives the focus back after a modal dialog, but not the caret or the selection. */
@@ -98,7 +93,8 @@ export function createDialog(
       const under = layer.root.elementFromPoint(event.x, event.y)?.closest('button') ?? undefined;
       if (event.type === 'pointerdown') pressed = under;
       // The second click of a double click would meet whatever has taken the place of the first one's button.
-      else if (under && under === pressed && event.detail === 1) actions.get(under)?.();
+      // The way up stays where it is, and is often clicked several times in a row.
+      else if (under && under === pressed && (event.detail === 1 || under.matches('.up'))) actions.get(under)?.();
     },
     key(event) {
       const { key } = event;
@@ -114,7 +110,7 @@ export function createDialog(
       } else if (key === 'Tab') {
         event.preventDefault();
         move('input, button:not([tabindex])', event.shiftKey ? -1 : 1);
-      } else if (isBrowserKey(event)) event.preventDefault();
+      } else if (isBrowserKey(event, onMac())) event.preventDefault();
       else if (onButton && /^Arrow(Left|Right)$/.test(key)) move('.buttons button', key === 'ArrowLeft' ? -1 : 1);
     },
   };

@@ -10,7 +10,8 @@ export function folderContent(view: FolderView, { reply, acting }: Controls): Co
   const button = (className: string, label: string, action: () => void) =>
     acting(element('button', className, label), action);
   const make = () => reply({ step: 'make', name: name.value });
-  const choose = () => reply({ step: 'choose', path: path.value });
+  // Who has typed a new folder's name means that one, not the folder around it.
+  const choose = () => (name.value ? make() : reply({ step: 'choose', path: path.value }));
 
   const path: HTMLInputElement = acting(field('Ruta de la carpeta'), () => reply({ step: 'go', path: path.value }));
   const up = button('up', '', () => reply({ step: 'enter', name: '..' }));
@@ -24,8 +25,8 @@ export function folderContent(view: FolderView, { reply, acting }: Controls): Co
     'div',
     'buttons',
     button('apart', 'Nueva carpeta', () => askName(true)),
-    button('primary', view.buttonLabel, choose),
     button('', 'Cancelar', () => reply({ step: 'dismiss' })),
+    button('primary', view.buttonLabel, choose),
   );
   let listed: string | undefined;
   let rows: HTMLElement[] = [];

@@ -1,3 +1,4 @@
+import { unlessHandled } from '../unless-handled.ts';
 import type { Dialog } from './dialog.ts';
 import { intercept } from './elements.ts';
 import type { Layer } from './layer.ts';
@@ -8,23 +9,6 @@ const OF_TYPING = [
   ...(['copy', 'cut', 'paste', 'selectstart', 'dragstart', 'focus', 'blur', 'focusin', 'focusout'] as const),
 ];
 
-/** Runs after the last listener of the page, also when the page stops the event on its way. */
-function afterThePage(event: KeyboardEvent, run: () => void): void {
-  const done = new AbortController();
-  function finish(): void {
-    if (done.signal.aborted) return;
-    done.abort();
-    run();
-  }
-  for (const target of event.composedPath()) {
-    for (const capture of [true, false]) {
-      const isLast = () => event.cancelBubble || (target === window && !capture);
-      target.addEventListener(event.type, () => isLast() && finish(), { capture, signal: done.signal });
-    }
-  }
-  setTimeout(finish);
-}
-
 const alone = (event: KeyboardEvent) => !event.ctrlKey && !event.metaKey && !event.shiftKey;
 
 export function routeKeys(layer: Layer, dialog: Dialog, menus: Menus | undefined): void {
@@ -32,7 +16,7 @@ export function routeKeys(layer: Layer, dialog: Dialog, menus: Menus | undefined
   let onlyAlt = false;
 
   function offerToMenus(event: KeyboardEvent): void {
-    if (!menus || event.defaultPrevented) return;
+    if (!menus) return;
     const entersBar = event.key === 'F10' && alone(event) && !event.altKey;
     if (menus.accelerate(event)) event.preventDefault();
     else if (entersBar) {
@@ -50,7 +34,7 @@ export function routeKeys(layer: Layer, dialog: Dialog, menus: Menus | undefined
     if (!forShell && !stillHeld) {
       taken.delete(event.code);
       const mayCommand = event.ctrlKey || event.metaKey || event.altKey || /^F\d/.test(event.key);
-      if (mayCommand && !event.isComposing) afterThePage(event, () => offerToMenus(event));
+      if (mayCommand && !event.isComposing) unlessHandled(event, () => offerToMenus(event));
       return;
     }
     event.stopImmediatePropagation();

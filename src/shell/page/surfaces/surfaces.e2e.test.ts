@@ -198,15 +198,12 @@ test('dialogs take keys and clicks over the page, after a reload, and in a bare 
   await page.evaluate('modal.close()');
   await page.fill('#field', 'hola');
   mkdirSync(join(world.home, 'a'));
-  const folder = main(({ shell }) => {
-    process.env.PATH = '';
-    return shell.dialogs.pickFolder({ title: 'Elige', buttonLabel: 'Usar esta carpeta' });
-  });
+  const folder = main(({ shell }) => shell.dialogs.pickFolder({ title: 'Elige', buttonLabel: 'Usar esta carpeta' }));
   await shown();
   const [x, y] = await page.evaluate(() => [innerWidth / 2, innerHeight / 2] as const);
   await press(page, 'Control+a');
   await page.keyboard.type('~/a');
-  await page.mouse.click(x + 130, y + 220);
+  await page.mouse.click(x + 230, y + 220);
   expect(await folder).toBe(join(world.home, 'a'));
   await expect.poll(() => fieldOf(page)).toEqual(['field', 'hola', 4, 4]);
 
@@ -223,4 +220,33 @@ test('dialogs take keys and clicks over the page, after a reload, and in a bare 
   // The window may close before the key's answer is back.
   await bare.keyboard.down('Enter').catch(() => {});
   expect(await last).toBe(0);
+});
+
+test('the folder list goes up with every quick click, and takes a typed new folder for the one that is meant', async () => {
+  const display = await startDisplay();
+  onTestFinished(display.stop);
+  const { page, main, world } = await start({ DISPLAY: display.name });
+  const deep = join(world.home, 'a', 'b');
+  mkdirSync(deep, { recursive: true });
+  const folder = main(
+    ({ shell }, defaultPath) => shell.dialogs.pickFolder({ title: 'Elige', buttonLabel: 'Usar', defaultPath }),
+    deep,
+  );
+  const session = await page.context().newCDPSession(page);
+  async function shownPath() {
+    const { nodes } = await session.send('Accessibility.getFullAXTree');
+    return nodes.find(({ name, value }) => name?.value === 'Ruta de la carpeta' && value)?.value?.value;
+  }
+  const [x, y] = await page.evaluate(() => [innerWidth / 2, innerHeight / 2] as const);
+  const use = () => page.mouse.click(x + 260, y + 220);
+
+  await expect.poll(shownPath).toBe(deep);
+  await page.mouse.dblclick(x - 270, y - 185);
+  await expect.poll(shownPath).toBe(world.home);
+  await page.mouse.click(x - 240, y + 220);
+  await page.keyboard.type('nueva');
+  await use();
+  await expect.poll(shownPath).toBe(join(world.home, 'nueva'));
+  await use();
+  expect(await folder).toBe(join(world.home, 'nueva'));
 });

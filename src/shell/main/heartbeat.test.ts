@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { manualClock } from '../../../test/clock.ts';
+import { startHeartbeat } from './heartbeat.ts';
+import { waits } from './waits.ts';
+
+/** A page whose thread is held by a blocking call from the start. */
+function blockedPage() {
+  const clock = manualClock();
+  const page = { waiting: true, free() {} };
+  const freed = new Promise<void>((resolve) => {
+    page.free = resolve;
+  });
+  const told: string[] = [];
+  startHeartbeat(clock, {
+    ping: () => freed,
+    isExcused: () => page.waiting,
+    unresponsive: () => told.push('unresponsive'),
+    responsive: () => told.push('responsive'),
+    hung: () => told.push('hung'),
+  });
+  return { clock, page, told };
+}
+
+test('a page that waits for a slow blocking call is not reported', async () => {
+  const { clock, page, told } = blockedPage();
+  await clock.advance(waits.blockingCall);
+  page.free();
+  await clock.advance(waits.blockingCall);
+  expect(told).toEqual([]);
+});
+
+test('a page that stays silent after its answer is reported', async () => {
+  const { clock, page, told } = blockedPage();
+  await clock.advance(3 * waits.unresponsive);
+  page.waiting = false;
+  await clock.advance(waits.unresponsive);
+  expect(told).toEqual(['unresponsive']);
+});
+
+test('a call that is never answered does not freeze the page for ever', async () => {
+  const { clock, told } = blockedPage();
+  await clock.advance(waits.heartbeat + waits.blockingCall + waits.unresponsive + waits.hung);
+  expect(told).toEqual(['unresponsive', 'hung']);
+});
