@@ -3,6 +3,7 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { MiB } from '../sizes.ts';
 import { httpsClient } from './https.ts';
 
 const LIMITS = { timeoutMs: 60_000, maxBytes: 100 };
@@ -47,6 +48,20 @@ test('an abort ends the connection, and an aborted signal opens none', async () 
     await expect(httpsClient({ ...LIMITS, url, signal: stop.signal })).rejects.toMatchObject({ name: 'AbortError' });
   }
   await expect.poll(() => closed).toHaveBeenCalledOnce();
+});
+
+test('an answer that comes before the body was sent ends the upload', async () => {
+  const closed = vi.fn();
+  const url = await serve((request, response) => {
+    response.writeHead(413, { 'Content-Length': 0 }).flushHeaders();
+    request.socket.on('close', () => closed(request.socket.bytesRead));
+    answered.then(() => request.resume());
+  });
+  const body = new Uint8Array(64 * MiB);
+  const answered = httpsClient({ ...LIMITS, url, method: 'POST', body });
+  expect((await answered).status).toBe(413);
+  await vi.waitUntil(() => closed.mock.calls.length, 10_000);
+  expect(closed.mock.lastCall?.[0]).toBeLessThan(body.length);
 });
 
 test('speaks TLS to an https address', async () => {

@@ -53,10 +53,9 @@ export const httpsClient: HttpsClient = async ({ url, method, headers, body, tim
         );
       });
     });
-  } catch (failure) {
-    request.destroy();
-    throw failure;
   } finally {
     clearTimeout(deadline);
+    // Also after an answer, which may have overtaken the upload. A finished exchange keeps its connection.
+    request.destroy();
   }
 };

@@ -36,7 +36,7 @@ function withFile<T>(fs: FileSystem, file: string, use: (fd: number, size: numbe
 }
 
 /** Fewer than `size` bytes when the file shrank meanwhile. */
-function readWhole(fs: FileSystem, fd: number, size: number): Buffer {
+function readWhole(fs: FileSystem, fd: number, size: number): Buffer<ArrayBuffer> {
   const bytes = Buffer.alloc(size);
   let filled = 0;
   while (filled < size) {
@@ -65,7 +65,7 @@ export function readFileBounded(fs: FileSystem, file: string, cap: number): Boun
 }
 
 /** Null when the file is missing, over the cap or unreadable. */
-export function readFileBufBounded(fs: FileSystem, file: string, cap: number): Buffer | null {
+export function readFileBufBounded(fs: FileSystem, file: string, cap: number): Buffer<ArrayBuffer> | null {
   return attempt(() => withFile(fs, file, (fd, size) => (size > cap ? null : readWhole(fs, fd, size)))) ?? null;
 }
 

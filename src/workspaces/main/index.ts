@@ -4,7 +4,7 @@ import { dataRoot, type RootPorts } from './root.ts';
 
 export { recoverOrphanedData } from './legacy.ts';
 export { clearConvMove, noteRootMoved, rebaseText } from './moves.ts';
-export { assignZuvRoot, getZuvRoot, type RootPreset, resolveDataRoot } from './resolve.ts';
+export { assignZuvRoot, canHoldData, getZuvRoot, type RootPreset, resolveDataRoot } from './resolve.ts';
 export { dataRoot, type RootPorts, zuvPaths } from './root.ts';
 
 export function register(context: MainContext, ports: RootPorts): void {

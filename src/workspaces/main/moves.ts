@@ -27,7 +27,7 @@ export function noteRootMoved(context: MainContext, oldRoot: string): void {
   }
 }
 
-function removeNote(context: MainContext, note: MoveNote): void {
+export function removeNote(context: MainContext, note: MoveNote): void {
   attempt(() => context.services.fs.unlinkSync(movedNotePath(context, note)));
 }
 

@@ -7,13 +7,15 @@ import { writeFileWhole } from '../../base/main/write.ts';
 /** Empty when the file is absent, over the cap or unreadable. */
 export function readNote(fs: FileSystem, file: string, cap: number): string {
   const read = readFileBounded(fs, file, cap);
-  return read.ok ? read.text.trim() : '';
+  return read.ok ? read.text.trim().replace(/(\s)\/$/, '$1') : '';
 }
 
 /** Whether the file now holds the text. One that already does is left alone, so an ordinary start flushes nothing. */
 export function writeNote(fs: FileSystem, file: string, text: string): boolean {
-  const holdsText = () => readNote(fs, file, Buffer.byteLength(text)) === text;
+  // A folder's name may end in a blank: a slash behind it, which `readNote` takes off, saves it from being trimmed.
+  const written = text.replace(/\s$/, '$&/');
+  const holdsText = () => readNote(fs, file, Buffer.byteLength(written)) === text;
   if (holdsText()) return true;
-  attempt(() => writeFileWhole(fs, file, text));
+  attempt(() => writeFileWhole(fs, file, written));
   return holdsText();
 }

@@ -4,7 +4,7 @@ import { APP_NAME } from '../../base/product.ts';
 import { MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { copyProfileStores } from './legacy.ts';
-import { type MoveNote, noteRootMoved, OLD_PATH_CAP, readRootMoved } from './moves.ts';
+import { type MoveNote, noteRootMoved, OLD_PATH_CAP, readRootMoved, removeNote } from './moves.ts';
 import { readNote, writeNote } from './notes.ts';
 import { dataRoot, type RootPorts, zuvPaths } from './root.ts';
 import { findMovedRoot, lastRootId, rememberRootId } from './root-id.ts';
@@ -30,6 +30,17 @@ export function getZuvRoot(context: MainContext): string | null {
   const { fs } = context.services;
   const root = readNote(fs, zuvRootPointer(context), POINTER_CAP);
   return root && fs.existsSync(root) ? root : null;
+}
+
+/** Whether the application's own files can be written in a folder that exists. Creates their folder. */
+export function canHoldData({ services: { fs } }: MainContext, folder: string): boolean {
+  const { data } = zuvPaths(folder);
+  attempt(() => fs.mkdirSync(data));
+  const writable = attempt(() => {
+    fs.accessSync(data, fs.constants.W_OK);
+    return fs.statSync(data).isDirectory();
+  });
+  return writable === true;
 }
 
 function makeDataFolders(context: MainContext, root: string): void {
@@ -62,8 +73,9 @@ async function promptZuvRoot(context: MainContext, ports: RootPorts, { localDevR
     return localDevRoot ? adoptLocalDevRoot(context, ports, localDevRoot) : ports.chooseLocalRoot();
   }
   if (context.modes.ZUV_WEB_MODE) throw new Error(WEB_ROOT_MISSING);
-  const picked = await context.shell.dialogs.pickFolder(ROOT_PICKER);
-  return assignZuvRoot(context, ports, picked || join(context.services.folders.documents, APP_NAME));
+  const { documents } = context.services.folders;
+  const picked = await context.shell.dialogs.pickFolder({ ...ROOT_PICKER, defaultPath: documents });
+  return assignZuvRoot(context, ports, picked || join(documents, APP_NAME));
 }
 
 function followMovedRoot(context: MainContext): { root: string; oldRoot: string } | undefined {
@@ -85,9 +97,11 @@ export async function resolveDataRoot(context: MainContext, ports: RootPorts, pr
   rememberRootId(context, root);
 
   function pendingOrigin(note: MoveNote): string {
-    const origin = readRootMoved(context, note);
-    if (move) return origin || move.oldRoot;
-    return origin === root ? '' : origin;
+    const origin = readRootMoved(context, note) || move?.oldRoot || '';
+    if (origin !== root) return origin;
+    // The root is back where the stored paths point. Left there, the note would make a later change of root a move.
+    removeNote(context, note);
+    return '';
   }
 
   const paths = zuvPaths(root);

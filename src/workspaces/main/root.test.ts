@@ -95,6 +95,19 @@ describe('finding the root', () => {
     expect(await start()).toBe(root);
   });
 
+  test('a root whose name ends in a blank is not taken for its sibling, and its move is followed', async () => {
+    const { start, pickFolder, home } = setUp();
+    const root = join(home, 'Work ');
+    fs.mkdirSync(join(home, 'Work'));
+    pickFolder.mockResolvedValue(root);
+    expect([await start(), await start()]).toEqual([root, root]);
+
+    fs.renameSync(root, join(home, 'Moved'));
+    for (const _start of ['finds it', 'reads the note']) {
+      expect([await start(), dataRoot.zuvRootMovedFrom]).toEqual([join(home, 'Moved'), root]);
+    }
+  });
+
   test('web mode stops instead of asking', async () => {
     const { start, pickFolder } = setUp({ modes: { ZUV_WEB_MODE: true } });
     await expect(start()).rejects.toThrow('Web data root is missing');
@@ -188,6 +201,15 @@ describe('after a move', () => {
       expect(dataRoot).toMatchObject({ zuvRootMovedFrom: first, zuvRootMovedConv: second });
     },
   );
+
+  test('a root that came back leaves no note for the next folder that is adopted', async () => {
+    const { context, ports, start, home, first, second, notes } = await moved();
+    fs.renameSync(second, first);
+    await start();
+    assignZuvRoot(context, ports, join(home, 'Other'));
+    await start();
+    expect([dataRoot.zuvRootMovedFrom, dataRoot.zuvRootMovedConv, notes()]).toEqual(['', '', []]);
+  });
 
   test('the origin is known for this run even when its note cannot be written', async () => {
     const { first, notes } = await moved({ services: { fs: refusing('zuv-root-moved') } });
