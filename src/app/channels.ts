@@ -6,7 +6,7 @@ declare module '../bridge/channels.ts' {
     'app:quit'(): Refusal | undefined;
     'system:sleep'(): Answer;
     'fs:exists'(path: string): boolean;
-    'file:read-buffer'(path: string): Uint8Array | null;
+    'file:read-buffer'(path: string): Uint8Array<ArrayBuffer> | null;
   }
   interface Sends {
     'tray:busy'(busy: boolean): void;

@@ -1,7 +1,7 @@
 // What the main process calls of features that are not built yet, and their channels' answers for "nothing there".
 // A feature that lands deletes its lines.
 import { join } from 'node:path';
-import { claudeAuthInfo, claudeLogout } from '../accounts/main/claude-status.ts';
+import { claudeAuthInfo, claudeLogout, endAuthCommands } from '../accounts/main/claude-status.ts';
 import type { AuthInfo } from '../accounts/records.ts';
 import { readFileBufBounded } from '../base/main/read.ts';
 import { APP_NAME } from '../base/product.ts';
@@ -22,7 +22,10 @@ const noLocalPlatform = () => missing('local platform', ' On macOS, start it wit
 
 const SIGNED_OUT = { loggedIn: false, email: '' };
 
-const signIn: { authInfo: AuthInfo; asking?: Promise<AuthInfo> } = {
+/** An answer this young serves the boot's two questions, so that a hanging program holds the page only once. */
+const STILL_FRESH = 1_000;
+
+const signIn: { authInfo: AuthInfo; answeredAt?: number; asking?: Promise<AuthInfo> } = {
   authInfo: { claude: SIGNED_OUT, codex: SIGNED_OUT },
 };
 
@@ -30,6 +33,7 @@ const signIn: { authInfo: AuthInfo; asking?: Promise<AuthInfo> } = {
 function askSignIn(context: MainContext): Promise<AuthInfo> {
   signIn.asking ??= claudeAuthInfo(context.services).then((claude) => {
     signIn.asking = undefined;
+    signIn.answeredAt = context.services.clock.monotonic();
     signIn.authInfo = { claude, codex: SIGNED_OUT };
     context.buildAppMenu();
     return signIn.authInfo;
@@ -37,13 +41,18 @@ function askSignIn(context: MainContext): Promise<AuthInfo> {
   return signIn.asking;
 }
 
+async function recentSignIn(context: MainContext): Promise<AuthInfo> {
+  const age = context.services.clock.monotonic() - (signIn.answeredAt ?? -Infinity);
+  return age < STILL_FRESH ? signIn.authInfo : askSignIn(context);
+}
+
 export const later = {
   register: {
     accounts(context: MainContext) {
       const { registry } = context;
       const signedIn = async () => (await askSignIn(context)).claude.loggedIn;
-      registry.handle('auth:has', signedIn);
-      registry.handle('auth:info', () => askSignIn(context));
+      registry.handle('auth:has', async () => (await recentSignIn(context)).claude.loggedIn);
+      registry.handle('auth:info', () => recentSignIn(context));
       registry.handle('auth:oauth', async () =>
         (await signedIn()) ? { ok: true } : { ok: false, error: 'Sign-in was not completed.' },
       );
@@ -127,7 +136,7 @@ export const later = {
   watchEffortFile: nothing,
 
   // agents
-  killAllRuns: nothing,
+  killAllRuns: endAuthCommands,
   refuseNewChildren: nothing,
   refrescaSwap: nothing,
   refrescaPresion: nothing,

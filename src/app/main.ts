@@ -9,7 +9,7 @@ import { registerWorkerChannels } from '../web/main/worker-channels.ts';
 import * as workspaces from '../workspaces/main/index.ts';
 import { later } from './later.ts';
 import { type AppContext, createContext } from './main/context.ts';
-import { installCrashNet, type Runtime } from './main/crash-net.ts';
+import { installCrashNet, type Runtime, stripFatalReport } from './main/crash-net.ts';
 import { handleFailedStart, installLifecycle, showStartFailure } from './main/lifecycle.ts';
 import type { MenuPorts } from './main/menu.ts';
 import { followPowerEvents } from './main/power.ts';
@@ -66,12 +66,14 @@ async function startUp(context: AppContext): Promise<void> {
   if (modes.ZUV_WEB_MODE) registerWorkerChannels(context, later.openWorkerStores(), later.convFlushedRef);
   later.watchEffortFile();
   if (later.migrateLegacyBundleName()) return shell.lifecycle.exit(0);
-  shell.lifecycle.warmUp();
+  // Before the first child: it takes variables out of the environment that none may inherit.
   const clisLocated = loadCliPaths(context);
+  shell.lifecycle.warmUp();
   attempt(later.refrescaSwap);
   clock.after(waits.memoryPressure, () => attempt(later.refrescaPresion));
 
-  await workspaces.resolveDataRoot(context, rootPorts, context.rootPreset);
+  const root = await workspaces.resolveDataRoot(context, rootPorts, context.rootPreset);
+  if (!workspaces.canHoldData(context, root)) context.logError(`data root cannot be written: ${root}`);
   clock.after(waits.trashSweep, () => attemptAsync(later.wsPapeleraBarre));
   if (!modes.PACKAGED_MAIN_SELFTEST) doUpkeep(context, clisLocated);
 
@@ -94,6 +96,7 @@ function doUpkeep(context: AppContext, clisLocated: Promise<void>): void {
   const { modes, profile } = context;
   const { fs, clock } = context.services;
   const steps = [
+    () => stripFatalReport(context),
     later.writeCodexConfigModel,
     () => clisLocated.then(later.autoUpdateCodex),
     () => clisLocated.then(later.chooseAndUpdateClaude),

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { launchApp, startApp } from '../../test/app.ts';
+import { isRunning } from '../../test/processes.ts';
 import { errorLog } from '../../test/profile.ts';
 import { createWorld } from '../../test/world.ts';
 
@@ -39,6 +40,16 @@ test('without a display to ask on, the first run takes the Documents folder; a h
   });
   expect(await page.evaluate(() => window.api.zuvRootSync()?.root)).toBe(world.root);
   expect(await page.locator('#oauthBtn').isVisible()).toBe(true);
+});
+
+test('a quit in the middle of the start leaves no hanging CLI behind', async () => {
+  const world = createWorld();
+  world.claude.always('hang', 'status');
+  const app = await launchApp({ world });
+  await expect.poll(() => world.claude.runs('status')).toHaveLength(1);
+  await app.control.choose('Telvano', 'Salir de Telvano');
+  expect(await app.exitCode).toBe(0);
+  await expect.poll(() => world.claude.runs().filter(({ pid }) => isRunning(pid))).toEqual([]);
 });
 
 test('a root that was moved and renamed is found again, and the stored paths follow it', async () => {

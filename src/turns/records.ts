@@ -43,6 +43,8 @@ export interface TurnAnswerMarks {
   interino?: true;
   /** By `web`: the turn may have acted, and stays in the ledger until the page confirms this id. */
   webExecutionId?: string;
+  /** By `outcome`, on the page: the reply's wait on the user has parked its cards. */
+  _parkedWait?: true;
 }
 
 /** A turn that ran, to its end or to a stop. Written by `turns`. */

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
-import { attempt } from '../../base/answer.ts';
+import { isRunning } from '../../../test/processes.ts';
 import { claudeAuthInfo, claudeLogout } from './claude-status.ts';
 import { loadCliPaths } from './cli-paths.ts';
 
@@ -45,7 +45,7 @@ test('a program that hangs is ended, and like a missing one counts as signed out
   await expect.poll(() => claude.runs(), { timeout: 10_000 }).toHaveLength(1);
   await clock.advance(10_000);
   expect(await answer).toEqual(SIGNED_OUT);
-  await expect.poll(() => claude.runs().filter(({ pid }) => attempt(() => process.kill(pid, 0)))).toEqual([]);
+  await expect.poll(() => claude.runs().filter(({ pid }) => isRunning(pid))).toEqual([]);
 
   rmSync(claude.path);
   expect(await ask()).toEqual(SIGNED_OUT);

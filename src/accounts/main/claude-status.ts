@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process';
 import { attemptAsync } from '../../base/answer.ts';
 import { within } from '../../base/clock.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
@@ -16,6 +17,13 @@ interface Printed {
   text: string;
 }
 
+const running = new Set<ChildProcess>();
+
+/** For a quit: the timer that would end a hanging program dies with this process. */
+export function endAuthCommands(): void {
+  for (const child of running) child.kill('SIGKILL');
+}
+
 /** Undefined when the program cannot start or hangs. */
 function runAuthCommand({ spawn, clock }: Services, verb: 'status' | 'logout'): Promise<Printed | undefined> {
   return attemptAsync(async () => {
@@ -32,7 +40,8 @@ function runAuthCommand({ spawn, clock }: Services, verb: 'status' | 'logout'): 
         });
       }
     });
-    const outcome = await within(clock, waits.statusQuestion, printed, undefined);
+    running.add(child);
+    const outcome = await within(clock, waits.statusQuestion, printed, undefined).finally(() => running.delete(child));
     if (!outcome) child.kill('SIGKILL');
     return outcome;
   });

@@ -105,7 +105,7 @@ function linkChosenClaude(host: CliHost): string | undefined {
   fs.mkdirSync(folder, { recursive: true, mode: 0o700 });
   if (attempt(() => fs.readlinkSync(link)) !== cliPaths.CLAUDE_BIN) {
     const temporary = `${link}.${process.pid}`;
-    fs.rmSync(temporary, { force: true });
+    attempt(() => fs.unlinkSync(temporary));
     fs.symlinkSync(cliPaths.CLAUDE_BIN, temporary);
     fs.renameSync(temporary, link);
   }

@@ -1,10 +1,10 @@
 import { EventEmitter } from 'node:events';
-import { mkdirSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { errorLog } from '../../../test/profile.ts';
-import { installCrashNet } from './crash-net.ts';
+import { installCrashNet, stripFatalReport } from './crash-net.ts';
 import { appendToErrorLog } from './error-log.ts';
 
 function setUp() {
@@ -29,6 +29,21 @@ test.each<[string, (file: string, now: number) => void, number]>([
   expect(relaunch).toHaveBeenCalledTimes(relaunches);
   expect(killAllRuns).toHaveBeenCalledBefore(exit);
   expect(exit).toHaveBeenCalledWith(1);
+});
+
+test('an uncaught error during a quit does not bring the application back', async () => {
+  const { context, runtime, relaunch, exit } = setUp();
+  await context.shell.emit('before-quit');
+  runtime.emit('uncaughtException', new Error('late'));
+  expect([relaunch.mock.calls, exit.mock.calls]).toEqual([[], [[1]]]);
+});
+
+test("the runtime's report of a fatal error keeps no environment", () => {
+  const context = testContext();
+  const file = join(context.profile, 'zuv-fatal-report.json');
+  writeFileSync(file, JSON.stringify({ header: { event: 'OOM' }, environmentVariables: { API_KEY: 'secret' } }));
+  stripFatalReport(context);
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ header: { event: 'OOM' } });
 });
 
 test('a broken pipe and a rejection are logged, and the process goes on', () => {

@@ -1,10 +1,14 @@
 import { join } from 'node:path';
 import { attempt } from '../../base/answer.ts';
+import { isRecord, parseJson } from '../../base/json.ts';
 import { readFileBounded } from '../../base/main/read.ts';
+import { writeFileWhole } from '../../base/main/write.ts';
+import { MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { traceOf } from './error-log.ts';
 
 const RELAUNCH_GAP = 60_000;
+const FATAL_REPORT = 'zuv-fatal-report.json';
 
 export type Runtime = Pick<NodeJS.EventEmitter, 'on'> & { report?: Partial<NodeJS.ProcessReport> };
 
@@ -26,27 +30,36 @@ function claimRelaunch({ services: { fs, clock }, profile }: MainContext): boole
 
 export function installCrashNet(context: MainContext, runtime: Runtime, killAllRuns: () => void): void {
   const { lifecycle } = context.shell;
-  let relaunchAsked = false;
+  let mayRelaunch = true;
+  // Whoever has chosen to quit does not want the application back.
+  lifecycle.beforeQuit(() => {
+    mayRelaunch = false;
+  });
 
   runtime.on('uncaughtExceptionMonitor', (failure) => context.logError(`uncaughtException ${traceOf(failure)}`));
   runtime.on('unhandledRejection', (failure) => context.logError(`unhandledRejection ${traceOf(failure)}`));
   runtime.on('uncaughtException', (failure) => {
     if (isBrokenPipe(failure)) return;
     attempt(() => {
-      if (relaunchAsked || !claimRelaunch(context)) return;
-      relaunchAsked = true;
+      if (!mayRelaunch || !claimRelaunch(context)) return;
+      mayRelaunch = false;
       lifecycle.relaunch();
     });
     attempt(killAllRuns);
     lifecycle.exit(1);
   });
 
-  // The report would otherwise hold the whole environment, keys included. Node leaves it out from 22.13 on.
-  const report = {
-    reportOnFatalError: true,
-    filename: 'zuv-fatal-report.json',
-    directory: context.profile,
-    excludeEnv: true,
-  };
+  const report = { reportOnFatalError: true, filename: FATAL_REPORT, directory: context.profile, excludeEnv: true };
   if (runtime.report) Object.assign(runtime.report, report);
+}
+
+/** Before Node 22.13 a fatal report lists the whole environment, keys included, and people pass such a report on. */
+export function stripFatalReport({ services: { fs }, profile }: MainContext): void {
+  const file = join(profile, FATAL_REPORT);
+  const read = readFileBounded(fs, file, 8 * MiB);
+  if (!read.ok || !read.text.includes('"environmentVariables"')) return;
+  const report = parseJson(read.text);
+  if (isRecord(report))
+    writeFileWhole(fs, file, JSON.stringify({ ...report, environmentVariables: undefined }, null, 2));
+  else fs.rmSync(file);
 }

@@ -30,9 +30,11 @@ export function installLifecycle(context: MainContext, ports: LifecyclePorts): v
 
   /** The page's last saves have been answered by now, but a store answers before it writes. */
   async function endWork(): Promise<void> {
-    if (modes.ZUV_LOCAL) ports.refuseNewChildren();
-    ports.killAllRuns();
-    await within(services.clock, waits.storesAtQuit, attemptAsync(ports.flushStores), undefined);
+    if (modes.ZUV_LOCAL) attempt(ports.refuseNewChildren);
+    attempt(ports.killAllRuns);
+    const flushing = attemptAsync(() => ports.flushStores().then(() => true));
+    const flushed = await within(services.clock, waits.storesAtQuit, flushing, false);
+    if (!flushed) context.logError('quit before the stores had finished writing');
   }
 
   shell.lifecycle.on('second-launch', () =>
@@ -69,6 +71,6 @@ export async function handleFailedStart(
   console.error(messageOf(failure));
   if (context.mainWin()) return;
   if (isDesktop(context.modes)) await attemptAsync(() => showStartFailure(context, failure));
-  killAllRuns();
+  attempt(killAllRuns);
   context.shell.lifecycle.exit(1);
 }

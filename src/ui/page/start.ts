@@ -1,4 +1,4 @@
-import { attempt } from '../../base/answer.ts';
+import { writeStored } from '../../base/storage.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { LANG } from '../strings.ts';
 import { startBusy } from './busy.ts';
@@ -8,7 +8,7 @@ import { startQuestions } from './questions.ts';
 import { startToast } from './toast.ts';
 
 export function start({ api, storage, clock }: PageContext): void {
-  attempt(() => storage.setItem('lang', LANG));
+  writeStored(storage, 'lang', LANG);
   api.setLang(LANG);
   startToast(clock);
   startModals();
