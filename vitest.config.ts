@@ -7,7 +7,6 @@ const END_TO_END = '**/*.e2e.test.ts';
 
 export default defineConfig({
   test: {
-    passWithNoTests: true,
     projects: [
       { test: { name: 'unit', include: ['{src,test,tools}/**/*.test.ts'], exclude: [END_TO_END] } },
       {

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { attempt } from '../src/base/answer.ts';
 import { buildApplication, bundleForNode } from '../tools/build.ts';
 import { buildStandins } from './standins/index.ts';
 
@@ -12,9 +13,10 @@ export interface Kit {
 
 export const applicationOf = (kit: Kit) => join(kit.folder, 'app');
 
-export async function buildTestKit(chromium: string): Promise<Kit & { remove(): void }> {
+export async function buildTestKit(chromium: string): Promise<Kit> {
   const folder = mkdtempSync(join(realpathSync(tmpdir()), 'zuv-'));
-  const kit = { folder, chromium, remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }) };
+  const kit = { folder, chromium };
+  process.once('exit', () => attempt(() => rmSync(folder, { recursive: true, force: true, maxRetries: 3 })));
   mkdirSync(join(folder, 'bin'));
   symlinkSync(process.execPath, join(folder, 'bin', 'node'));
   await Promise.all([

@@ -103,7 +103,8 @@ export async function startPageBench<Features>(
 ): Promise<PageBench<Features>> {
   const { folder, env } = createWorld(kit);
   await buildPage(kit, folder, features);
-  const browser = await chromium.launch({ executablePath: kit.chromium, env });
+  // Chromium puts a socket below its temporary folder, and a socket's path must be short.
+  const browser = await chromium.launch({ executablePath: kit.chromium, env: { ...env, TMPDIR: '/tmp' } });
   let page: Page | undefined;
   return {
     async open({ webMode = false } = {}) {

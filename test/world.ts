@@ -31,6 +31,7 @@ export function createWorld(kit: Kit = currentKit()): World {
     env: {
       HOME: home,
       XDG_CONFIG_HOME: config,
+      XDG_CACHE_HOME: join(home, '.cache'),
       TMPDIR: temp,
       PATH: `${bin}:${join(kit.folder, 'bin')}:/usr/bin:/bin`,
       LANG: 'C.UTF-8',

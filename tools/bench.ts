@@ -1,23 +1,24 @@
 import { describe } from '../test/bench/figures.ts';
 import { benchFrame } from '../test/bench/frame.ts';
-import { buildTestKit } from '../test/kit.ts';
+import { openTestKit } from './scratch.ts';
 import { setUp } from './setup.ts';
 
 const BENCHES = { frame: benchFrame };
 
 /** `npm run bench -- frame` runs one of them. Nothing else should keep the machine busy meanwhile. */
 export async function run(names: string[]): Promise<number> {
+  const unknown = names.find((name) => !Object.hasOwn(BENCHES, name));
+  if (unknown) {
+    console.error(`There is no bench ${unknown}, only ${Object.keys(BENCHES).join(', ')}.`);
+    return 1;
+  }
   const chromium = setUp('testing');
   if (!chromium) return 1;
-  const kit = await buildTestKit(chromium);
-  try {
-    for (const [name, bench] of Object.entries(BENCHES)) {
-      if (names.length > 0 && !names.includes(name)) continue;
-      console.log(`${name} (medians)`);
-      for (const figure of await bench(kit)) console.log(`  ${describe(figure)}`);
-    }
-    return 0;
-  } finally {
-    kit.remove();
+  const kit = await openTestKit(chromium);
+  for (const [name, bench] of Object.entries(BENCHES)) {
+    if (names.length > 0 && !names.includes(name)) continue;
+    console.log(`${name} (medians)`);
+    for (const figure of await bench(kit)) console.log(`  ${describe(figure)}`);
   }
+  return 0;
 }

@@ -1,9 +1,9 @@
 import { buildApplication } from './build.ts';
-import { runInTerminal } from './process.ts';
+import { runApplication } from './process.ts';
 import { setUp } from './setup.ts';
 
 export async function run(): Promise<number> {
   if (!setUp('running')) return 1;
   await buildApplication('dist');
-  return runInTerminal(process.execPath, ['dist/main.cjs']);
+  return runApplication('dist/main.cjs', process.env);
 }

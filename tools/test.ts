@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process';
-import { normalize } from 'node:path';
-import { buildTestKit } from '../test/kit.ts';
 import { createWorld } from '../test/world.ts';
 import { checkImports } from './imports.ts';
 import { runInTerminal } from './process.ts';
+import { openTestKit } from './scratch.ts';
+import { concerns, select } from './selection.ts';
 import { setUp } from './setup.ts';
 
 const TARGETS = ['tools/targets/pure.json', 'tools/targets/main.json', 'tools/targets/page.json', 'tsconfig.json'];
@@ -22,11 +22,11 @@ async function checkTypes(): Promise<string[]> {
   return [...new Set(outputs.flatMap((output) => (output ? output.split(/\n(?=\S)/) : [])))];
 }
 
-async function checkSource(folders: string[]): Promise<boolean> {
-  const asked = (line: string) => folders.length === 0 || folders.some((folder) => line.startsWith(folder));
+async function checkSource(paths: string[]): Promise<boolean> {
+  const asked = (finding: string) => concerns(paths, finding);
   const [types, lint] = await Promise.all([
     checkTypes(),
-    complaintOf('biome', ['check', '--error-on-warnings', ...folders]),
+    complaintOf('biome', ['check', '--error-on-warnings', ...paths]),
   ]);
   const findings = { types: types.filter(asked), lint: lint ? [lint] : [], imports: checkImports().filter(asked) };
   for (const [name, lines] of Object.entries(findings)) {
@@ -37,22 +37,28 @@ async function checkSource(folders: string[]): Promise<boolean> {
 
 /** `npm test -- src/board` checks one folder; from the first option on (`-t name`), the words go to Vitest. */
 export async function run(args: string[]): Promise<number> {
-  const firstOption = args.findIndex((arg) => arg.startsWith('-'));
-  const folders = (firstOption < 0 ? args : args.slice(0, firstOption)).map(normalize);
+  const selection = select(args);
+  if (!selection.ok) {
+    console.error(selection.error);
+    return 1;
+  }
+  const { paths, options } = selection;
   const chromium = setUp('testing');
   if (!chromium) return 1;
-  const sourceIsSound = await checkSource(folders);
+  const sourceIsSound = await checkSource(paths);
 
-  const kit = await buildTestKit(chromium);
-  try {
-    const { env } = createWorld(kit);
-    const vitest = ['node_modules/vitest/vitest.mjs', 'run', ...args];
-    const { CI, ZUV_TEST_WINDOWS } = process.env;
-    const NO_COLOR = process.stdout.isTTY ? undefined : '1';
-    const code = await runInTerminal(process.execPath, vitest, { ...env, CI, NO_COLOR, ZUV_TEST_WINDOWS });
-    if (!sourceIsSound) console.error('The checks of the source failed: see the top of this output.');
-    return sourceIsSound ? code : 1;
-  } finally {
-    kit.remove();
-  }
+  const kit = await openTestKit(chromium);
+  const { env } = createWorld(kit);
+  const mayHaveNoTests = `--passWithNoTests=${paths.length > 0}`;
+  const vitest = ['run', mayHaveNoTests, ...paths, ...options];
+  const { CI, ZUV_TEST_WINDOWS } = process.env;
+  const NO_COLOR = process.stdout.isTTY ? undefined : '1';
+  const code = await runInTerminal('node_modules/vitest/vitest.mjs', vitest, {
+    ...env,
+    CI,
+    NO_COLOR,
+    ZUV_TEST_WINDOWS,
+  });
+  if (!sourceIsSound) console.error('The checks of the source failed: see the top of this output.');
+  return sourceIsSound ? code : 1;
 }

@@ -1,7 +1,5 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { attempt } from '../../src/base/answer.ts';
-
-const procFile = (pid: number, name: string) => attempt(() => readFileSync(`/proc/${pid}/${name}`, 'utf8')) ?? '';
+import { readdirSync } from 'node:fs';
+import { procFile } from '../processes.ts';
 
 function treeOf(root: number): number[] {
   const pids = readdirSync('/proc').map(Number).filter(Boolean);

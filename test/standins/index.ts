@@ -45,7 +45,9 @@ function install(kitFolder: string, name: keyof Standins, installation: Installa
   const bundle = join(kitFolder, 'standins', `${name}.cjs`);
   mkdirSync(state.folder, { recursive: true });
   // No shell and no `env` in between: they would add variables of their own, or need a PATH.
-  const source = `#!${join(kitFolder, 'bin', 'node')}
+  // That line cannot hold a blank, which either of these paths may have.
+  const node = /\s/.test(kitFolder) ? process.execPath : join(kitFolder, 'bin', 'node');
+  const source = `#!${node}
 require(${JSON.stringify(bundle)}).main(${JSON.stringify(installation)});
 `;
   writeFileSync(path, source, { mode: 0o755 });

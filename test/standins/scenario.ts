@@ -59,6 +59,8 @@ export type ProcessStep =
   | { do: 'ignoreTerm' }
   /** A process that stays and keeps both outputs open; with `ownGroup` no signal to the run's group reaches it. */
   | { do: 'grandchild'; ignoreTerm?: boolean; ownGroup?: boolean }
+  /** Exit code 1 and `text` on standard error before the first event, wherever it stands in the outermost list. */
+  | { do: 'failToStart'; text: string }
   | { do: 'hang' }
   | { do: 'exit'; code: number }
   | { do: 'kill'; signal: NodeJS.Signals };

@@ -290,6 +290,11 @@ describe.each([
     expect(cut.stdout).toMatch(/\n\{[^\n]*The stream ends $/);
   });
 
+  test('a run that fails to start tells of no session', async () => {
+    const { ended } = playing([{ do: 'failToStart', text: 'Error: a package is missing' }]);
+    expect(await ended).toMatchObject({ code: 1, stdout: '', stderr: 'Error: a package is missing\n' });
+  });
+
   test('a stubborn run and its grandchild outlive TERM, not KILL', async () => {
     const { run, signalGroup, child, ended } = playing('stubborn');
     await expect.poll(() => run()?.waitingAt, PATIENT).toBe('hang');

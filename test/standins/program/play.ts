@@ -96,6 +96,7 @@ export async function play(job: Job, prompt: string, scenario: Step[], state: St
       case 'shell':
         return runShell(step.command);
       case 'ignoreTerm':
+      case 'failToStart':
         return;
       case 'grandchild':
         return startGrandchild(step, state).then((pid) => {

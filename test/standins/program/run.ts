@@ -65,6 +65,7 @@ export async function run(state: State, understand: (args: string[]) => Job): Pr
   }
   record({ command: job.command, stdin, session: asked?.session });
 
-  if (obstacle) fail(obstacle, 1);
+  const failure = obstacle ?? steps.find((step) => step.do === 'failToStart')?.text;
+  if (failure !== undefined) fail(failure, 1);
   process.exit(await play(job, prompt, steps, state));
 }
