@@ -28,3 +28,9 @@ export async function attemptAsync<T>(step: () => T | Promise<T>): Promise<T | u
     return undefined;
   }
 }
+
+/** The system's code of a failure, such as "ENOSPC". */
+export function codeOf(failure: unknown): string | undefined {
+  const code = (failure as { code?: unknown } | null | undefined)?.code;
+  return typeof code === 'string' ? code : undefined;
+}

@@ -1,10 +1,11 @@
+import { DAY } from '../base/durations.ts';
 import { isRecord, parseJson } from '../base/json.ts';
 import { readStored } from '../base/storage.ts';
 import type { WorkspaceTombstones } from './records.ts';
 import type { StartContext } from './start-context.ts';
 import type { StartState } from './start-state.ts';
 
-const KEPT_FOR_MS = 365 * 86_400_000;
+const KEPT_FOR_MS = 365 * DAY;
 
 /** The cached tombstones, this page's own deletions and those of `extra`, a record or its JSON text. */
 export function gatherTombstones(

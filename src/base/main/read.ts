@@ -1,7 +1,7 @@
 // A text beyond the runtime's largest string kills the process past every handler, and logs and damaged stores do
 // grow that far. So every file is read through one of these, and none allocates more than the cap it is given.
 import { basename } from 'node:path';
-import { attempt } from '../answer.ts';
+import { attempt, codeOf } from '../answer.ts';
 import { KiB, MiB } from '../sizes.ts';
 import type { FileSystem } from './services.ts';
 
@@ -19,7 +19,7 @@ export type BoundedRead =
   | { ok: false; reason: 'error'; err: unknown };
 
 export function isMissing(failure: unknown): boolean {
-  return (failure as NodeJS.ErrnoException | undefined)?.code === 'ENOENT';
+  return codeOf(failure) === 'ENOENT';
 }
 
 /** The size comes from the descriptor, so it is that of the file being read even when the path is replaced. */

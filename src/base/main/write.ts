@@ -2,19 +2,14 @@
 // cut, a name holds the whole old thing or the whole new one.
 import { dirname, join } from 'node:path';
 import { attempt } from '../answer.ts';
+import { flush } from './flush.ts';
 import type { FileSystem } from './services.ts';
 
-function flush(fs: FileSystem, path: string): void {
-  const fd = fs.openSync(path, 'r');
-  try {
-    fs.fsyncSync(fd);
-  } finally {
-    fs.closeSync(fd);
-  }
-}
+/** The mode of a file that only its owner may read. */
+export const PRIVATE = 0o600;
 
-/** Some file systems cannot flush a folder. */
-function flushFolder(fs: FileSystem, folder: string): void {
+/** Some file systems cannot flush a folder, and the name is given either way. */
+function tryFlushFolder(fs: FileSystem, folder: string): void {
   attempt(() => flush(fs, folder));
 }
 
@@ -31,13 +26,13 @@ function publish(fs: FileSystem, path: string, build: (draft: string) => void): 
     attempt(discard);
     throw failure;
   }
-  flushFolder(fs, dirname(path));
+  tryFlushFolder(fs, dirname(path));
 }
 
 /** Replaces a small file, creating its folder when needed. Throws on failure, with the old file in place. */
-export function writeFileWhole(fs: FileSystem, file: string, data: string | Uint8Array): void {
+export function writeFileWhole(fs: FileSystem, file: string, data: string | Uint8Array, mode?: number): void {
   publish(fs, file, (draft) => {
-    fs.writeFileSync(draft, data, { flag: 'wx' });
+    fs.writeFileSync(draft, data, { flag: 'wx', mode });
     flush(fs, draft);
   });
 }
@@ -53,7 +48,7 @@ function copyTree(fs: FileSystem, source: string, target: string): void {
   } else if (status.isDirectory()) {
     fs.mkdirSync(target);
     for (const name of fs.readdirSync(source)) copyTree(fs, join(source, name), join(target, name));
-    flushFolder(fs, target);
+    tryFlushFolder(fs, target);
   }
 }
 

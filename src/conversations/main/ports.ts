@@ -8,11 +8,32 @@ export interface ChatThreads<Thread = unknown> {
   put(convId: string, thread: Thread): void;
 }
 
+/** Changes one chat in place and answers how many changes it made. */
+export type ChatEdit = (conversation: Conversation) => number;
+
 /** Keeps a page's older copy of a chat from bringing a purged card back into the file. */
 export interface PurgeFilter {
   /**
-   * Turns the snapshots of purged cards into husks, in place, and answers how many.
-   * Runs before every write, without waiting; the write goes on if it throws.
+   * Asked before every write: what turns the snapshots of purged cards into husks, or nothing when there are none.
+   * It stays the same function for as long as it would do the same, so a chat that it has seen and that has not
+   * changed since needs no second look. The write goes on if either throws.
    */
-  hollowPurged(conversations: Conversation[]): number;
+  current(): ChatEdit | undefined;
+}
+
+/** What other features may ask of the conversation store. */
+export interface StoredChats {
+  /** Loads the file when no page has asked yet. The page's first load then takes over this list. */
+  loadWithoutPage(): Promise<void>;
+  /** A load has produced a list. */
+  isLoaded(): boolean;
+  isReadOnly(): boolean;
+  /** Runs `edit` over every chat in memory, letting other work in between, and answers the sum. Asks for no write. */
+  editEach(edit: ChatEdit): Promise<number>;
+  /** Asks for a write of all chats and returns at once. */
+  writeConvFull(): void;
+  /** Resolves when no write runs or waits. In web mode it then fails unless the last one is on the device. */
+  convFlushedRef(): Promise<void>;
+  /** The last write failed and no other is pending. */
+  convWriteFailed(): boolean;
 }
