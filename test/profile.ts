@@ -1,11 +1,19 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { dataRoot, placeRoot, zuvPaths } from '../src/workspaces/main/root.ts';
 import type { World } from './world.ts';
 
 /** Makes the world's next start skip the first-run question. */
 export function pointAtRoot({ profile, root }: World): void {
   for (const folder of [profile, root]) mkdirSync(folder, { recursive: true });
   writeFileSync(join(profile, 'zuv-root'), root);
+}
+
+/** Makes the world's root the data root of this process, with no move pending. */
+export function useRoot({ world }: { world: World }): void {
+  mkdirSync(zuvPaths(world.root).data, { recursive: true });
+  placeRoot(world.root);
+  Object.assign(dataRoot, { zuvRootMovedFrom: '', zuvRootMovedConv: '' });
 }
 
 /** The lines of `main-errors.log`, without their times. */

@@ -25,6 +25,11 @@ export async function bundleForNode(entryPoints: Record<string, string>, outdir:
   await bundle({ entryPoints, outdir, platform: 'node', target: 'node20', outExtension: { '.js': '.cjs' } });
 }
 
+/** A program that exists only as a text. `alias` puts files in the place of packages. */
+export async function bundleTextForNode(contents: string, outfile: string, alias: Record<string, string>) {
+  await bundle({ stdin: { contents, resolveDir: '.' }, outfile, alias, platform: 'node', target: 'node20' });
+}
+
 export async function bundleForPage(entryPoints: Record<string, string>, outdir: string): Promise<void> {
   await bundle({ entryPoints, outdir, format: 'iife', target: `chrome${OLDEST_CHROMIUM}`, loader: { '.css': 'text' } });
 }

@@ -6,7 +6,7 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import { copyProfileStores } from './legacy.ts';
 import { type MoveNote, noteRootMoved, OLD_PATH_CAP, readRootMoved, removeNote } from './moves.ts';
 import { readNote, writeNote } from './notes.ts';
-import { dataRoot, type RootPorts, zuvPaths } from './root.ts';
+import { dataRoot, placeRoot, type RootPorts, zuvPaths } from './root.ts';
 import { findMovedRoot, lastRootId, rememberRootId } from './root-id.ts';
 
 /** Roots that the environment names, already checked by the run modes. */
@@ -104,14 +104,9 @@ export async function resolveDataRoot(context: MainContext, ports: RootPorts, pr
     return '';
   }
 
-  const paths = zuvPaths(root);
   dataRoot.zuvRootMovedFrom = pendingOrigin('ui');
   dataRoot.zuvRootMovedConv = pendingOrigin('conv');
-  dataRoot.zuvRootPath = root;
-  dataRoot.zuvSkillsDir = paths.skills;
-  dataRoot.convFile = paths.conv;
-  dataRoot.vaultFile = paths.vault;
-  dataRoot.attachmentsDir = paths.attachments;
+  placeRoot(root);
   makeDataFolders(context, root);
   return root;
 }

@@ -45,3 +45,12 @@ export function zuvPaths(root: string) {
     skills: join(data, 'skills'),
   };
 }
+
+export function placeRoot(root: string): void {
+  const paths = zuvPaths(root);
+  dataRoot.zuvRootPath = root;
+  dataRoot.zuvSkillsDir = paths.skills;
+  dataRoot.convFile = paths.conv;
+  dataRoot.vaultFile = paths.vault;
+  dataRoot.attachmentsDir = paths.attachments;
+}
