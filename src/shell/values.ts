@@ -10,14 +10,18 @@ const { isFinite: isOrdinary } = Number;
 const MARK = '\0';
 const OPENING = '"\\u0000';
 const DEEPEST = 500;
+const LONGEST_RUN = 2 ** 18;
 
 export interface Encoded {
   text: string;
   blobs: Uint8Array[];
 }
 
-/** Functions and symbols count as undefined and `__proto__` keys are dropped. Throws on cycles, maps and sets. */
-export function encode(root: unknown): Encoded {
+/**
+ * Functions and symbols count as undefined and `__proto__` keys are dropped. Throws on cycles, maps and sets.
+ * With `runs`, a long list is put there as several short ones, so that the receiver never parses much at a time.
+ */
+export function encode(root: unknown, runs?: string[]): Encoded {
   const blobs: Uint8Array[] = [];
 
   function blob(tag: string, bytes: Uint8Array): string {
@@ -40,8 +44,16 @@ export function encode(root: unknown): Encoded {
 
   function writeList(list: unknown[], depth: number): string {
     let text = '';
-    for (let i = 0; i < list.length; i++) text += (i ? ',' : '') + write(list[i], depth);
-    return `[${text}]`;
+    let earlier = '';
+    for (let i = 0; i < list.length; i++) {
+      text += (text ? ',' : '') + write(list[i], depth);
+      if (runs && (text.length > LONGEST_RUN || (earlier && i === list.length - 1))) {
+        earlier += `${earlier ? ',' : ''}${runs.length}`;
+        runs[runs.length] = `[${text}]`;
+        text = '';
+      }
+    }
+    return earlier ? `${OPENING}l${earlier}"` : `[${text}]`;
   }
 
   function writeObject(value: object, depth: number): string {
@@ -61,13 +73,14 @@ export function encode(root: unknown): Encoded {
   return { text: write(root, 0), blobs };
 }
 
-/** Each blob must own its whole buffer. */
-export function decode({ text, blobs }: Encoded): unknown {
+/** Each blob must own its whole buffer. `runs` are those that came before this text, decoded. */
+export function decode({ text, blobs }: Encoded, runs: unknown[] = []): unknown {
   function unmark(tag: string | undefined, rest: string): unknown {
     if (tag === 's') return rest;
     if (tag === 'n') return +rest;
     if (tag === 'i') return BigInt(rest);
     if (tag === 'd') return new Date(+rest);
+    if (tag === 'l') return rest.split(',').flatMap((run) => runs[+run]);
     if (tag === 'b') return blobs[+rest];
     return tag === 'a' ? blobs[+rest]?.buffer : undefined;
   }

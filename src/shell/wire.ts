@@ -14,10 +14,18 @@ export const STORAGE_LIMIT = 16 * 2 ** 20;
 export const ANSWER_PIECE = 65_536;
 
 /**
- * Every piece that a page posts is its document's secret, one of these, and data, which is base64 for `blobData` and
- * `more`. A piece of an answer is `more` or `last`, and text.
+ * Every piece that a page posts is its document's secret, one of these, and data, which is base64 for `blobData`,
+ * `more` and `endOfRun`. A piece of an answer is `more` or `last`, and text.
  */
-export const Mark = { hello: 'h', forget: 'f', blobSize: 'B', blobData: 'b', more: '+', last: '=' } as const;
+export const Mark = {
+  hello: 'h',
+  forget: 'f',
+  blobSize: 'B',
+  blobData: 'b',
+  more: '+',
+  endOfRun: 'r',
+  last: '=',
+} as const;
 
 /** A value to set, a key to remove, or nothing to clear all. */
 export type StorageChange = [key: string, value: string] | [key: string] | [];

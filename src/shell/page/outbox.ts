@@ -13,8 +13,19 @@ export function createOutbox(post: (piece: string) => void, secret: string): (re
   const toBytes = encoder.encode.bind(encoder);
   let halfSent = false;
 
+  /** Posts all but the last piece of a text, and answers that one. */
+  function postUpToLast(text: string): string {
+    let start = 0;
+    for (let end = pieceEnd(text, 0, PIECE); end < text.length; end = pieceEnd(text, start, PIECE)) {
+      post(secret + Mark.more + toBase64(toBytes(slice(text, start, end))));
+      start = end;
+    }
+    return slice(text, start);
+  }
+
   return (request) => {
-    const { text, blobs } = encode(request);
+    const runs: string[] = [];
+    const { text, blobs } = encode(request, runs);
     // A script can be stopped anywhere, and what it left must not spoil the save that follows.
     if (halfSent) post(secret + Mark.forget);
     halfSent = true;
@@ -25,12 +36,10 @@ export function createOutbox(post: (piece: string) => void, secret: string): (re
         post(secret + Mark.blobData + toBase64(blob.subarray(at, at + PIECE)));
       }
     }
-    let start = 0;
-    for (let end = pieceEnd(text, 0, PIECE); end < text.length; end = pieceEnd(text, start, PIECE)) {
-      post(secret + Mark.more + toBase64(toBytes(slice(text, start, end))));
-      start = end;
+    for (let i = 0; i < runs.length; i++) {
+      post(secret + Mark.endOfRun + toBase64(toBytes(postUpToLast(runs[i] as string))));
     }
-    post(secret + Mark.last + slice(text, start));
+    post(secret + Mark.last + postUpToLast(text));
     halfSent = false;
   };
 }
