@@ -23,6 +23,8 @@ declare const crypto: {
   randomUUID(): string;
 };
 
+declare function atob(base64: string): string;
+
 declare function setTimeout(run: () => void, ms?: number): unknown;
 declare function clearTimeout(timer: unknown): void;
 declare function setInterval(run: () => void, ms?: number): unknown;

@@ -29,3 +29,7 @@ export function within<T, Late>(clock: Clock, ms: number, work: Promise<T>, late
     work.then(resolve, reject).finally(cancel);
   });
 }
+
+export function pause(clock: Clock, ms: number): Promise<void> {
+  return new Promise((resolve) => clock.after(ms, resolve));
+}

@@ -20,3 +20,7 @@ export function isBelow(path: string, folder: string): boolean {
   const outer = segmentsOf(folder);
   return inner.length > outer.length && outer.every((name, index) => name === inner[index]);
 }
+
+export function isAtOrBelow(path: string, folder: string): boolean {
+  return path === folder || isBelow(path, folder);
+}

@@ -1,7 +1,6 @@
+import type { PathLike } from 'node:fs';
 import { codeOf } from '../answer.ts';
-import type { FileSystem, Services } from './services.ts';
-
-type Disk = Pick<Services, 'fs' | 'platform'>;
+import type { Disk, FileSystem } from './services.ts';
 
 const NO_FOLDER_FLUSH = ['EINVAL', 'ENOTSUP', 'EOPNOTSUPP'];
 const NO_FOLDER_FLUSH_ON_WINDOWS = [...NO_FOLDER_FLUSH, 'EISDIR', 'EPERM', 'EBADF', 'EACCES'];
@@ -21,7 +20,7 @@ export function flush(fs: FileSystem, path: string): void {
   }
 }
 
-export async function flushAsync(fs: FileSystem, path: string): Promise<void> {
+export async function flushAsync(fs: FileSystem, path: PathLike): Promise<void> {
   const handle = await fs.promises.open(path, 'r');
   try {
     await handle.sync();
@@ -44,7 +43,7 @@ export function flushFolder({ fs, platform }: Disk, folder: string): boolean {
 }
 
 /** As `flushFolder`, but it rejects with the second failure. */
-export async function flushFolderAsync({ fs, platform }: Disk, folder: string): Promise<void> {
+export async function flushFolderAsync({ fs, platform }: Disk, folder: PathLike): Promise<void> {
   for (let tried = 1; ; tried++) {
     try {
       return await flushAsync(fs, folder);

@@ -18,6 +18,8 @@ export interface StandardFolders {
   application: string;
 }
 
+export type Disk = Pick<Services, 'fs' | 'platform'>;
+
 /** Addresses outside this computer. A feature adds its own when it lands. */
 export interface Endpoints {
   xaiConsole: string;

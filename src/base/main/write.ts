@@ -7,6 +7,7 @@ import type { FileSystem } from './services.ts';
 
 /** The mode of a file that only its owner may read. */
 export const PRIVATE = 0o600;
+export const PRIVATE_FOLDER = 0o700;
 
 /** Some file systems cannot flush a folder, and the name is given either way. */
 function tryFlushFolder(fs: FileSystem, folder: string): void {

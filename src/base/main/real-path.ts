@@ -1,0 +1,16 @@
+import { basename, dirname, join, resolve } from 'node:path';
+import { attempt } from '../answer.ts';
+import type { FileSystem } from './services.ts';
+
+/** Links resolved as far as the path exists, with the rest as it stands. */
+export function realPathOf(fs: FileSystem, path: string): string {
+  const absolute = resolve(path);
+  const real = attempt(() => fs.realpathSync.native(absolute));
+  if (real !== undefined || dirname(absolute) === absolute) return real ?? absolute;
+  return join(realPathOf(fs, dirname(absolute)), basename(absolute));
+}
+
+/** For comparing only: the volumes of macOS ignore case, and how an accent is composed. */
+export function comparablePath(fs: FileSystem, path: string): string {
+  return realPathOf(fs, path).normalize('NFC').toLowerCase();
+}

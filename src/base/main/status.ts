@@ -1,0 +1,28 @@
+// For decisions that move or delete: a path that cannot be examined is not absent, so every other failure throws.
+import type { Stats } from 'node:fs';
+import { codeOf } from '../answer.ts';
+import type { FileSystem } from './services.ts';
+
+/** There is no such entry, or something on the way to it is not a folder. */
+export function isAbsence(failure: unknown): boolean {
+  return codeOf(failure) === 'ENOENT' || codeOf(failure) === 'ENOTDIR';
+}
+
+export function unlessAbsent<T>(step: () => T): T | undefined {
+  try {
+    return step();
+  } catch (failure) {
+    if (isAbsence(failure)) return undefined;
+    throw failure;
+  }
+}
+
+/** Of the entry itself, also when it is a link. */
+export function statusOf(fs: FileSystem, path: string): Stats | undefined {
+  return unlessAbsent(() => fs.lstatSync(path));
+}
+
+/** Undefined also for a link that leads nowhere. */
+export function existingRealPath(fs: FileSystem, path: string): string | undefined {
+  return unlessAbsent(() => fs.realpathSync(path));
+}

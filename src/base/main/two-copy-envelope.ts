@@ -1,0 +1,142 @@
+// One file of a two-copy document: how it is spelled, and what reading it can bring.
+import { attempt, codeOf, messageOf } from '../answer.ts';
+import { isRecord } from '../json.ts';
+import { KiB } from '../sizes.ts';
+import { flush } from './flush.ts';
+import { isMissing, readFileBufStrict, readHeadUtf8 } from './read.ts';
+import type { FileSystem } from './services.ts';
+import { PRIVATE } from './write.ts';
+
+/** What the document was when one of its copies was set aside: its generation, and the ids it held. */
+export interface Marks {
+  _zuvTgApartada?: number;
+  _zuvTgBase?: string[];
+}
+
+interface Bytes {
+  kind: 'bytes';
+  content: Buffer;
+  mtime: number;
+}
+
+/** "unreadable" may read tomorrow and be the newer copy. "corrupt" never will: there is no document to lose. */
+export interface Fault {
+  kind: 'unreadable' | 'corrupt';
+  path: string;
+  why: string;
+  code?: string;
+  /** Its bytes were read, and are no document. */
+  wasRead?: true;
+}
+
+export interface Copy<T> {
+  kind: 'document';
+  path: string;
+  gen: number;
+  value: T;
+  content: Buffer;
+  mtime: number;
+  apartada?: number;
+  apartadaBase?: string[];
+}
+
+export type Reading<T> = Copy<T> | Fault | { kind: 'missing' };
+
+export type Validator<T> = (value: unknown) => value is T;
+
+export const TOO_BIG = 'ETOOBIG';
+
+const WRONG_KIND_OF_PATH = ['EISDIR', 'ENOTDIR', 'ELOOP'];
+const QUICK_BYTES = 4 * KiB;
+
+export function isGeneration(value: unknown): value is number {
+  return Number.isSafeInteger(value);
+}
+
+/** The generation comes first, where `quickGeneration` finds it. */
+export function sealEnvelope(gen: number, value: unknown, marks?: Marks): Buffer {
+  return Buffer.from(JSON.stringify({ _zuvTgGen: gen, ...marks, value }));
+}
+
+export function writeDraft(fs: FileSystem, path: string, content: Buffer): void {
+  fs.writeFileSync(path, content, { mode: PRIVATE });
+  flush(fs, path);
+}
+
+/** Only "not found" says that nothing is there. */
+export function isAbsent(fs: FileSystem, path: string): boolean {
+  try {
+    fs.statSync(path);
+    return false;
+  } catch (failure) {
+    return isMissing(failure);
+  }
+}
+
+export function readBytes(fs: FileSystem, path: string, cap: number): Bytes | Fault | { kind: 'missing' } {
+  try {
+    const status = fs.statSync(path);
+    if (!status.isFile()) return { kind: 'corrupt', path, why: `${path} is not a regular file` };
+    if (status.size > cap) return { kind: 'unreadable', path, why: 'too-big', code: TOO_BIG };
+    const content = readFileBufStrict(fs, path, cap);
+    return content ? { kind: 'bytes', content, mtime: status.mtimeMs } : { kind: 'missing' };
+  } catch (failure) {
+    if (isMissing(failure)) return { kind: 'missing' };
+    const code = codeOf(failure);
+    return {
+      kind: WRONG_KIND_OF_PATH.includes(code ?? '') ? 'corrupt' : 'unreadable',
+      path,
+      why: messageOf(failure),
+      code,
+    };
+  }
+}
+
+function openEnvelope<T>(path: string, { content, mtime }: Bytes, valid: Validator<T>): Copy<T> | Fault {
+  const corrupt = (why: string): Fault => ({ kind: 'corrupt', path, why, wasRead: true });
+  let envelope: unknown;
+  try {
+    envelope = JSON.parse(content.toString('utf8'));
+  } catch (failure) {
+    return corrupt(messageOf(failure));
+  }
+  if (!isRecord(envelope) || !Object.hasOwn(envelope, 'value')) return corrupt('invalid_schema');
+  const { _zuvTgGen: gen, _zuvTgApartada: apartada, _zuvTgBase: ids, value } = envelope;
+  if (!isGeneration(gen) || !valid(value)) return corrupt('invalid_schema');
+  return {
+    kind: 'document',
+    path,
+    gen,
+    value,
+    content,
+    mtime,
+    apartada: isGeneration(apartada) ? apartada : undefined,
+    apartadaBase: Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : undefined,
+  };
+}
+
+/** A file with the bytes of its `twin` is not parsed again, and shares the twin's `content` and `value`. */
+export function readCopy<T>(
+  fs: FileSystem,
+  path: string,
+  cap: number,
+  valid: Validator<T>,
+  twin?: Reading<T>,
+): Reading<T> {
+  const read = readBytes(fs, path, cap);
+  if (read.kind !== 'bytes') return read;
+  if (twin?.kind === 'document' && twin.content.equals(read.content)) return { ...twin, path, mtime: read.mtime };
+  return openEnvelope(path, read, valid);
+}
+
+/** The generation that the first bytes of a file show; -1 when they show none. */
+export function quickGeneration(fs: FileSystem, path: string): number {
+  const head = readHeadUtf8(fs, path, QUICK_BYTES, { keepPartialLine: true });
+  return Number(/"_zuvTgGen":(\d+)/.exec(head)?.[1] ?? -1);
+}
+
+/** Changes when the file is replaced, touched, resized, created or removed. */
+export function fingerprintOf(fs: FileSystem, path: string): string {
+  const status = attempt(() => fs.statSync(path));
+  return status ? [status.ino, status.mtimeMs, status.ctimeMs, status.size].join(':') : 'ausente';
+}

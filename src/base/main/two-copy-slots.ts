@@ -1,0 +1,99 @@
+// Where a copy that cannot be used waits, instead of being written over: three fixed names beside each copy.
+import { attempt } from '../answer.ts';
+import { DAY } from '../durations.ts';
+import { flush } from './flush.ts';
+import { readFileBufBounded } from './read.ts';
+import type { FileSystem } from './services.ts';
+import { type Copy, isAbsent, readCopy, type Validator } from './two-copy-envelope.ts';
+
+const RANURAS = ['.inaccesible', '.inaccesible-2', '.inaccesible-3'];
+
+/** Long enough for a recovery by hand, and no longer than deleted things may be kept. */
+const CORRUPT_KEPT_MS = 2 * DAY;
+
+export interface Slots<T> {
+  /** The set-aside documents that can be read, highest generation first. Clears corrupt slots that are old enough. */
+  rescata(): Copy<T>[];
+  hayApartadas(): boolean;
+  /** For a copy that cannot be read: a rename needs none of its bytes. False when it stays where it is. */
+  moveAside(copia: string): boolean;
+  /** True once the bytes of the copy are safe in a slot. */
+  copyAside(copia: string): boolean;
+  /** Empties a slot whose document was taken back. False when the file is still there. */
+  release(slot: string): boolean;
+}
+
+export function createSlots<T>(
+  fs: FileSystem,
+  copies: string[],
+  cap: number,
+  valid: Validator<T>,
+  ahora: () => number,
+): Slots<T> {
+  const all = RANURAS.flatMap((suffix) => copies.map((copy) => copy + suffix));
+  const slotsOf = (copia: string) => RANURAS.map((suffix) => copia + suffix);
+  const statusOf = (path: string) => attempt(() => fs.statSync(path));
+
+  function release(slot: string): boolean {
+    attempt(() => fs.unlinkSync(slot));
+    return isAbsent(fs, slot);
+  }
+
+  function rescata(): Copy<T>[] {
+    const documents: Copy<T>[] = [];
+    for (const path of all) {
+      const status = statusOf(path);
+      if (!status) continue;
+      const read = readCopy(fs, path, cap, valid);
+      if (read.kind === 'document') documents.push(read);
+      if (read.kind === 'corrupt' && ahora() - status.ctimeMs > CORRUPT_KEPT_MS) release(path);
+    }
+    return documents.sort((a, b) => b.gen - a.gen);
+  }
+
+  /** A free slot, else the oldest corrupt one. Never one that holds a document or whose bytes were not read. */
+  function ranura(copia: string): string | undefined {
+    const free = slotsOf(copia).find((path) => isAbsent(fs, path));
+    if (free) return free;
+    const corrupt = slotsOf(copia).flatMap((path) => {
+      const status = statusOf(path);
+      return status && readCopy(fs, path, cap, valid).kind === 'corrupt' ? [{ path, mtime: status.mtimeMs }] : [];
+    });
+    return corrupt.sort((a, b) => a.mtime - b.mtime)[0]?.path;
+  }
+
+  /** While a repair keeps failing, every read meets the same copy again. It must not use up the slots. */
+  function slotHolding(copia: string, size: number): string | undefined {
+    const alike = slotsOf(copia).filter((path) => statusOf(path)?.size === size);
+    const content = alike.length > 0 && readFileBufBounded(fs, copia, cap);
+    return content ? alike.find((path) => readFileBufBounded(fs, path, cap)?.equals(content)) : undefined;
+  }
+
+  function moveAside(copia: string): boolean {
+    const slot = ranura(copia);
+    if (slot) fs.renameSync(copia, slot);
+    return slot !== undefined;
+  }
+
+  function copyAside(copia: string): boolean {
+    const status = fs.statSync(copia);
+    if (!status.isFile()) return false;
+    const holding = slotHolding(copia, status.size);
+    const slot = holding ?? ranura(copia);
+    if (!slot) return false;
+    if (!holding) {
+      fs.copyFileSync(copia, slot);
+      attempt(() => fs.utimesSync(slot, status.atime, status.mtime));
+    }
+    flush(fs, slot);
+    return true;
+  }
+
+  return {
+    rescata,
+    release,
+    hayApartadas: () => all.some((path) => !isAbsent(fs, path)),
+    moveAside: (copia) => attempt(() => moveAside(copia)) ?? false,
+    copyAside: (copia) => attempt(() => copyAside(copia)) ?? false,
+  };
+}

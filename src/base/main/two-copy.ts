@@ -1,0 +1,176 @@
+// One JSON document in two files, the main one and its ".bak", which hold the same bytes at rest. A write publishes
+// the ".bak" first, and that rename is the commit; a read takes the higher generation. Nothing here throws, and no
+// state is kept: a document is its files.
+import { dirname } from 'node:path';
+import { type Answer, attempt, codeOf, messageOf } from '../answer.ts';
+import { docsDistintos } from '../identity.ts';
+import { flushFolder } from './flush.ts';
+import { sha256Hex } from './hash.ts';
+import type { Services } from './services.ts';
+import {
+  type Copy,
+  type Fault,
+  fingerprintOf,
+  isGeneration,
+  type Marks,
+  quickGeneration,
+  type Reading,
+  readCopy,
+  sealEnvelope,
+  type Validator,
+  writeDraft,
+} from './two-copy-envelope.ts';
+import { createSlots, type Slots } from './two-copy-slots.ts';
+import { PRIVATE_FOLDER } from './write.ts';
+
+/** The winning copy, and how the other one stands to it. With both copies missing: generation 0, null, no bytes. */
+export interface Found<T> extends Pick<Copy<T>, 'gen' | 'content' | 'apartada' | 'apartadaBase'> {
+  ok: true;
+  value: T | null;
+  /** The other copy is missing, corrupt or different. */
+  repair?: boolean;
+  /** The other copy cannot be read and may be the newer one: nothing may be written. */
+  incierto?: Fault;
+  /** The other copy is no ancestor of the winner: it has the same generation, or is another document. */
+  perdedora?: Copy<T>;
+  corrupta?: Fault;
+}
+
+export interface NotReadable {
+  ok: false;
+  why: string;
+  /** Some copy holds bytes that nobody has seen. */
+  unread: boolean;
+}
+
+export interface Published {
+  gen: number;
+  hash: string;
+  bytes: number;
+  /** The folder could not be flushed. */
+  dirsync?: false;
+  /** Only the ".bak" was published. The new generation counts. */
+  partial?: true;
+}
+
+interface WriteOptions {
+  /** Doubles the cap, for writes that shrink the document or rewrite what was read. */
+  sinTope?: boolean;
+  extra?: Marks;
+  /** The fingerprint that the write builds on. If the files have another just before the commit, it is given up. */
+  huella?: string;
+}
+
+export interface TwoCopyDocument<T> extends Slots<T> {
+  file: string;
+  bak: string;
+  estado(): Found<T> | NotReadable;
+  escribe(gen: number, value: T, options?: WriteOptions): Answer<Published>;
+  /** The fingerprint of both copies. */
+  estadoFs(): string;
+  /** The higher of the generations that the copies' first bytes show; -1 without any. */
+  genEnDisco(): number;
+  sincronizaDir(): boolean;
+}
+
+/** The error of a write that another program got ahead of. */
+export const CHANGED_MEANWHILE = 'changed';
+
+/** The reader admits what the largest write can publish. */
+export function readCapOf(max: number): number {
+  return 2 * max;
+}
+
+export function draftOf(copy: string): string {
+  return `${copy}.tmp`;
+}
+
+function found<T>(winner: Copy<T>, other: Reading<T>): Found<T> {
+  const { gen, value, content, apartada, apartadaBase } = winner;
+  const read: Found<T> = { ok: true, gen, value, content, apartada, apartadaBase };
+  if (other.kind === 'missing') return { ...read, repair: true };
+  if (other.kind !== 'document') {
+    return other.kind === 'corrupt' ? { ...read, repair: true, corrupta: other } : { ...read, incierto: other };
+  }
+  if (other.content === content) return read;
+  const diverges = other.gen === gen || docsDistintos(value, other.value);
+  return { ...read, repair: true, perdedora: diverges ? other : undefined };
+}
+
+function choose<T>(main: Reading<T>, second: Reading<T>): Found<T> | NotReadable {
+  if (second.kind === 'document') {
+    if (main.kind !== 'document' || (second.gen - main.gen || second.mtime - main.mtime) > 0)
+      return found(second, main);
+  }
+  if (main.kind === 'document') return found(main, second);
+  const faults = [main, second].filter((copy): copy is Fault => 'why' in copy);
+  if (!faults[0]) return { ok: true, gen: 0, value: null, content: Buffer.alloc(0) };
+  return { ok: false, why: faults[0].why, unread: faults.some((fault) => !fault.wasRead) };
+}
+
+export function crearDocumento<T>(
+  disk: Pick<Services, 'fs' | 'platform'>,
+  file: string,
+  max: number,
+  valid: Validator<T>,
+  ahora: () => number,
+): TwoCopyDocument<T> {
+  const { fs } = disk;
+  const bak = `${file}.bak`;
+  const readCap = readCapOf(max);
+  const estadoFs = () => `${fingerprintOf(fs, file)}|${fingerprintOf(fs, bak)}`;
+  const sincronizaDir = () => flushFolder(disk, dirname(file));
+
+  function estado(): Found<T> | NotReadable {
+    const main = readCopy(fs, file, readCap, valid);
+    return choose(main, readCopy(fs, bak, readCap, valid, main));
+  }
+
+  function discardDrafts(): void {
+    for (const copy of [file, bak]) attempt(() => fs.unlinkSync(draftOf(copy)));
+  }
+
+  function commit(content: Buffer, huella: string | undefined): void {
+    fs.mkdirSync(dirname(file), { recursive: true, mode: PRIVATE_FOLDER });
+    discardDrafts();
+    for (const copy of [file, bak]) writeDraft(fs, draftOf(copy), content);
+    if (huella !== undefined && huella !== estadoFs()) throw new Error(CHANGED_MEANWHILE);
+    fs.renameSync(draftOf(bak), bak);
+  }
+
+  function publishMain(): Pick<Published, 'dirsync' | 'partial'> {
+    const flags: Pick<Published, 'dirsync' | 'partial'> = sincronizaDir() ? {} : { dirsync: false };
+    try {
+      fs.renameSync(draftOf(file), file);
+    } catch {
+      discardDrafts();
+      return { ...flags, partial: true };
+    }
+    return sincronizaDir() ? flags : { dirsync: false };
+  }
+
+  function escribe(gen: number, value: T, { sinTope, extra, huella }: WriteOptions = {}): Answer<Published> {
+    if (!isGeneration(gen)) return { ok: false, error: 'invalid' };
+    let content: Buffer;
+    try {
+      content = sealEnvelope(gen, value, extra);
+      if (content.length > (sinTope ? readCap : max)) return { ok: false, error: 'too-big' };
+      commit(content, huella);
+    } catch (failure) {
+      discardDrafts();
+      return { ok: false, error: codeOf(failure) ?? messageOf(failure) };
+    }
+    return { ok: true, gen, ...publishMain(), hash: sha256Hex(content), bytes: content.length };
+  }
+
+  return {
+    ...createSlots(fs, [file, bak], readCap, valid, ahora),
+    file,
+    bak,
+    estado,
+    escribe,
+    estadoFs,
+    genEnDisco: () => Math.max(quickGeneration(fs, file), quickGeneration(fs, bak)),
+    sincronizaDir,
+  };
+}

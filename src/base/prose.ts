@@ -1,0 +1,29 @@
+// A pattern for a run at the end of something first looks behind for the run's start. Without that it is tried from
+// every character of every run, and a long run takes quadratic time.
+
+/** A missing text counts as empty. */
+export type MaybeText = string | null | undefined;
+
+export function foldEmptyLines(text: string): string {
+  return text.replace(/\n{3,}/g, '\n\n');
+}
+
+export function trimLineEnds(text: string): string {
+  return text.replace(/(?<![ \t])[ \t]+(?=\r?\n|$)/g, '');
+}
+
+const WORD_CHARACTER = '[\\p{L}\\p{M}\\p{N}_]';
+
+/** For `phrase`. The engine's own `\b` takes an accented letter for the end of a word. */
+export const WORD_START = `(?<!${WORD_CHARACTER})`;
+export const WORD_END = `(?!${WORD_CHARACTER})`;
+
+/** A pattern that ignores letter case and whose dot also matches a line break. */
+export function phrase(source: string, flags = ''): RegExp {
+  return new RegExp(source, `isu${flags}`);
+}
+
+/** Any of `choices`, which are separated by "|", with no letter, digit or underscore on either side. */
+export function wholeWords(choices: string, flags = ''): RegExp {
+  return phrase(`${WORD_START}(?:${choices})${WORD_END}`, flags);
+}
