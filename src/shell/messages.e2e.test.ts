@@ -84,6 +84,25 @@ test('64 MiB of bytes and a text of 20 MB go there and back', async () => {
   await expect.poll(() => readdirSync(laneFolderOf(shell.profile))).toEqual([]);
 });
 
+test('a long list comes back whole and in its turn, and one that cannot be sent is a failure', async () => {
+  const shell = await startShell();
+  await shell.main(({ handlers }) => {
+    handlers.spoiled = () => [...Array(100).keys(), new Map()];
+  });
+  const seen = await shell.page(async ({ transport }) => {
+    const order: unknown[] = [];
+    const listOf = (length: number) =>
+      Array.from({ length }, (_, n) => ({ n, text: 'é'.repeat(100), bytes: n % 50 ? null : Uint8Array.of(n) }));
+    const asked = [20_000, 100, 1].map(async (length) => {
+      const back = await transport.invoke('echo', [listOf(length)]);
+      order.push([length, JSON.stringify(back) === JSON.stringify(listOf(length))]);
+    });
+    await Promise.all([...asked, transport.invoke('spoiled', []).catch(({ message }) => order.push(message))]);
+    return order;
+  });
+  expect(seen).toEqual([[20_000, true], [100, true], [1, true], 'A map or a set cannot be sent']);
+});
+
 test('blocking calls work while the document is dismissed by a reload, and in the save before a close', async () => {
   const shell = await startShell({
     script: `const ask = (name, size) => transport.send('note', [name, transport.call('echo', ['é'.repeat(size)]).length]);

@@ -39,6 +39,7 @@ export interface FolderListing {
 export interface FolderView extends FolderListing {
   type: 'folder';
   title: string;
+  message: string;
   buttonLabel: string;
 }
 

@@ -44,6 +44,8 @@ export interface MessageOptions {
 
 export interface FolderOptions {
   title: string;
+  /** A sentence under the title. */
+  message?: string;
   buttonLabel: string;
   defaultPath?: string;
 }

@@ -20,10 +20,9 @@ export interface Encoded {
 /**
  * Functions and symbols count as undefined and `__proto__` keys are dropped. Throws on cycles, maps and sets.
  * With `runs`, a long list is put there as several short ones, so that the receiver never parses much at a time.
+ * With `blobs`, the text can become part of one that has these byte arrays already.
  */
-export function encode(root: unknown, runs?: string[]): Encoded {
-  const blobs: Uint8Array[] = [];
-
+export function encode(root: unknown, runs?: string[], blobs: Uint8Array[] = []): Encoded {
   function blob(tag: string, bytes: Uint8Array): string {
     blobs[blobs.length] = bytes;
     return `${OPENING}${tag}${blobs.length - 1}"`;

@@ -56,7 +56,7 @@ async function follow(services: Services, from: string, step: FolderStep): Promi
 export async function pickFromList(
   services: Services,
   stage: Stage,
-  { title, buttonLabel, defaultPath }: FolderOptions,
+  { title, message = '', buttonLabel, defaultPath }: FolderOptions,
 ): Promise<string | null> {
   const start = await startingFolder(services, defaultPath);
   const failed = (from: FolderListing, failure: unknown): FolderListing => ({
@@ -64,7 +64,7 @@ export async function pickFromList(
     note: REASONS[(failure as NodeJS.ErrnoException).code ?? ''] ?? messageOf(failure),
   });
   let listing = await list(services, start).catch((failure) => failed({ path: start, folders: [], note: '' }, failure));
-  const view = (): FolderView => ({ type: 'folder', title, buttonLabel, ...listing });
+  const view = (): FolderView => ({ type: 'folder', title, message, buttonLabel, ...listing });
 
   return new Promise((answer) => {
     let steps = Promise.resolve();

@@ -56,7 +56,7 @@ export function folderContent(view: FolderView, { reply, acting }: Controls): Co
   }
 
   update(view);
-  const heading = element('p', 'message', view.title);
+  const heading = element('div', '', element('p', 'message', view.title), element('p', 'detail', view.message));
   return {
     element: element('div', 'box picker', heading, element('div', 'line', up, path), list, naming, note, buttons),
     first: path,
