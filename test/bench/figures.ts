@@ -8,6 +8,11 @@ export interface Figure {
   aim?: number;
 }
 
+/** A time that has a limit of its own. */
+export function besideLimit(name: string, value: number, limit: number): Figure {
+  return { name, unit: 'ms', value, yardstick: { name: 'limit', value: limit }, aim: 1 };
+}
+
 export function median(values: number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 }
