@@ -5,6 +5,7 @@ import { APP_NAME } from '../base/product.ts';
 import { createRebase } from '../base/rebase.ts';
 import { writeStored } from '../base/storage.ts';
 import type { StartContext } from './start-context.ts';
+import type { StartState } from './start-state.ts';
 import { waits } from './waits.ts';
 
 const RESTORED_NOTICE = `Copia de ${APP_NAME} restaurada`;
@@ -12,7 +13,7 @@ const RESTORED_NOTICE = `Copia de ${APP_NAME} restaurada`;
 const rootOf = (path: unknown) => (typeof path === 'string' ? withoutTrailingSlashes(path) : '');
 
 /** When the data root is an export copy and this page has no state at all, takes over the state that came with it. */
-export function restoreExportedState({ api, storage, clock, showToast }: StartContext): void {
+export function restoreExportedState({ api, storage, clock, showToast }: StartContext, state: StartState): void {
   if (storage.length > 0) return;
   const copy: unknown = api.zuvRestoreStateSync();
   if (!isRecord(copy) || !isRecord(copy.state)) return;
@@ -28,6 +29,8 @@ export function restoreExportedState({ api, storage, clock, showToast }: StartCo
     return;
   }
   writeStored(storage, 'zuvStateRestoredAt', String(copy.at || clock.now()));
+  // The board and the layout on disk can win over this cache, also when the main process could not rebase them.
+  state._zuvRebase = rebase ?? state._zuvRebase;
   if (oldRoot && oldRoot !== newRoot) api.zuvStateRestored(oldRoot);
   clock.after(waits.restoredNotice, () => showToast(RESTORED_NOTICE));
 }

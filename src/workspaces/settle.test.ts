@@ -88,6 +88,13 @@ describe('an export copy', () => {
     expect(showToast.mock.calls).toEqual([['Copia de Telvano restaurada']]);
   });
 
+  test('whose layout on disk is newer than its cache still gets workspaces under the new root', () => {
+    const disk = { ok: true, gen: 9, value: { keys: { workspaces: list('d', '/a/Root') } } };
+    const { stored, state } = startPage({ exported, disk });
+    expect(stored.workspaces).toBe(list('d'));
+    expect(state).toMatchObject({ _kbUiElegida: { workspaces: list('d') }, _kbUiMigrar: true, _rootMovedTo: '' });
+  });
+
   test('made at this very root reports no old root', () => {
     const { stored, api, clock } = startPage({ exported: { root: '/b/Root', state: { lang: 'es' } } });
     expect(stored).toEqual({ lang: 'es', zuvStateRestoredAt: String(clock.now()) });

@@ -12,7 +12,7 @@ export function settle(context: StartContext, state: StartState): void {
   const { clock, storage } = context;
   state.loadedAt = Math.round(clock.now() - clock.monotonic());
   attempt(() => rebaseStoredPaths(context, state));
-  attempt(() => restoreExportedState(context));
+  attempt(() => restoreExportedState(context, state));
   attempt(() => restauraDisposicionDelDisco(context, state));
   for (const entry of parseJsonList(readStored(storage, 'workspaces')) ?? []) {
     if (isRecord(entry) && typeof entry.id === 'string' && entry.id) state._wsDelArranque.add(entry.id);

@@ -12,7 +12,7 @@ export interface LayoutPhoto {
 export interface StartState {
   /** The data root without trailing slashes; empty when the main process named none. */
   _zuvRootCached: string;
-  /** Set after a move of the root. */
+  /** Set after a move of the root, and after the restore of a copy that was exported from another path. */
   _zuvRebase: Rebase | null;
   /** The new root after a move, else empty. */
   _rootMovedTo: string;

@@ -2,4 +2,10 @@ export const waits = {
   /** Both notices come once the first view stands, so that they are seen. */
   restoredNotice: 1500,
   movedNotice: 1200,
+  /** A purge looks this often whether the folder's turns, and then its processes, have ended. */
+  turnsStop: 500,
+  processesEnd: 300,
+  afterKill: 500,
+  /** Until the disk hygiene looks again whether the agents have finished. */
+  hygienePostponed: 600_000,
 };

@@ -2,8 +2,14 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import { finishUiMove } from './moves.ts';
 import { dataRoot, type RootPorts } from './root.ts';
 
+export { registerExport } from './export/index.ts';
+export { primeraVez } from './first-run/index.ts';
+export { registerFolders } from './folders.ts';
+export { cicloDeHigiene, desinstalaServicioFinder } from './hygiene/index.ts';
 export { recoverOrphanedData } from './legacy.ts';
+export { cleanupBrokenProjectLinks, linkProjectDir, registerProjectLinks } from './links/index.ts';
 export { clearConvMove, noteRootMoved, rebaseText } from './moves.ts';
+export { createWorkspacePurge } from './purge/index.ts';
 export { assignZuvRoot, canHoldData, getZuvRoot, type RootPreset, resolveDataRoot } from './resolve.ts';
 export { dataRoot, type RootPorts, zuvPaths } from './root.ts';
 

@@ -12,7 +12,9 @@ export const OLD_PATH_CAP = 64 * KiB;
 
 const NOTE_NAMES = { ui: 'zuv-root-moved', conv: 'zuv-root-moved-convs' };
 
-export type MoveNote = keyof typeof NOTE_NAMES;
+export const MOVE_NOTES = ['ui', 'conv'] as const;
+
+export type MoveNote = (typeof MOVE_NOTES)[number];
 
 const movedNotePath = (context: MainContext, note: MoveNote) => join(context.profile, NOTE_NAMES[note]);
 
@@ -22,7 +24,7 @@ export function readRootMoved(context: MainContext, note: MoveNote): string {
 
 /** A pending note keeps its first origin, because the stored data still points there. */
 export function noteRootMoved(context: MainContext, oldRoot: string): void {
-  for (const note of ['ui', 'conv'] as const) {
+  for (const note of MOVE_NOTES) {
     if (!readRootMoved(context, note)) writeNote(context.services.fs, movedNotePath(context, note), oldRoot);
   }
 }
@@ -51,4 +53,20 @@ export async function finishUiMove(context: MainContext, ports: RootPorts): Prom
   }
   removeNote(context, 'ui');
   return true;
+}
+
+/** The page has taken over the state of an export copy. The copy's stores still hold the paths of the exported root. */
+export async function followRestoredCopy(
+  context: MainContext,
+  ports: Pick<RootPorts, 'rebasa'>,
+  from: string,
+): Promise<void> {
+  const { zuvRootPath } = dataRoot;
+  if (!from || !zuvRootPath || from === zuvRootPath) return;
+  dataRoot.zuvRootMovedConv = from;
+  writeNote(context.services.fs, movedNotePath(context, 'conv'), from);
+  // The page restores only once. When the documents cannot follow now, the note makes the next start a move.
+  noteRootMoved(context, from);
+  const rebased = await attemptAsync(() => ports.rebasa(from, zuvRootPath));
+  if (rebased?.ok && readRootMoved(context, 'ui') === from) removeNote(context, 'ui');
 }

@@ -6,3 +6,11 @@ export interface TurnFolders {
   /** Only asks: the turn has ended when `isLive` says so. */
   abort(reqId: string, reason: string): void;
 }
+
+/** What the skills and the prompts do in a folder whose project is linked. */
+export interface LinkPorts {
+  /** Makes the folder's `PROMPT.md` exist. */
+  ensurePromptFile(folder: string): void;
+  /** Moves the workspace's own skills into the global skills folder. */
+  ensureWorkspaceSkills(folder: string): void;
+}

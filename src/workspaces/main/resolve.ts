@@ -1,5 +1,6 @@
 import { join, resolve } from 'node:path';
 import { attempt } from '../../base/answer.ts';
+import { PRIVATE_FOLDER } from '../../base/main/write.ts';
 import { APP_NAME } from '../../base/product.ts';
 import { MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
@@ -7,7 +8,7 @@ import { copyProfileStores } from './legacy.ts';
 import { type MoveNote, noteRootMoved, OLD_PATH_CAP, readRootMoved, removeNote } from './moves.ts';
 import { readNote, writeNote } from './notes.ts';
 import { dataRoot, placeRoot, type RootPorts, zuvPaths } from './root.ts';
-import { findMovedRoot, lastRootId, rememberRootId } from './root-id.ts';
+import { findMovedRoot, lastRootId, localMarkerFile, rememberRootId } from './root-id.ts';
 
 /** Roots that the environment names, already checked by the run modes. */
 export interface RootPreset {
@@ -15,7 +16,7 @@ export interface RootPreset {
   localDevRoot?: string;
 }
 
-const POINTER_CAP = 8 * MiB;
+export const POINTER_CAP = 8 * MiB;
 const WEB_ROOT_MISSING = 'Web data root is missing; restore the configured directory before starting the worker.';
 
 const ROOT_PICKER = {
@@ -23,7 +24,7 @@ const ROOT_PICKER = {
   buttonLabel: 'Use this folder',
 };
 
-const zuvRootPointer = (context: MainContext) => join(context.profile, 'zuv-root');
+export const zuvRootPointer = (context: MainContext) => join(context.profile, 'zuv-root');
 
 /** The folder that the profile points at, when it exists. */
 export function getZuvRoot(context: MainContext): string | null {
@@ -51,7 +52,11 @@ function makeDataFolders(context: MainContext, root: string): void {
  * Adopts a folder as the root of every later start. Failures are passed over: `getZuvRoot` tells whether it took.
  * The pointer is written after the copies, so an adoption cut short is simply made again.
  */
-export function assignZuvRoot(context: MainContext, ports: RootPorts, folder: string): string {
+export function assignZuvRoot(
+  context: MainContext,
+  ports: Pick<RootPorts, 'ensureGlobalSkills'>,
+  folder: string,
+): string {
   makeDataFolders(context, folder);
   copyProfileStores(context, folder);
   ports.ensureGlobalSkills(folder);
@@ -63,8 +68,8 @@ export function assignZuvRoot(context: MainContext, ports: RootPorts, folder: st
 function adoptLocalDevRoot(context: MainContext, ports: RootPorts, folder: string): string {
   const { fs, clock } = context.services;
   assignZuvRoot(context, ports, folder);
-  writeNote(fs, join(zuvPaths(folder).data, 'mac-2745-root'), String(clock.now()));
-  attempt(() => fs.chmodSync(folder, 0o700));
+  writeNote(fs, localMarkerFile(folder), String(clock.now()));
+  attempt(() => fs.chmodSync(folder, PRIVATE_FOLDER));
   return folder;
 }
 

@@ -8,16 +8,22 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import { readNote, writeNote } from './notes.ts';
 import { zuvPaths } from './root.ts';
 
-const ID_CAP = 4 * KiB;
+export const ID_CAP = 4 * KiB;
 const SEARCH_DEPTH = 3;
 const FOLDERS_PER_BASE = 4001;
 const USUAL_PLACES = ['Documents', 'Desktop', 'Sync', 'Downloads'];
 /** Looking into one opens a system permission prompt. */
 const PHOTO_LIBRARY = /\.(photoslibrary|photolibrary|aplibrary|migratedphotolibrary)$/i;
 
-const rootIdFile = (root: string) => join(zuvPaths(root).data, 'root-id');
+export const rootIdFile = (root: string) => join(zuvPaths(root).data, 'root-id');
 
-const lastRootIdPath = (profile: string) => join(profile, 'zuv-root-id');
+/** Holds the time at which the local platform prepared the folder as a root. */
+export const localMarkerFile = (root: string) => join(zuvPaths(root).data, 'mac-2745-root');
+
+/** Only in an export copy, which has no id: the page's state that came with it. */
+export const exportedStateFile = (root: string) => join(zuvPaths(root).data, 'zuv-state.json');
+
+export const lastRootIdPath = (profile: string) => join(profile, 'zuv-root-id');
 
 /** The root's id, a new one when it had none. Empty when none could be written. */
 export function ensureRootId(fs: FileSystem, root: string): string {

@@ -1,0 +1,89 @@
+// A copy is built inside a draft folder, flushed, and only then given its name: a folder of that name is always whole.
+import { basename, join } from 'node:path';
+import { attemptAsync, messageOf } from '../../../base/answer.ts';
+import { copyTreeAsync } from '../../../base/main/copy.ts';
+import { flushAsync, flushFolderAsync } from '../../../base/main/flush.ts';
+import { sha256Hex } from '../../../base/main/hash.ts';
+import type { FileSystem, Services } from '../../../base/main/services.ts';
+import { statusOf } from '../../../base/main/status.ts';
+import { removeTreeAsync } from '../../../base/main/tree.ts';
+import { PRIVATE, PRIVATE_FOLDER } from '../../../base/main/write.ts';
+import { APP_NAME } from '../../../base/product.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { ExportedState } from '../../channels.ts';
+import { zuvPaths } from '../root.ts';
+import { exportedStateFile, lastRootId, rootIdFile } from '../root-id.ts';
+
+/**
+ * Always the same for this installation, so that its next export clears what a crash left, and never that of another
+ * one that exports to the same disk. It is not hidden, because it may take gigabytes.
+ */
+function draftName(context: MainContext): string {
+  return `${APP_NAME}-incompleta-${sha256Hex(context.profile + lastRootId(context)).slice(0, 8)}.partial`;
+}
+
+function freeName(fs: FileSystem, destination: string, at: number): string {
+  const plain = join(destination, `${APP_NAME}-copia-${new Date(at).toISOString().slice(0, 10).replaceAll('-', '')}`);
+  let path = plain;
+  for (let suffix = 2; statusOf(fs, path); suffix++) path = `${plain}-${suffix}`;
+  return path;
+}
+
+/** Always into a real folder. Without the id, the copy is never taken for the root that it was made from. */
+async function copyDataFolder(services: Services, root: string, target: string): Promise<void> {
+  const { fs } = services;
+  const { data } = zuvPaths(root);
+  const without = [rootIdFile(root), exportedStateFile(root)].map((file) => basename(file));
+  const status = statusOf(fs, data);
+  if (!status) return void (await fs.promises.mkdir(target, PRIVATE_FOLDER));
+  if (!status.isSymbolicLink()) return copyTreeAsync(services, data, target, { without });
+  try {
+    await copyTreeAsync(services, await fs.promises.realpath(data), target, { without, anchorLinks: true });
+  } catch (failure) {
+    throw new Error(`zuv_link:${messageOf(failure)}`);
+  }
+}
+
+/** Answers the folder, inside the draft, that holds the flushed copy. */
+async function build(services: Services, draft: string, exported: ExportedState): Promise<string> {
+  const { fs } = services;
+  const root = await fs.promises.realpath(exported.root);
+  const [stores, copy] = [join(draft, 'stores'), join(draft, 'root')];
+  const { data } = zuvPaths(copy);
+  // Work goes on while the projects are copied, which may take minutes: the stores go first, to match the page's state.
+  await copyDataFolder(services, root, stores);
+  await copyTreeAsync(services, root, copy, { without: [basename(data)] });
+  await fs.promises.rename(stores, data);
+  await fs.promises.writeFile(exportedStateFile(copy), JSON.stringify(exported), { flag: 'wx', mode: PRIVATE });
+  await flushAsync(fs, exportedStateFile(copy));
+  for (const folder of [data, copy]) await flushFolderAsync(services, folder);
+  return copy;
+}
+
+async function publish(services: Services, copy: string, destination: string, at: number): Promise<string> {
+  const { fs } = services;
+  const path = freeName(fs, destination, at);
+  await fs.promises.rename(copy, path);
+  try {
+    await flushFolderAsync(services, destination);
+  } catch (failure) {
+    // Deleted where it stands, it would be half a copy under a copy's name.
+    await attemptAsync(() => fs.promises.rename(path, copy));
+    throw failure;
+  }
+  return path;
+}
+
+/** Copies the root into a new folder of the destination and answers its path. When it rejects, there is no copy. */
+export async function makeCopy(context: MainContext, destination: string, exported: ExportedState): Promise<string> {
+  const { services } = context;
+  const { fs } = services;
+  const draft = join(destination, draftName(context));
+  await removeTreeAsync(fs, draft);
+  try {
+    await fs.promises.mkdir(draft, { recursive: true });
+    return await publish(services, await build(services, draft, exported), destination, exported.at);
+  } finally {
+    await attemptAsync(() => removeTreeAsync(fs, draft));
+  }
+}

@@ -1,0 +1,68 @@
+import type { Answer } from '../../../base/answer.ts';
+import { attemptAsync, messageOf } from '../../../base/answer.ts';
+import { parseJson } from '../../../base/json.ts';
+import { readFileBounded } from '../../../base/main/read.ts';
+import { realPathOf } from '../../../base/main/real-path.ts';
+import { isAtOrBelow } from '../../../base/paths.ts';
+import { MiB } from '../../../base/sizes.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { ExportedState, ExportRequest } from '../../channels.ts';
+import { followRestoredCopy } from '../moves.ts';
+import { dataRoot, type RootPorts, zuvPaths } from '../root.ts';
+import { exportedStateFile } from '../root-id.ts';
+import { makeCopy } from './copy.ts';
+
+/** What an export needs of the conversation store. */
+export interface ExportChats {
+  convFlushedRef(): Promise<void>;
+  convWriteFailed(): boolean;
+}
+
+const STATE_CAP = 64 * MiB;
+
+async function exportRoot(
+  context: MainContext,
+  chats: ExportChats,
+  { destDir, state }: ExportRequest,
+): Promise<Answer<{ path: string }>> {
+  const { fs, clock, version } = context.services;
+  const root = dataRoot.zuvRootPath;
+  if (!root) return { ok: false, error: 'no_root' };
+  if (!destDir) return { ok: false, error: 'cancelled' };
+  // The data folder may be a link to another place, and a copy into what is being copied would never end.
+  const copied = [root, zuvPaths(root).data].map((folder) => realPathOf(fs, folder));
+  const destination = realPathOf(fs, destDir);
+  if (copied.some((folder) => isAtOrBelow(destination, folder))) return { ok: false, error: 'inside_zuv' };
+
+  await attemptAsync(() => chats.convFlushedRef());
+  if (chats.convWriteFailed()) return { ok: false, error: 'conv_write_failed' };
+  return {
+    ok: true,
+    path: await makeCopy(context, destDir, { root, at: clock.now(), app: version, state: state ?? {} }),
+  };
+}
+
+function readExportedState({ services: { fs } }: MainContext): Partial<Record<keyof ExportedState, unknown>> | null {
+  if (!dataRoot.zuvRootPath) return null;
+  const read = readFileBounded(fs, exportedStateFile(dataRoot.zuvRootPath), STATE_CAP);
+  return (read.ok ? parseJson(read.text) : null) ?? null;
+}
+
+export function registerExport(context: MainContext, chats: ExportChats, ports: Pick<RootPorts, 'rebasa'>): void {
+  const { registry } = context;
+  let last: Promise<unknown> = Promise.resolve();
+
+  // One after the other, because exports to one folder share the name of their draft.
+  registry.handle('zuv:export', (request) => {
+    const answer = last
+      .then(() => exportRoot(context, chats, request ?? {}))
+      .catch((failure) => ({ ok: false as const, error: messageOf(failure) }));
+    last = answer;
+    return answer;
+  });
+  registry.handleSync('zuv:restore-state-sync', () => readExportedState(context));
+  registry.handleSync('zuv:state-restored', async (request) => {
+    await followRestoredCopy(context, ports, request?.from);
+    return true as const;
+  });
+}

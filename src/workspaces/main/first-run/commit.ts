@@ -1,0 +1,100 @@
+// Other programs may change the disk while a dialog is open, so every decision is checked again here. A commit that
+// fails leaves the profile as it was: it never becomes the next start's choice.
+import { basename, dirname } from 'node:path';
+import { attempt, codeOf, messageOf } from '../../../base/answer.ts';
+import { readFileBufStrict } from '../../../base/main/read.ts';
+import type { FileSystem } from '../../../base/main/services.ts';
+import { writeFileWhole } from '../../../base/main/write.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import { MOVE_NOTES, noteRootMoved, readRootMoved, removeNote } from '../moves.ts';
+import { assignZuvRoot, getZuvRoot, POINTER_CAP, zuvRootPointer } from '../resolve.ts';
+import { type RootPorts, zuvPaths } from '../root.ts';
+import { lastRootIdPath } from '../root-id.ts';
+import type { Destination } from './destination.ts';
+import { idDe, identityOf, isRealFolder, leeId } from './entries.ts';
+import { prepare, requireAcceptable, requireUnchanged } from './prepare.ts';
+
+export type FirstRunPorts = Pick<RootPorts, 'ensureGlobalSkills'>;
+
+export interface Choice extends Destination {
+  /** The root id that the folder must hold. */
+  requiredId?: string;
+  /** The recorded root, when this folder is that one at another path. */
+  movedFrom?: string;
+}
+
+interface SavedFile {
+  file: string;
+  /** Null when there was none. */
+  bytes: Buffer | null;
+}
+
+const withCode = (file: string, failure: unknown) => `${basename(file)} (${codeOf(failure) ?? 'error'})`;
+
+function save(fs: FileSystem, file: string): SavedFile {
+  try {
+    return { file, bytes: readFileBufStrict(fs, file, POINTER_CAP) };
+  } catch (failure) {
+    throw new Error(`no se puede leer ${withCode(file, failure)}: no se cambia nada`);
+  }
+}
+
+/** Names the file when it could not be put back. One that never changed is not written: the disk may be full. */
+function restore(fs: FileSystem, { file, bytes }: SavedFile): string[] {
+  try {
+    if (!bytes) fs.rmSync(file, { force: true });
+    else if (!attempt(() => save(fs, file).bytes?.equals(bytes))) writeFileWhole(fs, file, bytes);
+    return [];
+  } catch (failure) {
+    return [withCode(file, failure)];
+  }
+}
+
+function requireSameFolder(fs: FileSystem, { fin, estado, id, padre, requiredId }: Choice): void {
+  if (estado === 'nueva') requireUnchanged(isRealFolder(fs, dirname(fin)) && identityOf(fs, dirname(fin)) === padre);
+  if (id) requireUnchanged(identityOf(fs, fin) === id);
+  if (requiredId) requireUnchanged(idDe(fs, fin) === requiredId);
+}
+
+/** `assignZuvRoot` passes over its own failures. */
+function requireAdopted(context: MainContext, { fin, requiredId }: Choice, identity: string | undefined): void {
+  const { fs } = context.services;
+  const pointed = getZuvRoot(context);
+  const rootId = idDe(fs, fin);
+  const pointsAtIt = pointed && [pointed, fin].every((folder) => identityOf(fs, folder) === identity);
+  if (!pointsAtIt || !isRealFolder(fs, zuvPaths(fin).data) || !rootId) {
+    throw new Error('no se pudo guardar la carpeta elegida');
+  }
+  if (leeId(fs, lastRootIdPath(context.profile)) !== rootId) {
+    throw new Error('no se pudo guardar la marca de la carpeta elegida');
+  }
+  requireUnchanged(!requiredId || rootId === requiredId);
+}
+
+/** Adopts the chosen folder and answers its path, or throws with a sentence for the user. */
+export function confirma(context: MainContext, ports: FirstRunPorts, choice: Choice): string {
+  const { fs } = context.services;
+  const { fin, movedFrom } = choice;
+  requireAcceptable(context, fin);
+  const saved = [zuvRootPointer(context), lastRootIdPath(context.profile)].map((file) => save(fs, file));
+  requireSameFolder(fs, choice);
+  const formerMode = prepare(context, choice);
+  // Nothing is undone through a path that may now name another folder.
+  const identity = identityOf(fs, fin);
+  requireUnchanged(identity !== undefined && identity === (choice.id ?? identity));
+
+  const newNotes = movedFrom ? MOVE_NOTES.filter((note) => !readRootMoved(context, note)) : [];
+  try {
+    // The notes go first: once the pointer is rewritten, nothing else remembers the old root.
+    if (movedFrom) noteRootMoved(context, movedFrom);
+    assignZuvRoot(context, ports, fin);
+    requireAdopted(context, choice, identity);
+    return fin;
+  } catch (failure) {
+    const unrestored = saved.flatMap((file) => restore(fs, file));
+    for (const note of newNotes) removeNote(context, note);
+    if (formerMode !== undefined) attempt(() => fs.chmodSync(fin, formerMode));
+    if (unrestored.length === 0) throw failure;
+    throw new Error(`${messageOf(failure)} (y no se pudo restaurar: ${unrestored.join(', ')})`);
+  }
+}

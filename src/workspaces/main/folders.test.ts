@@ -1,0 +1,64 @@
+import * as fs from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { testContext } from '../../../test/context.ts';
+import { systemError, watchedFs } from '../../../test/faults.ts';
+import { put } from '../../../test/files.ts';
+import { registerFolders } from './folders.ts';
+
+function start(options?: Parameters<typeof testContext>[0]) {
+  const context = testContext(options);
+  registerFolders(context);
+  const { world } = context;
+  const at = (name: string) => join(world.root, name);
+  const resolve = (name: string) => context.invoke('ws:resolve', at(name));
+  return { context, world, at, resolve, memory: join(world.profile, 'folder-inodes.json') };
+}
+
+test('a folder renamed in place is found again after a restart; one moved elsewhere is missing', async () => {
+  const { world, at, resolve } = start();
+  put(world.root, { 'old/a': '', 'other/b': '', 'a dead link': '-> nowhere' });
+  expect(await resolve('old')).toEqual({ ok: true, folder: at('old') });
+  fs.renameSync(at('old'), at('new'));
+
+  const next = start({ world });
+  expect(await next.resolve('old')).toEqual({ ok: true, folder: at('new'), renamed: true });
+  expect(Object.keys(JSON.parse(fs.readFileSync(next.memory, 'utf8')))).toEqual([at('new')]);
+  fs.renameSync(at('new'), at('other/new'));
+  expect(await next.resolve('new')).toEqual({ ok: false, folder: at('new') });
+  expect(await next.context.invoke('ws:resolve', '')).toEqual({ ok: true, folder: '' });
+});
+
+test.each<[string, (ino: number, birth: number) => object, boolean]>([
+  ['a bare number of an older version', (ino) => ({ gone: ino }), true],
+  ['the number, reused by a younger folder', (ino, birth) => ({ gone: { ino, birth: birth - 5000 } }), false],
+  ['a folder known under its own path', (ino, birth) => ({ gone: ino, near: { ino, birth } }), false],
+  ['a path that was once another folder’s', (ino, birth) => ({ gone: { ino, birth }, near: ino + 1 }), true],
+])('following a missing folder by %s', async (_, entries, followed) => {
+  const { world, at, resolve, memory } = start();
+  put(world.root, { 'near/a': '' });
+  const { ino, birthtimeMs } = fs.statSync(at('near'));
+  const stored = Object.entries(entries(ino, birthtimeMs)).map(([name, entry]) => [at(name), entry]);
+  fs.writeFileSync(memory, JSON.stringify(Object.fromEntries(stored)));
+  expect(await resolve('gone')).toMatchObject({ ok: followed, folder: at(followed ? 'near' : 'gone') });
+});
+
+test('a damaged memory and a full disk lock nobody out, and a known folder costs no write', async () => {
+  let writes = 0;
+  const full = watchedFs(({ name }) => {
+    if (name === 'writeFile' && ++writes) throw systemError('ENOSPC');
+  });
+  const { world, resolve, memory } = start({ services: { fs: full } });
+  put(world.root, { 'app/a': '' });
+  fs.writeFileSync(memory, '{"/x":');
+  expect([await resolve('app'), await resolve('app')]).toMatchObject([{ ok: true }, { ok: true }]);
+  expect(writes).toBe(1);
+});
+
+test('the picker starts where it is told and answers the folder with its name', async () => {
+  const { context } = start();
+  expect(await context.invoke('ws:pick-folder')).toBeNull();
+  context.shell.dialogs.pickFolder.mockResolvedValue('/data/Mi web');
+  expect(await context.invoke('ws:pick-folder', '/data')).toEqual({ path: '/data/Mi web', name: 'Mi web' });
+  expect(context.shell.dialogs.pickFolder).toHaveBeenLastCalledWith(expect.objectContaining({ defaultPath: '/data' }));
+});

@@ -1,0 +1,53 @@
+// Claude Code keeps each project's memory and transcripts in the user's home. Links bring them into the data root, so
+// that they are copied, exported and deleted with the work they belong to.
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { LinkPorts } from '../ports.ts';
+import { dataRoot } from '../root.ts';
+import { cleanupOldProjectTree } from './cleanup.ts';
+import { linkProject } from './project.ts';
+
+export { cleanupBrokenProjectLinks } from './cleanup.ts';
+export { encodeProj } from './names.ts';
+export { ensureSymlink } from './symlink.ts';
+
+/** Two linkings at once would copy into the same draft, or take away each other's source. */
+const lastLinking = new WeakMap<MainContext, Promise<void>>();
+
+function inTurn(context: MainContext, work: (root: string) => Promise<void>): Promise<void> {
+  const root = dataRoot.zuvRootPath;
+  const run = async () => (root ? attemptAsync(() => work(root)) : undefined);
+  const linking = lastLinking.get(context)?.then(run) ?? run();
+  lastLinking.set(context, linking);
+  return linking;
+}
+
+/** Links the project folder of one working folder: a workspace's, or the root for the manager. Never rejects. */
+export function linkProjectDir(context: MainContext, cwd: string, manager = false): Promise<void> {
+  return inTurn(context, async (root) => {
+    if (cwd) await linkProject(context.services, root, cwd, manager);
+  });
+}
+
+export function registerProjectLinks(context: MainContext, ports: LinkPorts): void {
+  const { services } = context;
+
+  async function linkAll(root: string, folders: unknown[]): Promise<void> {
+    await attemptAsync(() => linkProject(services, root, root, true));
+    attempt(() => ports.ensurePromptFile(root));
+    for (const folder of folders) {
+      if (typeof folder !== 'string' || !folder) continue;
+      await attemptAsync(() => linkProject(services, root, folder, false));
+      // Made anew, a folder that was renamed or purged would pass for the workspace's own, found empty.
+      if (!services.fs.existsSync(folder)) continue;
+      attempt(() => ports.ensureWorkspaceSkills(folder));
+      attempt(() => ports.ensurePromptFile(folder));
+    }
+    await cleanupOldProjectTree(services, root);
+  }
+
+  context.registry.handle('link:projects', async (folders) => {
+    await inTurn(context, (root) => linkAll(root, Array.isArray(folders) ? folders : []));
+    return { ok: true as const };
+  });
+}

@@ -1,0 +1,203 @@
+import * as fs from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { testContext } from '../../../../test/context.ts';
+import { crashMatrix } from '../../../../test/crash.ts';
+import { type FileOperation, systemError, watchedFs } from '../../../../test/faults.ts';
+import { type Files, put, treeOf } from '../../../../test/files.ts';
+import { useRoot } from '../../../../test/profile.ts';
+import { createWorld, type World } from '../../../../test/world.ts';
+import { cleanupBrokenProjectLinks, encodeProj, ensureSymlink, linkProjectDir, registerProjectLinks } from './index.ts';
+
+const TRANSCRIPTS = { 'one.jsonl': 'first', 'memory/notes.md': 'second' };
+
+function placesOf({ home, root }: World) {
+  const projects = join(home, '.claude/projects');
+  const app = join(root, 'app');
+  return { projects, app, place: join(projects, encodeProj(app)), target: join(app, '.zuv') };
+}
+
+function start(world = createWorld(), see: (operation: FileOperation) => void = () => {}) {
+  const context = testContext({ world, services: { fs: watchedFs(see) } });
+  useRoot(context);
+  const places = placesOf(world);
+  fs.mkdirSync(places.app, { recursive: true });
+  const calls: string[] = [];
+  registerProjectLinks(context, {
+    ensurePromptFile: (folder) => void calls.push(`prompt ${folder}`),
+    ensureWorkspaceSkills(folder) {
+      calls.push(`skills ${folder}`);
+      throw new Error('no skills');
+    },
+  });
+  const linkAll = (folders: unknown = [places.app]) => context.invoke('link:projects', folders);
+  return { context, calls, linkAll, ...world, ...places, aside: `${places.place}.pre-zuv-${context.clock.now()}` };
+}
+
+describe('link:projects', () => {
+  test('links the manager and each workspace, and brings no missing folder back', async () => {
+    const { linkAll, calls, root, app, projects, target } = start();
+    const missing = join(root, 'renamed');
+    expect(await linkAll([null, missing, undefined, '', app])).toEqual({ ok: true });
+    expect(treeOf(projects)).toEqual({
+      [encodeProj(root)]: `-> ${root}/.zuv/agent`,
+      [`${encodeProj(root)}-app`]: `-> ${target}`,
+    });
+    expect(calls).toEqual([`prompt ${root}`, `skills ${app}`, `prompt ${app}`]);
+    expect(fs.existsSync(missing)).toBe(false);
+    expect(await linkAll(null)).toEqual({ ok: true });
+    expect(encodeProj('/data/web.app 2/é_x')).toBe('-data-web-app-2-é_x');
+  });
+
+  test('calls that overlap merge a real folder once, overwrite nothing, and set it aside whole', async () => {
+    const { context, linkAll, app, place, target, aside } = start();
+    put(place, { ...TRANSCRIPTS, 'two.jsonl': 'third' });
+    put(target, { 'one.jsonl': 'newer' });
+    await Promise.all([linkAll(), linkProjectDir(context, app), linkAll()]);
+    expect(fs.readlinkSync(place)).toBe(target);
+    expect(treeOf(target)).toEqual({ ...TRANSCRIPTS, 'one.jsonl': 'newer', 'two.jsonl': 'third' });
+    expect(treeOf(aside)).toEqual({ ...TRANSCRIPTS, 'two.jsonl': 'third' });
+  });
+
+  test.each([false, true])('across devices the source goes, unless an agent wrote meanwhile: %s', async (writes) => {
+    const { linkAll, place, target, aside } = start(undefined, ({ name, path, to }) => {
+      if (name !== 'rename' || to !== target) return;
+      if (path === place) throw systemError('EXDEV');
+      if (writes) fs.appendFileSync(join(place, 'one.jsonl'), ' late');
+    });
+    put(place, TRANSCRIPTS);
+    await linkAll();
+    expect(fs.readlinkSync(place)).toBe(target);
+    expect(treeOf(target)).toEqual(TRANSCRIPTS);
+    expect(treeOf(aside)).toEqual(writes ? { ...TRANSCRIPTS, 'one.jsonl': 'first late' } : {});
+  });
+
+  test.each<[Files, Files]>([
+    [{}, TRANSCRIPTS],
+    [{ own: 'x' }, { own: 'x' }],
+  ])('a link to another folder is turned, and copied only into a new target: %j', async (before, after) => {
+    const { linkAll, home, place, target } = start();
+    put(join(home, 'earlier'), TRANSCRIPTS);
+    put(place, { '': `-> ${home}/earlier` });
+    put(target, before);
+    await linkAll();
+    expect([fs.readlinkSync(place), treeOf(target)]).toEqual([target, after]);
+    expect(treeOf(join(home, 'earlier'))).toEqual(TRANSCRIPTS);
+  });
+
+  test('a folder to which the target itself leads stays where it is', async () => {
+    const { linkAll, app, place } = start();
+    put(place, TRANSCRIPTS);
+    put(app, { '.zuv': `-> ${place}` });
+    await linkAll();
+    expect(treeOf(place)).toEqual(TRANSCRIPTS);
+  });
+
+  test('a dangling link waits for the sweep, which takes nothing else', async () => {
+    const { context, app, projects, place, target } = start(undefined, ({ name, path }) => {
+      if (name === 'realpath' && path.endsWith('unreadable')) throw systemError('EIO');
+    });
+    const staying = { 'real/a': 'x', working: '-> real', unreadable: '-> real' };
+    put(projects, { ...staying, foreign: '-> /nowhere', loop: '-> loop', [encodeProj(app)]: '-> /moved/.zuv' });
+    await linkProjectDir(context, app);
+    expect(fs.readlinkSync(place)).toBe('/moved/.zuv');
+    cleanupBrokenProjectLinks(context);
+    expect(treeOf(projects)).toEqual(staying);
+    await linkProjectDir(context, app);
+    expect(fs.readlinkSync(place)).toBe(target);
+  });
+});
+
+describe('the old tree in the root', () => {
+  test('goes only once its transcripts have been brought over', async () => {
+    let full = true;
+    const { linkAll, root, place, target } = start(undefined, ({ name }) => {
+      if (full && name === 'copyFile') throw systemError('ENOSPC');
+    });
+    const old = join(root, '.claude/projects/app');
+    put(old, TRANSCRIPTS);
+    put(place, { '': `-> ${old}` });
+    await linkAll();
+    expect([treeOf(old), treeOf(target)]).toEqual([TRANSCRIPTS, {}]);
+    full = false;
+    put(target, { own: 'x' });
+    await linkAll();
+    expect(treeOf(target)).toEqual({ ...TRANSCRIPTS, own: 'x' });
+    expect(fs.readdirSync(join(root, '.claude'))).toEqual([]);
+  });
+
+  test.each<[string, (world: World) => string]>([
+    ['the root is the home folder', (world) => Object.assign(world, { root: world.home }).home],
+    ['it is a link to the CLI’s', ({ home, root }) => leading(root, home)],
+    ['the CLI’s is a link to it', ({ home, root }) => leading(home, root)],
+    ['it is a link out of the root', ({ home, root }) => leading(root, join(home, 'dotfiles'))],
+  ])('stays when %s', async (_, arrange) => {
+    const world = createWorld();
+    const kept = join(arrange(world), '.claude/projects/kept');
+    put(kept, TRANSCRIPTS);
+    await start(world).linkAll();
+    expect(treeOf(kept)).toEqual(TRANSCRIPTS);
+  });
+
+  function leading(from: string, to: string): string {
+    put(from, { '.claude': `-> ${to}/.claude` });
+    return to;
+  }
+});
+
+describe('ensureSymlink', () => {
+  test.each<[string, Files, Files, Files]>([
+    ['nothing', {}, {}, {}],
+    ['a dangling link', { skills: '-> nowhere' }, {}, {}],
+    ['another link', { skills: '-> other', 'other/a': 'x' }, { 'other/a': 'x' }, {}],
+    ['a file', { skills: 'x' }, { ASIDE: 'x' }, {}],
+    [
+      'a folder',
+      { 'skills/own/a': 'theirs', 'skills/new/a': 'x', 'skills/linked': '-> /elsewhere' },
+      { 'ASIDE/own/a': 'theirs', 'ASIDE/new/a': 'x', 'ASIDE/linked': '-> /elsewhere' },
+      { 'new/a': 'x', linked: '-> /elsewhere' },
+    ],
+  ])('takes the place of %s', (_, before, beside, gained) => {
+    const { context, home, target } = start();
+    const claude = join(home, '.claude');
+    put(claude, before);
+    put(target, { 'own/a': 'ours' });
+    for (const _time of [1, 2]) ensureSymlink(context, join(claude, 'skills'), target);
+    const aside = `skills.pre-zuv-${context.clock.now()}`;
+    const kept = Object.entries(beside).map(([name, text]) => [name.replace('ASIDE', aside), text]);
+    expect(treeOf(claude)).toEqual({ skills: `-> ${target}`, ...Object.fromEntries(kept) });
+    expect(treeOf(target)).toEqual({ 'own/a': 'ours', ...gained });
+  });
+
+  test('leaves a folder in place whose copy failed', () => {
+    const { context, place, target } = start(undefined, ({ name }) => {
+      if (name === 'copyFile') throw systemError('ENOSPC');
+    });
+    put(place, TRANSCRIPTS);
+    ensureSymlink(context, place, target);
+    expect([treeOf(place), treeOf(target)]).toEqual([TRANSCRIPTS, {}]);
+  });
+});
+
+test.each<[string, string, Files]>([
+  ['a rename', 'linkTranscripts', {}],
+  ['a merge', 'linkTranscripts', { own: 'x' }],
+  ['a copy to another device', 'linkAcrossDevices', {}],
+])('no transcript is lost when %s fails or is cut at any operation', { timeout: 300_000 }, (_, act, own) =>
+  crashMatrix({
+    script: 'workspace-purge',
+    act,
+    prepare(world) {
+      const { app, place, target } = placesOf(world);
+      fs.mkdirSync(app, { recursive: true });
+      put(place, TRANSCRIPTS);
+      put(target, own);
+    },
+    async check(world) {
+      const { linkAll, place, target } = start(world);
+      await linkAll();
+      expect(fs.readlinkSync(place)).toBe(target);
+      expect(treeOf(target)).toEqual({ ...TRANSCRIPTS, ...own });
+    },
+  }),
+);

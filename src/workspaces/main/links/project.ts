@@ -1,0 +1,104 @@
+import { dirname, join } from 'node:path';
+import { attemptAsync, codeOf } from '../../../base/answer.ts';
+import { copyTreeAsync } from '../../../base/main/copy.ts';
+import { flushFolder, flushFolderAsync } from '../../../base/main/flush.ts';
+import type { FileSystem, Services } from '../../../base/main/services.ts';
+import { existingRealPath, statusOf } from '../../../base/main/status.ts';
+import { removeTreeAsync } from '../../../base/main/tree.ts';
+import { isAtOrBelow } from '../../../base/paths.ts';
+import { zuvPaths } from '../root.ts';
+import { oldProjectTree } from './cleanup.ts';
+import { encodeProj, projectsFolder } from './names.ts';
+import { carryLinks, mustStay, setAside } from './symlink.ts';
+
+/** The target's name holds a whole, flushed copy or nothing. Transcripts run to gigabytes, so this one waits. */
+async function copyWhole(services: Services, source: string, target: string): Promise<void> {
+  const { fs } = services;
+  const draft = `${target}.partial`;
+  await removeTreeAsync(fs, draft);
+  try {
+    await copyTreeAsync(services, source, draft);
+    if (statusOf(fs, target)) throw new Error(`${target} appeared during the copy`);
+    // A socket or a FIFO has no copy.
+    if (statusOf(fs, draft)) fs.renameSync(draft, target);
+  } catch (failure) {
+    await attemptAsync(() => removeTreeAsync(fs, draft));
+    throw failure;
+  }
+  await flushFolderAsync(services, dirname(target));
+}
+
+async function copyLacking(services: Services, source: string, target: string): Promise<void> {
+  for (const { from, to } of carryLinks(services.fs, source, target)) await copyWhole(services, from, to);
+}
+
+/** False when an agent wrote to the source during the copy. */
+async function isCopied(fs: FileSystem, source: string, copy: string): Promise<boolean> {
+  const [original, copied] = await Promise.all([fs.promises.lstat(source), fs.promises.lstat(copy)]);
+  if (!original.isDirectory()) return original.size === copied.size && original.mtimeMs <= copied.ctimeMs;
+  for (const name of await fs.promises.readdir(source)) {
+    if (!(await isCopied(fs, join(source, name), join(copy, name)))) return false;
+  }
+  return true;
+}
+
+/** False across devices. A rename takes no time, and takes along the files that an agent is writing. */
+function tryRename(services: Services, source: string, target: string): boolean {
+  try {
+    services.fs.renameSync(source, target);
+  } catch (failure) {
+    if (codeOf(failure) === 'EXDEV') return false;
+    throw failure;
+  }
+  flushFolder(services, dirname(target));
+  return true;
+}
+
+async function replaceFolder(services: Services, place: string, target: string): Promise<void> {
+  const { fs } = services;
+  const merging = statusOf(fs, target) !== undefined;
+  if (!merging && tryRename(services, place, target)) return fs.symlinkSync(target, place, 'dir');
+  await (merging ? copyLacking(services, place, target) : copyWhole(services, place, target));
+  requireFolder(fs, target);
+  const aside = setAside(services, place);
+  fs.symlinkSync(target, place, 'dir');
+  if (!merging && (await isCopied(fs, aside, target))) await removeTreeAsync(fs, aside);
+}
+
+async function replaceLink(services: Services, root: string, place: string, target: string): Promise<void> {
+  const { fs } = services;
+  const source = fs.realpathSync(place);
+  const holdsTarget = isAtOrBelow(fs.realpathSync(dirname(target)), source);
+  if (fs.statSync(source).isDirectory() && !holdsTarget) {
+    if (!statusOf(fs, target)) await copyWhole(services, source, target);
+    // Any other folder stays where it is, but the old tree is about to go.
+    else if (isAtOrBelow(source, oldProjectTree(fs, root))) await copyLacking(services, source, target);
+  }
+  requireFolder(fs, target);
+  fs.unlinkSync(place);
+  fs.symlinkSync(target, place, 'dir');
+}
+
+/** Never makes the folders above it: the workspace may have been purged or renamed meanwhile. */
+function requireFolder(fs: FileSystem, folder: string): void {
+  if (!statusOf(fs, folder)) fs.mkdirSync(folder);
+  if (!fs.statSync(folder).isDirectory()) throw new Error(`${folder} is not a folder`);
+}
+
+/** Rejects at the first failure, with every transcript still in the place, in the target or set aside. */
+export async function linkProject(services: Services, root: string, cwd: string, manager: boolean): Promise<void> {
+  const { fs, folders } = services;
+  const place = join(projectsFolder(folders.home), encodeProj(cwd));
+  const target = manager ? join(zuvPaths(root).data, 'agent') : join(cwd, '.zuv');
+  if (manager) requireFolder(fs, dirname(target));
+  else if (!existingRealPath(fs, cwd)) return;
+  if (mustStay(fs, place, target)) return;
+
+  const status = statusOf(fs, place);
+  if (status?.isDirectory()) return replaceFolder(services, place, target);
+  if (status?.isSymbolicLink() && existingRealPath(fs, place)) return replaceLink(services, root, place, target);
+  requireFolder(fs, target);
+  if (status) return;
+  fs.mkdirSync(dirname(place), { recursive: true });
+  fs.symlinkSync(target, place, 'dir');
+}

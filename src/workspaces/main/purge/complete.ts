@@ -1,0 +1,52 @@
+// The page asks once and promises the user a permanent deletion, so its purge runs all three stages here. The record
+// is the first thing written and the last to go: whenever the path is closed, a new start knows why.
+import { attempt } from '../../../base/answer.ts';
+import { recordOf } from './journals.ts';
+import { moveStage } from './move.ts';
+import type { Purger } from './purger.ts';
+import { confirmMoved, deleteOwned, wsMovidaReal, wsPapelera } from './trash.ts';
+
+/** A folder that is still wholly in place is a workspace like any other again. */
+function reopenIfUntouched(purger: Purger, folder: string): boolean {
+  const { journals } = purger;
+  if (wsMovidaReal(purger, folder) || journals.records().get(folder)?.enSitio) return false;
+  journals.release(folder);
+  journals.drop(folder);
+  return true;
+}
+
+/** A file that cannot be deleted keeps the record for another try, but not the path closed. */
+async function emptyAndRelease(purger: Purger, folder: string): Promise<void> {
+  try {
+    await deleteOwned(purger, folder);
+  } finally {
+    purger.journals.release(folder);
+  }
+  purger.journals.drop(folder);
+}
+
+/** Only its trash entries are left of a purge whose path was opened again. */
+const isReleased = (purger: Purger, folder: string) =>
+  !purger.journals.isClosed(folder) && confirmMoved(purger, folder);
+
+export async function purgeCompletely(purger: Purger, folder: string): Promise<void> {
+  const { journals } = purger;
+  wsPapelera(purger);
+  if (isReleased(purger, folder)) await emptyAndRelease(purger, folder);
+  journals.put(folder, recordOf({ ...journals.records().get(folder), completar: true }));
+  try {
+    await moveStage(purger, folder, null);
+  } catch (failure) {
+    attempt(() => reopenIfUntouched(purger, folder));
+    throw failure;
+  }
+  await emptyAndRelease(purger, folder);
+}
+
+/** After a restart. A deletion that had not begun is not begun now: the user may be at work in that folder again. */
+export async function resumePurge(purger: Purger, folder: string): Promise<void> {
+  wsPapelera(purger);
+  if (reopenIfUntouched(purger, folder)) return;
+  if (!isReleased(purger, folder)) await moveStage(purger, folder, null);
+  await emptyAndRelease(purger, folder);
+}

@@ -1,0 +1,129 @@
+// Deleting a workspace with all its files, in three stages that may each fail and be asked again: the move closes the
+// folder and takes it into the trash, the release opens its path again, the emptying deletes it for good.
+import { resolve } from 'node:path';
+import { attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { PurgeAnswer, PurgeOptions } from '../../channels.ts';
+import type { TurnFolders } from '../ports.ts';
+import { dataRoot } from '../root.ts';
+import { purgeCompletely, resumePurge } from './complete.ts';
+import { PurgeRefusal } from './failure.ts';
+import { createHistoryCleaner } from './history.ts';
+import { createJournals } from './journals.ts';
+import { moveStage } from './move.ts';
+import { entryRefusal, wsDentroR } from './paths.ts';
+import type { Purger } from './purger.ts';
+import { deleteOwned, sweepTrash, wsMovidaReal } from './trash.ts';
+
+export interface WorkspacePurge {
+  register(): void;
+  /** For start-up: finishes the page's deletions that were cut short, or opens their folders again. Never rejects. */
+  finishInterrupted(): Promise<void>;
+  /** Deletes the trash entries that no purge owns. Never rejects. */
+  wsPapeleraBarre(): Promise<void>;
+  /** Whether no turn may run there. Throws when the list of closed folders is broken, which counts as closed. */
+  wsPurgadaContiene(cwd: string): boolean;
+}
+
+type Stage = 'move' | 'release' | 'empty' | 'resume';
+
+const MESSAGE_CAP = 200;
+
+/** The stage that a request for another one lets settle first, on the same folder. */
+const WAITS_FOR: Record<Stage, Stage[]> = {
+  resume: ['move'],
+  move: ['resume'],
+  release: ['resume', 'move'],
+  empty: ['resume', 'move'],
+};
+
+function failed(failure: unknown): PurgeAnswer {
+  const message = messageOf(failure);
+  return { ok: false, error: failure instanceof PurgeRefusal ? message : message.slice(0, MESSAGE_CAP) };
+}
+
+export function createWorkspacePurge(context: MainContext, turns: TurnFolders): WorkspacePurge {
+  const { services } = context;
+  const journals = createJournals(context);
+  const cleanHistory = createHistoryCleaner(services);
+  const wsEnCurso = new Map<string, Promise<PurgeAnswer>>();
+
+  function currentPurger(): Purger | undefined {
+    const root = dataRoot.zuvRootPath;
+    return root ? { services, journals, turns, cleanHistory, root: resolve(root) } : undefined;
+  }
+
+  function singleFlight(stage: Stage, folder: string, run: () => Promise<PurgeAnswer>): Promise<PurgeAnswer> {
+    const key = `${stage} ${folder}`;
+    const running = wsEnCurso.get(key);
+    if (running) return running;
+    const earlier = WAITS_FOR[stage].flatMap((other) => wsEnCurso.get(`${other} ${folder}`) ?? []);
+    const begun = earlier.length > 0 ? Promise.all(earlier).then(run) : run();
+    const answer = begun.catch(failed).finally(() => wsEnCurso.delete(key));
+    wsEnCurso.set(key, answer);
+    return answer;
+  }
+
+  function runStage(purger: Purger, stage: Stage, folder: string, work: () => unknown): Promise<PurgeAnswer> {
+    return singleFlight(stage, folder, async () => {
+      journals.check();
+      let answer: PurgeAnswer = { ok: true };
+      try {
+        await work();
+      } catch (failure) {
+        if (!(failure instanceof PurgeRefusal)) throw failure;
+        answer = failed(failure);
+      }
+      return wsMovidaReal(purger, folder) ? { ...answer, movida: true } : answer;
+    });
+  }
+
+  function purgeWorkspaceWeb(purger: Purger, folder: string, options: PurgeOptions): Promise<PurgeAnswer> {
+    if (options.liberar === true) return runStage(purger, 'release', folder, () => journals.release(folder));
+    if (options.vaciar !== true) return runStage(purger, 'move', folder, () => moveStage(purger, folder, options));
+    return runStage(purger, 'empty', folder, async () => {
+      await deleteOwned(purger, folder);
+      journals.drop(folder);
+    });
+  }
+
+  function purgeForPage(purger: Purger, folder: string): Promise<PurgeAnswer> {
+    return singleFlight('move', folder, async () => {
+      try {
+        await purgeCompletely(purger, folder);
+        return { ok: true, movida: true };
+      } catch (failure) {
+        // Whatever failed: without the flag, the page tells the user that nothing was deleted.
+        return attempt(() => wsMovidaReal(purger, folder)) ? { ...failed(failure), movida: true } : failed(failure);
+      }
+    });
+  }
+
+  function purgeWorkspaceFolder(folder: unknown, options?: PurgeOptions | null): PurgeAnswer | Promise<PurgeAnswer> {
+    const purger = currentPurger();
+    if (typeof folder !== 'string' || !folder || !purger) return { ok: false, error: 'no folder' };
+    const error = entryRefusal(services.fs, purger.root, folder);
+    if (error) return { ok: false, error };
+    return options ? purgeWorkspaceWeb(purger, folder, options) : purgeForPage(purger, folder);
+  }
+
+  async function resume(purger: Purger, folder: string): Promise<void> {
+    const answer = await runStage(purger, 'resume', folder, () => resumePurge(purger, folder));
+    if (!answer.ok) context.logError(`workspace purge of ${folder} is not finished: ${answer.error}`);
+  }
+
+  return {
+    register: () => context.registry.handle('ws:purge', purgeWorkspaceFolder),
+    async finishInterrupted() {
+      const purger = currentPurger();
+      if (!purger) return;
+      const interrupted = [...(attempt(journals.records) ?? [])].filter(([, record]) => record.completar);
+      await Promise.all(interrupted.map(([folder]) => resume(purger, folder)));
+    },
+    async wsPapeleraBarre() {
+      const purger = currentPurger();
+      if (purger) await attemptAsync(() => sweepTrash(purger));
+    },
+    wsPurgadaContiene: (cwd) => journals.closed().some((folder) => wsDentroR(services.fs, cwd, folder)),
+  };
+}

@@ -1,0 +1,120 @@
+import { dirname, join, relative, resolve } from 'node:path';
+import { attempt } from '../../../base/answer.ts';
+import { existingRealPath, statusOf, unlessAbsent } from '../../../base/main/status.ts';
+import { isAtOrBelow } from '../../../base/paths.ts';
+import { claudeFolder, projectsFolder } from '../links/names.ts';
+import { wsBorraDeVerdad } from './delete.ts';
+import { orRefuse, orRefuseWithCode } from './failure.ts';
+import { foldersNamed, wsEncs } from './paths.ts';
+import { type Move, save } from './purger.ts';
+import { folderEntry, renameIntoTrash } from './trash.ts';
+
+const SESSION_ID = /^[0-9a-f-]{36}$/;
+const UNREADABLE_SESSIONS = 'no se pudieron leer sus sesiones';
+const UNKNOWN_TRANSCRIPTS = 'no se pudo comprobar sus transcripciones';
+
+function linkTarget({ services: { fs } }: Move, link: string): string {
+  return resolve(fs.realpathSync(dirname(link)), fs.readlinkSync(link));
+}
+
+/** Whether the entry may hold the transcripts of a folder that stays. */
+function isShared(move: Move, name: string): boolean {
+  const { services, folder, record, otros } = move;
+  if (otros) return otros.some((other) => wsEncs(other).includes(name));
+  const entry = join(projectsFolder(services.folders.home), name);
+  const leadsInside = attempt(() => isAtOrBelow(linkTarget(move, entry), folder));
+  if (leadsInside) return false;
+  // From the root as well: a folder above it may be closed to listing.
+  const search = () => ['/', move.root].flatMap((from) => foldersNamed(services.fs, name, from));
+  const namesakes = orRefuse(UNKNOWN_TRANSCRIPTS, search);
+  return namesakes.some((other) => !isAtOrBelow(other, folder) && !record.cwds.includes(other));
+}
+
+function projectEntries(move: Move): string[] {
+  const { fs, folders } = move.services;
+  const names = [...new Set(move.record.cwds.flatMap(wsEncs))];
+  const entryOf = (name: string) => join(projectsFolder(folders.home), name);
+  const isAbsent = (name: string) => attempt(() => !statusOf(fs, entryOf(name)));
+  return names.filter((name) => !/^\.{0,2}$|[/\\]/.test(name) && !isAbsent(name) && !isShared(move, name)).map(entryOf);
+}
+
+/** What a project link leads to inside the purged folder, wherever that lies now. Never anything else. */
+function linkedFolder(move: Move, link: string): string | undefined {
+  const { services, folder, record } = move;
+  const realInside = (path: string, bound: string) => {
+    const real = existingRealPath(services.fs, path);
+    return real && isAtOrBelow(real, bound) ? real : undefined;
+  };
+  if (!record.movida) return realInside(link, folder);
+  const target = linkTarget(move, link);
+  const trashed = isAtOrBelow(target, folder) ? folderEntry(move, record) : undefined;
+  return trashed && realInside(join(trashed, relative(folder, target)), trashed);
+}
+
+function readSessions(move: Move, entry: string): void {
+  const { fs } = move.services;
+  const status = statusOf(fs, entry);
+  const source = status?.isSymbolicLink() ? linkedFolder(move, entry) : status?.isDirectory() && entry;
+  const names = (source && unlessAbsent(() => fs.readdirSync(source))) || [];
+  const sids = names.filter((name) => name.endsWith('.jsonl')).map((name) => name.slice(0, -'.jsonl'.length));
+  move.record.sids = [...new Set([...move.record.sids, ...sids.filter((sid) => SESSION_ID.test(sid))])];
+}
+
+/** For the time before the move, while links into the folder still lead somewhere. */
+export function recordSessions(move: Move): void {
+  for (const entry of projectEntries(move)) orRefuseWithCode(UNREADABLE_SESSIONS, () => readSessions(move, entry));
+  save(move);
+}
+
+function removeLink(move: Move, link: string): void {
+  orRefuseWithCode(UNREADABLE_SESSIONS, () => readSessions(move, link));
+  save(move);
+  const unlink = () => unlessAbsent(() => move.services.fs.unlinkSync(link));
+  orRefuseWithCode('no se pudo quitar el enlace de sus transcripciones', unlink);
+}
+
+async function trashFolder(move: Move, entry: string): Promise<void> {
+  const { record, stamp } = move;
+  orRefuseWithCode('no se pudieron leer sus transcripciones', () => readSessions(move, entry));
+  let count = 0;
+  while (record.destinos.includes(`${stamp}-t${count}`)) count++;
+  const name = `${stamp}-t${count}`;
+  record.destinos.push(name);
+  save(move);
+  const renamed = orRefuseWithCode('no se pudieron mover sus transcripciones', () =>
+    renameIntoTrash(move, entry, name),
+  );
+  if (!renamed) await wsBorraDeVerdad(move.services, entry);
+}
+
+/** The real path of the CLI's projects folder; undefined when there is none. */
+export function realProjectsFolder({ services: { fs, folders } }: Move): string | undefined {
+  const projects = projectsFolder(folders.home);
+  return orRefuseWithCode('no se pudo comprobar la carpeta de transcripciones', () => existingRealPath(fs, projects));
+}
+
+export async function trashTranscripts(move: Move, realProjects: string): Promise<void> {
+  const { fs } = move.services;
+  for (const entry of projectEntries(move)) {
+    const status = orRefuse(UNKNOWN_TRANSCRIPTS, () => statusOf(fs, entry));
+    if (status?.isSymbolicLink()) removeLink(move, entry);
+    if (!status?.isDirectory()) continue;
+    const real = orRefuse(UNKNOWN_TRANSCRIPTS, () => fs.realpathSync(entry));
+    if (dirname(real) === realProjects) await trashFolder(move, entry);
+  }
+}
+
+/** What the CLI keeps of each session beside its transcript. */
+export async function deleteSessionState({ services, record }: Move): Promise<void> {
+  const sids = record.sids.filter((sid) => SESSION_ID.test(sid));
+  if (sids.length === 0) return;
+  const claude = claudeFolder(services.folders.home);
+  const listTodos = () => unlessAbsent(() => services.fs.readdirSync(join(claude, 'todos'))) ?? [];
+  const todos = orRefuse('no se pudieron leer sus listas del CLI', listTodos);
+  for (const sid of sids) {
+    const ownTodos = todos.filter((name) => name.startsWith(sid)).map((name) => join('todos', name));
+    for (const entry of [join('file-history', sid), join('session-env', sid), ...ownTodos]) {
+      await wsBorraDeVerdad(services, join(claude, entry));
+    }
+  }
+}

@@ -1,0 +1,87 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect } from 'vitest';
+import type { PurgeAnswer, PurgeOptions } from '../src/workspaces/channels.ts';
+import { encodeProj } from '../src/workspaces/main/links/index.ts';
+import { createWorkspacePurge } from '../src/workspaces/main/purge/index.ts';
+import { testContext } from './context.ts';
+import { NO_TURNS } from './crash/workspace-purge.ts';
+import { type FileOperation, watchedFs } from './faults.ts';
+import { type Files, put, treeOf } from './files.ts';
+import { useRoot } from './profile.ts';
+import { createWorld, type World } from './world.ts';
+
+export const sessionId = (digit: number) => `${digit}`.repeat(36);
+
+export const cliName = (cwd: string) => cwd.replace(/[^a-z0-9]/gi, '-');
+
+export const historyLine = (project: string) => `${JSON.stringify({ display: 'hola', project })}\n`;
+
+/** The workspace "my_app", whose name the CLI spells in its own way, and the neighbour "my_app2", which must stay. */
+export function workspacesOf({ home, root, profile }: World) {
+  const folder = join(root, 'my_app');
+  const neighbour = `${folder}2`;
+  const claude = join(home, '.claude');
+  const trash = join(root, '.zuv/papelera-espacios');
+  const files: Files = { [`.zuv/${sessionId(1)}.jsonl`]: 'linked', out: `-> ${neighbour}` };
+  const neighbourFiles: Files = { [`.zuv/${sessionId(3)}.jsonl`]: 'theirs' };
+  const cliAfter: Files = {
+    [`projects/${encodeProj(neighbour)}`]: `-> ${neighbour}/.zuv`,
+    [`todos/${sessionId(3)}-agent.json`]: 'theirs',
+    'history.jsonl': historyLine(neighbour),
+  };
+  const cliBefore: Files = {
+    ...cliAfter,
+    [`projects/${encodeProj(folder)}`]: `-> ${folder}/.zuv`,
+    [`projects/${cliName(folder)}/${sessionId(2)}.jsonl`]: 'in the home folder',
+    [`file-history/${sessionId(1)}`]: 'ours',
+    [`todos/${sessionId(2)}-agent.json`]: 'ours',
+    'history.jsonl': historyLine(folder) + historyLine(neighbour),
+  };
+  const journal = (name: string, empty: string) =>
+    existsSync(join(profile, name)) ? readFileSync(join(profile, name), 'utf8') : empty;
+  const journals = () => journal('ws-purgadas.json', '[]') + journal('ws-purgas-motor.json', '{}');
+
+  function expectAtRest(ownFiles: Files, cli: Files): void {
+    expect([treeOf(folder), treeOf(claude), treeOf(neighbour)]).toEqual([ownFiles, cli, neighbourFiles]);
+    expect([treeOf(trash), journals()]).toEqual([{}, '[]{}']);
+  }
+
+  return {
+    folder,
+    neighbour,
+    claude,
+    trash,
+    files,
+    cliBefore,
+    cliAfter,
+    journals,
+    create() {
+      put(folder, files);
+      put(neighbour, neighbourFiles);
+      put(claude, cliBefore);
+    },
+    expectUntouched: () => expectAtRest(files, cliBefore),
+    expectPurged() {
+      expectAtRest({}, cliAfter);
+      expect(existsSync(folder)).toBe(false);
+    },
+  };
+}
+
+/** A new start of the purge. Without a world, it makes one that holds the two workspaces. */
+export function startPurge({
+  world = undefined as World | undefined,
+  turns = NO_TURNS,
+  see = (_: FileOperation): void => {},
+} = {}) {
+  const context = testContext({ world: world ?? createWorld(), services: { fs: watchedFs(see) } });
+  useRoot(context);
+  const workspaces = workspacesOf(context.world);
+  if (!world) workspaces.create();
+  const purge = createWorkspacePurge(context, turns);
+  purge.register();
+  const ask = (options?: PurgeOptions, folder = workspaces.folder) =>
+    context.invoke('ws:purge', folder, options) as Promise<PurgeAnswer>;
+  return { ...workspaces, ...purge, context, world: context.world, ask };
+}
