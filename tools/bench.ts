@@ -1,9 +1,12 @@
+import { benchConversations } from '../test/bench/conversations.ts';
 import { describe } from '../test/bench/figures.ts';
 import { benchFrame } from '../test/bench/frame.ts';
+import { benchPlans } from '../test/bench/plans.ts';
+import { benchSaving } from '../test/bench/saving.ts';
 import { openTestKit } from './scratch.ts';
 import { setUp } from './setup.ts';
 
-const BENCHES = { frame: benchFrame };
+const BENCHES = { frame: benchFrame, conversations: benchConversations, saving: benchSaving, plans: benchPlans };
 
 /** `npm run bench -- frame` runs one of them. Nothing else should keep the machine busy meanwhile. */
 export async function run(names: string[]): Promise<number> {

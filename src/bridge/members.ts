@@ -70,6 +70,7 @@ export const MEMBERS = {
   convLinesOnDisk: invoke('conv:lines-on-disk', 1),
   convDeleteFolder: invoke('conv:delete-folder', 1),
   onStoreReadOnly: event('zuv:store-readonly'),
+  onStoreTrouble: event('zuv:store-trouble'),
   importScan: invoke('import:scan', 0),
   importRun: invoke('import:run', 1),
   cursorScan: invoke('cursor:scan', 0),

@@ -23,10 +23,13 @@ export type ExistsAnswer =
   | { ok: false; exists: false; conversation: null }
   | Refusal;
 
+/** The first three are failed writes: the changes wait in memory. "replaced": another program changed the file. */
+export type StoreTrouble = 'disk-full' | 'too-big' | 'write-failed' | 'replaced';
+
 // "-sync" means confirmed on disk. A change that answers a bare `ok` has reached memory only.
 declare module '../bridge/channels.ts' {
   interface Invokes {
-    /** Reads the file anew; a bad file gives an empty or partial list, never a failure. */
+    /** Reads the file anew, unless changes wait to be written; a bad file gives an empty or partial list, never a failure. */
     'conv:load'(): ConversationIndexEntry[];
     /** `partial`: the store is read-only and the index may lack chats, so nothing may be pruned by it. */
     'conv:store-state'(): { partial: boolean };
@@ -64,5 +67,7 @@ declare module '../bridge/channels.ts' {
   interface Events {
     /** The file could not be loaded cleanly, and is left untouched from now on. */
     'zuv:store-readonly': { why: string };
+    /** Once for as long as the same trouble lasts. */
+    'zuv:store-trouble': { trouble: StoreTrouble };
   }
 }

@@ -8,7 +8,7 @@ import type { OpenCount, TaskWait } from './task-fields.ts';
 export interface TaskProof {
   /** `_taskExecution`; without it the proof fails. */
   id: string | undefined;
-  /** `text`, else `content`. */
+  /** `text`, or `content` when that is empty or absent. */
   text: string;
   /** `_waitReplyTask`. */
   remainingTask: string | null;

@@ -5,3 +5,4 @@ export type { FrozenCard } from './panel-outcome.ts';
 export type { QueueEntry } from './panel-turn.ts';
 export type { ManagerChat, ShareView, TurnStarter } from './ports.ts';
 export { type ChatState, chatState } from './state.ts';
+export { followStoreNotices } from './store-notices.ts';

@@ -12,10 +12,10 @@ export function startToast(pageClock: Clock): void {
   clock = pageClock;
 }
 
-export function showToast(text: string): void {
+export function showToast(text: string, shownMs = SHOWN_MS): void {
   const toast = $('toast');
   toast.textContent = canonicalProductText(text);
   show(toast);
   cancelHiding?.();
-  cancelHiding = clock.after(SHOWN_MS, () => hide(toast));
+  cancelHiding = clock.after(shownMs, () => hide(toast));
 }

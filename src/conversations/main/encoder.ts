@@ -1,0 +1,137 @@
+// The file's bytes are kept between writes, chat by chat and in runs of messages. The page sends a chat whole with
+// every save, but comparing its old messages costs far less than serializing them, so only the end is encoded anew.
+import { attempt } from '../../base/answer.ts';
+import { KiB } from '../../base/sizes.ts';
+import type { ChatMessage, Conversation } from '../records.ts';
+import type { Pause } from './pace.ts';
+import type { ChatEdit } from './ports.ts';
+
+const RUN_LENGTH = 128 * KiB;
+
+const OPEN = Buffer.from('[');
+const COMMA = Buffer.from(',');
+const CLOSE = Buffer.from(']');
+
+type Fields = Record<string, unknown>;
+
+interface Run {
+  messages: ChatMessage[];
+  /** With the comma that joins it to the run before. */
+  bytes: Buffer;
+}
+
+interface Encoded {
+  chat: Conversation;
+  /** The filter that has seen the chat. */
+  filter?: ChatEdit;
+  /** The full runs, by the place of their first message. */
+  runs: Map<number, Run>;
+  pieces?: Buffer[];
+}
+
+/** True only when both have the same JSON text, so the order of keys counts. Plain loops: it meets every field. */
+function serializeAlike(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (!a || !b || typeof a !== 'object' || typeof b !== 'object') return false;
+  if (Array.isArray(a) || Array.isArray(b)) {
+    if (!Array.isArray(a) || !Array.isArray(b) || a.length !== b.length) return false;
+    for (let at = 0; at < a.length; at++) if (!serializeAlike(a[at], b[at])) return false;
+    return true;
+  }
+  const keys = Object.keys(b);
+  let at = 0;
+  for (const key in a) {
+    if (key !== keys[at++] || !serializeAlike((a as Fields)[key], (b as Fields)[key])) return false;
+  }
+  return at === keys.length;
+}
+
+function reuseRun(old: Run | undefined, all: ChatMessage[], start: number): Run | undefined {
+  if (!old) return undefined;
+  const messages = all.slice(start, start + old.messages.length);
+  return serializeAlike(old.messages, messages) ? { messages, bytes: old.bytes } : undefined;
+}
+
+function encodeRun(all: ChatMessage[], start: number): Run {
+  const texts = start > 0 ? [''] : [];
+  let end = start;
+  for (let length = 0; end < all.length && length < RUN_LENGTH; end++) {
+    const text = JSON.stringify(all[end] ?? null);
+    texts.push(text);
+    length += text.length;
+  }
+  return { messages: all.slice(start, end), bytes: Buffer.from(texts.join(',')) };
+}
+
+/** The chat's text before its first message and after its last. */
+function frameOf(chat: Conversation): [Buffer, Buffer] {
+  const fields = Object.entries(chat);
+  const at = fields.findIndex(([key]) => key === 'messages');
+  const textOf = (part: typeof fields) => JSON.stringify(Object.fromEntries(part)).slice(1, -1);
+  const before = textOf(fields.slice(0, at));
+  const after = textOf(fields.slice(at + 1));
+  return [Buffer.from(`{${before && `${before},`}"messages":[`), Buffer.from(`]${after && `,${after}`}}`)];
+}
+
+async function encodeChat({ chat, runs }: Encoded, old: Encoded | undefined, pause: Pause): Promise<Buffer[]> {
+  const { messages } = chat;
+  if (!Array.isArray(messages)) return [Buffer.from(JSON.stringify(chat))];
+  const [head, tail] = frameOf(chat);
+  const pieces = [head];
+  for (let start = 0; start < messages.length; ) {
+    const run = reuseRun(old?.runs.get(start), messages, start) ?? encodeRun(messages, start);
+    pieces.push(run.bytes);
+    // The last run is left open, or a growing chat would end up with a run for every message.
+    if (start + run.messages.length < messages.length) runs.set(start, run);
+    start += run.messages.length;
+    await pause();
+  }
+  return [...pieces, tail];
+}
+
+export function createEncoder() {
+  const byId = new Map<string, Encoded>();
+
+  /** Every change in place goes through here, because it outdates the chat's bytes. */
+  function edit(chat: Conversation, change: ChatEdit): number {
+    let changes: number | undefined;
+    try {
+      changes = change(chat);
+      return changes;
+    } finally {
+      if (changes !== 0) byId.delete(chat.id);
+    }
+  }
+
+  async function piecesOf(chat: Conversation, filter: ChatEdit | undefined, pause: Pause): Promise<Buffer[]> {
+    const seen = byId.get(chat.id);
+    if (filter && (seen?.chat !== chat || seen.filter !== filter)) attempt(() => edit(chat, filter));
+    const old = byId.get(chat.id);
+    if (old?.chat === chat && old.pieces) {
+      old.filter = filter;
+      return old.pieces;
+    }
+    // Entered before the work, so that an edit in one of its pauses throws it out again.
+    const encoded: Encoded = { chat, filter, runs: new Map() };
+    byId.set(chat.id, encoded);
+    encoded.pieces = await encodeChat(encoded, old, pause);
+    return encoded.pieces;
+  }
+
+  /** The compact JSON of the chats, then of the strays, in pieces. One call at a time. */
+  async function encode(chats: Conversation[], strays: unknown[], filter: ChatEdit | undefined, pause: Pause) {
+    const ids = new Set(chats.map(({ id }) => id));
+    for (const id of byId.keys()) if (!ids.has(id)) byId.delete(id);
+    const elements: Buffer[][] = [];
+    for (const chat of chats) {
+      elements.push(await piecesOf(chat, filter, pause));
+      await pause();
+    }
+    for (const stray of strays) elements.push([Buffer.from(JSON.stringify(stray))]);
+    return [OPEN, ...elements.flatMap((pieces, at) => (at > 0 ? [COMMA, ...pieces] : pieces)), CLOSE];
+  }
+
+  return { edit, encode, clear: () => byId.clear() };
+}
+
+export type Encoder = ReturnType<typeof createEncoder>;

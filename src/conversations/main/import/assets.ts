@@ -1,0 +1,33 @@
+import { join, resolve } from 'node:path';
+import { type Answer, attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
+import type { FileSystem } from '../../../base/main/services.ts';
+import { copyIfAbsent } from '../../../base/main/write.ts';
+import { dataRoot } from '../../../workspaces/main/index.ts';
+
+const PROMPT = 'PROMPT.md';
+const PROMPT_SOURCES = [PROMPT, 'CLAUDE.md'];
+
+export interface ImportPorts {
+  /** Copies a project's skills into the global folder. Its result and its failures are ignored. */
+  importaSkillsAGlobal(project: string, skillsFolder: string): unknown;
+}
+
+/** Gives a new workspace the prompt and the skills of the project that it was imported from. */
+export async function importAssets(
+  fs: FileSystem,
+  ports: ImportPorts,
+  source: string,
+  target: string,
+): Promise<Answer> {
+  try {
+    if (!source || !target || resolve(source) === resolve(target)) return { ok: true };
+    fs.mkdirSync(join(target, '.zuv'), { recursive: true });
+    const prompts = PROMPT_SOURCES.map((name) => join(source, name));
+    const prompt = prompts.find((file) => attempt(() => fs.statSync(file).isFile()));
+    if (prompt) copyIfAbsent(fs, prompt, join(target, PROMPT));
+    if (dataRoot.zuvSkillsDir) await attemptAsync(() => ports.importaSkillsAGlobal(source, dataRoot.zuvSkillsDir));
+    return { ok: true };
+  } catch (failure) {
+    return { ok: false, error: messageOf(failure) };
+  }
+}

@@ -1,0 +1,74 @@
+import { basename, join } from 'node:path';
+import { attemptAsync } from '../../../base/answer.ts';
+import { yieldToLoop } from '../../../base/main/loop.ts';
+import type { FileSystem, Services } from '../../../base/main/services.ts';
+import type { ImportedProject, ImportedSession, ProjectListing } from '../../imported.ts';
+import { readSession, workingFolderIn } from './transcript.ts';
+
+interface Project {
+  folder: string;
+  name: string;
+  cwd: string;
+  transcripts: string[];
+}
+
+const CLAUDE_PROJECTS = (home: string) => join(home, '.claude', 'projects');
+
+async function entriesOf(fs: FileSystem, folder: string) {
+  return (await attemptAsync(() => fs.promises.readdir(folder, { withFileTypes: true }))) ?? [];
+}
+
+/** Links do not count: the application's own workspaces are linked in there. */
+async function projectFolders({ fs, folders }: Services): Promise<string[]> {
+  const entries = await entriesOf(fs, CLAUDE_PROJECTS(folders.home));
+  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+}
+
+async function listProjectFiles(fs: FileSystem, folder: string): Promise<string[]> {
+  const entries = await entriesOf(fs, folder);
+  const transcripts = entries.filter((entry) => entry.name.endsWith('.jsonl') && !entry.isDirectory());
+  return transcripts.map(({ name }) => join(folder, name)).sort();
+}
+
+async function workingFolderOf(fs: FileSystem, transcripts: string[]): Promise<string> {
+  for (const file of transcripts) {
+    const cwd = workingFolderIn(fs, file);
+    if (cwd) return cwd;
+    await yieldToLoop();
+  }
+  return '';
+}
+
+/** Folders without transcripts are left out. */
+async function* projectsIn({ fs, folders }: Services, names: string[]): AsyncGenerator<Project> {
+  for (const folder of names) {
+    const transcripts = await listProjectFiles(fs, join(CLAUDE_PROJECTS(folders.home), folder));
+    if (transcripts.length === 0) continue;
+    const cwd = await workingFolderOf(fs, transcripts);
+    yield { folder, name: basename(cwd) || folder, cwd, transcripts };
+  }
+}
+
+export async function scanProjects(services: Services): Promise<ProjectListing[]> {
+  const listings: ProjectListing[] = [];
+  for await (const { transcripts, ...project } of projectsIn(services, await projectFolders(services))) {
+    listings.push({ ...project, sessions: transcripts.length });
+  }
+  return listings.sort((a, b) => a.name.localeCompare(b.name));
+}
+
+/** Only names that a scan would offer are read, so that none leads out of the projects folder. */
+export async function readProjects(services: Services, asked: string[]): Promise<ImportedProject[]> {
+  const offered = new Set(await projectFolders(services));
+  const names = asked.filter((name) => offered.has(name));
+  const projects: ImportedProject[] = [];
+  for await (const { name, cwd, transcripts } of projectsIn(services, names)) {
+    const sessions: ImportedSession[] = [];
+    for (const file of transcripts) {
+      const session = await readSession(services.fs, file);
+      if (session?.messages.length) sessions.push(session);
+    }
+    projects.push({ name, cwd, sessions });
+  }
+  return projects;
+}

@@ -1,0 +1,87 @@
+// Cursor's Composer chats. A chat's name often stands in another database than its messages.
+import { join } from 'node:path';
+import { attemptAsync } from '../../../base/answer.ts';
+import type { Services } from '../../../base/main/services.ts';
+import type { CursorChat, ImportedMessage } from '../../imported.ts';
+import { type Fields, recordsOf, textOf } from './fields.ts';
+import { queryValues } from './sqlite.ts';
+
+const NAME_KEYS = ['composer.composerData', 'composer.composerHeaders'];
+const CHATS_QUERY = "SELECT value FROM cursorDiskKV WHERE key LIKE 'composerData:%'";
+const ASSISTANT_BUBBLE = 2;
+const NAME_LENGTH = 80;
+/** As much of a text as a name can hold, so that a long message is not tidied whole. */
+const NAME_SOURCE = new RegExp(`^(?:\\s*\\S){0,${NAME_LENGTH}}`, 'u');
+
+interface Composer extends CursorChat {
+  createdAt: number;
+}
+
+/** The global ones first. */
+async function cursorStateDbs({ fs, folders }: Services): Promise<string[]> {
+  const places = new Set([join(folders.home, 'Library', 'Application Support'), folders.appData]);
+  const users = [...places].map((place) => join(place, 'Cursor', 'User'));
+  const storages = users.map((user) => join(user, 'globalStorage'));
+  for (const parent of users.map((user) => join(user, 'workspaceStorage'))) {
+    const names = (await attemptAsync(() => fs.promises.readdir(parent))) ?? [];
+    storages.push(...names.sort().map((name) => join(parent, name)));
+  }
+  const databases: string[] = [];
+  for (const file of storages.map((storage) => join(storage, 'state.vscdb'))) {
+    if ((await attemptAsync(() => fs.promises.stat(file)))?.isFile()) databases.push(file);
+  }
+  return databases;
+}
+
+function asName(value: unknown): string {
+  const source = NAME_SOURCE.exec(textOf(value))?.[0] ?? '';
+  return [...source.replace(/\s+/g, ' ').trim()].slice(0, NAME_LENGTH).join('');
+}
+
+const timeOf = (value: unknown) => (typeof value === 'number' ? value : 0);
+
+function namesIn({ allComposers }: Fields): [id: string, name: string][] {
+  return recordsOf(allComposers)
+    .map(({ composerId, name }): [string, string] => [textOf(composerId), asName(name)])
+    .filter(([id, name]) => id && name);
+}
+
+function messagesIn(conversation: unknown): ImportedMessage[] {
+  return recordsOf(conversation).flatMap(({ type, text }) => {
+    const content = textOf(text).trim();
+    return content ? [{ role: type === ASSISTANT_BUBBLE ? 'assistant' : 'user', content }] : [];
+  });
+}
+
+function composersIn(database: string, stored: Fields): Composer[] {
+  const messages = messagesIn(stored.conversation);
+  if (!messages[0]) return [];
+  const createdAt = timeOf(stored.createdAt);
+  return [
+    {
+      id: textOf(stored.composerId) || `${database}:${createdAt}`,
+      name: asName(stored.name) || asName(stored.latestConversationSummary) || asName(messages[0].content),
+      createdAt,
+      updatedAt: timeOf(stored.lastUpdatedAt) || createdAt,
+      messages,
+    },
+  ];
+}
+
+/** Newest first. Of a chat that stands in several databases, the variant with the most messages. */
+export async function readCursorComposers(services: Services): Promise<CursorChat[]> {
+  const names = new Map<string, string>();
+  const chats = new Map<string, Composer>();
+  for (const database of await cursorStateDbs(services)) {
+    for (const key of NAME_KEYS) {
+      const query = `SELECT value FROM ItemTable WHERE key='${key}'`;
+      for (const [id, name] of await queryValues(services, database, query, namesIn)) names.set(id, name);
+    }
+    for (const chat of await queryValues(services, database, CHATS_QUERY, (row) => composersIn(database, row))) {
+      if (chat.messages.length > (chats.get(chat.id)?.messages.length ?? 0)) chats.set(chat.id, chat);
+    }
+  }
+  return [...chats.values()]
+    .sort((a, b) => b.createdAt - a.createdAt)
+    .map(({ id, name, updatedAt, messages }) => ({ id, name: names.get(id) ?? name, updatedAt, messages }));
+}

@@ -1,0 +1,70 @@
+// A Claude Code transcript: one JSON object a line.
+import { attemptAsync } from '../../../base/answer.ts';
+import { isRecord } from '../../../base/json.ts';
+import { readHeadUtf8 } from '../../../base/main/read.ts';
+import type { FileSystem } from '../../../base/main/services.ts';
+import { KiB, MiB } from '../../../base/sizes.ts';
+import type { ImportedSession } from '../../imported.ts';
+import { type Fields, parseFields, recordsOf, textOf } from './fields.ts';
+import { linesOf } from './lines.ts';
+
+const HEAD_BYTES = 512 * KiB;
+const HEAD_LINES = 200;
+const TAIL_BYTES = 48 * MiB;
+const CHUNK_BYTES = 128 * KiB;
+
+/** Empty when the beginning of the transcript names none. */
+export function workingFolderIn(fs: FileSystem, file: string): string {
+  for (const line of readHeadUtf8(fs, file, HEAD_BYTES).split('\n', HEAD_LINES)) {
+    const cwd = textOf(parseFields(line).cwd);
+    if (cwd) return cwd;
+  }
+  return '';
+}
+
+function messageText(message: unknown): string {
+  const content = isRecord(message) ? message.content : undefined;
+  if (typeof content === 'string') return content.trim();
+  const texts = recordsOf(content).map((block) => (block.type === 'text' ? textOf(block.text) : ''));
+  return texts.filter(Boolean).join('\n').trim();
+}
+
+function takeLine(session: ImportedSession, { type, timestamp, customTitle, message }: Fields): void {
+  session.updatedAt = Math.max(session.updatedAt, Date.parse(textOf(timestamp)) || 0);
+  if (type === 'custom-title' && textOf(customTitle)) session.title = textOf(customTitle).trim();
+  if (type !== 'user' && type !== 'assistant') return;
+  const content = messageText(message);
+  if (content) session.messages.push({ role: type, content });
+}
+
+/** The last `TAIL_BYTES` of a file, from their first line break on when the file is longer. */
+async function* tailOf(fs: FileSystem, file: string): AsyncGenerator<Buffer> {
+  // Without O_NONBLOCK, opening a FIFO waits for a writer for ever.
+  const handle = await fs.promises.open(file, fs.constants.O_RDONLY | fs.constants.O_NONBLOCK);
+  try {
+    const { size } = await handle.stat();
+    let position = Math.max(0, size - TAIL_BYTES);
+    let inCutLine = position > 0;
+    while (position < size) {
+      const room = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, size - position));
+      const { bytesRead } = await handle.read(room, 0, room.length, position);
+      if (bytesRead === 0) return;
+      position += bytesRead;
+      const chunk = room.subarray(0, bytesRead);
+      const start: number = inCutLine ? chunk.indexOf('\n') : 0;
+      inCutLine = start < 0;
+      if (!inCutLine) yield chunk.subarray(start);
+    }
+  } finally {
+    await handle.close();
+  }
+}
+
+/** Undefined when the file cannot be read: a part of a chat is not passed off as the chat. */
+export function readSession(fs: FileSystem, file: string): Promise<ImportedSession | undefined> {
+  return attemptAsync(async () => {
+    const session: ImportedSession = { messages: [], title: '', updatedAt: 0 };
+    for await (const line of linesOf(tailOf(fs, file))) takeLine(session, parseFields(line));
+    return session;
+  });
+}

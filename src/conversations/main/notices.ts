@@ -1,0 +1,58 @@
+import { attempt } from '../../base/answer.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
+import type { StoreTrouble } from '../channels.ts';
+
+type WriteTrouble = Exclude<StoreTrouble, 'replaced'>;
+
+/** Tells the user of each trouble once, however often the store runs into it. */
+export function createNotices(context: MainContext) {
+  let failing: WriteTrouble | undefined;
+  let contested = false;
+  /** What was said before any page had asked for the chats, when probably none was listening. */
+  let unheard: Map<string, () => void> | undefined = new Map();
+
+  function say(subject: string, send: () => void): void {
+    unheard?.set(subject, send);
+    attempt(send);
+  }
+
+  const tell = (trouble: StoreTrouble) => say(trouble, () => context.sendToPage('zuv:store-trouble', { trouble }));
+
+  return {
+    readOnly(why: string): void {
+      say('read-only', () => context.sendToPage('zuv:store-readonly', { why }));
+      context.logError(
+        `conv store READ-ONLY — ${why} (the file on disk is untouched; ZUV will not write to it until it loads cleanly)`,
+      );
+    },
+
+    writeFailed(trouble: WriteTrouble, why: string): void {
+      if (failing === trouble) return;
+      failing = trouble;
+      attempt(() => context.sendToPage('zuv:store-trouble', { trouble }));
+      context.logError(`conv store NOT SAVED — ${why} (the changes wait in memory, and the write is tried again)`);
+    },
+
+    replaced(kept: string): void {
+      if (!contested) tell('replaced');
+      contested = true;
+      context.logError(`conv store REPLACED by another program — ${kept}`);
+    },
+
+    written({ overForeign }: { overForeign: boolean }): void {
+      if (failing) context.logError('conv store saved again');
+      failing = undefined;
+      contested = overForeign;
+    },
+
+    /** A new page knows of nothing. Its load repeats a failed write, which then speaks for itself. */
+    pageArrived({ repeat }: { repeat: boolean }): void {
+      if (repeat) for (const send of unheard?.values() ?? []) attempt(send);
+      unheard = undefined;
+      failing = undefined;
+      contested = false;
+    },
+  };
+}
+
+export type Notices = ReturnType<typeof createNotices>;

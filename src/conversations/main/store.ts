@@ -1,0 +1,112 @@
+import type { MainContext } from '../../bridge/main/context.ts';
+import { dataRoot } from '../../workspaces/main/index.ts';
+import { splitProofs } from '../proof-check.ts';
+import { searchChats } from '../search.ts';
+import { createChanges } from './changes.ts';
+import { createLoader } from './loader.ts';
+import { pacing } from './pace.ts';
+import { createParts } from './parts.ts';
+import type { ChatEdit, ChatThreads, PurgeFilter, StoredChats } from './ports.ts';
+import { createVerified } from './verified.ts';
+import { createWriter } from './writer.ts';
+
+export interface StorePorts {
+  purgeFilter: PurgeFilter;
+  threads: ChatThreads;
+}
+
+export interface ConversationStore extends StoredChats {
+  /** The chats deleted in this run: a turn that still runs for one must not save a thread for it. */
+  deadConvs: ReadonlySet<string>;
+  register(): void;
+}
+
+function openStore(context: MainContext, ports: StorePorts, convFile: string, deadConvs: Set<string>) {
+  const parts = createParts(context, convFile);
+  const writer = createWriter(parts, ports.purgeFilter);
+  const changes = createChanges(parts.state, ports.threads, deadConvs);
+  return {
+    ...parts,
+    writer,
+    changes,
+    loader: createLoader(parts, writer),
+    verified: createVerified(parts, writer, changes),
+  };
+}
+
+type OpenStore = ReturnType<typeof openStore>;
+
+async function editEach({ context, state, encoder, writer, changes }: OpenStore, edit: ChatEdit): Promise<number> {
+  const pause = pacing(context.services.clock);
+  const chats = state.convFull;
+  let sum = 0;
+  for (const listed of chats) {
+    // A save during a pause may have put another record in its place.
+    const chat = state.convFull === chats ? listed : changes.find(listed.id);
+    const count = chat ? encoder.edit(chat, edit) : 0;
+    if (count > 0) writer.markChanged();
+    sum += count;
+    await pause();
+  }
+  return sum;
+}
+
+function registerChannels({ registry, services }: MainContext, open: () => OpenStore): void {
+  function loaded(): OpenStore {
+    open().loader.loadWithoutPage();
+    return open();
+  }
+
+  function unverified(change: (store: OpenStore) => void): { ok: true } {
+    change(loaded());
+    open().writer.writeConvFull();
+    return { ok: true };
+  }
+
+  registry.handle('conv:load', () => open().loader.cargaConversaciones());
+  registry.handle('conv:store-state', () => ({ partial: open().state.convStoreReadOnly }));
+  registry.handle('conv:get', (id) => loaded().changes.find(id)?.messages ?? []);
+  registry.handle('conv:search', (query) => searchChats(loaded().state.convFull, query, pacing(services.clock)));
+
+  registry.handle('conv:upsert', (sent) => unverified(({ changes }) => changes.upsert(splitProofs(sent).patch)));
+  registry.handle('conv:delete', (id) => unverified(({ changes }) => changes.deleteChats([id]).keep()));
+  registry.handle('conv:delete-folder', (folder) => unverified(({ changes }) => changes.deleteFolder(folder).keep()));
+
+  registry.handle('conv:upsert-sync', (sent, options) => loaded().verified.upsertSync(sent, options));
+  registry.handle('conv:delete-sync', (id) => loaded().verified.deleteSync(id));
+  registry.handle('conv:save-meta', (index) => loaded().verified.saveMeta(index));
+  registry.handle('conv:exists-sync', (id) => open().verified.existsSync(id));
+  registry.handle('conv:lines-on-disk', (keys) => open().verified.linesOnDisk(keys));
+}
+
+/** The one owner of every conversation. It may be created before the data root is known, and waits to be used. */
+export function createConversationStore(context: MainContext, ports: StorePorts): ConversationStore {
+  const deadConvs = new Set<string>();
+  let store: OpenStore | undefined;
+
+  function open(): OpenStore {
+    if (store) return store;
+    if (!dataRoot.convFile) throw new Error('The data root is not set');
+    store = openStore(context, ports, dataRoot.convFile, deadConvs);
+    return store;
+  }
+
+  function loadWithoutPage(): void {
+    if (dataRoot.convFile) open().loader.loadWithoutPage();
+  }
+
+  return {
+    deadConvs,
+    register: () => registerChannels(context, open),
+    loadWithoutPage: async () => loadWithoutPage(),
+    isLoaded: () => store?.state._convCargado ?? false,
+    isReadOnly: () => store?.state.convStoreReadOnly ?? false,
+    editEach: async (edit) => (store ? editEach(store, edit) : 0),
+    writeConvFull() {
+      loadWithoutPage();
+      store?.writer.writeConvFull();
+    },
+    convFlushedRef: async () => store?.writer.convFlushedRef(),
+    convWriteFailed: () => store?.writer.convWriteFailed() ?? false,
+  };
+}

@@ -1,0 +1,117 @@
+// The channels whose answer speaks of the file, not of memory.
+import { type Answer, messageOf, type Refusal } from '../../base/answer.ts';
+import type { ExistsAnswer, ProvenAnswer } from '../channels.ts';
+import { lineKeysOf, linesIn, proofsHold, splitProofs } from '../proof-check.ts';
+import type { SaveProofs } from '../proofs.ts';
+import type { Conversation, ConversationIndexEntry, ConversationPatch } from '../records.ts';
+import type { Change, Changes } from './changes.ts';
+import type { StoreParts } from './parts.ts';
+import type { DiskRead } from './store-file.ts';
+import { NOT_DURABLE, type Writer } from './writer.ts';
+
+const PROVEN = { ok: true, error: '' } as const;
+
+const refusal = (error: string): Refusal => ({ ok: false, error });
+
+const chatsIn = (disk: DiskRead | undefined) => (disk?.ok ? disk.chats : undefined);
+
+const chatIn = (chats: Conversation[] | undefined, id: string) => chats?.find((chat) => chat.id === id);
+
+export function createVerified({ context, state, file, checkpoints }: StoreParts, writer: Writer, changes: Changes) {
+  async function changing<T>(work: () => Promise<T>): Promise<T | Refusal> {
+    if (state.convStoreReadOnly) return refusal('store_read_only');
+    try {
+      return await work();
+    } catch (failure) {
+      checkpoints?.invalidate();
+      return refusal(messageOf(failure));
+    }
+  }
+
+  async function writeAndReadBack() {
+    const outcome = await writer.writeAndReadBack();
+    if (!outcome && context.modes.ZUV_WEB_MODE) throw new Error(NOT_DURABLE);
+    return outcome;
+  }
+
+  async function keepIf(change: Change, holds: () => Promise<boolean>): Promise<boolean> {
+    let held = false;
+    try {
+      held = await holds();
+      return held;
+    } finally {
+      if (held) {
+        change.keep();
+      } else {
+        change.undo();
+        // The file may have taken the change all the same.
+        writer.writeConvFull();
+      }
+    }
+  }
+
+  async function upsert(sent: ConversationPatch & SaveProofs, isCheckpoint: boolean): Promise<ProvenAnswer> {
+    const key = isCheckpoint ? checkpoints?.key(sent) : undefined;
+    if (key && writer.isSettled() && checkpoints?.hit(key)) return PROVEN;
+    const { patch, proofs } = splitProofs(sent);
+    const merged = changes.upsert(patch);
+    const outcome = await writeAndReadBack();
+    if (!outcome) return refusal('not_on_disk');
+    const stored = chatIn(chatsIn(outcome.disk), merged.id);
+    const written = chatIn(outcome.written, merged.id);
+    // An older copy of the chat, put back by another program, would pass every proof that is not about what is new.
+    if (stored !== written && JSON.stringify(stored) !== JSON.stringify(written)) {
+      writer.writeConvFull();
+      return refusal('not_on_disk');
+    }
+    if (!stored || !proofsHold(stored, proofs)) return refusal('not_on_disk');
+    if (key && outcome.receipt && stored === merged && writer.isSettled()) checkpoints?.remember(key, outcome.receipt);
+    return PROVEN;
+  }
+
+  return {
+    upsertSync: (sent: ConversationPatch & SaveProofs, options?: { webCheckpoint?: boolean }) =>
+      changing(() => upsert(sent, options?.webCheckpoint === true)),
+
+    deleteSync: (id: string): Promise<ProvenAnswer> =>
+      changing(async () => {
+        const gone = await keepIf(changes.deleteChats([id]), async () => {
+          const chats = chatsIn((await writeAndReadBack())?.disk);
+          return chats !== undefined && !chatIn(chats, id);
+        });
+        return gone ? PROVEN : refusal('still_on_disk');
+      }),
+
+    saveMeta: (index: ConversationIndexEntry[]): Promise<Answer> =>
+      changing<Answer>(async () => {
+        if (!Array.isArray(index)) return refusal('The index must be a list');
+        const saved = await keepIf(changes.applyIndex(index), writer.write);
+        return saved ? { ok: true } : refusal('no se pudo escribir el almacén de chats');
+      }),
+
+    async existsSync(id: string): Promise<ExistsAnswer> {
+      try {
+        const chats = chatsIn(await writer.inTurn(file.read));
+        if (!chats) return { ok: false, exists: false, conversation: null };
+        const conversation = chatIn(chats, id) ?? null;
+        return { ok: true, exists: conversation !== null, conversation };
+      } catch (failure) {
+        return refusal(messageOf(failure));
+      }
+    },
+
+    /** In turn, because a plain save answers before it writes and its line would be reported missing. */
+    linesOnDisk: (asked: string[]) =>
+      writer.inTurn(async (): Promise<Answer<{ lines: string[] }, { lines: [] }>> => {
+        try {
+          writer.requireDurable();
+          const keys = lineKeysOf(asked);
+          const disk = keys.size > 0 ? await file.read() : undefined;
+          if (disk?.ok === false && disk.reason !== 'enoent') throw new Error(disk.reason);
+          return { ok: true, lines: linesIn(chatsIn(disk) ?? [], keys) };
+        } catch (failure) {
+          return { ...refusal(messageOf(failure)), lines: [] };
+        }
+      }),
+  };
+}

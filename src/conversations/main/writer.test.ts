@@ -1,0 +1,203 @@
+import { mkdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import type { FileHandle } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { chatOf, said, startStore } from '../../../test/conversations.ts';
+import { MiB } from '../../base/sizes.ts';
+import type { Conversation } from '../records.ts';
+import { waits } from '../waits.ts';
+import { writePieces } from './pieces.ts';
+import type { ChatEdit } from './ports.ts';
+
+const A = chatOf('a', 'one');
+const B = chatOf('b', 'two');
+
+async function loaded(options: Parameters<typeof startStore>[0] = {}) {
+  const started = startStore({ stored: [A], ...options });
+  await started.ask('conv:load');
+  return started;
+}
+
+const longChat = (id: string) => chatOf(id, ...Array.from({ length: 400 }, (_, n) => `${n} ñ🙂"\\${'x'.repeat(1000)}`));
+
+const hollow: ChatEdit = ({ messages = [] }) => {
+  const purged = messages.filter(({ kbCardSnap }) => kbCardSnap);
+  for (const message of purged) delete message.kbCardSnap;
+  return purged.length;
+};
+
+test('a private file is flushed before it gets its name, and the folder after', async () => {
+  const { ask, disk, file } = await loaded();
+  const steps: string[] = [];
+  disk.see = ({ name, path }) => /fsync|rename/.test(name) && steps.push(`${name} ${basename(path)}`);
+  await ask('conv:upsert-sync', B);
+  expect(steps).toEqual(['fsync conversations.json.tmp', 'rename conversations.json.tmp', 'fsync .zuv']);
+  expect(statSync(file.path).mode & 0o777).toBe(0o600);
+});
+
+test('all saves during a write share one more', async () => {
+  const { ask, store, disk, file } = await loaded();
+  disk.once('writev', () => {
+    for (let n = 0; n < 10; n++) void ask('conv:upsert', chatOf(`c${n}`));
+  });
+  await ask('conv:upsert', B);
+  await store.convFlushedRef();
+  expect([disk.count('rename'), file.chats().length]).toEqual([2, 12]);
+});
+
+test('a verified save is answered although other saves never stop', async () => {
+  const { ask, store, disk } = await loaded();
+  disk.see = ({ name }) => name === 'writev' && ask('conv:upsert', A);
+  expect(await ask('conv:upsert-sync', B)).toEqual({ ok: true, error: '' });
+  disk.mend();
+  await store.convFlushedRef();
+});
+
+test('the file is the plain JSON of the chats, whichever part of a long one changed', async () => {
+  const { ask, file } = await loaded({ stored: [] });
+  const chat = { ...longChat('long'), state: 'clear' as const };
+  const messages = chat.messages ?? [];
+  const steps = [
+    () => {},
+    () => messages.push(said('one more')),
+    () => Object.assign(messages[3] ?? {}, { attachments: [{ name: 'a', path: '/a' }] }),
+    () => Object.assign(messages[3]?.attachments?.[0] ?? {}, { path: '/b' }),
+    () => messages.splice(200, 1, { content: String(messages[200]?.content), role: 'user' }),
+    () => messages.shift(),
+    () => messages.splice(150),
+    () => messages.splice(0),
+  ];
+  for (const step of steps) {
+    step();
+    expect((await ask('conv:upsert-sync', chat)).ok).toBe(true);
+    expect(file.text() === JSON.stringify([chat]), String(step)).toBe(true);
+  }
+});
+
+test('a write that stops short goes on from where it stopped', async () => {
+  const writeFile = vi.fn();
+  const handle = { writev: async () => ({ bytesWritten: 4 }), writeFile } as unknown as FileHandle;
+  await writePieces(handle, [Buffer.from('abc'), Buffer.from('def'), Buffer.from('gh')]);
+  expect(writeFile.mock.calls.join('|')).toBe('ef|gh');
+});
+
+test('a full disk is told once, leaves the old file, and is tried again by itself', async () => {
+  const { ask, store, disk, file, told, logged, context } = await loaded();
+  disk.refuse('writev', 'ENOSPC');
+  for (let n = 0; n < 3; n++) expect(await ask('conv:upsert-sync', B)).toEqual({ ok: false, error: 'not_on_disk' });
+  expect([store.convWriteFailed(), told(), logged().length]).toEqual([true, ['disk-full'], 1]);
+  expect([file.chats(), file.beside()]).toEqual([[A], {}]);
+
+  disk.mend();
+  await context.clock.advance(waits.writeAgain);
+  await expect.poll(store.convWriteFailed, { timeout: 4000 }).toBe(false);
+  expect(file.chats()).toEqual([A, B]);
+
+  disk.refuse('rename');
+  await ask('conv:upsert-sync', B);
+  expect(told()).toEqual(['disk-full', 'write-failed']);
+});
+
+test("a folder put in the file's place stays, and the chats are written once it is gone", async () => {
+  const { ask, store, file, told } = await loaded();
+  rmSync(file.path);
+  mkdirSync(file.path);
+  expect((await ask('conv:upsert-sync', B)).ok).toBe(false);
+  expect([told(), file.beside()]).toEqual([['write-failed'], {}]);
+  rmSync(file.path, { recursive: true });
+  await store.convFlushedRef();
+  expect(file.chats()).toEqual([A, B]);
+});
+
+test('chats that the loader would refuse are not written, until one is deleted', { timeout: 60_000 }, async () => {
+  const { ask, store, file, told, context } = await loaded();
+  await context.invoke('conv:upsert', { id: 'huge', messages: Array(96).fill(said('ñ'.repeat(MiB))) });
+  await store.convFlushedRef();
+  expect([store.convWriteFailed(), told(), file.chats()]).toEqual([true, ['too-big'], [A]]);
+  expect((await ask('conv:delete-sync', 'huge')).ok).toBe(true);
+});
+
+test.each<[string, Conversation[], boolean]>([
+  ['a newer file', [A, chatOf('foreign')], true],
+  ['an older file', [], true],
+  ['a file of the same size', [chatOf('a', 'uno')], true],
+  ['the same bytes', [A], false],
+])('%s from another program is kept aside when it differs', async (_, foreign, differs) => {
+  for (const wroteBefore of [false, true]) {
+    const { ask, disk, file, told, logged, context } = await loaded();
+    if (wroteBefore) await ask('conv:upsert-sync', A);
+    disk.once('fsync', () => {
+      writeFileSync(`${file.path}-synced`, JSON.stringify(foreign));
+      utimesSync(`${file.path}-synced`, 1, 1);
+      renameSync(`${file.path}-synced`, file.path);
+    });
+    for (let n = 0; n < 2; n++) expect((await ask('conv:upsert-sync', B)).ok).toBe(true);
+    const ending = `foreign-${context.clock.now()}`;
+    expect(file.chats()).toEqual([A, B]);
+    expect([file.beside(), told(), logged()]).toEqual(
+      differs ? [{ [ending]: JSON.stringify(foreign) }, ['replaced'], [expect.stringContaining(ending)]] : [{}, [], []],
+    );
+  }
+});
+
+test('a foreign file that cannot be copied is not overwritten, and one copy serves every later try', async () => {
+  const { ask, disk, file } = await loaded();
+  file.put('foreign');
+  disk.refuse('copyFile');
+  expect((await ask('conv:upsert-sync', B)).ok).toBe(false);
+  disk.see = ({ name, to }) => {
+    if (name === 'rename' && to === file.path) throw new Error('locked');
+  };
+  for (let n = 0; n < 2; n++) await ask('conv:upsert-sync', B);
+  expect([file.text(), Object.values(file.beside())]).toEqual(['foreign', ['foreign']]);
+});
+
+test('a program that keeps replacing the file loses no version, and the user hears of it once', async () => {
+  const { ask, file, told } = await loaded();
+  for (const text of ['first', 'the second']) {
+    file.put(text);
+    await ask('conv:upsert-sync', B);
+  }
+  expect([Object.values(file.beside()), told()]).toEqual([['first', 'the second'], ['replaced']]);
+});
+
+test('the purge filter sees what is new to it, and cannot stop a write', async () => {
+  const carrying = { id: 'b', messages: [said('card', { kbCardSnap: 'secret' })] };
+  const current = vi.fn<() => ChatEdit | undefined>();
+  const { ask, file } = await loaded({ stored: [A, carrying], purgeFilter: { current } });
+  const fail = () => {
+    throw new Error('no board');
+  };
+  for (const filter of [fail, () => fail]) {
+    current.mockImplementation(filter);
+    expect((await ask('conv:upsert-sync', A)).ok).toBe(true);
+  }
+  current.mockReturnValue(undefined);
+  await ask('conv:upsert-sync', A);
+  expect(file.text()).toContain('secret');
+
+  const filter = vi.fn(hollow);
+  current.mockReturnValue(filter);
+  await ask('conv:upsert-sync', A);
+  expect(file.text()).not.toContain('secret');
+  filter.mockClear();
+  await ask('conv:upsert-sync', carrying);
+  expect(file.text()).not.toContain('secret');
+  expect(filter.mock.calls.map(([{ id }]) => id)).toEqual(['b']);
+});
+
+test('an edit reaches the file also when it comes in the middle of a write or of saves', async () => {
+  const carrying = (id: string) => ({
+    id,
+    messages: [said('card', { kbCardSnap: 'secret' }), ...(longChat(id).messages ?? [])],
+  });
+  const { ask, store, file } = await loaded({ stored: [carrying('a'), carrying('b')] });
+  store.writeConvFull();
+  await new Promise(setImmediate);
+  const editing = store.editEach(hollow);
+  void ask('conv:upsert', carrying('b'));
+  expect(await editing).toBe(2);
+  store.writeConvFull();
+  await store.convFlushedRef();
+  expect(file.text().includes('secret')).toBe(false);
+});

@@ -1,0 +1,53 @@
+// Each of these makes a new record, so one that was handed to a write stays what was written.
+import { isRecord } from '../base/json.ts';
+import type { Conversation, ConversationIndexEntry, ConversationPatch } from './records.ts';
+
+const META_KEYS = ['title', 'titleCustom', 'updatedAt', 'folder', 'model'] as const;
+
+export function isChat(value: unknown): value is Conversation {
+  return isRecord(value) && typeof value.id === 'string' && value.id !== '';
+}
+
+/** Undefined removes a key. Through a map, because a key may be `__proto__`. */
+function withFields(chat: Conversation | undefined, changes: [string, unknown][]): Conversation {
+  const fields = new Map<string, unknown>(Object.entries(chat ?? {}));
+  for (const [key, value] of changes) {
+    if (value === undefined) fields.delete(key);
+    else fields.set(key, value);
+  }
+  return Object.fromEntries(fields) as unknown as Conversation;
+}
+
+export function mergeConv(prev: Conversation | undefined, next: ConversationPatch): Conversation {
+  const sent = Object.entries(next).filter(([, value]) => value !== undefined);
+  return withFields(
+    prev,
+    sent.map(([key, value]) => [key, value ?? undefined]),
+  );
+}
+
+/** The chat with the fields that the page's index decides. The very same record when they already agree. */
+export function withMeta(chat: Conversation, entry: ConversationIndexEntry): Conversation {
+  const meta = { ...entry, titleCustom: Boolean(entry.titleCustom), model: entry.model || undefined };
+  if (META_KEYS.every((key) => chat[key] === meta[key])) return chat;
+  return withFields(
+    chat,
+    META_KEYS.map((key) => [key, meta[key]]),
+  );
+}
+
+/** Takes back the step from `before` to `after`, except in fields that have changed again since. */
+export function withoutMeta(chat: Conversation, before: Conversation, after: Conversation): Conversation {
+  const untouched = META_KEYS.filter((key) => chat[key] === after[key]);
+  return withFields(
+    chat,
+    untouched.map((key) => [key, before[key]]),
+  );
+}
+
+/** A chat that comes back, with whatever was saved under its id while it was away. */
+export function rejoined(removed: Conversation, savedSince: Conversation): Conversation {
+  const chat = { ...removed, ...savedSince };
+  if (removed.messages && !savedSince.messages?.length) chat.messages = removed.messages;
+  return chat;
+}
