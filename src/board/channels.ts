@@ -41,8 +41,8 @@ export interface KeptPhotos extends UndoPhoto {
 export interface PurgeReport {
   /** Cards whose snapshots are emptied on disk. They are reported again until the page drops their tombstones. */
   ids: string[];
-  /** For each of `ids`, the tombstone's value that the purge holds for. */
-  marcas: Record<string, number>;
+  /** For each of `ids`, the tombstone's value that the purge holds for; a malformed one is no number. */
+  marcas: Record<string, unknown>;
   /** Cards emptied because the board lists them as purged. */
   registro: string[];
   /** Expired tombstones whose card is on the board. */

@@ -1,0 +1,36 @@
+import type { MainContext } from '../../bridge/main/context.ts';
+import type { PurgeFilter, StoredChats } from '../../conversations/main/ports.ts';
+import { createBoardFolder } from './folder.ts';
+import { serveBoard } from './handlers.ts';
+import { createPurgeFilter } from './purge/filter.ts';
+import { createPasses } from './purge/pass.ts';
+import { createScheduler } from './purge/scheduler.ts';
+import { createResync } from './resync.ts';
+
+export interface BoardService {
+  /** For the conversation store's writer. */
+  purgeFilter: PurgeFilter;
+  /** Rewrites the paths in the board and the layout on disk, after the data root has moved. */
+  rebasa(from: string, to: string): { ok: boolean };
+  /** Serves the `kb:` and `ui:` channels and starts the timer of the trash. */
+  register(chats: StoredChats): void;
+  /** False while a published save still lacks its folder flush. A restart for an update waits for it. */
+  _kbDirAlDia(): boolean;
+}
+
+/** Touches nothing until it is used, so it may be made before the data root is known. */
+export function createBoardService(context: MainContext): BoardService {
+  const folder = createBoardFolder(context);
+  const { kbResincroniza, _kbDirAlDia } = createResync(context, folder);
+  return {
+    purgeFilter: createPurgeFilter(context, folder),
+    rebasa: (from, to) => folder.kbAlmacen()?.rebasa(from, to) ?? { ok: false },
+    register(chats) {
+      const passes = createPasses(context, folder, chats);
+      const kbProgramaPurga = createScheduler(context, folder, passes);
+      serveBoard(context, { folder, passes, kbProgramaPurga, kbResincroniza });
+      kbProgramaPurga();
+    },
+    _kbDirAlDia,
+  };
+}

@@ -1,0 +1,98 @@
+// The store of one `.zuv` folder: the board, the workspace layout and the undo photos, each as a two-copy document.
+import { join } from 'node:path';
+import type { Answer } from '../../../base/answer.ts';
+import type { Services } from '../../../base/main/services.ts';
+import { crearDocumento, type TwoCopyDocument } from '../../../base/main/two-copy.ts';
+import { createRebase } from '../../../base/rebase.ts';
+import type { LayoutLoadAnswer, LayoutSaveAnswer, LayoutSaveRequest } from '../../../workspaces/stored.ts';
+import type { BoardLoadAnswer, BoardSaveAnswer, BoardSaveRequest, KeptPhotos } from '../../channels.ts';
+import { validaTablero } from '../../document.ts';
+import { idsEspacios, validaUi } from '../../layout.ts';
+import { KB_MAX, UI_MAX } from '../../limits.ts';
+import { idsBase } from '../../merge.ts';
+import type { StoredBoardDocument } from '../../records.ts';
+import { createBoardSide } from './board.ts';
+import { type Kept, ultimo } from './kept.ts';
+import { createLayoutSide } from './layout.ts';
+import { rebasedBoard, rebasedLayout, rewrite } from './moved-root.ts';
+import { createPhotoPurge } from './photo-purge.ts';
+import { guardaRecuerdo, isAlbum, leeRecuerdo } from './photos.ts';
+
+export interface KanbanStoreOptions extends Pick<Services, 'fs' | 'platform'> {
+  /** The data root's `.zuv` folder. */
+  dir: string;
+  now(): number;
+  /** The write cap of the board and of the undo photos. */
+  kbMax?: number;
+  /** Receives every board that a load takes. What it throws is ignored. */
+  alCargar?(value: StoredBoardDocument | null): void;
+}
+
+/** Every call is synchronous. The values in the answers are the store's own: read them, never change them. */
+export interface KanbanStore {
+  load(): BoardLoadAnswer;
+  /** The board last read or written, without reading it again; undefined when there is none or the files changed. */
+  ultimo(): { gen: number; value: StoredBoardDocument | null } | undefined;
+  save(request?: Partial<BoardSaveRequest>): BoardSaveAnswer;
+  loadUi(): LayoutLoadAnswer;
+  saveUi(request?: LayoutSaveRequest): LayoutSaveAnswer;
+  guardaRecuerdo(photo?: { json: string; at?: number }): Answer;
+  leeRecuerdo(): KeptPhotos | null;
+  /** True when the photos are known to be free of these cards, of the board's purged ones and of expired photos. */
+  purgaRecuerdo(ids?: readonly string[]): boolean;
+  rebasa(from: string, to: string): { ok: boolean };
+  /** Flushes the folder again, after a save that answered `dirsync` false. */
+  resincroniza(): boolean;
+  files: Record<'tablero' | 'tableroBak' | 'ui' | 'uiBak' | 'recuerdo', string>;
+}
+
+export function crearAlmacenKanban(options: KanbanStoreOptions): KanbanStore {
+  const { fs, dir, now, kbMax = KB_MAX, alCargar } = options;
+  const tablero = crearDocumento(options, join(dir, 'kanban.json'), kbMax, validaTablero, now);
+  const ui = crearDocumento(options, join(dir, 'ui-keys.json'), UI_MAX, validaUi, now);
+  const recuerdo = crearDocumento(options, join(dir, 'kanban-recuerdo.json'), kbMax, isAlbum, now);
+  const photos = { fs, document: recuerdo, kbMax, now };
+
+  function savePhoto(photo?: { json: string; at?: number }): Answer {
+    purge.forgetVerdict();
+    return guardaRecuerdo(photos, photo);
+  }
+
+  function keep<T>(document: TwoCopyDocument<T>, idsOf: Kept<T>['idsOf']): Kept<T> {
+    return { document, idsOf, now, photograph: (json) => savePhoto({ json }).ok, fotografiadas: new Set() };
+  }
+
+  const board = keep(tablero, idsBase);
+  const layout = keep(ui, idsEspacios);
+  const { load, save } = createBoardSide(board, kbMax, alCargar);
+  const { loadUi, saveUi } = createLayoutSide(layout);
+  const purge = createPhotoPurge(photos, {
+    ultimo: () => ultimo(board),
+    readFresh() {
+      const read = tablero.estado();
+      return read.ok ? read.value : null;
+    },
+  });
+
+  function rebasa(from: string, to: string): { ok: boolean } {
+    const rebase = createRebase(from, to);
+    if (!rebase) return { ok: true };
+    const boardDone = rewrite(board, load, (value) => rebasedBoard(value, rebase));
+    const layoutDone = rewrite(layout, loadUi, (value) => rebasedLayout(value, rebase));
+    return { ok: boardDone && layoutDone };
+  }
+
+  return {
+    load,
+    ultimo: () => ultimo(board),
+    save,
+    loadUi,
+    saveUi,
+    guardaRecuerdo: savePhoto,
+    leeRecuerdo: () => leeRecuerdo(photos),
+    purgaRecuerdo: purge.purgaRecuerdo,
+    rebasa,
+    resincroniza: () => tablero.sincronizaDir() && ui.sincronizaDir(),
+    files: { tablero: tablero.file, tableroBak: tablero.bak, ui: ui.file, uiBak: ui.bak, recuerdo: recuerdo.file },
+  };
+}

@@ -1,0 +1,138 @@
+// The situations that a load of the board and a load of the layout both meet.
+import { attempt } from '../../../base/answer.ts';
+import { MINUTE } from '../../../base/durations.ts';
+import { type Copy, type Fault, TOO_BIG } from '../../../base/main/two-copy-envelope.ts';
+import type { Unreadable } from '../../../workspaces/stored.ts';
+import type { Recovery } from '../../recovery.ts';
+import {
+  type Base,
+  baseAt,
+  isUnchangedSince,
+  type Kept,
+  type Read,
+  readNow,
+  type Stored,
+  statedBase,
+  take,
+  write,
+} from './kept.ts';
+
+export const UNREADABLE_COPY = 'copia ilegible (E/S)';
+export const DIVERGENT_COPY = 'copia divergente sin ranura libre';
+
+const PATIENCE_MS = 10 * MINUTE;
+const MERGE_PAUSE_MS = MINUTE;
+
+/** Where the board and the layout differ. */
+export interface LoadRules<T> {
+  /** The value to publish; undefined when the copies add nothing. */
+  recover(recovery: Recovery<T>): T | undefined;
+  /** Whether that value may take twice the cap. */
+  sinTope: boolean;
+  /** The undo photo that a copy needs before it goes, if any. */
+  photoOf(copy: T, recovery: Recovery<T>, merged: T | undefined): string | undefined;
+  /** Brings two copies that disagree into line. */
+  realign(read: Read<T>, taken: Stored<T>): 'go-on' | 'read-again' | 'no-slot';
+}
+
+/** `taken` is the document as it was read, before any repair. */
+type Outcome<T> = { ok: true; taken: Stored<T> } | Unreadable<T>;
+
+function readOnly<T>(kept: Kept<T>, why: string, shown?: { gen: number; value: T | null }): Unreadable<T> {
+  kept.cargado = undefined;
+  return { ok: false, readOnly: true, why, ...(shown && { incierto: true, value: shown.value, gen: shown.gen }) };
+}
+
+function dropBaseWithoutSlots<T>(kept: Kept<T>): void {
+  if (kept.base && !kept.document.hayApartadas()) kept.base = undefined;
+}
+
+/** The base that a document states holds as long as any slot is occupied, readable or not. */
+function followBase<T>(kept: Kept<T>, read: Read<T>): void {
+  kept.base ??= statedBase(read);
+  dropBaseWithoutSlots(kept);
+}
+
+/** An unreadable copy gets ten minutes to come back; one above the read cap never will. */
+function giveUpOnCopy<T>(kept: Kept<T>, read: Read<T>, { path, code }: Fault): boolean {
+  kept.inciertoDesde ??= kept.now();
+  if (code !== TOO_BIG && kept.now() - kept.inciertoDesde < PATIENCE_MS) return false;
+  if (!kept.document.moveAside(path)) return false;
+  kept.inciertoDesde = undefined;
+  kept.base = baseAt(kept, read);
+  return true;
+}
+
+/** Saves the bytes of a losing or corrupt copy before a write goes over them. True when there is no such copy. */
+export function setAside<T>(kept: Kept<T>, read: Read<T>, copy: { path: string } | undefined): boolean {
+  if (!copy) return true;
+  if (!kept.document.copyAside(copy.path)) return false;
+  kept.base ??= baseAt(kept, read);
+  return true;
+}
+
+/** True when nothing is lost with the copy: `photoOf` asks for no photo, or the photo was saved. */
+export function keepPhoto<T>(kept: Kept<T>, photoOf: () => string | undefined): boolean {
+  const saved = attempt(() => {
+    const photo = photoOf();
+    return photo === undefined || kept.photograph(photo);
+  });
+  return saved === true;
+}
+
+/** False when a copy stays on disk. */
+function retira<T>(kept: Kept<T>, copies: Copy<T>[], photoOf: (copy: T) => string | undefined): boolean {
+  const { document, fotografiadas } = kept;
+  const staying = copies.filter(({ path, value }) => {
+    if (!fotografiadas.has(path) && !keepPhoto(kept, () => photoOf(value))) return true;
+    fotografiadas.add(path);
+    if (!document.release(path)) return true;
+    fotografiadas.delete(path);
+    return false;
+  });
+  dropBaseWithoutSlots(kept);
+  return staying.length === 0;
+}
+
+/** True when a merge was published. A failure pauses the merges, so that reading again cannot go on for ever. */
+function takeBack<T>(kept: Kept<T>, rules: LoadRules<T>, read: Read<T>, copies: Copy<T>[], base: Base): boolean {
+  const recovery = { live: read, copies, base };
+  const value = rules.recover(recovery);
+  const photoOf = (copy: T) => rules.photoOf(copy, recovery, value);
+  if (value === undefined) {
+    retira(kept, copies, photoOf);
+    return false;
+  }
+
+  // The merge goes over both copies, also over one that has not been set aside yet.
+  const mayWrite = setAside(kept, read, read.perdedora ?? read.corrupta);
+  const gen = Math.max(read.gen, ...copies.map((copy) => copy.gen)) + 1;
+  const written = mayWrite ? write(kept, read, { gen, value, sinTope: rules.sinTope }) : undefined;
+  if (written?.ok) kept.fusionGen = gen;
+  const whole = written?.ok === true && !written.partial;
+  if (!whole || !retira(kept, copies, photoOf)) kept.fusionFallidaAt = kept.now();
+  return written?.ok === true;
+}
+
+function recoverCopies<T>(kept: Kept<T>, rules: LoadRules<T>, read: Read<T>): boolean {
+  const copies = kept.document.rescata();
+  if (copies.length === 0) return false;
+  kept.base ??= baseAt(kept, read);
+  const paused = kept.fusionFallidaAt !== undefined && kept.now() - kept.fusionFallidaAt < MERGE_PAUSE_MS;
+  return !paused && takeBack(kept, rules, read, copies, kept.base);
+}
+
+export function load<T>(kept: Kept<T>, rules: LoadRules<T>): Outcome<T> {
+  const read = readNow(kept);
+  if (!read.ok) return readOnly(kept, read.why, kept.document.rescata()[0]);
+  followBase(kept, read);
+  if (read.incierto) {
+    return giveUpOnCopy(kept, read, read.incierto) ? load(kept, rules) : readOnly(kept, UNREADABLE_COPY, read);
+  }
+  if (recoverCopies(kept, rules, read)) return load(kept, rules);
+
+  const taken = take(kept, read);
+  const next = read.repair && isUnchangedSince(kept, read) ? rules.realign(read, taken) : 'go-on';
+  if (next === 'read-again') return load(kept, rules);
+  return next === 'no-slot' ? readOnly(kept, DIVERGENT_COPY, read) : { ok: true, taken };
+}

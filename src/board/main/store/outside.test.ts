@@ -1,0 +1,267 @@
+// The board and the layout must stand up to the same mishaps, so each of these runs on both.
+import * as fs from 'node:fs';
+import { describe, expect, test } from 'vitest';
+import { BOARD, board, cardsOf, LAYOUT, layout, storeFolder, workspacesOf } from '../../../../test/board-store.ts';
+import { DAY, MINUTE } from '../../../base/durations.ts';
+import type { SaveBase } from '../../../workspaces/stored.ts';
+import type { KanbanStore } from './index.ts';
+
+const sides = [
+  {
+    main: BOARD,
+    make: (ids: string[], docId = 'ours') => board(ids, { docId }),
+    load: (store: KanbanStore) => store.load(),
+    ids: (store: KanbanStore) => cardsOf(store.load()),
+    save: (store: KanbanStore, base: SaveBase, ids: string[]) =>
+      store.save({ ...base, value: JSON.stringify(board(ids)) }),
+  },
+  {
+    main: LAYOUT,
+    make: (ids: string[], docId = 'ours') => layout(ids, {}, docId),
+    load: (store: KanbanStore) => store.loadUi(),
+    ids: (store: KanbanStore) => workspacesOf(store.loadUi()),
+    save: (store: KanbanStore, base: SaveBase, ids: string[]) => store.saveUi({ ...base, ...layout(ids) }),
+  },
+];
+
+const FOREIGN = { ok: false, conflict: true, externo: true };
+const UNREADABLE = { ok: false, readOnly: true, why: 'copia ilegible (E/S)' };
+const DIVERGENT = { ok: false, readOnly: true, why: 'copia divergente sin ranura libre' };
+
+describe.each(sides)('$main', ({ main, make, load, ids, save }) => {
+  const bak = `${main}.bak`;
+  const slots = (copy: string) => ['', '-2', '-3'].map((number) => `${copy}.inaccesible${number}`);
+
+  /** A store that has read generation 5, and the base that a page would build on. */
+  function started() {
+    const folder = storeFolder();
+    folder.putBoth(main, 5, make(['a', 'b']));
+    const store = folder.open();
+    const read = load(store);
+    return { folder, store, base: { baseGen: 5, baseHash: read.ok ? read.hash : undefined } };
+  }
+
+  test('a save lands only on the generation and the bytes that it was built on', () => {
+    const { folder, store, base } = started();
+    expect(save(store, { baseGen: 5, baseHash: 'other' }, ['x'])).toMatchObject({ ...FOREIGN, hash: base.baseHash });
+    expect(save(store, { ...base, minGen: 2_000_000 }, ['c'])).toMatchObject({ ok: true, gen: 6, docId: 'ours' });
+    expect(save(store, base, ['x'])).toEqual({
+      ok: false,
+      conflict: true,
+      gen: 6,
+      value: make(['c']),
+      hash: expect.any(String),
+    });
+    expect(save(store, { baseGen: 6, minGen: 10 }, ['d'])).toMatchObject({ ok: true, gen: 11 });
+    expect(folder.names()).toEqual([main, bak]);
+  });
+
+  describe.each([
+    ['noticed by the save', false],
+    ['read by the main process first', true],
+  ])('a document from outside, %s', (_, readFirst) => {
+    test.each([
+      ['newer', 9, 'ours'],
+      ['restored from a backup', 2, 'ours'],
+      ['of the same generation', 5, 'ours'],
+      ['of another folder', 5, 'theirs'],
+    ])('%s', (_, gen, docId) => {
+      const { folder, store, base } = started();
+      folder.putBoth(main, gen, make(['theirs'], docId));
+      if (readFirst) load(store);
+      // The second one was already on its way.
+      for (const sent of ['first', 'second']) {
+        expect(save(store, base, [sent])).toMatchObject({ ...FOREIGN, gen, value: make(['theirs'], docId) });
+      }
+      expect(ids(store)).toEqual(['theirs']);
+      expect(save(store, { baseGen: gen }, ['built on it']).ok).toBe(docId === 'ours');
+    });
+  });
+
+  test('a document that arrived during a read-only spell is still foreign', () => {
+    const { folder, store, base } = started();
+    folder.refuse('open', [main]);
+    expect(load(store)).toMatchObject(UNREADABLE);
+    folder.heal();
+    folder.putBoth(main, 9, make(['theirs']));
+    load(store);
+    expect(save(store, base, ['ours'])).toMatchObject({ ...FOREIGN, gen: 9 });
+  });
+
+  test('saves go on after a high generation was taken in and a low one restored', () => {
+    const { folder, store } = started();
+    for (const gen of [70, 30]) {
+      folder.putBoth(main, gen, make([`at ${gen}`]));
+      load(store);
+    }
+    expect(save(store, { baseGen: 30 }, ['edit'])).toMatchObject({ ok: true, gen: 31 });
+  });
+
+  test.each([
+    ['a save', 'fsync', `${bak}.tmp`, false],
+    ['a repair', 'fsync', `${bak}.tmp`, true],
+    ['a read', 'close', bak, true],
+  ])('what another program writes in the middle of %s is not overwritten', (_, name, path, damaged) => {
+    const { folder, store, base } = started();
+    if (damaged) fs.rmSync(folder.path(main));
+    folder.see = (operation) => {
+      if (operation.name !== name || operation.path !== path) return;
+      folder.heal();
+      folder.put(main, 6, make(['theirs']));
+    };
+    expect(save(store, base, ['ours'])).toMatchObject({ ...FOREIGN, gen: 6 });
+    expect(ids(store)).toEqual(['theirs']);
+  });
+
+  test.each<[string, (text: string) => string | undefined]>([
+    ['touched', (text) => text],
+    ['removed', () => undefined],
+    ['emptied', () => ''],
+    ['truncated', (text) => text.slice(0, -9)],
+    ['followed by stray bytes', (text) => `${text}\0\0`],
+    ['put back by an older one', () => JSON.stringify({ _zuvTgGen: 2, value: make(['old']) })],
+  ])('one copy %s costs the page nothing', (_, spoil) => {
+    for (const copy of [main, bak]) {
+      const { folder, store, base } = started();
+      const text = spoil(folder.text(copy));
+      if (text === undefined) fs.rmSync(folder.path(copy));
+      else folder.putText(copy, text);
+      expect(save(store, base, ['edit'])).toMatchObject({ ok: true, gen: 6 });
+      expect(folder.text(main)).toBe(folder.text(bak));
+    }
+  });
+
+  test('a corrupt copy is kept for two days', () => {
+    const { folder, store } = started();
+    folder.putText(main, '{"_zuvTgGen":7,"val');
+    expect(ids(store)).toEqual(['a', 'b']);
+    folder.now += DAY;
+    load(store);
+    expect(folder.text(`${main}.inaccesible`)).toBe('{"_zuvTgGen":7,"val');
+    folder.now += 2 * DAY;
+    load(store);
+    expect(folder.names()).toEqual([main, bak]);
+  });
+
+  test('with no readable copy nothing is written, and a set-aside one is shown', () => {
+    const { folder, store, base } = started();
+    for (const copy of [main, bak]) folder.putText(copy, 'torn');
+    expect(load(store)).toEqual({ ok: false, readOnly: true, why: expect.stringContaining('JSON') });
+    folder.put(`${bak}.inaccesible`, 4, make(['aside']));
+    expect(load(store)).toMatchObject({ readOnly: true, incierto: true, gen: 4, value: make(['aside']) });
+    expect(save(store, base, ['x'])).toMatchObject({ ok: false, readOnly: true });
+    expect([folder.text(main), folder.text(bak)]).toEqual(['torn', 'torn']);
+  });
+
+  test('a folder in the place of a copy holds the saves until it is gone', () => {
+    const { folder, store, base } = started();
+    fs.rmSync(folder.path(bak));
+    fs.mkdirSync(folder.path(bak));
+    expect(load(store)).toMatchObject({ ...DIVERGENT, incierto: true, value: make(['a', 'b']) });
+    expect(save(store, base, ['x'])).toEqual(DIVERGENT);
+    fs.rmdirSync(folder.path(bak));
+    expect(save(store, base, ['x']).ok).toBe(true);
+  });
+
+  test('a full disk is reported, leaves no litter, and uses up no slots', () => {
+    const { folder, store, base } = started();
+    folder.refuse('writeFile', [`${bak}.tmp`], 'ENOSPC');
+    expect(save(store, base, ['x'])).toMatchObject({ ok: false, error: 'ENOSPC' });
+    folder.putText(main, 'torn');
+    for (let round = 0; round < 4; round++) expect(ids(store)).toEqual(['a', 'b']);
+    expect(folder.names()).toEqual([main, bak, `${main}.inaccesible`]);
+    folder.heal();
+    expect(save(store, base, ['x']).ok).toBe(true);
+  });
+
+  test('a save that published one copy, or could not flush the folder, counts and says so', () => {
+    const { folder, store, base } = started();
+    folder.refuse('rename', [`${main}.tmp`]);
+    expect(save(store, base, ['x'])).toMatchObject({ ok: true, gen: 6, partial: true });
+    folder.refuse('fsync', ['.zuv'], 'EIO');
+    expect(load(store)).toMatchObject({ gen: 6, value: make(['x']) });
+    expect(folder.text(main)).toBe(folder.text(bak));
+    expect(save(store, { baseGen: 6 }, ['y'])).toMatchObject({ ok: true, dirsync: false });
+    expect(store.resincroniza()).toBe(false);
+    folder.heal();
+    expect(store.resincroniza()).toBe(true);
+  });
+
+  /** The second copy went ahead and then could not be read for more than ten minutes. */
+  function afterUnreadableSpell() {
+    const { folder, store, base } = started();
+    folder.put(bak, 8, make(['b', 'late']));
+    folder.refuse('open', [bak, ...slots(bak)]);
+    expect(load(store)).toMatchObject({ ...UNREADABLE, incierto: true, gen: 5, value: make(['a', 'b']) });
+    folder.now += 9 * MINUTE;
+    expect(save(store, base, ['x'])).toEqual(UNREADABLE);
+    folder.now += 2 * MINUTE;
+    expect(load(store)).toMatchObject({ ok: true, gen: 5 });
+    folder.refuse('open', slots(bak));
+    return { folder, store, base };
+  }
+
+  test('a copy that was unreadable is adopted when nothing was saved meanwhile', () => {
+    const { folder, store, base } = afterUnreadableSpell();
+    folder.heal();
+    expect(load(store)).toMatchObject({ gen: 9, value: make(['b', 'late']) });
+    expect(save(store, base, ['x'])).toMatchObject({ ...FOREIGN, gen: 9 });
+    expect(folder.names()).not.toContain(`${bak}.inaccesible`);
+  });
+
+  test('after a save and a restart it brings back what only it holds, but not what was deleted meanwhile', () => {
+    const { folder, store, base } = afterUnreadableSpell();
+    expect(save(store, base, ['a', 'c']).ok).toBe(true);
+    folder.heal();
+    const restarted = folder.open();
+    expect(ids(restarted)).toEqual(['a', 'c', 'late']);
+    expect(save(restarted, { baseGen: 9 }, ['a']).ok).toBe(true);
+    expect(folder.text(main)).not.toContain('_zuvTgApartada');
+  });
+
+  test('bytes that were never read are never replaced', () => {
+    const { folder, store } = started();
+    for (const slot of slots(main)) folder.putText(slot, 'unseen');
+    folder.refuse('open', [main, ...slots(main)]);
+    load(store);
+    folder.now += 3 * DAY;
+    expect(load(store)).toMatchObject(UNREADABLE);
+    folder.putText(main, 'torn');
+    folder.refuse('open', slots(main));
+    expect(load(store)).toMatchObject(DIVERGENT);
+    expect([main, ...slots(main)].map(folder.text)).toEqual(['torn', 'unseen', 'unseen', 'unseen']);
+  });
+
+  test('a copy above the read cap is moved aside at once', () => {
+    const { folder, store } = started();
+    fs.truncateSync(folder.path(main), 2 ** 27 + 1);
+    expect(ids(store)).toEqual(['a', 'b']);
+    expect(fs.statSync(folder.path(`${main}.inaccesible`)).size).toBe(2 ** 27 + 1);
+  });
+
+  test('a merge does not go over a loser that has just arrived', () => {
+    const { folder, store } = started();
+    folder.put(`${main}.inaccesible`, 5, make(['a', 'aside']));
+    folder.put(bak, 5, make(['a', 'loser']));
+    folder.put(main, 5, make(['a', 'winner']));
+    expect(ids(store)).toEqual(['a', 'winner', 'aside', 'loser']);
+  });
+
+  test('a merge that cannot be written is tried again after a minute', () => {
+    const { folder, store } = started();
+    folder.put(`${main}.inaccesible`, 5, make(['a', 'aside']));
+    folder.refuse('writeFile', [`${main}.tmp`], 'ENOSPC');
+    load(store);
+    folder.heal();
+    expect(ids(store)).toEqual(['a', 'b']);
+    folder.now += MINUTE;
+    expect(ids(store)).toEqual(['a', 'b', 'aside']);
+  });
+
+  test('when both copies vanish, a set-aside one is the document', () => {
+    const { folder, store } = afterUnreadableSpell();
+    for (const copy of [main, bak]) fs.rmSync(folder.path(copy));
+    folder.heal();
+    expect(ids(store)).toEqual(['b', 'late']);
+  });
+});
