@@ -1,0 +1,42 @@
+// Takes directive marks out of text that a person reads.
+
+import { fencedBlocks } from '../base/fences.ts';
+import { foldEmptyLines, type MaybeText, trimLineEnds } from '../base/prose.ts';
+
+const UNCLOSED = /@@ZUV:[^\n]*/g;
+
+/** A directive may run over several lines, as wrapped base64 does, but holds no "@". */
+export function withoutDirectives(text: string): string {
+  return text.replace(/@@ZUV:[^@]*@@/g, '').replace(UNCLOSED, '');
+}
+
+/** A mark ends with its line, so a half-written one cannot swallow the text up to the next. It may hold an "@". */
+export function marcasFuera(text: MaybeText): string {
+  return (text ?? '').replace(/@@ZUV:[^\n]*?@@/g, '').replace(UNCLOSED, '');
+}
+
+/** Without any mark, in code blocks too, and tidied. */
+export function sinMarcas(text: MaybeText): string {
+  return foldEmptyLines(trimLineEnds(marcasFuera(text))).trim();
+}
+
+function openFenceStart(text: string): number | undefined {
+  const last = fencedBlocks(text, { looseEnds: true }).at(-1);
+  return last && !last.closed ? last.start : undefined;
+}
+
+/** The index of the line that opens a fence which never closes, else -1. */
+export function vallaAbiertaDesde(text: MaybeText): number {
+  const whole = text ?? '';
+  const start = openFenceStart(whole);
+  return start === undefined ? -1 : whole.slice(0, start).split('\n').length - 1;
+}
+
+/** Console output often leaves a fence open; the marks behind it would stay on screen as if they were quoted. */
+export function limpiaColaAbierta(text: MaybeText): string {
+  const whole = text ?? '';
+  const start = openFenceStart(whole);
+  if (start === undefined) return whole;
+  const head = whole.slice(0, Math.max(start - 1, 0));
+  return [head, sinMarcas(whole.slice(start))].filter(Boolean).join('\n');
+}

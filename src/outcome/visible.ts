@@ -1,0 +1,48 @@
+// Fenced code in a reply is quoted content: nothing in it counts as protocol, and nothing changes it.
+
+import { stretchesOutsideCode } from '../base/fences.ts';
+import { foldEmptyLines, type MaybeText } from '../base/prose.ts';
+import { withoutDirectives } from './marks.ts';
+
+export function outsideCode(text: MaybeText, transform: (stretch: string) => string): string {
+  const whole = text ?? '';
+  let result = '';
+  let blockStart = 0;
+  for (const { start, end } of stretchesOutsideCode(whole)) {
+    result += whole.slice(blockStart, start) + transform(whole.slice(start, end));
+    blockStart = end;
+  }
+  return result;
+}
+
+/** What every reader of directives, waits and progress reports reads. */
+export function protocolText(text: MaybeText): string {
+  const whole = text ?? '';
+  return stretchesOutsideCode(whole)
+    .map(({ start, end }) => whole.slice(start, end))
+    .join('\n');
+}
+
+type Replacer = (match: string, ...groups: string[]) => string;
+
+export function replaceOutsideCode(text: MaybeText, pattern: RegExp | string, replacement: string | Replacer): string {
+  // `replace` takes either kind of replacement, but its type has no form for "one or the other".
+  return outsideCode(text, (stretch) => stretch.replace(pattern, replacement as string));
+}
+
+/** What the chat shows of a reply. */
+export function visible(text: MaybeText): string {
+  return outsideCode(text, (stretch) => foldEmptyLines(withoutDirectives(stretch))).trim();
+}
+
+/** Whether a cap of `count` words cuts a text of `words` words. */
+export function cuts(count: number | null | undefined, words: number): count is number {
+  return typeof count === 'number' && Number.isInteger(count) && count > 0 && count < words;
+}
+
+/** The visible text, cut to `count` words. */
+export function limit(text: MaybeText, count?: number | null): string {
+  const shown = visible(text);
+  const words = shown.match(/\S+/g) ?? [];
+  return cuts(count, words.length) ? `${words.slice(0, count).join(' ')}…` : shown;
+}

@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest';
+import type { ChatMessage } from '../conversations/records.ts';
+import { resume, resumeParts, taskText } from './wait-answers.ts';
+
+const SIGN_IN = 'I cannot continue until you sign in';
+const AGE = 'Please verify your age';
+const EMAIL = 'I cannot continue until you provide a contact email';
+const COLOURS = 'I cannot go on until you choose between the "dark red", option dark blue or “green”. Or pink';
+const COLORES = 'No puedo seguir hasta que elijas entre la opción rápida o la segura';
+const FREE = 'I cannot continue until you choose a name';
+const PROJECT = 'No puedo seguir hasta que proporciones el nombre del proyecto';
+const OPEN = 'Which page should I manage?';
+
+test.each<[reason: string, answer: string, accepted: 'always' | 'bound' | 'never']>([
+  [OPEN, 'la 2', 'bound'],
+  [OPEN, '  ', 'never'],
+  [OPEN, 'Aqui esta la clave', 'always'],
+  [OPEN, 'here is: the key', 'bound'],
+  [OPEN, 'The answer is.', 'never'],
+  [OPEN, 'here is …; more', 'never'],
+  [OPEN, 'here is .env', 'always'],
+  [OPEN, 'verified', 'never'],
+  [SIGN_IN, 'Ya inicié sesión!', 'always'],
+  [SIGN_IN, 'I have signed in', 'always'],
+  [SIGN_IN, 'here is my password', 'never'],
+  [AGE, 'Done! I have verified my age, go on', 'always'],
+  [AGE, 'ya verifique mi identidad', 'always'],
+  [AGE, 'Verificado.', 'always'],
+  [AGE, 'I verified my agenda', 'never'],
+  [AGE, 'here is my passport', 'never'],
+  [EMAIL, 'ana@example.org', 'always'],
+  [EMAIL, 'ana@example', 'bound'],
+  [EMAIL, 'mail ana@example.org', 'bound'],
+  [EMAIL, 'aquí tienes: ana', 'always'],
+  [COLOURS, 'Green.', 'always'],
+  [COLOURS, 'the answer is use option the dark red!', 'always'],
+  [COLOURS, 'gre', 'always'],
+  [COLOURS, 'blue', 'always'],
+  [COLOURS, 'lue', 'bound'],
+  [COLOURS, 'dark', 'bound'],
+  [COLOURS, 'pink', 'bound'],
+  [COLOURS, 'Go ahead!', 'never'],
+  [COLORES, 'elige la rápida', 'always'],
+  [COLORES, 'pida', 'bound'],
+  [FREE, 'la respuesta es Orión', 'always'],
+  [FREE, 'Orión', 'bound'],
+  [FREE, 'listo', 'never'],
+  [FREE, 'x'.repeat(201), 'never'],
+  [PROJECT, 'Proyecto web-2.0', 'always'],
+  [PROJECT, 'proyecto ¿cuál?', 'bound'],
+])('"%s" takes "%s": %s', (reason, answer, accepted) => {
+  expect([resume(answer, reason), resume(answer, reason, true)]).toEqual([accepted === 'always', accepted !== 'never']);
+});
+
+test.each<[reason: string, message: string, bound: boolean, task: string | null]>([
+  [COLOURS, ' green. Now fix the header. And more ', false, 'Now fix the header. And more'],
+  [COLOURS, 'green\r\n\r\nnext', false, 'next'],
+  [EMAIL, 'ana@example.org; then publish', false, 'then publish'],
+  [OPEN, 'use v1.2 of index.html', true, ''],
+  [AGE, `Done! I verified my age.${'\n'.repeat(50)}Publish it`, false, 'Publish it'],
+  [COLOURS, 'Something else. green', false, null],
+  [OPEN, 'The answer is. Later', true, null],
+])('"%s" leaves of "%s" its task', (reason, message, bound, task) => {
+  expect(resumeParts(message, reason, bound)).toEqual(task === null ? null : { task });
+});
+
+test.each<[string, Partial<ChatMessage>, string]>([
+  ['what follows the answer', {}, 'Fix it'],
+  ['the same before a list of attachments', { content: 'Yes. Fix it [files]', text: 'Yes. Fix it\n' }, 'Fix it'],
+  ['all of an edited message', { content: 'Yes. Leave it' }, 'Yes. Leave it'],
+  ['all of a mere answer', { _waitReplyOnly: true }, 'Yes. Fix it'],
+  ['the text before the content', { _waitReplyApplied: false, text: 'Shown' }, 'Shown'],
+])('the task of a message is %s', (_name, fields, expected) => {
+  const answer = { content: 'Yes. Fix it', _waitReplyApplied: true, _waitReplyTask: 'Fix it' };
+  expect(taskText({ role: 'user', ...answer, ...fields })).toBe(expected);
+});

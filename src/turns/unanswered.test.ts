@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import type { ChatMessage } from '../conversations/records.ts';
+import { esperaPropia, lastIsUnanswered, tareaCortada } from './unanswered.ts';
+
+const TASK: ChatMessage = { role: 'user', content: 'Fix it' };
+const REPLY: ChatMessage = { role: 'assistant', content: 'Fixed' };
+const REJECTED = { _hidden: true, _reviewRejectedOwners: ['t'] };
+
+test.each<Partial<ChatMessage>>([
+  { role: 'user', _system: true },
+  { _aviso: true },
+  { content: '⟦COMPACT_NOTE⟧ [older history]' },
+  { role: 'user', _verifier: true, content: '[HOST REVIEW: again]' },
+  { _verifier: true, content: '[Retired internal note]' },
+  { _reviewStatus: 'running' },
+  REJECTED,
+  { content: '⚠ error', _retried: true },
+])('%j neither asks nor answers', (fields) => {
+  const note = { ...REPLY, ...fields };
+  expect([[TASK, note], [TASK, REPLY, note], [note]].map(lastIsUnanswered)).toEqual([true, false, false]);
+});
+
+test.each<Partial<ChatMessage>>([
+  { role: 'user', _hidden: true },
+  { role: 'user', _verifier: true, content: '[HOST REVIEWER]' },
+  { role: 'user', content: '[HOST REVIEW]' },
+  { ...REJECTED, role: 'user' },
+  { ...REJECTED, toolActions: ['edited a file'] },
+  { _hidden: true },
+])('%j decides by its role', (fields) => {
+  const asks = fields.role === 'user';
+  expect(lastIsUnanswered([asks ? REPLY : TASK, { ...REPLY, ...fields }])).toBe(asks);
+});
+
+test('a panel waits by itself while a flag or a timer is set', () => {
+  expect(esperaPropia({ _corteTimer: () => {} })).toBe(true);
+  expect(esperaPropia({ _waitingTokens: false, _apiRetryTimer: null })).toBe(false);
+});
+
+test('an unanswered task is cut unless it is known to wait on the user', () => {
+  const fails = () => {
+    throw new Error('no board');
+  };
+  expect([() => false, () => true, fails].map((waits) => tareaCortada({}, [TASK], waits))).toEqual([true, false, true]);
+  expect(tareaCortada({}, [TASK, REPLY], fails)).toBe(false);
+});

@@ -1,0 +1,46 @@
+// Asked wherever a queued message could overtake a cut or waiting task, or relaunch it early.
+
+import { attempt } from '../base/answer.ts';
+import type { Cancel } from '../base/clock.ts';
+import { COMPACT_MARKER } from '../conversations/index-entry.ts';
+import type { ChatMessage } from '../conversations/records.ts';
+
+const RETIRED_NOTE = /^\[(?:HOST REVIEW\b|Retired internal note)/;
+
+/** The fields of a panel whose wait ends by itself. */
+export interface OwnWaits {
+  _waitingTokens?: boolean;
+  _connStalled?: boolean;
+  _apiRetryTimer?: Cancel | null;
+  _codexRetryTimer?: Cancel | null;
+  _corteTimer?: Cancel | null;
+}
+
+function asksOrAnswers(message: ChatMessage): boolean {
+  const content = typeof message.content === 'string' ? message.content : '';
+  if (message._system || message._aviso || content.startsWith(COMPACT_MARKER)) return false;
+  if (message._reviewStatus || (message._verifier && RETIRED_NOTE.test(content))) return false;
+  if (message.role !== 'assistant') return true;
+  const rejected = message._hidden && message._reviewRejectedOwners && !message.toolActions?.length;
+  // An error that is being continued answers nothing, or the continuation would never wake from a wait of its own.
+  return !rejected && !message._retried;
+}
+
+export function lastIsUnanswered(history: readonly ChatMessage[]): boolean {
+  return history.findLast(asksOrAnswers)?.role === 'user';
+}
+
+export function esperaPropia(panel: OwnWaits): boolean {
+  return Boolean(
+    panel._waitingTokens || panel._connStalled || panel._apiRetryTimer || panel._codexRetryTimer || panel._corteTimer,
+  );
+}
+
+/** Whether a cut task must resume before anything else. `taskWaitOnly`: all pending tasks wait on the user. */
+export function tareaCortada<Panel>(
+  panel: Panel,
+  history: readonly ChatMessage[],
+  taskWaitOnly: (panel: Panel) => boolean,
+): boolean {
+  return lastIsUnanswered(history) && !attempt(() => taskWaitOnly(panel));
+}
