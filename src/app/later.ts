@@ -18,8 +18,6 @@ function missing(feature: string, advice = ''): never {
   throw new Error(`This version of ${APP_NAME} has no ${feature}.${advice}`);
 }
 
-const noLocalPlatform = () => missing('local platform', ' On macOS, start it with ZUV_LOCAL=0.');
-
 const SIGNED_OUT = { loggedIn: false, email: '' };
 
 /** An answer this young serves the boot's two questions, so that a hanging program holds the page only once. */
@@ -61,25 +59,10 @@ export const later = {
       registry.handle('auth:logout', () => true);
     },
     telegram: noChannels,
-    exportCopy({ registry }: MainContext) {
-      registry.handleSync('zuv:restore-state-sync', () => null);
-    },
-    board({ registry }: MainContext) {
-      registry.handleSync('ui:load-sync', () => ({ ok: false, pending: true }));
-      registry.handle('kb:purge', () => ({ ids: [], pending: true }));
-    },
     loops({ registry }: MainContext) {
       registry.handle('loops:load', () => []);
     },
-    workspaceFolders({ registry }: MainContext) {
-      registry.handle('link:projects', () => ({ ok: true }));
-    },
-    vault: noChannels,
     skills: noChannels,
-    conversations({ registry }: MainContext) {
-      registry.handle('conv:load', () => []);
-      registry.handle('conv:store-state', () => ({ partial: false }));
-    },
     chat: noChannels,
     prompts: noChannels,
     agents({ registry }: MainContext) {
@@ -92,23 +75,11 @@ export const later = {
     turns: noChannels,
   },
 
-  // vault
-  migrateCryptoStores: nothing,
-
-  // workspaces
-  chooseLocalRoot: noLocalPlatform,
-  linkManagerProject: nothing,
-  cleanupBrokenProjectLinks: nothing,
-  wsPapeleraBarre: nothing,
-  cicloDeHigiene: nothing,
-  desinstalaServicioFinder: nothing,
-
-  // skills
+  // prompts and skills
   seedBundledSkills: nothing,
   ensureGlobalSkills: nothing,
-
-  // conversations
-  convFlushedRef: nothingToWaitFor,
+  importaSkillsAGlobal: nothing,
+  projectFiles: { ensurePromptFile: nothing, ensureWorkspaceSkills: nothing },
 
   // accounts
   accounts: (context: MainContext): AccountPorts => ({
@@ -144,14 +115,20 @@ export const later = {
   chooseAndUpdateClaude: nothing,
   podaSesionesCodex: nothing,
   loadCodexThreads: nothing,
+  codexThreads: { take: nothing, put: nothing },
+  agentsBusy: () => false,
   ensureRuntime: async (_onStage: (text: string) => void) => {},
   closeBackgroundWork: noChannels,
 
-  // board
-  rebasa: () => ({ ok: true }),
+  // turns
+  turnFolders: { folders: () => new Map<string, string>(), isLive: () => false, abort: nothing },
+
+  // sharing
+  hasVaultShares: () => false,
 
   // relay
-  relayPage: ({ modes }: MainContext) => (modes.ZUV_LOCAL ? noLocalPlatform() : missing('engine mode')),
+  relayPage: ({ modes }: MainContext) =>
+    modes.ZUV_LOCAL ? missing('local platform', ' On macOS, start it with ZUV_LOCAL=0.') : missing('engine mode'),
   startEngineRelay: nothing,
   startLocalPlatform: nothingToWaitFor,
   showUi: nothing,

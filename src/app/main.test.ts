@@ -84,7 +84,7 @@ describe('starting', () => {
 
   test('a failure before the window is shown and frees the lock; after it, the application stays', async () => {
     const early = application();
-    vi.spyOn(later.register, 'board').mockImplementationOnce(() => expect.fail('no board'));
+    vi.spyOn(early.context.stores.board, 'register').mockImplementationOnce(() => expect.fail('no board'));
     await early.start();
     expect(early.shell.dialogs.error).toHaveBeenCalledWith('Telvano', 'No se pudo arrancar: no board');
     expect(early.shell.lifecycle.exit).toHaveBeenCalledWith(1);
@@ -147,8 +147,8 @@ describe('ending', () => {
 
   test('a quit waits for the stores even when ending the runs fails, but not for ever', async () => {
     const killAllRuns = vi.spyOn(later, 'killAllRuns').mockImplementation(() => expect.fail('no runs'));
-    vi.spyOn(later, 'convFlushedRef').mockReturnValue(new Promise(() => {}));
     const app = await started();
+    vi.spyOn(app.context.stores.chats, 'convFlushedRef').mockReturnValue(new Promise(() => {}));
     const over = vi.fn();
     void app.shell.emit('will-quit').then(over);
     await app.clock.advance(4_999);

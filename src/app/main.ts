@@ -2,8 +2,10 @@
 import { loadCliPaths } from '../accounts/main/cli-paths.ts';
 import { turnsFolder } from '../accounts/main/turn-scope.ts';
 import { attempt, attemptAsync, messageOf } from '../base/answer.ts';
+import { keepHeapTight } from '../base/main/heap.ts';
 import type { Services } from '../base/main/services.ts';
 import type { MainContext } from '../bridge/main/context.ts';
+import { registerImport } from '../conversations/main/import/index.ts';
 import { createShell } from '../shell/main/index.ts';
 import { registerWorkerChannels } from '../web/main/worker-channels.ts';
 import * as workspaces from '../workspaces/main/index.ts';
@@ -19,13 +21,13 @@ import { createTray } from './main/tray.ts';
 import { createWindow, type WindowPorts } from './main/window.ts';
 import { waits } from './waits.ts';
 
-const rootPorts: workspaces.RootPorts = {
+const rootPorts = (context: AppContext): workspaces.RootPorts => ({
   ensureGlobalSkills: later.ensureGlobalSkills,
-  rebasa: later.rebasa,
-  chooseLocalRoot: later.chooseLocalRoot,
-};
+  rebasa: context.stores.board.rebasa,
+  chooseLocalRoot: () => workspaces.primeraVez(context, rootPorts(context)),
+});
 
-export const menuPorts = (context: MainContext): MenuPorts => ({ root: rootPorts, ...later.accounts(context) });
+export const menuPorts = (context: AppContext): MenuPorts => ({ root: rootPorts(context), ...later.accounts(context) });
 
 const windowPorts = (context: MainContext): WindowPorts => ({
   relayPage: () => later.relayPage(context),
@@ -36,6 +38,7 @@ const windowPorts = (context: MainContext): WindowPorts => ({
 export function assemble(services: Services) {
   const runMode = decideRunMode(services);
   const { profile } = runMode;
+  keepHeapTight();
   services.fs.mkdirSync(profile, { recursive: true, mode: 0o700 });
   const { shell, control } = createShell({ services, profile, switches: browserSwitches(services, profile) });
   return { context: createContext(services, runMode, shell, menuPorts), control };
@@ -48,7 +51,7 @@ export async function runMain(context: AppContext, runtime: Runtime): Promise<vo
     if (!(await lifecycle.takeSingleInstanceLock())) return lifecycle.exit(0);
     installLifecycle(context, {
       killAllRuns: later.killAllRuns,
-      flushStores: later.convFlushedRef,
+      flushStores: () => context.stores.chats.convFlushedRef(),
       showUi: later.showUi,
       refuseNewChildren: later.refuseNewChildren,
     });
@@ -60,10 +63,10 @@ export async function runMain(context: AppContext, runtime: Runtime): Promise<vo
 
 /** Its only wait is for the data root, so every channel exists before the page can send anything. */
 async function startUp(context: AppContext): Promise<void> {
-  const { modes, shell } = context;
+  const { modes, shell, stores } = context;
   const { clock } = context.services;
 
-  if (modes.ZUV_WEB_MODE) registerWorkerChannels(context, later.openWorkerStores(), later.convFlushedRef);
+  if (modes.ZUV_WEB_MODE) registerWorkerChannels(context, later.openWorkerStores(), stores.chats.convFlushedRef);
   later.watchEffortFile();
   if (later.migrateLegacyBundleName()) return shell.lifecycle.exit(0);
   // Before the first child: it takes variables out of the environment that none may inherit.
@@ -72,10 +75,11 @@ async function startUp(context: AppContext): Promise<void> {
   attempt(later.refrescaSwap);
   clock.after(waits.memoryPressure, () => attempt(later.refrescaPresion));
 
-  const root = await workspaces.resolveDataRoot(context, rootPorts, context.rootPreset);
+  const root = await workspaces.resolveDataRoot(context, rootPorts(context), context.rootPreset);
   if (!workspaces.canHoldData(context, root)) context.logError(`data root cannot be written: ${root}`);
-  clock.after(waits.trashSweep, () => attemptAsync(later.wsPapeleraBarre));
-  if (!modes.PACKAGED_MAIN_SELFTEST) doUpkeep(context, clisLocated);
+  void stores.workspacePurge.finishInterrupted();
+  clock.after(waits.trashSweep, stores.workspacePurge.wsPapeleraBarre);
+  if (!modes.PACKAGED_MAIN_SELFTEST) doUpkeep(context, root, clisLocated);
 
   registerChannels(context);
   createWindow(context, windowPorts(context));
@@ -83,7 +87,7 @@ async function startUp(context: AppContext): Promise<void> {
 
   followPowerEvents(context);
   createTray(context, { showUi: later.showUi, ...later.trayIcon(context) });
-  later.desinstalaServicioFinder();
+  void workspaces.desinstalaServicioFinder(context);
   followUsage(context);
   shell.lifecycle.on('activate', () => {
     if (modes.ZUV_LOCAL) later.showUi();
@@ -92,9 +96,10 @@ async function startUp(context: AppContext): Promise<void> {
 }
 
 /** No step waits, and none that fails stops the next. */
-function doUpkeep(context: AppContext, clisLocated: Promise<void>): void {
-  const { modes, profile } = context;
+function doUpkeep(context: AppContext, root: string, clisLocated: Promise<void>): void {
+  const { modes, profile, stores } = context;
   const { fs, clock } = context.services;
+  const tidyDisk = () => workspaces.cicloDeHigiene(context, { agentsBusy: later.agentsBusy });
   const steps = [
     () => stripFatalReport(context),
     later.writeCodexConfigModel,
@@ -103,31 +108,34 @@ function doUpkeep(context: AppContext, clisLocated: Promise<void>): void {
     () => fs.rmSync(turnsFolder(profile), { recursive: true, force: true }),
     later.podaSesionesCodex,
     later.loadCodexThreads,
-    () => clock.after(waits.hygiene, () => attemptAsync(later.cicloDeHigiene)),
+    () => clock.after(waits.hygiene, () => attemptAsync(tidyDisk)),
     later.seedBundledSkills,
     later.ensureGlobalSkills,
-    later.linkManagerProject,
-    later.cleanupBrokenProjectLinks,
+    () => workspaces.linkProjectDir(context, root, true).then(() => workspaces.cleanupBrokenProjectLinks(context)),
     () => modes.ZUV_LOCAL || workspaces.recoverOrphanedData(context),
     later.setupAutoUpdate,
-    later.migrateCryptoStores,
+    stores.secrets.migrateCryptoStores,
     () => later.ensureRuntime((text) => context.sendToPage('codex:stage', text)),
   ];
   for (const step of steps) void attemptAsync<unknown>(step);
 }
 
 function registerChannels(context: AppContext): void {
+  const { board, chats, vault, workspacePurge } = context.stores;
   later.register.accounts(context);
   registerShellChannels(context);
-  workspaces.register(context, rootPorts);
+  workspaces.register(context, rootPorts(context));
   later.register.telegram(context);
-  later.register.exportCopy(context);
-  later.register.board(context);
+  workspaces.registerExport(context, chats, board);
+  board.register(chats);
   later.register.loops(context);
-  later.register.workspaceFolders(context);
-  later.register.vault(context);
+  workspaces.registerFolders(context);
+  workspaces.registerProjectLinks(context, later.projectFiles);
+  workspacePurge.register();
+  vault.register();
   later.register.skills(context);
-  later.register.conversations(context);
+  chats.register();
+  registerImport(context, { importaSkillsAGlobal: later.importaSkillsAGlobal });
   later.register.chat(context);
   later.register.prompts(context);
   later.register.agents(context);

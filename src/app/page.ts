@@ -18,6 +18,7 @@ export function startPage(context: PageContext): void {
   ui.start(context);
   accounts.start(context, { showChat: () => showChat(context) });
   conversations.start({ share: later.share, allLivePanels: later.allLivePanels });
+  conversations.followStoreNotices(context);
   later.start.chat(context);
   later.start.board(context);
   later.start.manager(context);

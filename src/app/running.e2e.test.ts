@@ -4,17 +4,15 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startApp } from '../../test/app.ts';
 import { MiB } from '../base/sizes.ts';
+import { zuvPaths } from '../workspaces/main/index.ts';
 
 test('quitting right after a change loses nothing: the page saves, then the stores write', async () => {
   const app = await startApp({
-    before: ({ context, later }) => {
-      const { fs, folders } = context.services;
-      const held: string[] = [];
-      context.registry.handle('conv:upsert', ({ id }) => void held.push(id) as never);
-      later.convFlushedRef = async () => {
-        await new Promise((resolve) => setTimeout(resolve, 300));
-        fs.writeFileSync(`${folders.home}/written`, held.join());
-      };
+    // A slow disk.
+    before: ({ context }) => {
+      const { promises } = context.services.fs;
+      const { rename } = promises;
+      promises.rename = (from, to) => new Promise((later) => setTimeout(later, 300)).then(() => rename(from, to));
     },
   });
   await app.page.evaluate(() => {
@@ -24,7 +22,8 @@ test('quitting right after a change loses nothing: the page saves, then the stor
     void window.api.quit();
   });
   expect(await app.exitCode).toBe(0);
-  expect(readFileSync(join(app.world.home, 'written'), 'utf8')).toBe('just before,while leaving');
+  const stored = readFileSync(zuvPaths(app.world.root).conv, 'utf8');
+  expect(JSON.parse(stored)).toEqual([{ id: 'just before' }, { id: 'while leaving' }]);
   const { page } = await startApp({ world: app.world });
   expect(await page.evaluate(() => localStorage.getItem('draft'))).toBe('last words');
 });

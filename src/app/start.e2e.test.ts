@@ -68,7 +68,7 @@ test('a root that was moved and renamed is found again, and the stored paths fol
   await page.getByText('Carpeta raíz de datos movida: rutas actualizadas').waitFor();
   expect(await page.evaluate(() => localStorage.getItem('workspaces'))).toBe(layout(moved));
   expect(() => text(world.profile, 'zuv-root-moved')).toThrow('ENOENT');
-  expect(text(world.profile, 'zuv-root-moved-convs')).toBe(world.root);
+  expect(() => text(world.profile, 'zuv-root-moved-convs')).toThrow('ENOENT');
 });
 
 test('choosing another folder restarts on it, and cancelling changes nothing', async () => {

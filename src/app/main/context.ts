@@ -6,6 +6,7 @@ import { appendToErrorLog, traceOf } from './error-log.ts';
 import { buildAppMenu, type MenuPorts } from './menu.ts';
 import type { Health } from './recovery.ts';
 import type { RunMode } from './run-mode.ts';
+import { createStores, type Stores } from './stores.ts';
 
 /** What the frame itself keeps. Features reach it only through the functions of `MainContext`. */
 export interface Frame {
@@ -17,18 +18,19 @@ export interface Frame {
 export interface AppContext extends MainContext {
   rootPreset: RunMode['rootPreset'];
   frame: Frame;
+  stores: Stores;
 }
 
 export function createContext(
   services: Services,
   runMode: RunMode,
   shell: Shell,
-  menuPorts: (context: MainContext) => MenuPorts,
+  menuPorts: (context: AppContext) => MenuPorts,
 ): AppContext {
   const frame: Frame = { newPanelAccel: 'CmdOrCtrl+T' };
   const mainWin = () => (frame.mainWin?.isDestroyed() ? undefined : frame.mainWin);
   const logError = (line: string) => appendToErrorLog(services, runMode.profile, line);
-  const context: AppContext = {
+  const context: Omit<AppContext, 'stores'> = {
     ...runMode,
     services,
     shell,
@@ -40,7 +42,8 @@ export function createContext(
       onListenerFailure: (channel, failure) => logError(`listener of ${channel} failed: ${traceOf(failure)}`),
     }),
     sendToPage: (channel, ...value) => mainWin()?.send(channel, ...value),
-    buildAppMenu: () => buildAppMenu(context, menuPorts(context)),
+    buildAppMenu: () => buildAppMenu(whole, menuPorts(whole)),
   };
-  return context;
+  const whole: AppContext = Object.assign(context, { stores: createStores(context) });
+  return whole;
 }

@@ -1,8 +1,11 @@
-import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
+import { basename, isAbsolute, join, resolve, sep } from 'node:path';
 import { attempt } from '../../base/answer.ts';
+import { comparablePath } from '../../base/main/real-path.ts';
 import type { Services } from '../../base/main/services.ts';
+import { isAtOrBelow } from '../../base/paths.ts';
 import { APP_NAME } from '../../base/product.ts';
 import type { RunModes } from '../../bridge/main/context.ts';
+import { CRYPTO_MARKER } from '../../vault/main/index.ts';
 
 export interface RunMode {
   modes: RunModes;
@@ -13,17 +16,8 @@ export interface RunMode {
 
 const desktopProfile = ({ folders }: Services) => join(folders.appData, 'ZUV');
 
-const isAtOrInside = (path: string, folder: string) => path === folder || path.startsWith(folder + sep);
-
-/** Links resolved as far as the path exists, in lower case: macOS ignores case in names. */
-function comparable(services: Services, path: string): string {
-  const real = attempt(() => services.fs.realpathSync(path));
-  if (real !== undefined || dirname(path) === path) return (real ?? path).toLowerCase();
-  return join(comparable(services, dirname(path)), basename(path).toLowerCase());
-}
-
 const leadsIntoDesktopProfile = (services: Services, path: string) =>
-  isAtOrInside(comparable(services, path), comparable(services, desktopProfile(services)));
+  isAtOrBelow(comparablePath(services.fs, path), comparablePath(services.fs, desktopProfile(services)));
 
 /** The folder that a developer names in the environment; empty when it does not count. */
 function ZUV_LOCAL_DEV_DIR(services: Services, value = ''): string {
@@ -81,5 +75,5 @@ export const isDesktop = (modes: RunModes) => !modes.ZUV_WEB_MODE && !modes.ZUV_
 
 /** Once the encrypted stores have a key of their own, the browser must not ask the system's keychain either. */
 export function browserSwitches({ fs }: Services, profile: string): string[] {
-  return fs.existsSync(join(profile, '.zuv-crypto-v1')) ? ['use-mock-keychain'] : [];
+  return fs.existsSync(CRYPTO_MARKER(profile)) ? ['use-mock-keychain'] : [];
 }

@@ -15,7 +15,7 @@ export interface BootPorts {
   /** Ties cards to the review lines of the manager's history again. */
   religaLineasDelVigilante(): void;
   board(): Pick<BoardDocument, 'purgadas' | 'tombstones'>;
-  kbAplicaPurga(ids: string[], marcas?: Record<string, number>): void;
+  kbAplicaPurga(ids: string[], marcas?: Record<string, unknown>): void;
   kbAvisaPapelera(): void;
   kbRetiraLapidasIncoherentes(): void;
   showChat(): void;

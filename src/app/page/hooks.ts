@@ -1,4 +1,6 @@
 import { chatState } from '../../conversations/page/index.ts';
+import { TASK_DEPENDENCY } from '../../outcome/protocol.ts';
+import { PLAN_LARGO } from '../../plans/index.ts';
 import { askConfirm, hideBusy, showBusy, showToast, zuvWebConfirm, zuvWebPrompt } from '../../ui/page/index.ts';
 import { startState, workspaceState } from '../../workspaces/page/index.ts';
 
@@ -23,4 +25,7 @@ declare global {
 
 export function publishHooks(): void {
   window.zuv = HOOKS;
+  for (const [name, value] of Object.entries({ PLAN_LARGO, TASK_DEPENDENCY })) {
+    Object.defineProperty(window, name, { value, enumerable: true });
+  }
 }

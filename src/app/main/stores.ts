@@ -1,0 +1,21 @@
+import { createBoardService } from '../../board/main/index.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
+import { createConversationStore } from '../../conversations/main/index.ts';
+import { createSecrets, createVault } from '../../vault/main/index.ts';
+import { createWorkspacePurge, dataRoot } from '../../workspaces/main/index.ts';
+import { later } from '../later.ts';
+
+export type Stores = ReturnType<typeof createStores>;
+
+/** The keepers of the user's data, one of each. None touches the disk before it is asked to. */
+export function createStores(context: MainContext) {
+  const board = createBoardService(context);
+  const secrets = createSecrets(context, { vaultFile: () => dataRoot.vaultFile });
+  return {
+    board,
+    chats: createConversationStore(context, { purgeFilter: board.purgeFilter, threads: later.codexThreads }),
+    secrets,
+    vault: createVault(context, secrets, { hasShares: later.hasVaultShares }),
+    workspacePurge: createWorkspacePurge(context, later.turnFolders),
+  };
+}
