@@ -9,4 +9,5 @@ test('finds a long text among near misses that overlap it', () => {
   expect(findText(text, wanted)).toBe(before.length);
   expect(findText(text, wanted, before.length + 1)).toBe(before.length + wanted.length);
   expect(findText(text, `${wanted}c`)).toBe(-1);
+  expect(findText(text, `d${wanted}`)).toBe(-1);
 });

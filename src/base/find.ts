@@ -1,9 +1,13 @@
 /** Up to here the engine's search is done in milliseconds even at its worst, and usually far sooner than ours. */
 const COMPARISONS_MAX = 1e8;
+/** Short enough for the engine to stay fast on any text, long enough to rule out nearly every ordinary one. */
+const HEAD_LENGTH = 200;
 
 /** `indexOf` for a long `wanted`. The engine's takes seconds when both texts are long and repeat themselves. */
 export function findText(text: string, wanted: string, from = 0): number {
   if ((text.length - from - wanted.length) * wanted.length <= COMPARISONS_MAX) return text.indexOf(wanted, from);
+  const earliest = text.indexOf(wanted.slice(0, HEAD_LENGTH), from);
+  if (earliest < 0) return -1;
 
   // Knuth, Morris and Pratt: how much of a match still holds when its next character fails.
   const fallback = new Uint32Array(wanted.length);
@@ -14,7 +18,7 @@ export function findText(text: string, wanted: string, from = 0): number {
   }
   for (let at = 1; at < wanted.length; at++) fallback[at] = extend(fallback[at - 1] ?? 0, wanted.charCodeAt(at));
 
-  for (let at = from, matched = 0; at < text.length; at++) {
+  for (let at = earliest, matched = 0; at < text.length; at++) {
     matched = extend(matched, text.charCodeAt(at));
     if (matched === wanted.length) return at + 1 - matched;
   }

@@ -10,8 +10,20 @@ export function parseJsonList(text: string | null | undefined): unknown[] | unde
   return Array.isArray(value) ? value : undefined;
 }
 
-export function isRecord(value: unknown): value is Record<string, unknown> {
+export type Fields = Record<string, unknown>;
+
+export function isRecord(value: unknown): value is Fields {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** No fields for anything but a record. */
+export function recordOf(value: unknown): Fields {
+  return isRecord(value) ? value : {};
+}
+
+/** The records among the entries of a list. */
+export function recordsOf(list: unknown): Fields[] {
+  return Array.isArray(list) ? list.filter(isRecord) : [];
 }
 
 /** The fields of a record whose values are texts, in their order. */

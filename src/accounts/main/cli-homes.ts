@@ -2,9 +2,6 @@
 import { join } from 'node:path';
 import { baseSuscripciones, subscriptionProviderIsActive, subscriptionsFolder } from './turn-scope.ts';
 
-/** The user's own, which the application's runs share. */
-export const claudeHome = (home: string): string => join(home, '.claude');
-
 /** The user's own. No run of the application uses it. */
 export const userCodexHome = (home: string): string => join(home, '.codex');
 

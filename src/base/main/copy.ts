@@ -1,11 +1,12 @@
 // The runtime's own recursive copy fails on a socket and on a file that vanishes meanwhile, and folders in use have both.
 import { dirname, isAbsolute, resolve } from 'node:path';
-import { attemptAsync } from '../answer.ts';
+import { attemptAsync, codeOf } from '../answer.ts';
+import { MiB } from '../sizes.ts';
 import { flushAsync, flushFolderAsync } from './flush.ts';
-import { isMissing } from './read.ts';
-import type { Disk } from './services.ts';
+import type { Disk, FileSystem } from './services.ts';
+import { isAbsence } from './status.ts';
 import { entriesOf, inLanes, type Place, placeOf } from './tree.ts';
-import { PRIVATE_FOLDER } from './write.ts';
+import { PRIVATE, PRIVATE_FOLDER } from './write.ts';
 
 export interface CopyOptions {
   /** Names directly in the source that are left out. */
@@ -17,10 +18,13 @@ export interface CopyOptions {
 interface Job extends Disk, CopyOptions {
   files: Place[];
   folders: { path: Place; mode: number }[];
+  /** False once a clone was refused. */
+  clones: boolean;
 }
 
 const PERMISSIONS = 0o7777;
 const TRIES = 3;
+const CHUNK = MiB;
 
 /** The second listing finds what was renamed while the entries of the first were being copied. */
 const LISTINGS = 2;
@@ -30,11 +34,49 @@ async function linkText({ fs, anchorLinks }: Job, link: Place): Promise<Buffer |
   return anchorLinks && !isAbsolute(String(text)) ? resolve(dirname(String(link)), String(text)) : text;
 }
 
+/** Some file systems let a copy share the blocks of its source, which takes neither time nor room. */
+async function tryClone(job: Job, source: Place, target: Place): Promise<boolean> {
+  const { promises, constants } = job.fs;
+  if (!job.clones) return false;
+  try {
+    await promises.copyFile(source, target, constants.COPYFILE_FICLONE_FORCE | constants.COPYFILE_EXCL);
+    return true;
+  } catch (failure) {
+    // The others refuse with all sorts of codes.
+    if (isAbsence(failure) || codeOf(failure) === 'ENOSPC') throw failure;
+    job.clones = false;
+    return false;
+  }
+}
+
+/** The runtime's `copyFile` spins for ever on a file that gets shorter meanwhile, and the process can then not even exit. */
+async function copyBytes({ promises, constants }: FileSystem, source: Place, target: Place): Promise<void> {
+  const from = await promises.open(source, constants.O_RDONLY | constants.O_NONBLOCK);
+  try {
+    const { size, mode } = await from.stat();
+    const to = await promises.open(target, 'wx', PRIVATE);
+    try {
+      const chunk = Buffer.allocUnsafe(Math.min(size, CHUNK));
+      for (let left = size; left > 0; ) {
+        const { bytesRead } = await from.read(chunk, 0, Math.min(left, CHUNK), null);
+        if (bytesRead === 0) break;
+        await to.writeFile(chunk.subarray(0, bytesRead));
+        left -= bytesRead;
+      }
+      await attemptAsync(() => to.chmod(mode & PERMISSIONS));
+    } finally {
+      await to.close();
+    }
+  } finally {
+    await attemptAsync(() => from.close());
+  }
+}
+
 async function copyContents(job: Job, source: Place, target: Place, without: string[]): Promise<void> {
   const settled = new Set(without.map((name) => Buffer.from(name).toString('hex')));
   for (let listing = 0; listing < LISTINGS; listing++) {
     const { leaves, folders } = await entriesOf(job.fs, source).catch((failure) => {
-      if (isMissing(failure)) return { leaves: [], folders: [] };
+      if (isAbsence(failure)) return { leaves: [], folders: [] };
       throw failure;
     });
     const copy = async (name: Buffer) => {
@@ -49,12 +91,12 @@ async function copyContents(job: Job, source: Place, target: Place, without: str
 }
 
 async function copyEntry(job: Job, source: Place, target: Place, without: string[] = []): Promise<void> {
-  const { promises, constants } = job.fs;
+  const { promises } = job.fs;
   const status = await promises.lstat(source);
   if (status.isSymbolicLink()) {
     await promises.symlink(await linkText(job, source), target);
   } else if (status.isFile()) {
-    await promises.copyFile(source, target, constants.COPYFILE_FICLONE | constants.COPYFILE_EXCL);
+    if (!(await tryClone(job, source, target))) await copyBytes(job.fs, source, target);
     job.files.push(target);
   } else if (status.isDirectory()) {
     await promises.mkdir(target, PRIVATE_FOLDER);
@@ -70,8 +112,8 @@ async function copyUnlessGone(job: Job, source: Place, target: Place): Promise<b
       await copyEntry(job, source, target);
       return true;
     } catch (failure) {
-      if (!isMissing(failure)) throw failure;
-      if (await job.fs.promises.lstat(source).then(() => false, isMissing)) return false;
+      if (!isAbsence(failure)) throw failure;
+      if (await job.fs.promises.lstat(source).then(() => false, isAbsence)) return false;
       if (tried === TRIES) throw failure;
     }
   }
@@ -89,10 +131,13 @@ export async function copyTreeAsync(
   options: CopyOptions = {},
 ): Promise<void> {
   const { fs, platform } = disk;
-  const job: Job = { ...options, fs, platform, files: [], folders: [] };
+  const job: Job = { ...options, fs, platform, files: [], folders: [], clones: true };
+  const before = await fs.promises.lstat(source);
   await copyEntry(job, Buffer.from(source), Buffer.from(target), options.without);
-  // When the source itself was moved or its disk pulled out, all that was left has passed for vanished.
-  await fs.promises.lstat(source);
+  // When the source itself was moved or its disk pulled out, all that was left has passed for vanished. Its name may
+  // exist all the same: a mount point stays, and a store that saves makes its folder again.
+  const after = await fs.promises.lstat(source);
+  if (after.dev !== before.dev || after.ino !== before.ino) throw new Error(`${source} was replaced during the copy`);
   await inLanes(job.files, (file) => flushAsync(fs, file));
   await inLanes(job.folders, async ({ path, mode }) => {
     // Some file systems have no modes.

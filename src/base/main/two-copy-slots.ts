@@ -32,7 +32,7 @@ export function createSlots<T>(
 ): Slots<T> {
   const all = RANURAS.flatMap((suffix) => copies.map((copy) => copy + suffix));
   const slotsOf = (copia: string) => RANURAS.map((suffix) => copia + suffix);
-  const statusOf = (path: string) => attempt(() => fs.statSync(path));
+  const statusIfAny = (path: string) => attempt(() => fs.statSync(path));
 
   function release(slot: string): boolean {
     attempt(() => fs.unlinkSync(slot));
@@ -42,7 +42,7 @@ export function createSlots<T>(
   function rescata(): Copy<T>[] {
     const documents: Copy<T>[] = [];
     for (const path of all) {
-      const status = statusOf(path);
+      const status = statusIfAny(path);
       if (!status) continue;
       const read = readCopy(fs, path, cap, valid);
       if (read.kind === 'document') documents.push(read);
@@ -56,7 +56,7 @@ export function createSlots<T>(
     const free = slotsOf(copia).find((path) => isAbsent(fs, path));
     if (free) return free;
     const corrupt = slotsOf(copia).flatMap((path) => {
-      const status = statusOf(path);
+      const status = statusIfAny(path);
       return status && readCopy(fs, path, cap, valid).kind === 'corrupt' ? [{ path, mtime: status.mtimeMs }] : [];
     });
     return corrupt.sort((a, b) => a.mtime - b.mtime)[0]?.path;
@@ -64,7 +64,7 @@ export function createSlots<T>(
 
   /** While a repair keeps failing, every read meets the same copy again. It must not use up the slots. */
   function slotHolding(copia: string, size: number): string | undefined {
-    const alike = slotsOf(copia).filter((path) => statusOf(path)?.size === size);
+    const alike = slotsOf(copia).filter((path) => statusIfAny(path)?.size === size);
     const content = alike.length > 0 && readFileBufBounded(fs, copia, cap);
     return content ? alike.find((path) => readFileBufBounded(fs, path, cap)?.equals(content)) : undefined;
   }

@@ -37,6 +37,14 @@ test('both copies are on the device before either is published, the second one f
   expect(document.genEnDisco()).toBe(7);
 });
 
+test('a write does not bring back a folder that was moved away with its parent', () => {
+  const document = open();
+  document.escribe(1, 'x');
+  const parent = join(document.file, '..', '..');
+  fs.renameSync(parent, `${parent} moved`);
+  expect([document.escribe(1, 'y'), fs.existsSync(parent)]).toEqual([{ ok: false, error: 'ENOENT' }, false]);
+});
+
 test('a generation that could not be read back is never written', () => {
   const document = open();
   expect(document.escribe(2 ** 53, 'x')).toEqual({ ok: false, error: 'invalid' });

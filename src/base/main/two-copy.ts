@@ -47,6 +47,8 @@ export interface Published {
   gen: number;
   hash: string;
   bytes: number;
+  /** The fingerprint of the copies as this write left them. It covers nothing that came from outside meanwhile. */
+  huella: string;
   /** The folder could not be flushed. */
   dirsync?: false;
   /** Only the ".bak" was published. The new generation counts. */
@@ -118,7 +120,8 @@ export function crearDocumento<T>(
   const { fs } = disk;
   const bak = `${file}.bak`;
   const readCap = readCapOf(max);
-  const estadoFs = () => `${fingerprintOf(fs, file)}|${fingerprintOf(fs, bak)}`;
+  const ofBoth = (main: string, second = fingerprintOf(fs, bak)) => `${main}|${second}`;
+  const estadoFs = () => ofBoth(fingerprintOf(fs, file));
   const sincronizaDir = () => flushFolder(disk, dirname(file));
 
   function estado(): Found<T> | NotReadable {
@@ -130,37 +133,46 @@ export function crearDocumento<T>(
     for (const copy of [file, bak]) attempt(() => fs.unlinkSync(draftOf(copy)));
   }
 
-  function commit(content: Buffer, huella: string | undefined): void {
-    fs.mkdirSync(dirname(file), { recursive: true, mode: PRIVATE_FOLDER });
+  /** Gives the fingerprint that the main copy had at the commit. */
+  function commit(content: Buffer, huella: string | undefined): string {
+    // Never its parents: a data root that was moved meanwhile would come back empty, and the next start would open that.
+    if (!fs.existsSync(dirname(file))) fs.mkdirSync(dirname(file), PRIVATE_FOLDER);
     discardDrafts();
     for (const copy of [file, bak]) writeDraft(fs, draftOf(copy), content);
-    if (huella !== undefined && huella !== estadoFs()) throw new Error(CHANGED_MEANWHILE);
+    const main = fingerprintOf(fs, file);
+    if (huella !== undefined && huella !== ofBoth(main)) throw new Error(CHANGED_MEANWHILE);
     fs.renameSync(draftOf(bak), bak);
+    return main;
   }
 
-  function publishMain(): Pick<Published, 'dirsync' | 'partial'> {
-    const flags: Pick<Published, 'dirsync' | 'partial'> = sincronizaDir() ? {} : { dirsync: false };
+  /** The folder flushes are long enough for another program to write. What it wrote stays, for the next read to judge. */
+  function publishMain(before: string): Pick<Published, 'huella' | 'dirsync' | 'partial'> {
+    const second = fingerprintOf(fs, bak);
+    const flags: Pick<Published, 'dirsync'> = sincronizaDir() ? {} : { dirsync: false };
     try {
+      if (fingerprintOf(fs, file) !== before) throw new Error(CHANGED_MEANWHILE);
       fs.renameSync(draftOf(file), file);
     } catch {
       discardDrafts();
-      return { ...flags, partial: true };
+      return { huella: ofBoth(before, second), ...flags, partial: true };
     }
-    return sincronizaDir() ? flags : { dirsync: false };
+    const huella = ofBoth(fingerprintOf(fs, file), second);
+    return sincronizaDir() ? { huella, ...flags } : { huella, dirsync: false };
   }
 
   function escribe(gen: number, value: T, { sinTope, extra, huella }: WriteOptions = {}): Answer<Published> {
     if (!isGeneration(gen)) return { ok: false, error: 'invalid' };
     let content: Buffer;
+    let main: string;
     try {
       content = sealEnvelope(gen, value, extra);
       if (content.length > (sinTope ? readCap : max)) return { ok: false, error: 'too-big' };
-      commit(content, huella);
+      main = commit(content, huella);
     } catch (failure) {
       discardDrafts();
       return { ok: false, error: codeOf(failure) ?? messageOf(failure) };
     }
-    return { ok: true, gen, ...publishMain(), hash: sha256Hex(content), bytes: content.length };
+    return { ok: true, gen, ...publishMain(main), hash: sha256Hex(content), bytes: content.length };
   }
 
   return {

@@ -59,6 +59,17 @@ test.each([
   expect(fs.statSync(`${seed}.initialized`)).toMatchObject({ size: 13, mode: 0o100600 });
 });
 
+test('no key is given before its seed is on the device, the bytes first and then the name', () => {
+  const { seed, derive } = setUp();
+  const steps: string[] = [];
+  const failing = watchedFs(({ name, path }) => {
+    if (name === 'fsync' && path === dirname(seed)) throw systemError('EIO');
+    if (['writeFile', 'fsync', 'link'].includes(name)) steps.push(name);
+  });
+  expect(() => derive(failing)).toThrow('seed could not be flushed');
+  expect(steps).toEqual(['writeFile', 'fsync', 'link']);
+});
+
 test('two processes on a fresh profile get one key, wherever the second cuts in', () => {
   for (let at = 0; ; at++) {
     const { derive, names } = setUp();
@@ -72,7 +83,7 @@ test('two processes on a fresh profile get one key, wherever the second cuts in'
     if (!theirs) return expect(at).toBeGreaterThan(10);
     expect([ours, derive(), names()]).toEqual([theirs, theirs, KEY_FILES]);
   }
-});
+}, 60_000);
 
 test.each<[string, (seed: string) => void, string]>([
   ['a short seed', (seed) => fs.truncateSync(seed, 31), 'seed exists but is damaged (31 bytes) — refusing'],

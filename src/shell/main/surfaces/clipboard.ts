@@ -1,5 +1,6 @@
 import { pathToFileURL } from 'node:url';
 import { attemptAsync } from '../../../base/answer.ts';
+import { createQueue } from '../../../base/queue.ts';
 import { CARRIER_KEYS, TOOLS } from '../../surface-messages.ts';
 import type { Clipboard } from '../../surfaces.ts';
 import { ISOLATED_WORLD } from '../documents.ts';
@@ -81,17 +82,15 @@ async function readByPaste(world: World, type: string): Promise<string> {
 }
 
 export function createClipboard(worlds: Worlds): Clipboard {
-  let last: Promise<unknown> = Promise.resolve();
+  const enqueue = createQueue();
 
   /** One at a time: the window holds the bytes of a single transfer. */
   function inTurn<T>(work: (world: World) => Promise<T>): Promise<T> {
-    const turn = last.then(() => {
+    return enqueue(() => {
       const world = worlds.front();
       if (!world) throw new Error('El portapapeles necesita una ventana abierta.');
       return work(world);
     });
-    last = turn.catch(() => {});
-    return turn;
   }
 
   const readFlavour = (type: string) =>

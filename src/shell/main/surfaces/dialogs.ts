@@ -1,3 +1,4 @@
+import { createQueue } from '../../../base/queue.ts';
 import type { BoxView } from '../../surface-messages.ts';
 import type { Dialogs, FolderOptions, MessageOptions } from '../../surfaces.ts';
 import type { SurfaceHost } from '../host.ts';
@@ -26,15 +27,13 @@ export function createDialogs(host: SurfaceHost, worlds: Worlds): { dialogs: Dia
   const stage = createStage(host, worlds);
   const history: AskedDialog[] = [];
   const scripted: DialogAnswer[] = [];
-  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = createQueue();
 
   async function ask(asked: AskedDialog, show: () => Promise<DialogAnswer>): Promise<DialogAnswer> {
     remember(history, asked);
     if (scripted.length > 0) return scripted.shift() ?? null;
     if (!host.hasDisplay) return null;
-    const turn = last.then(show);
-    last = turn.catch(() => {});
-    return turn;
+    return inTurn(show);
   }
 
   function showBox(box: BoxView): Promise<number | null> {
