@@ -26,6 +26,7 @@ test('a new plan cleans what it is given', () => {
     origen: long.slice(0, 120),
     abierto: true,
   });
+  expect(nuevo({ titulo: long }).titulo).toHaveLength(120);
   expect(nuevo()).toMatchObject({ titulo: 'tarea larga', total: 0 });
   expect(valido(nuevo())).toBe(true);
 });
@@ -49,6 +50,8 @@ test.each<[string, Partial<LongPlan>, Parameters<typeof avanza>[1], number, Part
   ['repeated buys nothing', { pedidoDicho: 40, sinAccion: 1 }, { hechos: 40 }, 0, { sinAccion: 1, sinAvance: 1 }],
   ['below the counter buys nothing', { hechos: 40 }, { hechos: 30 }, 0, { hechos: 40, sinAccion: 0 }],
   ['above the total buys nothing', {}, { hechos: 2001 }, 0, { sinAccion: 0 }],
+  ['buys an attempt also while there is no total', { total: 0 }, { hechos: 7 }, 0, { sinAccion: 1 }],
+  ['buys three attempts at most', { sinAccion: 3 }, { hechos: 7 }, 0, { sinAccion: 3, pedidoDicho: 7 }],
   ['never counts back', { hechos: 40 }, { hechos: 30 }, 5, { hechos: 40, sinAvance: 1 }],
   [
     'may raise the total',
@@ -95,6 +98,13 @@ test.each<[string, Partial<LongPlan>, Parameters<typeof avanza>[1], number, Part
     { titulo: 'Reglas', nota: '<section> a <article>' },
   ],
   ['renames, and keeps the note', {}, { titulo: ' Otras ' }, 1, { titulo: 'Otras', nota: 'por la A' }],
+  [
+    'has its title and note cut',
+    {},
+    { titulo: 't'.repeat(300), nota: 'n'.repeat(300) },
+    1,
+    { titulo: 't'.repeat(120), nota: 'n'.repeat(160) },
+  ],
   ['clears the note but never the title', {}, { titulo: ' ', nota: '' }, 1, { titulo: 'Reglas', nota: '' }],
 ])('a report %s', (_, before, report, acciones, after) => {
   expect(avanza(planWith(before), Object.freeze(report), { acciones })).toMatchObject({

@@ -26,13 +26,13 @@ export function valido(value: unknown): value is LongPlan {
 }
 
 /** Open, whether it advances or has stalled. */
-export function enMarcha(plan: StoredPlan): boolean {
+export function enMarcha(plan: StoredPlan): plan is LongPlan & { abierto: true } {
   return valido(plan) && Boolean(plan.abierto);
 }
 
 /** Whether the agent is pushed once more. */
 export function sigue(plan: StoredPlan): boolean {
-  return enMarcha(plan) && entero(plan?.sinAvance) < SIN_AVANCE_MAX + Math.min(entero(plan?.sinAccion), SIN_ACCION_MAX);
+  return enMarcha(plan) && entero(plan.sinAvance) < SIN_AVANCE_MAX + Math.min(entero(plan.sinAccion), SIN_ACCION_MAX);
 }
 
 export function esperaMs(plan: StoredPlan): number {

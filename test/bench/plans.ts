@@ -28,6 +28,8 @@ export async function benchPlans(): Promise<Figure[]> {
     blanks: `revisa${filled(' ')}fichas`,
     'one word as a label': `${filled('a')}: revisa 300 fichas`,
     'labels without end': `${filled('a:')} revisa 300 fichas`,
+    'orders that are labels too': filled('revisar€300 del\u2010 noches:'),
+    'nouns full of silent letters': `revisa 300 fichas ${filled(`${'hhHHb'.repeat(14)}cecitcecitcecitas `).slice(0, 380)}`,
     'combining marks': `a${filled('\u0301\u0323')}`,
   };
   return Object.entries(texts).map(([name, text]) =>

@@ -36,14 +36,17 @@ const ORDER = lazy(() => {
 });
 
 const SENTENCE_END = new RegExp(String.raw`[!?${LINE_BREAK}]|\.\s+[${MAYUS}]`);
+/** An order can follow another only when that one also reads as a label. Each is costly to judge. */
+const MOST_ORDERS = 8;
 
 /** The numbers that are the object of an order in the first sentence. Later sentences only describe the job. */
 export function* ordersOf(text: string): Generator<Order> {
   const end = text.search(SENTENCE_END);
   const firstSentence = end < 0 ? text.length : end;
   const endsLabel = createLabelReader(text);
+  let found = 0;
   for (const { 0: whole, index, groups } of text.matchAll(ORDER())) {
-    if (index > firstSentence) return;
+    if (index > firstSentence || ++found > MOST_ORDERS) return;
     const { request = '', verb = '', between = '', signs = '', number = '', noun = '' } = groups ?? {};
     if (whole.startsWith(':') && !endsLabel(index)) continue;
     if (SENTENCE_END.test(request + between) || ABRE.has(signs.charAt(0)) || signs.endsWith('#')) continue;

@@ -7,7 +7,7 @@ const INFIXES = ['c', 'ec', 'cec', 'ez', 'cez', 'ecez'];
 const BASE_ENDINGS = ['a', 'o', 'e', '', 'io', 'ia'];
 const STACKED_DIMINUTIVES = 3;
 const LONGEST_DIMINUTIVE = 8;
-/** No listed word is longer, with its prefix or misspelt; silent "h"s aside, of which there may be any number. */
+/** No listed word is longer, with its prefix or misspelt. Following longer readings would only cost time. */
 const LONGEST_WORD = 24;
 
 /** The readings with one doubled letter undone. */
@@ -44,7 +44,7 @@ export function someReading(
     const next: string[] = [];
     const longest = LONGEST_WORD + LONGEST_DIMINUTIVE * (STACKED_DIMINUTIVES - depth);
     for (const reading of layer) {
-      if (reading.replace(/h+/gi, '').length > longest) continue;
+      if (reading.length > longest) continue;
       const key = keyOf(reading);
       if (seen.has(key)) continue;
       seen.add(key);
