@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { crashMatrix } from '../../../test/crash.ts';
-import { filesIn, openVault } from '../../../test/vault.ts';
+import { filesIn } from '../../../test/files.ts';
+import { openVault } from '../../../test/vault.ts';
 import type { World } from '../../../test/world.ts';
 
 const LONG = 300_000;
@@ -28,7 +29,7 @@ test('a first start that is cut anywhere leaves a profile that can store a secre
     prepare() {},
     async check(world) {
       await expectNextSaveToWork(world);
-      const inProfile = Object.keys(filesIn(world)).filter((path) => path.startsWith(world.profile));
+      const inProfile = Object.keys(filesIn(world.profile));
       expect(inProfile.filter((path) => /draft|partial/.test(path))).toEqual([]);
     },
   }),
@@ -46,7 +47,7 @@ test.each([
       for (const value of old) await set('old', value);
     },
     async check(world, { confirmed }) {
-      expect(JSON.stringify(filesIn(world))).not.toContain('hunter2');
+      expect(JSON.stringify(filesIn(world.home))).not.toContain('hunter2');
       const saved = [...old, 'hunter2'];
       expect(confirmed ? [saved] : [old, saved]).toContainEqual(valuesIn(world));
       await expectNextSaveToWork(world);

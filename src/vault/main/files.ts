@@ -1,5 +1,4 @@
 import { dirname, join } from 'node:path';
-import type { FileSystem } from '../../base/main/services.ts';
 
 export type VaultMarkerKind = 'data' | 'keys';
 
@@ -38,9 +37,4 @@ export function secretFiles(profile: string, vaultFile: string | null) {
       vaultMarkerFile(vaultFolder, 'keys'),
     ],
   };
-}
-
-/** Throws when it cannot be told, where `existsSync` would say no. */
-export function isPresent(fs: FileSystem, file: string): boolean {
-  return fs.lstatSync(file, { throwIfNoEntry: false }) !== undefined;
 }

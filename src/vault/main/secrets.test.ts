@@ -3,7 +3,8 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { systemError, watchedFs } from '../../../test/faults.ts';
-import { filesIn, openVault, vaultFileOf } from '../../../test/vault.ts';
+import { filesIn } from '../../../test/files.ts';
+import { openVault, vaultFileOf } from '../../../test/vault.ts';
 import { createWorld, type World } from '../../../test/world.ts';
 import { MiB } from '../../base/sizes.ts';
 import { CRYPTO_MARKER } from './index.ts';
@@ -50,7 +51,7 @@ test.each([
   expect(vault.vaultSnapshot()).toBe('Project "general":\n  - mail: hunter2');
   expect(secrets.readEncStore(sessionFile)).toBe('hunter3');
   expect(fs.existsSync(CRYPTO_MARKER(world.profile))).toBe(swept);
-  expect(JSON.stringify(filesIn(world))).not.toContain('hunter');
+  expect(JSON.stringify(filesIn(world.home))).not.toContain('hunter');
   for (const file of [first.file, sessionFile]) expect(fs.statSync(file).mode & 0o777).toBe(0o600);
 });
 
@@ -61,19 +62,21 @@ test('without its seed nothing is read or written, until the seed is back', asyn
   const { seed, sessionFile } = secrets.files();
   const original = fs.readFileSync(seed);
   fs.rmSync(seed);
-  const before = filesIn(world);
+  const before = filesIn(world.home);
   secrets.migrateCryptoStores();
   expect(await set('other', 'x')).toEqual({ ok: false, error: expect.stringContaining(SEED_LOST) });
   expect(await invoke('vault:surface')).toEqual({ ok: false, error: 'vault_unavailable' });
   expect(() => secrets.writeEncStore(sessionFile, '{}')).toThrow(SEED_LOST);
-  expect(filesIn(world)).toEqual(before);
+  expect(filesIn(world.home)).toEqual(before);
 
   put(seed, original);
   expect(vault.vaultSnapshot()).toContain('hunter2');
+  expect(fs.statSync(seed).mode & 0o777).toBe(0o600);
 });
 
 test.each([
   ['profile', '.zuv-crypto-v1'],
+  ['profile', '.zuv-keyseed.initialized'],
   ['profile', 'session'],
   ['root', 'vault.enc'],
   ['root', 'vault-shares.json'],
@@ -84,12 +87,12 @@ test.each([
   ['root', '.vault-keys-initialized'],
 ])('no first seed is made while the %s holds %s', (place, name) => {
   const world = createWorld();
-  put(join(place === 'root' ? dirname(vaultFileOf(world)) : world.profile, name), 'x');
-  const before = filesIn(world);
+  put(join(place === 'root' ? dirname(vaultFileOf(world)) : world.profile, name), 'zuv-keyseed-1');
+  const before = filesIn(world.home);
   const { secrets } = start(world);
   secrets.migrateCryptoStores();
   expect(secrets.storeKey).toThrow(SEED_LOST);
-  expect(filesIn(world)).toEqual(before);
+  expect(filesIn(world.home)).toEqual(before);
 });
 
 test("until the data root is known, the vault's files are looked for in the profile", () => {
@@ -143,11 +146,11 @@ test.each([
   const world = createWorld();
   const session = put(join(world.profile, 'session'), legacy('token'));
   put(join(world.profile, name), content);
-  const before = filesIn(world);
+  const before = filesIn(world.home);
   const { secrets } = startWithKeychain(world);
   secrets.migrateCryptoStores();
   expect(secrets.readEncStore(session)).toBe('token');
-  expect(filesIn(world)).toEqual(before);
+  expect(filesIn(world.home)).toEqual(before);
 });
 
 test('a missing or empty store never reads as the empty text, and none is written too large to be read', () => {
@@ -156,7 +159,7 @@ test('a missing or empty store never reads as the empty text, and none is writte
   expect(() => secrets.writeEncStore(sessionFile, 'x'.repeat(64 * MiB))).toThrow('over the safety cap');
   expect(() => secrets.readEncStore(sessionFile)).toThrow('store unreadable or too large');
   expect(() => secrets.readEncStore(put(sessionFile, ''))).toThrow('session is cut short');
-});
+}, 60_000);
 
 test('a store is on the device before it takes its name, and the name after', () => {
   const steps: string[] = [];

@@ -1,13 +1,14 @@
 // The store key of this installation, and the files that are kept under it.
 import { basename } from 'node:path';
-import { attempt } from '../../base/answer.ts';
+import { attempt, messageOf } from '../../base/answer.ts';
 import { decrypt, encrypt, isEncryptedStore, startsWithMagic } from '../../base/main/encrypted/format.ts';
 import { deriveStoreKey, keySeedMarkerFile, keySeedMarkerSeen } from '../../base/main/encrypted/store-key.ts';
 import { readFileBufBounded, readFileBufStrict } from '../../base/main/read.ts';
+import { statusOf } from '../../base/main/status.ts';
 import { PRIVATE, writeFileWhole } from '../../base/main/write.ts';
 import { MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { isPresent, type SecretFiles, secretFiles } from './files.ts';
+import { type SecretFiles, secretFiles } from './files.ts';
 import type { SecretsPorts } from './ports.ts';
 
 export const STORE_CAP = 64 * MiB;
@@ -27,10 +28,10 @@ export interface Secrets {
   migrateCryptoStores(): void;
 }
 
-export function createSecrets({ services, profile, modes }: MainContext, ports: SecretsPorts): Secrets {
+export function createSecrets({ services, profile, modes, logError }: MainContext, ports: SecretsPorts): Secrets {
   const { fs } = services;
   const files = () => secretFiles(profile, ports.vaultFile());
-  const anyPresent = (paths: string[]) => paths.some((path) => isPresent(fs, path));
+  const anyPresent = (paths: string[]) => paths.some((path) => statusOf(fs, path));
   let _storeKey: Buffer | undefined;
 
   function keySeedHasEstablishedState(): boolean {
@@ -40,7 +41,7 @@ export function createSecrets({ services, profile, modes }: MainContext, ports: 
   /** The narrower test for a conversion: stores of the keychain's days are older than any seed. */
   function seedWasUsed(): boolean {
     const { seed, cryptoMarker, encrypted } = files();
-    if (keySeedMarkerSeen(fs, seed) || isPresent(fs, cryptoMarker)) return true;
+    if (keySeedMarkerSeen(fs, seed) || statusOf(fs, cryptoMarker)) return true;
     return encrypted.some((file) => {
       const bytes = readFileBufStrict(fs, file, STORE_CAP);
       return bytes !== null && startsWithMagic(bytes);
@@ -94,7 +95,7 @@ export function createSecrets({ services, profile, modes }: MainContext, ports: 
   }
 
   function sweepStore(file: string): true {
-    if (!isPresent(fs, file)) return true;
+    if (!statusOf(fs, file)) return true;
     const bytes = bytesOf(file);
     if (!startsWithMagic(bytes)) convert(file, legacyText(file, bytes));
     return true;
@@ -104,7 +105,7 @@ export function createSecrets({ services, profile, modes }: MainContext, ports: 
     const { seed, cryptoMarker, swept } = files();
     if (modes.ZUV_LOCAL && !anyPresent([seed, keySeedMarkerFile(seed), ...swept]))
       fs.rmSync(cryptoMarker, { force: true });
-    if (isPresent(fs, cryptoMarker)) return;
+    if (statusOf(fs, cryptoMarker)) return;
     if (!swept.map((file) => attempt(() => sweepStore(file))).every(Boolean)) return;
     // The marker makes the installation an established one, which would never be given its first seed.
     storeKey();
@@ -118,6 +119,12 @@ export function createSecrets({ services, profile, modes }: MainContext, ports: 
     zuvDecrypt,
     readEncStore,
     writeEncStore,
-    migrateCryptoStores: () => attempt(sweep),
+    migrateCryptoStores() {
+      try {
+        sweep();
+      } catch (failure) {
+        logError(`encrypted stores: ${messageOf(failure)}`);
+      }
+    },
   };
 }

@@ -3,6 +3,7 @@ import { messageOf } from '../../base/answer.ts';
 import { type Marker, markerSeen } from '../../base/main/encrypted/marker.ts';
 import { readFileBufStrict } from '../../base/main/read.ts';
 import type { FileSystem } from '../../base/main/services.ts';
+import { existingRealPath } from '../../base/main/status.ts';
 import { PRIVATE, writeFileWhole } from '../../base/main/write.ts';
 import { parseInOrder, stringifyInOrder, vaultOf } from '../document.ts';
 import type { Vault } from '../records.ts';
@@ -65,6 +66,8 @@ export function createVaultStore(fs: FileSystem, secrets: Secrets, ports: VaultP
   }
 
   function refuseIfLost(): void {
+    // The marker goes with its folder. A save would also make a new root at the old path, and hide the renamed one.
+    if (!existingRealPath(fs, secrets.files().vaultFolder)) throw new Error(LOST);
     if (vaultMarkerSeen('data') || ports.hasShares()) throw new Error(LOST);
   }
 

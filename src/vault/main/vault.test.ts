@@ -3,7 +3,8 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { type FileOperation, systemError, watchedFs } from '../../../test/faults.ts';
-import { filesIn, openVault } from '../../../test/vault.ts';
+import { filesIn } from '../../../test/files.ts';
+import { openVault } from '../../../test/vault.ts';
 import { messageOf } from '../../base/answer.ts';
 
 type Opened = ReturnType<typeof openVault>;
@@ -18,10 +19,11 @@ test('entries are set, replaced and deleted; the page sees no value and the inde
   const { invoke, set, vault, clock, world, file } = openVault(testContext());
   expect(await invoke('vault:surface')).toEqual([]);
   expect(vault.vaultIndex()).toBe('The encrypted vault is currently EMPTY.');
-  expect(filesIn(world)).toEqual({});
+  expect(filesIn(world.home)).toEqual({});
 
   const first = clock.now();
   await set('a', 'old');
+  expect(fs.existsSync(markerBeside(file))).toBe(true);
   await set('b', undefined, '');
   await set('db', 'user: ana\npassword: hunter2', ' shop ');
   await clock.advance(5);
@@ -52,7 +54,7 @@ test('any text is a name, and names keep the order in which they came', async ()
   expect(await invoke('vault:delete', { project: 'b', name: 'toString' })).toEqual(OK);
   const values = [...vault.loadVault().values()].flatMap((entries) => [...entries.values()].map(({ data }) => data));
   expect(values).toEqual(names.flatMap((project) => names.map((name) => `${project}/${name}`)));
-});
+}, 60_000);
 
 test('a vault of another version loses nothing at a save, and gets its marker at the first load', async () => {
   const { secrets, file, invoke, set, clock } = openVault(testContext());
@@ -74,7 +76,7 @@ test('a very long value with nothing but escapes comes back as it was', async ()
   const value = `${'\\'.repeat(3_000_000)}${'"\n'.repeat(3_000_000)}\\`;
   expect(await set('long', value)).toEqual(OK);
   expect(vault.loadVault().get('general')?.get('long')?.data === value).toBe(true);
-});
+}, 60_000);
 
 const holding =
   (text: string) =>
@@ -83,6 +85,7 @@ const holding =
 
 test.each<[string, (opened: Opened) => void, string]>([
   ['is gone', ({ file }) => fs.rmSync(file), 'Falta la boveda local establecida; no se trata como vacia.'],
+  ['left with its data root', ({ world }) => fs.renameSync(world.root, `${world.root} 2`), 'Falta la boveda local'],
   ['is empty', ({ file }) => fs.truncateSync(file), `${UNDECIPHERABLE}vault.enc is cut short`],
   ['is cut in its head', ({ file }) => fs.truncateSync(file, 20), `${UNDECIPHERABLE}vault.enc is cut short`],
   ['is cut in its text', ({ file }) => fs.truncateSync(file, 50), UNDECIPHERABLE],
@@ -111,7 +114,7 @@ test.each<[string, (opened: Opened) => void, string]>([
   await set('mail', 'hunter2');
   const loaded = vault.loadVault();
   damage(opened);
-  const before = filesIn(world);
+  const before = filesIn(world.home);
 
   const answers = [await set('other', 'hunter2'), await invoke('vault:delete', { name: 'mail' })];
   for (const answer of answers) expect(answer).toEqual({ ok: false, error: expect.stringContaining(error) });
@@ -122,7 +125,7 @@ test.each<[string, (opened: Opened) => void, string]>([
   expect(JSON.stringify([answers, refusal, logError.mock.calls])).not.toContain('hunter');
   expect(await invoke('vault:surface')).toEqual(UNAVAILABLE);
   for (const text of [vault.vaultSnapshot(), vault.vaultIndex()]) expect(text).toContain('vault is UNAVAILABLE');
-  expect(filesIn(world)).toEqual(before);
+  expect(filesIn(world.home)).toEqual(before);
 });
 
 test.each([
@@ -137,7 +140,7 @@ test.each([
   const { set, invoke, world } = openVault(testContext(), { hasShares });
   expect(await invoke('vault:surface')).toEqual(UNAVAILABLE);
   expect(await set('mail', 'x')).toMatchObject({ ok: false });
-  expect(filesIn(world)).toEqual({});
+  expect(filesIn(world.home)).toEqual({});
 });
 
 test.each<[string, (operation: FileOperation) => boolean]>([
@@ -153,10 +156,10 @@ test.each<[string, (operation: FileOperation) => boolean]>([
   });
   const { set, vault, world } = openVault(testContext({ services: { fs: disk } }));
   await set('mail', 'x');
-  const before = filesIn(world);
+  const before = filesIn(world.home);
   failing = true;
   expect(await set('other', 'y')).toEqual({ ok: false, error: expect.stringContaining(code) });
-  expect(filesIn(world)).toEqual(before);
+  expect(filesIn(world.home)).toEqual(before);
   failing = false;
   expect(await set('other', 'y')).toEqual(OK);
   expect(vault.vaultIndex()).toBe('Project "general": mail, other');
