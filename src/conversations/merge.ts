@@ -35,19 +35,3 @@ export function withMeta(chat: Conversation, entry: ConversationIndexEntry): Con
     META_KEYS.map((key) => [key, meta[key]]),
   );
 }
-
-/** Takes back the step from `before` to `after`, except in fields that have changed again since. */
-export function withoutMeta(chat: Conversation, before: Conversation, after: Conversation): Conversation {
-  const untouched = META_KEYS.filter((key) => chat[key] === after[key]);
-  return withFields(
-    chat,
-    untouched.map((key) => [key, before[key]]),
-  );
-}
-
-/** A chat that comes back, with whatever was saved under its id while it was away. */
-export function rejoined(removed: Conversation, savedSince: Conversation): Conversation {
-  const chat = { ...removed, ...savedSince };
-  if (removed.messages && !savedSince.messages?.length) chat.messages = removed.messages;
-  return chat;
-}

@@ -1,4 +1,5 @@
 // The conversation store through its channels, without a browser, on a file of 100 MB.
+
 import * as fs from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
@@ -6,9 +7,12 @@ import { runInNewContext } from 'node:vm';
 import { systemClock } from '../../src/base/clock.ts';
 import { keepHeapTight } from '../../src/base/main/heap.ts';
 import { MiB } from '../../src/base/sizes.ts';
+import { createBoardService } from '../../src/board/main/index.ts';
 import type { ChatMessage, Conversation } from '../../src/conversations/records.ts';
+import { zuvPaths } from '../../src/workspaces/main/index.ts';
 import { testContext } from '../context.ts';
 import { chatFile, storeOn } from '../conversations.ts';
+import { put } from '../files.ts';
 import type { Kit } from '../kit.ts';
 import { useRoot } from '../profile.ts';
 import { createWorld, type World } from '../world.ts';
@@ -16,6 +20,7 @@ import { besideLimit, type Figure, median } from './figures.ts';
 
 const LOADS = 5;
 const SAVES = 9;
+const PURGED_CARDS = 500;
 const SMALL_CHATS = 395;
 export const LARGE_CHATS = [
   { megabytes: 1, standstill: 50 },
@@ -47,6 +52,9 @@ function chatOfSize(id: string, megabytes: number): Conversation {
 
 export function fillStore(world: World): void {
   useRoot({ world });
+  // With purged cards, every save looks for their snapshots.
+  const purgadas = Object.fromEntries(Array.from({ length: PURGED_CARDS }, (_, n) => [`card${n}`, 1]));
+  put(zuvPaths(world.root).data, { 'kanban.json': JSON.stringify({ _zuvTgGen: 1, value: { boards: [], purgadas } }) });
   chatFile(world).put([
     ...Array.from({ length: SMALL_CHATS }, (_, n) => chatOfSize(`small${n}`, 0.2)),
     ...LARGE_CHATS.map(({ megabytes }) => chatOfSize(`large${megabytes}`, megabytes)),
@@ -85,7 +93,7 @@ async function measure(work: () => unknown): Promise<{ time: number; standstill:
 
 function start(world: World) {
   const context = testContext({ world, services: { clock: systemClock } });
-  return { context, ...storeOn(context) };
+  return { context, ...storeOn(context, createBoardService(context).purgeFilter) };
 }
 
 type Started = ReturnType<typeof start>;

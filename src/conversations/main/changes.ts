@@ -1,5 +1,6 @@
-// Changes to the list in memory. Those that wait for a write can be taken back, without undoing what others did since.
-import { isChat, mergeConv, rejoined, withMeta, withoutMeta } from '../merge.ts';
+// Changes to the list in memory. One that waits for a write can be taken back: the list returns to what it was before,
+// and every later change is made again, so the result is what it would have been without that one.
+import { isChat, mergeConv, withMeta } from '../merge.ts';
 import type { Conversation, ConversationIndexEntry, ConversationPatch } from '../records.ts';
 import type { ChatThreads } from './ports.ts';
 import type { StoreState } from './state.ts';
@@ -9,47 +10,33 @@ export interface Change {
   undo(): void;
 }
 
-/** A chat that is out of the list and may come back. Whoever removed it last decides, so a later deletion stands. */
-interface Removal {
-  chat?: Conversation;
-  place: number;
-  by: symbol;
-  /** Set by a deletion: gives back the chat's thread and its life. */
-  revive?(): void;
+/** Makes the new list. `bury` marks a chat as deleted for good and takes its thread. */
+type Rule = (chats: Conversation[], bury: (id: string) => void) => Conversation[];
+
+interface Step {
+  rule: Rule;
+  kept: boolean;
+  before: Conversation[];
+  /** Each gives a buried chat its thread and its life back. */
+  revivals: (() => void)[];
+}
+
+function withIndex(chats: Conversation[], index: ConversationIndexEntry[], dropUnlisted: boolean): Conversation[] {
+  const stored = new Map(chats.toReversed().map((chat) => [chat.id, chat]));
+  const listed = new Map<string, Conversation>();
+  for (const entry of index.filter((entry) => isChat(entry))) {
+    listed.set(entry.id, withMeta(stored.get(entry.id) ?? { id: entry.id, messages: [] }, entry));
+  }
+  // A hand-edited file may hold an id twice, and the second stays with the first.
+  const others = chats.filter((chat) => (listed.has(chat.id) ? stored.get(chat.id) !== chat : !dropUnlisted));
+  return [...listed.values(), ...others];
 }
 
 export function createChanges(state: StoreState, threads: ChatThreads, deadConvs: Set<string>) {
-  const removals = new Map<string, Removal>();
+  /** From the oldest change that may still be taken back. */
+  const steps: Step[] = [];
 
   const find = (id: string) => state.convFull.find((chat) => chat.id === id);
-
-  function put(chat: Conversation, place = state.convFull.length): void {
-    const at = state.convFull.findIndex(({ id }) => id === chat.id);
-    state.convFull = at < 0 ? state.convFull.toSpliced(place, 0, chat) : state.convFull.with(at, chat);
-  }
-
-  function remove(ids: Set<string>, by: symbol): void {
-    for (const id of ids) removals.set(id, { place: 0, ...removals.get(id), by });
-    state.convFull = state.convFull.filter((chat, place) => {
-      const removal = ids.has(chat.id) && removals.get(chat.id);
-      if (removal) Object.assign(removal, { place, chat: removal.chat ? rejoined(removal.chat, chat) : chat });
-      return !removal;
-    });
-  }
-
-  function release(by: symbol): Removal[] {
-    const own = [...removals].filter(([, removal]) => removal.by === by);
-    for (const [id] of own) removals.delete(id);
-    return own.map(([, removal]) => removal);
-  }
-
-  function restore(by: symbol): void {
-    for (const { chat, place, revive } of release(by)) {
-      const savedSince = chat && find(chat.id);
-      if (chat) put(savedSince ? rejoined(chat, savedSince) : chat, place);
-      revive?.();
-    }
-  }
 
   function bury(id: string): () => void {
     const wasDead = deadConvs.has(id);
@@ -61,60 +48,65 @@ export function createChanges(state: StoreState, threads: ChatThreads, deadConvs
     };
   }
 
-  function deleteChats(ids: string[]): Change {
-    const by = Symbol();
-    remove(new Set(ids), by);
-    for (const id of ids) {
-      const revive = bury(id);
-      const removal = removals.get(id);
-      if (removal) removal.revive ??= revive;
-    }
-    return { keep: () => void release(by), undo: () => restore(by) };
+  function run(step: Step): void {
+    step.before = state.convFull;
+    state.convFull = step.rule(step.before, (id) => step.revivals.push(bury(id)));
+    steps.push(step);
   }
 
-  function undoIndex(before: Conversation[], after: Map<string, Conversation>, by: symbol): void {
-    const old = new Map(before.map((chat, place) => [chat.id, { chat, place }]));
-    state.convFull = state.convFull.flatMap((chat) => {
-      const was = old.get(chat.id)?.chat;
-      const set = after.get(chat.id);
-      if (!was) return chat === set ? [] : [chat];
-      return [set ? withoutMeta(chat, was, set) : chat];
-    });
-    restore(by);
-    const placeOf = ({ id }: Conversation) => old.get(id)?.place ?? before.length;
-    state.convFull = state.convFull.toSorted((a, b) => placeOf(a) - placeOf(b));
+  function forgetKept(): void {
+    while (steps[0]?.kept) steps.shift();
+  }
+
+  function undo(step: Step): void {
+    const since = steps.splice(steps.indexOf(step));
+    for (const { revivals } of since.toReversed()) for (const revive of revivals.splice(0)) revive();
+    state.convFull = step.before;
+    for (const later of since.slice(1)) run(later);
+    forgetKept();
+  }
+
+  function change(rule: Rule): Change {
+    const step: Step = { rule, kept: false, before: [], revivals: [] };
+    run(step);
+    return {
+      keep() {
+        step.kept = true;
+        forgetKept();
+      },
+      undo: () => undo(step),
+    };
   }
 
   return {
     find,
-    deleteChats,
 
-    upsert(patch: ConversationPatch): Conversation {
+    upsert(patch: ConversationPatch): void {
       if (!isChat(patch)) throw new Error('A conversation needs an id');
-      const chat = mergeConv(find(patch.id), patch);
-      put(chat);
-      return chat;
+      change((chats) => {
+        const at = chats.findIndex(({ id }) => id === patch.id);
+        const chat = mergeConv(chats[at], patch);
+        return at < 0 ? [...chats, chat] : chats.with(at, chat);
+      }).keep();
     },
 
-    deleteFolder(folder: string): Change {
-      const chats = [...state.convFull, ...[...removals.values()].flatMap(({ chat }) => chat ?? [])];
-      return deleteChats(chats.filter((chat) => folder && chat.folder === folder).map(({ id }) => id));
-    },
+    deleteChat: (id: string): Change =>
+      change((chats, bury) => {
+        bury(id);
+        return chats.filter((chat) => chat.id !== id);
+      }),
+
+    deleteFolder: (folder: string): Change =>
+      change((chats, bury) => {
+        const ids = new Set(chats.filter((chat) => folder && chat.folder === folder).map(({ id }) => id));
+        for (const id of ids) bury(id);
+        return chats.filter(({ id }) => !ids.has(id));
+      }),
 
     applyIndex(index: ConversationIndexEntry[]): Change {
-      const by = Symbol();
-      const before = state.convFull;
-      const stored = new Map(before.toReversed().map((chat) => [chat.id, chat]));
-      const after = new Map<string, Conversation>();
-      for (const entry of index.filter((entry) => isChat(entry))) {
-        after.set(entry.id, withMeta(stored.get(entry.id) ?? { id: entry.id, messages: [] }, entry));
-      }
       // A page that never got the index cannot mean that the chats it lacks should go.
-      const unlisted = [...stored.keys(), ...removals.keys()].filter((id) => !after.has(id));
-      if (state.indexSent) remove(new Set(unlisted), by);
-      const others = state.convFull.filter((chat) => !after.has(chat.id) || stored.get(chat.id) !== chat);
-      state.convFull = [...after.values(), ...others];
-      return { keep: () => void release(by), undo: () => undoIndex(before, after, by) };
+      const dropUnlisted = state.indexSent;
+      return change((chats) => withIndex(chats, index, dropUnlisted));
     },
   };
 }

@@ -74,7 +74,7 @@ test.each<[string, (started: Loaded) => unknown, object[]]>([
     ({ ask }) => ask('conv:upsert', { id: 'c', title: 'new' }),
     [A, B, { ...C, title: 'new' }],
   ],
-  ['a save of this one', ({ ask }) => ask('conv:upsert', { id: 'b', title: 'new' }), [A, C, { ...B, title: 'new' }]],
+  ['a save of this one', ({ ask }) => ask('conv:upsert', { id: 'b', title: 'new' }), [A, { ...B, title: 'new' }, C]],
   ['a plain deletion', ({ ask }) => ask('conv:delete', 'b'), [A, C]],
   ['a deletion of its folder', ({ ask }) => ask('conv:delete-folder', '/x/y'), [A, C]],
   ['a second try that works', ({ ask }) => ask('conv:delete-sync', 'b'), [A, C]],
@@ -118,6 +118,39 @@ test('a failed index is undone, and what happened meanwhile stays', async () => 
   expect(await ask('conv:save-meta', index)).toEqual({ ok: false, error: 'no se pudo escribir el almacén de chats' });
   await store.convFlushedRef();
   expect(file.chats()).toEqual([A, B, { ...C, messages, updatedAt: 9 }, chatOf('added')]);
+});
+
+test.each(['lands', 'fails too'])(
+  'after a failed index, a second that repeats it and %s decides alone',
+  async (how) => {
+    const started = await loaded();
+    const { ask, store, disk, file } = started;
+    const index = ['c', 'shell', 'a'].map((id) => ({ id, title: 'renamed' }));
+    let second: Promise<{ ok: boolean }> | undefined;
+    failWriteDuring(started, () => {
+      second = ask('conv:save-meta', index);
+      if (how === 'fails too') disk.refuse('writev');
+    });
+    expect((await ask('conv:save-meta', index)).ok).toBe(false);
+    expect((await second)?.ok).toBe(how === 'lands');
+    await store.convFlushedRef();
+    disk.mend();
+    await store.convFlushedRef();
+    expect(file.chats()).toMatchObject(how === 'lands' ? index : [A, B, C]);
+  },
+);
+
+test('a title that a save confirmed outlasts the failed index that had it first', async () => {
+  const started = await loaded();
+  const { ask, store, file } = started;
+  let saving: Promise<unknown> | undefined;
+  failWriteDuring(started, () => {
+    saving = ask('conv:upsert-sync', { id: 'a', title: 'renamed' });
+  });
+  await ask('conv:save-meta', [{ ...A, title: 'renamed' }, B, C]);
+  expect(await saving).toEqual(PROVEN);
+  await store.convFlushedRef();
+  expect(file.chats()).toEqual([{ ...A, title: 'renamed' }, B, C]);
 });
 
 test('questions about the file wait for a plain save, and ask the file itself', async () => {

@@ -1,18 +1,19 @@
 // The file's bytes are kept between writes, chat by chat and in runs of messages. The page sends a chat whole with
 // every save, but comparing its old messages costs far less than serializing them, so only the end is encoded anew.
+
 import { attempt } from '../../base/answer.ts';
+import type { Fields } from '../../base/json.ts';
 import { KiB } from '../../base/sizes.ts';
 import type { ChatMessage, Conversation } from '../records.ts';
 import type { Pause } from './pace.ts';
 import type { ChatEdit } from './ports.ts';
 
 const RUN_LENGTH = 128 * KiB;
+const FILTERED_AT_ONCE = 2_000;
 
 const OPEN = Buffer.from('[');
 const COMMA = Buffer.from(',');
 const CLOSE = Buffer.from(']');
-
-type Fields = Record<string, unknown>;
 
 interface Run {
   messages: ChatMessage[];
@@ -73,20 +74,52 @@ function frameOf(chat: Conversation): [Buffer, Buffer] {
   return [Buffer.from(`{${before && `${before},`}"messages":[`), Buffer.from(`]${after && `,${after}`}}`)];
 }
 
-async function encodeChat({ chat, runs }: Encoded, old: Encoded | undefined, pause: Pause): Promise<Buffer[]> {
+/** Shows the filter a chat from the message at `start` on, some at a time. True when it changed anything, or may have. */
+async function filterFrom(chat: Conversation, start: number, filter: ChatEdit, pause: Pause): Promise<boolean> {
+  const { messages } = chat;
+  if (!Array.isArray(messages)) return attempt(() => filter(chat)) !== 0;
+  let changed = false;
+  let from = start;
+  do {
+    const part = { ...chat, messages: messages.slice(from, from + FILTERED_AT_ONCE) };
+    if (attempt(() => filter(part)) !== 0) {
+      messages.splice(from, part.messages.length, ...part.messages);
+      Object.assign(chat, part, { messages });
+      changed = true;
+    }
+    from += FILTERED_AT_ONCE;
+    await pause();
+  } while (from < messages.length);
+  return changed;
+}
+
+/** `unseen` is the filter, when it has seen only the older copy of the chat. It is spared what is still the same. */
+async function encodeChat(
+  { chat, runs }: Encoded,
+  old: Encoded | undefined,
+  unseen: ChatEdit | undefined,
+  pause: Pause,
+) {
   const { messages } = chat;
   if (!Array.isArray(messages)) return [Buffer.from(JSON.stringify(chat))];
-  const [head, tail] = frameOf(chat);
-  const pieces = [head];
+  const pieces: Buffer[] = [];
+  let [oldRuns, filter] = [old?.runs, unseen];
   for (let start = 0; start < messages.length; ) {
-    const run = reuseRun(old?.runs.get(start), messages, start) ?? encodeRun(messages, start);
+    let run = reuseRun(oldRuns?.get(start), messages, start);
+    if (!run && filter) {
+      if (await filterFrom(chat, start, filter, pause)) oldRuns = undefined;
+      filter = undefined;
+    }
+    run ??= encodeRun(messages, start);
     pieces.push(run.bytes);
     // The last run is left open, or a growing chat would end up with a run for every message.
     if (start + run.messages.length < messages.length) runs.set(start, run);
     start += run.messages.length;
     await pause();
   }
-  return [...pieces, tail];
+  if (filter) await filterFrom(chat, messages.length, filter, pause);
+  const [head, tail] = frameOf(chat);
+  return [head, ...pieces, tail];
 }
 
 export function createEncoder() {
@@ -105,7 +138,9 @@ export function createEncoder() {
 
   async function piecesOf(chat: Conversation, filter: ChatEdit | undefined, pause: Pause): Promise<Buffer[]> {
     const seen = byId.get(chat.id);
-    if (filter && (seen?.chat !== chat || seen.filter !== filter)) attempt(() => edit(chat, filter));
+    const sawItsMessages = seen?.filter === filter && Array.isArray(chat.messages);
+    const isNew = seen?.chat !== chat || seen.filter !== filter;
+    if (filter && isNew && !sawItsMessages && (await filterFrom(chat, 0, filter, pause))) byId.delete(chat.id);
     const old = byId.get(chat.id);
     if (old?.chat === chat && old.pieces) {
       old.filter = filter;
@@ -114,7 +149,7 @@ export function createEncoder() {
     // Entered before the work, so that an edit in one of its pauses throws it out again.
     const encoded: Encoded = { chat, filter, runs: new Map() };
     byId.set(chat.id, encoded);
-    encoded.pieces = await encodeChat(encoded, old, pause);
+    encoded.pieces = await encodeChat(encoded, old, sawItsMessages ? filter : undefined, pause);
     return encoded.pieces;
   }
 

@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, rmSync, truncateSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { chatOf, said, startStore, storeOn } from '../../../test/conversations.ts';
+import { systemError } from '../../../test/faults.ts';
 import { dataRoot, noteRootMoved } from '../../workspaces/main/index.ts';
 import { CONV_MAX } from './store-file.ts';
 
@@ -178,4 +179,28 @@ test('a reload takes a restored older file, and keeps what was confirmed since b
   file.put(TEXT);
   expect(idsOf(await ask('conv:load'))).toEqual(['a', 'b']);
   expect([Object.values(file.beside()), told()]).toEqual([[confirmed], ['replaced']]);
+});
+
+test('a reload that cannot read the file put in its place keeps what was confirmed too', async () => {
+  const { ask, disk, file } = startStore({ stored: TEXT });
+  await ask('conv:upsert-sync', chatOf('confirmed'));
+  await ask('conv:load');
+  const confirmed = file.text();
+  file.put(TEXT);
+  disk.see = ({ name, path }) => {
+    if (name === 'open' && path === file.path) throw systemError('EACCES');
+  };
+  expect(await ask('conv:load')).toEqual([]);
+  expect(Object.values(file.beside())).toEqual([confirmed]);
+});
+
+test('a data root that was moved away is not made anew, and its chats stay on show', async () => {
+  const { ask, store, context } = startStore({ stored: TEXT });
+  await ask('conv:load');
+  await ask('conv:upsert-sync', chatOf('confirmed'));
+  const { root } = context.world;
+  renameSync(root, `${root}-moved`);
+  expect(idsOf(await ask('conv:load'))).toEqual(['a', 'b', 'confirmed']);
+  await store.convFlushedRef();
+  expect([existsSync(root), store.convWriteFailed()]).toEqual([false, true]);
 });

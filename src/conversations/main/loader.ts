@@ -63,22 +63,12 @@ export function createLoader({ context, state, file, encoder, notices, checkpoin
 
   const isUntried = () => !state._convCargado && !state.convStoreReadOnly;
 
-  /** False when what was confirmed in this run would exist nowhere else than in memory. */
-  function keepLastWrite(): boolean {
-    try {
-      const copy = file.keepLastWrite();
-      if (copy) notices.replaced(`its version was loaded, and the one before is kept as ${copy}`);
-      return true;
-    } catch {
-      return false;
-    }
-  }
-
   async function reload(): Promise<void> {
     checkpoints?.invalidate();
     if (state.convStoreReadOnly) return readFile();
-    const unchanged = await attemptAsync(file.isUnchanged);
-    if (state.unwritten || (unchanged === false && !keepLastWrite())) writer.writeConvFull();
+    const unchanged = (await attemptAsync(file.isUnchanged)) ?? file.hasKnownStamp();
+    if (!unchanged) writer.rescueLastWrite();
+    if (state.unwritten) writer.writeConvFull();
     else if (!unchanged || dataRoot.zuvRootMovedConv) readFile();
   }
 

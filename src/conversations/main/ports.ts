@@ -15,8 +15,8 @@ export type ChatEdit = (conversation: Conversation) => number;
 export interface PurgeFilter {
   /**
    * Asked before every write: what turns the snapshots of purged cards into husks, or nothing when there are none.
-   * It stays the same function for as long as it would do the same, so a chat that it has seen and that has not
-   * changed since needs no second look. The write goes on if either throws.
+   * It stays the same function for as long as it would do the same, and it judges each message by itself, so what
+   * it has seen needs no second look. The write goes on if either throws.
    */
   current(): ChatEdit | undefined;
 }

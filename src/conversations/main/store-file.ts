@@ -1,8 +1,8 @@
 // The file, and what it held when it was last read or written here. That knowledge tells another program's file from
 // our own, and lets a read-back compare bytes instead of parsing them.
 import { basename } from 'node:path';
-import { attemptAsync } from '../../base/answer.ts';
-import { readFileBounded, readFileBufStrict } from '../../base/main/read.ts';
+import { attempt, attemptAsync } from '../../base/answer.ts';
+import { readFileBounded, readFileBufBounded, readFileBufStrict } from '../../base/main/read.ts';
 import { copyIfAbsent, PRIVATE, writeFileWhole } from '../../base/main/write.ts';
 import { MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
@@ -20,7 +20,8 @@ interface Known {
   pieces: Buffer[];
   /** What the bytes parse to, when that is known. */
   chats?: Conversation[];
-  writtenHere: boolean;
+  /** Written in this run, and so confirmed to someone, with no copy beside the file. */
+  needsKeeping: boolean;
 }
 
 export type DiskRead =
@@ -33,6 +34,7 @@ export function createStoreFile({ services, modes }: MainContext, path: string) 
   let known: Known | undefined;
   /** The stamp of a foreign file that has its copy already. */
   let keptAside: string | undefined;
+  let lastForeignCopy: string | undefined;
 
   const status = () => fs.statSync(path, { ...EXACT, throwIfNoEntry: false });
 
@@ -54,13 +56,25 @@ export function createStoreFile({ services, modes }: MainContext, path: string) 
     return known !== undefined && status() !== undefined && (await fileHolds(fs, path, known.pieces));
   }
 
+  function hasKnownStamp(): boolean {
+    const found = attempt(status);
+    return found !== undefined && stampOf(found) === known?.stamp;
+  }
+
+  /** A program that puts its version back after every save would otherwise fill the disk with equal copies. */
+  async function copyForeign(): Promise<string> {
+    const copied = lastForeignCopy && readFileBufBounded(fs, lastForeignCopy, CONV_MAX);
+    if (!lastForeignCopy || !copied || !(await fileHolds(fs, path, [copied]))) lastForeignCopy = copyAside('foreign');
+    return lastForeignCopy;
+  }
+
   async function keepForeignFile(): Promise<string | undefined> {
     const found = status();
     if (!found) return undefined;
     if (!found.isFile()) throw new Error(`${basename(path)} is not a regular file`);
     const stamp = stampOf(found);
     if (stamp === known?.stamp || stamp === keptAside) return undefined;
-    const copy = (await isUnchanged()) ? undefined : copyAside('foreign');
+    const copy = (await isUnchanged()) ? undefined : await copyForeign();
     const after = status();
     if (after && stampOf(after) !== stamp) throw new Error(`another program keeps changing ${basename(path)}`);
     keptAside = stamp;
@@ -71,6 +85,7 @@ export function createStoreFile({ services, modes }: MainContext, path: string) 
     path,
     copyAside,
     isUnchanged,
+    hasKnownStamp,
 
     /** The text; nothing for a missing file; the size of one that is too large. Throws when it cannot be read. */
     load(): string | { size: number } | undefined {
@@ -80,7 +95,7 @@ export function createStoreFile({ services, modes }: MainContext, path: string) 
       if (found?.isFile() && found.size > CONV_MAX) return { size: Number(found.size) };
       const bytes = readFileBufStrict(fs, path, CONV_MAX);
       if (!bytes) return undefined;
-      known = { stamp: found ? stampOf(found) : '', pieces: [bytes], writtenHere: false };
+      known = { stamp: found ? stampOf(found) : '', pieces: [bytes], needsKeeping: false };
       return bytes.toString('utf8');
     },
 
@@ -106,17 +121,22 @@ export function createStoreFile({ services, modes }: MainContext, path: string) 
           if (copy) onForeign(copy);
         },
         renamed(stamp) {
-          known = { stamp, pieces, chats, writtenHere: true };
+          known = { stamp, pieces, chats, needsKeeping: true };
           keptAside = undefined;
         },
       });
     },
 
-    /** Before another program's file is loaded: gives the last write of this run, if any, a name of its own. */
+    /** Costs one look at the file's status, unless it has changed. */
+    lostLastWrite: async () => known?.needsKeeping && !hasKnownStamp() && !(await attemptAsync(isUnchanged)),
+
+    /** Gives the last write of this run, if any, a name of its own beside another program's file. Throws without one. */
     keepLastWrite(): string | undefined {
-      if (!known?.writtenHere) return undefined;
+      if (!known?.needsKeeping) return undefined;
+      if (!status()) throw new Error(`${basename(path)} is gone`);
       const copy = freeName('previous');
       writeFileWhole(fs, copy, Buffer.concat(known.pieces), PRIVATE);
+      known.needsKeeping = false;
       return copy;
     },
   };

@@ -18,6 +18,8 @@ export interface StorePorts {
 export interface ConversationStore extends StoredChats {
   /** The chats deleted in this run: a turn that still runs for one must not save a thread for it. */
   deadConvs: ReadonlySet<string>;
+  /** Whether every change until now is written. Unlike `convFlushedRef`, it does not wait for saves to cease. */
+  caughtUp(): Promise<boolean>;
   register(): void;
 }
 
@@ -69,7 +71,7 @@ function registerChannels({ registry, services }: MainContext, open: () => OpenS
   registry.handle('conv:search', (query) => searchChats(loaded().state.convFull, query, pacing(services.clock)));
 
   registry.handle('conv:upsert', (sent) => unverified(({ changes }) => changes.upsert(splitProofs(sent).patch)));
-  registry.handle('conv:delete', (id) => unverified(({ changes }) => changes.deleteChats([id]).keep()));
+  registry.handle('conv:delete', (id) => unverified(({ changes }) => changes.deleteChat(id).keep()));
   registry.handle('conv:delete-folder', (folder) => unverified(({ changes }) => changes.deleteFolder(folder).keep()));
 
   registry.handle('conv:upsert-sync', (sent, options) => loaded().verified.upsertSync(sent, options));
@@ -106,6 +108,7 @@ export function createConversationStore(context: MainContext, ports: StorePorts)
       loadWithoutPage();
       store?.writer.writeConvFull();
     },
+    caughtUp: async () => store?.writer.caughtUp() ?? true,
     convFlushedRef: async () => store?.writer.convFlushedRef(),
     convWriteFailed: () => store?.writer.convWriteFailed() ?? false,
   };

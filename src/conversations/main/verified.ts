@@ -54,11 +54,12 @@ export function createVerified({ context, state, file, checkpoints }: StoreParts
     const key = isCheckpoint ? checkpoints?.key(sent) : undefined;
     if (key && writer.isSettled() && checkpoints?.hit(key)) return PROVEN;
     const { patch, proofs } = splitProofs(sent);
-    const merged = changes.upsert(patch);
+    changes.upsert(patch);
+    const merged = changes.find(patch.id);
     const outcome = await writeAndReadBack();
     if (!outcome) return refusal('not_on_disk');
-    const stored = chatIn(chatsIn(outcome.disk), merged.id);
-    const written = chatIn(outcome.written, merged.id);
+    const stored = chatIn(chatsIn(outcome.disk), patch.id);
+    const written = chatIn(outcome.written, patch.id);
     // An older copy of the chat, put back by another program, would pass every proof that is not about what is new.
     if (stored !== written && JSON.stringify(stored) !== JSON.stringify(written)) {
       writer.writeConvFull();
@@ -75,7 +76,7 @@ export function createVerified({ context, state, file, checkpoints }: StoreParts
 
     deleteSync: (id: string): Promise<ProvenAnswer> =>
       changing(async () => {
-        const gone = await keepIf(changes.deleteChats([id]), async () => {
+        const gone = await keepIf(changes.deleteChat(id), async () => {
           const chats = chatsIn((await writeAndReadBack())?.disk);
           return chats !== undefined && !chatIn(chats, id);
         });

@@ -152,13 +152,44 @@ test('a foreign file that cannot be copied is not overwritten, and one copy serv
   expect([file.text(), Object.values(file.beside())]).toEqual(['foreign', ['foreign']]);
 });
 
-test('a program that keeps replacing the file loses no version, and the user hears of it once', async () => {
+test('a program that keeps replacing the file gets one copy of each version, and is told of once', async () => {
   const { ask, file, told } = await loaded();
-  for (const text of ['first', 'the second']) {
+  for (const text of ['first', 'the second', 'the second']) {
     file.put(text);
     await ask('conv:upsert-sync', B);
   }
   expect([Object.values(file.beside()), told()]).toEqual([['first', 'the second'], ['replaced']]);
+});
+
+test('a version that arrives while the one before is being copied is not overwritten', async () => {
+  const { ask, disk, file } = await loaded();
+  file.put('first');
+  disk.once('rename', () => file.put('the second'));
+  for (const ok of [false, true]) expect((await ask('conv:upsert-sync', B)).ok).toBe(ok);
+  expect(Object.values(file.beside())).toEqual(['first', 'the second']);
+});
+
+test('a quit keeps what was confirmed beside a file put back since, and the next start says so once', async () => {
+  const { ask, store, file, context } = await loaded();
+  await ask('conv:upsert-sync', B);
+  file.put([A]);
+  Object.assign(context, { mainWin: () => undefined });
+  for (let n = 0; n < 2; n++) await store.convFlushedRef();
+  expect([file.chats(), Object.values(file.beside())]).toEqual([[A], [JSON.stringify([A, B])]]);
+  for (const heard of [['replaced'], []]) {
+    expect((await loaded({ world: context.world, stored: undefined })).told()).toEqual(heard);
+  }
+});
+
+test.each<[string, (path: string) => void]>([
+  ['removed', (path) => rmSync(path)],
+  ['only touched', (path) => utimesSync(path, 1, 1)],
+])('a file that was %s holds the confirmed chats after a quit, with no copy beside it', async (_, disturb) => {
+  const { ask, store, file, told } = await loaded();
+  await ask('conv:upsert-sync', B);
+  disturb(file.path);
+  await store.convFlushedRef();
+  expect([file.chats(), file.beside(), told()]).toEqual([[A, B], {}, []]);
 });
 
 test('the purge filter sees what is new to it, and cannot stop a write', async () => {
@@ -184,6 +215,30 @@ test('the purge filter sees what is new to it, and cannot stop a write', async (
   await ask('conv:upsert-sync', carrying);
   expect(file.text()).not.toContain('secret');
   expect(filter.mock.calls.map(([{ id }]) => id)).toEqual(['b']);
+});
+
+test('the purge filter is spared the unchanged start of a long chat, and misses no snapshot put into it', async () => {
+  const filter = vi.fn(hollow);
+  const { ask, file } = await loaded({ stored: [], purgeFilter: { current: () => filter } });
+  const { messages = [] } = longChat('a');
+  for (let save = 0; save < 2; save++) await ask('conv:upsert-sync', { id: 'a', messages });
+  expect(filter.mock.lastCall?.[0].messages?.length).toBeLessThan(messages.length / 2);
+  for (const at of [0, messages.length >> 1, messages.length - 1]) {
+    await ask('conv:upsert-sync', { id: 'a', messages: messages.with(at, said('card', { kbCardSnap: 'secret' })) });
+    expect(file.text() === JSON.stringify([{ id: 'a', messages: messages.with(at, said('card')) }])).toBe(true);
+    await ask('conv:upsert-sync', { id: 'a', messages });
+  }
+});
+
+test('catching up does not wait for saves to cease, and tells of a write that failed', async () => {
+  const { ask, store, disk, file } = await loaded();
+  disk.see = ({ name }) => name === 'rename' && void ask('conv:upsert', A);
+  await ask('conv:upsert', B);
+  expect(await store.caughtUp()).toBe(true);
+  expect(file.chats()).toContainEqual(B);
+  disk.refuse('rename');
+  await ask('conv:upsert', A);
+  expect(await store.caughtUp()).toBe(false);
 });
 
 test('an edit reaches the file also when it comes in the middle of a write or of saves', async () => {

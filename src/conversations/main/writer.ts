@@ -1,6 +1,8 @@
 // The one lock on the file. Writes and reads take turns, and all who ask while a write runs share the next one.
+
 import { attempt, attemptAsync, codeOf, messageOf } from '../../base/answer.ts';
 import type { Cancel } from '../../base/clock.ts';
+import { createQueue } from '../../base/queue.ts';
 import { MiB } from '../../base/sizes.ts';
 import { clearConvMove } from '../../workspaces/main/index.ts';
 import type { Conversation } from '../records.ts';
@@ -42,19 +44,14 @@ function troubleOf(failure: unknown) {
 export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter) {
   const { context, state, file, encoder, notices, checkpoints } = parts;
   const { clock } = context.services;
-  let lastTurn: Promise<unknown> = Promise.resolve();
+  const inTurn = createQueue();
   let waiting: Round | undefined;
   let writing = false;
   let failed = false;
   let cancelRetry: Cancel | undefined;
 
+  const earlierTurns = () => inTurn(() => {});
   const isBusy = () => writing || waiting !== undefined;
-
-  function inTurn<T>(job: () => Promise<T>): Promise<T> {
-    const done = lastTurn.then(job);
-    lastTurn = attemptAsync(() => done);
-    return done;
-  }
 
   async function writeList(): Promise<Written> {
     const chats = state.convFull;
@@ -127,6 +124,29 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter) {
     if (state.unwritten) nextRound();
   }
 
+  /**
+   * For a file that no longer holds the last write. Another program's may be the newer one, so it stays and ours goes
+   * beside it; where that fails, or the file is gone, ours is written again.
+   */
+  function rescueLastWrite(): void {
+    if (state.unwritten) return;
+    try {
+      const copy = file.keepLastWrite();
+      if (copy) notices.replaced(`its version stays, and the one before is kept as ${copy}`);
+    } catch {
+      nextRound();
+    }
+  }
+
+  /** This may be the last moment before a quit, so nothing is left to exist in memory alone. */
+  async function caughtUp(): Promise<boolean> {
+    writeUnwritten();
+    await inTurn(async () => {
+      if (await file.lostLastWrite()) rescueLastWrite();
+    });
+    return inTurn(() => !failed);
+  }
+
   function requireDurable(): void {
     if (context.modes.ZUV_WEB_MODE && (state.convStoreReadOnly || failed)) throw new Error(NOT_DURABLE);
   }
@@ -135,6 +155,7 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter) {
     inTurn,
     markChanged,
     requireDurable,
+    rescueLastWrite,
     writeConvFull: (): void => void nextRound(),
     convWriteFailed: () => failed && !waiting,
 
@@ -152,10 +173,11 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter) {
     /** The file holds what memory holds, and nothing is under way. */
     isSettled: () => !isBusy() && !state.unwritten,
 
-    /** What an earlier write could not land gets one more try: this may be the last moment before a quit. */
+    caughtUp,
+
     async convFlushedRef(): Promise<void> {
-      writeUnwritten();
-      while (isBusy()) await lastTurn;
+      await caughtUp();
+      while (isBusy()) await earlierTurns();
       requireDurable();
     },
   };

@@ -2,6 +2,7 @@ import { basename, join } from 'node:path';
 import { attemptAsync } from '../../../base/answer.ts';
 import { yieldToLoop } from '../../../base/main/loop.ts';
 import type { FileSystem, Services } from '../../../base/main/services.ts';
+import { projectsFolder } from '../../../workspaces/main/index.ts';
 import type { ImportedProject, ImportedSession, ProjectListing } from '../../imported.ts';
 import { readSession, workingFolderIn } from './transcript.ts';
 
@@ -12,15 +13,13 @@ interface Project {
   transcripts: string[];
 }
 
-const CLAUDE_PROJECTS = (home: string) => join(home, '.claude', 'projects');
-
 async function entriesOf(fs: FileSystem, folder: string) {
   return (await attemptAsync(() => fs.promises.readdir(folder, { withFileTypes: true }))) ?? [];
 }
 
 /** Links do not count: the application's own workspaces are linked in there. */
 async function projectFolders({ fs, folders }: Services): Promise<string[]> {
-  const entries = await entriesOf(fs, CLAUDE_PROJECTS(folders.home));
+  const entries = await entriesOf(fs, projectsFolder(folders.home));
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
 }
 
@@ -42,7 +41,7 @@ async function workingFolderOf(fs: FileSystem, transcripts: string[]): Promise<s
 /** Folders without transcripts are left out. */
 async function* projectsIn({ fs, folders }: Services, names: string[]): AsyncGenerator<Project> {
   for (const folder of names) {
-    const transcripts = await listProjectFiles(fs, join(CLAUDE_PROJECTS(folders.home), folder));
+    const transcripts = await listProjectFiles(fs, join(projectsFolder(folders.home), folder));
     if (transcripts.length === 0) continue;
     const cwd = await workingFolderOf(fs, transcripts);
     yield { folder, name: basename(cwd) || folder, cwd, transcripts };

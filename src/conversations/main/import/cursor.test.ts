@@ -117,7 +117,7 @@ test('a program that fails after printing, hangs or is missing contributes nothi
   const chat = { composerId: 'a', conversation: bubbles('a') };
   database(`${ON_LINUX}/globalStorage`, chats(chat));
   const print = `printf '%s\\n' '${JSON.stringify([{ value: JSON.stringify(chat) }])}'`;
-  replaceSqlite(print);
+  replaceSqlite(`[ "$1" = -readonly ] && ${print}`);
   expect(await invoke('cursor:scan')).toHaveLength(1);
   replaceSqlite(`${print}; exit 5`);
   expect(await invoke('cursor:scan')).toEqual([]);

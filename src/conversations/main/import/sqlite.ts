@@ -1,8 +1,9 @@
 import { attemptAsync } from '../../../base/answer.ts';
+import type { Fields } from '../../../base/json.ts';
 import { yieldToLoop } from '../../../base/main/loop.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { KiB, MiB } from '../../../base/sizes.ts';
-import { type Fields, parseFields } from './fields.ts';
+import { parseFields } from './fields.ts';
 import { linesOf } from './lines.ts';
 import { waits } from './waits.ts';
 
