@@ -3,7 +3,7 @@ import { registerExport } from '../../src/workspaces/main/export/index.ts';
 import type { CrashAct } from './child.ts';
 
 export const exportCopy: CrashAct = async (context, arm) => {
-  const chats = { convFlushedRef: async () => {}, convWriteFailed: () => false };
+  const chats = { caughtUp: async () => true };
   registerExport(context, chats, { rebasa: () => ({ ok: true }) });
   arm();
   const answer = await context.invoke('zuv:export', {

@@ -8,6 +8,7 @@ export { registerFolders } from './folders.ts';
 export { cicloDeHigiene, desinstalaServicioFinder } from './hygiene/index.ts';
 export { recoverOrphanedData } from './legacy.ts';
 export { cleanupBrokenProjectLinks, linkProjectDir, registerProjectLinks } from './links/index.ts';
+export { projectsFolder } from './links/names.ts';
 export { clearConvMove, noteRootMoved, rebaseText } from './moves.ts';
 export { createWorkspacePurge } from './purge/index.ts';
 export { assignZuvRoot, canHoldData, getZuvRoot, type RootPreset, resolveDataRoot } from './resolve.ts';

@@ -1,8 +1,10 @@
 // What older versions left behind: stores in the profile folder, and profile folders under other names.
+
 import { join } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import { parseJsonList } from '../../base/json.ts';
 import { readFileBounded } from '../../base/main/read.ts';
+import { realPathOf } from '../../base/main/real-path.ts';
 import type { FileSystem } from '../../base/main/services.ts';
 import { copyIfAbsent, needsCopy } from '../../base/main/write.ts';
 import { MiB } from '../../base/sizes.ts';
@@ -33,9 +35,8 @@ function chatCount(fs: FileSystem, folder: string, cap: number): number {
 
 /** By real path: a link, or a file system that ignores case, gives one folder several names. */
 function olderProfiles({ services: { fs, folders }, profile }: MainContext): string[] {
-  const realPath = (folder: string) => attempt(() => fs.realpathSync.native(folder)) ?? folder;
-  const candidates = new Set(OLDER_PROFILES.map((name) => realPath(join(folders.appData, name))));
-  candidates.delete(realPath(profile));
+  const candidates = new Set(OLDER_PROFILES.map((name) => realPathOf(fs, join(folders.appData, name))));
+  candidates.delete(realPathOf(fs, profile));
   return [...candidates].filter((folder) => fs.existsSync(join(folder, CHATS)));
 }
 

@@ -24,7 +24,7 @@ function fill(world: World): World {
 function setUp({ world = fill(createWorld()), see = (_operation: FileOperation) => {} } = {}) {
   const context = testContext({ world, services: { fs: watchedFs(see) } });
   useRoot(context);
-  const chats = { convFlushedRef: vi.fn(async () => {}), convWriteFailed: vi.fn(() => false) };
+  const chats = { caughtUp: vi.fn(async () => true) };
   const rebasa = vi.fn<RootPorts['rebasa']>(() => ({ ok: true }));
   registerExport(context, chats, { rebasa });
   const out = join(world.home, 'out');
@@ -38,14 +38,15 @@ describe('an export', () => {
     put(root, { [STATE_FILE]: 'of an earlier export' });
     fs.symlinkSync('project/notes.txt', join(root, 'link'));
     const lastWrite = { '.zuv/conversations.json': '["hola","adiós"]' };
-    chats.convFlushedRef.mockImplementation(async () => {
+    chats.caughtUp.mockImplementation(async () => {
       await new Promise(setImmediate);
       put(root, lastWrite);
-      throw new Error('A failed flush alone refuses nothing.');
+      return true;
     });
     expect(await run({ state: { lang: 'es' } })).toEqual({ ok: true, path: copy });
     const state = JSON.stringify({ root, at: context.clock.now(), app: '1.2.3', state: { lang: 'es' } });
     expect(filesIn(copy)).toEqual({ ...WORK, ...lastWrite, [STATE_FILE]: state });
+    expect(fs.statSync(join(copy, STATE_FILE)).mode & 0o777).toBe(0o600);
     expect(fs.readlinkSync(join(copy, 'link'))).toBe('project/notes.txt');
     expect(fs.readdirSync(out)).toEqual([NAME]);
   });
@@ -84,7 +85,7 @@ describe('an export', () => {
     ['cancelled', 'there is no destination', () => {}, ''],
     ['inside_zuv', 'the destination is the root', () => {}, 'Documents/Telvano'],
     ['inside_zuv', 'a link leads into the root', ({ root, home }) => fs.symlinkSync(root, `${home}/in`), 'in/new'],
-    ['conv_write_failed', 'the chats are not saved', ({ chats }) => chats.convWriteFailed.mockReturnValue(true)],
+    ['conv_write_failed', 'the chats are not saved', ({ chats }) => chats.caughtUp.mockResolvedValue(false)],
   ])('answers %s and writes nothing when %s', async (error, _when, arrange, destination = 'out') => {
     const scene = setUp();
     arrange(scene);
@@ -97,7 +98,7 @@ describe('an export', () => {
     const world = fill(createWorld());
     put(world.root, { '.zuv/attachments/first': '1' });
     const see = ({ name, path }: FileOperation) => {
-      if (name === 'copyFile' && /first|notes/.test(path)) put(world.root, { '.zuv/conversations.json': '["later"]' });
+      if (name === 'lstat' && /first|notes/.test(path)) put(world.root, { '.zuv/conversations.json': '["later"]' });
     };
     const { run, copy } = setUp({ world, see });
     await run();

@@ -1,9 +1,9 @@
-import type { Answer } from '../../../base/answer.ts';
-import { attemptAsync, messageOf } from '../../../base/answer.ts';
+import { type Answer, messageOf } from '../../../base/answer.ts';
 import { parseJson } from '../../../base/json.ts';
 import { readFileBounded } from '../../../base/main/read.ts';
 import { realPathOf } from '../../../base/main/real-path.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
+import { createQueue } from '../../../base/queue.ts';
 import { MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { ExportedState, ExportRequest } from '../../channels.ts';
@@ -14,8 +14,8 @@ import { makeCopy } from './copy.ts';
 
 /** What an export needs of the conversation store. */
 export interface ExportChats {
-  convFlushedRef(): Promise<void>;
-  convWriteFailed(): boolean;
+  /** Waits until the changes so far are written; false when that failed. */
+  caughtUp(): Promise<boolean>;
 }
 
 const STATE_CAP = 64 * MiB;
@@ -34,8 +34,7 @@ async function exportRoot(
   const destination = realPathOf(fs, destDir);
   if (copied.some((folder) => isAtOrBelow(destination, folder))) return { ok: false, error: 'inside_zuv' };
 
-  await attemptAsync(() => chats.convFlushedRef());
-  if (chats.convWriteFailed()) return { ok: false, error: 'conv_write_failed' };
+  if (!(await chats.caughtUp())) return { ok: false, error: 'conv_write_failed' };
   return {
     ok: true,
     path: await makeCopy(context, destDir, { root, at: clock.now(), app: version, state: state ?? {} }),
@@ -50,16 +49,15 @@ function readExportedState({ services: { fs } }: MainContext): Partial<Record<ke
 
 export function registerExport(context: MainContext, chats: ExportChats, ports: Pick<RootPorts, 'rebasa'>): void {
   const { registry } = context;
-  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = createQueue();
 
   // One after the other, because exports to one folder share the name of their draft.
-  registry.handle('zuv:export', (request) => {
-    const answer = last
-      .then(() => exportRoot(context, chats, request ?? {}))
-      .catch((failure) => ({ ok: false as const, error: messageOf(failure) }));
-    last = answer;
-    return answer;
-  });
+  registry.handle('zuv:export', (request) =>
+    inTurn(() => exportRoot(context, chats, request ?? {})).catch((failure) => ({
+      ok: false as const,
+      error: messageOf(failure),
+    })),
+  );
   registry.handleSync('zuv:restore-state-sync', () => readExportedState(context));
   registry.handleSync('zuv:state-restored', async (request) => {
     await followRestoredCopy(context, ports, request?.from);

@@ -126,6 +126,19 @@ describe('a picked folder', () => {
     expect(context.shell.lifecycle.exit.mock.calls).toEqual([[0]]);
   });
 
+  test('inside the profile is refused also by a way that no real path reveals, as a firmlink is', async () => {
+    const { run, said } = setUp({ [`${PROFILE}/x`]: 'dir', [WORK]: `-> ${PROFILE}` }, ({ name, path }) => {
+      if (name === 'realpath' && path.startsWith(WORK)) throw systemError('EIO');
+    });
+    await run(`${WORK}/x`);
+    expect(said[0]).toContain('contiene datos internos de la app');
+  });
+
+  test("that is iCloud's own Documents folder gets a root inside", async () => {
+    const { run } = setUp({ [`${ICLOUD}/Documents`]: 'dir' });
+    expect(await run(`${ICLOUD}/Documents`, 'Usar igualmente')).toBe(`${ICLOUD}/Documents/Telvano`);
+  });
+
   test.each([
     ['mkdtemp', `${WORK}/.zuv/`, 'No se puede escribir en esa carpeta (EACCES): elige otra.'],
     ['lstat', WORK, 'No se pudo preparar esa carpeta. | EACCES'],
@@ -220,6 +233,15 @@ describe('the commit', () => {
     }
     await run(CLOUD, interfere, 'Usar igualmente', 'Salir');
     expect([said[1], everything()]).toEqual([`No se pudo preparar esa carpeta. | ${CHANGED}`, before]);
+  });
+
+  test('takes no root that became read-only during the last dialog', async () => {
+    let readOnly = false;
+    const { run, said, profile } = setUp(rootAt(CLOUD), ({ name }) => {
+      if (readOnly && name === 'mkdtemp') throw systemError('EROFS');
+    });
+    await run(CLOUD, () => (readOnly = true), 'Usar igualmente', 'Salir');
+    expect([said[1], profile()]).toEqual([expect.stringContaining('escribir en esa carpeta (EROFS)'), {}]);
   });
 
   test.each([WORK, HOME])('undoes what it made in %s when the marker finds no room', async (picked) => {

@@ -1,6 +1,7 @@
 // Claude Code keeps each project's memory and transcripts in the user's home. Links bring them into the data root, so
 // that they are copied, exported and deleted with the work they belong to.
 import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { createQueue, type InTurn } from '../../../base/queue.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { LinkPorts } from '../ports.ts';
 import { dataRoot } from '../root.ts';
@@ -12,19 +13,18 @@ export { encodeProj } from './names.ts';
 export { ensureSymlink } from './symlink.ts';
 
 /** Two linkings at once would copy into the same draft, or take away each other's source. */
-const lastLinking = new WeakMap<MainContext, Promise<void>>();
+const queues = new WeakMap<MainContext, InTurn>();
 
-function inTurn(context: MainContext, work: (root: string) => Promise<void>): Promise<void> {
+async function linkInTurn(context: MainContext, work: (root: string) => Promise<void>): Promise<void> {
   const root = dataRoot.zuvRootPath;
-  const run = async () => (root ? attemptAsync(() => work(root)) : undefined);
-  const linking = lastLinking.get(context)?.then(run) ?? run();
-  lastLinking.set(context, linking);
-  return linking;
+  const inTurn = queues.get(context) ?? createQueue();
+  queues.set(context, inTurn);
+  if (root) await attemptAsync(() => inTurn(() => work(root)));
 }
 
 /** Links the project folder of one working folder: a workspace's, or the root for the manager. Never rejects. */
 export function linkProjectDir(context: MainContext, cwd: string, manager = false): Promise<void> {
-  return inTurn(context, async (root) => {
+  return linkInTurn(context, async (root) => {
     if (cwd) await linkProject(context.services, root, cwd, manager);
   });
 }
@@ -47,7 +47,7 @@ export function registerProjectLinks(context: MainContext, ports: LinkPorts): vo
   }
 
   context.registry.handle('link:projects', async (folders) => {
-    await inTurn(context, (root) => linkAll(root, Array.isArray(folders) ? folders : []));
+    await linkInTurn(context, (root) => linkAll(root, Array.isArray(folders) ? folders : []));
     return { ok: true as const };
   });
 }

@@ -5,12 +5,13 @@ import { existingRealPath, statusOf } from '../../../base/main/status.ts';
 import { copyIfAbsent } from '../../../base/main/write.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
+import { SET_ASIDE } from './names.ts';
 
 /** Answers the new path. */
 export function setAside({ fs, clock }: Services, path: string): string {
   let time = clock.now();
-  while (statusOf(fs, `${path}.pre-zuv-${time}`)) time++;
-  const aside = `${path}.pre-zuv-${time}`;
+  while (statusOf(fs, `${path}${SET_ASIDE}${time}`)) time++;
+  const aside = `${path}${SET_ASIDE}${time}`;
   fs.renameSync(path, aside);
   return aside;
 }

@@ -1,7 +1,8 @@
 // The page asks once and promises the user a permanent deletion, so its purge runs all three stages here. The record
 // is the first thing written and the last to go: whenever the path is closed, a new start knows why.
-import { attempt } from '../../../base/answer.ts';
-import { recordOf } from './journals.ts';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { statusOf } from '../../../base/main/status.ts';
+import { purgeRecordOf } from './journals.ts';
 import { moveStage } from './move.ts';
 import type { Purger } from './purger.ts';
 import { confirmMoved, deleteOwned, wsMovidaReal, wsPapelera } from './trash.ts';
@@ -32,8 +33,12 @@ const isReleased = (purger: Purger, folder: string) =>
 export async function purgeCompletely(purger: Purger, folder: string): Promise<void> {
   const { journals } = purger;
   wsPapelera(purger);
-  if (isReleased(purger, folder)) await emptyAndRelease(purger, folder);
-  journals.put(folder, recordOf({ ...journals.records().get(folder), completar: true }));
+  if (isReleased(purger, folder) && statusOf(purger.services.fs, folder)) {
+    // This is a new folder. What will not go of the earlier one is left to the sweep.
+    await attemptAsync(() => deleteOwned(purger, folder));
+    journals.drop(folder);
+  }
+  journals.put(folder, purgeRecordOf({ ...journals.records().get(folder), completar: true }));
   try {
     await moveStage(purger, folder, null);
   } catch (failure) {

@@ -8,6 +8,7 @@ import { readFileBufStrict } from '../../../base/main/read.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { existingRealPath } from '../../../base/main/status.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
+import { createQueue } from '../../../base/queue.ts';
 import { MiB } from '../../../base/sizes.ts';
 import { claudeFolder } from '../links/names.ts';
 import { withCode } from './failure.ts';
@@ -75,12 +76,9 @@ async function cleanHistory(services: Services, folder: string, cwds: string[]):
 
 /** Takes a folder's lines out of the CLI's command history. Purges of different folders take turns at the one file. */
 export function createHistoryCleaner(services: Services): CleanHistory {
-  let last: Promise<unknown> = Promise.resolve();
-  return (folder, cwds) => {
-    const cleaned = last.then(() => cleanHistory(services, folder, cwds));
-    last = cleaned.catch(() => {});
-    return cleaned.catch((failure) => {
+  const inTurn = createQueue();
+  return (folder, cwds) =>
+    inTurn(() => cleanHistory(services, folder, cwds)).catch((failure) => {
       throw withCode('no se pudo limpiar el historial del CLI', failure);
     });
-  };
 }

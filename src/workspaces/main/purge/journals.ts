@@ -29,7 +29,7 @@ export const textsOf = (list: unknown): string[] =>
   Array.isArray(list) ? list.filter((entry) => typeof entry === 'string' && entry !== '') : [];
 
 /** With its keys in their stored order. */
-export function recordOf(fields: Partial<Record<keyof PurgeRecord, unknown>> = {}): PurgeRecord {
+export function purgeRecordOf(fields: Partial<Record<keyof PurgeRecord, unknown>> = {}): PurgeRecord {
   return {
     cwds: textsOf(fields.cwds),
     destinos: textsOf(fields.destinos),
@@ -45,7 +45,7 @@ function recordsFrom(stored: unknown): Map<string, PurgeRecord> | undefined {
   const records = new Map<string, PurgeRecord>();
   for (const [folder, fields] of Object.entries(stored)) {
     if (!isRecord(fields)) return undefined;
-    records.set(folder, recordOf(fields));
+    records.set(folder, purgeRecordOf(fields));
   }
   return records;
 }
@@ -96,7 +96,7 @@ export function createJournals({ services: { fs }, profile }: MainContext) {
     records: (): ReadonlyMap<string, Readonly<PurgeRecord>> => registry.read(),
     /** Keeps a copy, and writes nothing when that equals the stored record. */
     put(folder: string, record: PurgeRecord): void {
-      const copy = recordOf(record);
+      const copy = purgeRecordOf(record);
       if (JSON.stringify(copy) === JSON.stringify(registry.read().get(folder))) return;
       writeRecords(new Map(registry.read()).set(folder, copy));
     },

@@ -7,7 +7,7 @@ import { isAtOrBelow } from '../../../base/paths.ts';
 import type { PurgeOptions } from '../../channels.ts';
 import { wsBorraDeVerdad } from './delete.ts';
 import { PurgeRefusal } from './failure.ts';
-import { recordOf, textsOf } from './journals.ts';
+import { purgeRecordOf, textsOf } from './journals.ts';
 import { wsCarpetaSegura, wsDentroR } from './paths.ts';
 import { type Move, type Purger, save } from './purger.ts';
 import { endProcesses, stopTurns, turnsIn } from './stop.ts';
@@ -64,7 +64,7 @@ export async function moveStage(purger: Purger, folder: string, options: PurgeOp
   const { services, journals } = purger;
   wsPapelera(purger);
   const movedBefore = confirmMoved(purger, folder);
-  const record = recordOf(journals.records().get(folder));
+  const record = purgeRecordOf(journals.records().get(folder));
   const otros = options ? textsOf(options.otros).map((other) => resolve(other)) : undefined;
   const move: Move = { ...purger, folder, record, stamp: newEntryName(services), otros };
   if (movedBefore) addWorkingFolders(move, textsOf(options?.cwds));

@@ -147,6 +147,20 @@ describe('the stages', () => {
     ]);
   });
 
+  test('such a file does not stand in the way of deleting a new workspace at that path', async () => {
+    const { folder, ask, trash, journals, world } = startPurge({
+      see({ name, path }) {
+        if (name === 'unlink' && path.endsWith('/out')) throw systemError('EPERM');
+      },
+    });
+    for (const _time of [1, 2]) expect(await ask()).toMatchObject({ ok: false, movida: true });
+    put(folder, { new: 'x' });
+    expect(await ask()).toEqual(MOVED);
+    expect([fs.existsSync(folder), journals()]).toEqual([false, '[]{}']);
+    await startPurge({ world }).wsPapeleraBarre();
+    expect(treeOf(trash)).toEqual({});
+  });
+
   test.each([false, true])('on another device the folder is deleted in place; cut short: %s', async (cut) => {
     const started = startPurge({
       see({ name, path, to }) {
@@ -182,6 +196,45 @@ describe('the stages', () => {
   });
 });
 
+describe('a new start', () => {
+  function interrupted({ world, folder }: Started, record: object): void {
+    put(world.profile, {
+      'ws-purgadas.json': JSON.stringify([folder]),
+      'ws-purgas-motor.json': JSON.stringify({ [folder]: { cwds: [folder], ...record, completar: true } }),
+    });
+  }
+
+  test('does not begin a deletion that had moved nothing', async () => {
+    const started = startPurge();
+    interrupted(started, { destinos: ['1-ab'], sids: [sessionId(1)] });
+    await started.finishInterrupted();
+    started.expectUntouched();
+  });
+
+  test('finishes in a root that has moved, and spares a new folder of that name there', async () => {
+    const started = startPurge();
+    const { world, folder, trash, claude } = started;
+    interrupted(started, { destinos: ['1-ab'] });
+    fs.mkdirSync(trash, { recursive: true });
+    fs.renameSync(folder, join(trash, '1-ab'));
+    const moved = join(world.home, 'moved');
+    fs.renameSync(world.root, moved);
+    dataRoot.zuvRootPath = moved;
+    put(moved, { 'my_app/new': 'x' });
+    await started.finishInterrupted();
+    expect(Object.keys(treeOf(moved))).toEqual(['my_app/new', `my_app2/.zuv/${sessionId(3)}.jsonl`]);
+    expect([treeOf(claude), started.journals()]).toEqual([started.cliAfter, '[]{}']);
+  });
+
+  test('takes no name in a journal for a path', async () => {
+    const started = startPurge();
+    interrupted(started, { destinos: ['../../my_app2'], sids: ['..', sessionId(1)], movida: true });
+    fs.rmSync(started.folder, { recursive: true });
+    await started.finishInterrupted();
+    started.expectPurged();
+  });
+});
+
 describe('what works in the folder', () => {
   function withTurns() {
     const folders = new Map<string, string>();
@@ -212,6 +265,16 @@ describe('what works in the folder', () => {
     started.expectUntouched();
   });
 
+  test('a folder that became a link while its turns were stopping is not moved', async () => {
+    const started = withTurns();
+    const { folder, neighbour } = started;
+    const answer = started.ask();
+    fs.renameSync(folder, `${folder}3`);
+    fs.symlinkSync(neighbour, folder);
+    started.live.delete('inner');
+    expect(await driven(started, answer)).toEqual({ ok: false, error: LINKED });
+  });
+
   test.runIf(process.platform === 'linux')('its processes end, also those deaf to TERM, and no others', async () => {
     const started = startPurge();
     const { folder, neighbour, world } = started;
@@ -225,6 +288,10 @@ describe('what works in the folder', () => {
     const doomed = [await workIn(folder), await workIn(join(folder, 'removed'), 'trap "" TERM;')];
     const spared = [await workIn(neighbour), await workIn(`${folder} (deleted)`)];
     fs.rmdirSync(join(folder, 'removed'));
+    // The application itself may have been started there.
+    const checkout = process.cwd();
+    onTestFinished(() => process.chdir(checkout));
+    process.chdir(folder);
     const ends = doomed.map(async (child) => (await once(child, 'exit'))[1]);
     const answer = await driven(started, started.ask());
     expect(await Promise.all(ends)).toEqual(['SIGTERM', 'SIGKILL']);
@@ -239,7 +306,11 @@ describe('what others use', () => {
     const { ask, claude, folder, neighbour, cliAfter } = startPurge();
     fs.unlinkSync(join(claude, 'projects', encodeProj(folder)));
     put(claude, { [`projects/${encodeProj(folder)}`]: `-> ${folder}/out/.zuv` });
+    // The neighbour is linked only afterwards, so that nothing else speaks for its sessions.
+    const theirLink = join(claude, 'projects', encodeProj(neighbour));
+    fs.unlinkSync(theirLink);
     expect(await ask()).toEqual(MOVED);
+    fs.symlinkSync(join(neighbour, '.zuv'), theirLink);
     expect(treeOf(claude)).toEqual({ ...cliAfter, [`file-history/${sessionId(1)}`]: 'ours' });
     expect(fs.readdirSync(join(neighbour, '.zuv'))).toHaveLength(1);
   });
@@ -256,6 +327,25 @@ describe('what others use', () => {
       expect(fs.readdirSync(join(claude, 'file-history'))).toEqual([]);
     },
   );
+
+  test('a link that a folder with the same name writes through goes, but the sessions behind it stay', async () => {
+    const { world, ask, claude, cliBefore } = startPurge();
+    const folder = join(world.root, 'web app');
+    const theirs = { [`file-history/${sessionId(4)}`]: 'theirs' };
+    put(world.root, { [`web app/.zuv/${sessionId(4)}.jsonl`]: 'theirs', 'web.app/a': '' });
+    put(claude, { ...theirs, [`projects/${encodeProj(folder)}`]: `-> ${folder}/.zuv` });
+    expect(await ask(undefined, folder)).toEqual(MOVED);
+    expect(treeOf(claude)).toEqual({ ...cliBefore, ...theirs });
+  });
+
+  test('deleting a copy of a workspace spares the sessions of the original', async () => {
+    const { ask, claude, folder, cliAfter } = startPurge();
+    const setAside = { [`projects/${encodeProj(folder)}.pre-zuv-1/${sessionId(1)}.jsonl`]: 'ours' };
+    put(claude, setAside);
+    put(folder, { [`.zuv/${sessionId(3)}.jsonl`]: 'theirs' });
+    expect(await ask()).toEqual(MOVED);
+    expect(treeOf(claude)).toEqual({ ...cliAfter, ...setAside });
+  });
 
   test.each(['server', 'page'])('a retry by the %s spares a new workspace at that path', async (who) => {
     const first = startPurge({

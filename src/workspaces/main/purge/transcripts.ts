@@ -1,8 +1,8 @@
-import { dirname, join, relative, resolve } from 'node:path';
-import { attempt } from '../../../base/answer.ts';
+import { basename, dirname, join, relative, resolve } from 'node:path';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { existingRealPath, statusOf, unlessAbsent } from '../../../base/main/status.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
-import { claudeFolder, projectsFolder } from '../links/names.ts';
+import { claudeFolder, projectsFolder, SET_ASIDE } from '../links/names.ts';
 import { wsBorraDeVerdad } from './delete.ts';
 import { orRefuse, orRefuseWithCode } from './failure.ts';
 import { foldersNamed, wsEncs } from './paths.ts';
@@ -10,6 +10,7 @@ import { type Move, save } from './purger.ts';
 import { folderEntry, renameIntoTrash } from './trash.ts';
 
 const SESSION_ID = /^[0-9a-f-]{36}$/;
+const TRANSCRIPT = '.jsonl';
 const UNREADABLE_SESSIONS = 'no se pudieron leer sus sesiones';
 const UNKNOWN_TRANSCRIPTS = 'no se pudo comprobar sus transcripciones';
 
@@ -18,25 +19,32 @@ function linkTarget({ services: { fs } }: Move, link: string): string {
 }
 
 /** Whether the entry may hold the transcripts of a folder that stays. */
-function isShared(move: Move, name: string): boolean {
+function isShared(move: Move, entry: string): boolean {
   const { services, folder, record, otros } = move;
+  const name = basename(entry);
   if (otros) return otros.some((other) => wsEncs(other).includes(name));
-  const entry = join(projectsFolder(services.folders.home), name);
-  const leadsInside = attempt(() => isAtOrBelow(linkTarget(move, entry), folder));
-  if (leadsInside) return false;
   // From the root as well: a folder above it may be closed to listing.
   const search = () => ['/', move.root].flatMap((from) => foldersNamed(services.fs, name, from));
   const namesakes = orRefuse(UNKNOWN_TRANSCRIPTS, search);
   return namesakes.some((other) => !isAtOrBelow(other, folder) && !record.cwds.includes(other));
 }
 
+const projectNames = ({ record }: Move) => [...new Set(record.cwds.flatMap(wsEncs))];
+
+/** Those that exist, or cannot be examined. */
 function projectEntries(move: Move): string[] {
   const { fs, folders } = move.services;
-  const names = [...new Set(move.record.cwds.flatMap(wsEncs))];
-  const entryOf = (name: string) => join(projectsFolder(folders.home), name);
-  const isAbsent = (name: string) => attempt(() => !statusOf(fs, entryOf(name)));
-  return names.filter((name) => !/^\.{0,2}$|[/\\]/.test(name) && !isAbsent(name) && !isShared(move, name)).map(entryOf);
+  return projectNames(move)
+    .filter((name) => !/^\.{0,2}$|[/\\]/.test(name))
+    .map((name) => join(projectsFolder(folders.home), name))
+    .filter((entry) => !attempt(() => !statusOf(fs, entry)));
 }
+
+const sessionsAmong = (names: string[]) =>
+  names
+    .filter((name) => name.endsWith(TRANSCRIPT))
+    .map((name) => name.slice(0, -TRANSCRIPT.length))
+    .filter((sid) => SESSION_ID.test(sid));
 
 /** What a project link leads to inside the purged folder, wherever that lies now. Never anything else. */
 function linkedFolder(move: Move, link: string): string | undefined {
@@ -56,21 +64,25 @@ function readSessions(move: Move, entry: string): void {
   const status = statusOf(fs, entry);
   const source = status?.isSymbolicLink() ? linkedFolder(move, entry) : status?.isDirectory() && entry;
   const names = (source && unlessAbsent(() => fs.readdirSync(source))) || [];
-  const sids = names.filter((name) => name.endsWith('.jsonl')).map((name) => name.slice(0, -'.jsonl'.length));
-  move.record.sids = [...new Set([...move.record.sids, ...sids.filter((sid) => SESSION_ID.test(sid))])];
+  move.record.sids = [...new Set([...move.record.sids, ...sessionsAmong(names)])];
 }
 
 /** For the time before the move, while links into the folder still lead somewhere. */
 export function recordSessions(move: Move): void {
-  for (const entry of projectEntries(move)) orRefuseWithCode(UNREADABLE_SESSIONS, () => readSessions(move, entry));
+  for (const entry of projectEntries(move)) {
+    if (!isShared(move, entry)) orRefuseWithCode(UNREADABLE_SESSIONS, () => readSessions(move, entry));
+  }
   save(move);
+}
+
+function unlink({ services: { fs } }: Move, link: string): void {
+  orRefuseWithCode('no se pudo quitar el enlace de sus transcripciones', () => unlessAbsent(() => fs.unlinkSync(link)));
 }
 
 function removeLink(move: Move, link: string): void {
   orRefuseWithCode(UNREADABLE_SESSIONS, () => readSessions(move, link));
   save(move);
-  const unlink = () => unlessAbsent(() => move.services.fs.unlinkSync(link));
-  orRefuseWithCode('no se pudo quitar el enlace de sus transcripciones', unlink);
+  unlink(move, link);
 }
 
 async function trashFolder(move: Move, entry: string): Promise<void> {
@@ -96,6 +108,11 @@ export function realProjectsFolder({ services: { fs, folders } }: Move): string 
 export async function trashTranscripts(move: Move, realProjects: string): Promise<void> {
   const { fs } = move.services;
   for (const entry of projectEntries(move)) {
+    if (isShared(move, entry)) {
+      // Left dangling, it would keep the other folder's agents from writing any transcript until the next start.
+      if (!move.otros && attempt(() => isAtOrBelow(linkTarget(move, entry), move.folder))) unlink(move, entry);
+      continue;
+    }
     const status = orRefuse(UNKNOWN_TRANSCRIPTS, () => statusOf(fs, entry));
     if (status?.isSymbolicLink()) removeLink(move, entry);
     if (!status?.isDirectory()) continue;
@@ -104,10 +121,26 @@ export async function trashTranscripts(move: Move, realProjects: string): Promis
   }
 }
 
+/** A copy of a workspace holds the original's transcripts too, and those sessions live on in the original. */
+async function sessionsOfOthers(move: Move): Promise<Set<string>> {
+  const { fs, folders } = move.services;
+  const list = async (folder: string) => (await attemptAsync(() => fs.promises.readdir(folder))) ?? [];
+  const projects = projectsFolder(folders.home);
+  const own = projectNames(move);
+  const sids = new Set<string>();
+  for (const name of await list(projects)) {
+    if (own.some((ours) => name === ours || name.startsWith(ours + SET_ASIDE))) continue;
+    for (const sid of sessionsAmong(await list(join(projects, name)))) sids.add(sid);
+  }
+  return sids;
+}
+
 /** What the CLI keeps of each session beside its transcript. */
-export async function deleteSessionState({ services, record }: Move): Promise<void> {
-  const sids = record.sids.filter((sid) => SESSION_ID.test(sid));
-  if (sids.length === 0) return;
+export async function deleteSessionState(move: Move): Promise<void> {
+  const { services, record } = move;
+  if (record.sids.length === 0) return;
+  const ofOthers = await sessionsOfOthers(move);
+  const sids = record.sids.filter((sid) => SESSION_ID.test(sid) && !ofOthers.has(sid));
   const claude = claudeFolder(services.folders.home);
   const listTodos = () => unlessAbsent(() => services.fs.readdirSync(join(claude, 'todos'))) ?? [];
   const todos = orRefuse('no se pudieron leer sus listas del CLI', listTodos);
