@@ -1,18 +1,7 @@
 // What the store knows of a board document. It may come from any earlier version or from another program, so nothing
 // here throws on a malformed member: a list that is no list and a record that is no record count as empty.
-import { isRecord } from '../base/json.ts';
+import { type Fields, isRecord, recordOf, recordsOf } from '../base/json.ts';
 import type { StoredBoardDocument } from './records.ts';
-
-export type Fields = Record<string, unknown>;
-
-export function recordOf(value: unknown): Fields {
-  return isRecord(value) ? value : {};
-}
-
-/** The records among the entries of a list. */
-export function recordsOf(list: unknown): Fields[] {
-  return Array.isArray(list) ? list.filter(isRecord) : [];
-}
 
 export function textIds(list: unknown): string[] {
   return recordsOf(list).flatMap(({ id }) => (typeof id === 'string' ? [id] : []));

@@ -1,8 +1,7 @@
 // Layouts are united by workspace id. A workspace with a tombstone in any copy never comes back.
 import { docsDistintos } from '../base/identity.ts';
-import { parseJson } from '../base/json.ts';
+import { type Fields, parseJson, recordOf, recordsOf } from '../base/json.ts';
 import type { LayoutDocument } from '../workspaces/records.ts';
-import { type Fields, recordOf, recordsOf } from './document.ts';
 import { idsEspacios } from './layout.ts';
 import type { BaseIds } from './merge.ts';
 import type { Recovery } from './recovery.ts';
@@ -83,8 +82,15 @@ function withNewerCopies({ live, base }: Recovery<Layout>, newer: Layout[]): Lay
   const [newest, ...others] = newer;
   if (!newest) return undefined;
   const wentAhead = live.gen === base.gen && !newer.some((copy) => docsDistintos(copy, live.value));
-  if (!live.value || wentAhead) return adoptaDisposicion(live.value, newest, others, base.ids);
-  return fusionaDisposicion(live.value, newer, base.ids);
+  if (live.value && !wentAhead) return fusionaDisposicion(live.value, newer, base.ids);
+  // Unless the live file names the set-aside, descent is only assumed: the copy may never have held what it lacks.
+  const spared = live.apartada === undefined ? idsEspacios(live.value) : [];
+  return adoptaDisposicion(
+    live.value,
+    newest,
+    others,
+    base.ids?.filter((id) => !spared.includes(id)),
+  );
 }
 
 /**

@@ -1,14 +1,6 @@
 // What a set-aside copy of the board holds and the live board lacks, and how it is put back. No argument is changed.
-import {
-  cardIds,
-  type Fields,
-  isPurged,
-  isTombstoned,
-  recordOf,
-  recordsOf,
-  tarjetasVivas,
-  textIds,
-} from './document.ts';
+import { type Fields, recordOf, recordsOf } from '../base/json.ts';
+import { cardIds, isPurged, isTombstoned, tarjetasVivas, textIds } from './document.ts';
 import type { StoredBoardDocument } from './records.ts';
 import { sinTarjetas } from './without-cards.ts';
 

@@ -143,6 +143,7 @@ test.each([
       layout(['a', 'removed'], deleted({ c: 1 })),
       { 8: layout([renamed, 'c'], {}, '') },
       { ids: ['a', 'removed'] },
+      5,
     ),
     layout([renamed], deleted({ c: 1 })),
   ],

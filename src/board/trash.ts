@@ -1,6 +1,7 @@
 // When the cards in the trash expire. A tombstone maps a card's id to the time of its deletion.
 import { DAY } from '../base/durations.ts';
-import { cardIds, recordOf } from './document.ts';
+import { recordOf } from '../base/json.ts';
+import { cardIds } from './document.ts';
 import { TRASH_TTL_MS } from './limits.ts';
 
 /** How far ahead a tombstone's date is still believed: the clock may have been set back since. */

@@ -1,6 +1,5 @@
 // Taking cards out of a board document. No argument is changed; what a result does not edit, it shares with them.
-import { isRecord } from '../base/json.ts';
-import { type Fields, recordOf } from './document.ts';
+import { type Fields, isRecord, recordOf } from '../base/json.ts';
 
 type CardTest = (id: string, card: unknown) => boolean;
 

@@ -1,6 +1,5 @@
 // Which snapshots of one record belong to a purge. Any record may carry some: a message, a queue's entry, a draft.
-import { isRecord, parseJson } from '../../base/json.ts';
-import { type Fields, recordOf } from '../document.ts';
+import { type Fields, isRecord, parseJson, recordOf } from '../../base/json.ts';
 import { cardIdOf, cascara, esCascara } from './husk.ts';
 
 export interface Purge {

@@ -1,7 +1,6 @@
 // What is left of a purged card's snapshot: enough to draw its chip, and nothing that the user wrote.
-import { isRecord } from '../../base/json.ts';
+import { isRecord, recordOf } from '../../base/json.ts';
 import type { CardSnapshot } from '../../conversations/card-fields.ts';
-import { recordOf } from '../document.ts';
 
 export const HUSK_TITLE = 'Tarjeta borrada';
 

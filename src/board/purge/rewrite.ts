@@ -1,7 +1,6 @@
 // Changes a JSON text only where a value changed: spacing, escapes and the other cards' snapshots stay byte for byte.
 import { attempt } from '../../base/answer.ts';
-import { isRecord } from '../../base/json.ts';
-import type { Fields } from '../document.ts';
+import { type Fields, isRecord } from '../../base/json.ts';
 import { type Entry, type Span, scanJson } from './json-spans.ts';
 
 /** A parser drops the earlier values of a repeated key, but their bytes are there and may hold a purged card. */

@@ -1,8 +1,7 @@
 // Finds the snapshots of purged cards anywhere in stored chats, also inside JSON texts. The main process and the page
 // both walk this way.
 import { attempt } from '../../base/answer.ts';
-import { parseJson } from '../../base/json.ts';
-import type { Fields } from '../document.ts';
+import { type Fields, parseJson } from '../../base/json.ts';
 import { type Purge, trata } from './carrier.ts';
 import { reescribeMinimo } from './rewrite.ts';
 

@@ -39,6 +39,16 @@ test('it stays the same function until it could empty more', () => {
   expect(look()).toBe('other k2');
 });
 
+test('a card is filtered from its pass on, before the page records it, unless the clock is set back', async () => {
+  const { service, save, invoke, clock } = startBoard();
+  save({ cards: ['k2'], tombstones: { k1: clock.now() - 48 * HOUR }, purgadas: { k0: 1 } });
+  expect(survivors(service)).toEqual(['k1', 'k2', 'task']);
+  await invoke('kb:purge');
+  expect(survivors(service)).toEqual(['k2', 'task']);
+  clock.setNow(clock.now() - HOUR);
+  expect(survivors(service)).toEqual(['k1', 'k2', 'task']);
+});
+
 test('a board from another program is noticed at once through the watch', async () => {
   const { service, save, world } = startBoard();
   save({ cards: ['k1', 'k2'] });

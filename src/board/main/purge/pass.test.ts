@@ -93,6 +93,14 @@ test('a card that is deleted again while the pass waits is not confirmed', async
   expect(await invoke('kb:purge')).toEqual(NOTHING);
 });
 
+test('a card that comes back with its old tombstone while the pass waits is not confirmed', async () => {
+  const { invoke, chats, save } = withExpiredCard();
+  chats.convFlushedRef.mockImplementationOnce(
+    async () => void save({ cards: ['gone'], tombstones: { gone: LONG_AGO } }),
+  );
+  expect(await invoke('kb:purge')).toEqual({ ...NOTHING, incoherentes: ['gone'], nuevos: 1 });
+});
+
 test('a card that comes back during the walk keeps the snapshots that were not reached', async () => {
   const { invoke, chats, list, save, cardsOnDisk } = withExpiredCard();
   chats.editEach.mockImplementationOnce(async (edit) => {
@@ -127,6 +135,15 @@ test('a task keeps its snapshot until its last card has left the trash', async (
   expect(cardsOnDisk()).toEqual(['live']);
 });
 
+test('the register leaves a task its snapshot while another of its cards is alive or in the trash', async () => {
+  const { invoke, list, save, clock, cardsOnDisk } = startBoard();
+  const task = (id: string) => ({ ...cardMessage(id), kbCard: undefined, _ownedCardIds: ['old', id] });
+  list.push({ id: 'tasks', messages: ['live', 'recent', 'vanished'].map(task) });
+  save({ cards: ['live'], tombstones: { recent: clock.now() }, purgadas: { old: 1 } });
+  await invoke('kb:purge');
+  expect(cardsOnDisk()).toEqual(['live', 'recent']);
+});
+
 test('the register empties restored chats, and says so only once they are written', async () => {
   const { invoke, chats, world, clock, cardsOnDisk } = startBoard({}, ['old', 'back', 'again']);
   const purgadas = { old: 1, back: 1, again: 1 };
@@ -137,6 +154,19 @@ test('the register empties restored chats, and says so only once they are writte
   expect(await invoke('kb:purge')).toEqual({ ...NOTHING, registro: ['old'] });
   expect(cardsOnDisk()).toEqual(['back', 'again']);
   expect(await invoke('kb:purge')).toEqual(NOTHING);
+});
+
+test('a card that came back while its register waited for a write is not reported, and stays in the photos', async () => {
+  const { invoke, call, chats, clock, save } = startBoard({}, ['old', 'back', 'again']);
+  save({ purgadas: { old: 1, back: 1, again: 1 } });
+  chats.convWriteFailed.mockReturnValue(true);
+  await invoke('kb:purge');
+  chats.convWriteFailed.mockReset();
+  const json = JSON.stringify(boardWith({ cards: ['back', 'again'] }));
+  call('kb:recuerdo-save', { json });
+  save({ cards: ['back'], tombstones: { again: clock.now() }, purgadas: { old: 1 } });
+  expect(await invoke('kb:purge')).toEqual({ ...NOTHING, registro: ['old'] });
+  expect(call('kb:recuerdo-load')).toMatchObject({ json });
 });
 
 test('passes never overlap', async () => {

@@ -1,7 +1,9 @@
 // One pass over the trash, and the chain that keeps two of them from running at once.
+
 import { dirname } from 'node:path';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { flushAsync, flushFolderAsync } from '../../../base/main/flush.ts';
+import { createQueue } from '../../../base/queue.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { StoredChats } from '../../../conversations/main/ports.ts';
 import { dataRoot } from '../../../workspaces/main/index.ts';
@@ -34,7 +36,7 @@ export function createPasses({ services, modes }: MainContext, folder: BoardFold
   let reportedIncoherent = new Set<string>();
   let photosDirty = false;
   let chatsLost = false;
-  let chain: Promise<unknown> = Promise.resolve();
+  const inTurn = createQueue();
 
   const latest = () => folder.known?.board;
   const writeFailed = () => chatsLost || chats.convWriteFailed() || chats.isReadOnly();
@@ -114,7 +116,7 @@ export function createPasses({ services, modes }: MainContext, folder: BoardFold
   async function kbPurgaVencidas(): Promise<PassList> {
     if (!chats.isLoaded() && !chats.isReadOnly()) await attemptAsync(() => chats.loadWithoutPage());
     const marks = expiredMarks(load().value);
-    const registro = (await attemptAsync(applyRegister)) ?? [];
+    const registered = (await attemptAsync(applyRegister)) ?? [];
     const emptied = await purgaVencidasDurable({
       load,
       latest,
@@ -127,18 +129,19 @@ export function createPasses({ services, modes }: MainContext, folder: BoardFold
       confirmadas: confirmed,
       now: services.clock.now(),
     });
-    return { ...confirm(emptied, marks), registro };
+    const list = confirm(emptied, marks);
+    // The page applies these without marks, so one that came back and was deleted again would lose its two days.
+    const kept = aliveOrInTrash(latest());
+    return { ...list, registro: registered.filter((id) => !kept.has(id)) };
   }
 
   return {
     kbPurgaEnSerie() {
-      const pass = chain.then(async () => {
+      return inTurn(async () => {
         const list = await kbPurgaVencidas();
         photosDirty = !attempt(() => folder.kbAlmacen()?.purgaRecuerdo([...list.ids, ...list.registro]));
         return list;
       });
-      chain = pass.catch(() => {});
-      return pass;
     },
     isOwed: () => unwritten.size > 0 || photosDirty || folder.registerIsNew,
   };

@@ -45,6 +45,29 @@ test('a card is purged at its 48th hour and the page is told until it lets go', 
   expect(window.send).toHaveBeenCalledTimes(2);
 });
 
+test.each([
+  ['read-only chats', [], { bloqueada: true }],
+  ['the tombstone of a living card', ['k1'], { incoherentes: ['k1'] }],
+])('the page hears of %s although nothing was purged', async (_, cards, notice) => {
+  const { save, clock, chats, window } = startBoard();
+  chats.isReadOnly.mockReturnValue(cards.length === 0);
+  save({ cards, tombstones: { k1: 0 } });
+  await clock.advance(5000);
+  expect(window.send.mock.calls).toMatchObject([['kb:purged', { ids: [], ...notice }]]);
+});
+
+test('a timed pass spares a card that a save brings back during its walk', async () => {
+  const { save, clock, chats, list, cardsOnDisk } = startBoard({}, ['k1']);
+  save({ tombstones: { k1: 0 } });
+  chats.editEach.mockImplementationOnce(async (edit) => {
+    save({ cards: ['k1'] });
+    return list.reduce((sum, chat) => sum + edit(chat), 0);
+  });
+  await clock.advance(5000);
+  expect(chats.writeConvFull).toHaveBeenCalledOnce();
+  expect(cardsOnDisk()).toEqual(['k1']);
+});
+
 test('passes without news grow apart, up to 32 minutes, but never past another expiry', async () => {
   const { save, clock, passes } = withPassTimes();
   save({ tombstones: { k1: 0, k2: clock.now() - 48 * HOUR + 100 * MINUTE } });

@@ -105,6 +105,13 @@ test('a board of another folder put over one copy takes our cards in', () => {
   expect(store.load()).toMatchObject({ gen: 41, value: board(['theirs', 'a', 'b'], { docId: 'theirs' }) });
 });
 
+test('a card removed while a loser waits in its slot does not come back with it', () => {
+  const { folder, store } = started(board(['a', 'b', 'loser']));
+  folder.put(BOARD, 5, board(['a', 'b']));
+  store.save({ baseGen: 5, value: board(['a']) });
+  expect(cardsOf(folder.open().load())).toEqual(['a', 'loser']);
+});
+
 test('a copy with another version of a card goes only once it is photographed, without its expired cards', () => {
   const { folder, store } = started(board(['a'], { purgadas: { purged: 1 }, tombstones: { expired: 1 } }));
   folder.put(SLOT, 5, board(['a=edited', 'purged', 'expired']));

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { attempt } from '../../../base/answer.ts';
 import { docIdOf, docsDistintos } from '../../../base/identity.ts';
-import { parseJson } from '../../../base/json.ts';
+import { parseJson, recordOf } from '../../../base/json.ts';
 import { isGeneration } from '../../../base/main/two-copy-envelope.ts';
 import type { BoardLoadAnswer, BoardSaveAnswer, BoardSaveRequest, SaveIntent } from '../../channels.ts';
-import { cuentaTarjetas, recordOf, todasEnterradas, validaTablero } from '../../document.ts';
+import { cuentaTarjetas, todasEnterradas, validaTablero } from '../../document.ts';
 import { registrosNuevos } from '../../merge.ts';
 import type { StoredBoardDocument } from '../../records.ts';
 import { boardPhoto, recoverBoard } from '../../recovery.ts';

@@ -100,8 +100,7 @@ export function write<T>(
   { gen, value, sinTope, base = kept.base }: { gen: number; value: T; sinTope?: boolean; base?: Base },
 ): Answer<Published> {
   const written = kept.document.escribe(gen, value, { sinTope, extra: marca(base), huella: from.huella });
-  if (written.ok)
-    remember(kept, { gen, value, hash: written.hash, bytes: written.bytes, huella: kept.document.estadoFs() });
+  if (written.ok) remember(kept, { gen, value, hash: written.hash, bytes: written.bytes, huella: written.huella });
   return written;
 }
 

@@ -94,6 +94,23 @@ function retira<T>(kept: Kept<T>, copies: Copy<T>[], photoOf: (copy: T) => strin
   return staying.length === 0;
 }
 
+/**
+ * What to publish over a copy that found no slot, since only the merge frees the slots. A loser is photographed and
+ * merged with the others; bytes that are no document give way. Undefined when the copy must stay.
+ */
+function mergeWithoutSlot<T>(
+  kept: Kept<T>,
+  rules: LoadRules<T>,
+  recovery: Recovery<T> & { live: Read<T> },
+  value: T,
+): T | undefined {
+  const { perdedora, corrupta } = recovery.live;
+  if (!perdedora) return corrupta?.wasRead ? value : undefined;
+  const all = { ...recovery, copies: [...recovery.copies, perdedora].sort((a, b) => b.gen - a.gen) };
+  const merged = rules.recover(all) ?? value;
+  return keepPhoto(kept, () => rules.photoOf(perdedora.value, all, merged)) ? merged : undefined;
+}
+
 /** True when a merge was published. A failure pauses the merges, so that reading again cannot go on for ever. */
 function takeBack<T>(kept: Kept<T>, rules: LoadRules<T>, read: Read<T>, copies: Copy<T>[], base: Base): boolean {
   const recovery = { live: read, copies, base };
@@ -105,9 +122,10 @@ function takeBack<T>(kept: Kept<T>, rules: LoadRules<T>, read: Read<T>, copies: 
   }
 
   // The merge goes over both copies, also over one that has not been set aside yet.
-  const mayWrite = setAside(kept, read, read.perdedora ?? read.corrupta);
+  const isSafe = setAside(kept, read, read.perdedora ?? read.corrupta);
+  const merged = isSafe ? value : mergeWithoutSlot(kept, rules, recovery, value);
   const gen = Math.max(read.gen, ...copies.map((copy) => copy.gen)) + 1;
-  const written = mayWrite ? write(kept, read, { gen, value, sinTope: rules.sinTope }) : undefined;
+  const written = merged === undefined ? undefined : write(kept, read, { gen, value: merged, sinTope: rules.sinTope });
   if (written?.ok) kept.fusionGen = gen;
   const whole = written?.ok === true && !written.partial;
   if (!whole || !retira(kept, copies, photoOf)) kept.fusionFallidaAt = kept.now();
@@ -131,8 +149,10 @@ export function load<T>(kept: Kept<T>, rules: LoadRules<T>): Outcome<T> {
   }
   if (recoverCopies(kept, rules, read)) return load(kept, rules);
 
+  // Copies that were left in disagreement are read again before any write, even if only their status failed to read.
+  if (read.repair && !isUnchangedSince(kept, read)) return { ok: true, taken: take(kept, { ...read, huella: '' }) };
   const taken = take(kept, read);
-  const next = read.repair && isUnchangedSince(kept, read) ? rules.realign(read, taken) : 'go-on';
+  const next = read.repair ? rules.realign(read, taken) : 'go-on';
   if (next === 'read-again') return load(kept, rules);
   return next === 'no-slot' ? readOnly(kept, DIVERGENT_COPY, read) : { ok: true, taken };
 }

@@ -1,7 +1,17 @@
 // The board and the layout must stand up to the same mishaps, so each of these runs on both.
 import * as fs from 'node:fs';
 import { describe, expect, test } from 'vitest';
-import { BOARD, board, cardsOf, LAYOUT, layout, storeFolder, workspacesOf } from '../../../../test/board-store.ts';
+import {
+  BOARD,
+  board,
+  cardsOf,
+  LAYOUT,
+  layout,
+  photosOf,
+  storeFolder,
+  workspacesOf,
+} from '../../../../test/board-store.ts';
+import { systemError } from '../../../../test/faults.ts';
 import { DAY, MINUTE } from '../../../base/durations.ts';
 import type { SaveBase } from '../../../workspaces/stored.ts';
 import type { KanbanStore } from './index.ts';
@@ -95,6 +105,7 @@ describe.each(sides)('$main', ({ main, make, load, ids, save }) => {
       load(store);
     }
     expect(save(store, { baseGen: 30 }, ['edit'])).toMatchObject({ ok: true, gen: 31 });
+    expect(save(store, { baseGen: 30 }, ['late'])).not.toHaveProperty('externo');
   });
 
   test.each([
@@ -111,6 +122,21 @@ describe.each(sides)('$main', ({ main, make, load, ids, save }) => {
     };
     expect(save(store, base, ['ours'])).toMatchObject({ ...FOREIGN, gen: 6 });
     expect(ids(store)).toEqual(['theirs']);
+  });
+
+  test.each([
+    [main, 1],
+    [bak, 1],
+    [main, 2],
+  ])('%s, written from outside during folder flush %i of a save, is not overwritten', (copy, flush) => {
+    const { folder, store, base } = started();
+    let flushes = 0;
+    folder.see = ({ name, path }) => {
+      if (name === 'fsync' && path === '.zuv' && ++flushes === flush) folder.put(copy, 6, make(['theirs']));
+    };
+    expect(save(store, base, ['ours'])).toMatchObject({ ok: true, gen: 6 });
+    expect(save(store, { baseGen: 6 }, ['ours', 'next'])).toMatchObject(FOREIGN);
+    expect(ids(store)).toEqual(['theirs', 'ours']);
   });
 
   test.each<[string, (text: string) => string | undefined]>([
@@ -219,6 +245,17 @@ describe.each(sides)('$main', ({ main, make, load, ids, save }) => {
     expect(folder.text(main)).not.toContain('_zuvTgApartada');
   });
 
+  test('each spell of an unreadable copy gets its own ten minutes', () => {
+    const { folder, store } = started();
+    for (let spell = 0; spell < 2; spell++) {
+      folder.refuse('open', [bak]);
+      expect(load(store)).toMatchObject(UNREADABLE);
+      folder.heal();
+      load(store);
+      folder.now += DAY;
+    }
+  });
+
   test('bytes that were never read are never replaced', () => {
     const { folder, store } = started();
     for (const slot of slots(main)) folder.putText(slot, 'unseen');
@@ -239,12 +276,48 @@ describe.each(sides)('$main', ({ main, make, load, ids, save }) => {
     expect(fs.statSync(folder.path(`${main}.inaccesible`)).size).toBe(2 ** 27 + 1);
   });
 
+  test('whichever look at a losing copy fails, a save does not go over it', () => {
+    for (let failing = 1; failing <= 12; failing++) {
+      const { folder, store, base } = started();
+      const ours = folder.text(bak);
+      folder.put(main, 5, make(['theirs']));
+      folder.putText(bak, ours);
+      let looks = 0;
+      folder.see = ({ name, path }) => {
+        if (name === 'stat' && path === main && ++looks === failing) throw systemError('EIO');
+      };
+      save(store, base, ['a', 'b', 'edit']);
+      folder.heal();
+      load(store);
+      expect(ids(store)).toContain('theirs');
+    }
+  });
+
+  test('a set-aside copy of unproven descent takes nothing from the live document', () => {
+    const { folder, store } = started();
+    folder.put(`${main}.inaccesible`, 8, make(['b', 'late']));
+    expect(ids(store)).toEqual(['b', 'late', 'a']);
+  });
+
   test('a merge does not go over a loser that has just arrived', () => {
     const { folder, store } = started();
     folder.put(`${main}.inaccesible`, 5, make(['a', 'aside']));
     folder.put(bak, 5, make(['a', 'loser']));
     folder.put(main, 5, make(['a', 'winner']));
     expect(ids(store)).toEqual(['a', 'winner', 'aside', 'loser']);
+  });
+
+  test.each([
+    ['a loser', JSON.stringify({ _zuvTgGen: 5, value: make(['loser']) }), ['loser']],
+    ['a corrupt copy', 'torn', []],
+  ])('%s that waits for a slot does not hold up the merge that frees the slots', (_, text, gained) => {
+    const { folder, store } = started();
+    for (const [index, slot] of slots(bak).entries()) folder.put(slot, 5, make(['a', `aside ${index}`]));
+    folder.putText(bak, text);
+    folder.put(main, 5, make(['a', 'b']));
+    expect(ids(store)).toEqual(['a', 'b', 'aside 0', 'aside 1', 'aside 2', ...gained]);
+    expect(JSON.stringify(photosOf(store)).includes('loser')).toBe(gained.length > 0);
+    expect(save(store, { baseGen: 6 }, ['edit']).ok).toBe(true);
   });
 
   test('a merge that cannot be written is tried again after a minute', () => {

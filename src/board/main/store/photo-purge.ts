@@ -2,10 +2,10 @@
 // are judged by their own bytes: the reader would show only the winner.
 import { attempt } from '../../../base/answer.ts';
 import { MINUTE } from '../../../base/durations.ts';
-import { parseJson } from '../../../base/json.ts';
+import { parseJson, recordOf } from '../../../base/json.ts';
 import { readCapOf } from '../../../base/main/two-copy.ts';
 import { isAbsent, isGeneration, readBytes, sealEnvelope, writeDraft } from '../../../base/main/two-copy-envelope.ts';
-import { purgedIds, recordOf } from '../../document.ts';
+import { purgedIds } from '../../document.ts';
 import type { UndoPhoto } from '../../records.ts';
 import { isAmong, sinTarjetas } from '../../without-cards.ts';
 import {

@@ -1,9 +1,9 @@
 // Undo photos keep work that a conflict displaced. Their files exist only while there is a current photo.
 import { type Answer, messageOf } from '../../../base/answer.ts';
+import { recordOf } from '../../../base/json.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { draftOf, type Found, type NotReadable, type TwoCopyDocument } from '../../../base/main/two-copy.ts';
 import type { KeptPhotos } from '../../channels.ts';
-import { recordOf } from '../../document.ts';
 import { TRASH_TTL_MS } from '../../limits.ts';
 import type { UndoPhoto } from '../../records.ts';
 

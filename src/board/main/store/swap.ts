@@ -49,7 +49,7 @@ export function accept<T>(
   const written = write(kept, stored, { gen: Math.max(stored.gen, floor) + 1, value, sinTope });
   if (!written.ok) return written;
   kept.fusionGen = undefined;
-  const { bytes: _, ...answer } = written;
+  const { bytes: _bytes, huella: _huella, ...answer } = written;
   return { ...answer, docId: value.docId };
 }
 
