@@ -1,10 +1,10 @@
-import { type MaybeText, phrase, WORD_END, wholeWords } from '../base/prose.ts';
+import { type MaybeText, phrase, WORD_END, WORD_START, wholeWords } from '../base/prose.ts';
 import { protocolText } from './visible.ts';
 
 const ORDER = wholeWords('create|update|fix|implement|publish|build|haz|crea|actualiza|corrige|implementa|publica');
 const FUTURE = "I['’]ll|I will|voy a|har[eé]|crear[eé]";
-// As whole words, for "shared" holds "hare".
-const PROMISE = wholeWords(FUTURE);
+// Only from the start of a word: "shared" holds "hare" and promises nothing, but "haremos" does.
+const PROMISE = phrase(`${WORD_START}(?:${FUTURE})`);
 const ADMISSION = phrase(
   [
     'no (?:draft|file|change|post)s? (?:was|were) (?:created|made|published)',

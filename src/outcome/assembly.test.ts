@@ -34,6 +34,7 @@ test.each(
         unit('superseded', [A], { _deliverySuperseded: true }),
         unit('other card', [B]),
         unit('other run', [{ ...A, executionId: '0' }]),
+        unit('other task', [{ ...A, owner: 'u' }]),
         unit('more cards', [A, B]),
         unit('of the user', [A], { role: 'user' }),
         unit('two', [A]),
@@ -55,6 +56,12 @@ test.each(
       kept: ['x\n y'],
     },
     'an invalid reply replaces nothing': { history: [unit('now', [A])], scopes: [A, B], kept: ['now'] },
+    'not even by its sound block': {
+      history: [unit('one', [A])],
+      scopes: [A, B],
+      text: block('a', 'one more'),
+      kept: ['one'],
+    },
     "a block replaces only its own card's unit": {
       history: [unit('one', [A]), unit('one', [B])],
       scopes: [A, B],
@@ -74,6 +81,17 @@ test.each(
     'a report keeps it': {
       history: [unit('whole', [A], WHOLE), REDRIVEN],
       raw: 'now @@ZUV:progreso:[a]:1/2@@',
+      kept: ['whole'],
+    },
+    'also one in the text, when no raw reply is given': {
+      history: [unit('whole', [A], WHOLE), REDRIVEN],
+      text: 'now @@ZUV:progreso:1/2@@',
+      kept: ['whole'],
+    },
+    'and a block for more tasks than it had': {
+      history: [unit('whole', [A], WHOLE), REDRIVEN],
+      scopes: [A, { ...A, owner: 'u' }],
+      text: block('a', 'now'),
       kept: ['whole'],
     },
     'and so does a turn of the user': { history: [REDRIVEN, unit('whole', [A], WHOLE), ASKED], kept: ['whole'] },
@@ -96,6 +114,11 @@ test.each(
       history: [unit('old'), unit('no'), unit('foreign', [A], { _countedDraftOwners: ['u'] }), unit('now', [A])],
       scopes: null,
       kept: ['old', 'now'],
+    },
+    'a whole answer of the only owner is replaced too': {
+      history: [unit('whole', undefined, WHOLE), REDRIVEN],
+      scopes: null,
+      kept: [],
     },
     'and with two owners the reply replaces nothing': {
       history: [unit('no')],

@@ -41,6 +41,13 @@ test('only whole directives with side effects, outside code, belong to a chain',
   ]);
 });
 
+test("an administrator's command and the computer's sleep are not repeated", () => {
+  const reply = `@@ZUV:privileged_run:${base64('{"command":"reboot"}')}@@@@ZUV:sleep_when_idle@@`;
+  const owner: ChainOwner = {};
+  chainDedupeDirectives(reply, owner);
+  expect(chainDedupeDirectives(reply, { _contDirs: owner._turnDirs })).toBe('');
+});
+
 test('a continuation loses what the reply before it ran, however it is written now', () => {
   const owner: ChainOwner = {};
   const first = card('{"a":1,"b":2}').repeat(2);

@@ -57,6 +57,10 @@ test.each([
   expect([valid, chunks.length]).toEqual([false, 1]);
 });
 
+test('a reply that was cut inside a block is invalid, also when every scope has its chunk', () => {
+  expect(deliveryProtocol(`${block('a', 'Good')}${open('a')}\nMore`, [A]).valid).toBe(false);
+});
+
 test('one block serves every task that asked for its card', () => {
   const scopes = [A, { ...A, executionId: 'z' }, { ...A, owner: 't3' }];
   expect(deliveryProtocol(block('a', 'One'), scopes).valid).toBe(true);

@@ -11,33 +11,7 @@ import { delivery, request } from './user-waits.ts';
 import { limit, outsideCode, protocolText, replaceOutsideCode, visible } from './visible.ts';
 import { resume, resumeParts, taskText } from './wait-answers.ts';
 
-export {
-  acknowledgment,
-  assemble,
-  contiene,
-  cubre,
-  delivery,
-  deliveryChunks,
-  deliveryMessages,
-  deliveryProtocol,
-  deliveryScopes,
-  harnessRedriven,
-  limit,
-  outsideCode,
-  protocolText,
-  replaceOutsideCode,
-  reportedFor,
-  reportedProgress,
-  request,
-  resume,
-  resumeParts,
-  reviewedDeliveries,
-  sameScopes,
-  taskText,
-  visible,
-};
-
-/** The same functions as one object, which the page publishes. */
+/** What the page publishes for scripts outside its bundle. Code inside imports each function from its own file. */
 export const TASK_DEPENDENCY = Object.freeze({
   outsideCode,
   protocolText,

@@ -56,6 +56,7 @@ test('several sentences make one reason, of which the end is kept', () => {
 
 test.each([
   ['a wait between two sentences', `First v1.2 done. ${BLOCKED}. Last.`, 'First v1.2 done. Last.'],
+  ['one of two waits, in Spanish', 'Hecho. No puedo seguir hasta que respondas. Verifica tu edad.', 'Hecho.'],
   ['a wait on a line of its own', `First\nVerify your age\nLast`, 'First\nLast'],
   ['a question that repeats a directive', `Done. Which branch?\n${awaitUser('Which branch!')}`, 'Done.'],
   ['a wait in code', `\`\`\`\n${BLOCKED}.\n\n\n\n\`\`\``, `\`\`\`\n${BLOCKED}.\n\n\n\n\`\`\``],

@@ -40,6 +40,7 @@ test.each<[reason: string, answer: string, accepted: 'always' | 'bound' | 'never
   [COLOURS, 'dark', 'bound'],
   [COLOURS, 'pink', 'bound'],
   [COLOURS, 'Go ahead!', 'never'],
+  ["I cannot go on until you choose the 'main' or the 'main copy'", 'main', 'always'],
   [COLORES, 'elige la rápida', 'always'],
   [COLORES, 'pida', 'bound'],
   [FREE, 'la respuesta es Orión', 'always'],

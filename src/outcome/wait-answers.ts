@@ -38,11 +38,9 @@ export function resume(text: MaybeText, reason: MaybeText = '', bound = false): 
   if (UNTIL_EMAIL.test(asked) && EMAIL.test(answer)) return true;
   if (UNTIL_CHOICE.test(asked)) return answersChoice(answer, asked, bound);
   if (UNTIL_PROJECT.test(asked) && PROJECT.test(answer)) return true;
-  const wantsToBeTold = UNTIL_TOLD.test(asked);
-  if (wantsToBeTold && ANNOUNCES.test(answer)) return true;
+  if (UNTIL_TOLD.test(asked) && ANNOUNCES.test(answer)) return true;
   if (personal) return false;
-  if (bound && answer) return true;
-  return !wantsToBeTold && ANNOUNCES_SOMETHING.test(answer);
+  return (bound && answer !== '') || ANNOUNCES_SOMETHING.test(answer);
 }
 
 /** What follows the shortest run of sentences that answers the wait; null when none does. */

@@ -11,11 +11,15 @@ const ANNOUNCEMENT = /^(?:the answer is|la respuesta es)\s+/i;
 const AT_WORD_START = phrase(WORD_START, 'y');
 const AT_WORD_END = phrase(WORD_END, 'y');
 
+function unquoted(text: string): string {
+  return text.replace(/^[\s"'“”]+|(?<![\s"'“”])[\s"'“”]+$/g, '');
+}
+
 function choicesOf(reason: string): string[] {
   return (UNTIL_CHOICE.exec(reason)?.[1] ?? '')
     .replace(FILLER, '')
     .split(/\s(?:or|and|o|y)\s|[,/|;]/i)
-    .map((choice) => choice.replace(/^[\s"'“”]+|(?<![\s"'“”])[\s"'“”]+$/g, '').toLowerCase())
+    .map((choice) => unquoted(choice).toLowerCase())
     .filter(Boolean);
 }
 
@@ -50,7 +54,7 @@ function hasWords(choice: string, words: string): boolean {
 }
 
 export function answersChoice(answer: string, reason: string, bound: boolean): boolean {
-  const choices = choicesOf(reason).map(withoutArticle);
+  const choices = choicesOf(reason).map((choice) => unquoted(withoutArticle(choice)));
   const chosen = chosenIn(answer);
   if (choices.length < 2) {
     return (bound || ANNOUNCEMENT.test(answer)) && saysSomething(chosen) && chosen.length <= FREE_CHOICE_MAX;

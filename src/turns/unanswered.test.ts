@@ -14,7 +14,6 @@ test.each<Partial<ChatMessage>>([
   { _verifier: true, content: '[Retired internal note]' },
   { _reviewStatus: 'running' },
   REJECTED,
-  { content: '⚠ error', _retried: true },
 ])('%j neither asks nor answers', (fields) => {
   const note = { ...REPLY, ...fields };
   expect([[TASK, note], [TASK, REPLY, note], [note]].map(lastIsUnanswered)).toEqual([true, false, false]);
@@ -32,8 +31,25 @@ test.each<Partial<ChatMessage>>([
   expect(lastIsUnanswered([asks ? REPLY : TASK, { ...REPLY, ...fields }])).toBe(asks);
 });
 
+test('an error that is being continued leaves the task open, also behind earlier errors, until a reply follows', () => {
+  const error = { ...REPLY, content: '⚠ error' };
+  const continued = [
+    { ...error, _retried: true },
+    { ...TASK, _system: true },
+  ];
+  const histories = [
+    [TASK, error],
+    [TASK, ...continued],
+    [TASK, error, ...continued],
+    [TASK, ...continued, REPLY],
+  ];
+  expect(histories.map(lastIsUnanswered)).toEqual([false, true, true, false]);
+});
+
 test('a panel waits by itself while a flag or a timer is set', () => {
-  expect(esperaPropia({ _corteTimer: () => {} })).toBe(true);
+  for (const flag of ['_waitingTokens', '_connStalled']) expect(esperaPropia({ [flag]: true }), flag).toBe(true);
+  for (const timer of ['_apiRetryTimer', '_codexRetryTimer', '_corteTimer'])
+    expect(esperaPropia({ [timer]: () => {} }), timer).toBe(true);
   expect(esperaPropia({ _waitingTokens: false, _apiRetryTimer: null })).toBe(false);
 });
 

@@ -20,14 +20,14 @@ function asksOrAnswers(message: ChatMessage): boolean {
   const content = typeof message.content === 'string' ? message.content : '';
   if (message._system || message._aviso || content.startsWith(COMPACT_MARKER)) return false;
   if (message._reviewStatus || (message._verifier && RETIRED_NOTE.test(content))) return false;
-  if (message.role !== 'assistant') return true;
   const rejected = message._hidden && message._reviewRejectedOwners && !message.toolActions?.length;
-  // An error that is being continued answers nothing, or the continuation would never wake from a wait of its own.
-  return !rejected && !message._retried;
+  return !(message.role === 'assistant' && rejected);
 }
 
 export function lastIsUnanswered(history: readonly ChatMessage[]): boolean {
-  return history.findLast(asksOrAnswers)?.role === 'user';
+  const last = history.findLast(asksOrAnswers);
+  // An error that is being continued leaves its task open, or the continuation would never wake from a wait of its own.
+  return last?.role === 'user' || last?._retried === true;
 }
 
 export function esperaPropia(panel: OwnWaits): boolean {
