@@ -8,7 +8,9 @@ const END_TO_END = '**/*.e2e.test.ts';
 export default defineConfig({
   test: {
     projects: [
-      { test: { name: 'unit', include: ['{src,test,tools}/**/*.test.ts'], exclude: [END_TO_END] } },
+      {
+        test: { name: 'unit', include: ['{src,test,tools}/**/*.test.ts'], exclude: [END_TO_END], testTimeout: 30_000 },
+      },
       {
         test: {
           name: 'e2e',

@@ -5,6 +5,7 @@ import { join, resolve } from 'node:path';
 import type { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { messageOf } from '../src/base/answer.ts';
+import { createQueue } from '../src/base/queue.ts';
 import { bundleTextForNode } from '../tools/build.ts';
 import type { Fault, Order, Report } from './crash/child.ts';
 import { currentKit } from './kit.ts';
@@ -67,7 +68,7 @@ async function runOnce({ script, act, prepare, check }: CrashMatrix, fault?: Fau
   await prepare(world);
   const { child, reports } = await start({ script, act, world, fault });
   child.stdout?.resume();
-  const [lines, errors, [code]] = await Promise.all([
+  const [lines, errors, [code, signal]] = await Promise.all([
     text(reports),
     text(child.stderr as Readable),
     once(child, 'exit'),
@@ -79,7 +80,8 @@ async function runOnce({ script, act, prepare, check }: CrashMatrix, fault?: Fau
   const how = fault?.how ?? 'none';
   try {
     if (code) throw new Error(`The process crashed:\n${errors}`);
-    if (!end && how !== 'kill') throw new Error('The act never came to its end.');
+    const killed = how === 'kill' && operation !== '' && signal === 'SIGKILL';
+    if (!end && !killed) throw new Error('The act never came to its end.');
     if (!fault && !end?.confirmed) throw new Error(`The act was not confirmed. ${end?.thrown ?? ''}`);
     await check(world, { confirmed: end?.confirmed ?? false, how, operation });
   } catch (failure) {
@@ -95,15 +97,12 @@ async function runOnce({ script, act, prepare, check }: CrashMatrix, fault?: Fau
  * of its own. `prepare` and `check` never overlap, because test contexts share the one `dataRoot`.
  */
 export async function crashMatrix(matrix: CrashMatrix): Promise<void> {
-  let turn: Promise<unknown> = Promise.resolve();
-  const inTurn =
-    <Args extends unknown[]>(step: (...args: Args) => unknown) =>
-    (...args: Args) => {
-      const done = turn.then(() => step(...args));
-      turn = done.catch(() => {});
-      return done;
-    };
-  const serial = { ...matrix, prepare: inTurn(matrix.prepare), check: inTurn(matrix.check) };
+  const inTurn = createQueue();
+  const serial: CrashMatrix = {
+    ...matrix,
+    prepare: (world) => inTurn(() => matrix.prepare(world)),
+    check: (world, outcome) => inTurn(() => matrix.check(world, outcome)),
+  };
 
   const operations = await runOnce(serial);
   if (operations.length === 0) throw new Error(`${matrix.act} touched no file after arm().`);

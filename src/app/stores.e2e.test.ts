@@ -74,6 +74,7 @@ test('an export copy opens in another installation, at another path', async () =
 
   pointAtRoot({ ...world, root: answer.path });
   await expectWork(await startApp({ world }), answer.path);
+  expect(errorLog(world)).toEqual([expect.stringContaining('Restore the original seed')]);
 });
 
 test('a chat file that cannot be loaded is told of and never written', async () => {

@@ -5,7 +5,7 @@ export const waits = {
   probeAnswer: 10_000,
   afterProcessLoss: 1_500,
   /** How long a quit waits for the stores' last writes. */
-  storesAtQuit: 5_000,
+  storesAtQuit: 30_000,
   memoryPressure: 800,
   hygiene: 20_000,
   trashSweep: 60_000,

@@ -32,13 +32,17 @@ export async function play(acts: Record<string, CrashAct>): Promise<void> {
   const run = acts[act];
   if (!run) throw new Error(`There is no act ${act}`);
   let count: number | undefined;
+  let diskFull = false;
 
   function see({ name, path, tear }: FileOperation): void {
     if (count === undefined) return;
     report({ operation: `${name} ${path.replace(world.home, '~')}` });
-    if (count++ !== fault?.at) return;
+    const due = count++ === fault?.at;
+    if (!due && !(diskFull && tear)) return;
+    // A write fails on a full disk, which stays full.
+    diskFull = Boolean(tear);
     attempt(() => tear?.());
-    if (fault.how === 'kill') process.kill(process.pid, 'SIGKILL');
+    if (fault?.how === 'kill') process.kill(process.pid, 'SIGKILL');
     throw systemError(tear ? 'ENOSPC' : 'EIO');
   }
 

@@ -1,12 +1,11 @@
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import type { Clock } from '../../base/clock.ts';
 import type { PurgeReport } from '../../board/channels.ts';
+import { TRASH_TTL_MS } from '../../board/limits.ts';
 import type { BoardDocument } from '../../board/records.ts';
 import type { Api } from '../../bridge/api.ts';
 import type { ChatState } from '../../conversations/page/index.ts';
 import { waits } from '../waits.ts';
-
-const TRASH_KEEPS = 48 * 3_600_000;
 
 export interface BootPorts {
   /** Applies the purge notices that came before the chats were there, oldest first. */
@@ -51,7 +50,7 @@ async function loadIndex({ api }: BootContext, state: IndexState, ports: BootPor
 /** A card that is in the trash again right now keeps its two days. */
 function emptyPurgedCards(clock: Clock, ports: BootPorts): void {
   const { purgadas, tombstones } = ports.board();
-  const isInTrash = (deletedAt = Number.NaN) => Number.isFinite(deletedAt) && clock.now() - deletedAt < TRASH_KEEPS;
+  const isInTrash = (deletedAt = Number.NaN) => Number.isFinite(deletedAt) && clock.now() - deletedAt < TRASH_TTL_MS;
   const ids = Object.keys(purgadas ?? {}).filter((id) => !isInTrash(tombstones?.[id]));
   if (ids.length > 0) ports.kbAplicaPurga(ids);
 }
