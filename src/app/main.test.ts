@@ -10,6 +10,7 @@ import { createWorld, type World } from '../../test/world.ts';
 import { sleepState } from '../agents/main/sleep.ts';
 import type { Services } from '../base/main/services.ts';
 import type { RunModes } from '../bridge/main/context.ts';
+import { waits as shellWaits } from '../shell/main/waits.ts';
 import { CRYPTO_MARKER } from '../vault/main/index.ts';
 import { later } from './later.ts';
 import { changeDataRoot } from './main/change-root.ts';
@@ -174,6 +175,11 @@ describe('starting', () => {
 });
 
 describe('ending', () => {
+  test('a launch during the slowest quit outwaits it', () => {
+    const { lockHolder, save, silence, pageEnd, browserEnd } = shellWaits;
+    expect(lockHolder).toBeGreaterThan(save + silence + pageEnd + waits.storesAtQuit + browserEnd);
+  });
+
   test.each<[NodeJS.Platform, Partial<RunModes>, number]>([
     ['linux', {}, 1],
     ['linux', WEB, 0],

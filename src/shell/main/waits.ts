@@ -18,7 +18,10 @@ export const waits = {
    * longer than the application's own recovery takes.
    */
   hung: 35_000,
-  /** For the holder of the profile to answer a second launch, or to finish quitting. */
-  lockHolder: 10_000,
+  /**
+   * For the holder of the profile to answer a second launch, or to finish quitting. It must outlast the page's saving
+   * and the stores' last writes, or a launch during a slow quit would give up and leave no application at all.
+   */
+  lockHolder: 75_000,
   storageFlush: 1_000,
 };
