@@ -125,7 +125,7 @@ async function encodeChat(
 export function createEncoder() {
   const byId = new Map<string, Encoded>();
 
-  /** Every change in place goes through here, because it outdates the chat's bytes. */
+  /** Every change in place but the filter's goes through here, because it outdates the chat's bytes. */
   function edit(chat: Conversation, change: ChatEdit): number {
     let changes: number | undefined;
     try {

@@ -230,6 +230,36 @@ test('the purge filter is spared the unchanged start of a long chat, and misses 
   }
 });
 
+test('a filter that works through a long chat in slices reaches every message and field', async () => {
+  const filterOf =
+    (word: string): ChatEdit =>
+    (chat) => {
+      const holders = [chat, ...(chat.messages ?? [])].filter((holder) => Reflect.get(holder, 'kbCardSnap') === word);
+      for (const holder of holders) Reflect.set(holder, 'kbCardSnap', 'husk');
+      return holders.length;
+    };
+  const places = [0, 1999, 2000, 4499];
+  const chatWith = (own: string, atPlaces: string) => ({
+    id: 'a',
+    kbCardSnap: own,
+    messages: Array.from({ length: 4500 }, (_, at) =>
+      said('x'.repeat(100), places.includes(at) ? { kbCardSnap: atPlaces } : {}),
+    ),
+  });
+  let filter = filterOf('first');
+  const { ask, file } = await loaded({ stored: [], purgeFilter: { current: () => filter } });
+  async function expectSaved(sent: object, expected: object) {
+    expect((await ask('conv:upsert-sync', sent)).ok).toBe(true);
+    expect(file.text() === JSON.stringify([expected])).toBe(true);
+  }
+
+  for (let save = 0; save < 2; save++) await expectSaved(chatWith('first', 'first'), chatWith('husk', 'husk'));
+  await expectSaved(chatWith('second', 'second'), chatWith('second', 'second'));
+  filter = filterOf('second');
+  await expectSaved({ id: 'a' }, chatWith('husk', 'husk'));
+  await expectSaved({ id: 'a', kbCardSnap: 'second', messages: [] }, { id: 'a', kbCardSnap: 'husk', messages: [] });
+});
+
 test('catching up does not wait for saves to cease, and tells of a write that failed', async () => {
   const { ask, store, disk, file } = await loaded();
   disk.see = ({ name }) => name === 'rename' && void ask('conv:upsert', A);
