@@ -7,6 +7,7 @@ import type { MainContext, RunModes } from '../src/bridge/main/context.ts';
 import { createRegistry } from '../src/bridge/main/registry.ts';
 import { manualClock } from './clock.ts';
 import { fakeShell, fakeWindow } from './fake-shell.ts';
+import { testMachine } from './machine.ts';
 import { createWorld, type World } from './world.ts';
 
 export function testServices(world: World, changes: Partial<Services> = {}): Services {
@@ -17,6 +18,7 @@ export function testServices(world: World, changes: Partial<Services> = {}): Ser
     https: () => Promise.reject(new Error('This test has no network.')),
     env: world.env,
     platform: 'linux',
+    machine: testMachine(world.folder),
     folders: {
       home: world.home,
       appData: dirname(world.profile),
@@ -24,7 +26,12 @@ export function testServices(world: World, changes: Partial<Services> = {}): Ser
       temp: join(world.folder, 'tmp'),
       application: join(world.folder, 'app'),
     },
-    endpoints: { xaiConsole: 'https://console.invalid/' },
+    endpoints: {
+      xaiConsole: 'https://console.invalid/',
+      anthropicApi: 'https://anthropic.invalid',
+      anthropicConsole: 'https://anthropic-console.invalid',
+      accountsService: 'https://redezod.invalid',
+    },
     packaged: false,
     version: '1.2.3',
     ...changes,

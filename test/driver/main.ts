@@ -9,6 +9,7 @@ import { messageOf } from '../../src/base/answer.ts';
 import { type HttpsClient, isLoopback } from '../../src/base/main/https.ts';
 import { waits as shellWaits } from '../../src/shell/main/waits.ts';
 import { dataRoot } from '../../src/workspaces/main/index.ts';
+import { testMachine } from '../machine.ts';
 import { type Order, onLine, writeLine } from './protocol.ts';
 
 const services = systemServices(__dirname);
@@ -18,7 +19,7 @@ const https: HttpsClient = async (request) => {
   return services.https(request);
 };
 
-const { context, control } = assemble({ ...services, https });
+const { context, control } = assemble({ ...services, https, machine: testMachine(services.folders.temp) });
 
 const insides = {
   context,

@@ -1,7 +1,7 @@
 // Where the programs that agents need may be installed.
 import { isAbsolute, join } from 'node:path';
 import { attempt, attemptAsync } from '../../base/answer.ts';
-import { within } from '../../base/clock.ts';
+import { outputOf } from '../../base/main/output.ts';
 import type { Services } from '../../base/main/services.ts';
 import { waits } from '../waits.ts';
 
@@ -46,18 +46,8 @@ export function askShell({ services }: CliHost, name: BinName): Promise<string |
       : ['/bin/zsh', ['-c', `command -v ${name} || true`]];
   return attemptAsync(async () => {
     const child = services.spawn(shell, args, { env: services.env, stdio: ['ignore', 'pipe', 'ignore'] });
-    const printed = new Promise<string>((resolve, reject) => {
-      let text = '';
-      child.on('error', reject).on('close', () => resolve(text.trim()));
-      child.stdout.setEncoding('utf8').on('data', (chunk: string) => {
-        text += chunk;
-      });
-    });
-    const path = await within(services.clock, waits.shellLookup, printed, undefined);
-    if (path === undefined) {
-      child.kill('SIGKILL');
-      child.stdout.destroy();
-    }
-    return path && isAbsolute(path) ? path : undefined;
+    const { stdout, timedOut } = await outputOf(services.clock, child, { timeoutMs: waits.shellLookup });
+    const path = stdout.text.trim();
+    return !timedOut && isAbsolute(path) ? path : undefined;
   });
 }

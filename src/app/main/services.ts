@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import * as fs from 'node:fs';
-import { homedir, tmpdir, userInfo } from 'node:os';
+import { availableParallelism, homedir, setPriority, tmpdir, totalmem, userInfo } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { version } from '../../../package.json';
 import { attempt } from '../../base/answer.ts';
@@ -14,6 +14,12 @@ function appDataFolder(home: string): string {
   return chosen && isAbsolute(chosen) ? chosen : join(home, '.config');
 }
 
+/** The default is a name that nobody can own, so that no key goes to a stranger. */
+function accountsOrigin(): string {
+  const chosen = attempt(() => new URL(process.env.ZUV_ACCOUNTS_ORIGIN ?? ''));
+  return chosen?.protocol === 'https:' ? chosen.origin : 'https://redezod.invalid';
+}
+
 /** The real world, for an application built into the folder `application`. */
 export function systemServices(application: string): Services {
   const home = homedir();
@@ -24,6 +30,13 @@ export function systemServices(application: string): Services {
     https: httpsClient,
     env: process.env,
     platform: process.platform,
+    machine: {
+      cores: availableParallelism(),
+      totalMemory: totalmem(),
+      memoryCounters: { proc: '/proc', sys: '/sys/fs/cgroup' },
+      kill: (pid, signal) => process.kill(pid, signal),
+      setPriority,
+    },
     folders: {
       home,
       accountHome: attempt(() => userInfo().homedir),
@@ -32,7 +45,12 @@ export function systemServices(application: string): Services {
       temp: tmpdir(),
       application,
     },
-    endpoints: { xaiConsole: 'https://console.x.ai/' },
+    endpoints: {
+      xaiConsole: 'https://console.x.ai/',
+      anthropicApi: 'https://api.anthropic.com',
+      anthropicConsole: 'https://console.anthropic.com',
+      accountsService: accountsOrigin(),
+    },
     packaged: false,
     version,
   };

@@ -2,6 +2,7 @@
 // grow that far. So every file is read through one of these, and none allocates more than the cap it is given.
 import { basename } from 'node:path';
 import { attempt, codeOf } from '../answer.ts';
+import { parseJson } from '../json.ts';
 import { KiB, MiB } from '../sizes.ts';
 import type { FileSystem } from './services.ts';
 
@@ -62,6 +63,12 @@ export function readFileBounded(fs: FileSystem, file: string, cap: number): Boun
   } catch (err) {
     return isMissing(err) ? { ok: false, reason: 'enoent' } : { ok: false, reason: 'error', err };
   }
+}
+
+/** Undefined when the file is missing, over the cap, unreadable or not JSON. */
+export function readJsonBounded(fs: FileSystem, file: string, cap: number): unknown {
+  const read = readFileBounded(fs, file, cap);
+  return read.ok ? parseJson(read.text) : undefined;
 }
 
 /** Null when the file is missing, over the cap or unreadable. */

@@ -23,6 +23,24 @@ export type Disk = Pick<Services, 'fs' | 'platform'>;
 /** Addresses outside this computer. A feature adds its own when it lands. */
 export interface Endpoints {
   xaiConsole: string;
+  /** Origins, without a closing slash. */
+  anthropicApi: string;
+  anthropicConsole: string;
+  /** The public origin of the accounts service, where its web panel is too. */
+  accountsService: string;
+}
+
+/** The computer's size, and its processes other than this one. */
+export interface Machine {
+  /** Logical processors; 0 when unknown. */
+  cores: number;
+  /** Bytes. */
+  totalMemory: number;
+  /** Where Linux tells how much memory is left: the folder of the counters, and that of the control groups. */
+  memoryCounters: { proc: string; sys: string };
+  /** A negative id means the process group. Throws when there is no such process; signal 0 only asks that. */
+  kill(pid: number, signal: NodeJS.Signals | 0): void;
+  setPriority(pid: number, priority: number): void;
 }
 
 /** Everything outside the main process. Wired once in `app`; tests pass their own. */
@@ -34,6 +52,7 @@ export interface Services {
   https: HttpsClient;
   env: Environment;
   platform: NodeJS.Platform;
+  machine: Machine;
   folders: StandardFolders;
   endpoints: Endpoints;
   packaged: boolean;

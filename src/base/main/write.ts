@@ -38,6 +38,18 @@ export function writeFileWhole(fs: FileSystem, file: string, data: string | Uint
   });
 }
 
+/**
+ * For a private record whose loss costs only time. It is replaced whole but not flushed, since a flush can hold the
+ * main loop for longer than the record saves. A failure leaves the old file and is not reported.
+ */
+export function writeCache(fs: FileSystem, file: string, value: unknown): void {
+  const draft = `${file}.tmp`;
+  attempt(() => {
+    fs.writeFileSync(draft, JSON.stringify(value), { mode: PRIVATE });
+    fs.renameSync(draft, file);
+  });
+}
+
 /** Links keep their text. Sockets and FIFOs hold no data, and copying one would fail or wait for ever. */
 function copyTree(fs: FileSystem, source: string, target: string): void {
   const status = fs.lstatSync(source);

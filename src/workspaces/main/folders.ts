@@ -1,8 +1,8 @@
 import type { Stats } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../base/answer.ts';
-import { isRecord, parseJson } from '../../base/json.ts';
-import { readFileBounded } from '../../base/main/read.ts';
+import { isRecord } from '../../base/json.ts';
+import { readJsonBounded } from '../../base/main/read.ts';
 import { unlessAbsent } from '../../base/main/status.ts';
 import { writeFileWhole } from '../../base/main/write.ts';
 import { MiB } from '../../base/sizes.ts';
@@ -34,8 +34,7 @@ export function registerFolders({ services: { fs }, profile, registry, shell }: 
   let folderInodes: Map<string, Identity> | undefined;
 
   function loadFolderInodes(): Map<string, Identity> {
-    const read = readFileBounded(fs, file, MEMORY_CAP);
-    const stored = read.ok ? parseJson(read.text) : undefined;
+    const stored = readJsonBounded(fs, file, MEMORY_CAP);
     const memory = new Map<string, Identity>();
     for (const [path, value] of isRecord(stored) ? Object.entries(stored) : []) {
       const identity = identityFrom(value);

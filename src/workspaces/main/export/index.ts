@@ -1,6 +1,5 @@
 import { type Answer, messageOf } from '../../../base/answer.ts';
-import { parseJson } from '../../../base/json.ts';
-import { readFileBounded } from '../../../base/main/read.ts';
+import { readJsonBounded } from '../../../base/main/read.ts';
 import { realPathOf } from '../../../base/main/real-path.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
 import { createQueue } from '../../../base/queue.ts';
@@ -43,8 +42,7 @@ async function exportRoot(
 
 function readExportedState({ services: { fs } }: MainContext): Partial<Record<keyof ExportedState, unknown>> | null {
   if (!dataRoot.zuvRootPath) return null;
-  const read = readFileBounded(fs, exportedStateFile(dataRoot.zuvRootPath), STATE_CAP);
-  return (read.ok ? parseJson(read.text) : null) ?? null;
+  return readJsonBounded(fs, exportedStateFile(dataRoot.zuvRootPath), STATE_CAP) ?? null;
 }
 
 export function registerExport(context: MainContext, chats: ExportChats, ports: Pick<RootPorts, 'rebasa'>): void {

@@ -2,8 +2,8 @@
 import { join } from 'node:path';
 import { attemptAsync } from '../../../base/answer.ts';
 import { DAY } from '../../../base/durations.ts';
-import { isRecord, parseJson } from '../../../base/json.ts';
-import { readFileBounded } from '../../../base/main/read.ts';
+import { isRecord } from '../../../base/json.ts';
+import { readJsonBounded } from '../../../base/main/read.ts';
 import { MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { waits } from '../../waits.ts';
@@ -46,8 +46,7 @@ const TARGETS = [
 const higieneFile = ({ profile }: MainContext) => join(profile, 'higiene.json');
 
 function lastPassAt(context: MainContext): number {
-  const read = readFileBounded(context.services.fs, higieneFile(context), MiB);
-  const stamp = read.ok ? parseJson(read.text) : undefined;
+  const stamp = readJsonBounded(context.services.fs, higieneFile(context), MiB);
   return Number((isRecord(stamp) && stamp.ultimoCicloAt) || 0);
 }
 
