@@ -5,11 +5,19 @@ if (!process.env.ZUV_SCRATCH)
 
 const END_TO_END = '**/*.e2e.test.ts';
 
+const PATIENT = { poll: { timeout: 15_000, interval: 25 } };
+
 export default defineConfig({
   test: {
     projects: [
       {
-        test: { name: 'unit', include: ['{src,test,tools}/**/*.test.ts'], exclude: [END_TO_END], testTimeout: 30_000 },
+        test: {
+          name: 'unit',
+          include: ['{src,test,tools}/**/*.test.ts'],
+          exclude: [END_TO_END],
+          testTimeout: 30_000,
+          expect: PATIENT,
+        },
       },
       {
         test: {
@@ -19,7 +27,7 @@ export default defineConfig({
           maxWorkers: Number(process.env.ZUV_TEST_WINDOWS) || 2,
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          expect: { poll: { timeout: 15_000, interval: 25 } },
+          expect: PATIENT,
         },
       },
     ],

@@ -30,3 +30,19 @@ export function recordsOf(list: unknown): Fields[] {
 export function textEntries(record: object): [string, string][] {
   return Object.entries(record).filter(([, value]) => typeof value === 'string');
 }
+
+/** Empty for anything but a text. */
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
+
+/** A finite number, also one written as text; 0 for anything else. */
+export function numberOf(value: unknown): number {
+  const number = typeof value === 'string' ? Number(value) : value;
+  return typeof number === 'number' && Number.isFinite(number) ? number : 0;
+}
+
+/** The first of the values that is a text and not empty; else the empty text. */
+export function firstText(...values: unknown[]): string {
+  return values.find((value): value is string => typeof value === 'string' && value !== '') ?? '';
+}

@@ -15,10 +15,16 @@ export interface HttpsResponse {
   body: Buffer;
 }
 
-/** Never follows a redirect. Rejects on a transport failure, a timeout or an oversized body; any status is an answer. */
+/**
+ * Never follows a redirect, and any status is an answer. Rejects on a transport failure, with the system's code, and at
+ * its own two limits, with the codes "timeout" and "response_too_large".
+ */
 export type HttpsClient = (request: HttpsRequest) => Promise<HttpsResponse>;
 
 export const isLoopback = ({ hostname }: URL) => ['127.0.0.1', 'localhost', '[::1]'].includes(hostname);
+
+const overLimit = (code: 'timeout' | 'response_too_large', message: string) =>
+  Object.assign(new Error(message), { code });
 
 /** Loaded at the first request, so that the start does not pay for TLS. */
 async function transportFor(address: URL) {
@@ -37,7 +43,7 @@ export const httpsClient: HttpsClient = async ({ url, method, headers, body, tim
   let deadline: NodeJS.Timeout | undefined;
   try {
     return await new Promise<HttpsResponse>((resolve, reject) => {
-      deadline = setTimeout(() => reject(new Error(`Request to ${address.host} timed out`)), timeoutMs);
+      deadline = setTimeout(() => reject(overLimit('timeout', `Request to ${address.host} timed out`)), timeoutMs);
       request.on('error', reject).end(body);
       request.on('response', (response) => {
         const chunks: Buffer[] = [];
@@ -45,7 +51,8 @@ export const httpsClient: HttpsClient = async ({ url, method, headers, body, tim
         response.on('error', reject);
         response.on('data', (chunk: Buffer) => {
           size += chunk.length;
-          if (size > maxBytes) reject(new Error(`The answer of ${address.host} is over ${maxBytes} bytes`));
+          if (size > maxBytes)
+            reject(overLimit('response_too_large', `The answer of ${address.host} is over ${maxBytes} bytes`));
           else chunks.push(chunk);
         });
         response.on('end', () =>

@@ -26,3 +26,8 @@ export function statusOf(fs: FileSystem, path: string): Stats | undefined {
 export function existingRealPath(fs: FileSystem, path: string): string | undefined {
   return unlessAbsent(() => fs.realpathSync(path));
 }
+
+/** Changes when the file is replaced, touched or resized; empty for none. */
+export function changeMarkOf(status: Stats | undefined): string {
+  return status ? [status.ino, status.mtimeMs, status.ctimeMs, status.size].join(':') : '';
+}

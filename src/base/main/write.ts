@@ -43,9 +43,14 @@ export function writeFileWhole(fs: FileSystem, file: string, data: string | Uint
  * main loop for longer than the record saves. A failure leaves the old file and is not reported.
  */
 export function writeCache(fs: FileSystem, file: string, value: unknown): void {
+  attempt(() => writeCacheText(fs, file, JSON.stringify(value)));
+}
+
+/** The same, for a caller that has the JSON text already. */
+export function writeCacheText(fs: FileSystem, file: string, text: string): void {
   const draft = `${file}.tmp`;
   attempt(() => {
-    fs.writeFileSync(draft, JSON.stringify(value), { mode: PRIVATE });
+    fs.writeFileSync(draft, text, { mode: PRIVATE });
     fs.renameSync(draft, file);
   });
 }

@@ -3,9 +3,9 @@
 
 import { attempt } from '../../base/answer.ts';
 import type { Fields } from '../../base/json.ts';
+import type { Pause } from '../../base/main/pace.ts';
 import { KiB } from '../../base/sizes.ts';
 import type { ChatMessage, Conversation } from '../records.ts';
-import type { Pause } from './pace.ts';
 import type { ChatEdit } from './ports.ts';
 
 const RUN_LENGTH = 128 * KiB;

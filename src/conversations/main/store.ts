@@ -1,10 +1,10 @@
+import { pacing } from '../../base/main/pace.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
 import { splitProofs } from '../proof-check.ts';
 import { searchChats } from '../search.ts';
 import { createChanges } from './changes.ts';
 import { createLoader } from './loader.ts';
-import { pacing } from './pace.ts';
 import { createParts } from './parts.ts';
 import type { ChatEdit, ChatThreads, PurgeFilter, StoredChats } from './ports.ts';
 import { createVerified } from './verified.ts';

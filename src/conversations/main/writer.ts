@@ -2,13 +2,13 @@
 
 import { attempt, attemptAsync, codeOf, messageOf } from '../../base/answer.ts';
 import type { Cancel } from '../../base/clock.ts';
+import { pacing } from '../../base/main/pace.ts';
 import { createQueue } from '../../base/queue.ts';
 import { MiB } from '../../base/sizes.ts';
 import { clearConvMove } from '../../workspaces/main/index.ts';
 import type { Conversation } from '../records.ts';
 import { waits } from '../waits.ts';
 import type { Receipt } from './checkpoint-cache.ts';
-import { pacing } from './pace.ts';
 import type { StoreParts } from './parts.ts';
 import { sizeOf } from './pieces.ts';
 import type { PurgeFilter } from './ports.ts';

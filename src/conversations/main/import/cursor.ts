@@ -1,10 +1,9 @@
 // Cursor's Composer chats. A chat's name often stands in another database than its messages.
 import { join } from 'node:path';
 import { attemptAsync } from '../../../base/answer.ts';
-import { type Fields, recordsOf } from '../../../base/json.ts';
+import { type Fields, recordsOf, textOf } from '../../../base/json.ts';
 import type { Services } from '../../../base/main/services.ts';
 import type { CursorChat, ImportedMessage } from '../../imported.ts';
-import { textOf } from './fields.ts';
 import { queryValues } from './sqlite.ts';
 
 const NAME_KEYS = ['composer.composerData', 'composer.composerHeaders'];

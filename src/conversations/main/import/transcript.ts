@@ -1,11 +1,11 @@
 // A Claude Code transcript: one JSON object a line.
 import { attemptAsync } from '../../../base/answer.ts';
-import { type Fields, isRecord, recordsOf } from '../../../base/json.ts';
+import { type Fields, isRecord, recordsOf, textOf } from '../../../base/json.ts';
 import { readHeadUtf8 } from '../../../base/main/read.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { KiB, MiB } from '../../../base/sizes.ts';
 import type { ImportedSession } from '../../imported.ts';
-import { parseFields, textOf } from './fields.ts';
+import { parseFields } from './fields.ts';
 import { linesOf } from './lines.ts';
 
 const HEAD_BYTES = 512 * KiB;

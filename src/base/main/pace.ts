@@ -1,5 +1,5 @@
-import type { Clock } from '../../base/clock.ts';
-import { yieldToLoop } from '../../base/main/loop.ts';
+import type { Clock } from '../clock.ts';
+import { yieldToLoop } from './loop.ts';
 
 const SLICE_MS = 8;
 
