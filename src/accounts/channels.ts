@@ -22,10 +22,12 @@ declare module '../bridge/channels.ts' {
     'auth:oauth'(): Answer;
     /** Always refused with "bad_credentials": there is no sign-in by password. */
     'auth:login'(credentials: { username: string; password: string }): Refusal;
-    'auth:logout'(): true;
+    /** False when the session could not be removed. */
+    'auth:logout'(): boolean;
     'auth:codex-login'(): Answer<{ email: string }>;
     'auth:codex-login-cancel'(): { ok: true };
-    'auth:codex-logout'(): true;
+    /** False when the sign-in, or the session that rested on it, could not be removed. */
+    'auth:codex-logout'(): boolean;
 
     /** `own`: the application holds a Claude token of its own. */
     'claude:tokenState'(): { ok: true; own: boolean };

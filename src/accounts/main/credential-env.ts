@@ -34,8 +34,9 @@ export function scrubProviderCredentialEnv(env: Environment): Environment {
 }
 
 function mayReachChild([name, value]: [string, unknown]): boolean {
-  const isShortText = typeof value === 'string' && value.length <= VALUE_MAX;
-  return isShortText && VARIABLE_NAME.test(name) && !RESERVED_NAME.test(name);
+  // The system refuses a NUL, with an error that quotes the value.
+  const isFitText = typeof value === 'string' && value.length <= VALUE_MAX && !value.includes('\0');
+  return isFitText && VARIABLE_NAME.test(name) && !RESERVED_NAME.test(name);
 }
 
 export function subscriptionEnvForProvider(provider: Provider, { ZUV_LOCAL }: Mode): Record<string, string> {

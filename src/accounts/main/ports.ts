@@ -1,18 +1,8 @@
 // What the accounts need of code that they cannot import. The start-up file fills these.
 import type { ChildProcess, SpawnOptions } from 'node:child_process';
-import type { Cancel } from '../../base/clock.ts';
-import type { AuthInfo, CliHouse, GrokStatus, GrokUsage, ModelEntry, ProviderCredential } from '../records.ts';
+import type { CliHouse, GrokStatus, GrokUsage, ModelEntry, ProviderCredential } from '../records.ts';
 
 export type StageListener = (text: string) => void;
-
-/** Who is signed in. A provider's sign-in reports a change here, and so knows neither the session nor the menu. */
-export interface SignIn {
-  /** The last reading. Before the first one, Claude and Codex are signed out and Grok is absent. */
-  current(): AuthInfo;
-  /** Asks every provider again and then tells the listeners, changed or not. */
-  refresh(): Promise<AuthInfo>;
-  onChange(listener: (info: AuthInfo) => void): Cancel;
-}
 
 /** Starting, installing and updating the CLIs. Filled by `agents`. */
 export interface AgentClis {
@@ -40,6 +30,8 @@ export interface GrokAccount {
   usage(): Promise<GrokUsage>;
   /** Of the leased account while one is held. */
   models(): Promise<ModelEntry[]>;
+  /** What the accounts service's Grok subscription lists; empty while the service is not in use. */
+  subscriptionModels(): Promise<ModelEntry[]>;
 }
 
 /** Puts a lease where a CLI reads it, below `baseDir`. Filled by `agents` for Grok and for Meta. */

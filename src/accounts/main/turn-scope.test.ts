@@ -92,7 +92,7 @@ test('a leased child gets the harmless variables of its credential and no other 
   const allowed = { CLAUDE_CODE_OAUTH_TOKEN: 'leased', LONG: 'x'.repeat(16_384) };
   const reserved = ['PATH', 'HOMEBREW_PREFIX', 'CODEX_HOME', 'SHELL', 'NODE_OPTIONS', 'LD_PRELOAD', 'DYLD_X'];
   const refused = Object.fromEntries([...reserved, 'X', 'Mixed', 'A'.repeat(82)].map((name) => [name, 'evil']));
-  lease('claude', 'leased', { ...allowed, ...refused, LONGER: 'x'.repeat(16_385), LIST: ['x'] as never });
+  lease('claude', 'leased', { ...allowed, ...refused, LONGER: 'x'.repeat(16_385), LIST: ['x'] as never, NUL: 'a\0b' });
 
   expect(subscriptionSpawnEnv('claude', base, DESKTOP)).toEqual({ PATH: '/bin', ...allowed });
   expect(subscriptionSpawnEnv('codex', base, DESKTOP)).toBe(base);

@@ -8,8 +8,10 @@ export interface TurnScope {
   readonly provider: Provider;
   /** Written by `accounts`: null before the lease, and again after a renewal or rotation has dropped it. */
   cred: ProviderCredential | null;
-  /** For the CLIs' credential files. The first write creates it; `turns` removes it when the turn ends. */
+  /** For the CLIs' credential files. The first write creates it, and the end of the turn removes it. */
   readonly dir: string;
+  /** Work that outlives its turn still sees the scope, but `dir` may by now be another turn's. */
+  ended?: true;
 }
 
 const CLI_HOUSES: CliHouse[] = ['claude', 'codex', 'grok'];

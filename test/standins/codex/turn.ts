@@ -60,6 +60,9 @@ function messageFor(refusal: Required<Refusal>): string {
   }
 }
 
+/** With microseconds, like the real one: three digits alone could pass for a status such as 503. */
+const logTime = () => new Date().toISOString().replace('Z', '000Z');
+
 const logged = (payload: object) => ({ type: 'event_msg', payload });
 
 function loggedMessage(role: 'user' | 'assistant', text: string): object {
@@ -107,7 +110,7 @@ export function codexTurn({ home, thread, resumes, rollout, json, answerFile }: 
     refuse(refusal) {
       const message = messageFor(refusal);
       if (refusal.do === 'lostSession') {
-        write(STDERR, `${new Date().toISOString()} ERROR codex_core::auth: Failed to refresh token: ${message}\n`);
+        write(STDERR, `${logTime()} ERROR codex_core::auth: Failed to refresh token: ${message}\n`);
       }
       if (!json) write(STDERR, `ERROR: ${message}\n`);
       return stream({ type: 'error', message }, { type: 'turn.failed', error: { message } });

@@ -1,0 +1,40 @@
+// The sentences in which a failed run of the Codex CLI reaches the user.
+import { sanitizeProviderDiagnostic } from './diagnostic.ts';
+import { isCodexAuthError } from './lost-sign-in.ts';
+
+export const CODEX_STUCK = 'ChatGPT got stuck (no activity for a while) — please try again.';
+
+const RECONNECT =
+  'ChatGPT session expired or signed out — reconnect ChatGPT (model menu → Connect ChatGPT) and resend.';
+const JSON_MESSAGE = /"message"\s*:\s*"([^"]+)"/;
+const SHOWN_END = 200;
+/** Enough to know a secret again whose beginning, or whose name, lies before a cut. */
+const BEFORE_CUT = 100;
+
+export const codexStartError = (systemMessage: string): string => `ChatGPT model error: ${systemMessage}`;
+
+/** The last characters of a text, sanitized, also when the cut goes through a secret. */
+export function sanitizedEnd(text: string, length: number): string {
+  const end = sanitizeProviderDiagnostic(text.slice(-length));
+  const wider = sanitizeProviderDiagnostic(text.slice(-length - BEFORE_CUT));
+  return wider.endsWith(end) ? end : wider.slice(-end.length).trim();
+}
+
+/** A lost session of a leased account is for the account rotation to mend: signing in here would not help. */
+export function codexErrMsg(failure: string, leased: boolean): string {
+  if (!leased && isCodexAuthError(failure)) return RECONNECT;
+  const message = JSON_MESSAGE.exec(failure)?.[1];
+  return `ChatGPT error: ${message ? sanitizeProviderDiagnostic(message) : sanitizedEnd(failure, SHOWN_END)}`;
+}
+
+function madridTime(time: number): string {
+  const format = { timeZone: 'Europe/Madrid', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const;
+  return new Date(time).toLocaleTimeString('es-ES', format);
+}
+
+/** `ok`: the repair succeeded and the CLI failed again. `espera`: when the next repair may run. */
+export function brokenLauncherMsg({ ok, espera }: { ok: boolean; espera?: number }): string {
+  const outcome = ok ? 'volvió a fallar justo después de repararla' : 'la reparación automática no lo ha arreglado';
+  const next = espera ? ` (se vuelve a intentar sola a las ${madridTime(espera)})` : '';
+  return `ChatGPT no arranca en el servidor: la instalación de su programa está incompleta y ${outcome}${next}. No se ha ejecutado nada de esta tarea.`;
+}

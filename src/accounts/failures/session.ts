@@ -1,0 +1,88 @@
+// Whether a failure means that the provider's session is gone.
+import { CASAS_SESION } from '../houses.ts';
+import { isCodexAuthError } from './lost-sign-in.ts';
+import { ACCOUNTS_PAGE_PATH, signedOutSentence, subscriptionSentences } from './session-sentences.ts';
+import { SHORT_TEXT_MAX, shortText } from './short-text.ts';
+
+const NO_SESSION_IN_JSON =
+  /"(?:type|code)"\s*:\s*"[^"]*(?:authentication|invalid_api_key|unauthenticated)|"message"\s*:\s*"(?:not logged in|invalid api key)/i;
+/** The first characters leave room for a prefix such as "Error: ". */
+const NO_SESSION_IN_WORDS =
+  /^.{0,11}(?:not logged in|please run `?\/login|run `?(?:claude|codex|grok|chatgpt) login|invalid api key|session (?:has )?expired)/i;
+
+/** Whether the provider says that there is no session. */
+export function esFalloDeSesion(diagnostic: unknown, status?: unknown): boolean {
+  if (status === 401) return true;
+  const text = shortText(diagnostic);
+  return (text.startsWith('{') ? NO_SESSION_IN_JSON : NO_SESSION_IN_WORDS).test(text);
+}
+
+/** The longest name that a host can have, a port and the path. */
+const ADDRESS_MAX = 253 + 6 + ACCOUNTS_PAGE_PATH.length;
+const ADDRESS = new RegExp(`\\([^\\s()]*${ACCOUNTS_PAGE_PATH}\\)`);
+
+/** The panel's host is a setting, so its address is neither compared nor counted against the bound. */
+const withoutAddress = (message: unknown): string =>
+  shortText(shortText(message, SHORT_TEXT_MAX + ADDRESS_MAX).replace(ADDRESS, '()'));
+
+/** Whether the message carries a sentence of `mensajeSesionSuscripcion`, also with other words around it. */
+export function esFraseDeSuscripcion(message: unknown): boolean {
+  const text = withoutAddress(message);
+  const sentences = text ? CASAS_SESION.flatMap((house) => Object.values(subscriptionSentences(house, ''))) : [];
+  return sentences.some((sentence) => text.includes(sentence));
+}
+
+/** Whether the message carries the `AUTH_MSG` sentence of that house, which may be any house. */
+export function saysSignedOut(message: unknown, house: string): boolean {
+  return withoutAddress(message).includes(signedOutSentence(house, ''));
+}
+
+/** Whether the message carries any of the application's own session sentences. */
+export function esMensajeDeSesion(message: unknown): boolean {
+  return CASAS_SESION.some((house) => saysSignedOut(message, house)) || esFraseDeSuscripcion(message);
+}
+
+/** A tool's 401 concerns that tool. "Please reauthenticate" is another service's message, never ChatGPT's. */
+const OF_MCP_ORIGIN =
+  /\bmcp (?:client|server)\b|rmcp|mcp\[|mcp__|invoking tool|tool call|(?:^|::|\s)mcp_[a-z]|please reauthenticate/i;
+const OPENS_A_RECORD = /^\s*(?:\d{4}-\d\d-\d\dT\S*\s+)?(?:(?:error|warn|info|debug|trace|error:)\s|unexpected status)/i;
+const LOG_HEADER = /\b(?:ERROR|WARN|INFO|DEBUG|TRACE)\s+([a-z\d_]+):[: ]/;
+const CODEX_OWN_MODULES = ['codex_core', 'codex_login', 'codex_api', 'codex_exec'];
+const MCP_TRANSPORT = /probe returned|\(HTTP 404\)/i;
+const ABOUT_AUTHENTICATION = /\b401\b|unauthori[sz]ed|could not be refreshed/i;
+const NOT_REFRESHED = /(?:access token|authentication session) could not be refreshed/i;
+const SESSION_ENDED =
+  /session (?:has )?expired|signed out|token(?:_| | is | has )expired|refresh[_ ]token[_ ](?:reused|expired|invalidated)|sign(?:ing)? in again|refresh token (?:was )?already used|not logged in/i;
+
+const saysSessionGone = (text: string): boolean =>
+  isCodexAuthError(text) || SESSION_ENDED.test(text) || NOT_REFRESHED.test(text);
+
+function linesOutsideMcpRecords(stderr: string): string[] {
+  let inMcpRecord = false;
+  return stderr.split(/\r?\n/).filter((line) => {
+    if (OF_MCP_ORIGIN.test(line)) inMcpRecord = true;
+    else if (OPENS_A_RECORD.test(line)) inMcpRecord = false;
+    return !inMcpRecord;
+  });
+}
+
+function lineSaysSessionGone(line: string, strict: boolean): boolean {
+  const module = LOG_HEADER.exec(line)?.[1];
+  if (module ? !CODEX_OWN_MODULES.includes(module) : MCP_TRANSPORT.test(line)) return false;
+  if (strict) return NOT_REFRESHED.test(line);
+  return (!module || ABOUT_AUTHENTICATION.test(line)) && saysSessionGone(line);
+}
+
+/**
+ * Whether Codex's own session is gone, by the texts of its error events or, with `deStderr`, by its standard error.
+ * Without `estricto` it leans towards yes: a false verdict costs one renewal, a missed one ends the task.
+ */
+export function esSesionCaidaCodex(
+  evidence: string | readonly string[] | null | undefined,
+  deStderr = false,
+  estricto = false,
+): boolean {
+  const texts = [evidence ?? []].flat();
+  if (!deStderr) return saysSessionGone(texts.filter((text) => !OF_MCP_ORIGIN.test(text)).join('\n'));
+  return linesOutsideMcpRecords(texts.join('\n')).some((line) => lineSaysSessionGone(line, estricto));
+}

@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest';
+import { MINUTE } from '../../base/durations.ts';
+import { MiB } from '../../base/sizes.ts';
+import type { CliFailureRecord } from './limits.ts';
+import { accountsPageOf, createWording, stripCliCommands, type WordingPorts } from './wording.ts';
+
+const NOW = Date.UTC(2026, 0, 1);
+const NO_TIME = "You've hit your token limit — please wait until it resets.";
+const NO_DIAGNOSTIC = 'Claude stopped without returning a diagnostic. The unfinished task was preserved; retry it.';
+
+const wordingWith = (sessionReset: WordingPorts['sessionReset'] = () => null) =>
+  createWording({ accountsPage: accountsPageOf('https://panel.example:8443'), sessionReset, now: () => NOW });
+
+const signedOut = (name: string) =>
+  `No hay sesión con ${name}. Entra desde el menú Cuentas → Iniciar sesión con ${name} (aquí no se usan comandos).`;
+
+test('session sentences name the house and the accounts page, and fall back for what they do not know', () => {
+  const { AUTH_MSG, mensajeSesionSuscripcion } = wordingWith();
+  expect(AUTH_MSG('glm')).toBe('No hay sesión con GLM: se conecta en Redezod (panel.example:8443/modelos), no aquí.');
+  expect(AUTH_MSG('__proto__')).toBe(signedOut('Claude'));
+  expect(mensajeSesionSuscripcion('openai', 'final')).toMatch(
+    /ChatGPT .* Revisa Redezod \(panel.example:8443\/modelos\)/,
+  );
+  expect(mensajeSesionSuscripcion('grok', 'toString' as 'final')).toBe(mensajeSesionSuscripcion('grok', 'final'));
+});
+
+test.each([
+  [59.6, '1 h 0 min'],
+  [59.4, '59 min'],
+  [135, '2 h 15 min'],
+  [-5, '0 min'],
+])('a reset in %s minutes reads "%s"', (minutes, left) => {
+  const { tokenLimitMsg } = wordingWith(() => new Date(NOW + minutes * MINUTE).toISOString());
+  expect(tokenLimitMsg()).toMatch(
+    new RegExp(`^You've hit your token limit — resets in ${left} \\(\\d\\d.\\d\\d.*\\)\\.$`),
+  );
+});
+
+test('a reset that cannot be read is left out', () => {
+  const unreadable = () => {
+    throw new Error('EIO');
+  };
+  for (const reset of [() => undefined, () => 'soon', unreadable])
+    expect(wordingWith(reset).tokenLimitMsg()).toBe(NO_TIME);
+});
+
+test.each([
+  ['Not logged in · Please run /login', 'Not logged in — entra desde el menú Cuentas.'],
+  ['Token gone. Run `codex login`. (code 7)', 'Token gone (code 7) — entra desde el menú Cuentas.'],
+  ['See /login for help', 'See /login for help — entra desde el menú Cuentas.'],
+  [' Could not  run the\ntests ', 'Could not run the tests'],
+])('command advice in %j', (text, expected) => {
+  expect(stripCliCommands(text)).toBe(expected);
+});
+
+test.each([' ', '\n', '. ', 'please '])('command advice behind a flood of %j', (piece) => {
+  expect(stripCliCommands(`${piece.repeat(MiB / piece.length)}! run /login`)).toMatch(
+    /! — entra desde el menú Cuentas\.$/,
+  );
+});
+
+test.each<[CliFailureRecord | null, string]>([
+  [null, NO_DIAGNOSTIC],
+  [{}, NO_DIAGNOSTIC],
+  [{ result: 'Claude usage limit reached', api_error_status: 401 }, NO_TIME],
+  [{ result: '5-hour limit reached ∙ resets 3pm' }, '5-hour limit reached ∙ resets 3pm'],
+  [{ result: 'Error: Not logged in · Please run /login' }, signedOut('Claude')],
+  [{ error: 'Please run `codex login`' }, signedOut('ChatGPT')],
+  [{ result: 'Grok and OpenAI refuse', status: 401 }, signedOut('ChatGPT')],
+  [{ result: 'Forbidden', api_error_status: 403 }, 'Forbidden'],
+  [{ result: 'Bad header Bearer abc.def', status: 500 }, 'Bad header Bearer [redacted]'],
+  [
+    { result: 'Your organisation is off. Please run /login' },
+    'Your organisation is off — entra desde el menú Cuentas.',
+  ],
+  [
+    { result: '{"type":"overloaded"}', status: 529 },
+    'The AI service is temporarily unavailable — try again in a moment.',
+  ],
+  [{ result: '{"type":"Overloaded"}' }, 'The AI is busy right now — try again in a moment.'],
+  [{ api_error_status: 400, status: 500 }, 'The AI is busy right now — try again in a moment.'],
+  [{ result: '{"type":"odd"}', status: 404 }, '{"type":"odd"}'],
+])('the sentence for %j', (record, expected) => {
+  expect(wordingWith().friendlyCliError(record)).toBe(expected);
+});

@@ -1,0 +1,41 @@
+// Choosing from the accounts service's listing, whose order is the user's order of preference.
+import { isTransportError } from './failures/quota.ts';
+import { normalizeProvider } from './providers.ts';
+import type { AccountListing, SubscriptionAccount } from './records.ts';
+
+type Listing = Pick<AccountListing, 'accounts'> | null | undefined;
+
+/** Connected and not paused, the preferred one first. Throws "unsupported_provider". */
+export function usableAccounts(listing: Listing, provider: string): SubscriptionAccount[] {
+  const wanted = normalizeProvider(provider);
+  return (listing?.accounts ?? []).filter(
+    ({ id, provider, status, paused }) =>
+      provider.toLowerCase() === wanted && status.toLowerCase() === 'conectada' && !paused && id > 0,
+  );
+}
+
+/** The first usable account that is not excluded; 0 for none. */
+export function subscriptionAlternativeAccountId(
+  listing: Listing,
+  provider: string,
+  excluded: Iterable<number | string> = [],
+): number {
+  const skipped = new Set(Array.from(excluded, String));
+  return usableAccounts(listing, provider).find(({ id }) => !skipped.has(String(id)))?.id ?? 0;
+}
+
+/** The saved listing stands in only when the service could not be heard: a refused key is no evidence of accounts. */
+export async function freshSubscriptionAvailability<Cached>(
+  request: () => Promise<AccountListing>,
+  cached: () => Cached,
+  save: (listing: AccountListing) => void,
+): Promise<AccountListing | Cached> {
+  try {
+    const listing = await request();
+    save(listing);
+    return listing;
+  } catch (failure) {
+    if (isTransportError(failure)) return cached();
+    throw failure;
+  }
+}

@@ -1,0 +1,71 @@
+// A run that hits a limit leaves no snapshot in its log, so the error itself is remembered, for its account alone.
+import { join } from 'node:path';
+import { attempt } from '../../../base/answer.ts';
+import { HOUR } from '../../../base/durations.ts';
+import { numberOf, recordOf } from '../../../base/json.ts';
+import { readJsonBounded } from '../../../base/main/read.ts';
+import type { FileSystem, Services } from '../../../base/main/services.ts';
+import { writeCache } from '../../../base/main/write.ts';
+import { KiB } from '../../../base/sizes.ts';
+import { credencialDeProveedor } from '../turn-scope.ts';
+import { codexAccountId } from './account.ts';
+
+const LIFE_WITHOUT_TIME = 6 * HOUR;
+
+export interface LimitMarker {
+  at: number;
+  /** When the limit lifts; 0 when unknown. */
+  until: number;
+  acc: string;
+}
+
+const markerFile = (home: string) => join(home, 'zuv-limit.json');
+
+/** The date parser makes some day of 2001 out of nearly anything without a year, and refuses an ordinal. */
+function fullDateIn(text: string): number {
+  return (/\b\d{4}\b/.test(text) && Date.parse(text.replace(/(?<=\d)(?:st|nd|rd|th)\b/i, ''))) || 0;
+}
+
+function nextClockTimeIn(text: string, now: number): number {
+  const [, hour, minute, half] = /(?<![\d:])([01]?\d|2[0-3]):([0-5]\d)(?::\d\d)?\s*(AM|PM)?/i.exec(text) ?? [];
+  if (!hour) return 0;
+  let hours = Number(hour);
+  if (half?.toUpperCase() === 'PM' && hours < 12) hours += 12;
+  if (half?.toUpperCase() === 'AM' && hours === 12) hours = 0;
+  const today = new Date(now);
+  const inDays = (days: number) =>
+    new Date(today.getFullYear(), today.getMonth(), today.getDate() + days, hours, Number(minute)).getTime();
+  return inDays(0) < now ? inDays(1) : inDays(0);
+}
+
+function liftTimeIn(errorText: string, now: number): number {
+  const text = /try again at ([^."\r\n]*)/i.exec(errorText)?.[1] ?? '';
+  return fullDateIn(text) || nextClockTimeIn(text, now);
+}
+
+/** What a run on a leased credential meets says nothing about the signed-in account, unless it is the same one. */
+function runsOnOtherAccount(fs: FileSystem, home: string): boolean {
+  const lease = credencialDeProveedor('codex');
+  return lease !== null && lease.headers?.['chatgpt-account-id'] !== codexAccountId(fs, home);
+}
+
+export function noteCodexLimit({ fs, clock }: Services, home: string, errorText: string): void {
+  const acc = codexAccountId(fs, home);
+  if (!acc || runsOnOtherAccount(fs, home)) return;
+  const at = clock.now();
+  writeCache(fs, markerFile(home), { at, until: liftTimeIn(errorText, at), acc } satisfies LimitMarker);
+}
+
+/** The marker, while it applies. */
+export function codexLimitActive({ fs, clock }: Services, home: string): LimitMarker | null {
+  const stored = recordOf(readJsonBounded(fs, markerFile(home), 64 * KiB));
+  const at = numberOf(stored.at);
+  const until = numberOf(stored.until);
+  const acc = at ? codexAccountId(fs, home) : '';
+  if (!acc || stored.acc !== acc || clock.now() > (until || at + LIFE_WITHOUT_TIME)) return null;
+  return { at, until, acc };
+}
+
+export function clearCodexLimit({ fs }: Services, home: string): void {
+  if (!runsOnOtherAccount(fs, home)) attempt(() => fs.rmSync(markerFile(home), { force: true }));
+}

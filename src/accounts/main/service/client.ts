@@ -1,0 +1,116 @@
+// The two requests to the accounts service. The client keeps nothing between calls.
+import { pause } from '../../../base/clock.ts';
+import { type Fields, numberOf } from '../../../base/json.ts';
+import { APP_NAME } from '../../../base/product.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import { type ClientError, esCupo } from '../../failures/quota.ts';
+import { normalizeProvider } from '../../providers.ts';
+import type { AccountListing } from '../../records.ts';
+import { waits } from '../../waits.ts';
+import { BODY_MAX, connectionFailure, outOfBudget, readAnswer } from './answers.ts';
+
+const API_PREFIX = '/modelos-de-ia/api/';
+const ENGINE_PREFIX = '/wp-json/zuv-s4/v1/';
+const ENGINE_ORIGIN = 'http://127.0.0.1:8531';
+const LOOPBACK_ORIGIN = /^http:\/\/127\.0\.0\.1:\d{2,5}$/;
+
+const MOST_ATTEMPTS = 5;
+const SHORTEST_REQUEST = 1_000;
+const MOST_BYTES_PER_CHARACTER = 3;
+
+/** The requests reject with a `ClientError`. */
+export interface ServiceClient {
+  /** The public service, or the accounts engine on this computer. */
+  readonly origin: string;
+  ruta(name: 'connect' | 'credential'): string;
+  /** One GET, within 20 s unless told otherwise. The answer has been checked against what its route promises. */
+  requestJson(route: string, key: string, timeoutMs?: number): Promise<Fields>;
+  /** `requestJson` on the `connect` route. */
+  listAccounts(key: string, timeoutMs?: number): Promise<AccountListing>;
+  /**
+   * A lease as the service sent it, for `normalizeCredential`: within 25 s for 3 attempts (the default), within 6 s for
+   * one. Account 0 lets the service choose. With `estricta`, an exhausted account is not exchanged for another.
+   */
+  requestCredential(
+    provider: string,
+    key: string,
+    attempts?: number,
+    accountId?: number | string,
+    estricta?: boolean,
+  ): Promise<Fields>;
+}
+
+function placementOf({ services: { env, endpoints }, modes }: MainContext) {
+  if (env.QOR_LOCAL === '1' || modes.ZUV_LOCAL) return { origin: endpoints.accountsService, prefix: API_PREFIX };
+  const named = env.QOR_MODELOS_LOCAL ?? '';
+  return { origin: LOOPBACK_ORIGIN.test(named) ? named : ENGINE_ORIGIN, prefix: ENGINE_PREFIX };
+}
+
+export function createServiceClient(context: MainContext): ServiceClient {
+  const { services } = context;
+  const { clock } = services;
+  const { origin, prefix } = placementOf(context);
+  const ruta: ServiceClient['ruta'] = (name) => prefix + name;
+
+  async function send(url: string, key: string, timeoutMs: number) {
+    try {
+      return await services.https({
+        url,
+        headers: { Authorization: `Bearer ${key}`, 'User-Agent': `${APP_NAME}/1`, Accept: 'application/json' },
+        timeoutMs,
+        maxBytes: BODY_MAX * MOST_BYTES_PER_CHARACTER,
+      });
+    } catch (failure) {
+      throw connectionFailure(failure, key);
+    }
+  }
+
+  async function requestJson(route: string, key: string, timeoutMs = waits.serviceAnswer): Promise<Fields> {
+    const response = await send(origin + route, key, timeoutMs);
+    return readAnswer(new URL(origin + route), response, key);
+  }
+
+  const requestCredential: ServiceClient['requestCredential'] = async (name, key, wanted = 3, accountId, estricta) => {
+    const route = `${ruta('credential')}?provider=${normalizeProvider(name)}`;
+    let attemptsLeft = Math.min(Math.max(Math.floor(wanted) || 1, 1), MOST_ATTEMPTS);
+    const mayRetry = attemptsLeft > 1;
+    const retryWaits = mayRetry ? [waits.firstLeaseRetry, waits.secondLeaseRetry] : [];
+    const deadline = clock.monotonic() + (mayRetry ? waits.leaseBudget : waits.singleLeaseBudget);
+    const timeLeft = () => deadline - clock.monotonic();
+    let id = Math.max(numberOf(accountId), 0);
+
+    /** Undefined when no retry is left. Waiting for an engine that restarts spends none. */
+    function nextWait({ code }: ClientError): number | undefined {
+      if (code === 'ECONNREFUSED' && mayRetry && timeLeft() > waits.engineRestart) return waits.engineRestart;
+      return retryWaits.shift();
+    }
+
+    while (timeLeft() >= SHORTEST_REQUEST) {
+      try {
+        return await requestJson(id ? `${route}&id=${id}` : route, key, Math.min(waits.serviceAnswer, timeLeft()));
+      } catch (thrown) {
+        const failure = thrown as ClientError;
+        if (failure.transitorio) {
+          // The account stays the same: a hiccup of the network says nothing about it.
+          const wait = nextWait(failure);
+          if (wait === undefined || wait >= timeLeft()) throw failure;
+          await pause(clock, wait);
+        } else {
+          attemptsLeft--;
+          if (!esCupo(failure) || attemptsLeft === 0 || (estricta && id)) throw failure;
+          // The account ran out while its credential was being prepared, so the service chooses the next.
+          id = 0;
+        }
+      }
+    }
+    throw outOfBudget();
+  };
+
+  return {
+    origin,
+    ruta,
+    requestJson,
+    listAccounts: (key, timeoutMs) => requestJson(ruta('connect'), key, timeoutMs) as Promise<Fields & AccountListing>,
+    requestCredential,
+  };
+}

@@ -1,0 +1,61 @@
+// Credential files, which may lie nowhere but in the folder of the leases.
+import { dirname, resolve } from 'node:path';
+import { attempt } from '../../../base/answer.ts';
+import { randomHex } from '../../../base/ids.ts';
+import { flush, flushFolder } from '../../../base/main/flush.ts';
+import { statusOf } from '../../../base/main/status.ts';
+import { PRIVATE, PRIVATE_FOLDER } from '../../../base/main/write.ts';
+import { isAtOrBelow, isBelow } from '../../../base/paths.ts';
+import { MiB } from '../../../base/sizes.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import { subscriptionsFolder } from '../turn-scope.ts';
+import { refuseEndedTurn } from './turns.ts';
+
+export interface PrivateFiles {
+  /** Private, flushed, and whole or not at all; at most 4 MiB unless told otherwise. Throws, also in an ended turn. */
+  writeSubscriptionFile(target: string, content: string | Uint8Array, cap?: number): void;
+  /** True when a file was removed, or a link: never what it points at. */
+  unlinkSubscriptionFile(target: string): boolean;
+}
+
+export function createPrivateFiles({ services, profile }: MainContext): PrivateFiles {
+  const { fs } = services;
+  const root = subscriptionsFolder(profile);
+
+  function ensureRealFolder(folder: string): void {
+    const status = statusOf(fs, folder);
+    if (!status) fs.mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER });
+    else if (!status.isDirectory()) throw new Error('unsafe_subscription_credential_directory');
+  }
+
+  function writeSubscriptionFile(target: string, content: string | Uint8Array, cap = 4 * MiB): void {
+    refuseEndedTurn();
+    const file = resolve(target);
+    if (!isAtOrBelow(file, root)) throw new Error('unsafe_subscription_credential_path');
+    const size = Buffer.byteLength(content);
+    if (size === 0 || size > cap) throw new Error('invalid_subscription_credential');
+    ensureRealFolder(dirname(file));
+    const draft = `${file}.tmp-${process.pid}-${randomHex(6)}`;
+    try {
+      // An exclusive creation follows no link.
+      fs.writeFileSync(draft, content, { flag: 'wx', mode: PRIVATE });
+      flush(fs, draft);
+      fs.renameSync(draft, file);
+      fs.chmodSync(file, PRIVATE);
+    } catch (failure) {
+      attempt(() => fs.unlinkSync(draft));
+      throw failure;
+    }
+  }
+
+  function unlink(file: string): boolean {
+    refuseEndedTurn();
+    if (!isBelow(file, root)) return false;
+    const status = fs.lstatSync(file);
+    if (!status.isFile() && !status.isSymbolicLink()) return false;
+    fs.unlinkSync(file);
+    return flushFolder(services, dirname(file));
+  }
+
+  return { writeSubscriptionFile, unlinkSubscriptionFile: (target) => attempt(() => unlink(resolve(target))) ?? false };
+}

@@ -1,0 +1,56 @@
+// The beginning and the end of a turn's credential scope.
+import { messageOf } from '../../../base/answer.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { Provider } from '../../records.ts';
+import { createTurnScope, inTurnScope, sesionSuscripcion, type TurnScope } from '../turn-scope.ts';
+
+export interface TurnScopes {
+  /**
+   * Runs `work` in a scope and a folder of its own, and answers as it does once the credential is forgotten and the
+   * folder is gone. Work that outlives it can neither lease nor write: it fails with "subscription_turn_ended".
+   */
+  inTurn<T>(provider: Provider, reqId: string | undefined, work: () => T | Promise<T>): Promise<T>;
+}
+
+export function refuseEndedTurn(): void {
+  if (sesionSuscripcion()?.ended) throw new Error('subscription_turn_ended');
+}
+
+export function createTurnScopes({ services, profile, logError }: MainContext): TurnScopes {
+  const taken = new Set<string>();
+  /** Some file systems do not tell capitals apart. */
+  const folderOf = ({ dir }: TurnScope) => dir.toLowerCase();
+
+  function open(provider: Provider, reqId: string | undefined): TurnScope {
+    let scope = createTurnScope(profile, provider, reqId);
+    for (let twin = 2; taken.has(folderOf(scope)); twin++) {
+      scope = { ...scope, dir: `${createTurnScope(profile, provider, reqId).dir}.${twin}` };
+    }
+    taken.add(folderOf(scope));
+    return scope;
+  }
+
+  async function close(scope: TurnScope): Promise<void> {
+    scope.ended = true;
+    scope.cred = null;
+    try {
+      // It follows no link, so the threads behind a Codex home's `sessions` stay. A dying child may still add a file.
+      await services.fs.promises.rm(scope.dir, { recursive: true, force: true, maxRetries: 3 });
+      taken.delete(folderOf(scope));
+    } catch (failure) {
+      // The name stays taken, so that no later turn finds these files. The next start removes them.
+      logError(`turn folder: ${messageOf(failure)}`);
+    }
+  }
+
+  return {
+    async inTurn(provider, reqId, work) {
+      const scope = open(provider, reqId);
+      try {
+        return await inTurnScope(scope, work);
+      } finally {
+        await close(scope);
+      }
+    },
+  };
+}

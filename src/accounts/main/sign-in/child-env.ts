@@ -1,0 +1,31 @@
+import type { Environment } from '../../../base/main/services.ts';
+import { activeCodexHome, codexHome } from '../cli-homes.ts';
+import { cliPaths } from '../cli-paths.ts';
+
+/** Each answer is a fresh copy. The tracked starter adds a leased credential afterwards. */
+export interface ChildEnvironments {
+  /** With the application's own Claude token when it holds one, so that the child ignores the user's global sign-in. */
+  claudeSpawnEnv(extra?: Environment): Environment;
+  /** The same with the application's own Codex home: for Claude runs, tools and the ChatGPT sign-in. */
+  codexEnv(): Environment;
+  /** For a Codex turn: the home is the leased account's while the current scope holds one. */
+  codexRunEnv(): Environment;
+}
+
+export function childEnvironments(profile: string, ownToken: () => string): ChildEnvironments {
+  function claudeSpawnEnv(extra?: Environment): Environment {
+    const env = { ...cliPaths.CLAUDE_ENV, ...extra };
+    const token = ownToken();
+    if (token) {
+      env.CLAUDE_CODE_OAUTH_TOKEN = token;
+      delete env.ANTHROPIC_API_KEY;
+    }
+    return env;
+  }
+
+  return {
+    claudeSpawnEnv,
+    codexEnv: () => claudeSpawnEnv({ CODEX_HOME: codexHome(profile) }),
+    codexRunEnv: () => claudeSpawnEnv({ CODEX_HOME: activeCodexHome(profile) }),
+  };
+}

@@ -1,0 +1,113 @@
+import { rmSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { isRunning } from '../../../../test/processes.ts';
+import { heldAt, openSignIn, SIGNED_OUT } from '../../../../test/sign-in.ts';
+import { SETUP_TOKEN, type Step } from '../../../../test/standins/index.ts';
+import type { ProviderCredential } from '../../records.ts';
+import { createTurnScope, inTurnScope } from '../turn-scope.ts';
+
+const ANA = { loggedIn: true, email: 'ana@example.com' };
+
+const prints = (text: string, code: number): Step[] => [
+  { do: 'stdout', text },
+  { do: 'exit', code },
+];
+
+/** Says how things stand now, and ends only when the gate "late" opens. */
+const LATE: Step[] = [{ do: 'finish' }, { do: 'gate', name: 'late' }];
+
+test('follows the sign-in of the program, and signs it out', async () => {
+  const { claude, signIn, invoke } = await openSignIn();
+  claude.signIn(ANA.email);
+  expect(await invoke('auth:info')).toMatchObject({ claude: ANA });
+  await signIn.claudeLogout();
+  expect(await invoke('auth:info')).toMatchObject({ claude: SIGNED_OUT });
+});
+
+test.each([
+  ['Logged in as ana@example.com', 0, true, ANA],
+  ['Not logged in', 0, false, SIGNED_OUT],
+  ['Segmentation fault', 139, false, SIGNED_OUT],
+  ['{"loggedIn":false}', 0, false, SIGNED_OUT],
+  ['{"note":"bo@example.com","loggedIn":true,"account":{"email":"ana@example.com"}}', 1, true, ANA],
+  ['{"loggedIn":true,"account":"Ana","user":{"email":"bo@example.com"}}', 0, true, { loggedIn: true, email: 'Ana' }],
+  ['{"loggedIn":"yes"}', 0, true, SIGNED_OUT],
+])('reads %s with exit code %i', async (text, code, loggedIn, status) => {
+  const { claude, signIn, invoke } = await openSignIn();
+  claude.always(prints(text, code), 'status');
+  expect(await signIn.claudeLoggedIn()).toBe(loggedIn);
+  expect(await invoke('auth:info')).toMatchObject({ claude: status });
+});
+
+test('a program that hangs holds the boot once and is ended; like a missing one it counts as signed out', async () => {
+  const { claude, signIn, invoke, clock } = await openSignIn();
+  claude.signIn();
+  claude.always('hang', 'status');
+  const refreshed = signIn.refreshAuthInfo();
+  const has = invoke('auth:has');
+  await heldAt(claude, 'status', 'hang');
+  await clock.advance(10_000);
+  await refreshed;
+  expect(await has).toBe(false);
+  expect(await invoke('auth:info')).toMatchObject({ claude: SIGNED_OUT });
+  expect(claude.runs()).toHaveLength(1);
+  await expect.poll(() => claude.runs().filter(({ pid }) => isRunning(pid))).toEqual([]);
+
+  rmSync(claude.path);
+  expect(await signIn.claudeLoggedIn()).toBe(false);
+});
+
+test('a sign-in made by another program shows a second later', async () => {
+  const { claude, invoke, clock } = await openSignIn();
+  await invoke('auth:info');
+  claude.signIn(ANA.email);
+  await clock.advance(1_000);
+  expect(await invoke('auth:info')).toMatchObject({ claude: ANA });
+});
+
+type Opened = Awaited<ReturnType<typeof openSignIn>>;
+
+test.each<[string, boolean, (opened: Opened) => unknown]>([
+  ['a sign-in', true, ({ signIn }) => signIn.claudeLogin()],
+  ['a sign-out', false, ({ signIn }) => signIn.claudeLogout()],
+  ['a new token', true, ({ invoke }) => invoke('claude:tokenSet', SETUP_TOKEN)],
+])('a run that began before %s answers nobody after it', async (_change, loggedIn, change) => {
+  const opened = await openSignIn();
+  const { claude, signIn, invoke } = opened;
+  if (!loggedIn) claude.signIn();
+  claude.scriptCommand('status', LATE);
+  const older = [signIn.refreshAuthInfo(), invoke('auth:has')];
+  await heldAt(claude, 'status', 'late');
+
+  await change(opened);
+  await signIn.refreshAuthInfo();
+  expect(signIn.authInfo().claude.loggedIn).toBe(loggedIn);
+
+  claude.open('late');
+  await Promise.all(older);
+  expect(signIn.authInfo().claude.loggedIn).toBe(loggedIn);
+  expect(signIn.isLoggedIn()).toBe(loggedIn);
+});
+
+test.each<[string, boolean[], Step[][], boolean, number]>([
+  ['an update that ended meanwhile', [true, false], [prints('', 1)], true, 2],
+  ['an update that began meanwhile', [false, true], [prints('', 1)], true, 2],
+  ['an update, twice', [true, true, true, true], [prints('', 1), prints('', 1)], false, 2],
+  ['no update', [], [prints('', 1)], false, 1],
+  ['a plain no during an update', [true, true], [prints('Logged out', 1)], false, 1],
+])('a failed question with %s', async (_case, barriers, scenarios, loggedIn, runs) => {
+  const { claude, signIn, clis } = await openSignIn();
+  claude.signIn();
+  claude.scriptCommand('status', ...scenarios);
+  for (const isUp of barriers) clis.hasBarrier.mockReturnValueOnce(isUp);
+  expect(await signIn.claudeLoggedIn()).toBe(loggedIn);
+  expect(claude.runs()).toHaveLength(runs);
+  expect(clis.esperaActualizacion).toHaveBeenCalledTimes(runs - 1);
+});
+
+test("a turn's leased account is not taken for the user's sign-in", async () => {
+  const { signIn, profile } = await openSignIn();
+  const scope = createTurnScope(profile, 'claude', 'leased');
+  scope.cred = { cli_env: { CLAUDE_CODE_OAUTH_TOKEN: 'leased' } } as unknown as ProviderCredential;
+  expect(await inTurnScope(scope, signIn.claudeLoggedIn)).toBe(false);
+});

@@ -1,0 +1,115 @@
+// What the Claude CLI says of its sign-in, in JSON or in words.
+import { attemptAsync } from '../../../base/answer.ts';
+import { firstText, parseJson, recordOf } from '../../../base/json.ts';
+import { outputOf } from '../../../base/main/output.ts';
+import type { Environment } from '../../../base/main/services.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { SignInStatus } from '../../records.ts';
+import { waits } from '../../waits.ts';
+import { claudeProgram } from '../cli-paths.ts';
+import { inTurnScope } from '../turn-scope.ts';
+import type { SignInPorts } from './ports.ts';
+
+const SIGNED_OUT = /not logged|logged out/i;
+/** The look-behind keeps the search linear: it starts once in each word, not at each of its letters. */
+const ADDRESS = /(?<![\w.+-])[\w.+-]+@[\w-]+\.[\w.-]+/;
+
+/**
+ * Questions that overlap share one run of the program, and one that gives a `maxAge` also takes an answer that many
+ * milliseconds old. Neither rejects.
+ */
+export interface ClaudeStatus {
+  claudeLoggedIn(maxAge?: number): Promise<boolean>;
+  /** Never waits for an update. */
+  claudeAuthInfo(maxAge?: number): Promise<SignInStatus>;
+  /** The sign-in may have changed: no run started so far answers anybody, not even those who wait for it. */
+  outdate(): void;
+}
+
+/** A program that hangs or cannot start has no code and no text. */
+interface Reading {
+  code: number | null;
+  text: string;
+  duringUpdate: boolean;
+}
+
+interface Run {
+  reading: Promise<Reading>;
+  endedAt?: number;
+}
+
+/** Undefined when the program said neither yes nor no. */
+function verdictOf({ code, text }: Reading): boolean | undefined {
+  const { loggedIn } = recordOf(parseJson(text));
+  if (typeof loggedIn === 'boolean') return loggedIn;
+  if (SIGNED_OUT.test(text)) return false;
+  return code === 0 || undefined;
+}
+
+function statusOf(reading: Reading): SignInStatus {
+  const parsed = parseJson(reading.text);
+  const { loggedIn, email, account, user } = recordOf(parsed);
+  return {
+    loggedIn: (parsed === undefined ? verdictOf(reading) : loggedIn) === true,
+    email: firstText(email, recordOf(account).email, account, recordOf(user).email, ADDRESS.exec(reading.text)?.[0]),
+  };
+}
+
+export function createClaudeStatus(
+  { services: { clock } }: MainContext,
+  ports: Pick<SignInPorts, 'clis'>,
+  claudeSpawnEnv: () => Environment,
+): ClaudeStatus {
+  let latest: Run | undefined;
+  let changes = 0;
+
+  async function askProgram(): Promise<Reading> {
+    const program = await claudeProgram();
+    const duringUpdate = ports.clis.hasBarrier('claude');
+    const output = await attemptAsync(() => {
+      const child = ports.clis.spawn(program, ['auth', 'status'], {
+        env: claudeSpawnEnv(),
+        stdio: ['ignore', 'pipe', 'pipe'],
+      });
+      return outputOf(clock, child, { timeoutMs: waits.statusQuestion });
+    });
+    if (!output || output.timedOut) return { code: null, text: '', duringUpdate };
+    return { code: output.code, text: output.stdout.text + output.stderr.text, duringUpdate };
+  }
+
+  function startRun(): Run {
+    const run: Run = {
+      // Whoever asks first may be inside a turn, whose leased account is not the user's sign-in.
+      reading: inTurnScope(null, askProgram).finally(() => {
+        run.endedAt = clock.monotonic();
+      }),
+    };
+    return run;
+  }
+
+  async function read(maxAge = 0): Promise<Reading> {
+    const asked = changes;
+    if (!latest || (latest.endedAt !== undefined && clock.monotonic() - latest.endedAt >= maxAge)) latest = startRun();
+    const reading = await latest.reading;
+    return asked === changes ? reading : read(maxAge);
+  }
+
+  function outdate(): void {
+    changes++;
+    latest = undefined;
+  }
+
+  return {
+    async claudeLoggedIn(maxAge) {
+      const reading = await read(maxAge);
+      const verdict = verdictOf(reading);
+      if (verdict !== undefined) return verdict;
+      if (!reading.duringUpdate && !ports.clis.hasBarrier('claude')) return false;
+      await ports.clis.esperaActualizacion('claude');
+      outdate();
+      return verdictOf(await read()) ?? false;
+    },
+    claudeAuthInfo: async (maxAge) => statusOf(await read(maxAge)),
+    outdate,
+  };
+}

@@ -1,0 +1,108 @@
+// The ChatGPT sign-in, which is the file that the Codex CLI writes into the application's own Codex home.
+import type { ChildProcess } from 'node:child_process';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { firstText } from '../../../base/json.ts';
+import { outputOf } from '../../../base/main/output.ts';
+import type { Environment } from '../../../base/main/services.ts';
+import { PRIVATE_FOLDER } from '../../../base/main/write.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { SignInStatus } from '../../records.ts';
+import { waits } from '../../waits.ts';
+import { codexHome } from '../cli-homes.ts';
+import { cliPaths } from '../cli-paths.ts';
+import type { StageListener } from '../ports.ts';
+import { codexAuthFile, codexAuthStampIn, readCodexAuth } from './codex-auth-file.ts';
+import type { SignInPorts } from './ports.ts';
+import { removeSecret } from './remove.ts';
+
+const OPENING = 'Opening your browser to sign in to ChatGPT…';
+const CANCELLED = 'Sign-in cancelled — you can retry whenever you want.';
+
+export interface CodexSignIn {
+  /** Needs no CLI and never throws. */
+  codexAuthInfo(): SignInStatus;
+  /** The file holds a sign-in, even one that the vendor has ended. */
+  codexAuthFileOk(): boolean;
+  /** Two different stamps mean that the file was rewritten. */
+  codexAuthStamp(): string;
+  /** Grows with every sign-in and sign-out, so that a run can tell whether the sign-in is still the one it began with. */
+  codexAuthGen(): number;
+  /** A second caller joins the running attempt: two would race for one callback port. Rejects with a sentence. */
+  codexLogin(onStage?: StageListener): Promise<void>;
+  cancelCodexLogin(): void;
+  /** False when the file is still there. Never rejects. */
+  codexLogout(): Promise<boolean>;
+  /** The vendor has ended the session: it reads as signed out until the next sign-in, and the page is told once. */
+  markCodexSignedOut(): void;
+  /** The file has been written or removed. */
+  noteCodexChange(): void;
+}
+
+export function createCodexSignIn(
+  { services: { fs, clock }, profile }: MainContext,
+  ports: Pick<SignInPorts, 'clis'>,
+  { codexEnv, onLost }: { codexEnv(): Environment; onLost(): void },
+): CodexSignIn {
+  const home = codexHome(profile);
+  let codexSessionBad = false;
+  let codexAuthGen = 0;
+  let codexLoginInflight: Promise<void> | undefined;
+  let codexLoginProc: ChildProcess | undefined;
+  let codexLoginCancelled = false;
+
+  const codexAuthFileOk = () => readCodexAuth(fs, home) !== undefined;
+  const codexAuthStamp = () => codexAuthStampIn(fs, home);
+  const start = (verb: string) => ports.clis.spawn(cliPaths.CODEX_BIN, [verb], { env: codexEnv(), stdio: 'ignore' });
+
+  function noteCodexChange(): void {
+    codexSessionBad = false;
+    codexAuthGen++;
+  }
+
+  async function signInThroughBrowser(onStage?: StageListener): Promise<void> {
+    codexLoginCancelled = false;
+    await ports.clis.ensureCodex(onStage);
+    if (codexLoginCancelled) throw new Error(CANCELLED);
+    attempt(() => fs.mkdirSync(home, { recursive: true, mode: PRIVATE_FOLDER }));
+    onStage?.(OPENING);
+    // The file of a revoked session is still there, and must not count as a success.
+    const stampBefore = codexAuthStamp();
+    codexLoginProc = start('login');
+    const { code } = await outputOf(clock, codexLoginProc);
+    if (code === 0 || (codexAuthFileOk() && codexAuthStamp() !== stampBefore)) return noteCodexChange();
+    throw new Error(codexLoginCancelled ? CANCELLED : `Sign-in was not completed (codex exited ${code}).`);
+  }
+
+  return {
+    codexAuthInfo() {
+      const auth = codexSessionBad ? undefined : readCodexAuth(fs, home);
+      return { loggedIn: auth !== undefined, email: firstText(auth?.claims.email, auth?.vendorClaims.email) };
+    },
+    codexAuthFileOk,
+    codexAuthStamp,
+    codexAuthGen: () => codexAuthGen,
+    codexLogin(onStage) {
+      codexLoginInflight ??= signInThroughBrowser(onStage).finally(() => {
+        codexLoginInflight = undefined;
+        codexLoginProc = undefined;
+      });
+      return codexLoginInflight;
+    },
+    cancelCodexLogin() {
+      codexLoginCancelled = true;
+      if (codexLoginProc) ports.clis.segadoInmediato(codexLoginProc);
+    },
+    async codexLogout() {
+      await attemptAsync(() => outputOf(clock, start('logout'), { timeoutMs: waits.signOut }));
+      const { ok } = removeSecret(fs, codexAuthFile(home));
+      if (ok) noteCodexChange();
+      return ok;
+    },
+    markCodexSignedOut() {
+      if (codexSessionBad) return;
+      codexSessionBad = true;
+      onLost();
+    },
+    noteCodexChange,
+  };
+}

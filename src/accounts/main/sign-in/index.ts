@@ -1,0 +1,97 @@
+// Who is signed in to which provider, and the application's own session that follows from it.
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { AuthInfo } from '../../records.ts';
+import { registerSignInChannels } from './channels.ts';
+import { type ChildEnvironments, childEnvironments } from './child-env.ts';
+import { type ClaudeSignIn, createClaudeSignIn } from './claude.ts';
+import { createClaudeStatus } from './claude-status.ts';
+import { type ClaudeToken, createClaudeToken } from './claude-token.ts';
+import { type CodexSignIn, createCodexSignIn } from './codex.ts';
+import { createKeychainReader } from './keychain.ts';
+import { createOAuthRefresh } from './oauth.ts';
+import type { SignInPorts } from './ports.ts';
+import { createSessionStore, type OAuthSession, type SessionStore } from './session.ts';
+
+export type { SignInPorts } from './ports.ts';
+export type { AppSession, OAuthSession } from './session.ts';
+
+export interface SignIn
+  extends Omit<SessionStore, 'revision'>,
+    ClaudeToken,
+    ChildEnvironments,
+    ClaudeSignIn,
+    Omit<CodexSignIn, 'noteCodexChange'> {
+  /** A program that is being updated never reads as signed out: the question waits for the update, once. */
+  claudeLoggedIn(): Promise<boolean>;
+  /** The Claude CLI's own access token from the macOS keychain, or the empty text. Never rejects. */
+  claudeOAuthToken(): Promise<string>;
+  /** As last refreshed. Before the first time, Claude and Codex are signed out and Grok is absent. */
+  authInfo(): AuthInfo;
+  /** Asks every provider again and rebuilds the application menu. */
+  refreshAuthInfo(): Promise<void>;
+  /** For the web gateway, after a sign-in that it has verified. Rejects when the session cannot be saved. */
+  webAuthComplete(provider: string): Promise<void>;
+  /** Saves and answers the session with new tokens. Callers that overlap share one request. */
+  refreshOAuth(session: OAuthSession): Promise<OAuthSession>;
+  /** The `auth:` and `claude:token…` channels. */
+  register(): void;
+}
+
+export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
+  const { revision, ...session } = createSessionStore(context, ports);
+  const token = createClaudeToken(context, ports, () => status.outdate());
+  const environments = childEnvironments(context.profile, token.zuvClaudeToken);
+  const status = createClaudeStatus(context, ports, environments.claudeSpawnEnv);
+  const claude = createClaudeSignIn(context, ports, status.outdate);
+  const { noteCodexChange, ...codex } = createCodexSignIn(context, ports, {
+    codexEnv: environments.codexEnv,
+    onLost() {
+      void attemptAsync(refreshAuthInfo);
+      attempt(() => context.sendToPage('codex:session-ended'));
+    },
+  });
+
+  let authInfo: AuthInfo = { claude: { loggedIn: false, email: '' }, codex: { loggedIn: false, email: '' } };
+
+  /** The files are read after the wait for Claude, so that a slow reading never brings back an older state. */
+  async function readAuthInfo(maxAge?: number): Promise<AuthInfo> {
+    return { claude: await status.claudeAuthInfo(maxAge), codex: codex.codexAuthInfo(), grok: ports.grok.authInfo() };
+  }
+
+  async function refreshAuthInfo(): Promise<void> {
+    authInfo = await readAuthInfo();
+    context.buildAppMenu();
+  }
+
+  async function webAuthComplete(provider: string): Promise<void> {
+    try {
+      if (provider === 'claude') {
+        const forgotten = token.forgetZuvClaudeToken();
+        if (!forgotten.ok) context.logError(`Claude token: ${forgotten.error}`);
+        session.saveSession({ type: 'cli' });
+      } else if (provider === 'codex') {
+        noteCodexChange();
+        if (!session.isLoggedIn()) session.saveSession({ type: 'codex' });
+      }
+    } finally {
+      await refreshAuthInfo();
+    }
+  }
+
+  return {
+    ...session,
+    ...token,
+    ...environments,
+    ...claude,
+    ...codex,
+    claudeLoggedIn: () => status.claudeLoggedIn(),
+    claudeOAuthToken: createKeychainReader(context.services),
+    authInfo: () => authInfo,
+    refreshAuthInfo,
+    webAuthComplete,
+    refreshOAuth: createOAuthRefresh(context.services, { revision, saveSession: session.saveSession }),
+    register: () =>
+      registerSignInChannels(context, ports, { session, token, status, claude, codex, readAuthInfo, refreshAuthInfo }),
+  };
+}

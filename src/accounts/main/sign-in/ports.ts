@@ -1,0 +1,11 @@
+import type { Secrets } from '../../../vault/main/index.ts';
+import type { AgentClis, GrokAccount } from '../ports.ts';
+
+export interface SignInPorts {
+  secrets: Pick<Secrets, 'files' | 'readEncStore' | 'writeEncStore'>;
+  clis: Pick<
+    AgentClis,
+    'spawn' | 'segadoInmediato' | 'hasBarrier' | 'esperaActualizacion' | 'ensureRuntime' | 'ensureCodex'
+  >;
+  grok: Pick<GrokAccount, 'authInfo'>;
+}

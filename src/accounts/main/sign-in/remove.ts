@@ -1,0 +1,13 @@
+import { type Answer, messageOf } from '../../../base/answer.ts';
+import type { FileSystem } from '../../../base/main/services.ts';
+import { unlessAbsent } from '../../../base/main/status.ts';
+
+/** A file that was not there counts as removed. One that stays would sign its user in again at the next start. */
+export function removeSecret(fs: FileSystem, file: string): Answer {
+  try {
+    unlessAbsent(() => fs.unlinkSync(file));
+    return { ok: true };
+  } catch (failure) {
+    return { ok: false, error: messageOf(failure) };
+  }
+}
