@@ -1,0 +1,22 @@
+import { expect, it } from 'vitest';
+import { type ClaudeCall, construyeArgs } from './cli-args.ts';
+
+const STREAM = '--output-format stream-json --verbose --dangerously-skip-permissions';
+const OPUS = `-p --model claude-opus-5 ${STREAM} --effort high --append-system-prompt`;
+const HOUSE = `-p --model k3 --settings {} --setting-sources user ${STREAM}`;
+const compat = { id: 'k3', settings: '{}', effort: true };
+
+it.each<[Partial<ClaudeCall>, string]>([
+  [{ appendSys: 'Rules' }, `${OPUS} Rules`],
+  [{ noTools: 'read' }, `${OPUS} '' --tools Read,Grep,Glob --disallowedTools mcp__mac`],
+  [{ noTools: true, resume: 'abc' }, `${OPUS} '' --tools '' --disallowedTools mcp__mac --resume abc`],
+  [{ model: 'system' }, `-p ${STREAM} --effort high --append-system-prompt ''`],
+  [{ model: 'kimi:k3', compat }, `${HOUSE} --effort low --append-system-prompt ''`],
+  [{ model: 'qwen:k3', compat: { ...compat, effort: false } }, `${HOUSE} --append-system-prompt ''`],
+])('builds the arguments of %j', (call, expected) => {
+  const args = construyeArgs(
+    { esfuerzoDe: (house) => (house === 'compat' ? 'low' : 'high') },
+    { model: 'claude-opus-5', ...call },
+  );
+  expect(args.map((arg) => arg || "''").join(' ')).toBe(expected);
+});

@@ -1,0 +1,59 @@
+// The only place that decides a Claude CLI's arguments. The prompt is never one: it goes to standard input.
+import type { Effort } from '../../../accounts/main/effort/index.ts';
+import type { ModelId } from '../../../accounts/records.ts';
+
+export interface CompatArgs {
+  /** The house's own id of the model. */
+  id: string;
+  settings: string;
+  effort: boolean;
+}
+
+export interface ClaudeCall {
+  model: ModelId;
+  noTools?: 'read' | boolean;
+  appendSys?: string;
+  compat?: CompatArgs;
+  /** The session to go on in. */
+  resume?: string;
+}
+
+/** The effort is the owner's setting, never a caller's wish. */
+type Levels = Pick<Effort, 'esfuerzoDe'>;
+
+export const isClaudeModel = (model: unknown): model is ModelId =>
+  typeof model === 'string' && model.startsWith('claude');
+
+export function esfuerzoDeLaLlamada(levels: Levels, compat: CompatArgs | undefined, model: ModelId): string {
+  return levels.esfuerzoDe(compat ? 'compat' : 'claude', model);
+}
+
+function modelArgs({ model, compat }: ClaudeCall): string[] {
+  // Without the project's own settings files, nothing in the agent's folder can redirect the key or the endpoint.
+  if (compat) return ['--model', compat.id, '--settings', compat.settings, '--setting-sources', 'user'];
+  return isClaudeModel(model) ? ['--model', model] : [];
+}
+
+/** `--tools` does not cover MCP tools, so the server on the owner's Mac is denied by name. */
+function toolArgs(noTools: ClaudeCall['noTools']): string[] {
+  return noTools ? ['--tools', noTools === 'read' ? 'Read,Grep,Glob' : '', '--disallowedTools', 'mcp__mac'] : [];
+}
+
+export function construyeArgs(levels: Levels, call: ClaudeCall): string[] {
+  const { model, noTools, appendSys = '', compat, resume } = call;
+  return [
+    '-p',
+    ...modelArgs(call),
+    ...['--output-format', 'stream-json', '--verbose', '--dangerously-skip-permissions'],
+    ...(compat?.effort === false ? [] : ['--effort', esfuerzoDeLaLlamada(levels, compat, model)]),
+    ...['--append-system-prompt', appendSys],
+    ...toolArgs(noTools),
+    ...(resume ? ['--resume', resume] : []),
+  ];
+}
+
+/** Its prompts quote what agents wrote, so it gets no tool that such a text could talk it into using. */
+export function subtaskArgs(levels: Levels, model: ModelId): string[] {
+  const effort = esfuerzoDeLaLlamada(levels, undefined, model);
+  return ['-p', '--model', model, '--effort', effort, '--dangerously-skip-permissions', ...toolArgs(true)];
+}

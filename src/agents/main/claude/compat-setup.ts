@@ -1,0 +1,109 @@
+// A compatible house's key never travels in an argument or a variable: the CLI reads it from a file of its own.
+import { join } from 'node:path';
+import { inTurnScope, sesionSuscripcion, type TurnScope } from '../../../accounts/main/turn-scope.ts';
+import type { ProviderCredential } from '../../../accounts/records.ts';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import type { Cancel } from '../../../base/clock.ts';
+import type { Environment, FileSystem, Services } from '../../../base/main/services.ts';
+import { PRIVATE, PRIVATE_FOLDER } from '../../../base/main/write.ts';
+import { waits } from '../../waits.ts';
+import type { CompatArgs } from './cli-args.ts';
+import type { CompatModel } from './compat-houses.ts';
+import type { ClaudePorts } from './ports.ts';
+
+/** Lives exactly as long as one child. */
+export interface CompatSetup {
+  args: CompatArgs;
+  env: Environment;
+  /** Every key that the file has held. */
+  readonly keys: ReadonlySet<string>;
+  /** Starts the renewal of the key. */
+  vigila(): void;
+  /** Stops it and removes the key file. Harmless the second time. */
+  cierra(): void;
+}
+
+type SetupPorts = Pick<ClaudePorts, 'compat' | 'leases' | 'signIn'>;
+
+/** By a rename, so that the CLI reads the old key or the new one, never a part. */
+export function escribeTokenCompat(fs: FileSystem, file: string, key: string): void {
+  const draft = `${file}.${process.pid}.tmp`;
+  try {
+    fs.writeFileSync(draft, key, { mode: PRIVATE });
+    fs.renameSync(draft, file);
+  } catch (failure) {
+    attempt(() => fs.unlinkSync(draft));
+    throw failure;
+  }
+}
+
+/** Call it under the provider's lock. A renewal never undoes the turn's move to another account, nor makes one. */
+async function leaseAgain(ports: SetupPorts, scope: TurnScope, accountId: string): Promise<ProviderCredential | null> {
+  const previous = scope.cred;
+  if (previous?.account_id !== accountId) return null;
+  const fresh = await inTurnScope(scope, () => ports.leases.subscriptionsCredential(scope.provider, true, accountId));
+  if (fresh.account_id !== accountId) scope.cred = previous;
+  return fresh;
+}
+
+/** Answers `preparaCompat`, which throws when the turn cannot use the house. */
+export function createCompatSetups({ fs, clock }: Pick<Services, 'fs' | 'clock'>, ports: SetupPorts) {
+  /** A later launch of the same turn must not share a file that an earlier child's end removes. */
+  let _compatSeq = 0;
+
+  return function preparaCompat(house: CompatModel): CompatSetup {
+    const { compat } = ports;
+    const scope = sesionSuscripcion();
+    if (scope?.provider !== house.provider || !scope.cred || !scope.dir) {
+      throw new Error(`${house.name} funciona con las cuentas de Redezod: no hay credencial para este turno.`);
+    }
+    const base = compat.baseAnthropic(house.provider, scope.cred);
+    const firstKey = compat.tokenCompat(scope.cred);
+    fs.mkdirSync(scope.dir, { recursive: true, mode: PRIVATE_FOLDER });
+    attempt(() => fs.chmodSync(scope.dir, PRIVATE_FOLDER));
+
+    const file = join(scope.dir, `compat.${process.pid}.${++_compatSeq}.token`);
+    const keys = new Set<string>();
+    let stopChecks: Cancel | undefined;
+
+    function escribe(key: string): void {
+      keys.add(key);
+      escribeTokenCompat(fs, file, key);
+    }
+
+    const renewer = compat.renovadorCompat({
+      inicial: scope.cred,
+      pide: (accountId) =>
+        compat.conCandado(
+          () => ports.leases.acquireSubscriptionProviderLock(house.provider),
+          async (): Promise<ProviderCredential | null> =>
+            renewer.cerrado() ? null : leaseAgain(ports, scope, accountId),
+          waits.compatLock,
+        ),
+      escribe,
+      borra: () => fs.rmSync(file, { force: true }),
+    });
+
+    function vigila(): void {
+      if (renewer.cerrado() || stopChecks) return;
+      const check = () => void attemptAsync(() => renewer.tic());
+      check();
+      stopChecks = clock.every(waits.compatRenewal, check);
+    }
+
+    function cierra(): void {
+      stopChecks?.();
+      void attemptAsync(() => renewer.cierra());
+    }
+
+    try {
+      escribe(firstKey);
+      const env = compat.entornoCompat(ports.signIn.codexEnv(), house, base);
+      const args = { id: house.id, settings: compat.ajustesCompat(file, env), effort: house.effort };
+      return { args, env, keys, vigila, cierra };
+    } catch (failure) {
+      cierra();
+      throw failure;
+    }
+  };
+}

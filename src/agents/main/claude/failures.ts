@@ -1,0 +1,72 @@
+// The errors in which a Claude run ends. None of them repeats a credential that the CLI printed.
+import { cortadoDesdeFuera, errorDeCorteExterno } from '../../../accounts/failures/external-kill.ts';
+import { type CliFailureRecord, failureStatusOf, failureTextOf } from '../../../accounts/failures/limits.ts';
+import type { Wording } from '../../../accounts/failures/wording.ts';
+import { APP_NAME } from '../../../base/product.ts';
+import { KiB } from '../../../base/sizes.ts';
+import type { RunFailure } from '../../records.ts';
+import type { Activity } from './activity.ts';
+
+export interface Exit {
+  code: number | null;
+  signal: NodeJS.Signals | null;
+}
+
+const WHOLE_STDERR_MAX = 4 * KiB;
+/** As much as the user is shown of a failure. */
+const STDERR_END = 500;
+
+export const stalled = (): RunFailure =>
+  new Error(`${APP_NAME} se ha quedado parado (un rato sin actividad) — inténtalo otra vez.`);
+
+export const answerTooLarge = (): RunFailure =>
+  new Error("Claude's answer was too large to be read. The unfinished task was preserved.");
+
+export const refusedContinuation = (): RunFailure =>
+  Object.assign(new Error('cruce anulado: otra cuenta o caducada'), {
+    cruceAnulado: true,
+    hadAction: false,
+    actions: [],
+    safeToReplay: true,
+  });
+
+export function failedResult(
+  wording: Pick<Wording, 'friendlyCliError'>,
+  record: CliFailureRecord,
+  hide: (text: string) => string,
+): RunFailure {
+  const providerDiagnostic = hide(failureTextOf(record));
+  return Object.assign(new Error(wording.friendlyCliError({ ...record, result: providerDiagnostic })), {
+    providerDiagnostic,
+    providerStatus: failureStatusOf(record),
+  });
+}
+
+/** For a CLI that ended badly before it had answered. */
+export function failedExit({ code, signal }: Exit, stderr: string, readOnly: boolean): RunFailure {
+  if (cortadoDesdeFuera(code, signal, stderr)) return errorDeCorteExterno(signal, [], readOnly);
+  const text = stderr.trim();
+  // Of a long log, the end tells why the program died.
+  const reason = text.length > WHOLE_STDERR_MAX ? text.slice(-STDERR_END).trim() : text;
+  return new Error(
+    reason || `Claude exited with code ${code} without returning a diagnostic. The unfinished task was preserved.`,
+  );
+}
+
+/** Adds what the run had done, so that it is resumed rather than repeated. `cutBefore`: it was itself resumed so. */
+export function withWorkDone(
+  failure: RunFailure,
+  { actions, skills, codexRan, models }: ReturnType<Activity['snapshot']>,
+  { sesion, cutBefore }: { sesion?: string; cutBefore: boolean },
+): RunFailure {
+  const hadAction = cutBefore || actions.length > 0;
+  return Object.assign(failure, {
+    ...(sesion && { claudeSesion: sesion }),
+    claudeSkills: skills,
+    claudeCodexRan: codexRan,
+    claudeImplicados: models,
+    actions,
+    hadAction,
+    safeToReplay: failure.safeToReplay !== false && !hadAction,
+  });
+}

@@ -1,0 +1,91 @@
+// Runs agents on the Claude Code CLI: the Claude models, and those of the compatible houses.
+import type { ChildProcess } from 'node:child_process';
+import { claudeProgram } from '../../../accounts/main/cli-paths.ts';
+import type { ModelId } from '../../../accounts/records.ts';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { textOf } from '../../../base/json.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { RunResult } from '../../records.ts';
+import { whenEnded } from '../processes/groups.ts';
+import { waitUnlessStopped } from '../running-turns.ts';
+import { isClaudeModel } from './cli-args.ts';
+import type { CompatModel } from './compat-houses.ts';
+import { createCompatSetups } from './compat-setup.ts';
+import { type Launch, launchClaude } from './launch.ts';
+import type { ClaudePorts, ClaudeRun } from './ports.ts';
+import { followRun } from './run.ts';
+import { askOnce, type SubtaskOutcome } from './subtask.ts';
+
+export { type ClaudeChoice, createClaudeChoice, type Version } from './choice.ts';
+export type { CompatHouses, CompatModel } from './compat-houses.ts';
+export type { ClaudePorts, ClaudeRun } from './ports.ts';
+
+export interface ClaudeDriver {
+  /** Call it in the turn's credential scope. Resolves an answer or a stop; every failure rejects, as a `RunFailure`. */
+  claudePrompt(run: ClaudeRun): Promise<RunResult>;
+  /** One question without tools, for 1.5 to 20 s. It counts against the cap but never queues. Never rejects. */
+  runClaudeSubtask(prompt: string | undefined, model: ModelId, timeoutMs?: number): Promise<SubtaskOutcome>;
+}
+
+/** Lower than normal, so that a swarm of agents does not choke the window. */
+const SWARM_PRIORITY = 5;
+
+const neverLaunched = (): RunResult => ({
+  text: '',
+  tokens: 0,
+  inputTokens: 0,
+  aborted: true,
+  actions: [],
+  skills: [],
+  codexRan: false,
+});
+
+export function createClaudeDriver(context: MainContext, ports: ClaudePorts): ClaudeDriver {
+  const { services } = context;
+  const preparaCompat = createCompatSetups(services, ports);
+
+  const cliReady = () =>
+    Promise.all([claudeProgram(), ports.choice.esperaEleccionClaude(), ports.esperaActualizacion('claude')]);
+
+  function launchFor(run: ClaudeRun, house: CompatModel | null): Launch {
+    if (!house) return launchClaude(context, ports, run);
+    const compat = preparaCompat(house);
+    try {
+      const launch = launchClaude(context, ports, run, compat);
+      whenEnded(launch.child, compat.cierra);
+      compat.vigila();
+      return launch;
+    } catch (failure) {
+      compat.cierra();
+      throw failure;
+    }
+  }
+
+  function yieldToWindow({ pid }: ChildProcess): void {
+    if (pid && ports.slots.liveCount() > 1) attempt(() => services.machine.setPriority(pid, SWARM_PRIORITY));
+  }
+
+  async function claudePrompt(run: ClaudeRun): Promise<RunResult> {
+    const house = ports.compat.casaCompat(run.model);
+    await waitUnlessStopped(run.reqId, Promise.all([cliReady(), house && ports.compat.listoPuente(house)]));
+    const result = await ports.slots.withSlot('claude', run.reqId, (occupy) => {
+      const launch = launchFor(run, house);
+      occupy(launch.child);
+      yieldToWindow(launch.child);
+      return followRun(services, ports, run, launch);
+    });
+    return result ?? neverLaunched();
+  }
+
+  async function runClaudeSubtask(prompt: string | undefined, model: ModelId, timeoutMs?: number) {
+    if (!isClaudeModel(model)) return { ok: false as const };
+    const outcome = await attemptAsync(async () => {
+      await cliReady();
+      const question = { prompt: textOf(prompt), model, timeoutMs };
+      return ports.slots.whenCliIsQuiet('claude', () => askOnce(services, ports, question));
+    });
+    return outcome ?? { ok: false as const };
+  }
+
+  return { claudePrompt, runClaudeSubtask };
+}

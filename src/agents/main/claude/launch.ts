@@ -1,0 +1,66 @@
+// From a granted slot to a started child, in one synchronous step.
+import type { ChildProcess } from 'node:child_process';
+import { cliPaths } from '../../../accounts/main/cli-paths.ts';
+import { subscriptionEnvForProvider } from '../../../accounts/main/credential-env.ts';
+import { credencialDeProveedor } from '../../../accounts/main/turn-scope.ts';
+import { attempt } from '../../../base/answer.ts';
+import { numberOf } from '../../../base/json.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { ClaudeResumeEntry } from '../continuation/index.ts';
+import { CRUCE_MAX_MS, NOTA_REANUDA } from '../continuation/notes.ts';
+import { secretsOf, withoutSecrets } from '../secrets.ts';
+import { construyeArgs } from './cli-args.ts';
+import type { CompatSetup } from './compat-setup.ts';
+import { archivoConsultas } from './consults.ts';
+import { refusedContinuation } from './failures.ts';
+import type { ClaudePorts, ClaudeRun } from './ports.ts';
+
+export interface Launch {
+  child: ChildProcess;
+  /** For its standard input. */
+  prompt: string;
+  /** It goes on in an earlier session: the turn's own after a cut, or the chat's previous one. */
+  resumed: boolean;
+  /** Present after a cut. */
+  entry?: ClaudeResumeEntry;
+  /** Of the Claude credential; 0 without one. */
+  account: number;
+  consultFile?: string;
+  /** The text without the credentials that the child was given. */
+  hideCredentials(text: string): string;
+}
+
+/** Throws when no child was started. */
+export function launchClaude(
+  { services: { clock, fs }, modes, profile }: MainContext,
+  ports: ClaudePorts,
+  run: ClaudeRun,
+  compat?: CompatSetup,
+): Launch {
+  const { folder, system } = ports.turnSetting(run);
+  const entry = compat ? undefined : ports.continuation.resumeEntry(run.reqId);
+  const cruce = compat || entry || !run.cruce?.sid ? undefined : run.cruce;
+  const credential = credencialDeProveedor('claude');
+  const account = numberOf(credential?.account_id);
+  // Checked again here: the wait for a slot may have outlasted the session's cache, or the account.
+  if (cruce && (cruce.cuenta !== account || clock.now() - cruce.at >= CRUCE_MAX_MS)) throw refusedContinuation();
+
+  const resume = (entry ?? cruce)?.sid;
+  const { model, noTools } = run;
+  const args = construyeArgs(ports.effort, { model, noTools, appendSys: system, compat: compat?.args, resume });
+  const consultFile = attempt(() => archivoConsultas(fs, profile, run.reqId || 'turno'));
+  const env = {
+    ...(compat?.env ?? { ...ports.signIn.codexEnv(), ...subscriptionEnvForProvider('claude', modes) }),
+    ...(consultFile && { ZUV_CONSULTAS_FILE: consultFile }),
+  };
+  const secrets = secretsOf(env, credential);
+  return {
+    child: ports.processes.spawn(cliPaths.CLAUDE_BIN, args, { cwd: folder, env, detached: true }),
+    prompt: entry ? entry.nota || NOTA_REANUDA : run.prompt,
+    resumed: !!resume,
+    entry,
+    account,
+    consultFile,
+    hideCredentials: (text) => withoutSecrets(text, [...(compat?.keys ?? []), ...secrets]),
+  };
+}

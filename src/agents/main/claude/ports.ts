@@ -1,0 +1,58 @@
+// What a caller tells the Claude driver, and what the driver needs of the rest of the application.
+import type { Wording } from '../../../accounts/failures/wording.ts';
+import type { Effort } from '../../../accounts/main/effort/index.ts';
+import type { Leases } from '../../../accounts/main/service/index.ts';
+import type { SignIn } from '../../../accounts/main/sign-in/index.ts';
+import type { Usage } from '../../../accounts/main/usage/index.ts';
+import type { CliHouse, ModelId } from '../../../accounts/records.ts';
+import type { MuseNames } from '../../model-names.ts';
+import type { RunProgress } from '../../records.ts';
+import type { Continuation, Cruce } from '../continuation/index.ts';
+import type { Latency } from '../latency.ts';
+import type { Processes } from '../processes/index.ts';
+import type { Slots } from '../slots/index.ts';
+import type { ClaudeChoice } from './choice.ts';
+import type { CompatHouses } from './compat-houses.ts';
+
+export interface ClaudeRun {
+  prompt: string;
+  model: ModelId;
+  /** The turn's folder. */
+  cwd?: string;
+  /** Without one the run cannot be stopped by its turn. */
+  reqId?: string;
+  /** "manager" for the manager agent. */
+  mode?: string;
+  /** Never called after the run has settled. Its failures are ignored. */
+  onProgress?(progress: RunProgress): void;
+  /** Heads the list of the models involved; "Claude" when absent. */
+  shownName?: string;
+  /** The turn's language mandate. */
+  langOv?: string;
+  /** "read" leaves only the reading tools, true leaves none. */
+  noTools?: 'read' | boolean;
+  /** The folder whose project instructions apply. */
+  carpetaDocs?: string;
+  /** The chat's previous session, to go on in. `prompt` then holds only what that session has not seen. */
+  cruce?: Pick<Cruce, 'sid' | 'cuenta' | 'at'> | null;
+}
+
+export interface ClaudePorts {
+  processes: Pick<Processes, 'spawn' | 'killTree' | 'segadoInmediato' | 'vigilaSilencio'>;
+  slots: Pick<Slots, 'withSlot' | 'sueltaHuecoCli' | 'liveCount' | 'countChild' | 'whenCliIsQuiet'>;
+  latency: Pick<Latency, 'marca'>;
+  choice: Pick<ClaudeChoice, 'esperaEleccionClaude'>;
+  continuation: Pick<Continuation, 'resumeEntry' | 'apuntaSesionTurno'>;
+  signIn: Pick<SignIn, 'codexEnv'>;
+  effort: Pick<Effort, 'esfuerzoDe'>;
+  usage: Pick<Usage, 'noteRateLimit'>;
+  wording: Pick<Wording, 'friendlyCliError'>;
+  /** To renew a compatible house's key while its child lives. */
+  leases: Pick<Leases, 'acquireSubscriptionProviderLock' | 'subscriptionsCredential'>;
+  compat: CompatHouses;
+  museNombre: MuseNames;
+  /** Waits for the house's update in flight. */
+  esperaActualizacion(house: CliHouse): Promise<void>;
+  /** Where the run works, and the text that is appended to the CLI's own system prompt. Asked at the launch. */
+  turnSetting(run: ClaudeRun): { folder: string; system: string };
+}

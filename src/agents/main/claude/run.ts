@@ -1,0 +1,162 @@
+// A started CLI, followed to its one ending: its result, the turn's stop, the silence watch, an error or its close.
+import { attempt } from '../../../base/answer.ts';
+import type { Cancel } from '../../../base/clock.ts';
+import { HOUR } from '../../../base/durations.ts';
+import type { Services } from '../../../base/main/services.ts';
+import { KiB } from '../../../base/sizes.ts';
+import { createTail } from '../../../base/tail.ts';
+import type { RunFailure, RunResult } from '../../records.ts';
+import { waits } from '../../waits.ts';
+import { createEventReader, EVENT_LINE_MAX, type EventReader } from '../event-lines.ts';
+import { whenEnded } from '../processes/groups.ts';
+import { procRegistry, type RunEntry, registerRun, removeRun } from '../running-turns.ts';
+import { createActivity } from './activity.ts';
+import { leeConsultas } from './consults.ts';
+import { answerTooLarge, type Exit, failedExit, failedResult, stalled, withWorkDone } from './failures.ts';
+import type { Launch } from './launch.ts';
+import type { ClaudePorts, ClaudeRun } from './ports.ts';
+import { createClaudeStream } from './stream.ts';
+
+const SILENCE_BUDGET = 2 * HOUR;
+const STDERR_MAX = 64 * KiB;
+
+export function followRun(
+  { clock, fs }: Services,
+  ports: ClaudePorts,
+  run: ClaudeRun,
+  launch: Launch,
+): Promise<RunResult> {
+  const { child, entry, consultFile, hideCredentials } = launch;
+  const { reqId } = run;
+  let resolve: (result: RunResult) => void;
+  let reject: (failure: RunFailure) => void;
+  const outcome = new Promise<RunResult>((...settlers) => {
+    [resolve, reject] = settlers;
+  });
+  let state: 'running' | 'settling' | 'settled' = 'running';
+  let cancelWaitAfterResult: Cancel | undefined;
+
+  const activity = createActivity(run.shownName, entry, (news) => {
+    if (state !== 'settled') attempt(() => run.onProgress?.({ tokens: facts.tokens, ...news }));
+  });
+  const stream = createClaudeStream(launch.resumed, {
+    onSession: (sid) => ports.continuation.apuntaSesionTurno(reqId, sid),
+    onToolCall: activity.noteToolCall,
+    onRateLimit: (info) => attempt(() => ports.usage.noteRateLimit(info)),
+    // A resumed session's first result may be a filler.
+    onResult: () => launch.resumed || settleSoon(),
+  });
+  const { facts } = stream;
+  /** Dropped at the settlement, with any half line that it holds. */
+  let reader: EventReader | undefined = createEventReader(
+    EVENT_LINE_MAX,
+    (event) => state === 'running' && stream.read(event),
+    stream.noteLostLine,
+  );
+  const stderr = createTail(STDERR_MAX);
+  const cerrado = new Promise<boolean>((exited) => whenEnded(child, () => exited(child.exitCode === 0)));
+  const registered: RunEntry = { proc: child, kill: stop };
+  const watch = ports.processes.vigilaSilencio({ presupuesto: SILENCE_BUDGET, proc: child, alMorir: giveUp });
+  const stopConsultPoll = consultFile ? clock.every(waits.consultPoll, readConsults) : undefined;
+
+  function readConsults(): void {
+    if (consultFile) activity.addModels(leeConsultas(fs, consultFile, (model) => ports.museNombre(model)));
+  }
+
+  function removeConsults(): void {
+    if (consultFile) attempt(() => fs.unlinkSync(consultFile));
+  }
+
+  /** The first ending wins. `ending` gives the record or the failure. */
+  function settle(ending: () => RunResult | RunFailure): void {
+    if (state !== 'running') return;
+    state = 'settling';
+    reader = undefined;
+    watch.para();
+    cancelWaitAfterResult?.();
+    stopConsultPoll?.();
+    // A later run may have taken the id.
+    if (reqId && procRegistry.get(reqId) === registered) removeRun(reqId);
+    readConsults();
+    removeConsults();
+    state = 'settled';
+    const end = ending();
+    if (end instanceof Error) reject(withWorkDone(end, activity.snapshot(), { ...facts, cutBefore: !!entry }));
+    else resolve(end);
+  }
+
+  function answer(): RunResult | RunFailure {
+    if (facts.failure) return failedResult(ports.wording, facts.failure, hideCredentials);
+    if (facts.answerLost && (launch.resumed || !facts.resultSeen)) return answerTooLarge();
+    const { actions, skills, codexRan } = activity.snapshot();
+    const { text, tokens, inputTokens, sesion, ctxFinal } = facts;
+    const session = { sesion, ctxFinal, cuentaClaude: launch.account, cerrado };
+    return { text: text.trim(), tokens, inputTokens, actions, skills, codexRan, ...session };
+  }
+
+  /** A filler that more work followed is no answer. */
+  const hasAnswered = () => facts.resultSeen && !(launch.resumed && facts.workedSinceResult);
+
+  function endingAtClose(exit: Exit): RunResult | RunFailure {
+    if (exit.code === 0 || facts.failure || hasAnswered()) return answer();
+    return failedExit(exit, hideCredentials(stderr.text), run.noTools === 'read');
+  }
+
+  /** The CLI saves its session and runs hooks after its result. Neither the user nor the next turn waits for that. */
+  function settleSoon(): void {
+    cancelWaitAfterResult ??= clock.after(waits.afterResult, () => {
+      settle(answer);
+      ports.slots.sueltaHuecoCli(child.pid);
+      reap(waits.reapTerm, 'SIGTERM');
+      reap(waits.reapKill, 'SIGKILL');
+    });
+  }
+
+  /** Never after its exit: the id may be another process's by then. */
+  function reap(ms: number, signal: NodeJS.Signals): void {
+    void cerrado.then(clock.after(ms, () => ports.processes.killTree(child, signal)));
+  }
+
+  /** At once: after a TERM the CLI may take many seconds to go. */
+  function stop(): void {
+    attempt(() => ports.processes.segadoInmediato(child));
+    settle(() => {
+      const { actions, codexRan } = activity.snapshot();
+      return { text: '', tokens: 0, aborted: true, actions, codexRan };
+    });
+  }
+
+  function giveUp(): void {
+    ports.processes.killTree(child, 'SIGKILL');
+    settle(stalled);
+    // Whatever holds the pipes may be outside the group, and would keep them open for ever.
+    child.stdout?.destroy();
+    child.stderr?.destroy();
+  }
+
+  child.stdout?.once('data', () => ports.latency.marca(reqId, 'T6_primera_salida'));
+  child.stdout?.on('data', (chunk: Buffer) => {
+    if (!reader) return;
+    watch.vivo();
+    reader.push(chunk);
+  });
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    if (state !== 'running') return;
+    watch.vivo();
+    stderr.add(text);
+  });
+  child.on('error', (failure) => settle(() => failure));
+  // No other result can follow now, and pipes that stay open must not cost a resumed session its answer.
+  child.on('exit', () => state === 'running' && hasAnswered() && settleSoon());
+  child.on('close', (code, signal) => {
+    // A consult that answered after the settlement has made the file anew.
+    if (state === 'settled') removeConsults();
+    reader?.end();
+    settle(() => endingAtClose({ code, signal }));
+  });
+  child.stdin?.end(launch.prompt);
+
+  if (reqId) registerRun(reqId, registered);
+  activity.addModels(entry?.implicados ?? []);
+  return outcome;
+}

@@ -1,0 +1,39 @@
+// One short question to a Claude model, outside any turn.
+import { cliPaths } from '../../../accounts/main/cli-paths.ts';
+import type { ModelId } from '../../../accounts/records.ts';
+import { outputOf } from '../../../base/main/output.ts';
+import type { Services } from '../../../base/main/services.ts';
+import { MiB } from '../../../base/sizes.ts';
+import { subtaskArgs } from './cli-args.ts';
+import type { ClaudePorts } from './ports.ts';
+
+export type SubtaskOutcome = { ok: true; text: string } | { ok: false; text?: string };
+
+const TIMEOUT_MIN = 1_500;
+const TIMEOUT_MAX = 20_000;
+const ANSWER_MAX = MiB;
+
+/** Starts its child at once, and rejects when it cannot. */
+export async function askOnce(
+  { clock, folders }: Services,
+  ports: Pick<ClaudePorts, 'processes' | 'slots' | 'effort' | 'signIn'>,
+  question: { prompt: string; model: ModelId; timeoutMs?: number },
+): Promise<SubtaskOutcome> {
+  const timeoutMs = Math.min(TIMEOUT_MAX, Math.max(TIMEOUT_MIN, Number(question.timeoutMs) || TIMEOUT_MAX));
+  const child = ports.processes.spawn(cliPaths.CLAUDE_BIN, subtaskArgs(ports.effort, question.model), {
+    cwd: folders.home,
+    env: ports.signIn.codexEnv(),
+    detached: true,
+    stdio: ['pipe', 'pipe', 'ignore'],
+  });
+  ports.slots.countChild(child);
+  const output = outputOf(clock, child, { timeoutMs, max: ANSWER_MAX, signal: 'SIGTERM' });
+  child.stdin?.end(question.prompt);
+  const { code, stdout, timedOut } = await output;
+  // One that ignores TERM would count against the cap for ever.
+  if (timedOut) ports.processes.segadoInmediato(child);
+  // What a failing CLI prints is its complaint, such as a limit notice, and no answer.
+  if (stdout.cut || (!timedOut && code !== 0)) return { ok: false };
+  const text = stdout.text.trim();
+  return { ok: text !== '', text };
+}

@@ -1,0 +1,47 @@
+import type { CodexRun, MacServer } from './records.ts';
+
+interface Launch extends Pick<CodexRun, 'model' | 'resumeThread' | 'readOnly'> {
+  dir: string;
+  effort: string;
+  answerFile: string;
+  macServer: MacServer | null | undefined;
+}
+
+export const looksLikeOption = (value: string): boolean => value.startsWith('-');
+
+/** Ids come from stored files and from the page; one that the CLI took for an option could lift its sandbox. */
+function plainValue(name: string, value: string): string {
+  if (looksLikeOption(value)) throw new Error(`invalid ${name}`);
+  return value;
+}
+
+/** A JSON string is a TOML string too. */
+function codexMacArgs({ command, args }: MacServer): string[] {
+  const list = args.map((arg) => JSON.stringify(arg)).join(', ');
+  return ['-c', `mcp_servers.zuv_mac={ command = ${JSON.stringify(command)}, args = [${list}] }`];
+}
+
+/** The prompt is not among them: the closing "-" makes the CLI read it from its input. */
+export function codexArguments({
+  model,
+  resumeThread,
+  readOnly,
+  dir,
+  effort,
+  answerFile,
+  macServer,
+}: Launch): string[] {
+  return [
+    'exec',
+    ...(resumeThread ? ['resume'] : []),
+    '--json',
+    ...(macServer && !readOnly ? codexMacArgs(macServer) : []),
+    ...(model ? ['--model', plainValue('model id', model)] : []),
+    ...['-c', `model_reasoning_effort=${effort}`],
+    '--skip-git-repo-check',
+    ...(readOnly ? ['--sandbox', 'read-only'] : ['--dangerously-bypass-approvals-and-sandbox']),
+    ...['-o', answerFile],
+    ...(resumeThread ? [plainValue('thread id', resumeThread)] : ['--cd', plainValue('working folder', dir)]),
+    '-',
+  ];
+}

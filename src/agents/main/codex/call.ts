@@ -1,0 +1,123 @@
+// The starts of the CLI that serve one request: admission, launch, and the entry through which a stop reaches them.
+import type { ChildProcess } from 'node:child_process';
+import { codexStartError } from '../../../accounts/failures/codex-wording.ts';
+import { cliPaths } from '../../../accounts/main/cli-paths.ts';
+import { subscriptionEnvForProvider } from '../../../accounts/main/credential-env.ts';
+import { credencialDeProveedor } from '../../../accounts/main/turn-scope.ts';
+import { attempt, messageOf } from '../../../base/answer.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import { dataRoot } from '../../../workspaces/main/index.ts';
+import { huellaPeticion } from '../continuation/fingerprints.ts';
+import {
+  procRegistry,
+  type RunEntry,
+  registerRun,
+  removeRun,
+  turnoCancelado,
+  waitUnlessStopped,
+} from '../running-turns.ts';
+import { secretsOf, withoutSecrets } from '../secrets.ts';
+import { type AnswerFile, createAnswerFile } from './answer-file.ts';
+import { codexArguments } from './arguments.ts';
+import { outcomeOf, watchChild } from './child.ts';
+import type { CodexDriverPorts } from './ports.ts';
+import type { CodexOutcome, CodexRun } from './records.ts';
+
+export interface CodexCall {
+  /** Rejects only when the credential cannot be refreshed at the admission. */
+  runOnce(): Promise<CodexOutcome>;
+  /** Nothing when the call was stopped before or during the work, which goes on without it. */
+  unlessStopped<T>(work: () => Promise<T>): Promise<T | undefined>;
+  progress(summary: string): void;
+  /** The text without the credentials that the last child was given. */
+  conceal(text: string): string;
+  end(): void;
+}
+
+export function beginCall({ services, modes }: MainContext, ports: CodexDriverPorts, run: CodexRun): CodexCall {
+  const { reqId } = run;
+  const input = run.sys ? `${run.sys}\n\n${run.prompt}` : run.prompt;
+  const effort = ports.codexHome.clampCodexEffort(run.model);
+  let entry: RunEntry | undefined;
+  let secrets: string[] = [];
+  /** Ending all runs at a quit leaves no stop mark. */
+  let killed = false;
+  let endWait = () => {};
+
+  const isStopped = () => killed || turnoCancelado(reqId);
+  const conceal = (text: string) => withoutSecrets(text, secrets);
+  const progress = (summary: string) => void attempt(() => run.onProgress?.({ tokens: 0, summary }));
+
+  async function unlessStopped<T>(work: () => Promise<T>): Promise<T | undefined> {
+    if (isStopped()) return undefined;
+    const working = work();
+    const ended = new Promise<void>((resolve) => {
+      endWait = resolve;
+    });
+    await waitUnlessStopped(reqId, Promise.race([working, ended]));
+    return isStopped() ? undefined : working;
+  }
+
+  function startChild(answerFile: AnswerFile): ChildProcess {
+    const env = { ...ports.signIn.codexRunEnv(), ...subscriptionEnvForProvider('codex', modes) };
+    secrets = secretsOf(env, credencialDeProveedor('codex'));
+    const args = codexArguments({
+      ...run,
+      dir: run.dir || dataRoot.zuvRootPath || services.folders.home,
+      effort,
+      answerFile: answerFile.path,
+      macServer: attempt(() => ports.macServer()),
+    });
+    return ports.processes.spawn(cliPaths.CODEX_BIN, args, { env, detached: true });
+  }
+
+  function launch(occupy: (child: ChildProcess) => void): CodexOutcome | Promise<CodexOutcome> {
+    if (killed) return outcomeOf({ aborted: true });
+    const account = credencialDeProveedor('codex')?.account_id;
+    let answerFile: AnswerFile | undefined;
+    let child: ChildProcess;
+    try {
+      answerFile = createAnswerFile(services);
+      child = startChild(answerFile);
+    } catch (failure) {
+      answerFile?.remove();
+      return outcomeOf({ error: codexStartError(conceal(messageOf(failure))) });
+    }
+    occupy(child);
+    const { outcome, stop } = watchChild(ports, child, {
+      ...run,
+      input,
+      answerFile,
+      onLabel: progress,
+      onTurnStarted(threadId) {
+        const thread = threadId ?? run.resumeThread;
+        if (thread) ports.continuation.apuntaHiloTurno(reqId, thread, account, huellaPeticion(input));
+      },
+    });
+    entry = {
+      proc: child,
+      kill() {
+        killed = true;
+        endWait();
+        stop();
+      },
+    };
+    if (reqId) registerRun(reqId, entry);
+    return outcome;
+  }
+
+  return {
+    async runOnce() {
+      await unlessStopped(() => ports.esperaActualizacion('codex'));
+      const outcome = isStopped() ? null : await ports.slots.withSlot('codex', reqId, launch);
+      return outcome ?? outcomeOf({ aborted: true });
+    },
+    unlessStopped,
+    progress,
+    conceal,
+    end() {
+      // A later run may have been registered under the same id.
+      if (reqId && procRegistry.get(reqId) === entry) removeRun(reqId);
+    },
+  };
+}

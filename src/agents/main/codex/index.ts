@@ -1,0 +1,58 @@
+// Runs one request on the Codex CLI. The CLI is started again only when the agent provably did nothing: once after a
+// repair of its launcher, and once after a stall.
+import { brokenLauncherMsg } from '../../../accounts/failures/codex-wording.ts';
+import { attemptAsync } from '../../../base/answer.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { RunResult } from '../../records.ts';
+import { beginCall, type CodexCall } from './call.ts';
+import { outcomeOf } from './child.ts';
+import { reportFailure } from './failure.ts';
+import type { CodexDriverPorts } from './ports.ts';
+import type { CodexOutcome, CodexRun } from './records.ts';
+
+export type { CodexDriverPorts, CodexLauncher } from './ports.ts';
+export type { CodexOutcome, CodexRun, MacServer } from './records.ts';
+
+export interface CodexDriver {
+  /** A failure is a result with `error`. It rejects only when the credential cannot be refreshed before a start. */
+  codexExec(run: CodexRun): Promise<RunResult>;
+}
+
+export function createCodexDriver(context: MainContext, ports: CodexDriverPorts): CodexDriver {
+  async function runAfterRepair(call: CodexCall): Promise<CodexOutcome> {
+    const repair = await call.unlessStopped(
+      async () => (await attemptAsync(() => ports.launcher.asegura())) ?? { ok: false },
+    );
+    if (!repair) return outcomeOf({ aborted: true });
+    const rerun = repair.ok ? await call.runOnce() : undefined;
+    return rerun && !ports.launcher.lanzadorRoto(rerun) ? rerun : outcomeOf({ error: brokenLauncherMsg(repair) });
+  }
+
+  async function lastOutcome(call: CodexCall, run: CodexRun): Promise<CodexOutcome> {
+    const first = await call.runOnce();
+    const outcome = !first.aborted && ports.launcher.lanzadorRoto(first) ? await runAfterRepair(call) : first;
+    if (!outcome.stuck || outcome.hadAction || run.resumeThread) return outcome;
+    call.progress('Continuing after a stall…');
+    return call.runOnce();
+  }
+
+  function success({ text, usage, inputTokens, actions, threadId, hadAction, claudeRan, ...end }: CodexOutcome) {
+    const clean = end.code === 0 && end.sawCompleted && text !== '';
+    if (clean) ports.codexUsage.clearCodexLimit();
+    const tokens = usage ?? 0;
+    return { text: text || '(no response)', tokens, inputTokens, actions, threadId, hadAction, claudeRan, clean };
+  }
+
+  return {
+    async codexExec(run) {
+      const authGen = ports.signIn.codexAuthGen();
+      const call = beginCall(context, ports, run);
+      const outcome = await lastOutcome(call, run).finally(call.end);
+      const { aborted, error, hadAction, actions, externalKill = false, safeToReplay = false } = outcome;
+      if (aborted) return { text: '', tokens: 0, aborted, hadAction, actions, safeToReplay: !hadAction };
+      if (error) return { text: '', tokens: 0, error, hadAction, externalKill, actions, safeToReplay };
+      if (outcome.errorBlob) return reportFailure(context, ports, outcome, { authGen, conceal: call.conceal });
+      return success(outcome);
+    },
+  };
+}

@@ -1,0 +1,141 @@
+// Lets a turn that was cut, by a restart of the engine or a rotation of its credential, go on in its own session.
+import type { ModelId } from '../../../accounts/records.ts';
+import { isRecord } from '../../../base/json.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { RunEffects, RunFailureDetails } from '../../records.ts';
+import type { RequestFingerprint } from './fingerprints.ts';
+import { NOTA_REINICIO, repeatsCutTurn } from './notes.ts';
+import { rolloutCodexConPeticion } from './rollout.ts';
+import { createTurnSessions } from './turn-sessions.ts';
+
+/** While a request has one, each of its Claude runs resumes `sid`, with the note as its whole prompt. */
+export interface ClaudeResumeEntry {
+  sid: string;
+  /** What was done before the cut; empty after a restart, when it is not known. */
+  acciones: string[];
+  skills: string[];
+  codexRan: boolean;
+  /** Display names of the models involved so far; only after a rotation. */
+  implicados?: string[];
+  /** Absent means `NOTA_REANUDA`. */
+  nota?: string;
+}
+
+export type MotivoReinCodex = 'sin-registro' | 'otra-cuenta' | 'otra-huella' | 'peticion-no-en-el-hilo';
+
+export interface CutThread {
+  /** The thread to continue; empty when there is none. */
+  threadId: string;
+  /** Why a repeated turn has none, for the diagnosis log. Absent for a turn that repeats nothing. */
+  motivo?: MotivoReinCodex;
+}
+
+export interface RestartMemory {
+  /** For the Claude driver, at any event that names a session: only a new one is written. Never throws. */
+  apuntaSesionTurno(reqId: string | undefined, sid: unknown): void;
+  /** For the Codex driver, when a request has reached its thread. Does nothing before `noteCodexTurn`. Never throws. */
+  apuntaHiloTurno(
+    reqId: string | undefined,
+    threadId: string,
+    cuenta: number | string | undefined,
+    request: RequestFingerprint,
+  ): void;
+  /** A Codex turn begins, with this restart fingerprint: model, folder and system text. */
+  noteCodexTurn(reqId: string | undefined, fp: string): void;
+
+  resumeEntry(reqId: string | undefined): ClaudeResumeEntry | undefined;
+  /** After a rotation: the request's next Claude runs go on from this entry. */
+  setResumeEntry(reqId: string, entry: ClaudeResumeEntry): void;
+  /** The session that a rotated turn can resume; empty when there is none. */
+  reanudaT1Posible(error: RunFailureDetails | null | undefined, model: ModelId): Promise<string>;
+
+  /** Whether a repeated Claude turn resumes its session. It then has a resume entry. */
+  reanudaTrasReinicio(reqId: string | undefined, ctxTail: string | undefined, model: ModelId): Promise<boolean>;
+  /** The account that a repeated Codex turn was running on; else 0. */
+  cuentaTrasReinicioCodex(provider: string, reqId: string | undefined, ctxTail: string | undefined): number;
+  hiloTrasReinicioCodex(
+    reqId: string | undefined,
+    ctxTail: string | undefined,
+    cuenta: number | string | undefined,
+    fp: string,
+  ): Promise<CutThread>;
+
+  /** At the end of a turn, whatever its outcome: drops its resume entry, its fingerprint and its Codex record. */
+  forgetRequest(reqId: string | undefined): void;
+}
+
+export interface RestartPorts {
+  casaCompat(model: ModelId): unknown;
+  sesionClaudeEnDisco(sid: string): Promise<boolean>;
+}
+
+const codexKey = (reqId: string) => `cx:${reqId}`;
+
+/** A resumed turn has acted before its cut, so its failure is never one that can be replayed. */
+export function conLoHechoT1<Failure>(error: Failure, entry: ClaudeResumeEntry | undefined): Failure {
+  if (!entry || !isRecord(error)) return error;
+  const actions = [...new Set([...entry.acciones, ...(Array.isArray(error.actions) ? error.actions : [])])];
+  return Object.assign(error, { actions, hadAction: true, safeToReplay: false } satisfies RunEffects);
+}
+
+export function createRestartMemory(context: MainContext, ports: RestartPorts): RestartMemory {
+  const { sesionTurno, apuntaSesionTurno, olvidaSesionTurno } = createTurnSessions(context);
+  const _reanudaClaude = new Map<string, ClaudeResumeEntry>();
+  const _fpTurnoCodex = new Map<string, string>();
+
+  async function resumable(sid: string | undefined, model: ModelId): Promise<string> {
+    return sid && !ports.casaCompat(model) && (await ports.sesionClaudeEnDisco(sid)) ? sid : '';
+  }
+
+  return {
+    apuntaSesionTurno,
+
+    apuntaHiloTurno(reqId, threadId, cuenta, { ph, pl }) {
+      if (!reqId || !_fpTurnoCodex.has(reqId)) return;
+      const fp = _fpTurnoCodex.get(reqId);
+      apuntaSesionTurno(codexKey(reqId), threadId, { cuenta: Number(cuenta) || 0, fp, ph, pl });
+    },
+
+    noteCodexTurn(reqId, fp) {
+      if (reqId) _fpTurnoCodex.set(reqId, fp);
+    },
+
+    resumeEntry: (reqId) => (reqId ? _reanudaClaude.get(reqId) : undefined),
+
+    setResumeEntry(reqId, entry) {
+      _reanudaClaude.set(reqId, entry);
+    },
+
+    reanudaT1Posible: (error, model) => resumable(error?.claudeSesion, model),
+
+    async reanudaTrasReinicio(reqId, ctxTail, model) {
+      if (!reqId || !repeatsCutTurn(ctxTail) || !model.startsWith('claude')) return false;
+      const sid = await resumable(sesionTurno(reqId)?.sid, model);
+      if (sid) _reanudaClaude.set(reqId, { sid, acciones: [], skills: [], codexRan: false, nota: NOTA_REINICIO });
+      return sid !== '';
+    },
+
+    cuentaTrasReinicioCodex(provider, reqId, ctxTail) {
+      if (provider !== 'codex' || !reqId || !repeatsCutTurn(ctxTail)) return 0;
+      return Number(sesionTurno(codexKey(reqId))?.cuenta) || 0;
+    },
+
+    async hiloTrasReinicioCodex(reqId, ctxTail, cuenta, fp) {
+      if (!reqId || !repeatsCutTurn(ctxTail)) return { threadId: '' };
+      const record = sesionTurno(codexKey(reqId));
+      if (!record) return { threadId: '', motivo: 'sin-registro' };
+      const recorded = Number(record.cuenta);
+      if (!recorded || recorded !== Number(cuenta)) return { threadId: '', motivo: 'otra-cuenta' };
+      if (!record.fp || record.fp !== fp) return { threadId: '', motivo: 'otra-huella' };
+      const isCut = await rolloutCodexConPeticion(context, recorded, record.sid, record);
+      return isCut ? { threadId: record.sid } : { threadId: '', motivo: 'peticion-no-en-el-hilo' };
+    },
+
+    forgetRequest(reqId) {
+      if (!reqId) return;
+      _reanudaClaude.delete(reqId);
+      _fpTurnoCodex.delete(reqId);
+      olvidaSesionTurno(codexKey(reqId));
+    },
+  };
+}

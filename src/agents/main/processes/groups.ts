@@ -1,0 +1,84 @@
+// Signals that reach all of a child's process group, and never anybody else's.
+import type { ChildProcess } from 'node:child_process';
+import { codeOf } from '../../../base/answer.ts';
+import type { Cancel } from '../../../base/clock.ts';
+import type { Services } from '../../../base/main/services.ts';
+import { waits } from '../../waits.ts';
+
+export interface Groups {
+  /** For a child that was started `detached`: its group stays within reach after its own exit. */
+  adopt(leader: ChildProcess): void;
+  killTree(child: ChildProcess, signal?: NodeJS.Signals): void;
+  segadoInmediato(child: ChildProcess): void;
+  /** Every KILL that is still to come, now. */
+  finishStops(): void;
+}
+
+export function hasExited(child: ChildProcess): boolean {
+  return (child.exitCode ?? child.signalCode ?? null) !== null;
+}
+
+/** Calls `ended` once. It does not wait for the close, which a stray process that holds the pipes can put off. */
+export function whenEnded(child: ChildProcess, ended: () => void): void {
+  let told = false;
+  function tell(): void {
+    if (told) return;
+    told = true;
+    ended();
+  }
+  child.on('exit', tell).on('close', tell).on('error', tell);
+}
+
+export function createGroups({ clock, machine }: Services): Groups {
+  const leaders = new WeakSet<ChildProcess>();
+  const pendingKills = new Map<ChildProcess, Cancel>();
+
+  function send(id: number, signal: NodeJS.Signals | 0): 'sent' | 'nobody' | 'refused' {
+    try {
+      machine.kill(id, signal);
+      return 'sent';
+    } catch (failure) {
+      return codeOf(failure) === 'EPERM' ? 'refused' : 'nobody';
+    }
+  }
+
+  function killTree(child: ChildProcess, signal: NodeJS.Signals = 'SIGKILL'): void {
+    const { pid } = child;
+    if (!pid) return;
+    if (!hasExited(child)) {
+      if (send(-pid, signal) !== 'sent') send(pid, signal);
+      return;
+    }
+    // An id is not given out again while its group has members. So a process that has it means the group is gone.
+    if (leaders.has(child) && send(pid, 0) === 'nobody') send(-pid, signal);
+  }
+
+  function finishStop(child: ChildProcess): void {
+    pendingKills.get(child)?.();
+    pendingKills.delete(child);
+    killTree(child);
+    // A process that has left the group may hold them open, and the child would never close.
+    for (const pipe of [child.stdin, child.stdout, child.stderr]) pipe?.destroy();
+  }
+
+  return {
+    adopt(leader) {
+      const { pid } = leader;
+      if (!pid) return;
+      leaders.add(leader);
+      leader.once('exit', () => {
+        if (send(-pid, 0) === 'nobody') leaders.delete(leader);
+      });
+    },
+    killTree,
+    segadoInmediato(child) {
+      if (!child.pid || pendingKills.has(child)) return;
+      killTree(child, 'SIGTERM');
+      const cancel = clock.after(waits.killAfterTerm, () => finishStop(child));
+      pendingKills.set(child, cancel);
+    },
+    finishStops() {
+      for (const child of pendingKills.keys()) finishStop(child);
+    },
+  };
+}

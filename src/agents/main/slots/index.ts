@@ -1,0 +1,109 @@
+// Admits agent CLIs by slots, so that several chats at once do not bring the machine, and the window, to a crawl.
+import type { ChildProcess } from 'node:child_process';
+import type { CliHouse } from '../../../accounts/records.ts';
+import { attemptAsync } from '../../../base/answer.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import { _barreraCli } from '../barriers.ts';
+import type { Latency } from '../latency.ts';
+import { createEscapes } from './escape.ts';
+import { createQueue, type Place, type QueuePorts, type SlotCounts } from './queue.ts';
+import { openSlotWait, type SlotWait } from './slot-wait.ts';
+
+export { createMemoryPressure, type MemoryPressure } from './pressure.ts';
+
+/** `occupy` turns the reservation into the child's slot, which is free again when the child has ended. */
+export type Launch<T> = (occupy: (child: ChildProcess) => void) => T | Promise<T>;
+
+export interface Slots {
+  /**
+   * Waits for a slot, a fresh credential and the end of the house's update, then calls `launch` in the caller's scope
+   * and in the same step as the last look at the barrier. The reservation lasts until `launch` returns or throws,
+   * not until its promise settles. Null when the turn was stopped first; rejects when the refresh does.
+   */
+  withSlot<T>(house: CliHouse, reqId: string | undefined, launch: Launch<T>): Promise<T | null>;
+  /** Frees a child's slot before its exit. Harmless the second time. */
+  sueltaHuecoCli(pid: number | undefined): void;
+  /** The CLIs that hold a slot. */
+  liveCount(): number;
+  hayHuecoCli(): boolean;
+  /** A slot would stay free after taking one. */
+  sobraHuecoCli(): boolean;
+  /** For a call that never queues: its child counts against the cap until it has ended. */
+  countChild(child: ChildProcess): void;
+  /** Calls `start` in the same step as a look that finds no barrier of the house. */
+  whenCliIsQuiet<T>(house: CliHouse, start: () => T | Promise<T>): Promise<T>;
+  /** For the end of every turn: when it took the one early entry, another turn may have it now. */
+  releaseEarlyEntry(reqId: string): void;
+  counts(): SlotCounts;
+}
+
+export interface SlotPorts extends QueuePorts {
+  latency: Pick<Latency, 'marca'>;
+  /** Renews the current scope's credential when little of its life is left. */
+  aseguraCredencialFresca(): Promise<unknown>;
+  /** Starts the turn's worked time. Called at each of its admissions. */
+  arranca(reqId: string): void;
+}
+
+export function createSlots({ services }: MainContext, ports: SlotPorts): Slots {
+  const escapes = createEscapes(services.clock, () => ports.pressure.presionMemoria());
+  const queue = createQueue(services, escapes, ports);
+
+  function ocupaHuecoCli(child: ChildProcess, place: Place, reqId: string): void {
+    ports.latency.marca(reqId, 'T5_enviado', { pid: child.pid ?? 0 });
+    queue.countChild(child);
+    place.leave();
+  }
+
+  // Whoever grants a slot only resolves a promise. All that follows comes after an `await` of the waiting turn, and
+  // so runs in its own credential scope, never in that of the turn that made room.
+  async function esperaHuecoCli(place: Place, wait: SlotWait, reqId: string): Promise<void> {
+    await wait.until(place.granted);
+    if (wait.isStopped()) return;
+    if (reqId) ports.arranca(reqId);
+    const refresh = ports.aseguraCredencialFresca();
+    await wait.until(refresh);
+    if (!wait.isStopped()) return;
+    place.leave();
+    // It writes into the turn's folder, so it must be over before the turn ends and removes that.
+    await attemptAsync(() => refresh);
+  }
+
+  async function withSlot<T>(house: CliHouse, reqId = '', launch: Launch<T>): Promise<T | null> {
+    ports.latency.marca(reqId, 'T4_proveedor');
+    const wait = openSlotWait(reqId);
+    try {
+      while (!wait.isStopped()) {
+        const place = queue.join(reqId);
+        try {
+          await esperaHuecoCli(place, wait, reqId);
+          if (!wait.isStopped() && !_barreraCli.has(house)) {
+            wait.close();
+            return launch((child) => ocupaHuecoCli(child, place, reqId));
+          }
+        } finally {
+          place.leave();
+        }
+        await wait.until(_barreraCli.get(house));
+      }
+      return null;
+    } finally {
+      wait.close();
+    }
+  }
+
+  return {
+    withSlot,
+    sueltaHuecoCli: queue.sueltaHuecoCli,
+    liveCount: () => queue.counts().live,
+    hayHuecoCli: () => queue.freeSlots() > 0,
+    sobraHuecoCli: () => queue.freeSlots() > 1,
+    countChild: queue.countChild,
+    async whenCliIsQuiet(house, start) {
+      while (_barreraCli.has(house)) await _barreraCli.get(house);
+      return start();
+    },
+    releaseEarlyEntry: escapes.releaseEarlyEntry,
+    counts: queue.counts,
+  };
+}

@@ -1,0 +1,46 @@
+// A turn's way to its launch, as an entry of the registry: whatever it waits for, a stop or a quit ends it.
+import { procRegistry, registerRun, removeRun, turnoCancelado, waitUnlessStopped } from '../running-turns.ts';
+
+export interface SlotWait {
+  /** The turn must launch nothing. */
+  isStopped(): boolean;
+  /** Ends with `awaited`, or at once at a stop. */
+  until(awaited: Promise<unknown> | undefined): Promise<void>;
+  close(): void;
+}
+
+/** Two waits under one id must not hide each other from the stop. */
+function freeKey(reqId: string): string {
+  const key = `${reqId || 'sin-id'}_cola`;
+  let free = key;
+  for (let count = 2; procRegistry.has(free); count++) free = `${key}_${count}`;
+  return free;
+}
+
+export function openSlotWait(reqId: string): SlotWait {
+  const key = freeKey(reqId);
+  // Ending all runs leaves no stop mark.
+  let killed = false;
+  let wake = () => {};
+  const entry = {
+    kill() {
+      killed = true;
+      wake();
+    },
+  };
+  registerRun(key, entry);
+  return {
+    isStopped: () => killed || turnoCancelado(reqId),
+    until(awaited) {
+      const awaitedOrKilled = new Promise<void>((resolve, reject) => {
+        wake = resolve;
+        if (killed) wake();
+        Promise.resolve(awaited).then(() => resolve(), reject);
+      });
+      return waitUnlessStopped(reqId, awaitedOrKilled);
+    },
+    close() {
+      if (procRegistry.get(key) === entry) removeRun(key);
+    },
+  };
+}

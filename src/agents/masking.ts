@@ -1,0 +1,71 @@
+// Commands are shown and stored with everything hidden that is shaped like a secret. An agent writes them, so they can
+// be of any length: no pattern here scans the same stretch from more than one start.
+
+const MASK = '••••••';
+
+/** It also matches a line without the option, to be done with that line in one pass. */
+const SSHPASS = /\bsshpass\b.*?(?:(-p)\s*|$)/gim;
+const ASSIGNMENT = /\b((?:\w*(?:api|access|private)-(?=key))?\w+)\s*=\s*/gi;
+const SECRET_NAME = /pass|pwd|token|secret|cred|auth|(?:api|access|private)[_-]?key/i;
+const OPTION = /-(?:password|passwd|pass|pwd|token|secret|auth|(?:api|access)[_-]?key)[=\s]+/gi;
+const BEARER = /(Authorization:\s*Bearer\s+)\S+/gi;
+const KEY = /(?:password|passwd|token|secret|(?:api|access)[_-]?key)\s*[:=]\s*/gi;
+// "x{6}x*" in place of "x{6,}", which takes stack for every character.
+const KNOWN_KEY =
+  /\b(?:(?:sk-|ghp_)[A-Za-z\d]{6}[A-Za-z\d]*|xox[baprs]-[A-Za-z\d-]{6}[A-Za-z\d-]*|AKIA[A-Z\d]{10}[A-Z\d]*)\b/g;
+const LONG_WORD = /(?<![\w-])[\w-]{40}[\w-]*/g;
+const UNEVEN_SPACE = /\s\s+|[^\S ]/g;
+
+const BARE_VALUE = /[^\s'"]*/y;
+/** The last is a double quote inside a command that is itself quoted, as in `bash -lc "…"`. */
+const QUOTES = ["'", '"', '\\"'];
+
+function closingQuote(text: string, quote: string, from: number): number {
+  if (quote !== '"') return text.indexOf(quote, from);
+  for (let at = from; at < text.length; at += text[at] === '\\' ? 2 : 1) if (text[at] === quote) return at;
+  return -1;
+}
+
+/** Without its quotes. A quote that never closes encloses one word. */
+function valueAt(text: string, at: number): { start: number; end: number } {
+  const quote = QUOTES.find((mark) => text.startsWith(mark, at)) ?? '';
+  const start = at + quote.length;
+  const closing = quote ? closingQuote(text, quote, start) : -1;
+  if (closing >= 0) return { start, end: closing };
+  BARE_VALUE.lastIndex = start;
+  BARE_VALUE.test(text);
+  return { start, end: BARE_VALUE.lastIndex };
+}
+
+function maskValuesAfter(text: string, lead: RegExp, leadsSecret = (_found: RegExpExecArray) => true): string {
+  let masked = '';
+  let copied = 0;
+  lead.lastIndex = 0;
+  for (let found = lead.exec(text); found; found = lead.exec(text)) {
+    if (!leadsSecret(found)) continue;
+    const { start, end } = valueAt(text, lead.lastIndex);
+    if (start === end) continue;
+    masked += text.slice(copied, start) + MASK;
+    copied = end;
+    lead.lastIndex = end;
+  }
+  return masked + text.slice(copied);
+}
+
+function maskNamedValues(command: string): string {
+  let text = maskValuesAfter(command, SSHPASS, ([, option]) => !!option);
+  text = maskValuesAfter(text, ASSIGNMENT, ([, name = '']) => SECRET_NAME.test(name));
+  text = maskValuesAfter(text, OPTION).replace(BEARER, `$1${MASK}`);
+  return maskValuesAfter(text, KEY);
+}
+
+export function maskCmd(command: string): string {
+  // Each rule for a named value needs one of those words, and most commands have none.
+  const text = SECRET_NAME.test(command) ? maskNamedValues(command) : command;
+  return text.replace(KNOWN_KEY, MASK).replace(LONG_WORD, MASK);
+}
+
+/** The first `max` characters of the masked command, on one line. */
+export function shownCommand(command: string, max: number): string {
+  return maskCmd(command).trim().replace(UNEVEN_SPACE, ' ').slice(0, max);
+}
