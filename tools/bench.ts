@@ -1,3 +1,4 @@
+import { benchAgents } from '../test/bench/agents.ts';
 import { benchConversations } from '../test/bench/conversations.ts';
 import { describe } from '../test/bench/figures.ts';
 import { benchFrame } from '../test/bench/frame.ts';
@@ -6,7 +7,13 @@ import { benchSaving } from '../test/bench/saving.ts';
 import { openTestKit } from './scratch.ts';
 import { setUp } from './setup.ts';
 
-const BENCHES = { frame: benchFrame, conversations: benchConversations, saving: benchSaving, plans: benchPlans };
+const BENCHES = {
+  frame: benchFrame,
+  conversations: benchConversations,
+  saving: benchSaving,
+  plans: benchPlans,
+  agents: benchAgents,
+};
 
 /** `npm run bench -- frame` runs one of them. Nothing else should keep the machine busy meanwhile. */
 export async function run(names: string[]): Promise<number> {

@@ -1,13 +1,12 @@
 // What the main process calls of features that are not built yet, and their channels' answers for "nothing there".
 // A feature that lands deletes its lines.
 import { join } from 'node:path';
-import { claudeAuthInfo, claudeLogout, endAuthCommands } from '../accounts/main/claude-status.ts';
-import type { AuthInfo } from '../accounts/records.ts';
+import { cliPaths } from '../accounts/main/cli-paths.ts';
+import type { StageListener } from '../accounts/main/ports.ts';
 import { readFileBufBounded } from '../base/main/read.ts';
 import { APP_NAME } from '../base/product.ts';
 import { MiB } from '../base/sizes.ts';
 import type { MainContext } from '../bridge/main/context.ts';
-import type { AccountPorts } from './main/accounts-menu.ts';
 import type { TrayPorts } from './main/tray.ts';
 
 const nothing = () => {};
@@ -18,46 +17,12 @@ function missing(feature: string, advice = ''): never {
   throw new Error(`This version of ${APP_NAME} has no ${feature}.${advice}`);
 }
 
-const SIGNED_OUT = { loggedIn: false, email: '' };
-
-/** An answer this young serves the boot's two questions, so that a hanging program holds the page only once. */
-const STILL_FRESH = 1_000;
-
-const signIn: { authInfo: AuthInfo; answeredAt?: number; asking?: Promise<AuthInfo> } = {
-  authInfo: { claude: SIGNED_OUT, codex: SIGNED_OUT },
-};
-
-/** Only Claude's own sign-in counts. Questions that overlap share one run of the program. */
-function askSignIn(context: MainContext): Promise<AuthInfo> {
-  signIn.asking ??= claudeAuthInfo(context.services).then((claude) => {
-    signIn.asking = undefined;
-    signIn.answeredAt = context.services.clock.monotonic();
-    signIn.authInfo = { claude, codex: SIGNED_OUT };
-    context.buildAppMenu();
-    return signIn.authInfo;
-  });
-  return signIn.asking;
-}
-
-async function recentSignIn(context: MainContext): Promise<AuthInfo> {
-  const age = context.services.clock.monotonic() - (signIn.answeredAt ?? -Infinity);
-  return age < STILL_FRESH ? signIn.authInfo : askSignIn(context);
-}
+const noModels = async () => [];
+const noCompatibleHouse = () => missing('compatible houses');
+const noInstaller = (house: string) => ({ install: () => missing(house), clear: nothing });
 
 export const later = {
   register: {
-    accounts(context: MainContext) {
-      const { registry } = context;
-      const signedIn = async () => (await askSignIn(context)).claude.loggedIn;
-      registry.handle('auth:has', async () => (await recentSignIn(context)).claude.loggedIn);
-      registry.handle('auth:info', () => recentSignIn(context));
-      registry.handle('auth:oauth', async () =>
-        (await signedIn()) ? { ok: true } : { ok: false, error: 'Sign-in was not completed.' },
-      );
-      registry.handle('auth:codex-login', () => ({ ok: false, error: '' }));
-      registry.handle('auth:login', () => ({ ok: false, error: 'bad_credentials' }));
-      registry.handle('auth:logout', () => true);
-    },
     telegram: noChannels,
     loops({ registry }: MainContext) {
       registry.handle('loops:load', () => []);
@@ -65,10 +30,6 @@ export const later = {
     skills: noChannels,
     chat: noChannels,
     prompts: noChannels,
-    agents({ registry }: MainContext) {
-      registry.on('latencia:marca', nothing);
-      registry.handle('latencia:ultimas', () => ({ turnos: [], overhead: null, ttft: null }));
-    },
     sharing: noChannels,
     relay: noChannels,
     updates: noChannels,
@@ -82,17 +43,6 @@ export const later = {
   projectFiles: { ensurePromptFile: nothing, ensureWorkspaceSkills: nothing },
 
   // accounts
-  accounts: (context: MainContext): AccountPorts => ({
-    authInfo: () => signIn.authInfo,
-    refreshAuthInfo: () => askSignIn(context).then(nothing),
-    sessionType: () => undefined,
-    clearLogin: nothing,
-    claudeLogout: () => claudeLogout(context.services),
-    grokUsage: () => ({ available: false }),
-    grokLogout: async () => missing('Grok'),
-    grokUpdate: async () => missing('Grok'),
-    refreshUsage: nothingToWaitFor,
-  }),
   trayIcon({ services: { fs, folders } }: MainContext): Omit<TrayPorts, 'showUi'> {
     const image = (template: boolean) => {
       const file = join(folders.application, template ? 'zuv-tray-template.png' : 'zuv-tray-green.png');
@@ -100,28 +50,56 @@ export const later = {
     };
     return { idleImage: () => image(false), showBusy: (tray, busy) => tray.setImage(image(busy)) };
   },
-  updateTrayUsage: nothing,
+  trayUsage: { updateTrayUsage: nothing, recordUsageSample: nothing, burning: () => false },
   startTrayUsagePoller: nothing,
+  keyMirror: { invalida: nothing, clave: nothing },
   startCloudKeyMirror: nothing,
-  writeCodexConfigModel: nothing,
-  watchEffortFile: nothing,
 
-  // agents
-  killAllRuns: endAuthCommands,
-  refuseNewChildren: nothing,
-  refrescaSwap: nothing,
-  refrescaPresion: nothing,
+  // agents: installing and updating the CLIs
+  cliUpkeep({ services: { fs } }: MainContext) {
+    const requireInstalled = (file: string, name: string) =>
+      fs.existsSync(file) || missing('installer', ` Install the ${name} CLI yourself, then start ${APP_NAME} again.`);
+    return {
+      esperaActualizacion: nothingToWaitFor,
+      updatedAt: () => 0,
+      vigilaIdsNuevos: nothing,
+      ensureRuntime: async (_onStage?: StageListener) => void requireInstalled(cliPaths.CLAUDE_BIN, 'Claude Code'),
+      ensureCodex: async () => void requireInstalled(cliPaths.CODEX_BIN, 'Codex'),
+    };
+  },
   autoUpdateCodex: nothing,
-  chooseAndUpdateClaude: nothing,
-  podaSesionesCodex: nothing,
-  loadCodexThreads: nothing,
-  codexThreads: { take: nothing, put: nothing },
-  agentsBusy: () => false,
-  ensureRuntime: async (_onStage: (text: string) => void) => {},
+  autoUpdateClaude: nothing,
+  codexLauncher: { lanzadorRoto: () => false, asegura: async () => ({ ok: false }) },
+
+  // agents: the other houses
+  grok: {
+    authInfo: () => ({ installed: false, loggedIn: false, email: '', userId: '', authMode: '' as const }),
+    usage: async () => ({ available: false as const }),
+    models: noModels,
+    subscriptionModels: noModels,
+  },
+  grokMenu: { grokLogout: async () => missing('Grok'), grokUpdate: async () => missing('Grok') },
+  installers: { grok: noInstaller('Grok'), meta: noInstaller('Muse') },
+  museNombre: (model: string) => model,
+  compat: {
+    casaCompat: () => null,
+    listoPuente: noCompatibleHouse,
+    baseAnthropic: noCompatibleHouse,
+    tokenCompat: noCompatibleHouse,
+    entornoCompat: noCompatibleHouse,
+    ajustesCompat: noCompatibleHouse,
+    renovadorCompat: noCompatibleHouse,
+    conCandado: noCompatibleHouse,
+  },
+  compatEnvironment: { entornoFinalCompat: noCompatibleHouse },
   closeBackgroundWork: noChannels,
 
   // turns
   turnFolders: { folders: () => new Map<string, string>(), isLive: () => false, abort: nothing },
+  turnSetting:
+    ({ services }: MainContext) =>
+    ({ cwd }: { cwd?: string }) => ({ folder: cwd ?? services.folders.home, system: '' }),
+  arranca: nothing,
 
   // sharing
   hasVaultShares: () => false,
@@ -132,6 +110,7 @@ export const later = {
   startEngineRelay: nothing,
   startLocalPlatform: nothingToWaitFor,
   showUi: nothing,
+  macServer: () => null,
 
   // web
   openWorkerStores: () => missing('web mode'),

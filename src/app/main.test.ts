@@ -65,8 +65,8 @@ describe('starting', () => {
   test('a failing step of the upkeep stops no other', async () => {
     const app = application();
     const leftOver = leaveTurnFolder(app.world);
-    vi.spyOn(later, 'writeCodexConfigModel').mockImplementation(() => JSON.parse('broken'));
-    vi.spyOn(later, 'ensureRuntime').mockRejectedValue(new Error('offline'));
+    vi.spyOn(app.context.accounts.codexHome, 'writeCodexConfigModel').mockImplementation(() => JSON.parse('broken'));
+    vi.spyOn(app.context.accounts.codexHome, 'podaSesionesCodex').mockRejectedValue(new Error('offline'));
     await app.start();
     expect([existsSync(leftOver), app.shell.created.length, errorLog(app.world)]).toEqual([false, 1, []]);
   });
@@ -130,7 +130,7 @@ describe('starting', () => {
     expect(early.shell.lifecycle.exit).toHaveBeenCalledWith(1);
 
     const late = application();
-    vi.spyOn(later, 'updateTrayUsage').mockImplementationOnce(() => expect.fail('no usage'));
+    vi.spyOn(later.trayUsage, 'updateTrayUsage').mockImplementationOnce(() => expect.fail('no usage'));
     await late.start();
     expect(errorLog(late.world)).toEqual([expect.stringMatching(/^unhandledRejection .*no usage/)]);
     expect(late.shell.lifecycle.exit).not.toHaveBeenCalled();
@@ -191,8 +191,10 @@ describe('ending', () => {
   });
 
   test('a quit waits for the stores even when ending the runs fails, but not for ever', async () => {
-    const killAllRuns = vi.spyOn(later, 'killAllRuns').mockImplementation(() => expect.fail('no runs'));
-    const app = await started();
+    const app = application();
+    const { processes } = app.context.agents;
+    const killAllRuns = vi.spyOn(processes, 'killAllRuns').mockImplementation(() => expect.fail('no runs'));
+    await app.start();
     vi.spyOn(app.context.stores.chats, 'convFlushedRef').mockReturnValue(new Promise(() => {}));
     app.window().emit('load-finished');
     const over = vi.fn();
@@ -251,6 +253,8 @@ describe('running', () => {
 
   test('a sleep is counted, and animations pause until the window is back', async () => {
     const app = await started();
+    await app.clock.advance(0);
+    app.window().send.mockClear();
     await app.shell.emit('suspend');
     await app.clock.advance(1_000);
     await app.shell.emit('resume');

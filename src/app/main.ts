@@ -4,7 +4,6 @@ import { turnsFolder } from '../accounts/main/turn-scope.ts';
 import { attempt, attemptAsync, messageOf } from '../base/answer.ts';
 import { keepHeapTight } from '../base/main/heap.ts';
 import type { Services } from '../base/main/services.ts';
-import type { MainContext } from '../bridge/main/context.ts';
 import { registerImport } from '../conversations/main/import/index.ts';
 import { createShell } from '../shell/main/index.ts';
 import { registerWorkerChannels } from '../web/main/worker-channels.ts';
@@ -27,11 +26,14 @@ const rootPorts = (context: AppContext): workspaces.RootPorts => ({
   chooseLocalRoot: () => workspaces.primeraVez(context, rootPorts(context)),
 });
 
-export const menuPorts = (context: AppContext): MenuPorts => ({ root: rootPorts(context), ...later.accounts(context) });
+export function menuPorts(context: AppContext): MenuPorts {
+  const { signIn, usage } = context.accounts;
+  return { root: rootPorts(context), ...signIn, ...usage, ...later.grokMenu };
+}
 
-const windowPorts = (context: MainContext): WindowPorts => ({
+const windowPorts = (context: AppContext): WindowPorts => ({
   relayPage: () => later.relayPage(context),
-  refreshAuthInfo: later.accounts(context).refreshAuthInfo,
+  refreshAuthInfo: context.accounts.signIn.refreshAuthInfo,
 });
 
 /** Fixes the run mode and the profile folder and starts nothing. Throws when the start must be refused. */
@@ -46,34 +48,35 @@ export function assemble(services: Services) {
 
 export async function runMain(context: AppContext, runtime: Runtime): Promise<void> {
   const { lifecycle } = context.shell;
-  installCrashNet(context, runtime, later.killAllRuns);
+  const { killAllRuns, refuseNewChildren } = context.agents.processes;
+  installCrashNet(context, runtime, killAllRuns);
   try {
     if (!(await lifecycle.takeSingleInstanceLock())) return lifecycle.exit(0);
     installLifecycle(context, {
-      killAllRuns: later.killAllRuns,
+      killAllRuns,
       flushStores: () => context.stores.chats.convFlushedRef(),
       showUi: later.showUi,
-      refuseNewChildren: later.refuseNewChildren,
+      refuseNewChildren,
     });
     await startUp(context);
   } catch (failure) {
-    await handleFailedStart(context, failure, later.killAllRuns);
+    await handleFailedStart(context, failure, killAllRuns);
   }
 }
 
 /** Its only wait is for the data root, so every channel exists before the page can send anything. */
 async function startUp(context: AppContext): Promise<void> {
-  const { modes, shell, stores } = context;
+  const { modes, shell, stores, accounts, agents } = context;
   const { clock } = context.services;
 
   if (modes.ZUV_WEB_MODE) registerWorkerChannels(context, later.openWorkerStores(), stores.chats.convFlushedRef);
-  later.watchEffortFile();
   if (later.migrateLegacyBundleName()) return shell.lifecycle.exit(0);
-  // Before the first child: it takes variables out of the environment that none may inherit.
+  // Both before the first child: they take variables out of the environment that none may inherit.
+  accounts.effort.watchEffortFile();
   const clisLocated = loadCliPaths(context);
   shell.lifecycle.warmUp();
-  attempt(later.refrescaSwap);
-  clock.after(waits.memoryPressure, () => attempt(later.refrescaPresion));
+  attempt(agents.pressure.refrescaSwap);
+  clock.after(waits.memoryPressure, () => attempt(agents.pressure.refrescaPresion));
 
   const root = await workspaces.resolveDataRoot(context, rootPorts(context), context.rootPreset);
   if (!workspaces.canHoldData(context, root)) context.logError(`data root cannot be written: ${root}`);
@@ -97,17 +100,18 @@ async function startUp(context: AppContext): Promise<void> {
 
 /** No step waits, and none that fails stops the next. */
 function doUpkeep(context: AppContext, root: string, clisLocated: Promise<void>): void {
-  const { modes, profile, stores } = context;
+  const { modes, profile, stores, accounts, agents } = context;
   const { fs, clock } = context.services;
-  const tidyDisk = () => workspaces.cicloDeHigiene(context, { agentsBusy: later.agentsBusy });
+  const tidyDisk = () => workspaces.cicloDeHigiene(context, { agentsBusy: agents.isBusy });
   const steps = [
     () => stripFatalReport(context),
-    later.writeCodexConfigModel,
+    accounts.codexHome.writeCodexConfigModel,
     () => clisLocated.then(later.autoUpdateCodex),
-    () => clisLocated.then(later.chooseAndUpdateClaude),
+    agents.choice.eligeClaudeMasNuevo,
+    () => clisLocated.then(later.autoUpdateClaude),
     () => fs.rmSync(turnsFolder(profile), { recursive: true, force: true }),
-    later.podaSesionesCodex,
-    later.loadCodexThreads,
+    accounts.codexHome.podaSesionesCodex,
+    agents.continuation.codexThreads.carga,
     () => clock.after(waits.hygiene, () => attemptAsync(tidyDisk)),
     later.seedBundledSkills,
     later.ensureGlobalSkills,
@@ -115,14 +119,14 @@ function doUpkeep(context: AppContext, root: string, clisLocated: Promise<void>)
     () => modes.ZUV_LOCAL || workspaces.recoverOrphanedData(context),
     later.setupAutoUpdate,
     stores.secrets.migrateCryptoStores,
-    () => later.ensureRuntime((text) => context.sendToPage('codex:stage', text)),
+    () => later.cliUpkeep(context).ensureRuntime((text) => context.sendToPage('codex:stage', text)),
   ];
   for (const step of steps) void attemptAsync<unknown>(step);
 }
 
 function registerChannels(context: AppContext): void {
   const { board, chats, vault, workspacePurge } = context.stores;
-  later.register.accounts(context);
+  context.accounts.register();
   registerShellChannels(context);
   workspaces.register(context, rootPorts(context));
   later.register.telegram(context);
@@ -138,7 +142,7 @@ function registerChannels(context: AppContext): void {
   registerImport(context, { importaSkillsAGlobal: later.importaSkillsAGlobal });
   later.register.chat(context);
   later.register.prompts(context);
-  later.register.agents(context);
+  context.agents.register();
   later.register.sharing(context);
   later.register.relay(context);
   later.register.updates(context);
@@ -167,9 +171,9 @@ function startServerSide(context: AppContext): void {
 }
 
 function followUsage(context: AppContext): void {
-  const { refreshUsage } = later.accounts(context);
+  const { refreshUsage } = context.accounts.usage;
   void refreshUsage();
   context.services.clock.every(waits.usageRefresh, refreshUsage);
   if (context.modes.ZUV_LOCAL) attempt(later.startTrayUsagePoller);
-  later.updateTrayUsage();
+  later.trayUsage.updateTrayUsage();
 }

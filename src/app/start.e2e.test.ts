@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { launchApp, startApp } from '../../test/app.ts';
 import { isRunning } from '../../test/processes.ts';
 import { errorLog } from '../../test/profile.ts';
+import { DEFAULT_EMAIL } from '../../test/standins/index.ts';
 import { createWorld } from '../../test/world.ts';
 
 const text = (...path: string[]) => readFileSync(join(...path), 'utf8');
@@ -19,12 +20,12 @@ test('a first run asks for the folder, signs in, and signs out again from the me
   expect(text(world.profile, 'zuv-root')).toBe(root);
   expect(text(root, '.zuv', 'root-id')).toMatch(/^zuv-[0-9a-f]{24}$/);
 
+  world.claude.scriptCommand('login', [{ do: 'exit', code: 0 }]);
   await page.getByRole('button', { name: 'Iniciar sesión con Claude' }).click();
   await page.getByText('Sign-in was not completed.').waitFor();
-  world.claude.signIn('ana@example.com');
   await page.getByRole('button', { name: 'Iniciar sesión con Claude' }).click();
   await page.locator('#chat').waitFor();
-  expect(JSON.stringify(await control.menu())).toContain('Claude: ana@example.com');
+  await expect.poll(async () => JSON.stringify(await control.menu())).toContain(`Claude: ${DEFAULT_EMAIL}`);
 
   await control.choose('Cuentas', 'Cerrar sesión de Claude');
   await page.locator('#oauthBtn').waitFor();

@@ -1,9 +1,6 @@
 // The conversation store through its channels, without a browser, on a file of 100 MB.
 
 import * as fs from 'node:fs';
-import { setTimeout as pause } from 'node:timers/promises';
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
 import { systemClock } from '../../src/base/clock.ts';
 import { keepHeapTight } from '../../src/base/main/heap.ts';
 import { MiB } from '../../src/base/sizes.ts';
@@ -17,6 +14,7 @@ import type { Kit } from '../kit.ts';
 import { useRoot } from '../profile.ts';
 import { createWorld, type World } from '../world.ts';
 import { besideLimit, type Figure, median } from './figures.ts';
+import { collectGarbage, megabytesInUse } from './memory.ts';
 
 const LOADS = 5;
 const SAVES = 9;
@@ -59,19 +57,6 @@ export function fillStore(world: World): void {
     ...Array.from({ length: SMALL_CHATS }, (_, n) => chatOfSize(`small${n}`, 0.2)),
     ...LARGE_CHATS.map(({ megabytes }) => chatOfSize(`large${megabytes}`, megabytes)),
   ]);
-}
-
-async function collectGarbage(): Promise<void> {
-  setFlagsFromString('--expose-gc');
-  runInNewContext('gc')();
-  // Memory is given back a moment later.
-  await pause(300);
-}
-
-async function megabytesInUse(): Promise<number> {
-  await collectGarbage();
-  const { heapUsed, external } = process.memoryUsage();
-  return (heapUsed + external) / MiB;
 }
 
 /** How long the work takes, and the longest that a timer had to wait for it. */

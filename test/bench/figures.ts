@@ -6,6 +6,8 @@ export interface Figure {
   yardstick: { name: string; value: number };
   /** The most that the figure should be, as a multiple of the yardstick. */
   aim?: number;
+  /** The same as a difference, in the figure's unit. */
+  aimAbove?: number;
 }
 
 /** A time that has a limit of its own. */
@@ -13,13 +15,21 @@ export function besideLimit(name: string, value: number, limit: number): Figure 
   return { name, unit: 'ms', value, yardstick: { name: 'limit', value: limit }, aim: 1 };
 }
 
-export function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
+export function percentile(values: number[], percent: number): number {
+  return values.toSorted((a, b) => a - b)[Math.floor((values.length * percent) / 100)] ?? Number.NaN;
 }
 
-export function describe({ name, unit, value, yardstick, aim }: Figure): string {
+export const median = (values: number[]): number => percentile(values, 50);
+
+function verdictOn({ unit, value, yardstick, aim, aimAbove }: Figure): string {
+  const judged = (goal: string, most: number) => `  aim ${goal}: ${value <= most ? 'met' : 'MISSED'}`;
+  if (aimAbove !== undefined) return judged(`+${aimAbove} ${unit}`, yardstick.value + aimAbove);
+  return aim === undefined ? '' : judged(`${aim}×`, yardstick.value * aim);
+}
+
+export function describe(figure: Figure): string {
+  const { name, unit, value, yardstick } = figure;
   const amount = (number: number) => `${number.toFixed(number < 10 ? 2 : 0)} ${unit}`.padStart(9);
   const ratio = value / yardstick.value;
-  const verdict = aim === undefined ? '' : `  aim ${aim}×: ${ratio <= aim ? 'met' : 'MISSED'}`;
-  return `${name.padEnd(34)}${amount(value)}   ${yardstick.name.padEnd(22)}${amount(yardstick.value)}   ${ratio.toFixed(2)}×${verdict}`;
+  return `${name.padEnd(34)}${amount(value)}   ${yardstick.name.padEnd(22)}${amount(yardstick.value)}   ${ratio.toFixed(2)}×${verdictOn(figure)}`;
 }

@@ -1,6 +1,7 @@
 // The application's main process for a scratch world: no network beyond this computer, and open to a test's orders.
 import { connect } from 'node:net';
 import { waits as accountsWaits } from '../../src/accounts/waits.ts';
+import { waits as agentsWaits } from '../../src/agents/waits.ts';
 import { later } from '../../src/app/later.ts';
 import { systemServices } from '../../src/app/main/services.ts';
 import { assemble, runMain } from '../../src/app/main.ts';
@@ -26,7 +27,7 @@ const insides = {
   control,
   later,
   dataRoot,
-  waits: { app: waits, accounts: accountsWaits, shell: shellWaits },
+  waits: { app: waits, accounts: accountsWaits, agents: agentsWaits, shell: shellWaits },
   run: () => void runMain(context, process),
 };
 

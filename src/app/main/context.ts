@@ -1,7 +1,10 @@
+import type { CodexThreadEntry } from '../../agents/main/continuation/index.ts';
 import type { Services } from '../../base/main/services.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { createRegistry } from '../../bridge/main/registry.ts';
+import type { ChatThreads } from '../../conversations/main/ports.ts';
 import type { Shell, ShellWindow } from '../../shell/index.ts';
+import { type AgentWork, createAgentWork } from './agent-work.ts';
 import { appendToErrorLog, traceOf } from './error-log.ts';
 import { buildAppMenu, type MenuPorts } from './menu.ts';
 import type { Health } from './recovery.ts';
@@ -15,7 +18,7 @@ export interface Frame {
   newPanelAccel: string;
 }
 
-export interface AppContext extends MainContext {
+export interface AppContext extends MainContext, AgentWork {
   rootPreset: RunMode['rootPreset'];
   frame: Frame;
   stores: Stores;
@@ -30,7 +33,7 @@ export function createContext(
   const frame: Frame = { newPanelAccel: 'CmdOrCtrl+T' };
   const mainWin = () => (frame.mainWin?.isDestroyed() ? undefined : frame.mainWin);
   const logError = (line: string) => appendToErrorLog(services, runMode.profile, line);
-  const context: Omit<AppContext, 'stores'> = {
+  const context: Omit<AppContext, 'stores' | keyof AgentWork> = {
     ...runMode,
     services,
     shell,
@@ -44,6 +47,12 @@ export function createContext(
     sendToPage: (channel, ...value) => mainWin()?.send(channel, ...value),
     buildAppMenu: () => buildAppMenu(whole, menuPorts(whole)),
   };
-  const whole: AppContext = Object.assign(context, { stores: createStores(context) });
+  const codexThreads = () => whole.agents.continuation.codexThreads;
+  const threads: ChatThreads<CodexThreadEntry> = {
+    take: (convId) => codexThreads().take(convId),
+    put: (convId, thread) => codexThreads().put(convId, thread),
+  };
+  const stores = createStores(context, threads);
+  const whole: AppContext = Object.assign(context, { stores }, createAgentWork(context, stores));
   return whole;
 }

@@ -12,7 +12,7 @@ export interface LifecyclePorts {
   flushStores(): Promise<void>;
   /** Brings up the local platform's own window. */
   showUi(): void;
-  /** On the local platform: a child that starts from now on is killed at once. */
+  /** A child that starts from now on is killed at once. */
   refuseNewChildren(): void;
 }
 
@@ -30,7 +30,7 @@ export function installLifecycle(context: MainContext, ports: LifecyclePorts): v
 
   /** The page's last saves have been answered by now, but a store answers before it writes. */
   async function endWork(): Promise<void> {
-    if (modes.ZUV_LOCAL) attempt(ports.refuseNewChildren);
+    attempt(ports.refuseNewChildren);
     attempt(ports.killAllRuns);
     const flushing = attemptAsync(() => ports.flushStores().then(() => true));
     const flushed = await within(services.clock, waits.storesAtQuit, flushing, false);

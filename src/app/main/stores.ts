@@ -1,6 +1,7 @@
 import { createBoardService } from '../../board/main/index.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { createConversationStore } from '../../conversations/main/index.ts';
+import type { ChatThreads } from '../../conversations/main/ports.ts';
 import { createSecrets, createVault } from '../../vault/main/index.ts';
 import { createWorkspacePurge, dataRoot } from '../../workspaces/main/index.ts';
 import { later } from '../later.ts';
@@ -8,12 +9,12 @@ import { later } from '../later.ts';
 export type Stores = ReturnType<typeof createStores>;
 
 /** The keepers of the user's data, one of each. None touches the disk before it is asked to. */
-export function createStores(context: MainContext) {
+export function createStores(context: MainContext, threads: ChatThreads) {
   const board = createBoardService(context);
   const secrets = createSecrets(context, { vaultFile: () => dataRoot.vaultFile });
   return {
     board,
-    chats: createConversationStore(context, { purgeFilter: board.purgeFilter, threads: later.codexThreads }),
+    chats: createConversationStore(context, { purgeFilter: board.purgeFilter, threads }),
     secrets,
     vault: createVault(context, secrets, { hasShares: later.hasVaultShares }),
     workspacePurge: createWorkspacePurge(context, later.turnFolders),

@@ -1,0 +1,138 @@
+// What the application adds to an agent CLI: time for a run, time for each event, and memory that stays.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { cliPaths } from '../../src/accounts/main/cli-paths.ts';
+import { killRunsOf } from '../../src/agents/main/running-turns.ts';
+import { randomHex } from '../../src/base/ids.ts';
+import { keepHeapTight } from '../../src/base/main/heap.ts';
+import { HOUSES, type House, openAgentWork } from '../agent-work.ts';
+import type { Kit } from '../kit.ts';
+import { isRunning } from '../processes.ts';
+import type { Step } from '../standins/index.ts';
+import { createWorld, type World } from '../world.ts';
+import { besideLimit, type Figure, median, percentile } from './figures.ts';
+import { megabytesInUse } from './memory.ts';
+
+const RUNS = 100;
+const STREAMS = 15;
+const EVENTS = 10_000;
+const PROGRAM = { claude: 'CLAUDE_BIN', codex: 'CODEX_BIN' } as const;
+
+type Run = (prompt?: string, reqId?: string) => Promise<void>;
+
+async function timed(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+/** By turns, so that both meet the same machine. */
+async function sideBySide(times: number, ours: () => Promise<unknown>, bare: () => Promise<unknown>) {
+  const taken = { ours: [] as number[], bare: [] as number[] };
+  for (let round = 0; round < times; round++) {
+    taken.ours.push(await timed(ours));
+    taken.bare.push(await timed(bare));
+  }
+  return taken;
+}
+
+/** The program with the arguments that the driver last gave it, and every line that it prints. */
+async function runBare(world: World, house: House, args: string[], onLine: (line: string) => void, prompt = 'Hola') {
+  const child = spawn(cliPaths[PROGRAM[house]], args, { env: world.env, cwd: world.root });
+  let rest = '';
+  child.stdout.setEncoding('utf8').on('data', (text: string) => {
+    const lines = (rest + text).split('\n');
+    rest = lines.pop() ?? '';
+    for (const line of lines) onLine(line);
+  });
+  child.stdin.on('error', () => {}).end(prompt);
+  const [code] = await once(child, 'close');
+  if (code !== 0) throw new Error(`The bare ${house} ended with code ${code}.`);
+}
+
+function argumentsOf(world: World, house: House): string[] {
+  const args = world[house].runs('turn')[0]?.args ?? [];
+  return args.map((arg, at) => (args[at - 1] === '-o' ? join(world.folder, 'answer.txt') : arg));
+}
+
+async function benchRuns(world: World, house: House, run: Run): Promise<Figure[]> {
+  const args = argumentsOf(world, house);
+  const { ours, bare } = await sideBySide(RUNS, run, () => runBare(world, house, args, () => {}));
+  const figure = (name: string, percent: number, aimAbove: number): Figure => ({
+    name: `${house} run${name}`,
+    unit: 'ms',
+    value: percentile(ours, percent),
+    yardstick: { name: 'the CLI alone', value: percentile(bare, percent) },
+    aimAbove,
+  });
+  return [figure('', 50, 20), figure(', 95th percentile', 95, 50)];
+}
+
+/** A recorded stream is played back by `cat`, so that the reader is what takes the time. No two commands are alike. */
+async function benchEvents(world: World, house: House, run: Run): Promise<Figure> {
+  const steps = Array.from({ length: EVENTS / 4 }, (_, n): Step[] => [
+    { do: 'think', text: `The test of module ${n} has not been run since the last change, so it comes next.` },
+    { do: 'run', command: `npm test -- src/module${n} --reporter dot`, output: '✓ a test that passed\n'.repeat(20) },
+    { do: 'say', text: `El módulo ${n} está en verde. Sigo con el siguiente.` },
+  ]).flat();
+  const recorded: string[] = [];
+  await runBare(world, house, argumentsOf(world, house), (line) => recorded.push(line), world[house].marker(steps));
+  const player = join(world.folder, `${house}-player`);
+  writeFileSync(`${player}.jsonl`, `${recorded.join('\n')}\n`);
+  writeFileSync(player, '#!/bin/sh\nexec cat "$0.jsonl"\n', { mode: 0o755 });
+
+  cliPaths[PROGRAM[house]] = player;
+  const { ours, bare } = await sideBySide(STREAMS, run, () => runBare(world, house, [], JSON.parse));
+  cliPaths[PROGRAM[house]] = world[house].path;
+  const yardstick = { name: 'split and parse', value: median(bare) };
+  return { name: `${house}, ${recorded.length} events`, unit: 'ms', value: median(ours), yardstick, aim: 2 };
+}
+
+async function benchStop(world: World, house: House, run: Run): Promise<Figure[]> {
+  const running = run('standin:stubborn', 'stubborn');
+  const last = () => world[house].runs('turn').at(-1);
+  while (last()?.waitingAt !== 'hang') await pause(10);
+  const group = [last()?.pid ?? 0, ...(last()?.grandchildren ?? [])];
+  const gone = timed(async () => {
+    while (group.some(isRunning)) await pause(5);
+  });
+  const answered = await timed(async () => {
+    killRunsOf('stubborn');
+    await running;
+  });
+  return [
+    besideLimit(`${house} stop, answered`, answered, 300),
+    besideLimit(`${house} stop, TERM ignored, gone`, await gone, 2500),
+  ];
+}
+
+export async function benchAgents(kit: Kit): Promise<Figure[]> {
+  keepHeapTight();
+  const world = createWorld(kit);
+  const work = await openAgentWork(world);
+  const runOf =
+    (house: House): Run =>
+    async (prompt, reqId = randomHex(6)) => {
+      const { error } = await work.run(house, { reqId, prompt, onProgress() {} });
+      if (error) throw new Error(error);
+    };
+  for (const house of HOUSES) await runOf(house)();
+
+  const figures: Figure[] = [];
+  const atStart = await megabytesInUse();
+  for (const house of HOUSES) figures.push(...(await benchRuns(world, house, runOf(house))));
+  const yardstick = { name: 'at the start', value: atStart };
+  figures.push({
+    name: `memory after ${RUNS * HOUSES.length} runs`,
+    unit: 'MB',
+    value: await megabytesInUse(),
+    yardstick,
+  });
+  for (const house of HOUSES) {
+    figures.push(await benchEvents(world, house, runOf(house)), ...(await benchStop(world, house, runOf(house))));
+  }
+  return figures;
+}
