@@ -25,6 +25,7 @@ export async function* linesFromEnd(
 
   function prepend(part: Buffer): void {
     length += part.length;
+    // Only its beginning will be looked at, so the rest of an overlong line is let go.
     if (length > longest) parts.splice(2);
     parts.unshift(part);
   }
@@ -42,7 +43,9 @@ export async function* linesFromEnd(
   // Without O_NONBLOCK, opening a FIFO waits for a writer for ever.
   const handle = await fs.promises.open(file, fs.constants.O_RDONLY | fs.constants.O_NONBLOCK);
   try {
-    const { size } = await handle.stat();
+    const status = await handle.stat();
+    if (!status.isFile()) throw new Error('It is not a regular file.');
+    const { size } = status;
     const start = Math.max(0, size - reach);
     for (let end = size; end > start; end -= PIECE) {
       let piece = Buffer.allocUnsafe(Math.min(end - start, PIECE));

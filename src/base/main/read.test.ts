@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import * as fs from 'node:fs';
+import type { FileHandle } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createWorld } from '../../../test/world.ts';
@@ -26,8 +27,25 @@ function fileWith(text: string): string {
 function watched(allow = (length: number, _offset: number) => length) {
   const reads: number[] = [];
   const open = new Set<number>();
+
+  function watchHandle(handle: FileHandle) {
+    open.add(handle.fd);
+    return {
+      stat: () => handle.stat(),
+      close() {
+        open.delete(handle.fd);
+        return handle.close();
+      },
+      read(bytes: Buffer, at: number, length: number, offset: number) {
+        reads.push(length);
+        return handle.read(bytes, at, allow(length, offset), offset);
+      },
+    };
+  }
+
   const watching = {
     ...fs,
+    promises: { open: (file: string, flags: number) => fs.promises.open(file, flags).then(watchHandle) },
     openSync(file: string, flags: number) {
       const fd = fs.openSync(file, flags);
       open.add(fd);
@@ -42,7 +60,7 @@ function watched(allow = (length: number, _offset: number) => length) {
       return fs.readSync(fd, bytes, at, allow(length, offset), offset);
     },
   };
-  return { fs: watching as FileSystem, reads, open };
+  return { fs: watching as unknown as FileSystem, reads, open };
 }
 
 test.each(['', '0123456789', 'añ€😀'])('reads "%s", at exactly the cap, through short reads', (text) => {
@@ -76,7 +94,7 @@ test.each<[string, (path: string) => unknown, string]>([
   ['a FIFO', (path) => execFileSync('mkfifo', [path]), 'error'],
   ['a link to itself', (path) => fs.symlinkSync(path, path), 'error'],
   ['a file on a failing disk', (path) => fs.writeFileSync(path, 'x\n'), 'error'],
-])('%s in the place of the file', (_name, make, reason) => {
+])('%s in the place of the file', async (_name, make, reason) => {
   const path = newPath();
   make(path);
   const { fs: failing, open } = watched(() => {
@@ -85,7 +103,7 @@ test.each<[string, (path: string) => unknown, string]>([
   expect(readFileBounded(failing, path, 8)).toMatchObject({ ok: false, reason });
   expect(readFileBufBounded(failing, path, 8)).toBeNull();
   expect([readHeadUtf8(failing, path), readTailUtf8(failing, path)]).toEqual(['', '']);
-  expect(scanTailLines(failing, path, () => true)).toBeNull();
+  expect(await scanTailLines(failing, path, () => true)).toBeUndefined();
   if (reason === 'enoent') expect(readFileBufStrict(failing, path, 8)).toBeNull();
   else expect(() => readFileBufStrict(failing, path, 8)).toThrow();
   expect(open.size).toBe(0);
@@ -106,21 +124,27 @@ test.each([
 });
 
 test.each([
-  { behind: KiB, options: {}, found: 'new', reads: [256 * KiB] },
-  { behind: 2 * MiB, options: {}, found: 'new', reads: [256 * KiB, MiB, 4 * MiB] },
-  { behind: 6 * MiB, options: {}, found: null, reads: [256 * KiB, MiB, 4 * MiB] },
-  { behind: KiB, options: { chunk: 0, cap: Number.NaN }, found: 'new', reads: [256 * KiB] },
-  { behind: MiB, options: { chunk: 100, cap: 20_000 }, found: null, reads: [4096, 16_384, 20_000] },
-])('scans for a line $behind bytes from the end with $options', ({ behind, options, found, reads }) => {
+  { behind: KiB, options: {}, found: 'new', read: 256 * KiB },
+  { behind: 2 * MiB, options: {}, found: 'new', read: 2 * MiB + 256 * KiB },
+  { behind: 6 * MiB, options: {}, found: null, read: 4 * MiB },
+  { behind: KiB, options: { cap: Number.NaN }, found: 'new', read: 256 * KiB },
+  { behind: MiB, options: { cap: 20_000 }, found: null, read: 20_000 },
+  { behind: KiB, options: { word: 'old' }, found: 'old', read: 256 * KiB },
+])('scans for a line $behind bytes from the end with $options', async ({ behind, options, found, read }) => {
   const filler = (bytes: number) => `${'x'.repeat(KiB - 1)}\n`.repeat(bytes / KiB);
   const file = fileWith(`${filler(5 * MiB)}hit old\nhit new\n${filler(behind)}`);
   const watch = watched();
-  expect(scanTailLines(watch.fs, file, (line) => line.startsWith('hit') && line.slice(4), options)).toBe(found);
-  expect(watch.reads).toEqual(reads);
+  expect(await scanTailLines(watch.fs, file, (line) => line.startsWith('hit') && line.slice(4), options)).toBe(found);
+  expect([watch.reads.reduce((sum, length) => sum + length), watch.open.size]).toEqual([read, 0]);
 });
 
-test('a scan stops once it has covered the whole file', () => {
+test('a scan stops once it has covered the whole file', async () => {
   const watch = watched();
-  expect(scanTailLines(watch.fs, fileWith('a\nb\n'), () => null)).toBeNull();
+  expect(await scanTailLines(watch.fs, fileWith('a\nb\n'), () => null)).toBeNull();
   expect(watch.reads).toEqual([4]);
+});
+
+test('a scan of a file that shrinks meanwhile fails, and shows its test no line', async () => {
+  const shrunk = watched((length) => length - 1).fs;
+  expect(await scanTailLines(shrunk, fileWith('a\nb\n'), (line) => line)).toBeUndefined();
 });

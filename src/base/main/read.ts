@@ -1,15 +1,14 @@
 // A text beyond the runtime's largest string kills the process past every handler, and logs and damaged stores do
 // grow that far. So every file is read through one of these, and none allocates more than the cap it is given.
 import { basename } from 'node:path';
-import { attempt, codeOf } from '../answer.ts';
+import { attempt, attemptAsync, codeOf } from '../answer.ts';
 import { parseJson } from '../json.ts';
 import { KiB, MiB } from '../sizes.ts';
+import { linesFromEnd } from './lines-from-end.ts';
 import type { FileSystem } from './services.ts';
 
 export const READ_TAIL_DEFAULT = 512 * KiB;
 
-const SCAN_CHUNK = 256 * KiB;
-const SCAN_SMALLEST_CHUNK = 4 * KiB;
 const SCAN_CAP = 4 * MiB;
 const NEWLINE = 0x0a;
 
@@ -120,26 +119,21 @@ export function readHeadUtf8(
   return attempt(() => withFile(fs, file, headOf)) ?? '';
 }
 
-function positiveOr(value: number | undefined, fallback: number): number {
-  return value !== undefined && Number.isFinite(value) && value > 0 ? Math.ceil(value) : fallback;
-}
-
-/** What `test` gives for the newest line for which it gives anything. It may see a line more than once. */
+/**
+ * What `test` gives for the newest line for which it gives anything, among the lines of the last `cap` bytes that hold
+ * `word`. Null when there is none. Never rejects: undefined tells a failure, after which it is worth asking again.
+ */
 export function scanTailLines<T>(
   fs: FileSystem,
   file: string,
   test: (line: string) => T | null | undefined | false,
-  options: { chunk?: number; cap?: number } = {},
-): T | null {
-  const cap = positiveOr(options.cap, SCAN_CAP);
-  let window = Math.min(cap, Math.max(SCAN_SMALLEST_CHUNK, positiveOr(options.chunk, SCAN_CHUNK)));
-  for (;;) {
-    const tail = readTailUtf8(fs, file, window);
-    for (const line of tail ? tail.split('\n').reverse() : []) {
+  { word = '', cap = SCAN_CAP } = {},
+): Promise<T | null | undefined> {
+  return attemptAsync(async () => {
+    for await (const line of linesFromEnd(fs, file, { words: [word], reach: cap > 0 ? cap : SCAN_CAP })) {
       const found = test(line);
       if (found) return found;
     }
-    if (window >= cap || window >= (attempt(() => fs.statSync(file).size) ?? 0)) return null;
-    window = Math.min(cap, window * 4);
-  }
+    return null;
+  });
 }

@@ -36,7 +36,7 @@ export interface Machine {
   cores: number;
   /** Bytes. */
   totalMemory: number;
-  /** Where Linux keeps its figures on memory: those of the system and its processes, and those of control groups. */
+  /** Where Linux keeps its figures on memory: those of the system, and those of control groups. */
   memoryCounters: { proc: string; sys: string };
   /** A negative id means the process group. Throws when there is no such process; signal 0 only asks that. */
   kill(pid: number, signal: NodeJS.Signals | 0): void;

@@ -5,6 +5,7 @@ import { KiB } from '../sizes.ts';
 import { flush } from './flush.ts';
 import { isMissing, readFileBufStrict, readHeadUtf8 } from './read.ts';
 import type { FileSystem } from './services.ts';
+import { changeMarkOf } from './status.ts';
 import { PRIVATE } from './write.ts';
 
 /** What the document was when one of its copies was set aside: its generation, and the ids it held. */
@@ -137,6 +138,5 @@ export function quickGeneration(fs: FileSystem, path: string): number {
 
 /** Changes when the file is replaced, touched, resized, created or removed. */
 export function fingerprintOf(fs: FileSystem, path: string): string {
-  const status = attempt(() => fs.statSync(path));
-  return status ? [status.ino, status.mtimeMs, status.ctimeMs, status.size].join(':') : 'ausente';
+  return changeMarkOf(attempt(() => fs.statSync(path))) || 'ausente';
 }

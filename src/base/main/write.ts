@@ -1,5 +1,5 @@
-// Whatever is written here is built beside its place, flushed, and only then given its name: after a crash or a power
-// cut, a name holds the whole old thing or the whole new one.
+// Whatever is written here is built beside its place and only then given its name: after a crash, a name holds the
+// whole old thing or the whole new one. All but the caches is flushed first, so that this holds after a power cut too.
 import { dirname, join } from 'node:path';
 import { attempt } from '../answer.ts';
 import { flush } from './flush.ts';

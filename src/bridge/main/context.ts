@@ -14,6 +14,8 @@ export interface RunModes {
   PACKAGED_MAIN_SELFTEST: boolean;
 }
 
+export const isDesktop = (modes: RunModes) => !modes.ZUV_WEB_MODE && !modes.ZUV_ENGINE_RELAY;
+
 /** What every feature's `register` gets. The data root has its own owner, `workspaces/main/root.ts`. */
 export interface MainContext {
   services: Services;
