@@ -5,12 +5,14 @@ import type { AccountListing, SubscriptionAccount } from './records.ts';
 
 type Listing = Pick<AccountListing, 'accounts'> | null | undefined;
 
-/** Connected and not paused, the preferred one first. Throws "unsupported_provider". */
+export const isUsableAccount = ({ id, status, paused }: SubscriptionAccount): boolean =>
+  status.toLowerCase() === 'conectada' && !paused && id > 0;
+
+/** The preferred one first. Throws "unsupported_provider". */
 export function usableAccounts(listing: Listing, provider: string): SubscriptionAccount[] {
   const wanted = normalizeProvider(provider);
   return (listing?.accounts ?? []).filter(
-    ({ id, provider, status, paused }) =>
-      provider.toLowerCase() === wanted && status.toLowerCase() === 'conectada' && !paused && id > 0,
+    (account) => account.provider.toLowerCase() === wanted && isUsableAccount(account),
   );
 }
 

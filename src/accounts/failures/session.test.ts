@@ -17,6 +17,8 @@ test.each<[string | undefined, number, boolean]>([
   ['Invalid API key', 400, true],
   ['The session has expired', 0, true],
   ['The page said: you are not logged in', 0, false],
+  ['API Error: not logged in', 0, true],
+  ['Page title: not logged in', 0, false],
   ['Error:\nnot logged in', 0, false],
   [`Not logged in ${'x'.repeat(300)}`, 0, false],
   ['x'.repeat(5000), 401, true],

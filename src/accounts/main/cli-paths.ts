@@ -77,6 +77,7 @@ export function loadCliPaths(host: CliHost): Promise<void> {
   // Taken from the process's own environment, so that no child of any kind inherits them.
   delete env.ZUV_LOGIN_USER;
   delete env.ZUV_LOGIN_PASS;
+  delete env.QOR_MAC3_ESFUERZO_FILE;
   shellAnswers.clear();
   cliPaths.RUNTIME_DIR = runtimeFolder(host);
   cliPaths._claudeElegido = null;

@@ -66,7 +66,7 @@ export async function doCodexOAuth(): Promise<void> {
   ports.showChat();
 }
 
-/** Answers how to report this attempt's failure. A new press ends the attempt before it, which is no news to the user. */
+/** Answers how to report this attempt's failure. After a new press, the failure of an earlier one is no news. */
 function beginAttempt(opening: string): (error: string) => void {
   const attempt = ++latestAttempt;
   setStatus(opening, 'progress');

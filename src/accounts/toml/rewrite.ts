@@ -20,9 +20,10 @@ const levelForFile = (text: string, level: EffortLevel) => (namesMiniModel(text)
 export function normalizaEsfuerzoToml(texto: string, nivel: EffortLevel): string {
   const code = mapaDeCodigo(texto);
   const level = levelForFile(texto, nivel);
-  // The value is read only behind a real key: behind one in a comment it could swallow the next line's.
+  // The value is read only behind a real key: behind one in a comment it could swallow a real one.
   const keys = /(?<![^\s{,.])(["']?)model_reasoning_effort\1/g;
-  const value = /\s*=\s*(?:""".*?"""|'''.*?'''|"[^"]*"|'[^']*'|[^\s,}]+)/sy;
+  // Only triple quotes cross a line end, so that a half-typed value does not take the lines below along.
+  const value = /[ \t]*=[ \t]*(?:""".*?"""|'''.*?'''|"[^"\n]*"|'[^'\n]*'|[^\s,}]+)/sy;
   let result = '';
   let done = 0;
   for (const { 0: key, index } of texto.matchAll(keys)) {

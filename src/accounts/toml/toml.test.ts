@@ -66,6 +66,8 @@ describe('pinning', () => {
     ['an empty file', '', HEAD],
     ['a byte order mark stays first', '\uFEFFa = 1\n', `\uFEFF${HEAD}a = 1\n`],
     ['no half of a line end is left', 'a = 1\r\nmodel = "old"', `${HEAD}a = 1\r\n`],
+    ['a missing value takes no header along', `${KEY} =\n[a]\nb = 1\n`, `${HEAD}[a]\nb = 1\n`],
+    ['an unclosed value takes no line along', `${KEY} = "low\n# mine\na = "b"\n`, `${HEAD}# mine\na = "b"\n`],
   ])('%s', (_case, text, expected) => {
     expect(pinModelAndEffort(text, 'gpt-5.5', 'high').text).toBe(expected);
   });

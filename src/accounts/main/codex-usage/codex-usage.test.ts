@@ -119,6 +119,15 @@ describe('the logs', () => {
     expect([await session(), operations]).toEqual([2, ['open', 'rename']]);
   });
 
+  test('that hold no snapshot are not searched again', async () => {
+    let opened = 0;
+    const { log, session } = setUp(({ name, path }) => {
+      if (name === 'open' && path.endsWith('.jsonl')) opened++;
+    });
+    log('{}\n');
+    expect([await session(), await session(), opened]).toEqual([undefined, undefined, 1]);
+  });
+
   test('are read again after a failure, and a failed write costs nothing', async () => {
     let failing = 'read';
     const { log, session } = setUp(({ name, path }) => {
@@ -160,6 +169,16 @@ describe('whose usage it is', () => {
     await clock.advance(MINUTE);
     log(using(3, 'plus'), '20T14-00-00');
     expect(await session()).toBe(3);
+  });
+
+  test.each([
+    ['ana', 80],
+    ['bea', undefined],
+  ])('a record that names only the last account, %s, tells whether there was a switch', async (lastId, percent) => {
+    const { home, log, session } = setUp();
+    put(home, { 'zuv-account.json': JSON.stringify({ lastId }) });
+    log(using(80, 'plus'));
+    expect(await session()).toBe(percent);
   });
 
   test('an account that signs in while the logs are read is not shown what they held', async () => {

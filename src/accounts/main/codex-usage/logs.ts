@@ -2,15 +2,13 @@
 import { basename, join } from 'node:path';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { type Fields, parseJson, recordOf, textOf } from '../../../base/json.ts';
-import { linesFromEnd } from '../../../base/main/lines-from-end.ts';
 import { pacing } from '../../../base/main/pace.ts';
-import type { FileSystem, Services } from '../../../base/main/services.ts';
+import { scanTailLines } from '../../../base/main/read.ts';
+import type { Services } from '../../../base/main/services.ts';
 import { createQueue } from '../../../base/queue.ts';
-import { MiB } from '../../../base/sizes.ts';
 
 const SESIONES_VIGENCIA_MS = 5000;
 const NEWEST_LOGS = 60;
-const TAIL = 4 * MiB;
 
 export interface Snapshot {
   /** With `primary`, `secondary` or both. */
@@ -70,14 +68,6 @@ function snapshotIn(line: string, log: string): Snapshot | null {
   return { limits, plan: plan?.toLowerCase() ?? null, ts, fstart: sessionStartOf(log) };
 }
 
-async function lastSnapshotOf(fs: FileSystem, log: string): Promise<Snapshot | null> {
-  for await (const line of linesFromEnd(fs, log, { words: ['rate_limits'], reach: TAIL })) {
-    const snapshot = snapshotIn(line, log);
-    if (snapshot) return snapshot;
-  }
-  return null;
-}
-
 /** Makes the reader of the last snapshot of each of the newest logs below the roots, newest log first. */
 export function createLogReader(services: Services, roots: string[]): () => Promise<Snapshot[]> {
   const { fs, clock } = services;
@@ -92,11 +82,14 @@ export function createLogReader(services: Services, roots: string[]): () => Prom
     return _sesionesVistas.logs;
   }
 
-  async function readingOf(log: string): Promise<Reading> {
+  /** A log that could not be read has none, so it is tried again though it has not changed. */
+  async function readingOf(log: string): Promise<Reading | undefined> {
     const { size, mtimeMs } = fs.statSync(log);
     const stamp = `${size}:${mtimeMs}`;
     const known = readings.get(log);
-    return known?.stamp === stamp ? known : { stamp, snapshot: await lastSnapshotOf(fs, log) };
+    if (known?.stamp === stamp) return known;
+    const snapshot = await scanTailLines(fs, log, (line) => snapshotIn(line, log), { word: 'rate_limits' });
+    return snapshot === undefined ? undefined : { stamp, snapshot };
   }
 
   async function readAll(): Promise<Snapshot[]> {

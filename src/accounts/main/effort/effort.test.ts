@@ -74,10 +74,9 @@ test("an inherited file is never followed, and the agents' environment names non
   env.QOR_MAC3_ESFUERZO_FILE = join(context.world.home, 'other.json');
   expect(effort.esfuerzoDe('claude')).toBe('low');
 
+  await loadCliPaths(context);
   onTestFinished(effort.watchEffortFile());
-  const located = loadCliPaths(context);
   expect(effort.esfuerzoDe('claude')).toBe('high');
-  await Promise.all([located, context.clock.advance(0)]);
   expect(env.QOR_MAC3_ESFUERZO_FILE).toBe(file);
   expect(cliPaths.CLAUDE_ENV).not.toHaveProperty('QOR_MAC3_ESFUERZO_FILE');
 });

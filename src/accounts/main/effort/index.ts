@@ -19,8 +19,8 @@ export interface Effort {
   /** The owner's level file, which another program writes. With `delPerfil`, whatever the environment says. */
   ficheroEsfuerzoMac3(delPerfil?: boolean): string;
   /**
-   * Once, at the start, in the same step as `loadCliPaths` and before it. From then on a saved level is noticed without
-   * waiting for a turn. The watch does not keep the process alive; the answer ends it.
+   * Once, at the start, after `loadCliPaths` has copied the environment. From then on a saved level is noticed
+   * without waiting for a turn. The watch does not keep the process alive; the answer ends it.
    */
   watchEffortFile(): Cancel;
 }
@@ -43,18 +43,13 @@ export function createEffort({ services, profile }: Pick<MainContext, 'services'
   }
 
   function watchEffortFile(): Cancel {
-    // An inherited value names another profile's file. Ours goes in a step later, so that `CLAUDE_ENV` holds neither.
-    delete env.QOR_MAC3_ESFUERZO_FILE;
-    const cancelPublishing = clock.after(0, () => {
-      env.QOR_MAC3_ESFUERZO_FILE = profileFile;
-    });
+    env.QOR_MAC3_ESFUERZO_FILE = profileFile;
     let cancelLook: Cancel | undefined;
     const watcher = watchFolder(() => {
       cancelLook?.();
       cancelLook = clock.after(waits.effortFileQuiet, esfuerzoGuardado);
     });
     return () => {
-      cancelPublishing();
       cancelLook?.();
       attempt(() => watcher?.close());
     };

@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { attemptAsync } from '../../../base/answer.ts';
 import { HOUR } from '../../../base/durations.ts';
-import { parseJson, recordOf, recordsOf } from '../../../base/json.ts';
+import { firstText, parseJson, recordOf, recordsOf } from '../../../base/json.ts';
 import { readFileBounded } from '../../../base/main/read.ts';
 import { writeCache } from '../../../base/main/write.ts';
 import { MiB } from '../../../base/sizes.ts';
@@ -36,7 +36,7 @@ const FILE_CAP = 8 * MiB;
 function entriesOf(list: unknown, nameField: string): Required<Pick<ModelEntry, 'id' | 'name'>>[] {
   return recordsOf(list).flatMap(({ id, [nameField]: name }) => {
     if (typeof id !== 'string' || !/^claude/i.test(id)) return [];
-    return { id, name: typeof name === 'string' && name ? name : id };
+    return { id, name: firstText(name, id) };
   });
 }
 

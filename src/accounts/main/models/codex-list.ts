@@ -1,7 +1,7 @@
 // The models that the Codex CLI found for its account, read from the cache that it keeps in its home.
 import { join } from 'node:path';
 import { attempt } from '../../../base/answer.ts';
-import { parseJson, recordOf, recordsOf } from '../../../base/json.ts';
+import { firstText, parseJson, recordOf, recordsOf } from '../../../base/json.ts';
 import { readFileBounded } from '../../../base/main/read.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { changeMarkOf } from '../../../base/main/status.ts';
@@ -14,14 +14,11 @@ const FILE_CAP = 8 * MiB;
 
 const cacheIn = (home: string) => join(home, 'models_cache.json');
 
-const firstText = (...values: unknown[]) =>
-  values.find((value): value is string => typeof value === 'string' && !!value);
-
 function entriesOf(text: string): ModelEntry[] {
   return recordsOf(recordOf(parseJson(text)).models).flatMap((entry) => {
     const id = firstText(entry.id, entry.slug, entry.model);
     if (!id || /review/i.test(id)) return [];
-    return { id, name: firstText(entry.display_name, entry.name, entry.id, entry.slug) };
+    return { id, name: firstText(entry.display_name, entry.name, entry.id, entry.slug) || undefined };
   });
 }
 

@@ -1,4 +1,5 @@
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
 import { startAccountsService } from '../../../../test/standins/accounts.ts';
@@ -38,10 +39,12 @@ const FAILURES = {
 };
 type Outcome = keyof typeof FAILURES | 'ok';
 
+const UNHEARD = Object.assign(new Error('timeout'), { transporte: true });
+
 /** Each account, 0 for the service's choice, gives its outcomes in order and then repeats the last. */
 function setUp(listed: number[], script: Record<number, Outcome[]>) {
   const context = testContext();
-  const { clock } = context;
+  const { clock, profile } = context;
   const asked: string[] = [];
   const listing = { accounts: listed.map((id) => ({ id, provider: 'claude', status: 'conectada', paused: false })) };
   const listAccounts = vi.fn(async () => listing);
@@ -77,7 +80,7 @@ function setUp(listed: number[], script: Record<number, Outcome[]>) {
   }
 
   const marked = () => [...parts.quota.saturadasDe('claude', MODEL)].join(' ');
-  return { ...parts, clock, asked, listing, listAccounts, tried, stopped, lease, leaseToTheEnd, marked };
+  return { ...parts, clock, profile, asked, listing, listAccounts, tried, stopped, lease, leaseToTheEnd, marked };
 }
 
 const RETRIES = '1@0 1@3 1@9 1@21 1@45';
@@ -159,6 +162,22 @@ test.each<{
     tried: '1 2',
     marked: '2',
   },
+  {
+    name: "nor is the service's own choice, which has just been asked for",
+    first: 0,
+    script: { 0: ['busy'] },
+    asked: '0@0 0@3 0@9 0@21 0@45 1@45 2@45 0@45',
+    ends: 'busy 0',
+    tried: '1 2',
+    marked: '1 2',
+  },
+  {
+    name: 'a busy account is waited for when the listing offers none',
+    listed: [],
+    script: { 1: ['busy', 'ok'] },
+    asked: '1@0 1@3',
+    ends: 1,
+  },
   { name: 'a refused key starts no walk', script: { 1: ['refused'] }, asked: '1@0', ends: 'refused 1' },
   {
     name: 'and ends one',
@@ -206,9 +225,38 @@ describe('the length of the walk', () => {
 test('without a live listing the saved one leads the walk, and the service is asked for it only twice', async () => {
   const { leaseToTheEnd, quota, listing, listAccounts } = setUp([1, 2, 3, 4, 5], { 5: ['ok'] });
   quota.escribeDisponibilidad(listing);
-  listAccounts.mockRejectedValue(Object.assign(new Error('timeout'), { transporte: true }));
+  listAccounts.mockRejectedValue(UNHEARD);
   expect(await leaseToTheEnd(1)).toBe(5);
   expect(listAccounts).toHaveBeenCalledTimes(2);
+});
+
+test('only a live listing draws the turn away from a busy account', async () => {
+  const { leaseToTheEnd, quota, listing, listAccounts } = setUp([2, 1], { 1: ['busy', 'ok'], 2: ['ok'] });
+  quota.escribeDisponibilidad(listing);
+  listAccounts.mockRejectedValue(UNHEARD);
+  expect(await leaseToTheEnd(1)).toBe(1);
+});
+
+test('listings that fail now and then do not end the asking, and with nothing saved the last one stands in', async () => {
+  const { leaseToTheEnd, asked, listing, listAccounts, profile } = setUp([1, 2, 3, 4, 5, 6], { 6: ['ok'] });
+  listAccounts.mockImplementation(async () => {
+    if (asked.length % 2) return listing;
+    rmSync(join(profile, 'disponibilidad.json'));
+    throw UNHEARD;
+  });
+  expect(await leaseToTheEnd(1)).toBe(6);
+  expect(asked).toHaveLength(6);
+  expect(listAccounts).toHaveBeenCalledTimes(5);
+});
+
+test("a lease waits for the provider's lock", async () => {
+  const { lease, clock, asked, leases } = setUp([1], { 1: ['ok'] });
+  const release = await leases.acquireSubscriptionProviderLock('claude');
+  const outcome = lease(1);
+  await clock.advance(1_000);
+  release();
+  expect(await outcome).toBe(1);
+  expect(asked).toEqual(['1@1']);
 });
 
 test.each([
@@ -234,12 +282,13 @@ test('a stop while the listing is read leases nothing more', async () => {
 });
 
 test('a service that is switched off meanwhile is a failure, not an account without a credential', async () => {
-  const { lease, clock, activeKey } = setUp([1, 2], { 1: ['busy'] });
+  const { lease, clock, activeKey, tried } = setUp([1, 2], { 1: ['busy'] });
   const outcome = lease(1);
   await clock.advance(1_000);
   activeKey.mockReturnValue('');
   await clock.advance(2_000);
   expect(await outcome).toBe('subscriptions_not_configured');
+  expect(tried.size, 'no account is to blame').toBe(0);
 });
 
 test('against the service, two turns at once walk to the account that can serve, each with its own credential', async () => {

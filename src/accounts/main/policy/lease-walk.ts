@@ -144,6 +144,7 @@ export function createLeaseWalk(clock: Clock, ports: LeaseWalkPorts): LeaseWalk 
     if (again !== undefined) return again;
     if (isOfTheService(failure)) throw failure;
 
+    // The service's own choice gets no last try: the walk ends by asking for it.
     const wasOnlyBusy = first > 0 && isTransient(failure);
     if (first) giveUpOn(first);
     const other = await walkTheOthers();

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { manualClock } from '../../../../test/clock.ts';
 import { HOUR, MINUTE } from '../../../base/durations.ts';
 import { createAgentMemory } from './agent-memory.ts';
-import { agentKeyOf, fotoCredTurno, huellaCred } from './index.ts';
+import { agentKeyOf, fotoCredTurno, huellaCred, tokenDeCred } from './index.ts';
 import { createRenewals } from './renewals.ts';
 
 test('only a new visible message of the user starts a new task', () => {
@@ -40,6 +40,12 @@ test('a snapshot keeps what the attempt ran with, whatever happens to the creden
     exp: 9,
   });
   expect(fotoCredTurno(null, 3)).toBeNull();
+});
+
+test("the token in a CLI's environment comes before the access token, and tells credentials apart", () => {
+  const env = { CLAUDE_CODE_OAUTH_TOKEN: 'env' };
+  expect(tokenDeCred({ access_token: 'a', cli_env: {}, env })).toBe('env');
+  expect(huellaCred({ access_token: 'a', cli_env: env })).not.toBe(huellaCred({ access_token: 'a' }));
 });
 
 describe('per agent', () => {

@@ -53,14 +53,17 @@ test('nothing is asked without a Claude credential of a known account', async ()
   expect(request).not.toHaveBeenCalled();
 });
 
-test('three rotations in ten minutes are a loop, for that conversation', async () => {
-  const { clock, check, request } = setUp();
+test('three rotations in ten minutes are a loop, for that conversation and account', async () => {
+  const { clock, check, request, stopped, reconoceRotacion } = setUp();
   request.mockResolvedValueOnce(credential('old', 2));
   for (const motivo of ['igual', 'refresco', 'refresco', 'refresco', 'freno']) {
     await clock.advance(3 * MINUTE);
     expect((await check()).motivo).toBe(motivo);
   }
   expect((await check('other')).motivo).toBe('refresco');
+  request.mockResolvedValueOnce(credential('new', 480, '2'));
+  const ofAnotherAccount = fotoCredTurno(credential('old', 2, '2'));
+  expect((await reconoceRotacion('claude', ofAnotherAccount, 'c', request, stopped)).motivo).toBe('refresco');
   await clock.advance(MINUTE + 1);
   expect((await check()).motivo).toBe('refresco');
 });

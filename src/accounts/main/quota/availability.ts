@@ -6,7 +6,7 @@ import { readJsonBounded } from '../../../base/main/read.ts';
 import { writeCache } from '../../../base/main/write.ts';
 import { MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import { freshSubscriptionAvailability } from '../../listing.ts';
+import { freshSubscriptionAvailability, isUsableAccount } from '../../listing.ts';
 import type { AccountListing, Provider, SubscriptionAccount } from '../../records.ts';
 import type { ServiceClient, ServiceSettings } from '../service/index.ts';
 
@@ -57,7 +57,7 @@ function countsOf(accounts: SubscriptionAccount[]) {
   for (const account of accounts) {
     const count = counts.get(account.provider) ?? { conectadas: 0, pausadas: 0 };
     if (account.paused) count.pausadas++;
-    else if (account.status.toLowerCase() === 'conectada') count.conectadas++;
+    else if (isUsableAccount(account)) count.conectadas++;
     counts.set(account.provider, count);
   }
   return Object.fromEntries(counts);

@@ -100,7 +100,7 @@ describe('memory', () => {
   test('the model is to blame only when there are usable accounts and all of them lack it', () => {
     const { quota } = setUp();
     expect(quota.razonAgotado('grok', 'gpt', LISTING)).toBe('');
-    quota.anotaModeloCuenta('codex', 'gpt', 4, false);
+    for (const id of [4, 6]) quota.anotaModeloCuenta('codex', 'gpt', id, false);
     expect(quota.razonAgotado('codex', 'gpt', LISTING)).toBe('');
     quota.anotaModeloCuenta('codex', 'gpt', 5, false);
     expect(quota.razonAgotado('codex', 'gpt', LISTING)).toBe('sin-modelo');

@@ -38,6 +38,11 @@ export function connectionFailure(failure: unknown, key: string): ClientError {
 
 const isSuccess = (status: number) => status >= 200 && status < 300;
 
+const isLease = ({ pathname }: URL) => pathname.endsWith('/credential');
+
+/** A lease that was cut short, or stands behind a server's warning, is no JSON and still holds tokens of any length. */
+const quotablePart = (url: URL, body: string) => (isLease(url) ? (body.split('{', 1)[0] ?? '') : body);
+
 /** A proxy or a portal answered. Only a lasting refusal, such as a 401, counts as the service's own. */
 function foreignPage({ status, headers }: HttpsResponse, body: string, key: string): ClientError {
   const type = textOf(headers['content-type']).split(';')[0]?.trim() || 'sin tipo';
@@ -79,10 +84,10 @@ function isCredentialFor(query: URLSearchParams, answer: Fields): boolean {
   return isOneAccount && textOf(answer.access_token) !== '' && answer.provider === query.get('provider');
 }
 
-function respuestaValida({ pathname, searchParams }: URL, answer: unknown): answer is Fields {
+function respuestaValida(url: URL, answer: unknown): answer is Fields {
   if (!isRecord(answer)) return false;
-  if (pathname.endsWith('/connect')) return isListing(answer);
-  return !pathname.endsWith('/credential') || isCredentialFor(searchParams, answer);
+  if (url.pathname.endsWith('/connect')) return isListing(answer);
+  return !isLease(url) || isCredentialFor(url.searchParams, answer);
 }
 
 /** The answer that the route promises. Throws a `ClientError`, in which the key that was sent never stands. */
@@ -90,7 +95,7 @@ export function readAnswer(url: URL, response: HttpsResponse, key: string): Fiel
   const body = response.body.toString();
   if (body.length > BODY_MAX) throw tooLarge();
   const answer = body ? parseJson(body) : {};
-  if (answer === undefined) throw foreignPage(response, body, key);
+  if (answer === undefined) throw foreignPage(response, quotablePart(url, body), key);
   if (!isSuccess(response.status)) throw verdict(response.status, recordOf(answer), key);
   if (respuestaValida(url, answer)) return answer;
   // No detail: such a body may be a whole credential.

@@ -109,16 +109,20 @@ test.each(CHANGES)('%s removes the shared credentials, but not those of a runnin
 test.each(CHANGES)('after %s, a lease in flight serves its turn but not the process', async (_name, change) => {
   const opened = await openAccountsService();
   const { leases, service, leasedFiles } = opened;
-  service.script('credential', { gate: 'late' }, { gate: 'late' });
+  service.script('credential', { gate: 'late' }, { gate: 'late' }, { gate: 'late' });
   const lease = () => leases.subscriptionsCredential('grok');
-  const outcomes = Promise.allSettled([lease(), leases.inTurn('grok', 'r1', lease)]);
-  await expect.poll(() => service.requests).toHaveLength(2);
+  const outcomes = Promise.allSettled([
+    lease(),
+    leases.inTurn('grok', 'r1', lease),
+    leases.inTurn('claude', 'r2', lease),
+  ]);
+  await expect.poll(() => service.requests).toHaveLength(3);
   const { key } = service;
   await change(opened);
   service.key = key;
   service.open('late');
-  expect((await outcomes).map(({ status }) => status)).toEqual(['rejected', 'fulfilled']);
-  expect([service.leases.length, _subscriptionRuntime.size, leasedFiles()]).toEqual([2, 0, {}]);
+  expect((await outcomes).map(({ status }) => status)).toEqual(['rejected', 'fulfilled', 'rejected']);
+  expect([service.leases.length, _subscriptionRuntime.size, leasedFiles()]).toEqual([3, 0, {}]);
 });
 
 test('a lease of the old key that lands while the change waits for a lock leaves no file', async () => {

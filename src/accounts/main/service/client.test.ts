@@ -123,9 +123,19 @@ test.each([
   expect({ ...failure }).toEqual(INVALID);
 });
 
+test.each([
+  ['behind a warning', 'Notice: old call\n{"access_token":"short.token"}', 'Notice: old call'],
+  ['cut short', '{"access_token":"short.token","env":{', ''],
+])('a credential %s is not quoted', async (_name, html, detalle) => {
+  const { service, client } = await connect();
+  service.script('credential', { html });
+  await expect(client.requestCredential('glm', KEY, 1)).rejects.toMatchObject({ code: 'respuesta_no_json', detalle });
+});
+
 test('a quoted key is hidden, also where a cut would split it, and codes stay readable', async () => {
   const refused = await failureOf({ status: 401, json: { message: `zuv_s4_key ${KEY} ${'y'.repeat(376)}${KEY}` } });
   expect(refused.message).toBe(`${SERVICE} respondió HTTP 401: zuv_s4_key •••••• ${'y'.repeat(376)}••••••`);
+  expect((await failureOf({ status: 401, json: { code: `bad_${KEY}` } })).code).toBe('bad_••••••');
   const page = await failureOf({ status: 502, html: `${'y '.repeat(95)}${KEY} and so on` });
   expect(page.detalle).toBe(`${'y '.repeat(95)}•••••• and`);
 });

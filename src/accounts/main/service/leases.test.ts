@@ -61,6 +61,7 @@ test('turns lease one after the other, and share no folder even when their ids r
     };
   });
   await expect.poll(() => Object.keys(leasedFiles())).toHaveLength(3);
+  expect(Object.keys(leasedFiles())).toContain('turnos/A_b.3/grok.json');
   const tokens = service.leases.map(({ token }) => token);
   for (const end of turns) {
     expect(await end()).toBe(tokens.shift());
@@ -87,26 +88,52 @@ test('the lock serves in order, survives a failure and a second release, and hol
   expect(order).toEqual(['codex', 'failing', 'third', 'last']);
 });
 
-test('work that outlives its turn writes nothing, and leaves the next turn of that id alone', async () => {
-  const { leases, service, leasedFiles } = await openAccountsService();
-  service.script('credential', { gate: 'late' });
-  const { late, scope } = await leases.inTurn('codex', 'r1', async () => {
-    const late = leases.subscriptionsCredential('codex');
-    await expect.poll(() => service.requests).toHaveLength(1);
-    return { late, scope: sesionSuscripcion() };
-  });
-  await leases.inTurn('codex', 'r1', async () => {
-    await leases.subscriptionsCredential('codex');
-    const before = leasedFiles();
-    service.open('late');
-    await expect(late).rejects.toThrow('subscription_turn_ended');
-    inTurnScope(scope, () => {
-      leases.clearSubscriptionCredentialFiles('codex');
-      expect(() => leases.writeSubscriptionFile(join(currentFolder(), 'key'), 'x')).toThrow('subscription_turn_ended');
+// Codex's file goes through the private write, Grok's through an installer that knows nothing of turns.
+test.each(['codex', 'grok'] as const)(
+  'work that outlives its %s turn leaves the next of that id alone',
+  async (name) => {
+    const { leases, service, leasedFiles } = await openAccountsService();
+    service.script('credential', { gate: 'late' });
+    const { late, scope } = await leases.inTurn(name, 'r1', async () => {
+      const late = leases.subscriptionsCredential(name);
+      await expect.poll(() => service.requests).toHaveLength(1);
+      return { late, scope: sesionSuscripcion() };
     });
-    expect([leasedFiles(), scope?.cred]).toEqual([before, null]);
+    await leases.inTurn(name, 'r1', async () => {
+      await leases.subscriptionsCredential(name);
+      expect(currentFolder()).toBe(scope?.dir);
+      const before = leasedFiles();
+      service.open('late');
+      await expect(late).rejects.toThrow('subscription_turn_ended');
+      inTurnScope(scope, () => {
+        leases.clearSubscriptionCredentialFiles(name);
+        expect(() => leases.writeSubscriptionFile(join(currentFolder(), 'key'), 'x')).toThrow(
+          'subscription_turn_ended',
+        );
+      });
+      await expect(inTurnScope(scope, () => leases.subscriptionsCredential(name))).rejects.toThrow('turn_ended');
+      expect([leasedFiles(), scope?.cred, service.requests.length]).toEqual([before, null, 2]);
+    });
+    expect(leasedFiles()).toEqual({});
+  },
+);
+
+test('a turn that fails leaves neither its credential nor its files', async () => {
+  const { leases, leasedFiles } = await openAccountsService();
+  const failing = leases.inTurn('grok', 'r1', async () => {
+    await leases.subscriptionsCredential('grok');
+    throw sesionSuscripcion();
   });
+  await expect(failing).rejects.toMatchObject({ cred: null });
   expect(leasedFiles()).toEqual({});
+});
+
+test('an exhausted account is exchanged for another, unless the lease is strict', async () => {
+  const accounts = [1, 2].map((id) => ({ id, provider: 'claude', exhausted: id === 1 }));
+  const { leases } = await openAccountsService({ accounts });
+  const lease = (estricta: boolean) => leases.prepareSubscriptionCredential('claude-opus-5', 1, estricta);
+  await expect(lease(true)).rejects.toMatchObject({ code: 'zuv_s4_cupo' });
+  expect(await lease(false)).toMatchObject({ account_id: '2' });
 });
 
 test('a folder that cannot be removed costs neither the answer nor the privacy of the next turn', async () => {
@@ -131,6 +158,13 @@ test.each([
   service.script('credential', { change: { expires_in: undefined, ...life } });
   const { _zuvExpiresAt, _zuvCaducaLocal } = await leases.subscriptionsCredential('claude');
   expect([_zuvExpiresAt, _zuvCaducaLocal]).toEqual([expiresAt, localExpiry]);
+});
+
+test('variables may also come as `cli_env`', async () => {
+  const { leases, service, modes } = await openAccountsService();
+  service.script('credential', { change: { env: [], cli_env: { ANTHROPIC_API_KEY: 'leased' } } });
+  await leases.subscriptionsCredential('claude');
+  expect(subscriptionEnvForProvider('claude', modes)).toEqual({ ANTHROPIC_API_KEY: 'leased' });
 });
 
 test('a fresh credential is used again unless the lease is forced', async () => {

@@ -1,10 +1,9 @@
 // Credential files, which may lie nowhere but in the folder of the leases.
 import { dirname, resolve } from 'node:path';
 import { attempt } from '../../../base/answer.ts';
-import { randomHex } from '../../../base/ids.ts';
-import { flush, flushFolder } from '../../../base/main/flush.ts';
+import { flushFolder } from '../../../base/main/flush.ts';
 import { statusOf } from '../../../base/main/status.ts';
-import { PRIVATE, PRIVATE_FOLDER } from '../../../base/main/write.ts';
+import { PRIVATE, PRIVATE_FOLDER, writeFileWhole } from '../../../base/main/write.ts';
 import { isAtOrBelow, isBelow } from '../../../base/paths.ts';
 import { MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
@@ -35,17 +34,7 @@ export function createPrivateFiles({ services, profile }: MainContext): PrivateF
     const size = Buffer.byteLength(content);
     if (size === 0 || size > cap) throw new Error('invalid_subscription_credential');
     ensureRealFolder(dirname(file));
-    const draft = `${file}.tmp-${process.pid}-${randomHex(6)}`;
-    try {
-      // An exclusive creation follows no link.
-      fs.writeFileSync(draft, content, { flag: 'wx', mode: PRIVATE });
-      flush(fs, draft);
-      fs.renameSync(draft, file);
-      fs.chmodSync(file, PRIVATE);
-    } catch (failure) {
-      attempt(() => fs.unlinkSync(draft));
-      throw failure;
-    }
+    writeFileWhole(fs, file, content, PRIVATE);
   }
 
   function unlink(file: string): boolean {

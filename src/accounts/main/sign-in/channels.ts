@@ -1,5 +1,6 @@
 import { type Answer, attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
-import type { MainContext } from '../../../bridge/main/context.ts';
+import { APP_NAME } from '../../../base/product.ts';
+import { isDesktop, type MainContext } from '../../../bridge/main/context.ts';
 import type { AuthInfo } from '../../records.ts';
 import { claudeProgram } from '../cli-paths.ts';
 import type { ClaudeSignIn } from './claude.ts';
@@ -13,9 +14,12 @@ import type { SessionStore } from './session.ts';
 const STILL_FRESH = 1_000;
 
 const NOT_COMPLETED = 'Sign-in was not completed.';
+const NOT_SAVED = 'No se pudo guardar la sesión: ';
 
 const claudeFailure = (failure: unknown) =>
   `No se pudo iniciar sesión. Si el navegador no se abrió, vuelve a intentarlo desde el menú Cuentas. (${messageOf(failure)})`;
+
+type ProviderSession = 'cli' | 'codex' | 'grok';
 
 interface Parts {
   session: Omit<SessionStore, 'revision'>;
@@ -28,12 +32,13 @@ interface Parts {
 }
 
 export function registerSignInChannels(context: MainContext, ports: SignInPorts, parts: Parts): void {
-  const { registry, services } = context;
+  const { registry, services, modes, shell } = context;
   const { session, token, status, claude, codex, readAuthInfo, refreshAuthInfo } = parts;
   const tellStage = (text: string) => context.sendToPage('codex:stage', text);
   let loggedFailure: string | undefined;
+  let hasWarned = false;
 
-  function openSession(type: 'cli' | 'codex' | 'grok'): Answer {
+  function openSession(type: ProviderSession): Answer {
     try {
       session.saveSession({ type });
       return { ok: true };
@@ -45,14 +50,24 @@ export function registerSignInChannels(context: MainContext, ports: SignInPorts,
     }
   }
 
+  /** The page opens the chats of a signed-in user even without a session, so no screen of its own would say why. */
+  function healSession(type: ProviderSession): boolean {
+    const opened = openSession(type);
+    if (opened.ok) return true;
+    if (isDesktop(modes) && !hasWarned)
+      void attemptAsync(() => shell.dialogs.error(APP_NAME, NOT_SAVED + opened.error));
+    hasWarned = true;
+    return false;
+  }
+
   /** A provider that is signed in already, here or by another program, gives the application its session. */
   async function hasSession(): Promise<boolean> {
     if (session.isLoggedIn()) return true;
-    if (await attemptAsync(() => status.claudeLoggedIn(STILL_FRESH))) return openSession('cli').ok;
+    if (await attemptAsync(() => status.claudeLoggedIn(STILL_FRESH))) return healSession('cli');
     // A sign-in may have ended during the wait.
     if (session.isLoggedIn()) return true;
-    if (codex.codexAuthInfo().loggedIn) return openSession('codex').ok;
-    return attempt(() => ports.grok.authInfo().loggedIn) ? openSession('grok').ok : false;
+    if (codex.codexAuthInfo().loggedIn) return healSession('codex');
+    return attempt(() => ports.grok.authInfo().loggedIn) ? healSession('grok') : false;
   }
 
   async function signInToClaude(): Promise<Answer> {

@@ -1,4 +1,5 @@
-import { rmSync } from 'node:fs';
+import { renameSync, rmSync } from 'node:fs';
+import { setImmediate } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { isRunning } from '../../../../test/processes.ts';
 import { heldAt, openSignIn, SIGNED_OUT } from '../../../../test/sign-in.ts';
@@ -39,10 +40,22 @@ test.each([
   expect(await invoke('auth:info')).toMatchObject({ claude: status });
 });
 
+test('what the program says on standard error counts too', async () => {
+  const { claude, signIn } = await openSignIn();
+  claude.always(
+    [
+      { do: 'stderr', text: 'Not logged in' },
+      { do: 'exit', code: 0 },
+    ],
+    'status',
+  );
+  expect(await signIn.claudeLoggedIn()).toBe(false);
+});
+
 test('a program that hangs holds the boot once and is ended; like a missing one it counts as signed out', async () => {
   const { claude, signIn, invoke, clock } = await openSignIn();
   claude.signIn();
-  claude.always('hang', 'status');
+  claude.always([{ do: 'finish' }, { do: 'hang' }], 'status');
   const refreshed = signIn.refreshAuthInfo();
   const has = invoke('auth:has');
   await heldAt(claude, 'status', 'hang');
@@ -103,6 +116,18 @@ test.each<[string, boolean[], Step[][], boolean, number]>([
   expect(await signIn.claudeLoggedIn()).toBe(loggedIn);
   expect(claude.runs()).toHaveLength(runs);
   expect(clis.esperaActualizacion).toHaveBeenCalledTimes(runs - 1);
+});
+
+test('a program that an update has taken away is asked again only after the update', async () => {
+  const { claude, signIn, clis } = await openSignIn();
+  claude.signIn();
+  renameSync(claude.path, `${claude.path}.away`);
+  clis.hasBarrier.mockReturnValue(true);
+  clis.esperaActualizacion.mockImplementation(async () => {
+    await setImmediate();
+    renameSync(`${claude.path}.away`, claude.path);
+  });
+  expect(await signIn.claudeLoggedIn()).toBe(true);
 });
 
 test("a turn's leased account is not taken for the user's sign-in", async () => {

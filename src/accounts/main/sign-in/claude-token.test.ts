@@ -99,6 +99,7 @@ const stdout = (text: string): Step => ({ do: 'stdout', text });
 test.each<[string, Step[], string]>([
   ['two tokens', [stdout(`${SETUP_TOKEN}\r\n  ${TOKEN}\r\nBye`)], TOKEN],
   ['a token after a flood', [stdout('noise \n'.repeat(30_000)), stdout(TOKEN)], TOKEN],
+  ['a line so long that only its end is kept', [stdout(`${'a'.repeat(32_838)}${' '.repeat(32_700)}`)], ''],
   ['a token inside a sentence', [stdout(`Request ${TOKEN} failed\n`)], ''],
   ['a token on standard error', [{ do: 'stderr', text: `${TOKEN}\n` }], ''],
 ])('the set-up prints %s', async (_case, steps, token) => {

@@ -113,12 +113,13 @@ test.each([
 });
 
 test("a sign-out needs no working program, and leaves the user's own Codex home alone", async () => {
-  const { signIn, codex, clock, world } = await openSignIn();
+  const { signIn, codex, clock, world, profile } = await openSignIn();
   put(world.home, { '.codex/auth.json': '{}' });
   codex.signIn();
   codex.scriptCommand('logout', 'hang');
   const signedOut = signIn.codexLogout();
   await heldAt(codex, 'logout', 'hang');
+  expect(codex.runs('logout')[0]?.env.CODEX_HOME).toBe(join(profile, 'zuv-codex'));
   await clock.advance(10_000);
   expect([await signedOut, signIn.codexAuthFileOk()]).toEqual([true, false]);
 

@@ -62,21 +62,27 @@ test('healing does not replace a session that was made while it waited', async (
   expect([await has, signIn.sessionType()]).toEqual([true, 'cli']);
 });
 
-test('without the key seed no sign-in claims a session, and the log says so once', async () => {
+test('without the key seed no sign-in claims a session, and the user and the log are told once', async () => {
   const { signIn, secrets, world } = await openSignIn();
   signIn.saveSession({ type: 'cli' });
   rmSync(secrets.files().seed);
-  const { invoke, logError, claude } = await openSignIn({ world });
+  const { invoke, logError, claude, shell } = await openSignIn({ world });
+  shell.dialogs.error.mockReturnValue(new Promise(() => {}));
   claude.signIn();
   const refusal = {
     ok: false,
     error: expect.stringMatching(/^\.zuv-keyseed is missing .* Restore the original seed\.$/),
   };
   expect([await invoke('auth:has'), await invoke('auth:has')]).toEqual([false, false]);
+  expect(shell.dialogs.error.mock.calls).toEqual([['Telvano', expect.stringContaining('Restore the original seed.')]]);
   expect(await invoke('auth:oauth')).toEqual(refusal);
   expect(await invoke('auth:codex-login')).toEqual(refusal);
   expect(await invoke('claude:tokenSet', SETUP_TOKEN)).toEqual(refusal);
   expect(logError).toHaveBeenCalledOnce();
+
+  const server = await openSignIn({ world, modes: { ZUV_WEB_MODE: true } });
+  expect(await server.invoke('auth:has')).toBe(false);
+  expect(server.shell.dialogs.error).not.toHaveBeenCalled();
 });
 
 test('the Claude sign-in installs what is missing, opens the browser once, and replaces another session', async () => {
@@ -166,6 +172,14 @@ test.each([
   await expect(signIn.refreshOAuth(OAUTH)).rejects.toThrow();
   expect(https).toHaveBeenCalledTimes(2);
   expect(signIn.loadSession()).toEqual(OAUTH);
+});
+
+test('a refresh does not replace a sign-in that came while it ran', async () => {
+  const { signIn } = await withTokenEndpoint(200, '{"access_token":"new"}');
+  const refreshed = signIn.refreshOAuth(OAUTH);
+  signIn.saveSession({ type: 'cli' });
+  await refreshed;
+  expect(signIn.sessionType()).toBe('cli');
 });
 
 test('a refresh does not undo a sign-out that came while it ran', async () => {

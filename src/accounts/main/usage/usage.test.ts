@@ -87,6 +87,10 @@ test('what a reading does not say stays as it was known', async () => {
   https.mockResolvedValue(answer({ seven_day: { utilization: -2 } }));
   await usage.refreshUsage();
   expect(await invoke('usage:get')).toMatchObject({ claude: { ...KNOWN, weekly: 0, capped: [] } });
+
+  https.mockResolvedValue(answer({ five_hour: { utilization: 41 } }));
+  await usage.refreshUsage();
+  expect(usage.loadUsageCache().claude).toEqual({ ...KNOWN, session: 41, weekly: 0, capped: [] });
 });
 
 test.each<[string, HttpsClient]>([
@@ -135,6 +139,11 @@ test('a slow Grok holds no Claude refresh, is asked once, and is announced when 
   await clock.advance(0);
   expect(usage.grokUsage()).toEqual(GROK);
   for (const told of [window.send, tray.updateTrayUsage, buildAppMenu]) expect(told).toHaveBeenCalledTimes(3);
+
+  grok.usage.mockRejectedValue(new Error('broken'));
+  await usage.refreshUsage();
+  await clock.advance(0);
+  expect(usage.grokUsage()).toEqual({ available: false });
 });
 
 test.each([
@@ -165,6 +174,10 @@ test('rate-limit events close together cause one refresh, outside the turn that 
   expect(https).toHaveBeenCalledOnce();
   await clock.advance(60_000);
   expect(scopes).toEqual([null]);
+
+  usage.noteRateLimit({});
+  await clock.advance(2_500);
+  expect(https).toHaveBeenCalledTimes(2);
 });
 
 test('an event during a refresh gets a refresh of its own afterwards', async () => {
