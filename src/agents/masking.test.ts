@@ -14,6 +14,7 @@ it.each([
   'curl -H Authorization: bearer «abc.def» url',
   'echo my_password: «abc» accessKey : "«a b»"',
   'use «sk-abc123» «ghp_abcdef» «xoxb-12-345» «AKIA0123456789» task-abcdef sk-short SK-abcdef',
+  ...['«sk-abc123»', '«ghp_abcdef»', '«xoxb-12-345»', '«AKIA0123456789»', 'apikey: «abc»', `«${'a'.repeat(40)}»`],
   `git show «${'a1'.repeat(20)}» ${'b'.repeat(39)}`,
 ])('masks %j', (marked) => {
   expect(maskCmd(marked.replace(/[«»]/g, ''))).toBe(marked.replace(/«[^»]*»/g, '••••••'));

@@ -16,6 +16,11 @@ const KNOWN_KEY =
 const LONG_WORD = /(?<![\w-])[\w-]{40}[\w-]*/g;
 const UNEVEN_SPACE = /\s\s+|[^\S ]/g;
 
+// Most commands hold nothing to replace, and asking is cheaper than a replacement that finds nothing.
+const HAS_TELLTALE = /pass|pwd|token|secret|cred|auth|key|sk-|ghp_|xox|akia/i;
+const HAS_LONG_WORD = /(?:^|[^\w-])[\w-]{40}/;
+const HAS_UNEVEN_SPACE = / {2}|[^\S ]/;
+
 const BARE_VALUE = /[^\s'"]*/y;
 /** The last is a double quote inside a command that is itself quoted, as in `bash -lc "…"`. */
 const QUOTES = ["'", '"', '\\"'];
@@ -52,20 +57,22 @@ function maskValuesAfter(text: string, lead: RegExp, leadsSecret = (_found: RegE
   return masked + text.slice(copied);
 }
 
-function maskNamedValues(command: string): string {
+/** Each of these rules needs a word of `HAS_TELLTALE`. */
+function maskTelltales(command: string): string {
   let text = maskValuesAfter(command, SSHPASS, ([, option]) => !!option);
   text = maskValuesAfter(text, ASSIGNMENT, ([, name = '']) => SECRET_NAME.test(name));
   text = maskValuesAfter(text, OPTION).replace(BEARER, `$1${MASK}`);
-  return maskValuesAfter(text, KEY);
+  return maskValuesAfter(text, KEY).replace(KNOWN_KEY, MASK);
 }
 
 export function maskCmd(command: string): string {
-  // Each rule for a named value needs one of those words, and most commands have none.
-  const text = SECRET_NAME.test(command) ? maskNamedValues(command) : command;
-  return text.replace(KNOWN_KEY, MASK).replace(LONG_WORD, MASK);
+  const text = HAS_TELLTALE.test(command) ? maskTelltales(command) : command;
+  return HAS_LONG_WORD.test(text) ? text.replace(LONG_WORD, MASK) : text;
 }
 
 /** The first `max` characters of the masked command, on one line. */
 export function shownCommand(command: string, max: number): string {
-  return maskCmd(command).trim().replace(UNEVEN_SPACE, ' ').slice(0, max);
+  const text = maskCmd(command).trim();
+  const head = text.slice(0, max);
+  return HAS_UNEVEN_SPACE.test(head) ? text.replace(UNEVEN_SPACE, ' ').slice(0, max) : head;
 }

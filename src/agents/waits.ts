@@ -1,6 +1,8 @@
 export const waits = {
   /** The tick of a run's silence watch. */
   VIGILA_TIC: 30_000,
+  /** The silence that a driver allows a run. */
+  silenceBudget: 120 * 60_000,
   /** The silence after which a child that has exited, but whose output never closed, is collected. */
   VIGILA_MUERTO: 20 * 60_000,
   /** The life of a stop's mark and of its reason. */

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { Fields } from '../../base/json.ts';
 import { createEventReader } from './event-lines.ts';
 
@@ -27,4 +27,15 @@ it('reads the same events however the bytes are cut', () => {
     expect(events.slice(3)).toEqual([{ last: true }]);
     expect(lost).toEqual(['{"a":"x', 'yyyyyyy']);
   }
+});
+
+it('spends one exception on a flood of near-JSON, and loses no event inside it', () => {
+  const nonsense = ['{x}', '{"type":x}', '{"a":1,}', '{"a":[1}', '{"a":01}', '{"a":"\\x"}', '{"a":"\t"}', '{}{}'];
+  const real = '{ "a" : [1, -0.5e+3, true, false, null, [ ], { }], "b":{"\\u00f1\\"":"ñ\\n"} }';
+  const events: Fields[] = [];
+  const parse = vi.spyOn(JSON, 'parse');
+  createEventReader(1000, (event) => events.push(event)).push(Buffer.from(`${[...nonsense, real].join('\n')}\n`));
+  const parsed = parse.mock.calls.map(([text]) => text);
+  parse.mockRestore();
+  expect([parsed, events]).toEqual([['{x}', real], [JSON.parse(real)]]);
 });

@@ -7,6 +7,41 @@ export const EVENT_LINE_MAX = 64 * MiB;
 
 const LINE_FEED = 0x0a;
 const HEAD_BYTES = 256;
+/** From this length on, the exception of a failed parse costs less than the check that would spare it. */
+const CHECKED_LINE_MAX = 256;
+
+const STRING = String.raw`"(?:[^"\\\0-\x1f]|\\["\\/bfnrt]|\\u[\da-fA-F]{4})*"`;
+const token = (pattern: string) => new RegExp(`[ \t\r]*(?:${pattern})`, 'y');
+const SCALAR = token(String.raw`${STRING}|-?(?:0|[1-9]\d*)(?:\.\d+)?(?:[eE][+-]?\d+)?|true|false|null`);
+const COMMA = token(',');
+const CONTAINERS = [
+  { open: token('\\{'), lead: token(`${STRING}[ \t\r]*:`), close: token('\\}') },
+  { open: token('\\['), lead: token(''), close: token('\\]') },
+];
+
+/** Whether a short line would parse, found out without an exception. */
+function isJson(line: string): boolean {
+  let at = 0;
+
+  function take(next: RegExp): boolean {
+    next.lastIndex = at;
+    if (!next.test(line)) return false;
+    at = next.lastIndex;
+    return true;
+  }
+
+  function takeValue(): boolean {
+    const container = CONTAINERS.find(({ open }) => take(open));
+    if (!container) return take(SCALAR);
+    if (take(container.close)) return true;
+    do {
+      if (!take(container.lead) || !takeValue()) return false;
+    } while (take(COMMA));
+    return take(container.close);
+  }
+
+  return takeValue() && at === line.length;
+}
 
 export interface EventReader {
   push(chunk: Buffer): void;
@@ -26,13 +61,17 @@ export function createEventReader(
   let pieces: Buffer[] = [];
   /** Of the open line; it goes on counting after the line was given up. */
   let size = 0;
+  /** A stream without nonsense pays for no check. */
+  let sawNonsense = false;
 
   function read(line: string): void {
     const text = line.trim();
     // A failed parse costs an exception, far too much for every line of a flood.
     if (!text.startsWith('{') || !text.endsWith('}')) return;
+    if (sawNonsense && text.length < CHECKED_LINE_MAX && !isJson(text)) return;
     const event = parseJson(text);
     if (event) onEvent(event as Fields);
+    else sawNonsense = true;
   }
 
   function extendLine(piece: Buffer): void {

@@ -31,7 +31,7 @@ export function createAgents(context: MainContext, { accounts, ...ports }: Agent
   const latency = createLatency(context);
   const pressure = createMemoryPressure(context);
   const slots = createSlots(context, { pressure, latency, aseguraCredencialFresca, arranca });
-  const choice = createClaudeChoice(context);
+  const choice = createClaudeChoice(context, processes);
   const continuation = createContinuation(context, { casaCompat: compat.casaCompat, isDead });
   const driverPorts = { ...accounts, ...ports, slots, latency, choice, continuation };
 

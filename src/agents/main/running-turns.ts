@@ -71,8 +71,9 @@ export function registerRun(key: string, entry: RunEntry): void {
   runs.set(key, entry);
 }
 
-export function removeRun(key: string): void {
-  runs.delete(key);
+/** Given the entry, it spares a later run that has taken the same key. */
+export function removeRun(key: string, entry = runs.get(key)): void {
+  if (runs.get(key) === entry) runs.delete(key);
 }
 
 function killWhere(chosen: (key: string) => boolean): void {

@@ -1,6 +1,7 @@
 // What a run has really done so far: its actions, skills and the models that took part.
 import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
 import { type Fields, recordOf, textOf } from '../../../base/json.ts';
+import { KiB } from '../../../base/sizes.ts';
 import { cmdInvokes } from '../../commands.ts';
 import { isNewModel, modeloDeSubagente } from '../../model-names.ts';
 import type { RunProgress } from '../../records.ts';
@@ -11,10 +12,13 @@ import type { ClaudeResumeEntry } from '../continuation/index.ts';
 export const ACTIONS_MAX = 10_000;
 const NAMES_MAX = 200;
 const TEXT_MAX = 300;
+/** The most that is read of one field of a call. Millions of matches in one text freeze the process, or end it. */
+const FIELD_MAX = 256 * KiB;
 
 const SKILL_TOOL = /skill/i;
 const SKILL_FOLDER = /\.(?:zuv|claude)\/skills\/([^/\s'"]+)/i;
 const PLACES = ['file_path', 'path', 'notebook_path', 'command'];
+const FIELDS_READ = [...PLACES, 'name', 'model'];
 
 export interface Activity {
   noteToolCall(block: Fields): void;
@@ -40,6 +44,7 @@ function skillFolderIn(input: Fields): string {
 export function createActivity(
   shownName: string | undefined,
   before: ClaudeResumeEntry | undefined,
+  hideCredentials: (text: string) => string,
   report: (news: Omit<RunProgress, 'tokens'>) => void,
 ): Activity {
   const actions = new Set(before?.acciones);
@@ -60,9 +65,14 @@ export function createActivity(
     if (name && skills.size < NAMES_MAX) skills.add(shortened(name));
   }
 
+  /** Ahead of all else: a credential that a label has cut or reshaped can no longer be found. */
+  const readable = (value: unknown) => (typeof value === 'string' ? hideCredentials(value.slice(0, FIELD_MAX)) : '');
+
   function noteToolCall(block: Fields): void {
-    const tool = textOf(block.name);
-    const input = recordOf(block.input);
+    const tool = readable(block.name);
+    const given = recordOf(block.input);
+    const input: Fields = {};
+    for (const field of FIELDS_READ) input[field] = readable(given[field]);
     const summary = shortened(toolSummary(tool, input));
     actions.add(actions.size < ACTIONS_MAX || actions.has(summary) ? summary : ACCIONES_INCOMPLETAS);
     if (SKILL_TOOL.test(tool)) addSkill(textOf(input.name).trim());

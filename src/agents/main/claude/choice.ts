@@ -2,11 +2,13 @@
 import { delimiter, isAbsolute, join, resolve } from 'node:path';
 import { chosenClaudeFolder, cliPaths, setChosenClaude } from '../../../accounts/main/cli-paths.ts';
 import { type CliHost, fixedPlaces } from '../../../accounts/main/cli-search.ts';
+import { createTurnScope, inTurnScope } from '../../../accounts/main/turn-scope.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { within } from '../../../base/clock.ts';
 import { outputOf } from '../../../base/main/output.ts';
 import { KiB } from '../../../base/sizes.ts';
 import { waits } from '../../waits.ts';
+import type { Processes } from '../processes/index.ts';
 
 export type Version = readonly [major: number, minor: number, patch: number];
 
@@ -28,7 +30,7 @@ export function isNewer(version: Version, than: Version | undefined): boolean {
   return !than || (version[0] - than[0] || version[1] - than[1] || version[2] - than[2]) > 0;
 }
 
-export function createClaudeChoice(host: CliHost): ClaudeChoice {
+export function createClaudeChoice(host: CliHost, processes: Pick<Processes, 'spawn' | 'killTree'>): ClaudeChoice {
   const { services } = host;
   const _versionMemo = new Map<string, Version>();
   let _eleccionGen = 0;
@@ -44,16 +46,20 @@ export function createClaudeChoice(host: CliHost): ClaudeChoice {
 
   async function probe(bin: string): Promise<Version | undefined> {
     const env = { ...cliPaths.CLAUDE_ENV };
-    const child = services.spawn(bin, ['--version'], { env, stdio: ['ignore', 'pipe', 'ignore'] });
+    // A scope that holds nothing: neither a turn's credential nor the process-wide one reaches an unknown program.
+    const child = inTurnScope(createTurnScope(host.profile, 'claude'), () =>
+      processes.spawn(bin, ['--version'], { env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] }),
+    );
     const output = outputOf(services.clock, child, { timeoutMs: waits.claudeVersion, max: PROBE_OUTPUT_MAX });
     let printed = 0;
     child.stdout?.on('data', (text: string) => {
       printed += Buffer.byteLength(text);
       if (printed <= PROBE_OUTPUT_MAX) return;
-      child.kill('SIGKILL');
-      child.stdout.destroy();
+      processes.killTree(child);
+      child.stdout?.destroy();
     });
-    const { code, stdout } = await output;
+    const { code, stdout, timedOut } = await output;
+    if (timedOut) processes.killTree(child);
     if (code !== 0 || printed > PROBE_OUTPUT_MAX || !stdout.text.includes('Claude Code')) return undefined;
     const parts = /^\s*(\d+)\.(\d+)\.(\d+)\b/.exec(stdout.text);
     return parts ? [Number(parts[1]), Number(parts[2]), Number(parts[3])] : undefined;

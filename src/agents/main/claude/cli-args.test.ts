@@ -8,6 +8,7 @@ const compat = { id: 'k3', settings: '{}', effort: true };
 
 it.each<[Partial<ClaudeCall>, string]>([
   [{ appendSys: 'Rules' }, `${OPUS} Rules`],
+  [{ appendSys: 'R\0u\0l\0e\0s\0' }, `${OPUS} Rules`],
   [{ noTools: 'read' }, `${OPUS} '' --tools Read,Grep,Glob --disallowedTools mcp__mac`],
   [{ noTools: true, resume: 'abc' }, `${OPUS} '' --tools '' --disallowedTools mcp__mac --resume abc`],
   [{ model: 'system' }, `-p ${STREAM} --effort high --append-system-prompt ''`],

@@ -46,7 +46,8 @@ export function construyeArgs(levels: Levels, call: ClaudeCall): string[] {
     ...modelArgs(call),
     ...['--output-format', 'stream-json', '--verbose', '--dangerously-skip-permissions'],
     ...(compat?.effort === false ? [] : ['--effort', esfuerzoDeLaLlamada(levels, compat, model)]),
-    ...['--append-system-prompt', appendSys],
+    // No argument can hold a NUL, and a project's instructions saved as UTF-16 are full of them.
+    ...['--append-system-prompt', appendSys.replaceAll('\0', '')],
     ...toolArgs(noTools),
     ...(resume ? ['--resume', resume] : []),
   ];

@@ -1,16 +1,16 @@
 // The errors in which a Claude run ends. None of them repeats a credential that the CLI printed.
+import type { ChildProcess } from 'node:child_process';
 import { cortadoDesdeFuera, errorDeCorteExterno } from '../../../accounts/failures/external-kill.ts';
 import { type CliFailureRecord, failureStatusOf, failureTextOf } from '../../../accounts/failures/limits.ts';
 import type { Wording } from '../../../accounts/failures/wording.ts';
+import { codeOf } from '../../../base/answer.ts';
+import type { FileSystem } from '../../../base/main/services.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import { KiB } from '../../../base/sizes.ts';
 import type { RunFailure } from '../../records.ts';
 import type { Activity } from './activity.ts';
 
-export interface Exit {
-  code: number | null;
-  signal: NodeJS.Signals | null;
-}
+type Exit = Pick<ChildProcess, 'exitCode' | 'signalCode'>;
 
 const WHOLE_STDERR_MAX = 4 * KiB;
 /** As much as the user is shown of a failure. */
@@ -30,6 +30,17 @@ export const refusedContinuation = (): RunFailure =>
     safeToReplay: true,
   });
 
+/** The system's own words name no cause for the first, and blame the program for the second. */
+export function failedStart(fs: FileSystem, failure: Error, folder: string): RunFailure {
+  if (codeOf(failure) === 'E2BIG') {
+    return new Error("Claude could not start: its instructions are too long. Shorten this workspace's PROMPT.md.");
+  }
+  if (codeOf(failure) === 'ENOENT' && folder && !fs.existsSync(folder)) {
+    return new Error(`Claude could not start: its working folder does not exist (${folder}).`);
+  }
+  return failure;
+}
+
 export function failedResult(
   wording: Pick<Wording, 'friendlyCliError'>,
   record: CliFailureRecord,
@@ -43,7 +54,11 @@ export function failedResult(
 }
 
 /** For a CLI that ended badly before it had answered. */
-export function failedExit({ code, signal }: Exit, stderr: string, readOnly: boolean): RunFailure {
+export function failedExit(
+  { exitCode: code, signalCode: signal }: Exit,
+  stderr: string,
+  readOnly: boolean,
+): RunFailure {
   if (cortadoDesdeFuera(code, signal, stderr)) return errorDeCorteExterno(signal, [], readOnly);
   const text = stderr.trim();
   // Of a long log, the end tells why the program died.

@@ -8,15 +8,16 @@ import { numberOf } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { ClaudeResumeEntry } from '../continuation/index.ts';
 import { CRUCE_MAX_MS, NOTA_REANUDA } from '../continuation/notes.ts';
-import { secretsOf, withoutSecrets } from '../secrets.ts';
+import { secretsOf, tokensOf, withoutSecrets } from '../secrets.ts';
 import { construyeArgs } from './cli-args.ts';
 import type { CompatSetup } from './compat-setup.ts';
 import { archivoConsultas } from './consults.ts';
-import { refusedContinuation } from './failures.ts';
+import { failedStart, refusedContinuation } from './failures.ts';
 import type { ClaudePorts, ClaudeRun } from './ports.ts';
 
 export interface Launch {
   child: ChildProcess;
+  folder: string;
   /** For its standard input. */
   prompt: string;
   /** It goes on in an earlier session: the turn's own after a cut, or the chat's previous one. */
@@ -28,6 +29,8 @@ export interface Launch {
   consultFile?: string;
   /** The text without the credentials that the child was given. */
   hideCredentials(text: string): string;
+  /** The same for its answer, which loses nothing but the tokens. */
+  hideTokens(text: string): string;
 }
 
 /** Throws when no child was started. */
@@ -53,14 +56,22 @@ export function launchClaude(
     ...(compat?.env ?? { ...ports.signIn.codexEnv(), ...subscriptionEnvForProvider('claude', modes) }),
     ...(consultFile && { ZUV_CONSULTAS_FILE: consultFile }),
   };
-  const secrets = secretsOf(env, credential);
+  const hiding = (secrets: string[]) => (text: string) => withoutSecrets(text, [...(compat?.keys ?? []), ...secrets]);
+  let child: ChildProcess;
+  try {
+    child = ports.processes.spawn(cliPaths.CLAUDE_BIN, args, { cwd: folder, env, detached: true });
+  } catch (failure) {
+    throw failedStart(fs, failure as Error, folder);
+  }
   return {
-    child: ports.processes.spawn(cliPaths.CLAUDE_BIN, args, { cwd: folder, env, detached: true }),
+    child,
+    folder,
     prompt: entry ? entry.nota || NOTA_REANUDA : run.prompt,
     resumed: !!resume,
     entry,
     account,
     consultFile,
-    hideCredentials: (text) => withoutSecrets(text, [...(compat?.keys ?? []), ...secrets]),
+    hideCredentials: hiding(secretsOf(env, credential)),
+    hideTokens: hiding(tokensOf(env, credential)),
   };
 }

@@ -1,23 +1,21 @@
 // A started CLI, followed to its one ending: its result, the turn's stop, the silence watch, an error or its close.
 import { attempt } from '../../../base/answer.ts';
 import type { Cancel } from '../../../base/clock.ts';
-import { HOUR } from '../../../base/durations.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { KiB } from '../../../base/sizes.ts';
 import { createTail } from '../../../base/tail.ts';
 import type { RunFailure, RunResult } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import { createEventReader, EVENT_LINE_MAX, type EventReader } from '../event-lines.ts';
-import { whenEnded } from '../processes/groups.ts';
-import { procRegistry, type RunEntry, registerRun, removeRun } from '../running-turns.ts';
+import { hasExited, whenEnded } from '../processes/groups.ts';
+import { type RunEntry, registerRun, removeRun } from '../running-turns.ts';
 import { createActivity } from './activity.ts';
 import { leeConsultas } from './consults.ts';
-import { answerTooLarge, type Exit, failedExit, failedResult, stalled, withWorkDone } from './failures.ts';
+import { answerTooLarge, failedExit, failedResult, failedStart, stalled, withWorkDone } from './failures.ts';
 import type { Launch } from './launch.ts';
 import type { ClaudePorts, ClaudeRun } from './ports.ts';
 import { createClaudeStream } from './stream.ts';
 
-const SILENCE_BUDGET = 2 * HOUR;
 const STDERR_MAX = 64 * KiB;
 
 export function followRun(
@@ -36,15 +34,15 @@ export function followRun(
   let state: 'running' | 'settling' | 'settled' = 'running';
   let cancelWaitAfterResult: Cancel | undefined;
 
-  const activity = createActivity(run.shownName, entry, (news) => {
+  const activity = createActivity(run.shownName, entry, hideCredentials, (news) => {
     if (state !== 'settled') attempt(() => run.onProgress?.({ tokens: facts.tokens, ...news }));
   });
   const stream = createClaudeStream(launch.resumed, {
     onSession: (sid) => ports.continuation.apuntaSesionTurno(reqId, sid),
     onToolCall: activity.noteToolCall,
     onRateLimit: (info) => attempt(() => ports.usage.noteRateLimit(info)),
-    // A resumed session's first result may be a filler.
-    onResult: () => launch.resumed || settleSoon(),
+    // A resumed session's first result may be a filler. Its exit can be heard before its last lines are read.
+    onResult: () => (!launch.resumed || hasExited(child)) && settleSoon(),
   });
   const { facts } = stream;
   /** Dropped at the settlement, with any half line that it holds. */
@@ -56,7 +54,7 @@ export function followRun(
   const stderr = createTail(STDERR_MAX);
   const cerrado = new Promise<boolean>((exited) => whenEnded(child, () => exited(child.exitCode === 0)));
   const registered: RunEntry = { proc: child, kill: stop };
-  const watch = ports.processes.vigilaSilencio({ presupuesto: SILENCE_BUDGET, proc: child, alMorir: giveUp });
+  const watch = ports.processes.vigilaSilencio({ presupuesto: waits.silenceBudget, proc: child, alMorir: giveUp });
   const stopConsultPoll = consultFile ? clock.every(waits.consultPoll, readConsults) : undefined;
 
   function readConsults(): void {
@@ -75,8 +73,7 @@ export function followRun(
     watch.para();
     cancelWaitAfterResult?.();
     stopConsultPoll?.();
-    // A later run may have taken the id.
-    if (reqId && procRegistry.get(reqId) === registered) removeRun(reqId);
+    if (reqId) removeRun(reqId, registered);
     readConsults();
     removeConsults();
     state = 'settled';
@@ -91,21 +88,21 @@ export function followRun(
     const { actions, skills, codexRan } = activity.snapshot();
     const { text, tokens, inputTokens, sesion, ctxFinal } = facts;
     const session = { sesion, ctxFinal, cuentaClaude: launch.account, cerrado };
-    return { text: text.trim(), tokens, inputTokens, actions, skills, codexRan, ...session };
+    return { text: launch.hideTokens(text.trim()), tokens, inputTokens, actions, skills, codexRan, ...session };
   }
 
   /** A filler that more work followed is no answer. */
   const hasAnswered = () => facts.resultSeen && !(launch.resumed && facts.workedSinceResult);
 
-  function endingAtClose(exit: Exit): RunResult | RunFailure {
-    if (exit.code === 0 || facts.failure || hasAnswered()) return answer();
-    return failedExit(exit, hideCredentials(stderr.text), run.noTools === 'read');
+  function verdict(): RunResult | RunFailure {
+    if (child.exitCode === 0 || facts.failure || hasAnswered()) return answer();
+    return failedExit(child, hideCredentials(stderr.text), run.noTools === 'read');
   }
 
   /** The CLI saves its session and runs hooks after its result. Neither the user nor the next turn waits for that. */
   function settleSoon(): void {
     cancelWaitAfterResult ??= clock.after(waits.afterResult, () => {
-      settle(answer);
+      settle(verdict);
       ports.slots.sueltaHuecoCli(child.pid);
       reap(waits.reapTerm, 'SIGTERM');
       reap(waits.reapKill, 'SIGKILL');
@@ -127,11 +124,8 @@ export function followRun(
   }
 
   function giveUp(): void {
-    ports.processes.killTree(child, 'SIGKILL');
+    ports.processes.finishStop(child);
     settle(stalled);
-    // Whatever holds the pipes may be outside the group, and would keep them open for ever.
-    child.stdout?.destroy();
-    child.stderr?.destroy();
   }
 
   child.stdout?.once('data', () => ports.latency.marca(reqId, 'T6_primera_salida'));
@@ -145,14 +139,14 @@ export function followRun(
     watch.vivo();
     stderr.add(text);
   });
-  child.on('error', (failure) => settle(() => failure));
+  child.on('error', (failure) => settle(() => failedStart(fs, failure, launch.folder)));
   // No other result can follow now, and pipes that stay open must not cost a resumed session its answer.
   child.on('exit', () => state === 'running' && hasAnswered() && settleSoon());
-  child.on('close', (code, signal) => {
+  child.on('close', () => {
     // A consult that answered after the settlement has made the file anew.
     if (state === 'settled') removeConsults();
     reader?.end();
-    settle(() => endingAtClose({ code, signal }));
+    settle(verdict);
   });
   child.stdin?.end(launch.prompt);
 

@@ -7,16 +7,9 @@ import { credencialDeProveedor } from '../../../accounts/main/turn-scope.ts';
 import { attempt, messageOf } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { dataRoot } from '../../../workspaces/main/index.ts';
-import { huellaPeticion } from '../continuation/fingerprints.ts';
-import {
-  procRegistry,
-  type RunEntry,
-  registerRun,
-  removeRun,
-  turnoCancelado,
-  waitUnlessStopped,
-} from '../running-turns.ts';
-import { secretsOf, withoutSecrets } from '../secrets.ts';
+import { huellaPeticion, type RequestFingerprint } from '../continuation/fingerprints.ts';
+import { type RunEntry, registerRun, removeRun, turnoCancelado, waitUnlessStopped } from '../running-turns.ts';
+import { secretsOf, tokensOf, withoutSecrets } from '../secrets.ts';
 import { type AnswerFile, createAnswerFile } from './answer-file.ts';
 import { codexArguments } from './arguments.ts';
 import { outcomeOf, watchChild } from './child.ts';
@@ -31,6 +24,8 @@ export interface CodexCall {
   progress(summary: string): void;
   /** The text without the credentials that the last child was given. */
   conceal(text: string): string;
+  /** The same for its answer, which loses nothing but the tokens. */
+  concealTokens(text: string): string;
   end(): void;
 }
 
@@ -39,7 +34,9 @@ export function beginCall({ services, modes }: MainContext, ports: CodexDriverPo
   const input = run.sys ? `${run.sys}\n\n${run.prompt}` : run.prompt;
   const effort = ports.codexHome.clampCodexEffort(run.model);
   let entry: RunEntry | undefined;
+  let request: RequestFingerprint | undefined;
   let secrets: string[] = [];
+  let tokens: string[] = [];
   /** Ending all runs at a quit leaves no stop mark. */
   let killed = false;
   let endWait = () => {};
@@ -60,7 +57,9 @@ export function beginCall({ services, modes }: MainContext, ports: CodexDriverPo
 
   function startChild(answerFile: AnswerFile): ChildProcess {
     const env = { ...ports.signIn.codexRunEnv(), ...subscriptionEnvForProvider('codex', modes) };
-    secrets = secretsOf(env, credencialDeProveedor('codex'));
+    const lease = credencialDeProveedor('codex');
+    secrets = secretsOf(env, lease);
+    tokens = tokensOf(env, lease);
     const args = codexArguments({
       ...run,
       dir: run.dir || dataRoot.zuvRootPath || services.folders.home,
@@ -88,10 +87,13 @@ export function beginCall({ services, modes }: MainContext, ports: CodexDriverPo
       ...run,
       input,
       answerFile,
+      conceal,
       onLabel: progress,
       onTurnStarted(threadId) {
         const thread = threadId ?? run.resumeThread;
-        if (thread) ports.continuation.apuntaHiloTurno(reqId, thread, account, huellaPeticion(input));
+        if (!thread) return;
+        request ??= huellaPeticion(input);
+        ports.continuation.apuntaHiloTurno(reqId, thread, account, request);
       },
     });
     entry = {
@@ -115,9 +117,9 @@ export function beginCall({ services, modes }: MainContext, ports: CodexDriverPo
     unlessStopped,
     progress,
     conceal,
+    concealTokens: (text) => withoutSecrets(text, tokens),
     end() {
-      // A later run may have been registered under the same id.
-      if (reqId && procRegistry.get(reqId) === entry) removeRun(reqId);
+      if (reqId && entry) removeRun(reqId, entry);
     },
   };
 }

@@ -5,9 +5,9 @@ import { codexStreamError } from '../../../accounts/failures/codex-events.ts';
 import { CODEX_STUCK, codexStartError } from '../../../accounts/failures/codex-wording.ts';
 import { cortadoDesdeFuera, errorDeCorteExterno } from '../../../accounts/failures/external-kill.ts';
 import { attempt, messageOf } from '../../../base/answer.ts';
-import { HOUR } from '../../../base/durations.ts';
 import { KiB } from '../../../base/sizes.ts';
 import { createTail } from '../../../base/tail.ts';
+import { waits } from '../../waits.ts';
 import { hasExited } from '../processes/groups.ts';
 import type { AnswerFile } from './answer-file.ts';
 import type { CodexDriverPorts } from './ports.ts';
@@ -15,13 +15,13 @@ import type { CodexOutcome, CodexRun } from './records.ts';
 import { type CodexStream, createCodexStream, type StreamListener } from './stream.ts';
 
 const STDERR_MAX = 256 * KiB;
-const SILENCE_BUDGET = 2 * HOUR;
 
 type Report = ReturnType<CodexStream['close']>;
 
 interface Watched extends Pick<CodexRun, 'reqId' | 'readOnly'>, StreamListener {
   input: string;
   answerFile: AnswerFile;
+  conceal(text: string): string;
 }
 
 export interface WatchedChild {
@@ -56,9 +56,9 @@ export function watchChild(
   run: Watched,
 ): WatchedChild {
   const { answerFile } = run;
-  const stream = createCodexStream(run);
+  const stream = createCodexStream(run, run.conceal);
   const stderr = createTail(STDERR_MAX);
-  const silence = processes.vigilaSilencio({ presupuesto: SILENCE_BUDGET, proc: child, alMorir: giveUp });
+  const silence = processes.vigilaSilencio({ presupuesto: waits.silenceBudget, proc: child, alMorir: giveUp });
   let settled = false;
   let resolve: (outcome: CodexOutcome) => void;
   const outcome = new Promise<CodexOutcome>((settleWith) => {
@@ -85,11 +85,13 @@ export function watchChild(
 
   /** The child has exited long ago, and something that it started holds the pipes. */
   function giveUp(): void {
-    settle(() => {
-      processes.killTree(child, 'SIGKILL');
-      for (const pipe of child.stdio) pipe?.destroy();
+    settle((report) => {
+      // A turn that ended well keeps its answer, and is not paid for a second time.
+      const finished = report.sawCompleted && child.exitCode === 0;
+      const ending = finished ? closed(report, 0, null) : { error: CODEX_STUCK, stuck: true };
+      processes.finishStop(child);
       answerFile.remove();
-      return { error: CODEX_STUCK, stuck: true };
+      return ending;
     });
   }
 

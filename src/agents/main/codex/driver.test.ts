@@ -1,109 +1,16 @@
 import * as fs from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { testContext } from '../../../../test/context.ts';
+import { describe, expect, it, vi } from 'vitest';
+import { BROKEN, bench, TESTS, until } from '../../../../test/codex-driver.ts';
 import { systemError, watchedFs } from '../../../../test/faults.ts';
-import { isRunning } from '../../../../test/processes.ts';
 import type { Scenario, Step } from '../../../../test/standins/index.ts';
-import { CODEX_STUCK } from '../../../accounts/failures/codex-wording.ts';
 import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
-import { cliPaths, loadCliPaths } from '../../../accounts/main/cli-paths.ts';
-import { childEnvironments } from '../../../accounts/main/sign-in/child-env.ts';
-import { createTurnScope, inTurnScope } from '../../../accounts/main/turn-scope.ts';
-import { randomHex } from '../../../base/ids.ts';
+import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { MiB } from '../../../base/sizes.ts';
-import { waits } from '../../waits.ts';
 import { huellaPeticion } from '../continuation/fingerprints.ts';
-import { createLatency } from '../latency.ts';
-import { createProcesses } from '../processes/index.ts';
-import { killRunsOf, markStopped, procRegistry, registerRun, removeRun } from '../running-turns.ts';
-import { createSlots } from '../slots/index.ts';
-import { type CodexDriverPorts, type CodexLauncher, type CodexRun, createCodexDriver } from './index.ts';
-
-const OWN_TOKEN = 'own.claude.tok';
-const LEASED_TOKEN = 'leased.tok.7';
-const BROKEN: Step[] = [{ do: 'failToStart', text: 'Error: Missing optional dependency @openai/codex-linux-x64' }];
-const STOPPED_IDLE = { text: '', tokens: 0, aborted: true, hadAction: false, actions: [], safeToReplay: true };
-const TESTS: Step = { do: 'run', command: 'npm test' };
-
-const until = (holds: () => unknown) => vi.waitUntil(holds, { timeout: 20_000, interval: 10 });
-const forever = () => new Promise<never>(() => {});
-
-async function bench(services: Partial<Services> = {}) {
-  const context = testContext({ services });
-  const { clock, world } = context;
-  await loadCliPaths(context);
-  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {});
-  const processes = createProcesses(context, { entornoFinalCompat: (env) => env });
-  onTestFinished(processes.killAllRuns);
-  const latency = createLatency(context);
-  const aseguraCredencialFresca = vi.fn(async () => {});
-  const pressure = { presionMemoria: () => 1 as const, onPressureDrop: () => () => {} };
-  const slots = createSlots(context, { pressure, latency, aseguraCredencialFresca, arranca() {} });
-  const ports = {
-    processes,
-    slots,
-    latency,
-    signIn: {
-      codexRunEnv: childEnvironments(context.profile, () => OWN_TOKEN).codexRunEnv,
-      codexAuthGen: vi.fn(() => 1),
-      markCodexSignedOut: vi.fn(),
-    },
-    codexHome: { clampCodexEffort: vi.fn(() => 'high' as const) },
-    codexUsage: { noteCodexLimit: vi.fn(), clearCodexLimit: vi.fn() },
-    continuation: { apuntaHiloTurno: vi.fn() },
-    esperaActualizacion: vi.fn(async () => {}),
-    launcher: {
-      lanzadorRoto: (outcome) => !outcome.threadId && outcome.stderrError.includes('Missing optional dependency'),
-      asegura: vi.fn<CodexLauncher['asegura']>(async () => ({ ok: true })),
-    },
-    macServer: vi.fn<CodexDriverPorts['macServer']>(),
-  } satisfies CodexDriverPorts;
-  const { codexExec } = createCodexDriver(context, ports);
-  const reqId = `r${randomHex(6)}`;
-  const progress: unknown[] = [];
-  const runs = () => world.codex.runs();
-  const answerFiles = () => fs.readdirSync(context.services.folders.temp);
-
-  function play(scenario: Scenario, run: Partial<CodexRun> = {}) {
-    world.codex.script(scenario);
-    return codexExec({ prompt: 'Hello', reqId, onProgress: ({ summary }) => progress.push(summary), ...run });
-  }
-
-  return {
-    ...{ context, clock, world, ports, aseguraCredencialFresca, codexExec, reqId, progress, runs, answerFiles, play },
-    playLeased(scenario: Scenario) {
-      const scope = createTurnScope(context.profile, 'codex', reqId);
-      const cli_env = { CODEX_ACCESS_TOKEN: LEASED_TOKEN };
-      scope.cred = {
-        provider: 'codex',
-        access_token: LEASED_TOKEN,
-        account_id: '7',
-        email: '',
-        cli_env,
-        _zuvExpiresAt: 0,
-      };
-      return inTurnScope(scope, () => play(scenario));
-    },
-    stop() {
-      markStopped(clock, reqId);
-      killRunsOf(reqId);
-    },
-    /** Waits until that run has exited with its pipes open, and lets the silence pass. */
-    async stall(run = 0) {
-      await until(() => runs()[run]?.grandchildren.length && processes.liveProcs.size === 0);
-      await clock.advance(waits.VIGILA_MUERTO + waits.VIGILA_TIC);
-    },
-    async expectNothingLeft() {
-      await until(() => !runs().some((run) => [run.pid, ...run.grandchildren].some(isRunning)));
-      await until(() => slots.liveCount() === 0);
-      expect([slots.counts().reserved, [...procRegistry.keys()], answerFiles()]).toEqual([0, [], []]);
-    },
-  };
-}
-
-afterEach(() => void vi.restoreAllMocks());
+import { procRegistry, registerRun, removeRun } from '../running-turns.ts';
+import type { CodexRun } from './index.ts';
 
 describe('a run', () => {
   it('answers with its text, usage and actions, and records its thread', async () => {
@@ -172,6 +79,21 @@ describe('a run', () => {
       { retryable: false, safeToReplay: false },
     ],
     ['a kill after the completion', [{ do: 'finish' }, killed], { error: 'ChatGPT error: codex exited null' }],
+    ['a completion without a word', [{ do: 'finish', text: ' ' }], { text: '(no response)', clean: false }],
+    [
+      'a kill that the stream explains',
+      [{ do: 'event', event: { type: 'error', message: 'quota' } }, killed],
+      { error: 'ChatGPT error: quota' },
+    ],
+    [
+      'a slow-statement record that lost its front',
+      [
+        { do: 'stderr', text: `${'SELECT quota\n'.repeat(30_000)}" slow_threshold=1s\n` },
+        errorEvent,
+        { do: 'exit', code: 1 },
+      ],
+      { error: 'ChatGPT error: stream disconnected', retryable: true },
+    ],
     [
       'a kill from outside',
       'killed',
@@ -196,12 +118,30 @@ describe('a run', () => {
     expect(await play('killed', { readOnly: true })).toMatchObject({ externalKill: true, safeToReplay: true });
   });
 
+  it('keeps its silence watch awake while it prints, and ends it', async () => {
+    const { play, ports } = await bench();
+    const watch = { vivo: vi.fn(), para: vi.fn() };
+    vi.spyOn(ports.processes, 'vigilaSilencio').mockReturnValue(watch);
+    await play('reply');
+    expect(watch.vivo).toHaveBeenCalled();
+    expect(watch.para).toHaveBeenCalledOnce();
+  });
+
   it('outlives a listener that throws and a CLI that does not read its prompt', async () => {
     const { play, codexExec } = await bench();
     const onProgress = () => expect.unreachable();
     expect(await play('tools', { onProgress })).toMatchObject({ clean: true });
     cliPaths.CODEX_BIN = '/bin/false';
     expect(await codexExec({ prompt: 'x'.repeat(4 * MiB) })).toMatchObject({ error: 'ChatGPT error: codex exited 1' });
+  });
+
+  // Hashing the prompt anew for each of them takes minutes.
+  it('gets through endless starts of its turn with a long prompt', async () => {
+    const { play } = await bench();
+    const starts: Step = { do: 'stdout', text: '{"type":"turn.started"}\n'.repeat(30_000) };
+    expect(await play([starts, { do: 'say', text: 'Yes' }], { prompt: 'x'.repeat(4 * MiB) })).toMatchObject({
+      text: 'Yes',
+    });
   });
 
   it('leaves the entry of a later run under its id alone', async () => {
@@ -300,168 +240,5 @@ describe('the answer file', () => {
   it('gives its end when it is too long', async () => {
     const text = await answerAfter((file) => fs.writeFileSync(file, `${'x'.repeat(48 * MiB)}\nThe end.`));
     expect(text.slice(0, 20)).toBe('The end.');
-  });
-});
-
-describe('a stop', () => {
-  it('answers at once, hears nothing more, and ends a CLI that ignores TERM', async () => {
-    const { play, runs, stop, clock, world, progress, expectNothingLeft } = await bench();
-    const running = play([
-      { do: 'ignoreTerm' },
-      { do: 'grandchild', ignoreTerm: true },
-      TESTS,
-      { do: 'gate', name: 'stopped' },
-      { do: 'edit', path: 'late.md' },
-      { do: 'finish', text: 'Late.' },
-      { do: 'hang' },
-    ]);
-    await until(() => runs()[0]?.waitingAt && progress.length);
-    stop();
-    const result = await running;
-    world.codex.open('stopped');
-    await until(() => runs()[0]?.waitingAt === 'hang' && runs()[0]?.ignoredTerms);
-    await clock.advance(waits.killAfterTerm);
-    await expectNothingLeft();
-    expect(result).toEqual({ ...STOPPED_IDLE, hadAction: true, actions: ['ran npm test'], safeToReplay: false });
-    expect(progress).toEqual(['Running: npm test']);
-  });
-
-  it.each<Step>([{ do: 'hang' }, { do: 'exit', code: 0 }])(
-    'removes the answer file though the pipes stay open: %j',
-    async (end) => {
-      const { play, runs, stop, ports, answerFiles, expectNothingLeft } = await bench();
-      const running = play([{ do: 'grandchild', ownGroup: true }, end]);
-      await until(() => runs()[0]?.grandchildren.length && (runs()[0]?.waitingAt || !ports.processes.liveProcs.size));
-      stop();
-      expect(await running).toEqual(STOPPED_IDLE);
-      await until(() => answerFiles().length === 0);
-      for (const pid of runs()[0]?.grandchildren ?? []) process.kill(pid, 'SIGKILL');
-      await expectNothingLeft();
-    },
-  );
-
-  it('ends the wait for an update', async () => {
-    const { play, runs, stop, ports } = await bench();
-    ports.esperaActualizacion.mockImplementation(forever);
-    const running = play('reply');
-    stop();
-    expect([await running, runs()]).toEqual([STOPPED_IDLE, []]);
-  });
-
-  it('ends the wait for a slot', async () => {
-    const { codexExec, reqId, stop, ports, runs } = await bench();
-    for (let count = 0; count < 3; count++) void codexExec({ prompt: 'standin:hang', reqId: `other${count}` });
-    const running = codexExec({ prompt: 'Hello', reqId: `${reqId}_g` });
-    await until(() => runs().length === 3 && ports.slots.counts().waiting === 1);
-    stop();
-    expect(await running).toEqual(STOPPED_IDLE);
-    expect(ports.slots.counts()).toEqual({ live: 3, reserved: 0, waiting: 0 });
-  });
-
-  it.each(['its own', 'that of all runs'])('ends the wait for a repair: %s', async (kind) => {
-    const { play, runs, stop, ports, expectNothingLeft } = await bench();
-    ports.launcher.asegura.mockImplementation(forever);
-    const running = play(BROKEN);
-    await until(() => ports.launcher.asegura.mock.calls.length);
-    if (kind === 'its own') stop();
-    else ports.processes.killAllRuns();
-    expect([await running, runs().length]).toEqual([STOPPED_IDLE, 1]);
-    await expectNothingLeft();
-  });
-});
-
-describe('a second start', () => {
-  it('follows a repair and then a stall, and is the last', async () => {
-    const { play, runs, world, ports, progress, stall, expectNothingLeft } = await bench();
-    const running = play(BROKEN);
-    world.codex.always('openPipes');
-    await stall(1);
-    await stall(2);
-    expect(await running).toMatchObject({ error: CODEX_STUCK, externalKill: false, safeToReplay: false });
-    expect([runs().length, progress]).toEqual([3, ['Continuing after a stall…']]);
-    expect(ports.codexHome.clampCodexEffort).toHaveBeenCalledOnce();
-    await expectNothingLeft();
-  });
-
-  it.each<[string, Step[], boolean]>([
-    ['an action', [TESTS], false],
-    ['a line too long to read', [{ do: 'flood', megabytes: 4, as: 'line' }], false],
-    ['a resume', [], true],
-  ])('never follows a stall after %s', async (_, steps, resumes) => {
-    const { play, runs, stall, expectNothingLeft } = await bench();
-    const { threadId } = await play('reply');
-    const running = play(
-      [...steps, { do: 'grandchild' }, { do: 'exit', code: 0 }],
-      resumes ? { resumeThread: threadId } : {},
-    );
-    await stall(1);
-    expect([(await running).error, runs().length]).toEqual([CODEX_STUCK, 2]);
-    await expectNothingLeft();
-  });
-
-  it.each<[string, CodexLauncher['asegura'], number]>([
-    ['volvió a fallar justo después de repararla. No se', async () => ({ ok: true }), 2],
-    [
-      'no lo ha arreglado (se vuelve a intentar sola a las 13:00). No se',
-      async () => ({ ok: false, espera: Date.UTC(2026, 0, 1, 12) }),
-      1,
-    ],
-    ['no lo ha arreglado. No se', () => Promise.reject(new Error('npm is gone')), 1],
-  ])('gives way to the sentence "… %s …"', async (words, asegura, starts) => {
-    const { play, runs, world, ports, expectNothingLeft } = await bench();
-    ports.launcher.asegura.mockImplementation(asegura);
-    world.codex.always(BROKEN);
-    const error = expect.stringContaining(words);
-    expect(await play(BROKEN)).toMatchObject({ error, hadAction: false, actions: [], safeToReplay: false });
-    expect(runs()).toHaveLength(starts);
-    await expectNothingLeft();
-  });
-});
-
-describe('the account', () => {
-  const logOf = (profile: string) => fs.readFileSync(join(profile, 'sesion-diag.log'), 'utf8');
-
-  it('is signed out by a lost session, unless it signed in again meanwhile', async () => {
-    const { play, ports, context } = await bench();
-    ports.signIn.codexAuthGen.mockReturnValueOnce(0);
-    await play('lostSession');
-    expect(ports.signIn.markCodexSignedOut).not.toHaveBeenCalled();
-    const error = expect.stringContaining('reconnect ChatGPT');
-    expect(await play('lostSession')).toMatchObject({ error, authError: true, sesionFuerte: true, retryable: false });
-    expect(ports.signIn.markCodexSignedOut).toHaveBeenCalledOnce();
-    expect(() => logOf(context.profile)).toThrow('ENOENT');
-  });
-
-  it.each<[string, Scenario, boolean, boolean]>([
-    ['eventos', 'lostSession', true, true],
-    ['stderr', [{ do: 'failToStart', text: 'ERROR codex_core::auth: 401 Unauthorized' }], true, false],
-    ['ninguno', [{ do: 'failToStart', text: 'ERROR rmcp::transport: 401 Unauthorized' }], false, false],
-  ])(
-    'of a lease is never signed out, and its log names the channel %s',
-    async (canal, scenario, authError, sesionFuerte) => {
-      const { playLeased, ports, context } = await bench();
-      const error = expect.stringMatching(/^ChatGPT error: /);
-      expect(await playLeased(scenario)).toMatchObject({ error, authError, sesionFuerte });
-      expect(ports.signIn.markCodexSignedOut).not.toHaveBeenCalled();
-      expect(JSON.parse(logOf(context.profile))).toMatchObject({ casa: 'codex', sesion: authError, canal });
-    },
-  );
-
-  it('reaches the child, and neither the sentence nor the log', async () => {
-    const { playLeased, runs, ports, context } = await bench();
-    const { error } = await playLeased([
-      { do: 'shell', command: 'echo "sent $CODEX_ACCESS_TOKEN and $CLAUDE_CODE_OAUTH_TOKEN" >&2' },
-      { do: 'apiError', message: `refused ${LEASED_TOKEN} of ${OWN_TOKEN}` },
-    ]);
-    expect(runs()[0]?.env.CODEX_ACCESS_TOKEN).toBe(LEASED_TOKEN);
-    expect(ports.continuation.apuntaHiloTurno.mock.calls[0]?.[2]).toBe('7');
-    expect(error).toBe('ChatGPT error: sent [redacted] and | refused [redacted] of [redacted]');
-    expect(logOf(context.profile)).not.toContain('.tok');
-  });
-
-  it('is marked by a limit', async () => {
-    const { play, ports } = await bench();
-    expect(await play('limit')).toMatchObject({ error: expect.stringContaining('usage limit'), retryable: false });
-    expect(ports.codexUsage.noteCodexLimit.mock.calls).toEqual([[expect.stringContaining('try again at')]]);
   });
 });

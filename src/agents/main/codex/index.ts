@@ -52,7 +52,7 @@ export function createCodexDriver(context: MainContext, ports: CodexDriverPorts)
       if (aborted) return { text: '', tokens: 0, aborted, hadAction, actions, safeToReplay: !hadAction };
       if (error) return { text: '', tokens: 0, error, hadAction, externalKill, actions, safeToReplay };
       if (outcome.errorBlob) return reportFailure(context, ports, outcome, { authGen, conceal: call.conceal });
-      return success(outcome);
+      return success({ ...outcome, text: call.concealTokens(outcome.text) });
     },
   };
 }

@@ -15,7 +15,7 @@ const failure = (message: string) => ({ type: 'error', message });
 /** A text goes out as it stands, without a line feed. */
 function read(...output: (object | string)[]) {
   const labels: string[] = [];
-  const stream = createCodexStream({ onLabel: (label) => labels.push(label), onTurnStarted() {} });
+  const stream = createCodexStream({ onLabel: (label) => labels.push(label), onTurnStarted() {} }, (text) => text);
   const bytes = Buffer.from(
     output.map((part) => (typeof part === 'string' ? part : `${JSON.stringify(part)}\n`)).join(''),
   );

@@ -41,7 +41,8 @@ function usageOf({ input_tokens, cached_input_tokens, output_tokens }: Fields) {
   };
 }
 
-export function createCodexStream(listener: StreamListener): CodexStream {
+/** `conceal` takes the run's own credentials out of a command, before the cut of its label can go through one. */
+export function createCodexStream(listener: StreamListener, conceal: (text: string) => string): CodexStream {
   const actions = createActionList();
   const errors = createErrorEvents();
   const seen = {
@@ -69,7 +70,7 @@ export function createCodexStream(listener: StreamListener): CodexStream {
   function readCommand(item: Fields, completed: boolean): void {
     const text = typeof item.command === 'string' ? item.command : '';
     if (text !== command.text) {
-      const label = shownCommand(text, LABEL_MAX);
+      const label = shownCommand(conceal(text), LABEL_MAX);
       command = { text, label, progress: label ? `Running: ${label}` : 'Running a command' };
       seen.claudeRan ||= cmdInvokes(text, 'claude');
     }

@@ -47,6 +47,15 @@ describe("a chat's Claude session", () => {
     expect(await Promise.all([next(), next()])).toEqual([{ sid: SID, delta: [question], cuenta: 7, at }, null]);
   });
 
+  test.each([
+    [undefined, 3],
+    [0, 0],
+  ])("of a run that reports the account %s, where the caller expected 3, is account %i's", async (reported, cuenta) => {
+    const { ran, next } = setUp();
+    await ran({ cuentaClaude: reported });
+    expect(await next({ cuenta: String(cuenta) })).toMatchObject({ cuenta });
+  });
+
   test.each<[string, RunResult]>([
     ['was stopped', { aborted: true }],
     ['said nothing', { text: ' \n' }],
@@ -135,6 +144,13 @@ describe("a chat's Codex thread", () => {
     expect(entry).toMatchObject({ threadId: SID, cuenta: 7, fp: 'fp', prevLen: 2, sinceFull: 0 });
     expect(deltaTolerante(entry, grown('Stored.'))).toEqual([question]);
     expect(storedIn(app)).toEqual([]);
+  });
+
+  test('remembers which notes it was sent, and how long ago all of them', () => {
+    const app = loaded();
+    const notes = { dh: { a: '1', b: '2', c: '3' }, sinceFull: 9 };
+    app.codexThreads.arm('chat', { ...run, ...notes });
+    expect(loaded(app).codexThreads.take('chat')).toMatchObject(notes);
   });
 
   test('takes one well-formed report, of the turn that armed it', () => {

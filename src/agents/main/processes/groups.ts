@@ -10,6 +10,7 @@ export interface Groups {
   adopt(leader: ChildProcess): void;
   killTree(child: ChildProcess, signal?: NodeJS.Signals): void;
   segadoInmediato(child: ChildProcess): void;
+  finishStop(child: ChildProcess): void;
   /** Every KILL that is still to come, now. */
   finishStops(): void;
 }
@@ -77,6 +78,7 @@ export function createGroups({ clock, machine }: Services): Groups {
       const cancel = clock.after(waits.killAfterTerm, () => finishStop(child));
       pendingKills.set(child, cancel);
     },
+    finishStop,
     finishStops() {
       for (const child of pendingKills.keys()) finishStop(child);
     },

@@ -29,6 +29,8 @@ export interface Processes {
   killTree(child: ChildProcess, signal?: NodeJS.Signals): void;
   /** TERM at once. 2 s later whatever is left of the group gets KILL, and the child's pipes are closed. */
   segadoInmediato(child: ChildProcess): void;
+  /** The second half of that, at once. */
+  finishStop(child: ChildProcess): void;
   /** Ends every run and every wait for a slot, and leaves nothing to a timer: the application may exit next. */
   killAllRuns(): void;
   /** For a quit that can no longer be cancelled: a tracked child that starts from now on is killed at once. */
@@ -89,6 +91,7 @@ export function createProcesses({ services, modes }: MainContext, ports: Process
     spawnUntracked,
     killTree: groups.killTree,
     segadoInmediato: groups.segadoInmediato,
+    finishStop: groups.finishStop,
     killAllRuns() {
       killRegisteredRuns();
       for (const child of liveProcs) groups.killTree(child);

@@ -12,7 +12,7 @@ afterEach(() => void vi.restoreAllMocks());
 function setUp(platform: NodeJS.Platform = 'linux') {
   const files = new Map<string, string>();
   const marks: number[] = [];
-  const inside = (path: string) => path.replace(/^.*\/proc\//, '');
+  const inside = (path: string) => path.replace('/proc/', '');
   const read = (path: string) => files.get(inside(path)) ?? expect.fail('no such file');
   function write(path: string, score: string) {
     read(path);

@@ -16,10 +16,10 @@ function parseStat(text = ''): { parent?: string; startTime?: string } {
   return { parent: fields[1], startTime: fields[19] };
 }
 
-export function createOomMark({ clock, fs, machine, platform }: Services): (child: ChildProcess) => void {
+export function createOomMark({ clock, fs, platform }: Services): (child: ChildProcess) => void {
   let warned = false;
 
-  const pathOf = (pid: number, ...names: string[]) => join(machine.memoryCounters.proc, String(pid), ...names);
+  const pathOf = (pid: number, ...names: string[]) => join('/proc', String(pid), ...names);
   const read = (pid: number, ...names: string[]) =>
     attemptAsync(() => fs.promises.readFile(pathOf(pid, ...names), 'utf8'));
   const mark = (pid: number) => attemptAsync(() => fs.promises.writeFile(pathOf(pid, SCORE_FILE), FIRST_IN_LINE));

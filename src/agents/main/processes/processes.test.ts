@@ -1,6 +1,7 @@
 import type { ChildProcess, SpawnOptions } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
+import type { Writable } from 'node:stream';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
 import { put } from '../../../../test/files.ts';
@@ -10,6 +11,7 @@ import type { ProviderCredential } from '../../../accounts/records.ts';
 import { attempt } from '../../../base/answer.ts';
 import { outputOf } from '../../../base/main/output.ts';
 import type { Environment } from '../../../base/main/services.ts';
+import { MiB } from '../../../base/sizes.ts';
 import { waits } from '../../waits.ts';
 import { procRegistry, registerRun } from '../running-turns.ts';
 import type { ExecOptions } from './command-output.ts';
@@ -24,9 +26,7 @@ const gone = (pid: number) => expect.poll(() => isRunning(pid), { timeout: 20_00
 
 function setUp() {
   const context = testContext();
-  const { machine } = context.services;
-  machine.memoryCounters.proc = '/proc';
-  const kill = vi.spyOn(machine, 'kill');
+  const kill = vi.spyOn(context.services.machine, 'kill');
   const entornoFinalCompat = vi.fn((env: Environment) => env);
   const processes = createProcesses(context, { entornoFinalCompat });
   onTestFinished(() => processes.killAllRuns());
@@ -96,6 +96,13 @@ describe('starting', () => {
     await Promise.all(children.map((child) => new Promise((resolve) => child.on('close', resolve))));
     await grace();
     expect([liveProcs.size, kill.mock.calls]).toEqual([0, []]);
+  });
+
+  test('a long prompt for a child that never reads it raises nothing', async () => {
+    const input = setUp().spawn('sh', ['-c', 'exec sleep 600 <&-']).stdin as Writable;
+    input.end('x'.repeat(4 * MiB));
+    await new Promise((resolve) => input.on('close', resolve));
+    expect(input.errored).toBeInstanceOf(Error);
   });
 
   test('a tracked child stands first in line for the out-of-memory killer', async () => {

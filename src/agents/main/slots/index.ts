@@ -1,7 +1,6 @@
 // Admits agent CLIs by slots, so that several chats at once do not bring the machine, and the window, to a crawl.
 import type { ChildProcess } from 'node:child_process';
 import type { CliHouse } from '../../../accounts/records.ts';
-import { attemptAsync } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { _barreraCli } from '../barriers.ts';
 import type { Latency } from '../latency.ts';
@@ -39,7 +38,10 @@ export interface Slots {
 
 export interface SlotPorts extends QueuePorts {
   latency: Pick<Latency, 'marca'>;
-  /** Renews the current scope's credential when little of its life is left. */
+  /**
+   * Renews the current scope's credential when little of its life is left. A stop does not wait for it, so it must
+   * write nothing once its turn has ended.
+   */
   aseguraCredencialFresca(): Promise<unknown>;
   /** Starts the turn's worked time. Called at each of its admissions. */
   arranca(reqId: string): void;
@@ -61,12 +63,7 @@ export function createSlots({ services }: MainContext, ports: SlotPorts): Slots 
     await wait.until(place.granted);
     if (wait.isStopped()) return;
     if (reqId) ports.arranca(reqId);
-    const refresh = ports.aseguraCredencialFresca();
-    await wait.until(refresh);
-    if (!wait.isStopped()) return;
-    place.leave();
-    // It writes into the turn's folder, so it must be over before the turn ends and removes that.
-    await attemptAsync(() => refresh);
+    await wait.until(ports.aseguraCredencialFresca());
   }
 
   async function withSlot<T>(house: CliHouse, reqId = '', launch: Launch<T>): Promise<T | null> {
@@ -78,7 +75,6 @@ export function createSlots({ services }: MainContext, ports: SlotPorts): Slots 
         try {
           await esperaHuecoCli(place, wait, reqId);
           if (!wait.isStopped() && !_barreraCli.has(house)) {
-            wait.close();
             return launch((child) => ocupaHuecoCli(child, place, reqId));
           }
         } finally {

@@ -40,7 +40,7 @@ export function openSlotWait(reqId: string): SlotWait {
       return waitUnlessStopped(reqId, awaitedOrKilled);
     },
     close() {
-      if (procRegistry.get(key) === entry) removeRun(key);
+      removeRun(key, entry);
     },
   };
 }

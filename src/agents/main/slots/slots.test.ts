@@ -344,7 +344,7 @@ describe.each<[string, (bench: Bench) => void]>([
     expect([await turn, bench.launched, bench.counts()]).toEqual([null, {}, IDLE]);
   });
 
-  test('frees the slot during a renewal, and lets the renewal end before the turn does', async () => {
+  test('ends the wait for a renewal at once, whose late failure troubles nobody', async () => {
     const bench = setUp(2);
     const renewal = () => new Promise<void>((_, reject) => bench.clock.after(9_000, () => reject(new Error('late'))));
     bench.aseguraCredencialFresca.mockImplementation(renewal);
@@ -354,7 +354,7 @@ describe.each<[string, (bench: Bench) => void]>([
     await bench.clock.advance(0);
     expect(bench.counts()).toEqual(IDLE);
     await bench.clock.advance(9_000);
-    expect(await turn).toEqual([null, 9_000]);
+    expect([await turn, bench.launched]).toEqual([[null, 0], {}]);
   });
 });
 

@@ -1,0 +1,181 @@
+import { realpathSync } from 'node:fs';
+import { describe, expect, it } from 'vitest';
+import {
+  consult,
+  credential,
+  event,
+  hang,
+  lastCall,
+  say,
+  startClaudeDriver,
+  testRun,
+} from '../../../../test/claude-driver.ts';
+import type { Scenario, Step } from '../../../../test/standins/index.ts';
+import { inTurnScope } from '../../../accounts/main/turn-scope.ts';
+import { procRegistry, registerRun, removeRun } from '../running-turns.ts';
+
+describe('an answer', () => {
+  it('comes at the close, with what the run did, and leaves nothing behind', async () => {
+    const t = await startClaudeDriver();
+    const scope = t.scopeOf(credential('claude', '7', 'leased-token'));
+    const steps: Step[] = [
+      { do: 'read', path: 'notes.md' },
+      testRun,
+      testRun,
+      { do: 'read', path: 'notes.md' },
+      { do: 'tool', name: 'Skill', input: { name: ' pdf ' } },
+      { do: 'read', path: '/home/a/.claude/skills/charts/SKILL.md' },
+      { do: 'run', command: "echo codex; sshpass -p 'two words' ssh host" },
+      { do: 'quota', session: 1, weekly: 1, resetsAt: 5000 },
+      say('  All green.\n'),
+    ];
+    const { result, progress, reqId } = inTurnScope(scope, () => t.run(steps, { langOv: 'es' }));
+    const later = ['Using a skill', 'Reading SKILL.md', 'Consulting ChatGPT'];
+    const record = await result;
+    const child = t.lastRun();
+    expect(record).toEqual({
+      ...{ text: 'All green.', tokens: 120, inputTokens: 100, ctxFinal: 1120, cuentaClaude: 7, codexRan: false },
+      actions: ['Reading notes.md', 'Running: npm test', ...later],
+      skills: ['pdf', 'charts'],
+      sesion: child.session,
+      cerrado: expect.any(Promise),
+    });
+    expect(await record.cerrado).toBe(true);
+    expect(progress.map((news) => news.summary)).toEqual([
+      ...['Reading notes.md', 'Running: npm test', 'Reading notes.md'],
+      ...later,
+    ]);
+    expect(child).toMatchObject({
+      cwd: realpathSync(t.world.folder),
+      stdin: expect.stringContaining(`Hello ${reqId}`),
+      env: { CLAUDE_CODE_OAUTH_TOKEN: 'leased-token', CODEX_HOME: '/own-codex' },
+    });
+    expect(child.args.slice(-2)).toEqual(['--append-system-prompt', 'System es']);
+    expect(t.ports.continuation.apuntaSesionTurno.mock.calls).toEqual([[reqId, child.session]]);
+    expect(t.ports.usage.noteRateLimit).toHaveBeenCalledWith(expect.objectContaining({ resetsAt: 5 }));
+    expect(t.ports.latency.marca.mock.calls.filter(([, phase]) => phase === 'T6_primera_salida')).toHaveLength(1);
+    await t.expectNothingLeft();
+  });
+
+  it('does not wait for a CLI that stays: the slot is free, and TERM and KILL follow', async () => {
+    const t = await startClaudeDriver();
+    const late: Step[] = [{ do: 'gate', name: 'late' }, lastCall, consult('gpt\\t\\n'), hang];
+    const { result, progress } = t.run([{ do: 'ignoreTerm' }, say('Done.'), { do: 'finish' }, ...late]);
+    await t.awaitsTimer(150);
+    await t.clock.advance(150);
+    const record = await result;
+    expect(t.slots.liveCount()).toBe(0);
+    t.world.claude.open('late');
+    await t.hangs();
+    await t.clock.advance(3000);
+    await expect.poll(() => t.lastRun().ignoredTerms).toBe(1);
+    await t.clock.advance(7000);
+    expect(await record.cerrado).toBe(false);
+    expect(record).toMatchObject({ text: 'Done.', actions: [] });
+    expect(progress).toEqual([]);
+    await t.expectNothingLeft();
+  });
+
+  const wrongTypes = [
+    event({ type: 'assistant', session_id: 7, message: null }),
+    event({ type: 'assistant', message: { content: 'text', usage: 3 } }),
+    event({ type: 'assistant', message: { content: [{ type: 'tool_use', name: {}, input: null }], usage: [] } }),
+    { do: 'tool', name: 'Task', input: { command: { toString: 1 }, file_path: 3, name: [], model: 4 } },
+    event({ type: 'rate_limit_event', rate_limit_info: 'soon' }),
+    event({ type: 'result', result: { toString: 1 }, usage: { input_tokens: 'many', output_tokens: null } }),
+    { do: 'exit', code: 0 },
+  ] satisfies Step[];
+
+  it.each<[string, Scenario, object]>([
+    ['nonsense', 'nonsense', { text: 'Done.' }],
+    ['half a character', 'splitCharacter', { text: '🙂 Añadido.' }],
+    ['fields of the wrong type', wrongTypes, { text: '', tokens: 0, inputTokens: null }],
+    ['no result', 'empty', { text: '', tokens: 0, inputTokens: null }],
+    [
+      'a result without its line feed',
+      [
+        { do: 'stdout', text: '{"type":"result","result":"Last."}' },
+        { do: 'exit', code: 3 },
+      ],
+      { text: 'Last.' },
+    ],
+    ['200 MB of events', 'flood', { text: 'Done.' }],
+    ['200 MB in one line', [{ do: 'flood', megabytes: 200, as: 'line' }, say('Done.')], { text: 'Done.' }],
+    ['200 MB of log', [{ do: 'flood', megabytes: 200, as: 'stderr' }, say('Done.')], { text: 'Done.' }],
+    ['a real call of codex', [{ do: 'run', command: 'cd a && codex exec -' }], { codexRan: true }],
+  ])('survives %s', { timeout: 60_000 }, async (_name, scenario, expected) => {
+    const t = await startClaudeDriver();
+    const onProgress = () => {
+      throw new Error('The window is gone.');
+    };
+    expect(await t.run(scenario, { onProgress }).result).toMatchObject(expected);
+    await t.expectNothingLeft();
+  });
+
+  it('may be tens of megabytes; one that is too long is a failure, not an empty success', async () => {
+    const t = await startClaudeDriver();
+    const answerOf = (megabytes: number): Step[] => [
+      { do: 'stdout', text: '{"type":"result","result":"' },
+      { do: 'repeat', times: megabytes * 10, steps: [{ do: 'stdout', text: 'x'.repeat(100_000) }] },
+      { do: 'stdout', text: '"}\n' },
+      { do: 'exit', code: 0 },
+    ];
+    expect((await t.run(answerOf(30)).result).text?.length).toBe(30e6);
+    expect((await t.run(answerOf(70)).failure).message).toMatch(/too large/);
+    await t.expectNothingLeft();
+  }, 60_000);
+
+  it('shows no part of its credential, whichever field of a tool call quotes it', async () => {
+    const t = await startClaudeDriver();
+    const key = 'q7/zq.zq-zq';
+    const steps: Step[] = [
+      { do: 'run', command: `${'echo '.repeat(10)}${key}` },
+      { do: 'read', path: `/a/.claude/skills/${key}` },
+      { do: 'tool', name: 'Skill', input: { name: key } },
+      { do: 'tool', name: 'Task', input: { model: `${key}!` } },
+      { do: 'tool', name: key },
+    ];
+    const { result, progress } = inTurnScope(t.scopeOf(credential('claude', '7', key)), () => t.run(steps));
+    const { actions, skills } = await result;
+    expect(actions?.[0]).toBe(`Running: ${'echo '.repeat(10)}[redacted]`);
+    expect(JSON.stringify([actions, skills, progress])).not.toMatch(/q7|zq/i);
+  });
+
+  it('lists the models of sub-agents and of consults, also of the last moment', async () => {
+    const t = await startClaudeDriver();
+    const { result, progress, reachesLastCall } = t.run(
+      [
+        { do: 'tool', name: 'Task', input: { model: 'claude-opus-5-5' } },
+        consult('opus\\t\\ngpt\\tgpt-5.5\\nmeta\\tw'),
+        lastCall,
+        { do: 'gate', name: 'on' },
+        consult('onder\\n'),
+      ],
+      { shownName: 'Sonnet 4.5' },
+    );
+    await reachesLastCall();
+    await t.clock.advance(2000);
+    t.world.claude.open('on');
+    await result;
+    expect(progress.flatMap((news) => news.models?.join() ?? [])).toEqual([
+      'Sonnet 4.5,Opus 5.5',
+      'Sonnet 4.5,Opus 5.5,GPT-5.5',
+      'Sonnet 4.5,Opus 5.5,GPT-5.5,Muse wonder',
+    ]);
+    await t.expectNothingLeft();
+  });
+
+  it('lowers the priority only beside another CLI, and leaves a later run of the same id registered', async () => {
+    const t = await startClaudeDriver();
+    const first = t.run([lastCall, { do: 'gate', name: 'end' }]);
+    await first.reachesLastCall();
+    await t.run('reply').result;
+    expect(t.setPriority.mock.calls).toEqual([[t.lastRun().pid, 5]]);
+    const later = { kill() {} };
+    registerRun(first.reqId, later);
+    t.world.claude.open('end');
+    await first.result;
+    expect(procRegistry.get(first.reqId)).toBe(later);
+    removeRun(first.reqId);
+  });
+});

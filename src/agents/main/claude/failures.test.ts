@@ -1,0 +1,96 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { credential, lastCall, startClaudeDriver } from '../../../../test/claude-driver.ts';
+import { isRunning } from '../../../../test/processes.ts';
+import type { Scenario, Step } from '../../../../test/standins/index.ts';
+import { inTurnScope } from '../../../accounts/main/turn-scope.ts';
+import { MINUTE } from '../../../base/durations.ts';
+import { procRegistry } from '../running-turns.ts';
+import type { ClaudeRun } from './index.ts';
+
+describe('a failure', () => {
+  const acted = { actions: ['Running: npm test'], hadAction: true, safeToReplay: false };
+  const harmless = { actions: [], hadAction: false, safeToReplay: true };
+  const killed: Step = { do: 'kill', signal: 'SIGKILL' };
+  const cutOff = /^El sistema cortó el proceso del agente \(SIGKILL\)/;
+
+  it.each<[string, Scenario, RegExp, object, Partial<ClaudeRun>?]>([
+    ['a limit', 'limitAfterAction', /^You've hit your token limit/, { ...acted, providerStatus: 429 }],
+    ['a lost session', 'lostSession', /^No hay sesión con Claude/, { ...harmless, providerStatus: 401 }],
+    [
+      'a limit notice as the answer',
+      'limitAsAnswer',
+      /^5-hour limit reached/,
+      { providerDiagnostic: '5-hour limit reached ∙ resets 3pm', providerStatus: 0 },
+    ],
+    ['a crash', 'crash', /^Error: something broke$/, harmless],
+    ['a cut stream', 'cut', /^Claude exited with code 1 without returning a diagnostic\. The unf/, acted],
+    ['a kill', 'killed', cutOff, { ...acted, externalKill: true }],
+    ['a kill before any action', [killed], cutOff, { hadAction: false, safeToReplay: false }],
+    ['a kill of a read-only pass', [killed], cutOff, harmless, { noTools: 'read' }],
+    ['a signal with a reason', [{ do: 'stderr', text: 'fatal error\n' }, killed], /^fatal error$/, harmless],
+    [
+      'a crash after 200 MB of log',
+      [
+        { do: 'flood', megabytes: 200, as: 'stderr' },
+        { do: 'stderr', text: 'Error: at last' },
+        { do: 'exit', code: 1 },
+      ],
+      /^.{1,500}Error: at last$/s,
+      harmless,
+    ],
+  ])('is raised for %s', { timeout: 60_000 }, async (_name, scenario, message, fields, changes) => {
+    const t = await startClaudeDriver();
+    const failure = await t.run(scenario, changes).failure;
+    expect(failure.message).toMatch(message);
+    expect({ ...failure }).toMatchObject({
+      ...{ claudeSesion: t.lastRun().session, claudeSkills: [], claudeCodexRan: false, claudeImplicados: ['Claude'] },
+      ...fields,
+    });
+    await t.expectNothingLeft();
+  });
+
+  it.each<Step>([
+    { do: 'failToStart', text: 'Error: leased-token is bad' },
+    { do: 'apiError', message: 'leased-token is bad' },
+  ])('never repeats the credential: $do', async (step) => {
+    const t = await startClaudeDriver();
+    const failure = await inTurnScope(
+      t.scopeOf(credential('claude', '7', 'leased-token')),
+      () => t.run([step]).failure,
+    );
+    expect(failure.message).toContain('[redacted] is bad');
+    expect(JSON.stringify({ ...failure })).not.toContain('leased-token');
+  });
+
+  it('to start names its cause and gives the slot back', async () => {
+    const t = await startClaudeDriver();
+    t.ports.turnSetting.mockReturnValueOnce({ folder: t.world.folder, system: 'x'.repeat(8_000_000) });
+    expect((await t.run('reply').failure).message).toMatch(/instructions are too long/);
+    t.ports.turnSetting.mockReturnValueOnce({ folder: join(t.world.folder, 'gone'), system: '' });
+    expect(await t.run('reply').failure).toMatchObject({
+      message: expect.stringMatching(/working folder does not exist .*gone/),
+      safeToReplay: true,
+    });
+    rmSync(t.world.claude.path);
+    expect(await t.run('reply').failure).toMatchObject({ code: 'ENOENT', safeToReplay: true });
+    await t.expectNothingLeft();
+  });
+
+  it('is raised for a dead CLI whose pipes stay open, and never for a quiet live one', async () => {
+    const t = await startClaudeDriver();
+    const { failure, reqId, reachesLastCall } = t.run([
+      ...[{ do: 'grandchild' }, lastCall, { do: 'gate', name: 'die' }, { do: 'exit', code: 0 }],
+    ] as Step[]);
+    await reachesLastCall();
+    await t.clock.advance(125 * MINUTE);
+    expect(procRegistry.has(reqId)).toBe(true);
+    t.world.claude.open('die');
+    await expect.poll(t.slots.liveCount).toBe(0);
+    await t.clock.advance(21 * MINUTE);
+    expect((await failure).message).toBe('Telvano se ha quedado parado (un rato sin actividad) — inténtalo otra vez.');
+    await expect.poll(() => t.lastRun().grandchildren.some(isRunning)).toBe(false);
+    await t.expectNothingLeft();
+  });
+});
