@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from '../../test/app.ts';
-import { filesIn } from '../../test/files.ts';
+import { filesIn, put } from '../../test/files.ts';
 import { isRunning } from '../../test/processes.ts';
 import { errorLog } from '../../test/profile.ts';
 import { startAccountsService } from '../../test/standins/accounts.ts';
@@ -36,7 +36,11 @@ test('ChatGPT alone opens the application, also after a restart, until its sessi
 
 test('the page sets up the accounts service and reads usage and models, and never sees a secret', async () => {
   const service = await startAccountsService();
-  const { page, world } = await startApp({ signedIn: true, env: { QOR_MODELOS_LOCAL: service.origin } });
+  const { page, world, control, exitCode } = await startApp({
+    signedIn: true,
+    env: { QOR_MODELOS_LOCAL: service.origin },
+  });
+  put(world.profile, { 'zuv-codex/models_cache.json': JSON.stringify({ models: [{ slug: 'gpt-new' }] }) });
   const wrongKey = `zuv_${'x'.repeat(20)}`;
   const answers = await page.evaluate(
     async ([wrong, key]) => {
@@ -61,33 +65,39 @@ test('the page sets up the accounts service and reads usage and models, and neve
     trial: { ok: true, credential: { accountId: '2', available: true } },
     off: { enabled: false, configured: true },
     usage: { claude: null, openai: null, savings: { pct: 0 } },
-    models: [[], [], { ok: false }],
+    models: [[], [{ id: 'gpt-new' }], { ok: false }],
     latency: { turnos: [] },
   });
+  await control.choose('Telvano', 'Salir de Telvano');
+  await exitCode;
   const seen = JSON.stringify([answers, filesIn(world.profile), filesIn(world.root)]);
   const secrets = [wrongKey, service.key, ...service.leases.map(({ token }) => token)];
   expect(secrets.filter((secret) => seen.includes(secret))).toEqual([]);
 });
 
-test.each(['a quit', 'a crash'])('%s leaves no agent behind and starts none that waited', async (ending) => {
-  const app = await startApp({ signedIn: true });
-  const { claude, codex } = app.world;
-  await app.main(({ context: { agents } }) => {
-    const prompt = 'standin:stubborn';
-    for (const n of [1, 2, 3]) {
-      void agents.claudePrompt({ reqId: `claude${n}`, prompt, model: 'claude-opus-5' });
-      void agents.codexExec({ reqId: `codex${n}`, prompt });
-    }
-  });
-  const runs = () => [...claude.runs('turn'), ...codex.runs('turn')];
-  await expect.poll(() => runs().map(({ waitingAt }) => waitingAt)).toEqual(['hang', 'hang', 'hang']);
-  expect(await app.page.evaluate(() => window.api.liveReqs())).toHaveLength(6);
+test.each(['a quit', 'a crash', 'a bare exit'])(
+  '%s leaves no agent behind and starts none that waited',
+  async (ending) => {
+    const app = await startApp({ signedIn: true });
+    const { claude, codex } = app.world;
+    await app.main(({ context: { agents } }) => {
+      const prompt = 'standin:stubborn';
+      for (const n of [1, 2, 3]) {
+        void agents.claudePrompt({ reqId: `claude${n}`, prompt, model: 'claude-opus-5' });
+        void agents.codexExec({ reqId: `codex${n}`, prompt });
+      }
+    });
+    const runs = () => [...claude.runs('turn'), ...codex.runs('turn')];
+    await expect.poll(() => runs().map(({ waitingAt }) => waitingAt)).toEqual(['hang', 'hang', 'hang']);
+    expect(await app.page.evaluate(() => window.api.liveReqs())).toHaveLength(6);
 
-  if (ending === 'a quit') await app.control.choose('Telvano', 'Salir de Telvano');
-  else await app.main(() => void setImmediate(() => JSON.parse('broken')));
-  await app.exitCode;
-  if (ending === 'a crash') await app.relaunched();
-  const processes = () => runs().flatMap(({ pid, grandchildren }) => [pid, ...grandchildren]);
-  await expect.poll(() => processes().filter(isRunning)).toEqual([]);
-  expect(runs()).toHaveLength(3);
-});
+    if (ending === 'a quit') await app.control.choose('Telvano', 'Salir de Telvano');
+    else if (ending === 'a crash') await app.main(() => void setImmediate(() => JSON.parse('broken')));
+    else await app.main(({ context }) => void setImmediate(() => context.shell.lifecycle.exit(1)));
+    await app.exitCode;
+    if (ending === 'a crash') await app.relaunched();
+    const processes = () => runs().flatMap(({ pid, grandchildren }) => [pid, ...grandchildren]);
+    await expect.poll(() => processes().filter(isRunning)).toEqual([]);
+    expect(runs()).toHaveLength(3);
+  },
+);

@@ -1,7 +1,7 @@
 // The whole road below a turn, with real processes: scope, lease, slot, CLI, result.
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, onTestFinished, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { HOUSES, type House, openAgentWork } from '../../test/agent-work.ts';
 import { filesIn, put, treeOf } from '../../test/files.ts';
 import { isRunning } from '../../test/processes.ts';
@@ -71,6 +71,7 @@ const NOTHING = { processes: [], tracked: 0, slots: { live: 0, reserved: 0, wait
 describe.each(HOUSES)('%s', (house) => {
   test('five runs share three slots, and each sees its own credential alone', async () => {
     const { agents, world, service, cli, start, leftovers } = await road(house);
+    const logs = (['log', 'warn', 'error'] as const).map((level) => vi.spyOn(console, level));
     // So short that every run is given a new one when its slot comes, the last two by another run's end.
     service.life = 30;
     const accounts = [1, 2, 3, 4, 5];
@@ -88,7 +89,7 @@ describe.each(HOUSES)('%s', (house) => {
       const renewed = service.leases.findLast(({ accountId }) => stdin.startsWith(`account${accountId}`))?.token;
       expect([env[TOKEN_VARIABLE[house]], secretsIn(env), secretsIn(args)]).toEqual([renewed, [renewed], []]);
     }
-    expect(secretsIn([results, filesIn(world.home)])).toEqual([]);
+    expect(secretsIn([results, filesIn(world.home), logs.map(({ mock }) => mock.calls)])).toEqual([]);
     await expect.poll(leftovers).toEqual(NOTHING);
   });
 
@@ -108,12 +109,25 @@ describe.each(HOUSES)('%s', (house) => {
     await expect.poll(leftovers).toEqual(NOTHING);
   });
 
+  test('a stop does not wait for a renewal, and the late lease leaves nothing', async () => {
+    const { service, cli, start, stop, leftovers, accounts } = await road(house);
+    service.life = 30;
+    service.script('credential', 'usual', { gate: 'lease' });
+    const run = start(1, 'never');
+    await expect.poll(() => service.requests).toHaveLength(2);
+    stop(1);
+    expect(await run).toMatchObject({ aborted: true });
+    service.open('lease');
+    await accounts.leases.withProviderLock(house, () => {});
+    expect([service.leases.length, cli.runs('turn'), leftovers()]).toEqual([2, [], NOTHING]);
+  });
+
   test('a credential that the CLI prints as it dies reaches neither the result nor a file', async () => {
     const { world, service, cli, start, leftovers } = await road(house);
     const token = 'short-token';
     Object.assign(service.accounts[0] ?? {}, { token });
     const steps: Step[] = [
-      { do: 'run', command: `deploy --token ${token}` },
+      { do: 'run', command: `deploy ${token}` },
       { do: 'stderr', text: `Error: 401 Unauthorized for ${token}\n` },
       { do: 'exit', code: 1 },
     ];
@@ -121,6 +135,13 @@ describe.each(HOUSES)('%s', (house) => {
     expect(result).toMatchObject({ error: expect.stringContaining('401 Unauthorized'), safeToReplay: false });
     expect(JSON.stringify([result, filesIn(world.profile)].flat())).not.toContain(token);
     await expect.poll(leftovers).toEqual(NOTHING);
+  });
+
+  test('an answer that quotes the lease loses the token and no other word', async () => {
+    const { service, cli, start } = await road(house);
+    Object.assign(service.accounts[0] ?? {}, { token: 'short-token' });
+    const { text } = await start(1, cli.marker([{ do: 'say', text: `It is short-token, not ${OWN_KEY}.` }]));
+    expect(text).toBe(`It is [redacted], not ${OWN_KEY}.`);
   });
 
   test('a spent account starts no CLI, and says that the turn may be tried again', async () => {

@@ -60,7 +60,7 @@ export async function runMain(context: AppContext, runtime: Runtime): Promise<vo
     });
     await startUp(context);
   } catch (failure) {
-    await handleFailedStart(context, failure, killAllRuns);
+    await handleFailedStart(context, failure);
   }
 }
 
@@ -71,9 +71,9 @@ async function startUp(context: AppContext): Promise<void> {
 
   if (modes.ZUV_WEB_MODE) registerWorkerChannels(context, later.openWorkerStores(), stores.chats.convFlushedRef);
   if (later.migrateLegacyBundleName()) return shell.lifecycle.exit(0);
-  // Both before the first child: they take variables out of the environment that none may inherit.
-  accounts.effort.watchEffortFile();
+  // Before the first child: it takes variables out of the environment that none may inherit.
   const clisLocated = loadCliPaths(context);
+  accounts.effort.watchEffortFile();
   shell.lifecycle.warmUp();
   attempt(agents.pressure.refrescaSwap);
   clock.after(waits.memoryPressure, () => attempt(agents.pressure.refrescaPresion));
@@ -100,7 +100,7 @@ async function startUp(context: AppContext): Promise<void> {
 
 /** No step waits, and none that fails stops the next. */
 function doUpkeep(context: AppContext, root: string, clisLocated: Promise<void>): void {
-  const { modes, profile, stores, accounts, agents } = context;
+  const { modes, profile, stores, accounts, agents, cliUpkeep } = context;
   const { fs, clock } = context.services;
   const tidyDisk = () => workspaces.cicloDeHigiene(context, { agentsBusy: agents.isBusy });
   const steps = [
@@ -119,7 +119,7 @@ function doUpkeep(context: AppContext, root: string, clisLocated: Promise<void>)
     () => modes.ZUV_LOCAL || workspaces.recoverOrphanedData(context),
     later.setupAutoUpdate,
     stores.secrets.migrateCryptoStores,
-    () => later.cliUpkeep(context).ensureRuntime((text) => context.sendToPage('codex:stage', text)),
+    () => clisLocated.then(() => cliUpkeep.ensureRuntime((text) => context.sendToPage('codex:stage', text))),
   ];
   for (const step of steps) void attemptAsync<unknown>(step);
 }

@@ -11,7 +11,7 @@ import { keepHeapTight } from '../../src/base/main/heap.ts';
 import { HOUSES, type House, openAgentWork } from '../agent-work.ts';
 import type { Kit } from '../kit.ts';
 import { isRunning } from '../processes.ts';
-import type { Step } from '../standins/index.ts';
+import type { Scenario, Step } from '../standins/index.ts';
 import { createWorld, type World } from '../world.ts';
 import { besideLimit, type Figure, median, percentile } from './figures.ts';
 import { megabytesInUse } from './memory.ts';
@@ -91,21 +91,25 @@ async function benchEvents(world: World, house: House, run: Run): Promise<Figure
   return { name: `${house}, ${recorded.length} events`, unit: 'ms', value: median(ours), yardstick, aim: 2 };
 }
 
-async function benchStop(world: World, house: House, run: Run): Promise<Figure[]> {
-  const running = run('standin:stubborn', 'stubborn');
-  const last = () => world[house].runs('turn').at(-1);
-  while (last()?.waitingAt !== 'hang') await pause(10);
-  const group = [last()?.pid ?? 0, ...(last()?.grandchildren ?? [])];
-  const gone = timed(async () => {
-    while (group.some(isRunning)) await pause(5);
-  });
-  const answered = await timed(async () => {
-    killRunsOf('stubborn');
+/** From the stop until the run has answered, and the CLI and the process that it started are both gone. */
+async function timeToStop(world: World, house: House, run: Run, scenario: Scenario): Promise<number> {
+  const earlier = world[house].runs('turn').length;
+  const running = run(world[house].marker(scenario), 'stopped');
+  const started = () => world[house].runs('turn')[earlier];
+  while (started()?.waitingAt !== 'hang') await pause(10);
+  const group = [started()?.pid ?? 0, ...(started()?.grandchildren ?? [])];
+  return timed(async () => {
+    killRunsOf('stopped');
     await running;
+    while (group.some(isRunning)) await pause(1);
   });
+}
+
+async function benchStop(world: World, house: House, run: Run): Promise<Figure[]> {
+  const willing: Step[] = [{ do: 'grandchild' }, { do: 'hang' }];
   return [
-    besideLimit(`${house} stop, answered`, answered, 300),
-    besideLimit(`${house} stop, TERM ignored, gone`, await gone, 2500),
+    besideLimit(`${house} stop, group gone`, await timeToStop(world, house, run, willing), 300),
+    besideLimit(`${house} stop, TERM ignored`, await timeToStop(world, house, run, 'stubborn'), 2500),
   ];
 }
 

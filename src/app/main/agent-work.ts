@@ -8,16 +8,17 @@ import type { Stores } from './stores.ts';
 export interface AgentWork {
   accounts: Accounts;
   agents: Agents;
+  cliUpkeep: ReturnType<typeof later.cliUpkeep>;
 }
 
 /** Each needs the other: a sign-in starts a CLI, and a CLI runs on an account. */
 export function createAgentWork(context: MainContext, { secrets, chats }: Stores): AgentWork {
   const processes = createProcesses(context, later.compatEnvironment);
-  const upkeep = later.cliUpkeep(context);
+  const cliUpkeep = later.cliUpkeep(context);
   const accounts = createAccounts(context, {
     secrets,
     clis: {
-      ...upkeep,
+      ...cliUpkeep,
       spawn: processes.spawn,
       segadoInmediato: processes.segadoInmediato,
       hasBarrier: (house) => _barreraCli.has(house),
@@ -31,7 +32,7 @@ export function createAgentWork(context: MainContext, { secrets, chats }: Stores
     processes,
     accounts,
     isDead: (convId) => chats.deadConvs.has(convId),
-    esperaActualizacion: upkeep.esperaActualizacion,
+    esperaActualizacion: cliUpkeep.esperaActualizacion,
     launcher: later.codexLauncher,
     compat: later.compat,
     museNombre: later.museNombre,
@@ -39,5 +40,5 @@ export function createAgentWork(context: MainContext, { secrets, chats }: Stores
     turnSetting: later.turnSetting(context),
     arranca: later.arranca,
   });
-  return { accounts, agents };
+  return { accounts, agents, cliUpkeep };
 }

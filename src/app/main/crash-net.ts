@@ -36,6 +36,8 @@ export function installCrashNet(context: MainContext, runtime: Runtime, killAllR
     mayRelaunch = false;
   });
 
+  // Agents run in process groups of their own, so nothing else ends them with this process.
+  runtime.on('exit', () => attempt(killAllRuns));
   runtime.on('uncaughtExceptionMonitor', (failure) => context.logError(`uncaughtException ${traceOf(failure)}`));
   runtime.on('unhandledRejection', (failure) => context.logError(`unhandledRejection ${traceOf(failure)}`));
   runtime.on('uncaughtException', (failure) => {

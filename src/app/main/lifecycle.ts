@@ -2,9 +2,9 @@ import { attempt, attemptAsync, messageOf } from '../../base/answer.ts';
 import { within } from '../../base/clock.ts';
 import { APP_NAME } from '../../base/product.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
+import { isDesktop } from '../../bridge/main/context.ts';
 import { waits } from '../waits.ts';
 import { traceOf } from './error-log.ts';
-import { isDesktop } from './run-mode.ts';
 
 export interface LifecyclePorts {
   killAllRuns(): void;
@@ -62,15 +62,10 @@ export function showStartFailure({ shell }: MainContext, failure: unknown): Prom
 }
 
 /** A process without a window would keep the single-instance lock and make every later launch show nothing. */
-export async function handleFailedStart(
-  context: MainContext,
-  failure: unknown,
-  killAllRuns: () => void,
-): Promise<void> {
+export async function handleFailedStart(context: MainContext, failure: unknown): Promise<void> {
   context.logError(`unhandledRejection ${traceOf(failure)}`);
   console.error(messageOf(failure));
   if (context.mainWin()) return;
   if (isDesktop(context.modes)) await attemptAsync(() => showStartFailure(context, failure));
-  attempt(killAllRuns);
   context.shell.lifecycle.exit(1);
 }

@@ -71,8 +71,6 @@ export function decideRunMode(services: Services): RunMode {
   };
 }
 
-export const isDesktop = (modes: RunModes) => !modes.ZUV_WEB_MODE && !modes.ZUV_ENGINE_RELAY;
-
 /** Once the encrypted stores have a key of their own, the browser must not ask the system's keychain either. */
 export function browserSwitches({ fs }: Services, profile: string): string[] {
   return fs.existsSync(CRYPTO_MARKER(profile)) ? ['use-mock-keychain'] : [];

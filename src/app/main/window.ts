@@ -2,12 +2,12 @@ import { join } from 'node:path';
 import { attemptAsync } from '../../base/answer.ts';
 import { APP_NAME } from '../../base/product.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
+import { isDesktop } from '../../bridge/main/context.ts';
 import { WEB_WORKER_SWITCH } from '../../bridge/worker.ts';
 import type { Permission, ShellWindow, WindowOptions } from '../../shell/index.ts';
 import type { AppContext } from './context.ts';
 import { editContextMenu } from './edit-menu.ts';
 import { watchHealth } from './recovery.ts';
-import { isDesktop } from './run-mode.ts';
 
 const PERMISSIONS: Permission[] = [
   'clipboard-read',
