@@ -9,10 +9,11 @@ import { setUp } from './setup.ts';
 
 const BENCHES = {
   frame: benchFrame,
+  // Before the large stores, whose memory would hide its own.
+  agents: benchAgents,
   conversations: benchConversations,
   saving: benchSaving,
   plans: benchPlans,
-  agents: benchAgents,
 };
 
 /** `npm run bench -- frame` runs one of them. Nothing else should keep the machine busy meanwhile. */

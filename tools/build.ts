@@ -20,9 +20,16 @@ const FONTS = [
   'ubuntu-mono/files/ubuntu-mono-latin-ext-700-normal.woff2',
 ];
 
-/** CommonJS, because Node starts such a file sooner than a module. */
+/** The window waits for Node to read the file: CommonJS, in ASCII, without blanks. Names stay, for the error log. */
+const QUICK_TO_START: BuildOptions = {
+  outExtension: { '.js': '.cjs' },
+  charset: 'ascii',
+  minifyWhitespace: true,
+  lineLimit: 200,
+};
+
 export async function bundleForNode(entryPoints: Record<string, string>, outdir: string): Promise<void> {
-  await bundle({ entryPoints, outdir, platform: 'node', target: 'node20', outExtension: { '.js': '.cjs' } });
+  await bundle({ entryPoints, outdir, platform: 'node', target: 'node20', ...QUICK_TO_START });
 }
 
 /** A program that exists only as a text. `alias` puts files in the place of packages. */
