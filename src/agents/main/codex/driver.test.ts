@@ -1,6 +1,6 @@
 import * as fs from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { BROKEN, bench, TESTS, until } from '../../../../test/codex-driver.ts';
 import { systemError, watchedFs } from '../../../../test/faults.ts';
 import type { Scenario, Step } from '../../../../test/standins/index.ts';
@@ -8,6 +8,7 @@ import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.t
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { MiB } from '../../../base/sizes.ts';
+import { dataRoot } from '../../../workspaces/main/index.ts';
 import { huellaPeticion } from '../continuation/fingerprints.ts';
 import { procRegistry, registerRun, removeRun } from '../running-turns.ts';
 import type { CodexRun } from './index.ts';
@@ -47,6 +48,14 @@ describe('a run', () => {
       `exec --json -c mcp_servers.zuv_mac={ command = "/bin/mac", args = ["a \\"b\\"", "c"] } --model gpt-5 ${common} --dangerously-bypass-approvals-and-sandbox -o FILE --cd ${world.folder} -`,
       `exec resume --json ${common} --sandbox read-only -o FILE ${threadId} -`,
     ]);
+  });
+
+  it('works in the data root when it is given no folder', async () => {
+    const { play, runs, world } = await bench();
+    onTestFinished(() => void Object.assign(dataRoot, { zuvRootPath: null }));
+    dataRoot.zuvRootPath = world.folder;
+    await play('reply');
+    expect(runs()[0]?.args.slice(-3)).toEqual(['--cd', world.folder, '-']);
   });
 
   const errorEvent: Step = { do: 'event', event: { type: 'error', message: 'stream disconnected' } };
@@ -235,6 +244,17 @@ describe('the answer file', () => {
       fs.symlinkSync('/etc/passwd', file);
     });
     expect(text).toBe('Said.');
+  });
+
+  it('does not count after an exit code other than 0', async () => {
+    const { play, ports } = await bench();
+    const judged = vi.spyOn(ports.launcher, 'lanzadorRoto');
+    const result = await play([
+      { do: 'finish', text: 'Filed.' },
+      { do: 'exit', code: 1 },
+    ]);
+    expect(result).toMatchObject({ text: '', error: 'ChatGPT error: codex exited 1' });
+    expect(judged.mock.calls).toMatchObject([[{ text: '' }]]);
   });
 
   it('gives its end when it is too long', async () => {

@@ -45,6 +45,15 @@ describe('a second start', () => {
     await expectNothingLeft();
   });
 
+  it('never follows a completed turn that exited badly, which is no success either', async () => {
+    const { play, runs, stall, expectNothingLeft } = await bench();
+    const running = play([TESTS, { do: 'grandchild' }, { do: 'finish', text: 'Filed.' }, { do: 'exit', code: 1 }]);
+    await stall();
+    expect(await running).toMatchObject({ text: '', error: CODEX_STUCK });
+    expect(runs()).toHaveLength(1);
+    await expectNothingLeft();
+  });
+
   it.each<[string, CodexLauncher['asegura'], number]>([
     ['volvió a fallar justo después de repararla. No se', async () => ({ ok: true }), 2],
     [
