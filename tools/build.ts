@@ -20,7 +20,7 @@ const FONTS = [
   'ubuntu-mono/files/ubuntu-mono-latin-ext-700-normal.woff2',
 ];
 
-/** The window waits for Node to read the file: CommonJS, in ASCII, without blanks. Names stay, for the error log. */
+/** The window waits for Node to read the file: CommonJS, texts in ASCII, no blanks. Names stay, for the error log. */
 const QUICK_TO_START: BuildOptions = {
   outExtension: { '.js': '.cjs' },
   charset: 'ascii',
