@@ -31,6 +31,7 @@ export function testServices(world: World, changes: Partial<Services> = {}): Ser
       anthropicApi: 'https://anthropic.invalid',
       anthropicConsole: 'https://anthropic-console.invalid',
       accountsService: 'https://redezod.invalid',
+      website: '',
     },
     packaged: false,
     version: '1.2.3',

@@ -97,6 +97,7 @@ export const MEMBERS = {
   onProgress: event('chat:progress'),
   onCompacted: event('chat:compacted'),
   onRunAsk: event('run:ask'),
+  onRunWithdrawn: event('run:withdrawn'),
 
   // Board and layout
   kbLoadSync: sync('kb:load-sync', 0, orNull),

@@ -32,5 +32,7 @@ declare module '../bridge/channels.ts' {
     'chat:progress': ProgressEvent;
     'chat:compacted': { convId: string };
     'run:ask': RunQuestion;
+    /** The question's turn was stopped, so no answer counts any more. */
+    'run:withdrawn': { id: string };
   }
 }

@@ -21,8 +21,8 @@ export interface TurnRequest {
   convId?: string;
   /** The rules, always placed last in the prompt. */
   ctxTail?: string;
-  /** A review pass, which must not write. */
-  readOnly?: boolean;
+  /** A review pass, which must not write; a "soft" one would rather not. */
+  readOnly?: boolean | 'soft';
   /** When Enter was pressed, in milliseconds since the epoch. */
   t0?: number;
   /** Ignored: the owner's level holds. */

@@ -50,6 +50,7 @@ export function systemServices(application: string): Services {
       anthropicApi: 'https://api.anthropic.com',
       anthropicConsole: 'https://console.anthropic.com',
       accountsService: accountsOrigin(),
+      website: process.env.ZUV_WEBSITE ?? '',
     },
     packaged: false,
     version,

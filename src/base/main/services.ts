@@ -28,6 +28,8 @@ export interface Endpoints {
   anthropicConsole: string;
   /** The public origin of the accounts service, where its web panel is too. */
   accountsService: string;
+  /** Where people buy the product; empty when this installation names none. */
+  website: string;
 }
 
 /** The computer's size, and its processes other than this one. */

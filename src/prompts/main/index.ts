@@ -1,0 +1,1 @@
+export { instruccionesDelProyecto } from './project-instructions.ts';

@@ -1,0 +1,4 @@
+export interface InstructionTexts {
+  ZUV_CLI_SYSTEM: string;
+  ZUV_MANAGER_SYSTEM: string;
+}

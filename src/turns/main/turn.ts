@@ -1,0 +1,84 @@
+// What the stages of a turn hand to each other: entry → attempts → router → a road.
+import type { RunEffects, RunFailure, RunProgress, RunResult } from '../../agents/records.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import type { LanguageMandate } from '../language.ts';
+import type { TurnRequest } from '../records.ts';
+
+/** A request whose fields have the types that they claim. Every attempt gets it anew, so nobody changes it. */
+export interface Turn
+  extends Readonly<Pick<TurnRequest, 'reqId' | 'cwd' | 'mode' | 'ctx' | 'model' | 'convId' | 'ctxTail' | 'readOnly'>> {
+  /** Each is a record, but any of its fields may be missing. */
+  readonly messages: readonly ChatMessage[];
+  readonly modelPinned: boolean;
+  /** Tells the page, under the turn's own request id. Never throws. */
+  onProgress(progress: RunProgress): void;
+}
+
+/** How one attempt ended, unless it failed. */
+export interface TurnOutcome
+  extends RunEffects,
+    Pick<RunResult, 'model' | 'aborted' | 'skills' | 'inputTokens' | 'codexRan' | 'claudeRan'> {
+  /** The reply as it will be shown; empty when stopped or skipped. */
+  text: string;
+  tokens: number;
+  /** Whether Codex really ran. Absent when the road cannot tell. */
+  gptRan?: boolean;
+  /** The mandated review did not run, even after the pass that ordered it. */
+  nnViolation?: true;
+  /** The prompt held the vault's values. */
+  vaultInjected?: boolean;
+  /** Nothing ran, for the reason in `why`. */
+  skipped?: true;
+  why?: string;
+}
+
+/** What a stage throws. The roads set the fields of `RunFailure`; the attempts add these. */
+export interface TurnFailure extends RunFailure {
+  authRequired?: boolean;
+  cuentaSaturada?: boolean;
+  cuentaSinSesion?: string | number;
+  sesionRenovable?: boolean;
+  sesionOtra?: boolean;
+  rotada?: boolean;
+}
+
+export type FailureFlags = Omit<TurnFailure, keyof Error>;
+
+export const turnFailure = (message: string, flags: FailureFlags): TurnFailure =>
+  Object.assign(new Error(message), flags);
+
+/** Built once for each attempt. Each note, from `langNote` to `directive`, is empty or begins with a blank line. */
+export interface TurnPrompt {
+  /** Where every child of the turn runs. */
+  folder: string;
+  /** The folder whose instructions apply; empty for none. */
+  carpetaDocs: string;
+  /** What `instruccionesDelProyecto` gives for it. */
+  instructions: string;
+  lang: LanguageMandate | undefined;
+  /** The conversation: a window of it, or a summary and its end. */
+  convo: string;
+  langNote: string;
+  /** Folder, model and `identityNote`. */
+  noteA: string;
+  /** The vault, and the manager's memory. */
+  noteB: string;
+  /** The page's context. */
+  noteC: string;
+  /** The rules. Nothing ever follows them. */
+  tailT: string;
+  /** Who a compatible house's model is. */
+  identityNote: string;
+  /** The warning of a mandated review, then all the notes. */
+  directive: string;
+  /** The display name of the turn's model. */
+  shownName: string;
+  vaultInjected: boolean;
+  /** A rule demands a review by the other house. */
+  mandatesCross: boolean;
+}
+
+/** Rejects with a `TurnFailure`. */
+export type Road = (turn: Turn) => Promise<TurnOutcome>;
+
+export type CliRoad = (turn: Turn, prompt: TurnPrompt) => Promise<TurnOutcome>;
