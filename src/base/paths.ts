@@ -24,3 +24,8 @@ export function isBelow(path: string, folder: string): boolean {
 export function isAtOrBelow(path: string, folder: string): boolean {
   return path === folder || isBelow(path, folder);
 }
+
+/** A photo library. Looking into one opens a system permission prompt. */
+export function esFototeca(name: string): boolean {
+  return /\.(photoslibrary|photolibrary|aplibrary|migratedphotolibrary)$/i.test(name);
+}

@@ -54,7 +54,7 @@ export function vaultOf(parsed: unknown): Vault | undefined {
   return vault;
 }
 
-const projectOf = (address: VaultAddress) => (asText(address.project) || DEFAULT_PROJECT).trim();
+export const projectOf = (address: VaultAddress) => (asText(address.project) || DEFAULT_PROJECT).trim();
 
 export function setEntry(vault: Vault, address: VaultAddress, item: VaultItem): void {
   if (address.name === undefined || address.name === null) throw new Error('A credential needs a name.');

@@ -2,7 +2,10 @@
 import type { ChildProcess } from 'node:child_process';
 import { attempt } from '../../base/answer.ts';
 import type { Cancel, Clock } from '../../base/clock.ts';
+import { raizDe } from '../request-ids.ts';
 import { waits } from '../waits.ts';
+
+export { raizDe };
 
 export interface RunEntry {
   /** Absent for a wait and for work without a child. A getter where the child comes later or changes. */
@@ -37,12 +40,6 @@ export const procRegistry: ReadonlyMap<string, RunEntry> = runs;
 export const abortedReqs: ReadonlySet<string> = stopMarks;
 
 export const abortReasons: ReadonlyMap<string, string> = stopReasons;
-
-/** The turn that an id belongs to: sub-turns add "_" and a suffix to its id. */
-export function raizDe(reqId: string): string {
-  const cut = reqId.indexOf('_');
-  return cut > 0 ? reqId.slice(0, cut) : reqId;
-}
 
 export function isPartOf(key: string, reqId: string): boolean {
   return key === reqId || key.startsWith(`${reqId}_`);

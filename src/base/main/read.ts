@@ -119,6 +119,11 @@ export function readHeadUtf8(
   return attempt(() => withFile(fs, file, headOf)) ?? '';
 }
 
+/** The first `cap` bytes, wherever they end, for a caller that must tell an empty file from a failure. Throws. */
+export function readHeadStrict(fs: FileSystem, file: string, cap: number): string {
+  return withFile(fs, file, (fd, size) => readWhole(fs, fd, Math.min(size, cap)).toString('utf8'));
+}
+
 /**
  * What `test` gives for the newest line for which it gives anything, among the lines of the last `cap` bytes that hold
  * `word`. Null when there is none. Never rejects: undefined tells a failure, after which it is worth asking again.

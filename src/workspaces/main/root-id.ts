@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import { randomHex } from '../../base/ids.ts';
 import type { FileSystem, Services } from '../../base/main/services.ts';
+import { esFototeca } from '../../base/paths.ts';
 import { KiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { readNote, writeNote } from './notes.ts';
@@ -12,8 +13,6 @@ export const ID_CAP = 4 * KiB;
 const SEARCH_DEPTH = 3;
 const FOLDERS_PER_BASE = 4001;
 const USUAL_PLACES = ['Documents', 'Desktop', 'Sync', 'Downloads'];
-/** Looking into one opens a system permission prompt. */
-const PHOTO_LIBRARY = /\.(photoslibrary|photolibrary|aplibrary|migratedphotolibrary)$/i;
 
 export const rootIdFile = (root: string) => join(zuvPaths(root).data, 'root-id');
 
@@ -43,7 +42,7 @@ export function lastRootId({ services: { fs }, profile }: MainContext): string {
 }
 
 function mayHoldRoot(name: string): boolean {
-  return !name.startsWith('.') && name !== 'node_modules' && name !== 'Library' && !PHOTO_LIBRARY.test(name);
+  return !name.startsWith('.') && name !== 'node_modules' && name !== 'Library' && !esFototeca(name);
 }
 
 /** Depth first. No link is followed, so no folder comes twice. */

@@ -141,9 +141,9 @@ test('a folder that cannot be removed costs neither the answer nor the privacy o
     if (name === 'rm' && path.endsWith('r1')) throw systemError('EIO');
   });
   const { leases, logError } = await openAccountsService({ services: { fs } });
-  const first = await leases.inTurn('grok', 'r1', currentFolder);
+  const first = await leases.inTurn('grok', 'r1', () => leases.subscriptionsCredential('grok').then(currentFolder));
   expect(await leases.inTurn('grok', 'r1', currentFolder)).not.toBe(first);
-  expect(logError).toHaveBeenCalledOnce();
+  expect(logError.mock.calls).toEqual([[`[credenciales] no se pudo borrar la carpeta del turno: ${first}`]]);
 });
 
 const NOW = Date.UTC(2026, 0, 1);

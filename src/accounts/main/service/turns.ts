@@ -1,5 +1,6 @@
 // The beginning and the end of a turn's credential scope.
-import { messageOf } from '../../../base/answer.ts';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { statusOf } from '../../../base/main/status.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { Provider } from '../../records.ts';
 import { createTurnScope, inTurnScope, sesionSuscripcion, type TurnScope } from '../turn-scope.ts';
@@ -12,6 +13,8 @@ export interface TurnScopes {
   inTurn<T>(provider: Provider, reqId: string | undefined, work: () => T | Promise<T>): Promise<T>;
 }
 
+const REMOVAL = { recursive: true, force: true, maxRetries: 3, retryDelay: 50 };
+
 export function refuseEndedTurn(): void {
   if (sesionSuscripcion()?.ended) throw new Error('subscription_turn_ended');
 }
@@ -20,6 +23,7 @@ export function createTurnScopes({ services, profile, logError }: MainContext): 
   const taken = new Set<string>();
   /** Some file systems do not tell capitals apart. */
   const folderOf = ({ dir }: TurnScope) => dir.toLowerCase();
+  const isGone = ({ dir }: TurnScope) => attempt(() => !statusOf(services.fs, dir)) ?? false;
 
   function open(provider: Provider, reqId: string | undefined): TurnScope {
     let scope = createTurnScope(profile, provider, reqId);
@@ -33,14 +37,13 @@ export function createTurnScopes({ services, profile, logError }: MainContext): 
   async function close(scope: TurnScope): Promise<void> {
     scope.ended = true;
     scope.cred = null;
-    try {
-      // It follows no link, so the threads behind a Codex home's `sessions` stay. A dying child may still add a file.
-      await services.fs.promises.rm(scope.dir, { recursive: true, force: true, maxRetries: 3 });
-      taken.delete(folderOf(scope));
-    } catch (failure) {
-      // The name stays taken, so that no later turn finds these files. The next start removes them.
-      logError(`turn folder: ${messageOf(failure)}`);
-    }
+    // It follows no link, so the threads behind a Codex home's `sessions` stay. A dying child may still add a file.
+    const remove = () => services.fs.promises.rm(scope.dir, REMOVAL);
+    // Most turns write no file, and their answer need not queue behind other work of the disk.
+    if (!isGone(scope)) await attemptAsync(remove);
+    // Otherwise the name stays taken, so that no later turn finds these files. The next start removes them.
+    if (isGone(scope)) taken.delete(folderOf(scope));
+    else logError(`[credenciales] no se pudo borrar la carpeta del turno: ${scope.dir}`);
   }
 
   return {

@@ -58,3 +58,7 @@ export function subtaskArgs(levels: Levels, model: ModelId): string[] {
   const effort = esfuerzoDeLaLlamada(levels, undefined, model);
   return ['-p', '--model', model, '--effort', effort, '--dangerously-skip-permissions', ...toolArgs(true)];
 }
+
+export function summarizerArgs(levels: Levels, model: ModelId): string[] {
+  return ['-p', '--output-format', 'json', '--effort', esfuerzoDeLaLlamada(levels, undefined, model), '--model', model];
+}

@@ -21,6 +21,8 @@ export type { CompatHouses, CompatModel } from './compat-houses.ts';
 export type { ClaudePorts, ClaudeRun } from './ports.ts';
 
 export interface ClaudeDriver {
+  /** Settles when the CLI is found, chosen and not being updated. The barrier still needs its own last look. */
+  claudeReady(): Promise<unknown>;
   /** Call it in the turn's credential scope. Resolves an answer or a stop; every failure rejects, as a `RunFailure`. */
   claudePrompt(run: ClaudeRun): Promise<RunResult>;
   /** One question without tools, for 1.5 to 20 s. It counts against the cap but never queues. Never rejects. */
@@ -44,7 +46,7 @@ export function createClaudeDriver(context: MainContext, ports: ClaudePorts): Cl
   const { services } = context;
   const preparaCompat = createCompatSetups(services, ports);
 
-  const cliReady = () =>
+  const claudeReady = () =>
     Promise.all([claudeProgram(), ports.choice.esperaEleccionClaude(), ports.esperaActualizacion('claude')]);
 
   function launchFor(run: ClaudeRun, house: CompatModel | null): Launch {
@@ -67,7 +69,7 @@ export function createClaudeDriver(context: MainContext, ports: ClaudePorts): Cl
 
   async function claudePrompt(run: ClaudeRun): Promise<RunResult> {
     const house = ports.compat.casaCompat(run.model);
-    await waitUnlessStopped(run.reqId, Promise.all([cliReady(), house && ports.compat.listoPuente(house)]));
+    await waitUnlessStopped(run.reqId, Promise.all([claudeReady(), house && ports.compat.listoPuente(house)]));
     const result = await ports.slots.withSlot('claude', run.reqId, (occupy) => {
       const launch = launchFor(run, house);
       occupy(launch.child);
@@ -80,12 +82,12 @@ export function createClaudeDriver(context: MainContext, ports: ClaudePorts): Cl
   async function runClaudeSubtask(prompt: string | undefined, model: ModelId, timeoutMs?: number) {
     if (!isClaudeModel(model)) return { ok: false as const };
     const outcome = await attemptAsync(async () => {
-      await cliReady();
+      await claudeReady();
       const question = { prompt: textOf(prompt), model, timeoutMs };
       return ports.slots.whenCliIsQuiet('claude', () => askOnce(services, ports, question));
     });
     return outcome ?? { ok: false as const };
   }
 
-  return { claudePrompt, runClaudeSubtask };
+  return { claudeReady, claudePrompt, runClaudeSubtask };
 }

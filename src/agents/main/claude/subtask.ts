@@ -1,4 +1,5 @@
 // One short question to a Claude model, outside any turn.
+import type { ChildProcess } from 'node:child_process';
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import { outputOf } from '../../../base/main/output.ts';
@@ -13,6 +14,24 @@ const TIMEOUT_MIN = 1_500;
 const TIMEOUT_MAX = 20_000;
 const ANSWER_MAX = MiB;
 
+export interface UnqueuedPorts {
+  processes: Pick<ClaudePorts['processes'], 'spawn'>;
+  slots: Pick<ClaudePorts['slots'], 'countChild'>;
+  signIn: ClaudePorts['signIn'];
+}
+
+/** A Claude CLI that counts against the cap without having queued, and that no turn's stop reaches. */
+export function startUnqueued(ports: UnqueuedPorts, args: string[], cwd: string | undefined): ChildProcess {
+  const child = ports.processes.spawn(cliPaths.CLAUDE_BIN, args, {
+    cwd,
+    env: ports.signIn.codexEnv(),
+    detached: true,
+    stdio: ['pipe', 'pipe', 'ignore'],
+  });
+  ports.slots.countChild(child);
+  return child;
+}
+
 /** Starts its child at once, and rejects when it cannot. */
 export async function askOnce(
   { clock, folders }: Services,
@@ -20,13 +39,7 @@ export async function askOnce(
   question: { prompt: string; model: ModelId; timeoutMs?: number },
 ): Promise<SubtaskOutcome> {
   const timeoutMs = Math.min(TIMEOUT_MAX, Math.max(TIMEOUT_MIN, Number(question.timeoutMs) || TIMEOUT_MAX));
-  const child = ports.processes.spawn(cliPaths.CLAUDE_BIN, subtaskArgs(ports.effort, question.model), {
-    cwd: folders.home,
-    env: ports.signIn.codexEnv(),
-    detached: true,
-    stdio: ['pipe', 'pipe', 'ignore'],
-  });
-  ports.slots.countChild(child);
+  const child = startUnqueued(ports, subtaskArgs(ports.effort, question.model), folders.home);
   const output = outputOf(clock, child, { timeoutMs, max: ANSWER_MAX, signal: 'SIGTERM' });
   child.stdin?.end(question.prompt);
   const { code, stdout, timedOut } = await output;

@@ -1,7 +1,8 @@
 // Tells whether Codex really ran during a Claude turn: it then wrote to a session file.
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import { codexHome, userCodexHome } from '../../../accounts/main/cli-homes.ts';
 import { attemptAsync } from '../../../base/answer.ts';
+import { yieldToLoop } from '../../../base/main/loop.ts';
 import { pacing } from '../../../base/main/pace.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 
@@ -12,16 +13,19 @@ const isDatePartition = (name: string) => /^\d+$/.test(name);
 
 export async function latestCodexMtime({ services, profile }: MainContext, ownOnly: boolean): Promise<number> {
   const { fs, clock } = services;
+  // The turn that asks launches its CLI first. Its answer waits for the last look, so no step of it leaves the thread.
+  await yieldToLoop();
   const pause = pacing(clock);
   let latest = 0;
 
   /** Whether there is a session file at any depth. */
   async function walk(folder: string): Promise<boolean> {
-    const entries = await fs.promises.readdir(folder, { withFileTypes: true });
+    const entries = fs.readdirSync(folder, { withFileTypes: true });
     const logs = entries.filter((entry) => !entry.isDirectory() && entry.name.endsWith('.jsonl'));
     for (const { name } of logs) {
-      latest = Math.max(latest, fs.statSync(join(folder, name)).mtimeMs);
-      await pause();
+      latest = Math.max(latest, fs.statSync(folder + sep + name).mtimeMs);
+      const resting = pause();
+      if (resting) await resting;
     }
 
     const folders = entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { manualClock } from '../../../../test/clock.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
-import { deltaTolerante, seenHistory } from './delta.ts';
+import { deltaTolerante, digestAhead, seenHistory } from './delta.ts';
 import { claveMsg, firmaVisible, histSha, huellaPeticion, type SentMessage } from './fingerprints.ts';
 
 const user = (content: string): SentMessage => ({ role: 'user', content });
@@ -16,6 +17,12 @@ test('the stored digests keep their form', () => {
   expect(claveMsg({ ...user('a'), _mid: 'm1' })).toBe('mid:m1');
   expect(huellaPeticion(' a😀\n')).toEqual({ ph: sha256Hex('a😀'), pl: 3 });
   expect(huellaPeticion(' \n')).toEqual({ ph: '', pl: 0 });
+});
+
+test('digests made ahead are the same', async () => {
+  const history = [user('a😀'), hidden(said('n')), null, user('b')];
+  await digestAhead(manualClock(), history);
+  expect(seenHistory(history, 'reply', 'r')).toEqual(seenHistory([...history], 'reply', 'r'));
 });
 
 const go = user('sigue');

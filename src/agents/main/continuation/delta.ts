@@ -1,5 +1,8 @@
 // What a session saw of its chat, and what it has missed since.
 import { createHash } from 'node:crypto';
+import type { Clock } from '../../../base/clock.ts';
+import { yieldToLoop } from '../../../base/main/loop.ts';
+import { pacing } from '../../../base/main/pace.ts';
 import {
   claveMsg,
   feedMessage,
@@ -32,11 +35,26 @@ export interface StoredReply {
   reqId: string;
 }
 
+const digested = new WeakMap<History, Pick<SeenHistory, 'sig' | 'firmaVis'>>();
+
+/** Digests a history in slices while its CLI works, so that the answer does not wait for that. It must not change. */
+export async function digestAhead(clock: Clock, messages: History): Promise<void> {
+  await yieldToLoop();
+  const pause = pacing(clock);
+  const whole = createHash('sha256');
+  const visible = createHash('sha256');
+  for (const message of messages) {
+    feedMessage(whole, message);
+    if (!message?._hidden) feedMessage(visible, message);
+    await pause();
+  }
+  digested.set(messages, { sig: whole.digest('hex'), firmaVis: visible.digest('hex') });
+}
+
 export function seenHistory(messages: History, reply: string, reqId: string | undefined): SeenHistory {
   const last = messages.at(-1);
   return {
-    sig: histSha(messages),
-    firmaVis: firmaVisible(messages),
+    ...(digested.get(messages) ?? { sig: histSha(messages), firmaVis: firmaVisible(messages) }),
     ancla: claveMsg(last),
     anclaH: huellaMsg(last),
     replyHash: sha256hex(reply),

@@ -11,7 +11,7 @@ import { createTranscriptSearch } from './transcripts.ts';
 
 export type { Cruce } from './claude-sessions.ts';
 export type { CleanCodexRun, CodexThreadEntry, HilosCodex } from './codex-threads.ts';
-export { deltaTolerante, type StoredReply } from './delta.ts';
+export { deltaTolerante, digestAhead, type StoredReply } from './delta.ts';
 export { type ClaudeResumeEntry, type CutThread, conLoHechoT1 } from './restart.ts';
 
 export interface ContinuationPorts {
