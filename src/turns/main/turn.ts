@@ -47,6 +47,10 @@ export type FailureFlags = Omit<TurnFailure, keyof Error>;
 export const turnFailure = (message: string, flags: FailureFlags): TurnFailure =>
   Object.assign(new Error(message), flags);
 
+export const stopped = (effects: RunEffects): TurnOutcome => ({ text: '', tokens: 0, aborted: true, ...effects });
+
+export const RETIRED_MODEL = 'Ese modelo ya no existe en la app: elige otro en el selector de modelo.';
+
 /** Built once for each attempt. Each note, from `langNote` to `directive`, is empty or begins with a blank line. */
 export interface TurnPrompt {
   /** Where every child of the turn runs. */

@@ -1,0 +1,58 @@
+import { expect, it } from 'vitest';
+import { openAgentWork } from '../../../../test/agent-work.ts';
+import { manualClock } from '../../../../test/clock.ts';
+import type { Step } from '../../../../test/standins/index.ts';
+import { historyOf, promptOf, turnOf } from '../../../../test/turns.ts';
+import { createWorld } from '../../../../test/world.ts';
+import { killRunsOf, markStopped } from '../../../agents/main/running-turns.ts';
+import { createTwoModels } from './index.ts';
+
+const say = (text: string): Step[] => [{ do: 'say', text }];
+
+async function setUp(message: string) {
+  const world = createWorld();
+  const { accounts, agents, run } = await openAgentWork(world);
+  const twoModels = createTwoModels({ ...accounts, ...agents, setting: { systemString: () => '<system>' } });
+  const turn = turnOf({ messages: historyOf(message) });
+  const { reqId = '' } = turn;
+  const prompt = promptOf({ folder: world.root, carpetaDocs: '' });
+  world.codex.signIn();
+  expect(twoModels.applies(turn)).toBe(true);
+  const start = () => accounts.leases.inTurn('claude', reqId, () => twoModels.run(turn, prompt));
+  return { world, agents, reqId, start, runAlone: run };
+}
+
+it('debates in a resumed turn: Claude ends its cut work, and then really reads ChatGPT', async () => {
+  const { world, agents, reqId, start, runAlone } = await setUp('use both models and debate');
+  const { sesion = '' } = await runAlone('claude', { reqId });
+  agents.continuation.setResumeEntry(reqId, {
+    sid: sesion,
+    acciones: [],
+    skills: [],
+    codexRan: false,
+    nota: 'Go on',
+  });
+  world.claude.script(say('C1'), say('C2'), say('End'));
+  world.codex.script(say('G1'), say('G2'));
+
+  expect(await start()).toEqual({ text: 'End', tokens: 0, gptRan: true, hadAction: true, safeToReplay: false });
+  expect(world.claude.runs('turn').slice(1)).toMatchObject([
+    { stdin: 'Go on', args: expect.arrayContaining(['--resume', sesion]) },
+    { stdin: expect.stringContaining('"""G1"""') },
+    { stdin: expect.stringContaining('"""G2"""'), args: expect.arrayContaining(['--tools', '']) },
+  ]);
+  expect(world.codex.runs('turn')[1]?.stdin).toMatch(/^<system>\n\n<convo>.*"""C1"""/s);
+});
+
+it('stops both programs of a compare, which run at the same time', async () => {
+  const { world, agents, reqId, start } = await setUp('usa los dos modelos para revisar esto');
+  world.claude.script('hang');
+  world.codex.script('hang');
+  const outcome = start();
+  for (const cli of [world.claude, world.codex]) await expect.poll(() => cli.runs('turn')[0]?.waitingAt).toBe('hang');
+
+  markStopped(manualClock(), reqId);
+  killRunsOf(reqId);
+  expect(await outcome).toEqual({ text: '', tokens: 0, aborted: true, actions: [], gptRan: true, hadAction: false });
+  await expect.poll(agents.isBusy).toBe(false);
+});
