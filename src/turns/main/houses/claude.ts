@@ -1,0 +1,68 @@
+// A turn on the Claude CLI: in the chat's previous session where that is possible, else with the whole prompt.
+import { anotaDiagSesion } from '../../../accounts/main/session-log.ts';
+import { digestAhead } from '../../../agents/main/continuation/index.ts';
+import { NOTA_CRUCE } from '../../../agents/main/continuation/notes.ts';
+import { turnoCancelado } from '../../../agents/main/running-turns.ts';
+import type { RunFailure, RunResult } from '../../../agents/records.ts';
+import { attemptAsync } from '../../../base/answer.ts';
+import { sha256Hex } from '../../../base/main/hash.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import { serialize } from '../../transcript.ts';
+import { stopped, type Turn, type TurnOutcome, type TurnPrompt } from '../turn.ts';
+import { watchCodexLogs } from './codex-logs.ts';
+import type { HousesPorts } from './ports.ts';
+import { accountOf, claudeRunOf, hasActed } from './runs.ts';
+
+/** A process that the system killed may have acted before it could tell. */
+function mayBeRepeated(failure: RunFailure): boolean {
+  return !hasActed(failure) && (failure.safeToReplay ?? !failure.externalKill);
+}
+
+async function ask(context: MainContext, ports: HousesPorts, turn: Turn, prompt: TurnPrompt): Promise<RunResult> {
+  const { continuation } = ports;
+  const { convId, reqId, messages, model = '' } = turn;
+  const run = claudeRunOf(turn, prompt);
+  const askInFull = () => ports.claudePrompt({ ...run, prompt: prompt.convo + prompt.directive });
+  if (turn.readOnly || ports.compat.casaCompat(model)) return askInFull();
+
+  const fp = sha256Hex([turn.mode, prompt.folder, prompt.lang, prompt.instructions].join('|'));
+  const cuenta = accountOf('claude');
+
+  /** Nothing when the whole prompt must go. */
+  async function askInPreviousSession(): Promise<RunResult | undefined> {
+    if (continuation.resumeEntry(reqId)) return undefined;
+    const cruce = await continuation.cruceClaude(convId, model, messages, fp, cuenta);
+    if (!cruce) return undefined;
+    anotaDiagSesion(context, { casa: 'claude', cruce: cruce.delta.length });
+    try {
+      return await ports.claudePrompt({
+        ...run,
+        prompt: serialize(cruce.delta) + NOTA_CRUCE + prompt.directive,
+        cruce,
+      });
+    } catch (failure) {
+      if (!mayBeRepeated(failure as RunFailure)) throw failure;
+      if (turnoCancelado(reqId)) return stopped({ actions: [] });
+      anotaDiagSesion(context, { casa: 'claude', cruceACompleto: true });
+      return undefined;
+    }
+  }
+
+  if (convId) void attemptAsync(() => digestAhead(context.services.clock, messages));
+  const result = (await askInPreviousSession()) ?? (await askInFull());
+  continuation.apuntaCruce(convId, result, model, messages, fp, cuenta, reqId);
+  return result;
+}
+
+export async function runClaudeTurn(
+  context: MainContext,
+  ports: HousesPorts,
+  turn: Turn,
+  prompt: TurnPrompt,
+): Promise<TurnOutcome> {
+  const codexLogs = watchCodexLogs(context.services.clock, () => ports.continuation.latestCodexMtime(true));
+  const run = await ask(context, ports, turn, prompt).finally(codexLogs.end);
+  const { text = '', tokens = 0, inputTokens, aborted, actions, skills, codexRan } = run;
+  const gptRan = codexRan || (await codexLogs.grew());
+  return { text, tokens, inputTokens, aborted, actions, skills, gptRan, codexRan, vaultInjected: prompt.vaultInjected };
+}

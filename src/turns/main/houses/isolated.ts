@@ -1,0 +1,91 @@
+// Grok and Muse, whose CLIs live in a private home and get rules of their own.
+import { messageOf } from '../../../base/answer.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import { canonicalProductText } from '../../../ui/product-text.ts';
+import { stopped, type Turn, type TurnOutcome, type TurnPrompt, turnFailure } from '../turn.ts';
+import type { HousesPorts, IsolatedRun, MuseHouse } from './ports.ts';
+import { mayGoOnAfter } from './stops.ts';
+
+/** What makes the attempts renew the credential, or move to another account. */
+const LOST_SESSION = { providerStatus: 401, providerDiagnostic: 'session expired' };
+
+const LOGGED_FAILURE_LENGTH = 300;
+
+/** A "~" that the agent expanded itself would land inside the application's folder. */
+const homeSentence = (home: string) =>
+  `The user's real home folder is ${home}: use that absolute path whenever the user says ~ or their home. ` +
+  "Your own process HOME is a private application folder, never the user's.";
+
+function rulesOf(
+  { services }: MainContext,
+  ports: HousesPorts,
+  turn: Turn,
+  prompt: TurnPrompt,
+  more: string[] = [],
+): string {
+  const system = ports.setting.systemText(turn.mode) + prompt.instructions;
+  return [system, ports.texts().ZUV_TCC, ...more, homeSentence(services.folders.home)].join(' ');
+}
+
+function isolatedRun({ reqId, model = '', onProgress, readOnly }: Turn, prompt: TurnPrompt, head = ''): IsolatedRun {
+  return {
+    prompt: head + prompt.convo + prompt.directive,
+    cwd: prompt.folder,
+    reqId,
+    model,
+    onProgress,
+    readOnly: !!readOnly,
+  };
+}
+
+export async function runGrokTurn(
+  context: MainContext,
+  ports: HousesPorts,
+  turn: Turn,
+  prompt: TurnPrompt,
+): Promise<TurnOutcome> {
+  const run = await ports.grok.grokRun({ ...isolatedRun(turn, prompt), rules: rulesOf(context, ports, turn, prompt) });
+  const { text = '', tokens = 0, error, hadAction, actions } = run;
+  if (run.aborted) return stopped({ safeToReplay: false });
+  if (!error) return { text, tokens, actions: [], gptRan: false, hadAction };
+
+  if (run.externalKill)
+    throw turnFailure(error, { externalKill: true, safeToReplay: run.safeToReplay === true, actions });
+  const lostSession = ports.grok.grokSinSesion(error) && { ...LOST_SESSION, hadAction: hadAction === true, actions };
+  throw turnFailure(error, { safeToReplay: !hadAction, ...lostSession });
+}
+
+/** After a failure the run is tried all the same: its driver tells the user what is missing. */
+async function installMuse(muse: MuseHouse): Promise<void> {
+  try {
+    await muse.ensureMeta();
+  } catch (failure) {
+    console.error('Muse install:', messageOf(failure).slice(0, LOGGED_FAILURE_LENGTH));
+  }
+}
+
+export async function runMuseTurn(
+  context: MainContext,
+  ports: HousesPorts,
+  turn: Turn,
+  prompt: TurnPrompt,
+): Promise<TurnOutcome> {
+  const { muse } = ports;
+  if (!muse.metaInstalled() && !(await mayGoOnAfter(turn.reqId, installMuse(muse))))
+    return stopped({ safeToReplay: false });
+
+  const { ZUV_PRINCIPLES, ZUV_IDENTITY } = ports.texts();
+  const rules = rulesOf(context, ports, turn, prompt, [canonicalProductText(ZUV_PRINCIPLES), ZUV_IDENTITY]);
+  const run = await muse.metaRun(isolatedRun(turn, prompt, `${rules}\n\n`));
+  const { text = '', tokens = 0, model, error, hadAction, actions, externalKill } = run;
+  if (run.aborted) return stopped({ safeToReplay: false });
+  if (!error) return { text, tokens, model, actions: [], gptRan: false, hadAction };
+
+  throw turnFailure(error, {
+    safeToReplay: run.safeToReplay ?? (!externalKill && hadAction === false),
+    hadAction,
+    actions,
+    ...(run.sinSesion && LOST_SESSION),
+    ...(externalKill && { externalKill }),
+  });
+}
