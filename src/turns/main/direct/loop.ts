@@ -1,0 +1,129 @@
+// The model answers, the tools that it asks for run, and their results go back, until it asks for none.
+import { once } from 'node:events';
+import type { OAuthSession } from '../../../accounts/main/sign-in/index.ts';
+import { isClaudeModel } from '../../../agents/main/claude/cli-args.ts';
+import { registerRun, removeRun, turnoCancelado } from '../../../agents/main/running-turns.ts';
+import { messageOf } from '../../../base/answer.ts';
+import { MINUTE } from '../../../base/durations.ts';
+import { type Fields, numberOf, recordOf, recordsOf, textOf } from '../../../base/json.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import { type Turn, type TurnOutcome, turnFailure } from '../turn.ts';
+import { callAnthropic } from './api.ts';
+import { openingConversation } from './conversation.ts';
+import type { DirectPorts } from './ports.ts';
+import { systemBlocks } from './system-prompt.ts';
+import type { RunTool } from './tools/index.ts';
+import { toolLabel } from './tools/labels.ts';
+import { buildAnthropicTools } from './tools/specs.ts';
+import type { ToolScope } from './tools/tool.ts';
+
+const MAX_AGENT_STEPS = 12;
+const MAX_TOKENS = 4096;
+const ACTION_NAME_MAX = 80;
+
+const NO_SESSION = 'Please sign in with Claude (OAuth) from the User menu.';
+const TOO_MANY_STEPS = '(stopped: too many tool steps)';
+// Neither speaks of tokens or of a limit: by those words a spent account is recognised.
+const TEXT_CUT = '⚠ La respuesta se cortó aquí porque era demasiado larga.';
+const CALL_CUT =
+  'La respuesta del modelo era demasiado larga y se cortó mientras pedía una herramienta, que no se ejecutó. ' +
+  'Hay que hacer ese paso en partes más pequeñas.';
+
+function finalText(blocks: Fields[], cut: boolean): string {
+  const text = blocks.map((block) => (block.type === 'text' ? textOf(block.text) : '')).join('');
+  return cut ? [text, TEXT_CUT].filter(Boolean).join('\n\n') : text;
+}
+
+export async function _turnoAnthropic(
+  { services }: MainContext,
+  ports: DirectPorts,
+  runTool: RunTool,
+  turn: Turn,
+): Promise<TurnOutcome> {
+  const { reqId } = turn;
+  const stop = new AbortController();
+  const scope: ToolScope = {
+    dir: ports.setting.carpetaDeTrabajo(turn.cwd, turn.mode, false),
+    reqId,
+    stopped: () => stop.signal.aborted || turnoCancelado(reqId),
+  };
+  const usage = { tokens: 0, inputTokens: 0 };
+  const actions: string[] = [];
+  const effects = () => ({ actions, hadAction: actions.length > 0 });
+
+  function leaveIfStopped(): void {
+    if (scope.stopped()) stop.abort();
+    stop.signal.throwIfAborted();
+  }
+
+  async function freshSession(): Promise<OAuthSession> {
+    const session = ports.signIn.loadSession();
+    if (session?.type !== 'oauth') throw new Error(NO_SESSION);
+    if (session.expires_at - services.clock.now() >= MINUTE) return session;
+    // A stop leaves the refresh running: other turns may share it, and its new tokens must be saved.
+    const halted = once(stop.signal, 'abort').then(() => session);
+    return Promise.race([ports.signIn.refreshOAuth(session), halted]);
+  }
+
+  function count(used: Fields): void {
+    const input = numberOf(used.input_tokens);
+    usage.inputTokens = Math.max(usage.inputTokens, input);
+    usage.tokens += input + numberOf(used.output_tokens);
+  }
+
+  async function resultsOf(calls: Fields[]): Promise<Fields[]> {
+    const results: Fields[] = [];
+    for (const call of calls) {
+      const name = textOf(call.name);
+      const input = recordOf(call.input);
+      turn.onProgress({ label: toolLabel(name, input), tokens: usage.tokens });
+      actions.push(`used ${name.slice(0, ACTION_NAME_MAX) || 'tool'}`);
+      results.push({ type: 'tool_result', tool_use_id: call.id, content: await runTool(name, input, scope) });
+      leaveIfStopped();
+    }
+    return results;
+  }
+
+  async function converse(): Promise<string> {
+    leaveIfStopped();
+    const session = await freshSession();
+    leaveIfStopped();
+    const model = isClaudeModel(turn.model) ? turn.model : ports.models.anthropicModel();
+    const messages = openingConversation(turn, ports.citations);
+    const request = {
+      model,
+      max_tokens: MAX_TOKENS,
+      output_config: { effort: ports.effort.esfuerzoDe('anthropic', model) },
+      system: systemBlocks(services, ports.texts(), scope.dir, turn.ctxTail),
+      messages,
+    };
+
+    for (let step = 1; step <= MAX_AGENT_STEPS; step++) {
+      turn.onProgress({ label: 'Thinking…', tokens: usage.tokens });
+      const tools = buildAnthropicTools(scope.dir);
+      const reply = await callAnthropic(services, session, { ...request, tools }, stop.signal);
+      leaveIfStopped();
+      count(recordOf(reply.usage));
+
+      const blocks = recordsOf(reply.content);
+      const calls = blocks.filter(({ type }) => type === 'tool_use');
+      const cut = reply.stop_reason === 'max_tokens';
+      if (cut && calls.length > 0) throw new Error(CALL_CUT);
+      if (reply.stop_reason !== 'tool_use' || calls.length === 0) return finalText(blocks, cut);
+      messages.push({ role: 'assistant', content: blocks }, { role: 'user', content: await resultsOf(calls) });
+    }
+    return TOO_MANY_STEPS;
+  }
+
+  const run = { kill: () => stop.abort() };
+  if (reqId) registerRun(reqId, run);
+  try {
+    return { text: await converse(), ...usage, ...effects() };
+  } catch (failure) {
+    const done = { ...effects(), safeToReplay: actions.length === 0 };
+    if (scope.stopped()) return { text: '', ...usage, aborted: true, ...done };
+    throw turnFailure(messageOf(failure), done);
+  } finally {
+    if (reqId) removeRun(reqId, run);
+  }
+}

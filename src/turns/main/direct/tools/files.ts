@@ -1,0 +1,38 @@
+// Reading, writing and showing one file.
+import type { Fields } from '../../../../base/json.ts';
+import { readHeadStrict } from '../../../../base/main/read.ts';
+import { unlessAbsent } from '../../../../base/main/status.ts';
+import { KiB } from '../../../../base/sizes.ts';
+import type { MainContext } from '../../../../bridge/main/context.ts';
+import { optionalText, requiredText, resolvePath, type Tool, type ToolScope } from './tool.ts';
+import { writeUserFile } from './user-file.ts';
+
+const READ_BYTES = 256 * KiB;
+const READ_CHARACTERS = 60_000;
+
+export function fileTools({ services: { fs, folders }, shell }: MainContext) {
+  const pathOf = (input: Fields, scope: ToolScope) => resolvePath(requiredText(input, 'path'), scope, folders.home);
+
+  return {
+    /** Only a missing file reads as empty: a model that took an unreadable one for empty would write over it. */
+    read_file(input, scope) {
+      const file = pathOf(input, scope);
+      return unlessAbsent(() => readHeadStrict(fs, file, READ_BYTES))?.slice(0, READ_CHARACTERS) ?? '';
+    },
+
+    async write_file(input, scope) {
+      const file = pathOf(input, scope);
+      const holdsData = !!unlessAbsent(() => fs.statSync(file))?.size;
+      // A forgotten argument must not empty a file.
+      const content = holdsData ? requiredText(input, 'content') : (optionalText(input, 'content') ?? '');
+      await writeUserFile(fs, file, content);
+      return `wrote ${file} (${content.length} chars)`;
+    },
+
+    async open_path(input, scope) {
+      const path = pathOf(input, scope);
+      const error = await shell.opener.openPath(path);
+      return error ? `Could not open: ${error}` : `Opened ${path} on screen.`;
+    },
+  } satisfies Record<string, Tool>;
+}
