@@ -1,0 +1,179 @@
+import { join } from 'node:path';
+import { describe, expect, test, vi } from 'vitest';
+import { testContext } from '../../../../test/context.ts';
+import { put } from '../../../../test/files.ts';
+import { useRoot } from '../../../../test/profile.ts';
+import { historyOf, turnOf } from '../../../../test/turns.ts';
+import type { CompatModel } from '../../../agents/main/claude/index.ts';
+import { markStopped } from '../../../agents/main/running-turns.ts';
+import { MiB } from '../../../base/sizes.ts';
+import type { InstructionTexts } from '../../instructions/index.ts';
+import { serialize } from '../../transcript.ts';
+import type { Summary } from '../compaction/index.ts';
+import { createSetting } from '../setting.ts';
+import type { CliRoad, Turn, TurnPrompt } from '../turn.ts';
+import { createCliRoad } from './index.ts';
+
+const KIMI = { name: 'Kimi K3', maker: 'Moonshot' } as CompatModel;
+const TEXTS = { ZUV_CLI_SYSTEM: '<agent>', ZUV_MANAGER_SYSTEM: '<manager>' } as InstructionTexts;
+
+function road({ summary = undefined as Summary | undefined, compact = true, both = false } = {}) {
+  const context = testContext();
+  useRoot(context);
+  const setting = createSetting(context, () => TEXTS);
+  const run = (text: string) => vi.fn<CliRoad>(async () => ({ text, tokens: 0 }));
+  const ports = {
+    setting,
+    vault: { vaultSnapshot: () => '<values>', vaultIndex: () => '<names>' },
+    compat: { casaCompat: (model: string) => (model.startsWith('kimi:') ? KIMI : null) },
+    museNombre: (model: string) => `Muse ${model}`,
+    twoModels: { applies: () => both, run: run('two') },
+    houses: { run: run('one') },
+    compaction: { summaryOf: async () => summary, scheduleCompaction: vi.fn() },
+    subtasks: { subtaskOn: () => compact },
+    usage: { addSavings: vi.fn() },
+  };
+  const { runTurnCli } = createCliRoad(context, ports);
+
+  async function promptFor(fields: Partial<Turn>): Promise<TurnPrompt> {
+    await runTurnCli(turnOf(fields));
+    return ports.houses.run.mock.lastCall?.[1] as TurnPrompt;
+  }
+  return { ...ports, ...context, runTurnCli, promptFor };
+}
+
+test('the notes come in their order, and nothing follows the rules', async () => {
+  const { promptFor } = road();
+  const ctxTail = 'Regla uno\n[[NN_LANG:ENGLISH]]\nRegla dos\n[[NN_REVIEW_MANDATE]]';
+  const prompt = await promptFor({ model: 'kimi:k3', mode: 'manager', ctx: 'Contexto', ctxTail });
+  expect(prompt).toMatchObject({ convo: 'User: Hola', lang: 'ENGLISH', mandatesCross: true });
+  expect(prompt.directive.split('\n\n')).toEqual([
+    '',
+    expect.stringMatching(/^\[ANTES DE EMPEZAR — REGLA INNEGOCIABLE DE ESTA CUENTA:/),
+    expect.stringMatching(/^\[OUTPUT LANGUAGE — NON-NEGOTIABLE:.* in English/),
+    expect.stringContaining(prompt.folder),
+    expect.stringMatching(/^\[MODEL CONTEXT:.*Kimi K3/),
+    expect.stringMatching(/^\[IDENTITY:.*Moonshot/),
+    expect.stringMatching(/^\[CURRENT VAULT CONTENTS.*<values>\n\]$/s),
+    expect.stringMatching(/^\[MEMORY & TRANSCRIPTS/),
+    'Contexto',
+    'Regla uno\nRegla dos',
+  ]);
+
+  const plain = await promptFor({});
+  expect(plain.directive).toMatch(/^\n\n\[Prefer replying in Spanish.*\[VAULT \(encrypted credential store\)[^[]*\]$/s);
+});
+
+test.each([
+  [undefined, 'Claude'],
+  ['claude-opus-4-8', 'Opus 4.8'],
+  ['gpt-5.5', 'GPT-5.5'],
+  ['o9', 'ChatGPT'],
+  ['grok:grok-4.1', 'Grok 4.1'],
+  ['meta:spark', 'Muse spark'],
+])('the page is told that %s is %s', async (model, name) => {
+  const onProgress = vi.fn();
+  await road().promptFor({ model, onProgress });
+  expect(onProgress.mock.calls).toEqual([[{ label: 'Thinking…', tokens: 0 }], [{ tokens: 0, models: [name] }]]);
+});
+
+test.each<[string, Partial<Turn>, boolean]>([
+  ['my Password.', {}, true],
+  ['my passwords, keys and tokens', {}, false],
+  ['api_client', {}, false],
+  ['the ACCESS_KEY', {}, true],
+  ['prod.env', {}, true],
+  ['process.environment', {}, false],
+  ['las CONTRASEÑAS', {}, true],
+  ['contraseñ', {}, false],
+  ['Hola', { mode: 'manager' }, true],
+  ['ssh', { mode: 'manager', readOnly: true }, false],
+  ['ssh', { readOnly: 'soft' }, true],
+])('"%s" with %j opens the vault: %s', async (text, fields, opened) => {
+  const { directive, vaultInjected } = await road().promptFor({
+    messages: historyOf(text, 'Bien', 'Sigue'),
+    ...fields,
+  });
+  expect([vaultInjected, directive.includes('<values>'), directive.includes('<names>')]).toEqual([
+    opened,
+    opened,
+    !opened,
+  ]);
+});
+
+describe('the folder', () => {
+  test("is the workspace, the manager's root, the open project or the home, whose instructions never count", async () => {
+    const { promptFor, world, setting } = road();
+    const [project, gone] = [join(world.folder, 'project'), join(world.folder, 'gone')];
+    for (const folder of [project, world.root, world.home]) put(folder, { 'PROMPT.md': ` In ${folder}\n` });
+    const inFolder = (folder: string) => ({
+      folder,
+      carpetaDocs: folder,
+      instructions: `\n\n# Project instructions (this workspace's PROMPT.md)\nIn ${folder}`,
+    });
+
+    expect(await promptFor({ cwd: project, mode: 'manager' })).toMatchObject(inFolder(project));
+    expect(await promptFor({ cwd: gone })).toMatchObject({ folder: world.home, carpetaDocs: '', instructions: '' });
+    setting.project.projectDir = project;
+    expect(await promptFor({ cwd: gone })).toMatchObject(inFolder(project));
+    expect(await promptFor({ mode: 'manager' })).toMatchObject(inFolder(world.root));
+
+    const { system } = setting.turnSetting({ prompt: '', model: '', mode: 'manager', carpetaDocs: project });
+    expect(system).toMatch(/^OUTPUT LANGUAGE: Your default reply language is SPANISH\..* <manager>\n\n# Project/);
+  });
+
+  test.each([' \n', 'x'.repeat(8 * MiB + 1)])('gives no instructions from a blank or huge file (%#)', async (text) => {
+    const { promptFor, world } = road();
+    put(world.root, { 'PROMPT.md': text });
+    expect((await promptFor({ cwd: world.root })).instructions).toBe('');
+  });
+});
+
+describe('a long history', () => {
+  const summary = { summary: 'Lo de antes.', summarizedCount: 2 };
+  const messages = historyOf('ssh '.repeat(15_000), 'b'.repeat(70_000), 'c', 'd', 'e');
+  const trimmed = `[Note: only the most recent messages are shown to stay within context; earlier history is omitted.]\n\n${serialize(messages.slice(1))}`;
+
+  test('goes as its summary and the rest, and its savings are those of the window', async () => {
+    const { promptFor, usage } = road({ summary });
+    expect(await promptFor({ messages, convId: 'chat' })).toMatchObject({
+      convo:
+        '[Earlier conversation summary — older messages condensed to save context]\nLo de antes.\n\n' +
+        '[Recent conversation]\nUser: c\n\nAssistant: d\n\nUser: e',
+      vaultInjected: false,
+    });
+    const tokens = [serialize(messages), trimmed].map(({ length }) => Math.ceil(length / 4));
+    expect(usage.addSavings.mock.calls).toEqual([tokens]);
+  });
+
+  test('says so when messages between the summary and the rest are left out', async () => {
+    const longer = [...messages, ...historyOf('f'.repeat(120_000))];
+    const { convo } = await road({ summary }).promptFor({ messages: longer, convId: 'chat' });
+    expect(convo).toMatch(/Lo de antes\.\n\n\[Note: some messages .*\]\n\n\[Recent conversation\]\nUser: f+$/);
+  });
+
+  test.each([{}, { summary, compact: false }])(
+    'goes as a window with %j, and is offered for a summary',
+    async (had) => {
+      const { promptFor, compaction } = road(had);
+      const { convo, folder } = await promptFor({ messages, convId: 'chat' });
+      expect(convo).toBe(trimmed);
+      expect(compaction.scheduleCompaction.mock.calls).toEqual([['chat', messages, folder]]);
+    },
+  );
+
+  test('begins above 100,000 characters', async () => {
+    const { promptFor, compaction } = road({ summary });
+    const { convo } = await promptFor({ messages: historyOf('a'.repeat(100_000 - 'User: '.length)), convId: 'chat' });
+    expect([convo.length, compaction.scheduleCompaction.mock.calls]).toEqual([100_000, []]);
+  });
+});
+
+test('a turn goes to two models when they apply, and to nobody when it is stopped or its model is retired', async () => {
+  const { runTurnCli, clock, twoModels, houses } = road({ both: true });
+  markStopped(clock, 'halted');
+  expect(await runTurnCli(turnOf({ reqId: 'halted_rev1' }))).toMatchObject({ aborted: true, safeToReplay: true });
+  await expect(runTurnCli(turnOf({ model: 'gemini:pro' }))).rejects.toMatchObject({ safeToReplay: true });
+  expect((await runTurnCli(turnOf())).text).toBe('two');
+  expect([twoModels.run.mock.calls.length, houses.run.mock.calls.length]).toEqual([1, 0]);
+});

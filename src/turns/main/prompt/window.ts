@@ -1,0 +1,45 @@
+// The part of a long history that a prompt holds. It keeps its start for several turns, so that the provider's cache
+// of the prompt's beginning stays of use.
+import { claveMsg } from '../../../agents/main/continuation/fingerprints.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import { capRecentMessages, sizeOf } from '../../transcript.ts';
+
+export const MAX_CHARS = 120_000;
+
+/** A window grows to this before its start moves. */
+const STRETCHED = 1.25 * MAX_CHARS;
+/** Then it is cut to this, which leaves it room to grow again. */
+const RECUT = 0.75 * MAX_CHARS;
+const MOST_CHATS = 500;
+
+export type WindowOf = (convId: string | undefined, messages: readonly ChatMessage[]) => ChatMessage[];
+
+function stretchedTo(start: string | undefined, messages: readonly ChatMessage[]): ChatMessage[] | undefined {
+  let total = 0;
+  for (let at = messages.length - 1; start && at >= 0; at--) {
+    total += sizeOf(messages[at]);
+    if (total > STRETCHED) break;
+    if (claveMsg(messages[at]) === start) return messages.slice(at);
+  }
+  return undefined;
+}
+
+export function createWindows(): WindowOf {
+  const _inicioVentana = new Map<string, string>();
+
+  return (convId, messages) => {
+    const fresh = capRecentMessages(messages, MAX_CHARS);
+    if (!convId) return fresh;
+    const start = _inicioVentana.get(convId);
+    _inicioVentana.delete(convId);
+    if (fresh.length === messages.length) return fresh;
+
+    const recent = stretchedTo(start, messages) ?? capRecentMessages(fresh, RECUT);
+    // No later window could stretch to such a start, and digesting it would hold the main loop.
+    if (sizeOf(recent[0]) > STRETCHED) return recent;
+    _inicioVentana.set(convId, claveMsg(recent[0]));
+    const [oldest = ''] = _inicioVentana.keys();
+    if (_inicioVentana.size > MOST_CHATS) _inicioVentana.delete(oldest);
+    return recent;
+  };
+}
