@@ -1,0 +1,117 @@
+// The body of a turn: lease an account, run once, and after a failure carry out what is decided about it.
+import { SUBSCRIPTION_ROTATION_MAX } from '../../../accounts/main/policy/index.ts';
+import { credencialDeProveedor } from '../../../accounts/main/turn-scope.ts';
+import { providerForModel } from '../../../accounts/providers.ts';
+import { conLoHechoT1 } from '../../../agents/main/continuation/index.ts';
+import { turnoCancelado } from '../../../agents/main/running-turns.ts';
+import { messageOf } from '../../../base/answer.ts';
+import { isRecord } from '../../../base/json.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import { type Road, type Turn, type TurnFailure, type TurnOutcome, turnFailure } from '../turn.ts';
+import { firstAccount, leaseCredential } from './lease.ts';
+import { isLostSession } from './loss.ts';
+import { recoverSession } from './lost-session.ts';
+import type { AttemptsPorts } from './ports.ts';
+import {
+  type Attempt,
+  type Decision,
+  dropCredential,
+  type FailedAttempt,
+  type NextAttempt,
+  openSeries,
+  type Series,
+} from './series.ts';
+import { leaveSpentAccount } from './spent-account.ts';
+import { endIfStopped, stoppedOutcome } from './stop.ts';
+
+export type { AttemptsPorts } from './ports.ts';
+
+export interface Attempts {
+  /**
+   * Call it inside the turn's credential scope. With the accounts service off it is one run. With it on, a turn that
+   * did nothing is repeated on a renewed or another account; one that acted is at most resumed in its own session,
+   * and otherwise fails with the flags that tell the page how to go on. A stop is an outcome, never a failure.
+   */
+  cuerpoDelTurno: Road;
+}
+
+/** The budgets of renewals refill with time, so without this a turn of slow attempts could go on for ever. */
+const GIVEN_BACK_MAX = SUBSCRIPTION_ROTATION_MAX;
+
+export function createAttempts(context: MainContext, ports: AttemptsPorts): Attempts {
+  const serviceIsOn = () => ports.settings.activeKey() !== '';
+
+  const withEarlierWork = <Ending>({ reqId }: Turn, ending: Ending) =>
+    conLoHechoT1(ending, ports.continuation.resumeEntry(reqId));
+
+  function failureOf(turn: Turn, thrown: unknown): TurnFailure {
+    return withEarlierWork(turn, (isRecord(thrown) ? thrown : turnFailure(messageOf(thrown), {})) as TurnFailure);
+  }
+
+  async function executeTurn(turn: Turn): Promise<TurnOutcome> {
+    const outcome = await ports.runTurn(turn);
+    // A resumed run that is stopped before its launch knows nothing of the work before the cut.
+    return outcome.aborted ? withEarlierWork(turn, outcome) : outcome;
+  }
+
+  const runWithoutLease: Road = (turn) => executeTurn(turn).catch((thrown) => Promise.reject(failureOf(turn, thrown)));
+
+  async function runLeased(series: Series, account: number): Promise<TurnOutcome | FailedAttempt> {
+    const { turn, provider, model } = series;
+    const attempt: Attempt = { account };
+    try {
+      await leaseCredential(series, attempt);
+      const outcome = await executeTurn(turn);
+      if (provider === 'codex' && !outcome.aborted) {
+        ports.quota.anotaModeloCuenta(provider, outcome.model || model, attempt.account, true);
+      }
+      return outcome;
+    } catch (thrown) {
+      const credential = attempt.snapshot?.rej ?? credencialDeProveedor(provider);
+      return { ...attempt, credential, failure: failureOf(turn, thrown) };
+    }
+  }
+
+  async function decide(series: Series, failed: FailedAttempt): Promise<Decision> {
+    try {
+      endIfStopped(series.turn);
+      if (!serviceIsOn()) return { fail: failed.failure };
+      return await (isLostSession(series.provider, failed) ? recoverSession : leaveSpentAccount)(series, failed);
+    } catch (thrown) {
+      if (turnoCancelado(series.turn.reqId)) return { stopped: failed.failure };
+      throw thrown;
+    }
+  }
+
+  function prepareNext(series: Series, { refund, resume, summary }: NextAttempt): void {
+    const { reqId, onProgress } = series.turn;
+    dropCredential(series);
+    if (refund && series.givenBack < GIVEN_BACK_MAX) {
+      series.givenBack++;
+      series.used--;
+    }
+    if (resume && reqId) ports.continuation.setResumeEntry(reqId, resume);
+    if (summary) onProgress({ summary, tokens: 0 });
+  }
+
+  async function cuerpoDelTurno(turn: Turn): Promise<TurnOutcome> {
+    ports.latency.marca(turn.reqId, 'T3_ctx_fin');
+    const provider = providerForModel(turn.model);
+    if (!provider) return runWithoutLease(turn);
+
+    const series = openSeries(context, ports, turn, provider);
+    let account = firstAccount(series);
+    while (serviceIsOn()) {
+      const ended = await runLeased(series, account);
+      if (!('failure' in ended)) return ended;
+      const decision = await decide(series, ended);
+      if ('stopped' in decision) return stoppedOutcome(turn, decision.stopped);
+      if ('fail' in decision) throw decision.fail;
+      prepareNext(series, decision);
+      account = decision.next;
+    }
+    return runWithoutLease(turn);
+  }
+
+  return { cuerpoDelTurno };
+}

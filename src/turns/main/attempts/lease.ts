@@ -1,0 +1,67 @@
+// The start of an attempt: an account, and its credential in the turn's scope.
+import { subscriptionAlternativeAccountId } from '../../../accounts/listing.ts';
+import { fotoCredTurno } from '../../../accounts/main/policy/index.ts';
+import { credencialDeProveedor } from '../../../accounts/main/turn-scope.ts';
+import { turnoCancelado } from '../../../agents/main/running-turns.ts';
+import { turnFailure } from '../turn.ts';
+import { accountWithQuota, readListing } from './listings.ts';
+import { type Attempt, ROTATION_EXHAUSTED, type Series } from './series.ts';
+import { unlessStopped } from './stop.ts';
+
+const notRun = (message: string) => turnFailure(message, { safeToReplay: true, hadAction: false, actions: [] });
+
+export function firstAccount({ ports: { quota }, provider, model, pin, attempted }: Series): number {
+  if (!pin || attempted.has(String(pin)) || quota.saturadasDe(provider, model).has(String(pin))) return 0;
+  return quota.modeloEnCuenta(provider, model, pin) === false ? 0 : pin;
+}
+
+/** Outside the provider's lock, because probing takes seconds. */
+async function chooseAccount(series: Series): Promise<number> {
+  const { ports, provider, model, attempted, used } = series;
+  const knowsBetter =
+    attempted.size > 0 ||
+    ports.quota.saturadasDe(provider, model).size > 0 ||
+    (used === 1 && ports.quota.hayCuentaSinModelo(provider, model));
+  if (!knowsBetter && provider !== 'claude') return 0;
+
+  const { listing, fresh } = await readListing(series);
+  const excluded = ports.quota.fueraDelTurno(provider, model, listing, attempted);
+  if (fresh) return accountWithQuota(series, listing, excluded);
+  return knowsBetter ? subscriptionAlternativeAccountId(listing, provider, excluded) : 0;
+}
+
+async function leaseOrWalk(series: Series, attempt: Attempt): Promise<number> {
+  const { ports, turn, provider, model, attempted, pin } = series;
+  const stopped = () => turnoCancelado(turn.reqId);
+  try {
+    return await ports.policy
+      .leaseForTurn(model, attempt.account)
+      .catch((failure) =>
+        ports.policy.leaseTrasFallo(model, provider, attempt.account, failure, attempted, stopped, pin),
+      );
+  } catch (failure) {
+    attempt.deLease = true;
+    throw failure;
+  }
+}
+
+/** Spends one attempt. When it throws, `attempt` tells how far it got. */
+export async function leaseCredential(series: Series, attempt: Attempt): Promise<void> {
+  const { ports, turn, provider, chat } = series;
+  if (series.used >= series.cap) throw notRun(ROTATION_EXHAUSTED);
+  series.used++;
+
+  attempt.account ||= await chooseAccount(series);
+  if (attempt.account) {
+    series.attempted.add(String(attempt.account));
+    series.requested.add(String(attempt.account));
+  }
+  attempt.account = await unlessStopped(turn, () => leaseOrWalk(series, attempt));
+
+  const credential = credencialDeProveedor(provider);
+  if (ports.policy.credRechazada(provider, credential, chat)) {
+    attempt.repeated = true;
+    throw notRun('credencial_repetida');
+  }
+  if (provider === 'claude') attempt.snapshot = fotoCredTurno(credential, attempt.account);
+}

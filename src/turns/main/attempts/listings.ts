@@ -1,0 +1,25 @@
+import { cuantasDe, type ListingReading } from '../../../accounts/main/quota/index.ts';
+import type { AccountListing } from '../../../accounts/records.ts';
+import { waits } from '../../waits.ts';
+import type { Series } from './series.ts';
+import { unlessStopped } from './stop.ts';
+
+export async function readListing(series: Series, timeoutMs?: number): Promise<ListingReading> {
+  const reading = await unlessStopped(series.turn, () => series.ports.quota.currentListing(timeoutMs));
+  series.cap = Math.max(series.cap, cuantasDe(reading.listing, series.provider) + 1);
+  return reading;
+}
+
+/** For promising the user another account: a service that turns the request down is no evidence of the saved ones. */
+export async function readShortListing(series: Series): Promise<Omit<ListingReading, 'refused'>> {
+  const { listing, fresh, refused } = await readListing(series, waits.shortListing);
+  return { listing: refused ? null : listing, fresh };
+}
+
+export function accountWithQuota(
+  { ports, turn, provider }: Series,
+  listing: AccountListing | null,
+  excluded: Iterable<string | number>,
+): Promise<number> {
+  return unlessStopped(turn, () => ports.quota.cuentaConCupo(provider, listing, excluded));
+}

@@ -1,0 +1,83 @@
+// After a failure of quota: another account repeats a turn that did nothing, and the page continues one that acted.
+import { CUENTA_NO_SIRVE_MODELO, quotaRotationAllowed, quotaVerdict } from '../../../accounts/failures/quota.ts';
+import { subscriptionAlternativeAccountId } from '../../../accounts/listing.ts';
+import type { AccountListing } from '../../../accounts/records.ts';
+import { pause } from '../../../base/clock.ts';
+import { waits } from '../../waits.ts';
+import { type TurnFailure, turnFailure } from '../turn.ts';
+import { accountWithQuota, readListing, readShortListing } from './listings.ts';
+import { type Decision, type FailedAttempt, ROTATION_EXHAUSTED, type Series } from './series.ts';
+import { unlessStopped } from './stop.ts';
+
+const TRYING_ANOTHER = 'Trying another subscription account…';
+
+/** Throttling and a model at capacity hit every account alike, so they mark none. */
+function markIfSpent({ ports, provider, model }: Series, { failure, account, deLease }: FailedAttempt): boolean {
+  return !deLease && quotaVerdict(failure, { claro: true }) && ports.quota.anotaSaturada(provider, account, model);
+}
+
+function noteLackingModel({ ports, provider, model }: Series, { failure, account, deLease }: FailedAttempt): void {
+  const said = `${failure.message} ${failure.providerDiagnostic ?? ''}`;
+  if (provider === 'codex' && !deLease && CUENTA_NO_SIRVE_MODELO.test(said)) {
+    ports.quota.anotaModeloCuenta(provider, model, account, false);
+  }
+}
+
+async function anotherCanContinue(series: Series): Promise<boolean> {
+  const { ports, provider, model } = series;
+  const { listing } = await readShortListing(series);
+  return subscriptionAlternativeAccountId(listing, provider, ports.quota.saturadasDe(provider, model)) > 0;
+}
+
+async function listingForRotation(series: Series): Promise<AccountListing | null> {
+  const { listing, fresh, refused } = await readListing(series);
+  if (fresh || refused) return listing;
+  await unlessStopped(series.turn, () => pause(series.context.services.clock, waits.listingRetry));
+  return (await readListing(series)).listing;
+}
+
+async function nextAccount(series: Series, listing: AccountListing): Promise<number> {
+  const { ports, provider, model, attempted, requested, setAsideEarlier } = series;
+  const skipping = (tried: Iterable<string>) =>
+    accountWithQuota(series, listing, ports.quota.fueraDelTurno(provider, model, listing, tried));
+  const reallyTried = [...attempted].filter((id) => requested.has(id) || !setAsideEarlier.has(id));
+  const lacking = ports.quota.cuentasDeModelo(provider, model, listing, false);
+  return (
+    (await skipping(attempted)) ||
+    (await skipping(reallyTried)) ||
+    // The marks of spent accounts are only what this computer saw, and may be stale.
+    accountWithQuota(series, listing, [...attempted, ...lacking])
+  );
+}
+
+function noAccountLeft({ ports, provider, model }: Series, listing: AccountListing, last: TurnFailure): TurnFailure {
+  const { message, hadAction, actions } = last;
+  const reason = ports.quota.razonAgotado(provider, model, listing);
+  const serving = ports.quota.cuentasDeModelo(provider, model, listing, true).join(', ');
+  const onlyThose = serving && `${model} sólo lo sirve la cuenta ${serving}, que ahora no se pudo usar: `;
+  const text = reason
+    ? `${ROTATION_EXHAUSTED} (${reason}): ninguna de tus cuentas conectadas tiene ${model} (${message})`
+    : `${ROTATION_EXHAUSTED}: ${onlyThose}${message}`;
+  return turnFailure(text, { safeToReplay: true, hadAction, actions });
+}
+
+async function rotate(series: Series, failed: FailedAttempt): Promise<Decision> {
+  if (failed.account) series.attempted.add(String(failed.account));
+  noteLackingModel(series, failed);
+  markIfSpent(series, failed);
+
+  const listing = await listingForRotation(series);
+  if (!listing) return { fail: failed.failure };
+  const next = await nextAccount(series, listing);
+  if (next) return { next, summary: TRYING_ANOTHER };
+  series.ports.quota.forgetSaturation(series.provider, series.model);
+  return { fail: noAccountLeft(series, listing, failed.failure) };
+}
+
+/** Any failure that is not one of quota ends the turn as it is. */
+export async function leaveSpentAccount(series: Series, failed: FailedAttempt): Promise<Decision> {
+  const { failure } = failed;
+  if (quotaRotationAllowed(failure)) return rotate(series, failed);
+  if (markIfSpent(series, failed) && (await anotherCanContinue(series))) failure.cuentaSaturada = true;
+  return { fail: failure };
+}
