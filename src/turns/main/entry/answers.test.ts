@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest';
+import { signedOutSentence, subscriptionSentences } from '../../../accounts/failures/session-sentences.ts';
+import type { FailedTurn } from '../../records.ts';
+import { type FailureFlags, type TurnOutcome, turnFailure } from '../turn.ts';
+import { failedAnswer, ranAnswer } from './answers.ts';
+
+const ran = (fields: Partial<TurnOutcome>) =>
+  ranAnswer({ text: '', tokens: 0, ...fields }, { trabajadoMs: 7, folder: null, stopReason: 'lo detuviste tú' });
+
+test('an answer holds the repaired text and nothing of the outcome that the page has no use for', () => {
+  const text = 'Hecho\n@@ZUV:kanban_done:[a]\nI have the context\n@@ZUV:b@@';
+  expect(ran({ text, tokens: 3, safeToReplay: true, skipped: true, why: 'x', vaultInjected: true })).toStrictEqual({
+    ok: true,
+    trabajadoMs: 7,
+    text: 'Hecho\n@@ZUV:kanban_done:[a]@@\n@@ZUV:b@@',
+    tokens: 3,
+    aborted: false,
+    abortReason: null,
+    actions: [],
+    skills: [],
+    nnViolation: false,
+    folder: null,
+  });
+  expect(ran({ aborted: true, gptRan: false })).toMatchObject({ abortReason: 'lo detuviste tú', gptRan: false });
+});
+
+test.each<Partial<TurnOutcome>>([{ safeToReplay: false }, { hadAction: true }, { actions: ['a'], safeToReplay: true }])(
+  'a turn that ended with %j must not be replayed',
+  (effects) => {
+    expect(ran(effects).safeToReplay).toBe(false);
+  },
+);
+
+const SIGNED_OUT = signedOutSentence('claude', 'redezod.invalid/modelos');
+const OF_THE_SERVICE = subscriptionSentences('claude', 'redezod.invalid/modelos').final;
+
+test.each<[string, FailureFlags, Partial<FailedTurn>]>([
+  ['x', {}, { authRequired: false, cuentaSinSesion: '', sesionSuscripcion: false, externalKill: false }],
+  ['x', { authRequired: true }, { authRequired: true }],
+  ['x', { providerStatus: 401 }, { authRequired: true }],
+  ['x', { providerDiagnostic: 'Not logged in' }, { authRequired: true }],
+  [SIGNED_OUT, {}, { authRequired: true, sesionSuscripcion: false }],
+  [OF_THE_SERVICE, {}, { authRequired: true, sesionSuscripcion: true }],
+  [SIGNED_OUT, { sesionRenovable: true, authRequired: true }, { authRequired: false, sesionRenovable: true }],
+  ['x', { cuentaSinSesion: 12, cuentaSaturada: true }, { cuentaSinSesion: '12', cuentaSaturada: true }],
+  ['x', { rotada: true, sesionOtra: true, retryable: true }, { rotada: true, sesionOtra: true, retryable: true }],
+  ['no:\n Bearer abc', {}, { error: 'no: Bearer [redacted]' }],
+])('the failure %j with %j is classified', (message, flags, expected) => {
+  expect(failedAnswer(turnFailure(message, flags))).toMatchObject({ ok: false, ...expected });
+});
+
+test.each<[FailureFlags, boolean | undefined]>([
+  [{}, undefined],
+  [{ safeToReplay: true, actions: [] }, true],
+  [{ safeToReplay: true, hadAction: true }, false],
+  [{ safeToReplay: true, actions: ['a'] }, false],
+  [{ externalKill: true, actions: ['a'] }, false],
+  [{ externalKill: true, safeToReplay: true, actions: ['a'] }, true],
+])('a failure with %j has the replay verdict %s', (flags, verdict) => {
+  expect(failedAnswer(turnFailure('x', flags)).safeToReplay).toBe(verdict);
+});

@@ -1,0 +1,66 @@
+// What the page learns of a turn's end. Only the fields named here leave the main process.
+import { sanitizeProviderDiagnostic } from '../../../accounts/failures/diagnostic.ts';
+import { esFalloDeSesion, esFraseDeSuscripcion, esMensajeDeSesion } from '../../../accounts/failures/session.ts';
+import type { RunEffects } from '../../../agents/records.ts';
+import { messageOf } from '../../../base/answer.ts';
+import { textOf } from '../../../base/json.ts';
+import type { FailedTurn, RanTurn } from '../../records.ts';
+import { cierraOrdenes, sinFirmaContexto } from '../../reply-text.ts';
+import type { TurnFailure, TurnOutcome } from '../turn.ts';
+
+export interface Circumstances extends Pick<RanTurn, 'trabajadoMs' | 'folder'> {
+  /** The reason of the request's stop, while one is known. */
+  stopReason: string | undefined;
+}
+
+const mayHaveActed = ({ safeToReplay, hadAction, actions }: RunEffects) =>
+  safeToReplay === false || Boolean(hadAction || actions?.length);
+
+export function ranAnswer(outcome: TurnOutcome, { trabajadoMs, folder, stopReason }: Circumstances): RanTurn {
+  const { tokens, model, aborted = false, actions = [], skills = [], gptRan, nnViolation = false } = outcome;
+  return {
+    ok: true,
+    trabajadoMs,
+    text: sinFirmaContexto(cierraOrdenes(textOf(outcome.text))),
+    tokens,
+    aborted,
+    abortReason: (aborted && stopReason) || null,
+    actions,
+    skills,
+    nnViolation,
+    folder,
+    ...(model && { model }),
+    ...(gptRan !== undefined && { gptRan }),
+    ...(mayHaveActed(outcome) && { safeToReplay: false }),
+  };
+}
+
+function replayVerdict(failure: TurnFailure): boolean | undefined {
+  // A read-only pass lists what it read, and is safe to repeat all the same.
+  if (failure.externalKill && failure.safeToReplay) return true;
+  return mayHaveActed(failure) ? false : failure.safeToReplay;
+}
+
+export function failedAnswer(failure: TurnFailure): FailedTurn {
+  const { providerDiagnostic, providerStatus, retryable, actions } = failure;
+  const message = messageOf(failure);
+  const sesionRenovable = failure.sesionRenovable === true;
+  const signedOut =
+    failure.authRequired || esFalloDeSesion(providerDiagnostic, providerStatus) || esMensajeDeSesion(message);
+  const safeToReplay = replayVerdict(failure);
+  return {
+    ok: false,
+    error: sanitizeProviderDiagnostic(message),
+    authRequired: signedOut && !sesionRenovable,
+    cuentaSaturada: failure.cuentaSaturada === true,
+    cuentaSinSesion: String(failure.cuentaSinSesion || ''),
+    sesionRenovable,
+    sesionOtra: failure.sesionOtra === true,
+    rotada: failure.rotada === true,
+    sesionSuscripcion: esFraseDeSuscripcion(message),
+    externalKill: failure.externalKill === true,
+    ...(retryable !== undefined && { retryable }),
+    ...(safeToReplay !== undefined && { safeToReplay }),
+    ...(actions?.length ? { actions } : {}),
+  };
+}

@@ -1,0 +1,64 @@
+// The page's three channels to a turn: send it, stop it, and tell how its reply was stored.
+import { activeReqs, killRunsOf, markStopped } from '../../../agents/main/running-turns.ts';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { recordOf, textOf } from '../../../base/json.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { TurnFolders } from '../../../workspaces/main/ports.ts';
+import { traceResume } from '../resume-trace.ts';
+import { createLiveRequests } from './live-requests.ts';
+import type { EntryPorts } from './ports.ts';
+import { createSend } from './send.ts';
+
+export type { EntryPorts, MacConnector } from './ports.ts';
+
+export interface Entry {
+  register(): void;
+  /** For the purge of a workspace. */
+  turnFolders: TurnFolders;
+}
+
+export function createEntry(context: MainContext, ports: EntryPorts): Entry {
+  const { services, shell, registry } = context;
+  const live = createLiveRequests(services.clock);
+  let quitting = false;
+
+  function abort(reqId: string, reason: string): void {
+    if (!reqId) return;
+    markStopped(services.clock, reqId, reason);
+    // Only a process that still lives can be asked who it is.
+    const owners = attempt(() => ports.mac.isOwnersStop(reason)) && (attempt(() => ports.mac.macDuenos(reqId)) ?? []);
+    killRunsOf(reqId);
+    if (owners) void attemptAsync(() => ports.mac.macCancela(owners, reqId));
+  }
+
+  function replyStored(receipt: unknown): void {
+    const fields = recordOf(receipt);
+    const [convId, sha, reqId] = [textOf(fields.convId), textOf(fields.sha), textOf(fields.reqId)];
+    const thread = ports.continuation.codexThreads.get(convId);
+    const awaiting = thread?.awaitingReply;
+    traceResume(context, {
+      ev: 'reply-stored',
+      convId,
+      hasEntry: !!thread,
+      awaiting,
+      reqId,
+      match: awaiting === reqId,
+    });
+    ports.continuation.replyStored({ convId, sha, reqId });
+  }
+
+  return {
+    register() {
+      shell.lifecycle.beforeQuit(() => {
+        quitting = true;
+      });
+      registry.handle('chat:send', createSend(context, ports, { live, isQuitting: () => quitting }));
+      registry.on('chat:abort', (reqId, reason) => abort(textOf(reqId), textOf(reason)));
+      registry.handle('chat:reply-stored', (receipt) => {
+        attempt(() => replyStored(receipt));
+        return { ok: true };
+      });
+    },
+    turnFolders: { folders: () => live.folders, isLive: (reqId) => activeReqs.has(reqId), abort },
+  };
+}

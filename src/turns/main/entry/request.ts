@@ -1,0 +1,32 @@
+// From whatever the page sent to a turn that the later stages can rely on.
+import { attempt } from '../../../base/answer.ts';
+import { type Fields, recordsOf, textOf } from '../../../base/json.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import type { Turn } from '../turn.ts';
+
+const givenText = (value: unknown) => textOf(value) || undefined;
+
+export function turnFrom(request: Fields, { sendToPage }: Pick<MainContext, 'sendToPage'>): Turn {
+  const reqId = givenText(request.reqId);
+  return {
+    reqId,
+    messages: recordsOf(request.messages) as unknown as ChatMessage[],
+    cwd: givenText(request.cwd),
+    mode: request.mode === 'manager' ? 'manager' : undefined,
+    ctx: givenText(request.ctx),
+    model: givenText(request.model),
+    convId: givenText(request.convId),
+    ctxTail: givenText(request.ctxTail),
+    // An odd value errs towards not writing.
+    readOnly: request.readOnly === 'soft' ? 'soft' : Boolean(request.readOnly),
+    modelPinned: Boolean(request.modelPinned),
+    onProgress: (progress) => attempt(() => sendToPage('chat:progress', { ...progress, reqId: reqId ?? '' })),
+  };
+}
+
+/** Nobody sits waiting for a loop or for a card of the board. */
+export function isBackground({ convId, messages }: Turn): boolean {
+  if (convId?.startsWith('loop:') || convId === '__zuv_loops__') return true;
+  return Boolean(messages.findLast(({ role, _system }) => role === 'user' && !_system)?.kbCard);
+}

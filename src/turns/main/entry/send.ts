@@ -1,0 +1,101 @@
+// One request, from its arrival to its answer.
+import { basename, join } from 'node:path';
+import { anotaDiagSesion } from '../../../accounts/main/session-log.ts';
+import { sesionSuscripcion } from '../../../accounts/main/turn-scope.ts';
+import { providerForModel } from '../../../accounts/providers.ts';
+import type { Provider } from '../../../accounts/records.ts';
+import { conLoHechoT1 } from '../../../agents/main/continuation/index.ts';
+import { abortReasons, activeReqs } from '../../../agents/main/running-turns.ts';
+import { raizDe } from '../../../agents/request-ids.ts';
+import { attempt, attemptAsync, messageOf, type Refusal } from '../../../base/answer.ts';
+import { isRecord, recordOf } from '../../../base/json.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { RanTurn, TurnAnswer } from '../../records.ts';
+import { RETIRED_MODEL, type Turn, type TurnFailure } from '../turn.ts';
+import { failedAnswer, ranAnswer } from './answers.ts';
+import type { LiveRequests } from './live-requests.ts';
+import type { EntryPorts } from './ports.ts';
+import { isBackground, turnFrom } from './request.ts';
+
+const PURGED_WORKSPACE = 'Ese espacio de trabajo se eliminó (o no se pudo comprobar): este chat no se ejecuta.';
+const SIGNED_OUT = 'Not logged in.';
+
+export interface Engine {
+  live: LiveRequests;
+  isQuitting(): boolean;
+}
+
+const refusal = (error: string): Refusal => ({ ok: false, error });
+
+const failureOf = (thrown: unknown): TurnFailure =>
+  isRecord(thrown) ? (thrown as unknown as TurnFailure) : new Error(messageOf(thrown));
+
+export function createSend(context: MainContext, ports: EntryPorts, { live, isQuitting }: Engine) {
+  const stamp: EntryPorts['latency']['marca'] = (...mark) => attempt(() => ports.latency.marca(...mark));
+
+  function noteArrival({ reqId, convId, model, messages }: Turn, t0: unknown): void {
+    if (reqId && convId) attempt(() => ports.mac.macRecuerda(reqId, convId));
+    if (typeof t0 === 'number' && t0 > 0) stamp(reqId, 'T0_enter', { t0 }, t0);
+    stamp(reqId, 'T1_backend', { modelo: model ?? '', mensajes: messages.length });
+  }
+
+  async function runBody(turn: Turn): Promise<RanTurn> {
+    const { reqId, ctxTail, model = '' } = turn;
+    if (await attemptAsync(() => ports.continuation.reanudaTrasReinicio(reqId, ctxTail, model))) {
+      anotaDiagSesion(context, { casa: 'claude', reanudaReinicio: true });
+    }
+    const outcome = await ports.cuerpoDelTurno(turn);
+    stamp(reqId, 'T9_backend_fin', { tokens: outcome.tokens });
+    const { projectDir } = ports.setting.project;
+    return ranAnswer(outcome, {
+      trabajadoMs: ports.reloj.trabajo(reqId),
+      folder: projectDir ? basename(projectDir) : null,
+      stopReason: reqId && (abortReasons.get(reqId) ?? abortReasons.get(raizDe(reqId))),
+    });
+  }
+
+  function runInScope(turn: Turn, provider: Provider): Promise<RanTurn> {
+    turn.onProgress({ label: 'Thinking…', tokens: 0 });
+    stamp(turn.reqId, 'T2_ctx_ini');
+    return ports.leases.inTurn(provider, turn.reqId, () =>
+      runBody(turn).finally(() => {
+        const scope = sesionSuscripcion();
+        if (scope) attempt(() => ports.forgetGrokProvider(join(scope.dir, 'grok')));
+      }),
+    );
+  }
+
+  /** What another live request still uses stays until that one ends. */
+  function forget(reqId: string): void {
+    if (!live.hasTurn(reqId)) {
+      attempt(() => ports.slots.releaseEarlyEntry(reqId));
+      attempt(() => ports.reloj.olvida(reqId));
+    }
+    // A turn that a quit cut is sent again after the restart, and then goes on from these records.
+    if (!activeReqs.has(reqId) && !isQuitting()) attempt(() => ports.continuation.forgetRequest(reqId));
+  }
+
+  /** Never rejects. */
+  return async function send(payload: unknown): Promise<TurnAnswer> {
+    const request = recordOf(payload);
+    const turn = turnFrom(request, context);
+    const { reqId, cwd } = turn;
+    const listed = reqId ? { reqId, cwd, priority: !isBackground(turn) } : undefined;
+    let opened = false;
+    noteArrival(turn, request.t0);
+    if (listed) live.enter(listed);
+    try {
+      if (cwd && (attempt(() => ports.wsPurgadaContiene(cwd)) ?? true)) return refusal(PURGED_WORKSPACE);
+      const provider = providerForModel(turn.model);
+      if (!provider) return refusal(RETIRED_MODEL);
+      if (!ports.signIn.isLoggedIn() && !ports.settings.activeKey()) return refusal(SIGNED_OUT);
+      opened = true;
+      return await runInScope(turn, provider);
+    } catch (thrown) {
+      return failedAnswer(conLoHechoT1(failureOf(thrown), ports.continuation.resumeEntry(reqId)));
+    } finally {
+      if (listed) live.leave(listed);
+      if (listed && opened) forget(listed.reqId);
+    }
+  };
+}
