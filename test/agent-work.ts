@@ -4,6 +4,8 @@ import { createContext } from '../src/app/main/context.ts';
 import { menuPorts } from '../src/app/main.ts';
 import { systemClock } from '../src/base/clock.ts';
 import { type HttpsClient, httpsClient, isLoopback } from '../src/base/main/https.ts';
+import type { TurnAnswer } from '../src/turns/records.ts';
+import type { TurnChannels } from './chat.ts';
 import { testContext } from './context.ts';
 import { useRoot } from './profile.ts';
 import type { AccountsService } from './standins/accounts.ts';
@@ -13,7 +15,7 @@ export const HOUSES = ['claude', 'codex'] as const;
 
 export type House = (typeof HOUSES)[number];
 
-const MODELS = { claude: 'claude-opus-5', codex: 'gpt-5.5' };
+export const MODELS = { claude: 'claude-opus-5', codex: 'gpt-5.5' };
 
 export interface Job {
   reqId: string;
@@ -29,7 +31,7 @@ const https: HttpsClient = (request) =>
 /** Accounts and agents as the application wires them, on the real clock. With a service, that is switched on. */
 export async function openAgentWork(world: World, service?: AccountsService) {
   if (service) world.env.QOR_MODELOS_LOCAL = service.origin;
-  const { services, modes, profile, shell } = testContext({ world, services: { clock: systemClock, https } });
+  const { services, modes, profile, shell, window } = testContext({ world, services: { clock: systemClock, https } });
   const context = createContext(services, { modes, profile, rootPreset: {} }, shell, menuPorts);
   const { accounts, agents } = context;
   useRoot({ world });
@@ -48,5 +50,28 @@ export async function openAgentWork(world: World, service?: AccountsService) {
       .catch((failure) => ({ ...failure, error: failure.message }));
   }
 
-  return { context, accounts, agents, run };
+  return { context, window, accounts, agents, run };
+}
+
+/** The same with the turn engine on top, asked through its channels as the page asks it. */
+export async function openTurns(world: World, service?: AccountsService) {
+  const work = await openAgentWork(world, service);
+  const { context, window, accounts } = work;
+  const { receiver } = context.registry;
+  context.frame.mainWin = window;
+  context.turns.register();
+  context.stores.chats.register();
+  if (!service) accounts.signIn.saveSession({ type: 'cli' });
+
+  const message = (channel: string, args: unknown[]) => ({
+    channel,
+    args,
+    sender: { window, mainFrame: true, url: window.url },
+  });
+  const invoke = async (channel: string, ...args: unknown[]) => receiver.invoke(message(channel, args));
+  const channels: TurnChannels = {
+    send: (request) => invoke('chat:send', request) as Promise<TurnAnswer>,
+    replyStored: (receipt) => invoke('chat:reply-stored', receipt),
+  };
+  return { ...work, channels, invoke, abort: (reqId: string) => receiver.send(message('chat:abort', [reqId])) };
 }

@@ -4,6 +4,7 @@ import { describe } from '../test/bench/figures.ts';
 import { benchFrame } from '../test/bench/frame.ts';
 import { benchPlans } from '../test/bench/plans.ts';
 import { benchSaving } from '../test/bench/saving.ts';
+import { benchTurns } from '../test/bench/turns.ts';
 import { openTestKit } from './scratch.ts';
 import { setUp } from './setup.ts';
 
@@ -11,6 +12,7 @@ const BENCHES = {
   frame: benchFrame,
   // Before the large stores, whose memory would hide its own.
   agents: benchAgents,
+  turns: benchTurns,
   conversations: benchConversations,
   saving: benchSaving,
   plans: benchPlans,

@@ -1,8 +1,11 @@
 // What the main process calls of features that are not built yet, and their channels' answers for "nothing there".
 // A feature that lands deletes its lines.
 import { join } from 'node:path';
+import { houseName } from '../accounts/houses.ts';
 import { cliPaths } from '../accounts/main/cli-paths.ts';
 import type { StageListener } from '../accounts/main/ports.ts';
+import { providerForModel } from '../accounts/providers.ts';
+import type { CompatModel } from '../agents/main/claude/index.ts';
 import { readFileBufBounded } from '../base/main/read.ts';
 import { APP_NAME } from '../base/product.ts';
 import { MiB } from '../base/sizes.ts';
@@ -11,6 +14,7 @@ import type { TrayPorts } from './main/tray.ts';
 
 const nothing = () => {};
 const nothingToWaitFor = async () => {};
+const unchanged = (text: string) => text;
 const noChannels = (_context: MainContext) => {};
 
 function missing(feature: string, advice = ''): never {
@@ -20,6 +24,14 @@ function missing(feature: string, advice = ''): never {
 const noModels = async () => [];
 const noCompatibleHouse = () => missing('compatible houses');
 const noInstaller = (house: string) => ({ install: () => missing(house), clear: nothing });
+const noHouse = (house: string) => async () => missing(house);
+
+/** Their models are told apart already, so that none of them runs on another house. */
+function casaCompat(model: string): CompatModel | null {
+  const provider = providerForModel(model);
+  if (provider !== 'kimi' && provider !== 'glm' && provider !== 'qwen' && provider !== 'minimax') return null;
+  return { provider, id: model.slice(provider.length + 1), name: houseName(provider), maker: '', effort: false };
+}
 
 export const later = {
   register: {
@@ -33,7 +45,6 @@ export const later = {
     sharing: noChannels,
     relay: noChannels,
     updates: noChannels,
-    turns: noChannels,
   },
 
   // prompts and skills
@@ -80,9 +91,14 @@ export const later = {
   },
   grokMenu: { grokLogout: async () => missing('Grok'), grokUpdate: async () => missing('Grok') },
   installers: { grok: noInstaller('Grok'), meta: noInstaller('Muse') },
+  houses: {
+    grok: { grokRun: noHouse('Grok'), grokSinSesion: () => false },
+    muse: { metaRun: noHouse('Muse'), metaInstalled: () => true, ensureMeta: nothingToWaitFor },
+    forgetGrokProvider: nothing,
+  },
   museNombre: (model: string) => model,
   compat: {
-    casaCompat: () => null,
+    casaCompat,
     listoPuente: noCompatibleHouse,
     baseAnthropic: noCompatibleHouse,
     tokenCompat: noCompatibleHouse,
@@ -94,13 +110,6 @@ export const later = {
   compatEnvironment: { entornoFinalCompat: noCompatibleHouse },
   closeBackgroundWork: noChannels,
 
-  // turns
-  turnFolders: { folders: () => new Map<string, string>(), isLive: () => false, abort: nothing },
-  turnSetting:
-    ({ services }: MainContext) =>
-    ({ cwd }: { cwd?: string }) => ({ folder: cwd ?? services.folders.home, system: '' }),
-  arranca: nothing,
-
   // sharing
   hasVaultShares: () => false,
 
@@ -111,6 +120,8 @@ export const later = {
   startLocalPlatform: nothingToWaitFor,
   showUi: nothing,
   macServer: () => null,
+  mac: { macRecuerda: nothing, isOwnersStop: () => false, macDuenos: () => [], macCancela: nothing },
+  citations: { conFlujos: unchanged, conNotas: unchanged, sinNotas: unchanged },
 
   // web
   openWorkerStores: () => missing('web mode'),

@@ -30,7 +30,9 @@ function application(modesGiven: Partial<RunModes> = {}, servicesGiven: Partial<
   pointAtRoot(world);
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(later, 'relayPage').mockReturnValue({ page: '/relay.html', bridgeScript: '/relay.js' } as never);
-  vi.spyOn(later, 'openWorkerStores').mockReturnValue({} as never);
+  vi.spyOn(later, 'openWorkerStores').mockReturnValue({
+    webExecutionHandler: (_: string, handler: unknown) => handler,
+  } as never);
   const context = createContext(services, { modes, profile, rootPreset: {} }, shell, menuPorts);
   const window = () => shell.created.at(-1) ?? expect.fail('There is no window.');
   const message = (channel: string, args: unknown[], url = window().url) => ({

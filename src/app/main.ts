@@ -147,7 +147,7 @@ function registerChannels(context: AppContext): void {
   later.register.relay(context);
   later.register.updates(context);
   if (context.modes.ZUV_LOCAL) later.closeBackgroundWork(context);
-  later.register.turns(context);
+  context.turns.register();
 }
 
 function startServerSide(context: AppContext): void {

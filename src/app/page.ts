@@ -5,6 +5,7 @@ import { readStored } from '../base/storage.ts';
 import type { PageContext } from '../bridge/page/index.ts';
 import { chatView } from '../chat/page/index.ts';
 import * as conversations from '../conversations/page/index.ts';
+import * as turns from '../turns/page/index.ts';
 import * as ui from '../ui/page/index.ts';
 import * as workspaces from '../workspaces/page/index.ts';
 import { boot } from './page/boot.ts';
@@ -23,7 +24,7 @@ export function startPage(context: PageContext): void {
   later.start.board(context);
   later.start.manager(context);
   later.start.loops(context);
-  later.start.turns(context);
+  turns.start(context);
   later.start.workspaces(context);
   later.start.cards(context);
   later.start.settings(context);

@@ -1,6 +1,4 @@
 // What the application adds to an agent CLI: time for a run, time for each event, and memory that stays.
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -13,50 +11,17 @@ import type { Kit } from '../kit.ts';
 import { isRunning } from '../processes.ts';
 import type { Scenario, Step } from '../standins/index.ts';
 import { createWorld, type World } from '../world.ts';
+import { ownArguments, PROGRAM, runBare, sideBySide, timed } from './bare.ts';
 import { besideLimit, type Figure, median, percentile } from './figures.ts';
 import { megabytesInUse } from './memory.ts';
 
 const RUNS = 100;
 const STREAMS = 15;
 const EVENTS = 10_000;
-const PROGRAM = { claude: 'CLAUDE_BIN', codex: 'CODEX_BIN' } as const;
 
 type Run = (prompt?: string, reqId?: string) => Promise<void>;
 
-async function timed(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-}
-
-/** By turns, so that both meet the same machine. */
-async function sideBySide(times: number, ours: () => Promise<unknown>, bare: () => Promise<unknown>) {
-  const taken = { ours: [] as number[], bare: [] as number[] };
-  for (let round = 0; round < times; round++) {
-    taken.ours.push(await timed(ours));
-    taken.bare.push(await timed(bare));
-  }
-  return taken;
-}
-
-/** The program with the arguments that the driver last gave it, and every line that it prints. */
-async function runBare(world: World, house: House, args: string[], onLine: (line: string) => void, prompt = 'Hola') {
-  const child = spawn(cliPaths[PROGRAM[house]], args, { env: world.env, cwd: world.root });
-  let rest = '';
-  child.stdout.setEncoding('utf8').on('data', (text: string) => {
-    const lines = (rest + text).split('\n');
-    rest = lines.pop() ?? '';
-    for (const line of lines) onLine(line);
-  });
-  child.stdin.on('error', () => {}).end(prompt);
-  const [code] = await once(child, 'close');
-  if (code !== 0) throw new Error(`The bare ${house} ended with code ${code}.`);
-}
-
-function argumentsOf(world: World, house: House): string[] {
-  const args = world[house].runs('turn')[0]?.args ?? [];
-  return args.map((arg, at) => (args[at - 1] === '-o' ? join(world.folder, 'answer.txt') : arg));
-}
+const argumentsOf = (world: World, house: House) => ownArguments(world, world[house].runs('turn')[0]?.args ?? []);
 
 async function benchRuns(world: World, house: House, run: Run): Promise<Figure[]> {
   const args = argumentsOf(world, house);

@@ -13,7 +13,7 @@ import { put } from '../files.ts';
 import type { Kit } from '../kit.ts';
 import { useRoot } from '../profile.ts';
 import { createWorld, type World } from '../world.ts';
-import { besideLimit, type Figure, median } from './figures.ts';
+import { besideLimit, type Figure, measure, median } from './figures.ts';
 import { collectGarbage, megabytesInUse } from './memory.ts';
 
 const LOADS = 5;
@@ -57,23 +57,6 @@ export function fillStore(world: World): void {
     ...Array.from({ length: SMALL_CHATS }, (_, n) => chatOfSize(`small${n}`, 0.2)),
     ...LARGE_CHATS.map(({ megabytes }) => chatOfSize(`large${megabytes}`, megabytes)),
   ]);
-}
-
-/** How long the work takes, and the longest that a timer had to wait for it. */
-async function measure(work: () => unknown): Promise<{ time: number; standstill: number }> {
-  const start = performance.now();
-  let last = start;
-  let standstill = 0;
-  function tick(): void {
-    const now = performance.now();
-    standstill = Math.max(standstill, now - last);
-    last = now;
-  }
-  const timer = setInterval(tick, 1);
-  await work();
-  clearInterval(timer);
-  tick();
-  return { time: last - start, standstill };
 }
 
 function start(world: World) {

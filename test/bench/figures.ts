@@ -33,3 +33,20 @@ export function describe(figure: Figure): string {
   const ratio = value / yardstick.value;
   return `${name.padEnd(34)}${amount(value)}   ${yardstick.name.padEnd(22)}${amount(yardstick.value)}   ${ratio.toFixed(2)}×${verdictOn(figure)}`;
 }
+
+/** How long the work takes, and the longest that a timer had to wait for it. */
+export async function measure(work: () => unknown): Promise<{ time: number; standstill: number }> {
+  const start = performance.now();
+  let last = start;
+  let standstill = 0;
+  function tick(): void {
+    const now = performance.now();
+    standstill = Math.max(standstill, now - last);
+    last = now;
+  }
+  const timer = setInterval(tick, 1);
+  await work();
+  clearInterval(timer);
+  tick();
+  return { time: last - start, standstill };
+}

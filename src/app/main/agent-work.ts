@@ -1,18 +1,25 @@
 import { type Accounts, createAccounts } from '../../accounts/main/index.ts';
 import { _barreraCli } from '../../agents/main/barriers.ts';
+import type { CodexThreadEntry } from '../../agents/main/continuation/index.ts';
 import { type Agents, createAgents, createProcesses } from '../../agents/main/index.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
+import type { ChatThreads } from '../../conversations/main/ports.ts';
+import type { CompactionRecord } from '../../turns/main/compaction/index.ts';
+import { createTurns, type Turns } from '../../turns/main/index.ts';
+import type { TurnFolders } from '../../workspaces/main/ports.ts';
 import { later } from '../later.ts';
 import type { Stores } from './stores.ts';
 
 export interface AgentWork {
   accounts: Accounts;
   agents: Agents;
+  turns: Turns;
   cliUpkeep: ReturnType<typeof later.cliUpkeep>;
 }
 
-/** Each needs the other: a sign-in starts a CLI, and a CLI runs on an account. */
-export function createAgentWork(context: MainContext, { secrets, chats }: Stores): AgentWork {
+/** They need each other: a sign-in starts a CLI, and a CLI runs on an account and under a turn's instructions. */
+export function createAgentWork(context: MainContext, { secrets, chats, vault, workspacePurge }: Stores): AgentWork {
+  const isDead = (convId: string) => chats.deadConvs.has(convId);
   const processes = createProcesses(context, later.compatEnvironment);
   const cliUpkeep = later.cliUpkeep(context);
   const accounts = createAccounts(context, {
@@ -31,14 +38,50 @@ export function createAgentWork(context: MainContext, { secrets, chats }: Stores
   const agents = createAgents(context, {
     processes,
     accounts,
-    isDead: (convId) => chats.deadConvs.has(convId),
+    isDead,
     esperaActualizacion: cliUpkeep.esperaActualizacion,
     launcher: later.codexLauncher,
     compat: later.compat,
     museNombre: later.museNombre,
     macServer: later.macServer,
-    turnSetting: later.turnSetting(context),
-    arranca: later.arranca,
+    turnSetting: (run) => turns.setting.turnSetting(run),
+    arranca: (reqId) => turns.reloj.arranca(reqId),
   });
-  return { accounts, agents, cliUpkeep };
+  const turns: Turns = createTurns(context, {
+    accounts,
+    agents,
+    vault,
+    isDead,
+    wsPurgadaContiene: workspacePurge.wsPurgadaContiene,
+    ...later.houses,
+    compat: later.compat,
+    museNombre: later.museNombre,
+    citations: later.citations,
+    mac: later.mac,
+  });
+  return { accounts, agents, turns, cliUpkeep };
+}
+
+/** What a deleted chat takes along: its Codex thread and its summary. The stores are made first, hence the getter. */
+export function chatMemoryOf(
+  work: () => AgentWork,
+): ChatThreads<{ thread?: CodexThreadEntry; summary?: CompactionRecord }> {
+  return {
+    take: (convId) => ({
+      thread: work().agents.continuation.codexThreads.take(convId),
+      summary: work().turns.compaction.take(convId),
+    }),
+    put(convId, { thread, summary }) {
+      if (thread) work().agents.continuation.codexThreads.put(convId, thread);
+      if (summary) work().turns.compaction.put(convId, summary);
+    },
+  };
+}
+
+export function turnFoldersOf(work: () => AgentWork): TurnFolders {
+  return {
+    folders: () => work().turns.turnFolders.folders(),
+    isLive: (reqId) => work().turns.turnFolders.isLive(reqId),
+    abort: (reqId, reason) => work().turns.turnFolders.abort(reqId, reason),
+  };
 }

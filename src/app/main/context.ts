@@ -1,10 +1,8 @@
-import type { CodexThreadEntry } from '../../agents/main/continuation/index.ts';
 import type { Services } from '../../base/main/services.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { createRegistry } from '../../bridge/main/registry.ts';
-import type { ChatThreads } from '../../conversations/main/ports.ts';
 import type { Shell, ShellWindow } from '../../shell/index.ts';
-import { type AgentWork, createAgentWork } from './agent-work.ts';
+import { type AgentWork, chatMemoryOf, createAgentWork, turnFoldersOf } from './agent-work.ts';
 import { appendToErrorLog, traceOf } from './error-log.ts';
 import { buildAppMenu, type MenuPorts } from './menu.ts';
 import type { Health } from './recovery.ts';
@@ -47,12 +45,11 @@ export function createContext(
     sendToPage: (channel, ...value) => mainWin()?.send(channel, ...value),
     buildAppMenu: () => buildAppMenu(whole, menuPorts(whole)),
   };
-  const codexThreads = () => whole.agents.continuation.codexThreads;
-  const threads: ChatThreads<CodexThreadEntry> = {
-    take: (convId) => codexThreads().take(convId),
-    put: (convId, thread) => codexThreads().put(convId, thread),
-  };
-  const stores = createStores(context, threads);
+  const stores = createStores(
+    context,
+    chatMemoryOf(() => whole),
+    turnFoldersOf(() => whole),
+  );
   const whole: AppContext = Object.assign(context, { stores }, createAgentWork(context, stores));
   return whole;
 }

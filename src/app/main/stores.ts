@@ -4,12 +4,13 @@ import { createConversationStore } from '../../conversations/main/index.ts';
 import type { ChatThreads } from '../../conversations/main/ports.ts';
 import { createSecrets, createVault } from '../../vault/main/index.ts';
 import { createWorkspacePurge, dataRoot } from '../../workspaces/main/index.ts';
+import type { TurnFolders } from '../../workspaces/main/ports.ts';
 import { later } from '../later.ts';
 
 export type Stores = ReturnType<typeof createStores>;
 
 /** The keepers of the user's data, one of each. None touches the disk before it is asked to. */
-export function createStores(context: MainContext, threads: ChatThreads) {
+export function createStores(context: MainContext, threads: ChatThreads, turnFolders: TurnFolders) {
   const board = createBoardService(context);
   const secrets = createSecrets(context, { vaultFile: () => dataRoot.vaultFile });
   return {
@@ -17,6 +18,6 @@ export function createStores(context: MainContext, threads: ChatThreads) {
     chats: createConversationStore(context, { purgeFilter: board.purgeFilter, threads }),
     secrets,
     vault: createVault(context, secrets, { hasShares: later.hasVaultShares }),
-    workspacePurge: createWorkspacePurge(context, later.turnFolders),
+    workspacePurge: createWorkspacePurge(context, turnFolders),
   };
 }
