@@ -1,0 +1,72 @@
+// What the turn engine and its neighbours do for each other, through the channels and with real processes.
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { MODELS, openTurns } from '../../test/agent-work.ts';
+import { openChat } from '../../test/chat.ts';
+import { put } from '../../test/files.ts';
+import { type AccountsService, startAccountsService } from '../../test/standins/accounts.ts';
+import { historyOf } from '../../test/turns.ts';
+import { createWorld } from '../../test/world.ts';
+import { projectsFolder } from '../workspaces/main/index.ts';
+
+async function start(service?: AccountsService) {
+  const world = createWorld();
+  const turns = await openTurns(world, service);
+  onTestFinished(turns.agents.processes.killAllRuns);
+  return { ...turns, world };
+}
+
+test('a long chat is summarized without its secrets, goes on from the summary, and takes it along when deleted', async () => {
+  const { world, channels, invoke, window } = await start();
+  const chat = openChat(channels, { model: MODELS.codex });
+  world.claude.always([{ do: 'say', text: 'EL RESUMEN' }]);
+  chat.messages.push(...historyOf('password=hunter2', ...Array(5).fill('palabra '.repeat(3500))));
+  const stored = () => readFileSync(join(world.root, '.zuv', 'compactions.json'), 'utf8');
+  const lastPrompt = () => world.codex.runs('turn').at(-1)?.stdin;
+
+  await chat.say('Sigue');
+  await expect.poll(() => window.send).toHaveBeenCalledWith('chat:compacted', { convId: chat.convId });
+  expect(world.claude.runs('turn')[0]?.stdin).toContain('password: [REDACTED]');
+
+  // Another model has no thread to go on in.
+  await chat.say('Otra vez', { model: 'gpt-other' });
+  expect(lastPrompt()).toMatch(/save context\]\nEL RESUMEN\n\n\[Recent conversation\]/);
+  expect(stored()).toContain('EL RESUMEN');
+
+  await invoke('conv:load');
+  await invoke('conv:delete-sync', chat.convId);
+  await expect.poll(stored).toBe('{}');
+});
+
+test('deleting a workspace stops its turn, and no other starts there', async () => {
+  const { world, context, channels, invoke } = await start();
+  const cwd = join(projectsFolder(world.root), 'tienda');
+  put(cwd, { 'notes.md': 'Hola' });
+  context.stores.workspacePurge.register();
+  const chat = openChat(channels, { model: MODELS.claude, cwd });
+
+  const running = chat.say('standin:hang');
+  await expect.poll(() => world.claude.runs('turn')[0]?.waitingAt).toBe('hang');
+  expect(await invoke('ws:purge', cwd, {})).toMatchObject({ ok: true });
+  expect(await running).toMatchObject({ aborted: true });
+  expect(await chat.say('Hola')).toEqual({ ok: false, error: expect.stringContaining('se eliminó') });
+  expect([existsSync(cwd), world.claude.runs('turn').length]).toEqual([false, 1]);
+});
+
+test('the worked time runs from the slot on', async () => {
+  const { channels } = await start();
+  const answer = await openChat(channels, { model: MODELS.claude }).say('Hola');
+  expect(answer.ok && answer.trabajadoMs).toBeGreaterThan(0);
+});
+
+test.each(['kimi:k3', 'grok:grok-4', 'meta:spark'])(
+  '%s says that it cannot run, and runs on no other',
+  async (model) => {
+    const service = await startAccountsService({ accounts: [{ id: 1, provider: model.split(':')[0] ?? '' }] });
+    const { world, channels } = await start(service);
+    const answer = await openChat(channels, { model }).say('Hola');
+    expect(answer).toMatchObject({ ok: false, error: expect.stringContaining('This version of Telvano has no') });
+    expect([...world.claude.runs('turn'), ...world.codex.runs('turn')]).toEqual([]);
+  },
+);
