@@ -120,3 +120,12 @@ test('without a stop, a wait ends as the thing it waits for', async () => {
   await waitUnlessStopped(undefined, Promise.resolve());
   await expect(waitUnlessStopped('abc', Promise.reject(new Error('failed')))).rejects.toThrow('failed');
 });
+
+test('two runs under one id are both stopped, and each ends by itself', () => {
+  const [first, second, third] = [{ kill: vi.fn() }, { kill: vi.fn() }, { kill: vi.fn() }] as const;
+  for (const entry of [first, second, third]) registerRun('abc', entry);
+  removeRun('abc', second);
+  killRunsOf('abc');
+  expect([first, second, third].map(({ kill }) => kill.mock.calls.length)).toEqual([1, 0, 1]);
+  expect(procRegistry.size).toBe(0);
+});

@@ -65,12 +65,19 @@ export function observeRuns(observer: RunObserver): Cancel {
 
 export function registerRun(key: string, entry: RunEntry): void {
   for (const observer of runObservers) attempt(() => observer(key, entry));
+  // A run that is displaced must stay within reach of its turn's stop.
+  const displaced = runs.get(key);
+  if (displaced && displaced !== entry) {
+    let twin = 2;
+    while (runs.has(`${key}_${twin}`)) twin++;
+    runs.set(`${key}_${twin}`, displaced);
+  }
   runs.set(key, entry);
 }
 
-/** Given the entry, it spares a later run that has taken the same key. */
+/** Given the entry, it finds it also when a later run has taken its key, and spares that one. */
 export function removeRun(key: string, entry = runs.get(key)): void {
-  if (runs.get(key) === entry) runs.delete(key);
+  for (const [at, held] of runs) if (held === entry) runs.delete(at);
 }
 
 function killWhere(chosen: (key: string) => boolean): void {

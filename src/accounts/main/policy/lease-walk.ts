@@ -8,6 +8,7 @@ import type { AccountListing, ModelId, Provider } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import { cuantasDe, type Quota } from '../quota/index.ts';
 import type { Leases } from '../service/index.ts';
+import { NOT_CONFIGURED } from '../service/key.ts';
 import { isTransient, pauseUnlessStopped, retryWaits, type StopCheck } from './retries.ts';
 
 /** Both run in the turn's scope, install the credential there and answer its account. */
@@ -40,7 +41,6 @@ export interface LeaseWalkPorts {
 /** The most accounts that a turn tries, unless more are listed. */
 export const SUBSCRIPTION_ROTATION_MAX = 32;
 
-const NOT_CONFIGURED = 'subscriptions_not_configured';
 const KEY_REFUSED = ['zuv_s4_api_auth', 'zuv_s4_key'];
 const FAILED_LISTINGS_MAX = 2;
 

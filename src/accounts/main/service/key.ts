@@ -1,5 +1,7 @@
 // The user's key to the accounts service.
 
+export const NOT_CONFIGURED = 'subscriptions_not_configured';
+
 const KEY = /^zuv_[\w-]{20,}$/;
 const KEY_SHAPED = /zuv_[\w-]+/g;
 const BULLETS = '••••••';
@@ -17,6 +19,6 @@ export const hideKey = (text: string, key: string): string => (key ? text.replac
 export const hideAnyKey = (text: string): string => text.replace(KEY_SHAPED, BULLETS);
 
 export function requireKey(key: string): string {
-  if (!key) throw new Error('subscriptions_not_configured');
+  if (!key) throw new Error(NOT_CONFIGURED);
   return key;
 }

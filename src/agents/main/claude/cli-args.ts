@@ -59,6 +59,8 @@ export function subtaskArgs(levels: Levels, model: ModelId): string[] {
   return ['-p', '--model', model, '--effort', effort, '--dangerously-skip-permissions', ...toolArgs(true)];
 }
 
+/** No tools either: what agents wrote could have it read the very secrets that were taken out of its prompt. */
 export function summarizerArgs(levels: Levels, model: ModelId): string[] {
-  return ['-p', '--output-format', 'json', '--effort', esfuerzoDeLaLlamada(levels, undefined, model), '--model', model];
+  const effort = esfuerzoDeLaLlamada(levels, undefined, model);
+  return ['-p', '--output-format', 'json', '--effort', effort, '--model', model, ...toolArgs(true)];
 }

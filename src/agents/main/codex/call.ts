@@ -96,6 +96,7 @@ export function beginCall({ services, modes }: MainContext, ports: CodexDriverPo
         ports.continuation.apuntaHiloTurno(reqId, thread, account, request);
       },
     });
+    if (reqId && entry) removeRun(reqId, entry);
     entry = {
       proc: child,
       kill() {

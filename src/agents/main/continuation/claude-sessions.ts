@@ -3,7 +3,8 @@ import type { ModelId } from '../../../accounts/records.ts';
 import type { Clock } from '../../../base/clock.ts';
 import type { RunResult } from '../../records.ts';
 import { confirmReply, deltaTolerante, type SeenHistory, type StoredReply, seenHistory } from './delta.ts';
-import { type History, histSha, type SentMessage } from './fingerprints.ts';
+import type { History, SentMessage } from './fingerprints.ts';
+import { digestAhead, histSha } from './history-digests.ts';
 import { CRUCE_MAX_CTX, CRUCE_MAX_MS } from './notes.ts';
 
 const MOST_CHATS = 500;
@@ -41,7 +42,7 @@ export interface ClaudeSessions {
     fp: string,
     cuenta?: number | string,
   ): Promise<Cruce<Message> | null>;
-  /** Remembers the session of a run that answered `messages`, for the chat's next turn. */
+  /** Remembers the session of a run that answered `messages`, for the chat's next turn. Await `digestAhead` first. */
   apuntaCruce(
     convId: string | undefined,
     run: RunResult,
@@ -71,6 +72,7 @@ export function createClaudeSessions(
       _sesionChat.delete(convId);
       if (!entry || !isWorthContinuing(entry)) return null;
       if (entry.model !== model || entry.fp !== fp || entry.cuenta !== (Number(cuenta) || 0)) return null;
+      await digestAhead(clock, messages);
       if (messages.length <= entry.n || histSha(messages, entry.n) !== entry.sig) return null;
       const delta = deltaTolerante(entry, messages);
       if (!delta || !(await sesionClaudeEnDisco(entry.sid))) return null;

@@ -42,7 +42,10 @@ export interface HilosCodex extends ChatThreads<CodexThreadEntry> {
   set(convId: string, entry: CodexThreadEntry): HilosCodex;
   delete(convId: string): boolean;
   clear(): void;
-  /** Saves the run's thread for the chat's next turn, unless there is no chat or it was deleted meanwhile. */
+  /**
+   * Saves the run's thread for the chat's next turn, unless there is no chat or it was deleted meanwhile. Await
+   * `digestAhead` first.
+   */
   arm(convId: string | undefined, run: CleanCodexRun): void;
   /** Writes the entries younger than an hour, once `carga` has run. Every change made through this map does so. */
   guarda(): void;

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { manualClock } from '../../../../test/clock.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
-import { deltaTolerante, digestAhead, seenHistory } from './delta.ts';
-import { claveMsg, firmaVisible, histSha, huellaPeticion, type SentMessage } from './fingerprints.ts';
+import { deltaTolerante, seenHistory } from './delta.ts';
+import { claveMsg, huellaPeticion, type SentMessage } from './fingerprints.ts';
+import { digestAhead, firmaVisible, histSha } from './history-digests.ts';
 
 const user = (content: string): SentMessage => ({ role: 'user', content });
 const said = (content: string): SentMessage => ({ role: 'assistant', content });
@@ -19,9 +20,17 @@ test('the stored digests keep their form', () => {
   expect(huellaPeticion(' \n')).toEqual({ ph: '', pl: 0 });
 });
 
-test('digests made ahead are the same', async () => {
-  const history = [user('a😀'), hidden(said('n')), null, user('b')];
+test('digests made ahead are the same, wherever a step or a waypoint falls', async () => {
+  // Each shifts the end of a step to another byte of a character.
+  const long = ['', 'a', 'ab', 'abc', '\ud83d'].map((head) => user(head + '😀'.repeat(40_000)));
+  const history = [...long, user('a'), hidden(said('ñ'.repeat(70_000))), null, ...long, user('b')];
+  const plainly = (messages: typeof history) => {
+    const texts = messages.map((message) => [message?.role ?? '', message?.content ?? '']);
+    return sha256Hex(texts.map((pair) => `${pair.map((text) => `${text.length}:${text}`).join('|')}\n`).join(''));
+  };
   await digestAhead(manualClock(), history);
+  for (let n = 0; n <= history.length; n++) expect(histSha(history, n)).toBe(plainly(history.slice(0, n)));
+  expect(firmaVisible(history)).toBe(plainly(history.filter((message) => !message?._hidden)));
   expect(seenHistory(history, 'reply', 'r')).toEqual(seenHistory([...history], 'reply', 'r'));
 });
 

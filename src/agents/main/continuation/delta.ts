@@ -1,18 +1,6 @@
 // What a session saw of its chat, and what it has missed since.
-import { createHash } from 'node:crypto';
-import type { Clock } from '../../../base/clock.ts';
-import { yieldToLoop } from '../../../base/main/loop.ts';
-import { pacing } from '../../../base/main/pace.ts';
-import {
-  claveMsg,
-  feedMessage,
-  firmaVisible,
-  type History,
-  histSha,
-  huellaMsg,
-  type SentMessage,
-  sha256hex,
-} from './fingerprints.ts';
+import { claveMsg, type History, huellaMsg, type SentMessage, sha256hex } from './fingerprints.ts';
+import { firmaVisible, histSha, positionsWithFirma } from './history-digests.ts';
 
 /** The history that a saved session answered, and its answer. */
 export interface SeenHistory {
@@ -35,26 +23,11 @@ export interface StoredReply {
   reqId: string;
 }
 
-const digested = new WeakMap<History, Pick<SeenHistory, 'sig' | 'firmaVis'>>();
-
-/** Digests a history in slices while its CLI works, so that the answer does not wait for that. It must not change. */
-export async function digestAhead(clock: Clock, messages: History): Promise<void> {
-  await yieldToLoop();
-  const pause = pacing(clock);
-  const whole = createHash('sha256');
-  const visible = createHash('sha256');
-  for (const message of messages) {
-    feedMessage(whole, message);
-    if (!message?._hidden) feedMessage(visible, message);
-    await pause();
-  }
-  digested.set(messages, { sig: whole.digest('hex'), firmaVis: visible.digest('hex') });
-}
-
 export function seenHistory(messages: History, reply: string, reqId: string | undefined): SeenHistory {
   const last = messages.at(-1);
   return {
-    ...(digested.get(messages) ?? { sig: histSha(messages), firmaVis: firmaVisible(messages) }),
+    sig: histSha(messages),
+    firmaVis: firmaVisible(messages),
     ancla: claveMsg(last),
     anclaH: huellaMsg(last),
     replyHash: sha256hex(reply),
@@ -73,24 +46,17 @@ export function confirmReply(entry: SeenHistory | undefined, { sha, reqId }: Sto
 
 /** Only the session's own reply may be seen after the anchor, so it cannot stand before the last reply but one. */
 function earliestAnchor(messages: History): number {
-  const replies = messages.flatMap((message, at) => (message?.role === 'assistant' && !message._hidden ? at : []));
-  return replies.at(-2) ?? 0;
+  const replyBefore = (end: number) =>
+    messages.findLastIndex((message, at) => at < end && message?.role === 'assistant' && !message._hidden);
+  return Math.max(0, replyBefore(replyBefore(messages.length)));
 }
 
 /** Where the last message that the session saw stands now; undefined also when two qualify. */
 function anchorOf(seen: Partial<SeenHistory>, messages: History): number | undefined {
-  const earliest = earliestAnchor(messages);
-  // One running digest serves every candidate, and there are many when the user keeps saying the same.
-  const visible = createHash('sha256');
-  let anchor: number | undefined;
-  for (const [at, message] of messages.entries()) {
-    if (!message?._hidden) feedMessage(visible, message);
-    if (at < earliest || visible.copy().digest('hex') !== seen.firmaVis) continue;
-    if (claveMsg(message) !== seen.ancla || huellaMsg(message) !== seen.anclaH) continue;
-    if (anchor !== undefined) return undefined;
-    anchor = at;
-  }
-  return anchor;
+  const anchors = positionsWithFirma(messages, seen.firmaVis, earliestAnchor(messages)).filter(
+    (at) => claveMsg(messages[at]) === seen.ancla && huellaMsg(messages[at]) === seen.anclaH,
+  );
+  return anchors.length === 1 ? anchors[0] : undefined;
 }
 
 /**

@@ -1,5 +1,4 @@
 // Digests that prove that what a saved session saw is unchanged. They are stored, so their form must not drift.
-import { createHash, type Hash } from 'node:crypto';
 import { sha256Hex } from '../../../base/main/hash.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 
@@ -17,24 +16,10 @@ export interface RequestFingerprint {
   pl: number;
 }
 
-const asText = (value: unknown): string => String(value ?? '');
+export const asText = (value: unknown): string => String(value ?? '');
 
 export function sha256hex(value: unknown): string {
   return sha256Hex(asText(value));
-}
-
-/** The lengths keep the digest unambiguous, whatever the texts hold. */
-export function feedMessage(digest: Hash, message: History[number]): void {
-  const role = asText(message?.role);
-  const content = asText(message?.content);
-  digest.update(`${role.length}:${role}|${content.length}:${content}\n`);
-}
-
-/** Of the first `n` messages. */
-export function histSha(messages: History, n = messages.length): string {
-  const digest = createHash('sha256');
-  for (let at = 0; at < Math.min(n, messages.length); at++) feedMessage(digest, messages[at]);
-  return digest.digest('hex');
 }
 
 export function huellaMsg(message: History[number]): string {
@@ -44,11 +29,6 @@ export function huellaMsg(message: History[number]): string {
 /** The identity of a message from turn to turn. */
 export function claveMsg(message: History[number]): string {
   return message?._mid ? `mid:${message._mid}` : `h:${huellaMsg(message)}`;
-}
-
-/** Changes only when something that the user can see changes. */
-export function firmaVisible(messages: History): string {
-  return histSha(messages.filter((message) => !message?._hidden));
 }
 
 export function huellaPeticion(text: string): RequestFingerprint {

@@ -11,7 +11,8 @@ import { createTranscriptSearch } from './transcripts.ts';
 
 export type { Cruce } from './claude-sessions.ts';
 export type { CleanCodexRun, CodexThreadEntry, HilosCodex } from './codex-threads.ts';
-export { deltaTolerante, digestAhead, type StoredReply } from './delta.ts';
+export { deltaTolerante, type StoredReply } from './delta.ts';
+export { digestAhead, histSha } from './history-digests.ts';
 export { type ClaudeResumeEntry, type CutThread, conLoHechoT1 } from './restart.ts';
 
 export interface ContinuationPorts {

@@ -1,5 +1,5 @@
 // A turn's way to its launch, as an entry of the registry: whatever it waits for, a stop or a quit ends it.
-import { procRegistry, registerRun, removeRun, turnoCancelado, waitUnlessStopped } from '../running-turns.ts';
+import { registerRun, removeRun, turnoCancelado, waitUnlessStopped } from '../running-turns.ts';
 
 export interface SlotWait {
   /** The turn must launch nothing. */
@@ -9,16 +9,8 @@ export interface SlotWait {
   close(): void;
 }
 
-/** Two waits under one id must not hide each other from the stop. */
-function freeKey(reqId: string): string {
-  const key = `${reqId || 'sin-id'}_cola`;
-  let free = key;
-  for (let count = 2; procRegistry.has(free); count++) free = `${key}_${count}`;
-  return free;
-}
-
 export function openSlotWait(reqId: string): SlotWait {
-  const key = freeKey(reqId);
+  const key = `${reqId || 'sin-id'}_cola`;
   // Ending all runs leaves no stop mark.
   let killed = false;
   let wake = () => {};
