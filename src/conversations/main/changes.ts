@@ -10,8 +10,8 @@ export interface Change {
   undo(): void;
 }
 
-/** Makes the new list. `bury` marks a chat as deleted for good and takes its thread. */
-type Rule = (chats: Conversation[], bury: (id: string) => void) => Conversation[];
+/** Makes the new list. `bury` takes a chat's thread and, unless told otherwise, marks the chat as deleted for good. */
+type Rule = (chats: Conversation[], bury: (id: string, forGood?: boolean) => void) => Conversation[];
 
 interface Step {
   rule: Rule;
@@ -38,9 +38,9 @@ export function createChanges(state: StoreState, threads: ChatThreads, deadConvs
 
   const find = (id: string) => state.convFull.find((chat) => chat.id === id);
 
-  function bury(id: string): () => void {
+  function bury(id: string, forGood = true): () => void {
     const wasDead = deadConvs.has(id);
-    deadConvs.add(id);
+    if (forGood) deadConvs.add(id);
     const thread = threads.take(id);
     return () => {
       if (!wasDead) deadConvs.delete(id);
@@ -50,7 +50,7 @@ export function createChanges(state: StoreState, threads: ChatThreads, deadConvs
 
   function run(step: Step): void {
     step.before = state.convFull;
-    state.convFull = step.rule(step.before, (id) => step.revivals.push(bury(id)));
+    state.convFull = step.rule(step.before, (id, forGood) => step.revivals.push(bury(id, forGood)));
     steps.push(step);
   }
 
@@ -106,7 +106,13 @@ export function createChanges(state: StoreState, threads: ChatThreads, deadConvs
     applyIndex(index: ConversationIndexEntry[]): Change {
       // A page that never got the index cannot mean that the chats it lacks should go.
       const dropUnlisted = state.indexSent;
-      return change((chats) => withIndex(chats, index, dropUnlisted));
+      return change((chats, bury) => {
+        const left = withIndex(chats, index, dropUnlisted);
+        const ids = new Set(left.map(({ id }) => id));
+        // The history list deletes a chat this way alone. A later save may still bring it back, so it is not dead.
+        for (const { id } of chats) if (!ids.has(id)) bury(id, false);
+        return left;
+      });
     },
   };
 }

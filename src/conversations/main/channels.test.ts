@@ -92,7 +92,7 @@ test.each<[string, (started: Loaded) => unknown, object[]]>([
 });
 
 test('the index decides order, names and which chats stay', async () => {
-  const { ask, store, file } = await loaded();
+  const { ask, store, file, threads } = await loaded();
   const meta = { title: 'named', titleCustom: true, updatedAt: 5 };
   const index = [{ id: 'b', ...meta, titleCustom: 1, state: 'errored' }, null, { id: 'new', ...meta }];
   expect(await ask('conv:save-meta', index)).toEqual({ ok: true });
@@ -102,6 +102,7 @@ test('the index decides order, names and which chats stay', async () => {
     { id: 'new', messages: [], ...meta },
   ]);
   expect(store.deadConvs.size).toBe(0);
+  expect([...threads.keys()]).toEqual(['b']);
 });
 
 test('a failed index is undone, and what happened meanwhile stays', async () => {
@@ -118,6 +119,7 @@ test('a failed index is undone, and what happened meanwhile stays', async () => 
   expect(await ask('conv:save-meta', index)).toEqual({ ok: false, error: 'no se pudo escribir el almacén de chats' });
   await store.convFlushedRef();
   expect(file.chats()).toEqual([A, B, { ...C, messages, updatedAt: 9 }, chatOf('added')]);
+  expect(started.threads.get('a')).toBe('thread a');
 });
 
 test.each(['lands', 'fails too'])(
