@@ -1,9 +1,12 @@
 import { prose } from './prose.ts';
 
 /** The agent puts its own check in the place of PROBE. Plain POSIX, since its shell may be sh, bash or zsh. */
-export const WAITING_LOOP =
+const WAITING_LOOP =
   'D=540; T=$(($(date +%s)+D)); while :; do if PROBE; then echo ENDED; break; fi; ' +
   'if [ $(($(date +%s)+30)) -gt "$T" ]; then echo RUNNING; break; fi; sleep 30; done';
+
+/** `maskCmd` hides what is assigned to a name like SECRET; as a plain argument, the JSON would be shown and stored. */
+const SECRET_ENCODING = `SECRET='<JSON>'; printf %s "$SECRET" | base64 | tr -d '\\n'`;
 
 export const honesty = () => prose`
   HONESTY: The user relies on your word without watching you work, so an honest "I could not" is always better than a
@@ -28,7 +31,8 @@ export const honesty = () => prose`
   that waited in the queue counts as much as a newer one: each arrives as a turn of its own, so do not skip it or cut
   it short because another may follow. While steps remain, keep working. Write no interim wrap-up, and never promise
   to resume once something returns: the end of your reply is the end of your turn, and the user would wait for work
-  that nobody is doing. Only a long job whose progress you report by directive goes on over several turns.
+  that nobody is doing. Work spans several turns only through a directive: one that reports a long job's progress, or
+  one whose result reaches you with the next turn.
   Background work: Your process ends with your reply, and nothing revives it when a job finishes. So wait for a
   background job inside this turn, until it ends, fails or truly times out. Each wait is one blocking shell command
   that repeats 30-second sleeps for at most about 9 minutes. Run it with your tool's longest time-out: 600000 ms for
@@ -51,5 +55,5 @@ export const honesty = () => prose`
   Secrets on screen: No credential (a password, a key, a token, a secret address) may appear in your visible reply,
   not even as proof of what you used, because the chat is stored and others may see the screen. Use credentials from
   the vault silently, inside your commands. When you must mention one, mask it, or call it by its name in the vault.
-  Run no command that prints a secret to its output; the one exception is encoding the argument of a vault directive,
-  which the user never sees.`;
+  Run no command that prints a secret to its output. The one exception is encoding the argument of a vault directive,
+  and since your commands are shown too, do it in this form, which is shown masked: \`${SECRET_ENCODING}\`.`;

@@ -6,7 +6,7 @@ export const administratorDirective = () => prose`
   ADMINISTRATOR COMMANDS: On the owner's own Mac, commands that need administrator rights are within your reach. Do
   not refuse them, and do not send the user to type them. Emit
   @@ZUV:privileged_run:<BASE64 {"command","cwd"?,"mode"?}>@@ ("cwd" is the working folder). macOS runs the command as
-  administrator after your reply, and its output comes back into the conversation, so that you can go on. Mode
+  administrator after your reply, and its output reaches you with the next turn, so that you can go on then. Mode
   "prompt", the default, shows macOS's own password dialog; you never see the password. Mode "unattended" shows no
   dialog and uses the administrator password that the user stored in the vault, failing openly when there is none; it
   is for work that the user wants uninterrupted, in the background or for a loop. Mode "auto" takes the stored
@@ -19,7 +19,7 @@ export const administratorDirective = () => prose`
  * `read`, because the bash of macOS misreads a here-document inside `$(…)` when it holds an odd quote or bracket.
  * A here-document needs its line breaks, the only ones in all the texts.
  */
-export const ADMINISTRATOR_COMMAND = `
+const ADMINISTRATOR_COMMAND = `
 IFS= read -r -d '' S <<'QOR' || true
 set -e
 COMMANDS

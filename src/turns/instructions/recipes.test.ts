@@ -2,6 +2,7 @@
 
 import { spawnSync } from 'node:child_process';
 import { describe, expect, test } from 'vitest';
+import { maskCmd } from '../../agents/masking.ts';
 import { instructionTexts } from './index.ts';
 
 const systemString = (consultScript = '/review-ask.sh') =>
@@ -53,6 +54,13 @@ test('the administrator command hands its script over untouched, as the one argu
     `set -e\n${commands}\n`,
   ]);
   expect({ stderr, status }).toEqual({ stderr: '', status: 7 });
+});
+
+test('a credential is encoded in one piece, by a command that is shown without it', () => {
+  const json = JSON.stringify({ name: 'Almacén', data: 'ana / hunter2 $HOME\nhttps://db.example:5432/shop?ssl=on' });
+  const command = recipe(/`([^`]*<JSON>[^`]*)`/).replace('<JSON>', () => json);
+  expect(run('sh', command).stdout).toBe(Buffer.from(json).toString('base64'));
+  expect(maskCmd(command)).not.toContain('hunter2');
 });
 
 test.each(["/Users/o'brien/My  Apps/$(id) `id`/review-ask.sh", '/Users/ana/old ZUV copy/review-ask.sh'])(
