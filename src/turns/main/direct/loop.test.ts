@@ -99,6 +99,10 @@ describe('a turn', () => {
     const all = `${offered} vault_set vault_get vault_list vault_delete`;
     expect(after?.body.tools?.map(({ name }) => name).join(' ')).toBe(all);
     expect(before?.body.tools?.map(({ name }) => name).join(' ')).toBe(all.replace(' list_files', ''));
+    expect(after?.body.tools?.find(({ name }) => name === 'run')?.input_schema).toMatchObject({
+      properties: { command: { type: 'string' }, cwd: { type: 'string' } },
+      required: ['command'],
+    });
     expect(after?.body.system).toEqual(before?.body.system);
     expect(setting.project.projectDir).toBe(project);
   });
@@ -156,6 +160,14 @@ describe('the session', () => {
     signIn.saveSession({ ...api.session, expires_at: clock.now() + 59_000 });
     expect(await Promise.all([run(), run()])).toMatchObject([{ text: 'Done.' }, { text: 'Done.' }]);
     await run();
+    expect(api.refreshes).toBe(1);
+  });
+
+  test('is refreshed in the middle of a turn that outlasts it', async () => {
+    const { api, results, signIn, clock, approveRun } = await openDirectRoad();
+    signIn.saveSession({ ...api.session, expires_at: clock.now() + 61_000 });
+    approveRun.mockImplementation(() => clock.advance(120_000).then(() => 'once'));
+    expect(await results([['run', { command: 'printf ran' }]])).toEqual(['ran']);
     expect(api.refreshes).toBe(1);
   });
 

@@ -56,10 +56,12 @@ export async function _turnoAnthropic(
     stop.signal.throwIfAborted();
   }
 
+  const isExpiring = ({ expires_at }: OAuthSession) => expires_at - services.clock.now() < MINUTE;
+
   async function freshSession(): Promise<OAuthSession> {
     const session = ports.signIn.loadSession();
     if (session?.type !== 'oauth') throw new Error(NO_SESSION);
-    if (session.expires_at - services.clock.now() >= MINUTE) return session;
+    if (!isExpiring(session)) return session;
     // A stop leaves the refresh running: other turns may share it, and its new tokens must be saved.
     const halted = once(stop.signal, 'abort').then(() => session);
     return Promise.race([ports.signIn.refreshOAuth(session), halted]);
@@ -86,8 +88,7 @@ export async function _turnoAnthropic(
 
   async function converse(): Promise<string> {
     leaveIfStopped();
-    const session = await freshSession();
-    leaveIfStopped();
+    let session = await freshSession();
     const model = isClaudeModel(turn.model) ? turn.model : ports.models.anthropicModel();
     const messages = openingConversation(turn, ports.citations);
     const request = {
@@ -99,6 +100,9 @@ export async function _turnoAnthropic(
     };
 
     for (let step = 1; step <= MAX_AGENT_STEPS; step++) {
+      // A long command, or a question left open, can outlast the token.
+      if (step > 1 && isExpiring(session)) session = await freshSession();
+      leaveIfStopped();
       turn.onProgress({ label: 'Thinking…', tokens: usage.tokens });
       const tools = buildAnthropicTools(scope.dir);
       const reply = await callAnthropic(services, session, { ...request, tools }, stop.signal);

@@ -1,4 +1,5 @@
 // Shell commands: past the home-folder guard, then past the user.
+import { unlessAbsent } from '../../../../base/main/status.ts';
 import { MiB } from '../../../../base/sizes.ts';
 import type { MainContext } from '../../../../bridge/main/context.ts';
 import { waits } from '../../../waits.ts';
@@ -18,7 +19,7 @@ const sweepsHome = (part: string) =>
 
 type CommandPorts = Pick<DirectPorts, 'approveRun' | 'processes' | 'signIn'>;
 
-export function commandTool({ services: { folders } }: MainContext, ports: CommandPorts): Tool {
+export function commandTool({ services: { fs, folders } }: MainContext, ports: CommandPorts): Tool {
   /** For every turn, until the application ends. */
   let runAlwaysAllowed = false;
 
@@ -48,6 +49,8 @@ export function commandTool({ services: { folders } }: MainContext, ports: Comma
     const folder = resolvePath(cwd, scope, folders.home);
     const sweep = barreLaCarpetaPersonal(command, folder, folders.home);
     if (sweep) return sweepsHome(sweep);
+    // The system would blame the shell instead: "spawn /bin/bash ENOENT".
+    if (!unlessAbsent(() => fs.statSync(folder))?.isDirectory()) throw new Error(`Not a folder: ${folder}`);
     return (await isApproved(command, cwd, scope)) ? execute(command, folder) : DENIED;
   };
 }

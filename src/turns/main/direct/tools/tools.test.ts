@@ -141,6 +141,18 @@ describe('a command', () => {
     expect(road.approveRun).toHaveBeenLastCalledWith('pwd', '..', expect.stringMatching(/^turn/));
   });
 
+  test('that cannot start says why, and nobody is asked about a folder that is not there', async () => {
+    const road = await openDirectRoad();
+    put(road.project, { file: '' });
+    await expectResults(road, [
+      ['run', { command: 'pwd', cwd: 'gone' }, `Error: Not a folder: ${road.project}/gone`],
+      ['run', { command: 'pwd', cwd: 'file' }, `Error: Not a folder: ${road.project}/file`],
+      ['run', { command: 'pwd', cwd: 'a\0b' }, error('null bytes')],
+      ['run', { command: 'echo a\0b' }, error('null bytes')],
+    ]);
+    expect(road.approveRun).toHaveBeenCalledOnce();
+  });
+
   test('is ended when its time is up', async () => {
     const { results, project, clock } = await openDirectRoad();
     const turn = results([['run', { command: 'touch began; sleep 600' }]]);
@@ -200,6 +212,16 @@ describe('the vault', () => {
       ['vault_delete', odd, 'No credential "constructor" in project "__proto__".'],
       ['vault_list', {}, 'Vault projects:\ngeneral (1)'],
     ]);
+  });
+
+  test('shows a value to the model alone', async () => {
+    const { api, run, vaultFile } = await openDirectRoad();
+    const progress: unknown[] = [];
+    const entry = { name: 'server', data: 'hunter2' };
+    api.script({ use: ['vault_set', 'vault_get', 'vault_list'].map((tool) => [tool, entry]) });
+    const outcome = await run({ onProgress: (step) => progress.push(step) });
+    expect(api.requests[1]?.results[1]).toBe('hunter2');
+    expect(JSON.stringify([outcome, progress, readFileSync(vaultFile, 'utf8')])).not.toContain('hunter2');
   });
 
   test('that cannot be read is neither taken for empty nor written over', async () => {

@@ -36,6 +36,24 @@ test('links stay, and what they lead to is written', async () => {
 });
 
 test.each([
+  ['its folder is closed', 'writeFile', 'EACCES'],
+  ['it belongs to somebody else', 'chown', 'EPERM'],
+  ['it is a mount point', 'rename', 'EBUSY'],
+])('a file is written in place when %s', async (_, operation, code) => {
+  const { folder, at } = folderWith({ shared: 'a long old text' });
+  const { ino } = fs.statSync(at('shared'));
+  const refusing = watchedFs(({ name, path }) => {
+    if (name === operation && path.endsWith('.partial')) throw systemError(code);
+  });
+  await writeUserFile(refusing, at('shared'), 'new');
+  expect([filesIn(folder), fs.statSync(at('shared')).ino]).toEqual([{ shared: 'new' }, ino]);
+});
+
+test('a folder that can never be made is a failure, not an endless wait', async () => {
+  await expect(writeUserFile(fs, '/proc/no/such/file', '')).rejects.toThrow('mkdir');
+});
+
+test.each([
   ['single', 'access'],
   ['single', 'writeFile'],
   ['single', 'fsync'],

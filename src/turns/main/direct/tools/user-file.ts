@@ -2,7 +2,7 @@
 // it, and no name beside it is ours to clear. A full disk leaves its old content whole.
 import type { Stats } from 'node:fs';
 import { basename, dirname, isAbsolute, join } from 'node:path';
-import { attemptAsync } from '../../../../base/answer.ts';
+import { attemptAsync, codeOf } from '../../../../base/answer.ts';
 import { randomHex } from '../../../../base/ids.ts';
 import { flushAsync } from '../../../../base/main/flush.ts';
 import type { FileSystem } from '../../../../base/main/services.ts';
@@ -10,6 +10,20 @@ import { unlessAbsent } from '../../../../base/main/status.ts';
 import { PRIVATE } from '../../../../base/main/write.ts';
 
 const MODE_BITS = 0o7777;
+
+/** A closed folder, an owner or a mode that is not ours to give, a mount point: the file may be writable all the same. */
+const NOT_REPLACEABLE = new Set<unknown>(['EACCES', 'EROFS', 'EPERM', 'EINVAL', 'ENOTSUP', 'EBUSY']);
+
+/** Node's own recursive `mkdir` never ends below a folder that answers every attempt with ENOENT, as /proc does. */
+async function makeFolder(fs: FileSystem, folder: string): Promise<void> {
+  if (unlessAbsent(() => fs.statSync(folder))) return;
+  await makeFolder(fs, dirname(folder));
+  try {
+    await fs.promises.mkdir(folder);
+  } catch (failure) {
+    if (codeOf(failure) !== 'EEXIST') throw failure;
+  }
+}
 
 /** Where the path leads, also through a link to a file that is not there yet. */
 async function targetOf(fs: FileSystem, path: string): Promise<string> {
@@ -28,8 +42,7 @@ async function replace(fs: FileSystem, file: string, bytes: Buffer, old: Stats |
     await promises.writeFile(draft, bytes, { flag: 'wx', mode: old && PRIVATE });
     await flushAsync(fs, draft);
     if (old) {
-      // Some volumes know neither owners nor modes, and only root may give a file away.
-      await attemptAsync(() => promises.chown(draft, old.uid, old.gid));
+      await promises.chown(draft, old.uid, old.gid);
       const mode = old.mode & MODE_BITS;
       if (((await promises.stat(draft)).mode & MODE_BITS) !== mode) await promises.chmod(draft, mode);
     }
@@ -40,7 +53,7 @@ async function replace(fs: FileSystem, file: string, bytes: Buffer, old: Stats |
   }
 }
 
-/** A rename would part a file from its other names. The room is taken first, while the old bytes still stand. */
+/** In place. The room is taken first, while the old bytes still stand. */
 async function overwrite({ promises }: FileSystem, file: string, bytes: Buffer, { size }: Stats): Promise<void> {
   try {
     await promises.appendFile(file, bytes.subarray(size));
@@ -57,9 +70,15 @@ export async function writeUserFile(fs: FileSystem, path: string, content: strin
   if (old && !old.isFile()) throw new Error(`${path} is not a regular file`);
   // A rename asks only the folder for permission, and would replace a read-only file.
   if (old) await fs.promises.access(path, fs.constants.W_OK);
-  else await fs.promises.mkdir(dirname(path), { recursive: true });
+  else await makeFolder(fs, dirname(path));
 
   const bytes = Buffer.from(content);
-  if (old && old.nlink > 1) await overwrite(fs, path, bytes, old);
-  else await replace(fs, await targetOf(fs, path), bytes, old);
+  // A rename would part a file from its other names.
+  if (old && old.nlink > 1) return overwrite(fs, path, bytes, old);
+  try {
+    await replace(fs, await targetOf(fs, path), bytes, old);
+  } catch (failure) {
+    if (!old || !NOT_REPLACEABLE.has(codeOf(failure))) throw failure;
+    await overwrite(fs, path, bytes, old);
+  }
 }
