@@ -71,7 +71,9 @@ describe('a rolling summary', () => {
     const t = await start();
     await t.fold([say(` First. token=abc ${'more '.repeat(4000)}`)]);
     const { args, cwd, stdin } = t.lastRun();
-    expect(args.join(' ')).toBe('-p --output-format json --effort high --model claude-haiku-4-5');
+    expect(args.join(' ')).toBe(
+      '-p --output-format json --effort high --model claude-haiku-4-5 --tools  --disallowedTools mcp__mac',
+    );
     expect(cwd).toBe(fs.realpathSync(t.world.root));
     expect(t.sent()).toEqual([0, 1, 2, 3, 4]);
     expect(stdin).toContain('\n\nAssistant: <1> password: [REDACTED] [REDACTED]');
@@ -106,6 +108,15 @@ describe('a rolling summary', () => {
     expect(t.lastRun().stdin).not.toContain('Outdated.');
     expect(t.sent()).toEqual(slice);
     expect(await t.summaryOf('c1', changed)).toEqual({ summary: 'Fresh.', summarizedCount: slice.length });
+  });
+
+  it('gets past a message that no model could read whole', async () => {
+    const t = await start();
+    const huge = `<0> ${'line\n'.repeat(400_000)} <0>`;
+    await t.fold('reply', chat().with(0, { role: 'user', content: huge }));
+    expect(t.sent()).toEqual([0, 0]);
+    expect(t.lastRun().stdin.length).toBeLessThan(310_000);
+    expect(t.stored().c1.summarizedCount).toBe(1);
   });
 
   it('reads what it covers once in a turn', async () => {
@@ -214,15 +225,27 @@ describe('the stored summaries', () => {
     expect(t.stored()).toEqual({ a: RECORD, c: RECORD });
   });
 
-  it('get nothing from a run whose chat was deleted meanwhile', async () => {
+  it.each(['deleted', 'dropped from the index'])('get nothing from a run whose chat was %s meanwhile', async (how) => {
     const t = await start();
     t.world.claude.script([{ do: 'gate', name: 'deleted' }, say('Private.')]);
     expect(await t.schedule()).toBe(1);
-    t.state.dead = true;
+    if (how === 'deleted') t.state.dead = true;
+    else t.take('c1');
     t.world.claude.open('deleted');
     await t.ended();
     expect(t.take('c1')).toBeUndefined();
     expect(t.context.window.send).not.toHaveBeenCalled();
+    t.state.dead = false;
+    await t.fold('reply');
+    expect(t.take('c1')?.summary).toBe('Done.');
+  });
+
+  it('do not bring back a data root that is gone', async () => {
+    const t = await start();
+    fs.rmSync(t.world.root, { recursive: true });
+    t.put('c1', RECORD);
+    await t.clock.advance(0);
+    expect([fs.existsSync(t.world.root), t.take('c1')]).toEqual([false, RECORD]);
   });
 
   it.each([

@@ -23,7 +23,8 @@ export interface Compaction extends ChatThreads<CompactionRecord> {
   summaryOf(convId: string | undefined, messages: readonly Spoken[]): Promise<Summary | undefined>;
   /**
    * Folds more of the history into its summary, if a slot is to spare. Call it in the turn's credential scope: the
-   * summarizer starts with that turn's credential or not at all. Returns at once and never throws.
+   * summarizer starts with the Claude credential that a child of that turn gets, or not at all. In a turn of another
+   * house that is seldom a leased one, and so the user's own sign-in. Returns at once and never throws.
    */
   scheduleCompaction(convId: string | undefined, messages: readonly Spoken[], folder: string): void;
 }
@@ -47,6 +48,8 @@ export function createCompaction(context: MainContext, ports: CompactionPorts): 
   const { clock } = context.services;
   const store = createCompactionStore(context);
   const _compactionLocks = new Set<string>();
+  /** Of the chats that hold a lock, those whose summary was taken meanwhile: their run must not bring it back. */
+  const taken = new Set<string>();
   const checks = new WeakMap<readonly Spoken[], { record: CompactionRecord; covered: Promise<Covered> }>();
 
   /** A summary of a history that was since edited, cut or merged covers nothing. */
@@ -82,14 +85,17 @@ export function createCompaction(context: MainContext, ports: CompactionPorts): 
     });
     if (!summary) return;
     const prefix = await extendPrefix(clock, covered.prefix, slice);
-    if (ports.isDead(convId)) return;
+    if (taken.has(convId) || ports.isDead(convId)) return;
     const sig = prefixSig(prefix);
     store.put(convId, { version: 1, summary, summarizedCount: prefix.count, sig, updatedAt: clock.now() });
     context.sendToPage('chat:compacted', { convId });
   }
 
   return {
-    take: store.take,
+    take(convId) {
+      if (_compactionLocks.has(convId)) taken.add(convId);
+      return store.take(convId);
+    },
     put: store.put,
     async summaryOf(convId, messages) {
       const covered = convId ? await attemptAsync(() => coveredOf(convId, messages)) : undefined;
@@ -99,7 +105,10 @@ export function createCompaction(context: MainContext, ports: CompactionPorts): 
     scheduleCompaction(convId, messages, folder) {
       if (!convId || _compactionLocks.has(convId) || !isWanted(convId)) return;
       _compactionLocks.add(convId);
-      void attemptAsync(() => compact(convId, messages, folder)).then(() => _compactionLocks.delete(convId));
+      void attemptAsync(() => compact(convId, messages, folder)).then(() => {
+        _compactionLocks.delete(convId);
+        taken.delete(convId);
+      });
     },
   };
 }

@@ -17,13 +17,14 @@ function tailStart(messages: readonly Spoken[]): number {
 
 /** The messages to fold into a summary that covers the first `summarizedCount`. None while they are too few. */
 export function nextSlice(messages: readonly Spoken[], summarizedCount: number): Spoken[] {
-  const tail = tailStart(messages);
-  let end = summarizedCount;
-  for (let total = 0; end < tail; end++) {
-    const grown = total + sizeOf(messages[end]);
-    if (total >= MIN_NEW && grown > MAX_CHUNK) break;
-    total = grown;
+  const slice: Spoken[] = [];
+  // One measure for both questions: a slice that stopped growing and was then found too short would never be folded.
+  const isWorthACall = () => serializedLength(slice) >= MIN_NEW;
+  let total = 0;
+  for (const message of messages.slice(summarizedCount, tailStart(messages))) {
+    total += sizeOf(message);
+    if (total > MAX_CHUNK && isWorthACall()) break;
+    slice.push(message);
   }
-  const slice = messages.slice(summarizedCount, end);
-  return serializedLength(slice) < MIN_NEW ? [] : slice;
+  return isWorthACall() ? slice : [];
 }
