@@ -14,13 +14,12 @@ import {
   turnFailure,
 } from '../src/turns/main/turn.ts';
 import { waits } from '../src/turns/waits.ts';
-import { type House, openAgentWork } from './agent-work.ts';
+import { type House, MODELS, openAgentWork } from './agent-work.ts';
 import { manualClock } from './clock.ts';
 import { type StandinAccount, startAccountsService } from './standins/accounts.ts';
 import { turnOf } from './turns.ts';
 import { createWorld } from './world.ts';
 
-export const MODELS = { claude: 'claude-opus-5', codex: 'gpt-5.5' };
 export const ACTED = { actions: ['npm test'], hadAction: true, safeToReplay: false };
 
 /** One run of the router. */

@@ -8,7 +8,7 @@ import { put } from '../../test/files.ts';
 import { type AccountsService, startAccountsService } from '../../test/standins/accounts.ts';
 import { historyOf } from '../../test/turns.ts';
 import { createWorld } from '../../test/world.ts';
-import { projectsFolder } from '../workspaces/main/index.ts';
+import { REVIEW_SENTINEL } from '../turns/language.ts';
 
 async function start(service?: AccountsService) {
   const world = createWorld();
@@ -41,7 +41,7 @@ test('a long chat is summarized without its secrets, goes on from the summary, a
 
 test('deleting a workspace stops its turn, and no other starts there', async () => {
   const { world, context, channels, invoke } = await start();
-  const cwd = join(projectsFolder(world.root), 'tienda');
+  const cwd = join(world.root, 'tienda');
   put(cwd, { 'notes.md': 'Hola' });
   context.stores.workspacePurge.register();
   const chat = openChat(channels, { model: MODELS.claude, cwd });
@@ -70,3 +70,13 @@ test.each(['kimi:k3', 'grok:grok-4', 'meta:spark'])(
     expect([...world.claude.runs('turn'), ...world.codex.runs('turn')]).toEqual([]);
   },
 );
+
+test('the context signature is taken out of a reply that gets a banner', async () => {
+  const { world, channels } = await start();
+  world.claude.script([
+    { do: 'edit', path: 'notes.md' },
+    { do: 'say', text: 'Hecho.\n\nI have the context.' },
+  ]);
+  const answer = await openChat(channels, { model: MODELS.claude, ctxTail: REVIEW_SENTINEL }).say('Arregla');
+  expect(answer).toMatchObject({ text: expect.stringMatching(/^Hecho\.\n\n---\n\n⚠/), nnViolation: true });
+});

@@ -1,5 +1,7 @@
 // What the stages of a turn hand to each other: entry → attempts → router → a road.
 import type { RunEffects, RunFailure, RunProgress, RunResult } from '../../agents/records.ts';
+import { messageOf } from '../../base/answer.ts';
+import { isRecord } from '../../base/json.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { LanguageMandate } from '../language.ts';
 import type { TurnRequest } from '../records.ts';
@@ -46,6 +48,11 @@ export type FailureFlags = Omit<TurnFailure, keyof Error>;
 
 export const turnFailure = (message: string, flags: FailureFlags): TurnFailure =>
   Object.assign(new Error(message), flags);
+
+export const failureOf = (thrown: unknown): TurnFailure =>
+  isRecord(thrown) ? (thrown as unknown as TurnFailure) : new Error(messageOf(thrown));
+
+export const hasActed = ({ hadAction, actions }: RunEffects): boolean => hadAction === true || !!actions?.length;
 
 export const stopped = (effects: RunEffects): TurnOutcome => ({ text: '', tokens: 0, aborted: true, ...effects });
 

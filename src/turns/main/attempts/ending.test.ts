@@ -9,6 +9,7 @@ import {
   setWaits,
 } from '../../../../test/attempts.ts';
 import { turnOf } from '../../../../test/turns.ts';
+import { houseOf } from '../../../accounts/houses.ts';
 import { waits as accountWaits } from '../../../accounts/waits.ts';
 import { HOUR } from '../../../base/durations.ts';
 
@@ -21,7 +22,7 @@ describe('a stop', () => {
   const untouched = { safeToReplay: true, actions: [] };
   const acted = { safeToReplay: false, actions: ACTED.actions };
 
-  it.each([
+  const waitsForService = [
     ['the first listing', 'claude', 'connect', [], untouched],
     ['a probe', 'claude', 'credential', [], untouched],
     ['the lease', 'codex', 'credential', [], untouched],
@@ -35,29 +36,39 @@ describe('a stop', () => {
       [fails('Lost', LOST), fails('Lost', { ...LOST, ...ACTED })],
       acted,
     ],
-  ] as const)('ends the turn while the service holds back %s', async (_name, house, route, steps, effects) => {
-    const t = await openAttempts(house, [1, 2]);
-    const { reqId } = turnOf();
-    let heldAt = Number.POSITIVE_INFINITY;
-    function hold(): void {
-      heldAt = t.asked(route).length;
-      t.service.script(route, HELD);
-    }
-    const holding =
-      (step: Step): Step =>
-      (turn) => {
-        hold();
-        return step(turn);
-      };
-    if (steps.length === 0) hold();
-    const { ended, ranOn } = t.start([...steps.slice(0, -1), ...steps.slice(-1).map(holding), answers], { reqId });
-    await expect.poll(() => t.asked(route).length > heldAt).toBe(true);
-    t.stop(reqId);
-    expect(await ended).toMatchObject({ aborted: true, text: '', tokens: 0, model: t.model, ...effects });
+  ] as const;
 
-    t.service.open(HELD.gate);
-    expect(await t.run([answers])).toMatchObject({ text: 'Done.' });
-    expect(ranOn).toHaveLength(steps.length);
+  describe.each([
+    ['by the user', (t: AttemptsBench, reqId?: string) => t.stop(reqId)],
+    ['by a quit, which sets no mark,', (t: AttemptsBench) => t.processes.killAllRuns()],
+  ])('%s', (_how, stop) => {
+    it.each(waitsForService)(
+      'ends the turn while the service holds back %s',
+      async (_name, house, route, steps, effects) => {
+        const t = await openAttempts(house, [1, 2]);
+        const { reqId } = turnOf();
+        let heldAt = Number.POSITIVE_INFINITY;
+        function hold(): void {
+          heldAt = t.asked(route).length;
+          t.service.script(route, HELD);
+        }
+        const holding =
+          (step: Step): Step =>
+          (turn) => {
+            hold();
+            return step(turn);
+          };
+        if (steps.length === 0) hold();
+        const { ended, ranOn } = t.start([...steps.slice(0, -1), ...steps.slice(-1).map(holding), answers], { reqId });
+        await expect.poll(() => t.asked(route).length > heldAt).toBe(true);
+        stop(t, reqId);
+        expect(await ended).toMatchObject({ aborted: true, text: '', tokens: 0, model: t.model, ...effects });
+
+        t.service.open(HELD.gate);
+        expect(await t.run([answers])).toMatchObject({ text: 'Done.' });
+        expect(ranOn).toHaveLength(steps.length);
+      },
+    );
   });
 
   it('is no failure while the walk over the accounts waits', async () => {
@@ -106,12 +117,12 @@ describe.each(['claude', 'codex'] as const)('a turn of %s ends', (house) => {
   };
 
   it.each([
-    ['every new credential is refused', steady, REVOKED, 64],
-    ['the same credentials come for ever', sameCredentials, REVOKED, 12],
-    ['the accounts flap', flapping, REVOKED, 64],
-    ['ever new accounts are throttled', everNewAccounts, { providerStatus: 429 }, 32],
-    ['every renewal is granted', endlessBudgets, REVOKED, 64],
-  ])('when %s', async (_name, mischief, flags, most) => {
+    ['every new credential is refused', steady, REVOKED, 'final', 20],
+    ['the same credentials come for ever', sameCredentials, REVOKED, 'repetida', 12],
+    ['the accounts flap', flapping, REVOKED, 'final', 20],
+    ['ever new accounts are throttled', everNewAccounts, { providerStatus: 429 }, undefined, 32],
+    ['every renewal is granted', endlessBudgets, REVOKED, undefined, 64],
+  ] as const)('when %s', async (_name, mischief, flags, sentence, most) => {
     const t = await openAttempts(house, [1, 2, 3]);
     const ended = await t.run([
       (turn) => {
@@ -119,7 +130,11 @@ describe.each(['claude', 'codex'] as const)('a turn of %s ends', (house) => {
         return fails('Refused', flags)(turn);
       },
     ]);
-    expect(ended).toMatchObject({ error: 'subscription_account_rotation_exhausted', safeToReplay: true });
+    const error = sentence
+      ? t.wording.mensajeSesionSuscripcion(houseOf(house), sentence)
+      : 'subscription_account_rotation_exhausted';
+    expect(ended).toMatchObject({ error, safeToReplay: true });
+    expect(ended.authRequired).toBe(sentence && true);
     expect(ended.ranOn.length).toBeLessThanOrEqual(most);
   });
 });

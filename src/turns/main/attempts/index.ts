@@ -1,13 +1,11 @@
 // The body of a turn: lease an account, run once, and after a failure carry out what is decided about it.
 import { SUBSCRIPTION_ROTATION_MAX } from '../../../accounts/main/policy/index.ts';
+import { NOT_CONFIGURED } from '../../../accounts/main/service/key.ts';
 import { credencialDeProveedor } from '../../../accounts/main/turn-scope.ts';
 import { providerForModel } from '../../../accounts/providers.ts';
 import { conLoHechoT1 } from '../../../agents/main/continuation/index.ts';
-import { turnoCancelado } from '../../../agents/main/running-turns.ts';
-import { messageOf } from '../../../base/answer.ts';
-import { isRecord } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import { type Road, type Turn, type TurnFailure, type TurnOutcome, turnFailure } from '../turn.ts';
+import { failureOf, type Road, type Turn, type TurnOutcome } from '../turn.ts';
 import { firstAccount, leaseCredential } from './lease.ts';
 import { isLostSession } from './loss.ts';
 import { recoverSession } from './lost-session.ts';
@@ -22,7 +20,7 @@ import {
   type Series,
 } from './series.ts';
 import { leaveSpentAccount } from './spent-account.ts';
-import { endIfStopped, stoppedOutcome } from './stop.ts';
+import { endIfStopped, isStopped, stoppedOutcome } from './stop.ts';
 
 export type { AttemptsPorts } from './ports.ts';
 
@@ -44,41 +42,40 @@ export function createAttempts(context: MainContext, ports: AttemptsPorts): Atte
   const withEarlierWork = <Ending>({ reqId }: Turn, ending: Ending) =>
     conLoHechoT1(ending, ports.continuation.resumeEntry(reqId));
 
-  function failureOf(turn: Turn, thrown: unknown): TurnFailure {
-    return withEarlierWork(turn, (isRecord(thrown) ? thrown : turnFailure(messageOf(thrown), {})) as TurnFailure);
-  }
-
-  async function executeTurn(turn: Turn): Promise<TurnOutcome> {
+  async function executeTurn(turn: Turn, resuming: boolean): Promise<TurnOutcome> {
+    // Without the service the router may take a road that knows no session, and would do the work again.
+    if (resuming && !serviceIsOn()) throw new Error(NOT_CONFIGURED);
     const outcome = await ports.runTurn(turn);
     // A resumed run that is stopped before its launch knows nothing of the work before the cut.
     return outcome.aborted ? withEarlierWork(turn, outcome) : outcome;
   }
 
-  const runWithoutLease: Road = (turn) => executeTurn(turn).catch((thrown) => Promise.reject(failureOf(turn, thrown)));
+  const runWithoutLease = (turn: Turn, resuming = false) =>
+    executeTurn(turn, resuming).catch((thrown) => Promise.reject(withEarlierWork(turn, failureOf(thrown))));
 
   async function runLeased(series: Series, account: number): Promise<TurnOutcome | FailedAttempt> {
     const { turn, provider, model } = series;
     const attempt: Attempt = { account };
     try {
       await leaseCredential(series, attempt);
-      const outcome = await executeTurn(turn);
+      const outcome = await executeTurn(turn, series.resuming);
       if (provider === 'codex' && !outcome.aborted) {
         ports.quota.anotaModeloCuenta(provider, outcome.model || model, attempt.account, true);
       }
       return outcome;
     } catch (thrown) {
       const credential = attempt.snapshot?.rej ?? credencialDeProveedor(provider);
-      return { ...attempt, credential, failure: failureOf(turn, thrown) };
+      return { ...attempt, credential, failure: withEarlierWork(turn, failureOf(thrown)) };
     }
   }
 
   async function decide(series: Series, failed: FailedAttempt): Promise<Decision> {
     try {
-      endIfStopped(series.turn);
+      endIfStopped(series);
       if (!serviceIsOn()) return { fail: failed.failure };
       return await (isLostSession(series.provider, failed) ? recoverSession : leaveSpentAccount)(series, failed);
     } catch (thrown) {
-      if (turnoCancelado(series.turn.reqId)) return { stopped: failed.failure };
+      if (isStopped(series)) return { stopped: failed.failure };
       throw thrown;
     }
   }
@@ -90,6 +87,7 @@ export function createAttempts(context: MainContext, ports: AttemptsPorts): Atte
       series.givenBack++;
       series.used--;
     }
+    series.resuming = !!resume;
     if (resume && reqId) ports.continuation.setResumeEntry(reqId, resume);
     if (summary) onProgress({ summary, tokens: 0 });
   }
@@ -110,7 +108,7 @@ export function createAttempts(context: MainContext, ports: AttemptsPorts): Atte
       prepareNext(series, decision);
       account = decision.next;
     }
-    return runWithoutLease(turn);
+    return runWithoutLease(turn, series.resuming);
   }
 
   return { cuerpoDelTurno };

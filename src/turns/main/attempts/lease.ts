@@ -2,11 +2,10 @@
 import { subscriptionAlternativeAccountId } from '../../../accounts/listing.ts';
 import { fotoCredTurno } from '../../../accounts/main/policy/index.ts';
 import { credencialDeProveedor } from '../../../accounts/main/turn-scope.ts';
-import { turnoCancelado } from '../../../agents/main/running-turns.ts';
 import { turnFailure } from '../turn.ts';
 import { accountWithQuota, readListing } from './listings.ts';
 import { type Attempt, ROTATION_EXHAUSTED, type Series } from './series.ts';
-import { unlessStopped } from './stop.ts';
+import { isStopped, unlessStopped } from './stop.ts';
 
 const notRun = (message: string) => turnFailure(message, { safeToReplay: true, hadAction: false, actions: [] });
 
@@ -31,8 +30,8 @@ async function chooseAccount(series: Series): Promise<number> {
 }
 
 async function leaseOrWalk(series: Series, attempt: Attempt): Promise<number> {
-  const { ports, turn, provider, model, attempted, pin } = series;
-  const stopped = () => turnoCancelado(turn.reqId);
+  const { ports, provider, model, attempted, pin } = series;
+  const stopped = () => isStopped(series);
   try {
     return await ports.policy
       .leaseForTurn(model, attempt.account)
@@ -47,7 +46,7 @@ async function leaseOrWalk(series: Series, attempt: Attempt): Promise<number> {
 
 /** Spends one attempt. When it throws, `attempt` tells how far it got. */
 export async function leaseCredential(series: Series, attempt: Attempt): Promise<void> {
-  const { ports, turn, provider, chat } = series;
+  const { ports, provider, chat } = series;
   if (series.used >= series.cap) throw notRun(ROTATION_EXHAUSTED);
   series.used++;
 
@@ -56,7 +55,7 @@ export async function leaseCredential(series: Series, attempt: Attempt): Promise
     series.attempted.add(String(attempt.account));
     series.requested.add(String(attempt.account));
   }
-  attempt.account = await unlessStopped(turn, () => leaseOrWalk(series, attempt));
+  attempt.account = await unlessStopped(series, () => leaseOrWalk(series, attempt));
 
   const credential = credencialDeProveedor(provider);
   if (ports.policy.credRechazada(provider, credential, chat)) {

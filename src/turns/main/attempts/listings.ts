@@ -5,7 +5,7 @@ import type { Series } from './series.ts';
 import { unlessStopped } from './stop.ts';
 
 export async function readListing(series: Series, timeoutMs?: number): Promise<ListingReading> {
-  const reading = await unlessStopped(series.turn, () => series.ports.quota.currentListing(timeoutMs));
+  const reading = await unlessStopped(series, () => series.ports.quota.currentListing(timeoutMs));
   series.cap = Math.max(series.cap, cuantasDe(reading.listing, series.provider) + 1);
   return reading;
 }
@@ -17,9 +17,9 @@ export async function readShortListing(series: Series): Promise<Omit<ListingRead
 }
 
 export function accountWithQuota(
-  { ports, turn, provider }: Series,
+  series: Series,
   listing: AccountListing | null,
   excluded: Iterable<string | number>,
 ): Promise<number> {
-  return unlessStopped(turn, () => ports.quota.cuentaConCupo(provider, listing, excluded));
+  return unlessStopped(series, () => series.ports.quota.cuentaConCupo(series.provider, listing, excluded));
 }

@@ -1,11 +1,11 @@
 // After a lost session, in this order: follow a scheduled replacement, renew the same account, hand the work to
 // another one, or say what happened.
 import type { SubscriptionSentenceType } from '../../../accounts/failures/session-sentences.ts';
-import type { FailureFlags } from '../turn.ts';
+import { type FailureFlags, hasActed } from '../turn.ts';
 import { failWith, goOn, type Loss, recordLoss } from './loss.ts';
 import { findRelay, type Relay } from './relay.ts';
 import { followReplacement } from './replaced-credential.ts';
-import { type Decision, type FailedAttempt, madeProgress, type Series } from './series.ts';
+import type { Decision, FailedAttempt, Series } from './series.ts';
 
 /** Has a budget of its own, against a service that keeps handing back the account that the agent left. */
 const HANDED_BACK = 'devuelta';
@@ -15,7 +15,7 @@ function mayRenew(series: Series, loss: Loss, account: number | typeof HANDED_BA
   const { ports, provider, agentKey } = series;
   const { failure } = loss;
   const reason = account !== HANDED_BACK && loss.renewalReason;
-  const progress = madeProgress(failure);
+  const progress = hasActed(failure);
   return ports.policy.renuevaSesion(provider, account, agentKey, noAlternative, progress, failure.actions, reason);
 }
 
@@ -42,6 +42,7 @@ function afterAsking(series: Series, loss: Loss, relay: Relay): Decision {
   const { candidate, fresh } = relay;
 
   const handedBack = ports.policy.apartadasPorSesion(provider, agentKey).has(String(account));
+  if (handedBack) series.lostAgain.add(String(account));
   if (handedBack && candidate && mayRenew(series, loss, HANDED_BACK, false)) {
     return relayTo(series, loss, candidate, { sesionRenovable: true });
   }

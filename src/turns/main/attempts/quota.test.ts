@@ -23,6 +23,17 @@ describe('without the accounts service', () => {
     const ended = await t.run([(turn) => Promise.resolve(switchOff()).then(() => spent(turn))]);
     expect(ended).toMatchObject({ error: LIMIT, ranOn: [1] });
   });
+
+  it('goes on without any lease when it was switched off during a rotation', async () => {
+    const t = await openAttempts('codex', [1, 2]);
+    t.service.script('connect', { gate: 'held' });
+    const { ended, ranOn } = t.start([spent, answers]);
+    await expect.poll(() => t.asked('connect')).toHaveLength(1);
+    t.settings.setEnabled(false);
+    t.service.open('held');
+    expect(await ended).toMatchObject({ text: 'Done.' });
+    expect(ranOn).toEqual([1, 0]);
+  });
 });
 
 describe('the first account', () => {
@@ -59,6 +70,13 @@ describe('the first account', () => {
     expect(await t.run([answers])).toMatchObject({ ranOn: [3] });
     expect(t.marked()).toEqual([1, 2]);
     expect(t.quota.modeloEnCuenta('codex', t.model, 3)).toBe(true);
+  });
+
+  it('is waited for while busy when it holds a thread that a restart cut', async () => {
+    const t = await openAttempts('codex', [1, 2]);
+    pinned(2)(t);
+    t.service.script('credential', 'html', 'html', 'html');
+    expect(await t.run([answers])).toMatchObject({ ranOn: [2] });
   });
 
   it('is not looked for when the service refuses the key', async () => {

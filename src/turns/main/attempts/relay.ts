@@ -22,14 +22,14 @@ const SPENT = 100;
 
 /** Not knowing is not being spent: an account without a reading is accepted. */
 async function firstWithQuota(series: Series, first: number, next: () => number): Promise<number> {
-  const { context, ports, turn, provider, model } = series;
+  const { context, ports, provider, model } = series;
   const { clock } = context.services;
   const deadline = clock.monotonic() + waits.relayProbes;
   let candidate = first;
   for (let probes = 0; candidate && probes < PROBES_MAX; probes++) {
     const left = deadline - clock.monotonic();
     if (left < SHORTEST_PROBE_MS) break;
-    const used = await unlessStopped(turn, () =>
+    const used = await unlessStopped(series, () =>
       within(clock, left, ports.quota.sondaCuenta(provider, candidate), null),
     );
     if (used === null || used < SPENT) break;
@@ -41,11 +41,11 @@ async function firstWithQuota(series: Series, first: number, next: () => number)
 }
 
 export async function findRelay(series: Series, failing: number): Promise<Relay> {
-  const { ports, provider, model, agentKey } = series;
+  const { ports, provider, model, agentKey, lostAgain } = series;
   const { listing, fresh } = await readShortListing(series);
   const spent = () => ports.quota.saturadasDe(provider, model);
   const skipping = (others: Iterable<string>) =>
-    subscriptionAlternativeAccountId(listing, provider, [failing, ...spent(), ...others]);
+    subscriptionAlternativeAccountId(listing, provider, [failing, ...spent(), ...lostAgain, ...others]);
   const notSetAside = () => skipping(ports.policy.apartadasPorSesion(provider, agentKey));
 
   const first = notSetAside() || skipping([]);

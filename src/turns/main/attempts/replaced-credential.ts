@@ -1,18 +1,17 @@
 // A Claude credential that the service merely replaced on schedule: the turn goes on, and the user sees nothing.
 import type { RotationRequest, RotationVerdict } from '../../../accounts/main/policy/index.ts';
-import { turnoCancelado, waitUnlessStopped } from '../../../agents/main/running-turns.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import { goOn, type Loss, logLoss } from './loss.ts';
 import { type Decision, didSomething, dropCredential, type NextAttempt, type Series } from './series.ts';
-import { endIfStopped, unlessStopped } from './stop.ts';
+import { endIfStopped, isStopped, unlessStopped, waitFor } from './stop.ts';
 
 const STOPPED: RotationVerdict = { rotada: false, motivo: 'parado', nuevaVida: null, parado: true };
 
 function leaseAgain(series: Series): RotationRequest {
-  const { ports, turn, provider, model } = series;
+  const { ports, provider, model } = series;
   return (account) =>
     ports.leases.withProviderLock(provider, async () => {
-      endIfStopped(turn);
+      endIfStopped(series);
       dropCredential(series);
       const credential = await ports.leases.prepareSubscriptionCredential(model, account, false);
       if (!credential) return null;
@@ -21,9 +20,10 @@ function leaseAgain(series: Series): RotationRequest {
     });
 }
 
-async function resumeEntryOf({ ports, turn, model }: Series, { failure }: Loss): Promise<NextAttempt['resume']> {
+async function resumeEntryOf(series: Series, { failure }: Loss): Promise<NextAttempt['resume']> {
+  const { ports, turn, model } = series;
   // The driver finds its entry by the request's id. Without one it would start the work over.
-  const sid = turn.reqId && (await unlessStopped(turn, () => ports.continuation.reanudaT1Posible(failure, model)));
+  const sid = turn.reqId && (await unlessStopped(series, () => ports.continuation.reanudaT1Posible(failure, model)));
   if (!sid) return undefined;
   const { actions = [], claudeSkills = [], claudeCodexRan = false, claudeImplicados = [] } = failure;
   return { sid, acciones: actions, skills: claudeSkills, codexRan: claudeCodexRan, implicados: claudeImplicados };
@@ -31,13 +31,13 @@ async function resumeEntryOf({ ports, turn, model }: Series, { failure }: Loss):
 
 /** Undefined when the session is really lost. */
 export async function followReplacement(series: Series, loss: Loss): Promise<Decision | undefined> {
-  const { ports, turn, provider, chat } = series;
+  const { ports, provider, chat } = series;
   const { failure, snapshot, rejected } = loss;
   if (!rejected || !snapshot) return undefined;
 
-  const stopped = () => turnoCancelado(turn.reqId);
+  const stopped = () => isStopped(series);
   const check = ports.policy.reconoceRotacion(provider, snapshot, chat, leaseAgain(series), stopped);
-  await waitUnlessStopped(turn.reqId, check);
+  await waitFor(series, check);
   const { rotada, motivo, nuevaVida, parado } = stopped() ? STOPPED : await check;
   logLoss(series, { rotada, motivo, nuevaVida: nuevaVida === null ? null : Math.round(nuevaVida / MINUTE) });
   if (parado) return { stopped: { actions: failure.actions, safeToReplay: false } };

@@ -11,7 +11,7 @@ import type { ModelId, Provider } from '../../../accounts/records.ts';
 import type { ClaudeResumeEntry } from '../../../agents/main/continuation/index.ts';
 import type { RunEffects } from '../../../agents/records.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import type { Turn, TurnFailure } from '../turn.ts';
+import { hasActed, type Turn, type TurnFailure } from '../turn.ts';
 import type { AttemptsPorts } from './ports.ts';
 
 export const ROTATION_EXHAUSTED = 'subscription_account_rotation_exhausted';
@@ -33,10 +33,16 @@ export interface Series {
   readonly attempted: Set<string>;
   /** Asked for by name. */
   readonly requested: Set<string>;
+  /** Lost their session again after the agent had set them aside. No relay goes back to them. */
+  readonly lostAgain: Set<string>;
   /** Grows with the listing, so that every account gets its try. */
   cap: number;
   used: number;
   givenBack: number;
+  /** An attempt acted, so the next ones only go on in its session. */
+  resuming: boolean;
+  /** Ending all runs leaves no stop mark, only this. */
+  waitWasEnded: boolean;
 }
 
 /** Filled in as the attempt gets on. */
@@ -83,9 +89,12 @@ export function openSeries(context: MainContext, ports: AttemptsPorts, turn: Tur
     setAsideEarlier,
     attempted: new Set(setAsideEarlier),
     requested: new Set(),
+    lostAgain: new Set(),
     cap: SUBSCRIPTION_ROTATION_MAX,
     used: 0,
     givenBack: 0,
+    resuming: false,
+    waitWasEnded: false,
   };
 }
 
@@ -94,7 +103,5 @@ export function dropCredential({ ports, provider }: Series): void {
   olvidaCredencial(provider);
 }
 
-export const madeProgress = ({ hadAction, actions }: RunEffects): boolean => hadAction === true || !!actions?.length;
-
 /** A failure that does not say otherwise may have acted. */
-export const didSomething = (effects: RunEffects): boolean => effects.safeToReplay !== true || madeProgress(effects);
+export const didSomething = (effects: RunEffects): boolean => effects.safeToReplay !== true || hasActed(effects);

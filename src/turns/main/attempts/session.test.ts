@@ -48,6 +48,7 @@ describe('a lost session', () => {
     ['goes to another account the second time', 'claude', [1, 2], [lost, lost, answers], [1, 1, 2], done, undefined],
     ['passes spent accounts', 'claude', [1, spent(2), 3], [lost, lost, answers], [1, 1, 3], done, undefined],
     ['is renewed three times when alone', 'codex', [1], [lost], [1, 1, 1, 1], needsUser, 'final'],
+    ['comes back once to each account', 'codex', [1, 2], [lost], [1, 1, 2, 2, 1, 2, 2, 2], needsUser, 'final'],
     ['is alone beside spent accounts', 'claude', [1, spent(2)], [lost], [1, 1, 1, 1], needsUser, 'final'],
     ['is not run a third time on one credential', 'claude', [same], [revoked()], [1, 1], needsUser, 'repetida'],
     [
@@ -90,6 +91,23 @@ describe('a lost session', () => {
     t.policy.apartaPorSesion('claude', 2, 'chat#1');
     expect(await t.run([lostAtWork])).toMatchObject({ ...relayed, sesionRenovable: true, ranOn: [1] });
     expect((await t.run([lostAtWork])).sesionRenovable).toBeUndefined();
+  });
+
+  it.each([
+    [60, true],
+    [3600, 'cred'],
+  ])('tells the budget why a credential with %i s to live died: %s', async (life, reason) => {
+    const t = await openAttempts('codex', [1]);
+    t.service.life = life;
+    const budget = vi.spyOn(t.policy, 'renuevaSesion');
+    await t.run([fails('Revoked', { ...LOST, sesionFuerte: true }), answers]);
+    expect(budget.mock.lastCall?.at(-1)).toBe(reason);
+  });
+
+  it('spends none of the attempts on a renewal, but gives back no more than as many again', async () => {
+    const t = await openAttempts('codex', [1]);
+    t.policy.renuevaSesion = () => true;
+    expect((await t.run([lost])).ranOn).toHaveLength(64);
   });
 
   it('probes three accounts and takes the fourth on trust', async () => {
@@ -179,6 +197,26 @@ describe('a credential that was replaced on schedule', () => {
       sesionRenovable: true,
       ranOn: [1],
     });
+  });
+
+  it.each([
+    ['the check', 0],
+    ['the lease that follows it', 1],
+  ])('is not started over when the service is switched off during %s', async (_name, earlier) => {
+    const t = await openAttempts('claude', [1]);
+    vi.spyOn(t.continuation, 'reanudaT1Posible').mockResolvedValue(SID);
+    let heldAt = Number.POSITIVE_INFINITY;
+    const cut: Step = (turn) => {
+      heldAt = t.asked('credential').length + earlier;
+      t.service.script('credential', ...Array(earlier).fill('usual'), { gate: 'held' });
+      return cutAtWork(turn);
+    };
+    const { ended, ranOn } = t.start([cut, answers]);
+    await expect.poll(() => t.asked('credential').length > heldAt).toBe(true);
+    t.settings.setEnabled(false);
+    t.service.open('held');
+    expect(await ended).toMatchObject({ ...ACTED, error: 'subscriptions_not_configured' });
+    expect(ranOn).toEqual([1]);
   });
 
   it('says so when the service could not confirm it', async () => {

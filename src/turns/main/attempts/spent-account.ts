@@ -32,7 +32,7 @@ async function anotherCanContinue(series: Series): Promise<boolean> {
 async function listingForRotation(series: Series): Promise<AccountListing | null> {
   const { listing, fresh, refused } = await readListing(series);
   if (fresh || refused) return listing;
-  await unlessStopped(series.turn, () => pause(series.context.services.clock, waits.listingRetry));
+  await unlessStopped(series, () => pause(series.context.services.clock, waits.listingRetry));
   return (await readListing(series)).listing;
 }
 

@@ -1,23 +1,29 @@
-import { turnoCancelado, waitUnlessStopped } from '../../../agents/main/running-turns.ts';
+import { turnoCancelado } from '../../../agents/main/running-turns.ts';
 import type { RunEffects } from '../../../agents/records.ts';
-import type { Turn, TurnOutcome } from '../turn.ts';
-import { didSomething } from './series.ts';
+import { mayGoOnAfter } from '../stops.ts';
+import { stopped, type Turn, type TurnOutcome } from '../turn.ts';
+import { didSomething, type Series } from './series.ts';
 
-/** What it throws only unwinds the steps: the loop sees the stop's mark and answers `stoppedOutcome`. */
-export function endIfStopped({ reqId }: Turn): void {
-  if (turnoCancelado(reqId)) throw Object.assign(new Error('stopped'), { safeToReplay: true, zuvParado: true });
+export const isStopped = ({ turn, waitWasEnded }: Series): boolean => waitWasEnded || turnoCancelado(turn.reqId);
+
+/** What it throws only unwinds the steps: the loop asks `isStopped` and answers `stoppedOutcome`. */
+export function endIfStopped(series: Series): void {
+  if (isStopped(series)) throw Object.assign(new Error('stopped'), { safeToReplay: true, zuvParado: true });
 }
 
-/** A stop ends the wait at once. The work goes on unheard, and its scope by then refuses any lease. */
-export async function unlessStopped<T>(turn: Turn, work: () => Promise<T>): Promise<T> {
-  endIfStopped(turn);
+/** A stop or a quit ends the wait at once. The work goes on unheard, and its scope by then refuses any lease. */
+export async function waitFor(series: Series, running: Promise<unknown>): Promise<void> {
+  if (!(await mayGoOnAfter(series.turn.reqId, running))) series.waitWasEnded = true;
+}
+
+export async function unlessStopped<T>(series: Series, work: () => Promise<T>): Promise<T> {
+  endIfStopped(series);
   const running = work();
-  await waitUnlessStopped(turn.reqId, running);
-  endIfStopped(turn);
+  await waitFor(series, running);
+  endIfStopped(series);
   return running;
 }
 
 export function stoppedOutcome({ model }: Turn, effects: RunEffects): TurnOutcome {
-  const { actions = [] } = effects;
-  return { text: '', tokens: 0, model, aborted: true, actions, safeToReplay: !didSomething(effects) };
+  return { ...stopped({ actions: effects.actions ?? [], safeToReplay: !didSomething(effects) }), model };
 }

@@ -22,6 +22,7 @@ test('an answer holds the repaired text and nothing of the outcome that the page
     folder: null,
   });
   expect(ran({ aborted: true, gptRan: false })).toMatchObject({ abortReason: 'lo detuviste tú', gptRan: false });
+  expect(ran({ model: 'gpt-5.5' }).model).toBe('gpt-5.5');
 });
 
 test.each<Partial<TurnOutcome>>([{ safeToReplay: false }, { hadAction: true }, { actions: ['a'], safeToReplay: true }])(

@@ -6,15 +6,14 @@ import { messageOf } from '../../../base/answer.ts';
 import { textOf } from '../../../base/json.ts';
 import type { FailedTurn, RanTurn } from '../../records.ts';
 import { cierraOrdenes, sinFirmaContexto } from '../../reply-text.ts';
-import type { TurnFailure, TurnOutcome } from '../turn.ts';
+import { hasActed, type TurnFailure, type TurnOutcome } from '../turn.ts';
 
 export interface Circumstances extends Pick<RanTurn, 'trabajadoMs' | 'folder'> {
   /** The reason of the request's stop, while one is known. */
   stopReason: string | undefined;
 }
 
-const mayHaveActed = ({ safeToReplay, hadAction, actions }: RunEffects) =>
-  safeToReplay === false || Boolean(hadAction || actions?.length);
+const mayHaveActed = (effects: RunEffects) => effects.safeToReplay === false || hasActed(effects);
 
 export function ranAnswer(outcome: TurnOutcome, { trabajadoMs, folder, stopReason }: Circumstances): RanTurn {
   const { tokens, model, aborted = false, actions = [], skills = [], gptRan, nnViolation = false } = outcome;

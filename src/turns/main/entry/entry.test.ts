@@ -113,6 +113,18 @@ test.each([
   ]);
 });
 
+test.each([
+  [true, true],
+  ['soft', 'soft'],
+  ['yes', true],
+])('a request reaches its turn whole but for the effort, with readOnly %j as %j', async (sent, readOnly) => {
+  const { ask, cuerpoDelTurno } = open();
+  const texts = { reqId: 'full', cwd: '/ws', mode: 'manager', ctx: 'a', model: 'gpt-5.5', convId: 'c', ctxTail: 'z' };
+  const fields = { ...texts, messages: historyOf('Hola'), modelPinned: true };
+  await ask({ ...fields, readOnly: sent, effort: 'max' });
+  expect(cuerpoDelTurno.mock.calls).toEqual([[{ ...fields, readOnly, onProgress: expect.any(Function) }]]);
+});
+
 const signedOut = { signIn: { isLoggedIn: () => false } };
 
 test.each<[string, Partial<EntryPorts>, string]>([
@@ -200,6 +212,18 @@ test.each([false, true])('the thread of a Codex turn outlives it only at a quit 
   expect(readFileSync(join(profile, 'sesiones-turno.json'), 'utf8').includes('cx:cut')).toBe(quits);
 });
 
+test('a quit stops the turn that is between two runs, and one that comes in later starts nothing', async () => {
+  const { hold, ask, shell, cuerpoDelTurno, continuation } = open();
+  const end = await hold({ reqId: 'between' });
+  await shell.emit('before-quit');
+  expect(turnoCancelado('between_g')).toBe(true);
+  const answers = [await end({ ...DONE, aborted: true }), await ask({ reqId: 'late' }), await ask({})];
+  for (const answer of answers) expect(answer).toMatchObject({ ok: true, aborted: true, abortReason: null });
+  continuation.setResumeEntry('again', RESUMED);
+  expect(await ask({ reqId: 'again' })).toMatchObject({ aborted: true, safeToReplay: false });
+  expect([cuerpoDelTurno.mock.calls.length, activeReqs.size]).toEqual([1, 0]);
+});
+
 test('a stop marks, asks for the owners, kills the runs of that turn alone, and then tells the Mac', async () => {
   const { hold, send, mac } = open();
   const end = await hold({ reqId: 'stop' });
@@ -211,6 +235,15 @@ test('a stop marks, asks for the owners, kills the runs of that turn alone, and 
   send('chat:abort', 'stop', 'lo detuviste tú');
   expect(steps).toEqual([true, 'stop', 'stop_cola', [[1], 'stop']]);
   expect(await end({ ...DONE, aborted: true })).toMatchObject({ abortReason: 'lo detuviste tú' });
+});
+
+test('a further pass tells why its turn was stopped, and the Mac hears of it also when no owner can be read', async () => {
+  const { hold, send, mac } = open();
+  const end = await hold({ reqId: 'loop1_rev2' });
+  mac.macDuenos.mockImplementation(fail);
+  send('chat:abort', 'loop1', 'lo detuviste tú');
+  expect(await end({ ...DONE, aborted: true })).toMatchObject({ abortReason: 'lo detuviste tú' });
+  expect(mac.macCancela).toHaveBeenCalledWith([], 'loop1');
 });
 
 test('a stop without a reason gets the default one and leaves the Mac alone', async () => {

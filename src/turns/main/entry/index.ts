@@ -51,6 +51,8 @@ export function createEntry(context: MainContext, ports: EntryPorts): Entry {
     register() {
       shell.lifecycle.beforeQuit(() => {
         quitting = true;
+        // A turn that is between two steps has no run to kill, and would launch its next one while the page saves.
+        for (const reqId of activeReqs.keys()) markStopped(services.clock, reqId);
       });
       registry.handle('chat:send', createSend(context, ports, { live, isQuitting: () => quitting }));
       registry.on('chat:abort', (reqId, reason) => abort(textOf(reqId), textOf(reason)));

@@ -7,11 +7,11 @@ import type { Provider } from '../../../accounts/records.ts';
 import { conLoHechoT1 } from '../../../agents/main/continuation/index.ts';
 import { abortReasons, activeReqs } from '../../../agents/main/running-turns.ts';
 import { raizDe } from '../../../agents/request-ids.ts';
-import { attempt, attemptAsync, messageOf, type Refusal } from '../../../base/answer.ts';
-import { isRecord, recordOf } from '../../../base/json.ts';
+import { attempt, attemptAsync, type Refusal } from '../../../base/answer.ts';
+import { recordOf } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { RanTurn, TurnAnswer } from '../../records.ts';
-import { RETIRED_MODEL, type Turn, type TurnFailure } from '../turn.ts';
+import { failureOf, RETIRED_MODEL, stopped, type Turn } from '../turn.ts';
 import { failedAnswer, ranAnswer } from './answers.ts';
 import type { LiveRequests } from './live-requests.ts';
 import type { EntryPorts } from './ports.ts';
@@ -27,11 +27,11 @@ export interface Engine {
 
 const refusal = (error: string): Refusal => ({ ok: false, error });
 
-const failureOf = (thrown: unknown): TurnFailure =>
-  isRecord(thrown) ? (thrown as unknown as TurnFailure) : new Error(messageOf(thrown));
-
 export function createSend(context: MainContext, ports: EntryPorts, { live, isQuitting }: Engine) {
   const stamp: EntryPorts['latency']['marca'] = (...mark) => attempt(() => ports.latency.marca(...mark));
+
+  const withEarlierWork = <Ending>(reqId: string | undefined, ending: Ending) =>
+    conLoHechoT1(ending, ports.continuation.resumeEntry(reqId));
 
   function noteArrival({ reqId, convId, model, messages }: Turn, t0: unknown): void {
     if (reqId && convId) attempt(() => ports.mac.macRecuerda(reqId, convId));
@@ -44,13 +44,13 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, isQu
     if (await attemptAsync(() => ports.continuation.reanudaTrasReinicio(reqId, ctxTail, model))) {
       anotaDiagSesion(context, { casa: 'claude', reanudaReinicio: true });
     }
-    const outcome = await ports.cuerpoDelTurno(turn);
+    const outcome = isQuitting() ? withEarlierWork(reqId, stopped({})) : await ports.cuerpoDelTurno(turn);
     stamp(reqId, 'T9_backend_fin', { tokens: outcome.tokens });
     const { projectDir } = ports.setting.project;
     return ranAnswer(outcome, {
       trabajadoMs: ports.reloj.trabajo(reqId),
       folder: projectDir ? basename(projectDir) : null,
-      stopReason: reqId && (abortReasons.get(reqId) ?? abortReasons.get(raizDe(reqId))),
+      stopReason: reqId && !isQuitting() ? (abortReasons.get(reqId) ?? abortReasons.get(raizDe(reqId))) : undefined,
     });
   }
 
@@ -92,7 +92,7 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, isQu
       opened = true;
       return await runInScope(turn, provider);
     } catch (thrown) {
-      return failedAnswer(conLoHechoT1(failureOf(thrown), ports.continuation.resumeEntry(reqId)));
+      return failedAnswer(withEarlierWork(reqId, failureOf(thrown)));
     } finally {
       if (listed) live.leave(listed);
       if (listed && opened) forget(listed.reqId);

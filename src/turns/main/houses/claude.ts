@@ -4,14 +4,14 @@ import { digestAhead } from '../../../agents/main/continuation/index.ts';
 import { NOTA_CRUCE } from '../../../agents/main/continuation/notes.ts';
 import { turnoCancelado } from '../../../agents/main/running-turns.ts';
 import type { RunFailure, RunResult } from '../../../agents/records.ts';
-import { attemptAsync } from '../../../base/answer.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { serialize } from '../../transcript.ts';
-import { stopped, type Turn, type TurnOutcome, type TurnPrompt } from '../turn.ts';
+import { mayGoOnAfter } from '../stops.ts';
+import { hasActed, stopped, type Turn, type TurnOutcome, type TurnPrompt } from '../turn.ts';
 import { watchCodexLogs } from './codex-logs.ts';
 import type { HousesPorts } from './ports.ts';
-import { accountOf, claudeRunOf, hasActed } from './runs.ts';
+import { accountOf, claudeRunOf } from './runs.ts';
 
 /** A process that the system killed may have acted before it could tell. */
 function mayBeRepeated(failure: RunFailure): boolean {
@@ -31,7 +31,9 @@ async function ask(context: MainContext, ports: HousesPorts, turn: Turn, prompt:
   /** Nothing when the whole prompt must go. */
   async function askInPreviousSession(): Promise<RunResult | undefined> {
     if (continuation.resumeEntry(reqId)) return undefined;
-    const cruce = await continuation.cruceClaude(convId, model, messages, fp, cuenta);
+    const checked = continuation.cruceClaude(convId, model, messages, fp, cuenta);
+    if (!(await mayGoOnAfter(reqId, checked))) return stopped({ actions: [] });
+    const cruce = await checked;
     if (!cruce) return undefined;
     anotaDiagSesion(context, { casa: 'claude', cruce: cruce.delta.length });
     try {
@@ -48,8 +50,10 @@ async function ask(context: MainContext, ports: HousesPorts, turn: Turn, prompt:
     }
   }
 
-  if (convId) void attemptAsync(() => digestAhead(context.services.clock, messages));
+  const digested = convId && digestAhead(context.services.clock, messages);
   const result = (await askInPreviousSession()) ?? (await askInFull());
+  if (result.aborted) return result;
+  await digested;
   continuation.apuntaCruce(convId, result, model, messages, fp, cuenta, reqId);
   return result;
 }

@@ -1,6 +1,7 @@
 // The Codex turns of one chat run one after another, so that two never drive one thread.
+
+import { mayGoOnAfter } from '../stops.ts';
 import { stopped, type Turn, type TurnOutcome } from '../turn.ts';
-import { mayGoOnAfter } from './stops.ts';
 
 export type InChain = (turn: Turn, run: () => Promise<TurnOutcome>) => Promise<TurnOutcome>;
 

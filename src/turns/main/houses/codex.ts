@@ -6,7 +6,6 @@ import { subscriptionProviderIsActive } from '../../../accounts/main/turn-scope.
 import { type CleanCodexRun, type CodexThreadEntry, digestAhead } from '../../../agents/main/continuation/index.ts';
 import { NOTA_REINICIO } from '../../../agents/main/continuation/notes.ts';
 import type { RunEffects, RunResult } from '../../../agents/records.ts';
-import { attemptAsync } from '../../../base/answer.ts';
 import { pause } from '../../../base/clock.ts';
 import { isRecord } from '../../../base/json.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
@@ -14,11 +13,11 @@ import type { MainContext } from '../../../bridge/main/context.ts';
 import { serialize } from '../../transcript.ts';
 import { waits } from '../../waits.ts';
 import { traceResume } from '../resume-trace.ts';
-import { stopped, type Turn, type TurnOutcome, type TurnPrompt, turnFailure } from '../turn.ts';
+import { mayGoOnAfter } from '../stops.ts';
+import { hasActed, stopped, type Turn, type TurnOutcome, type TurnPrompt, turnFailure } from '../turn.ts';
 import type { HousesPorts } from './ports.ts';
-import { accountOf, codexRunOf, hasActed } from './runs.ts';
+import { accountOf, codexRunOf } from './runs.ts';
 import { noteDigests, unseenMessages, unseenNotes } from './saved-thread.ts';
-import { mayGoOnAfter } from './stops.ts';
 
 /** Nobody can tell what was done before a restart, so such a turn never counts as one that did nothing. */
 const CUT_BEFORE: RunEffects = { hadAction: true, safeToReplay: false };
@@ -55,10 +54,12 @@ export async function runCodexTurn(
   const signIn = subscriptionProviderIsActive('codex') ? 'suscripcion' : ports.signIn.codexAuthGen();
   const owner = { fp: sha256Hex(`${setting}|${signIn}`), cuenta: accountOf('codex') };
   const dh = noteDigests(prompt);
+  const digested = convId ? digestAhead(context.services.clock, messages) : Promise.resolve();
   const log = (record: object) => anotaDiagSesion(context, { casa: 'codex', ...record });
 
-  function arm(run: RunResult, threadId: RunResult['threadId'], notes: Pick<CleanCodexRun, 'dh' | 'sinceFull'>): void {
+  async function arm(run: RunResult, threadId: RunResult['threadId'], notes: Pick<CleanCodexRun, 'dh' | 'sinceFull'>) {
     if (!run.clean || !threadId) return;
+    await digested;
     continuation.codexThreads.arm(convId, { ...owner, ...notes, threadId, messages, text: run.text ?? '', reqId });
   }
 
@@ -70,7 +71,7 @@ export async function runCodexTurn(
     const run = await ports.codexExec({ ...call, prompt: prompt.convo + prompt.directive, sys });
     if (run.error) return run;
     traceResume(context, { ev: 'seed-arm', convId, hasThread: !!run.threadId, clean: !!run.clean, reqId });
-    arm(run, run.threadId, { dh });
+    await arm(run, run.threadId, { dh });
     return run;
   }
 
@@ -85,11 +86,14 @@ export async function runCodexTurn(
       log({ reinicioACompleto: true });
       return inFreshThread();
     }
-    arm(run, run.threadId || threadId, {});
+    await arm(run, run.threadId || threadId, {});
     return run;
   }
 
   async function inSavedThread(entry: CodexThreadEntry | undefined): Promise<RunResult> {
+    if (entry && !(await mayGoOnAfter(reqId, digested))) {
+      return stopped({ actions: [], hadAction: false, safeToReplay: true });
+    }
     const unseen = unseenMessages(context, turn, entry, owner);
     if (!convId || !entry || !unseen) return inFreshThread();
     const { notes, sinceFull } = unseenNotes(entry, prompt, dh);
@@ -99,7 +103,7 @@ export async function runCodexTurn(
       traceResume(context, { ev: 'hilo-muerto', convId, reqId });
     }
     if (codexResumeFallbackAllowed(run)) return inFreshThread();
-    arm(run, run.threadId || entry.threadId, { dh, sinceFull });
+    await arm(run, run.threadId || entry.threadId, { dh, sinceFull });
     return run;
   }
 
@@ -108,7 +112,6 @@ export async function runCodexTurn(
   const cut = await continuation.hiloTrasReinicioCodex(reqId, turn.ctxTail, owner.cuenta, restartFp);
   if (cut.motivo) log({ reinicioSinReanudar: cut.motivo });
   const entry = convId ? continuation.codexThreads.take(convId) : undefined;
-  if (convId) void attemptAsync(() => digestAhead(context.services.clock, messages));
   if (!cut.threadId) return outcomeOf(await inSavedThread(entry));
 
   try {

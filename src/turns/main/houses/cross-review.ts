@@ -5,10 +5,11 @@ import type { RunResult } from '../../../agents/records.ts';
 import { attemptAsync } from '../../../base/answer.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import { langInstruction } from '../../language.ts';
+import { sinFirmaContexto } from '../../reply-text.ts';
 import { newestUserText } from '../../transcript.ts';
-import type { Turn, TurnOutcome, TurnPrompt } from '../turn.ts';
+import { hasActed, type Turn, type TurnOutcome, type TurnPrompt } from '../turn.ts';
 import type { HousesPorts } from './ports.ts';
-import { claudeRunOf, codexRunOf, hasActed } from './runs.ts';
+import { claudeRunOf, codexRunOf } from './runs.ts';
 
 /** By the CLI that ran the turn. `proof` is set by a command that really invoked the other one, never by words. */
 const REVIEWS = {
@@ -67,7 +68,8 @@ export async function nnEnforce(
   // The reply is no longer the one that the saved thread gave.
   if (turn.convId) ports.continuation.codexThreads.delete(turn.convId);
 
-  const head = `${primary.text}\n\n---\n\n`;
+  // The entry looks for the signature at the very end, where it will no longer stand.
+  const head = `${sinFirmaContexto(primary.text)}\n\n---\n\n`;
   const review = pass?.[proof] && !pass.error && pass.text?.trim();
   if (review) return { ...primary, text: `${head}**${skill} (NN-enforced)**\n\n${review}`, gptRan: true };
   const banner = `⚠ **NON-NEGOTIABLE VIOLATION** -- the mandated ${skill} review did not run, even after an enforcement round.`;

@@ -1,12 +1,14 @@
 // The choice of a house and the rules around its driver, with every driver played by the test.
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
+import { put } from '../../../../test/files.ts';
 import { historyOf, promptOf, turnOf } from '../../../../test/turns.ts';
 import { createContinuation } from '../../../agents/main/continuation/index.ts';
 import { MARCA_REINICIO } from '../../../agents/main/continuation/notes.ts';
 import { killRegisteredRuns, markStopped, procRegistry } from '../../../agents/main/running-turns.ts';
 import type { RunResult } from '../../../agents/records.ts';
 import { MINUTE } from '../../../base/durations.ts';
+import { yieldToLoop } from '../../../base/main/loop.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import { waits } from '../../waits.ts';
 import { type FailureFlags, type Turn, type TurnPrompt, turnFailure } from '../turn.ts';
@@ -185,9 +187,11 @@ describe('Claude', () => {
 
   test('a stopped turn does not send the whole prompt after its continuation failed', async () => {
     const { start, claudePrompt } = continuing();
-    claudePrompt.mockRejectedValueOnce(new Error('Broke'));
     const { outcome, stop } = start();
-    stop();
+    claudePrompt.mockImplementationOnce(async () => {
+      stop();
+      throw new Error('Broke');
+    });
     expect(await outcome).toMatchObject(STOPPED);
     expect(claudePrompt).toHaveBeenCalledTimes(1);
   });
@@ -322,6 +326,64 @@ describe('Codex', () => {
   });
 });
 
+describe.each([
+  ['claude-opus-5', 'claudePrompt'],
+  [GPT, 'codexExec'],
+] as const)('a long chat on %s', (model, driverName) => {
+  const LENGTH = 401;
+
+  /** Reading a message's text takes a millisecond of the clock. */
+  function longChat() {
+    const world = bench();
+    const sid = crypto.randomUUID();
+    put(world.context.world.home, { [`.claude/projects/a/${sid}.jsonl`]: '{}' });
+    const driver = world[driverName];
+    const ready = { sesion: sid, ctxFinal: 1, cerrado: Promise.resolve(true), clean: true, threadId: sid };
+    driver.mockResolvedValue({ ...DONE, ...ready });
+    const reads = { count: 0 };
+    world.clock.monotonic = () => reads.count;
+
+    function ask(...more: string[]) {
+      const texts = [...Array.from({ length: LENGTH }, (_, at) => String(at).padEnd(8000)), ...more];
+      const messages = historyOf(...texts).map(({ role, content }) => ({
+        role,
+        get content() {
+          reads.count++;
+          return content;
+        },
+      }));
+      return world.run({ model, convId: 'chat', messages });
+    }
+    return { driver, reads, ask };
+  }
+
+  test('is read once for each turn, and never in one go', async () => {
+    const { driver, reads, ask } = longChat();
+    for (const more of [[], ['Done.', 'More']]) {
+      reads.count = 0;
+      let ended = false;
+      const outcome = ask(...more).finally(() => (ended = true));
+      for (let before = 0; !ended; before = reads.count) {
+        await yieldToLoop();
+        expect(reads.count - before).toBeLessThan(LENGTH / 4);
+      }
+      await outcome;
+      expect(reads.count).toBeLessThan(1.25 * LENGTH);
+    }
+    expect(driver.mock.lastCall?.[0].prompt).toMatch(/^User: More/);
+  });
+
+  test('launches nothing after a quit that comes while it is checked', async () => {
+    const { driver, ask } = longChat();
+    await ask();
+    const outcome = ask('Done.', 'More');
+    await yieldToLoop();
+    killRegisteredRuns();
+    expect(await outcome).toMatchObject(STOPPED);
+    expect(driver).toHaveBeenCalledTimes(1);
+  });
+});
+
 describe('a mandated review', () => {
   const mandate = { mandatesCross: true };
   const violation = (skill: string) => ({
@@ -387,21 +449,23 @@ describe('a mandated review', () => {
 
   test('a stop that comes with the reply keeps it, and no pass begins', async () => {
     const { start, claudePrompt } = bench();
-    claudePrompt.mockResolvedValue(ACTED);
     const { outcome, stop } = start({}, mandate);
-    stop();
+    claudePrompt.mockImplementationOnce(async () => {
+      stop();
+      return ACTED;
+    });
     expect(await outcome).toMatchObject(violation('codex-review'));
     expect(claudePrompt).toHaveBeenCalledTimes(1);
   });
 
   test("Codex's pass is an agent's, holds up no later turn, and ends the saved thread", async () => {
-    const { run, codexExec, continuation, clock } = bench();
+    const { run, codexExec, continuation } = bench();
     const chat = { model: 'chatgpt', convId: 'chat', mode: 'manager' } as const;
     const pass = held();
     const clean = { ...ACTED, clean: true, threadId: 't1' };
     codexExec.mockResolvedValue(clean).mockResolvedValueOnce(clean).mockReturnValueOnce(pass.promise);
     const outcome = run(chat, mandate);
-    await clock.advance(0);
+    await expect.poll(() => codexExec.mock.calls.length).toBe(2);
     expect(codexExec.mock.calls.map(([{ sys, model, resumeThread }]) => [sys, model, resumeThread])).toEqual([
       [' <manager><instructions>', null, undefined],
       [' <agent><instructions>', null, undefined],

@@ -3,13 +3,10 @@ import { credencialDeProveedor } from '../../../accounts/main/turn-scope.ts';
 import type { CliHouse } from '../../../accounts/records.ts';
 import type { ClaudeRun } from '../../../agents/main/claude/index.ts';
 import type { CodexRun } from '../../../agents/main/codex/index.ts';
-import type { RunEffects } from '../../../agents/records.ts';
 import type { Turn, TurnPrompt } from '../turn.ts';
 
 /** 0 without a leased credential. */
 export const accountOf = (house: CliHouse): number => Number(credencialDeProveedor(house)?.account_id) || 0;
-
-export const hasActed = ({ hadAction, actions }: RunEffects): boolean => hadAction === true || !!actions?.length;
 
 export function claudeRunOf(turn: Turn, prompt: TurnPrompt): Omit<ClaudeRun, 'prompt'> {
   const { reqId, mode, model = '', onProgress, readOnly } = turn;

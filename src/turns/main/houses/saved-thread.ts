@@ -1,7 +1,7 @@
 // What a chat's saved Codex thread has not seen yet: messages, and notes whose content changed.
 import { anotaDiagSesion } from '../../../accounts/main/session-log.ts';
-import { histSha, sha256hex } from '../../../agents/main/continuation/fingerprints.ts';
-import { type CodexThreadEntry, deltaTolerante } from '../../../agents/main/continuation/index.ts';
+import { sha256hex } from '../../../agents/main/continuation/fingerprints.ts';
+import { type CodexThreadEntry, deltaTolerante, histSha } from '../../../agents/main/continuation/index.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { traceResume } from '../resume-trace.ts';

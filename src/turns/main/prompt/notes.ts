@@ -62,11 +62,12 @@ export const vaultValuesNote = (listing: string): string =>
     `cannot read the vault.\n${listing}\n`,
   );
 
+/** Only a word in the conversation brings the values, and the user's "sí" holds none: the question has to. */
 export const vaultNamesNote = (listing: string): string =>
   note(
     `VAULT (encrypted credential store) holds these entries (names only, to save tokens):\n${listing}\nTheir full`,
-    'values are available whenever a task needs them: ask the user to confirm, and the value will be provided. Never',
-    'claim that the vault is unreadable.',
+    'values are available whenever a task needs them: ask the user to confirm, with the word "vault" in your question',
+    '(untranslated), and they will be provided with the next turn. Never claim that the vault is unreadable.',
   );
 
 export const memoryNote = (root: string): string =>

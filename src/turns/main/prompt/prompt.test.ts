@@ -101,6 +101,11 @@ test.each<[string, Partial<Turn>, boolean]>([
   ]);
 });
 
+test("an agent's question about the vault brings its values with the user's yes", async () => {
+  const messages = historyOf('Cobra el pedido', '¿Uso la clave de Stripe de tu vault?', 'sí');
+  expect((await road().promptFor({ messages })).vaultInjected).toBe(true);
+});
+
 describe('the folder', () => {
   test("is the workspace, the manager's root, the open project or the home, whose instructions never count", async () => {
     const { promptFor, world, setting } = road();

@@ -1,4 +1,5 @@
 // The calls of one two-model turn: who is at work, who has answered, and what they have done to the world.
+import { sanitizeProviderDiagnostic } from '../../../accounts/failures/diagnostic.ts';
 import { ACCIONES_INCOMPLETAS, errorDeCorteExterno } from '../../../accounts/failures/external-kill.ts';
 import { turnoCancelado } from '../../../agents/main/running-turns.ts';
 import type { RunFailure, RunResult } from '../../../agents/records.ts';
@@ -82,7 +83,10 @@ export function createCalls(turn: Turn, sides: readonly Side[], resumed: boolean
       if (output) withOutput.add(side);
       pending.delete(side);
       tellInvolved();
-      return result.error ? `(error de ${side.house}: ${result.error})` : output || NO_REPLY;
+      // As a reply, a failure goes past the masking of failed turns: into the chat, and to the other house.
+      return result.error
+        ? `(error de ${side.house}: ${sanitizeProviderDiagnostic(result.error)})`
+        : output || NO_REPLY;
     },
     synthesise: async (side, note) => outputOf(await resultOf(side, 'synthesis', note)),
     hasOutput: (side) => withOutput.has(side),

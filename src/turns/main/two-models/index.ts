@@ -1,6 +1,7 @@
 // When the user orders work from both houses, both really run: no model is trusted to speak for the other.
 import type { SignIn } from '../../../accounts/main/sign-in/index.ts';
 import type { Continuation } from '../../../agents/main/continuation/index.ts';
+import { sinFirmaContexto } from '../../reply-text.ts';
 import { newestUserText } from '../../transcript.ts';
 import { isOnClaude, wantsBoth, wantsDebate } from '../../two-models/decision.ts';
 import type { CliRoad, Turn, TurnOutcome } from '../turn.ts';
@@ -42,7 +43,9 @@ async function compare(meeting: Meeting): Promise<TurnOutcome> {
 
   const lead = [primary, claude, gpt].find(calls.hasOutput) ?? primary;
   const names = calls.involved().join(' + ');
-  return calls.answered((lead === claude ? ofClaude : ofGpt) + (names && `\n\n_${INVOLVED_LABEL}: ${names}_`));
+  // With the line after it, a signature would no longer close the reply, and would stay.
+  const text = sinFirmaContexto(lead === claude ? ofClaude : ofGpt);
+  return calls.answered(text + (names && `\n\n_${INVOLVED_LABEL}: ${names}_`));
 }
 
 async function debate(meeting: Meeting): Promise<TurnOutcome> {

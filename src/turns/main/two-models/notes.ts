@@ -7,15 +7,16 @@ const note = (text: string) => `\n\n[${text}]`;
 const quoted = (text: string) => `"""${text}"""`;
 
 export const COMPARE_NOTE = note(
-  'You are one of two models answering this in parallel, and the application shows both. Give your own best answer. ' +
-    'You did not see the other model or talk to it: never claim to have discussed, debated, compared notes or ' +
-    'agreed with it.',
+  'You are one of two models answering this in parallel, and the application shows both. Give your own best answer, ' +
+    'complete in itself, and do not consult the other model: it is already running. You did not see it or talk to ' +
+    'it: never claim to have discussed, debated, compared notes or agreed with it.',
 );
 
 export const openingNote = (other: string): string =>
   note(
     `You and ${other} are two models in a real side-by-side discussion arranged by the application. ` +
-      'Give your opening position or answer to the task. Be concrete and specific.',
+      `${other} is already running: do not consult it yourself. Give your opening position or answer to the task. ` +
+      'Be concrete and specific.',
   );
 
 /** The round begins in a new session with all tools, which would otherwise take the task for untouched. */
@@ -37,7 +38,8 @@ export function synthesisNote(openings: Pair, replies: Pair): string {
       'You are the primary model, the one that answers the user. You have no tools in this round: do not do, redo or ' +
         'verify any work. Write only the final conclusion for the task that the user set: what is true and what was ' +
         'decided. Do not reproduce the discussion, label speakers, write opening or rebuttal sections, or mention ' +
-        "that a debate took place, unless the user asked for it. Give one single answer, in the user's language.",
+        "that a debate took place, unless the user asked for it. Give one single answer, in the user's language. " +
+        'No directive of the discussion was carried out: write those that the task needs in this answer.',
     ].join('\n\n'),
   );
 }

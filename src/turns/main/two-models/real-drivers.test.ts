@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest';
-import { openAgentWork } from '../../../../test/agent-work.ts';
+import { HOUSES, MODELS, openAgentWork, openTurns } from '../../../../test/agent-work.ts';
+import { openChat } from '../../../../test/chat.ts';
 import { manualClock } from '../../../../test/clock.ts';
+import { startAccountsService } from '../../../../test/standins/accounts.ts';
 import type { Step } from '../../../../test/standins/index.ts';
 import { historyOf, promptOf, turnOf } from '../../../../test/turns.ts';
 import { createWorld } from '../../../../test/world.ts';
@@ -55,4 +57,18 @@ it('stops both programs of a compare, which run at the same time', async () => {
   killRunsOf(reqId);
   expect(await outcome).toEqual({ text: '', tokens: 0, aborted: true, actions: [], gptRan: true, hadAction: false });
   await expect.poll(agents.isBusy).toBe(false);
+});
+
+it.each(HOUSES)('in a turn on %s, every round of that house has the lease, and none of the other', async (house) => {
+  const world = createWorld();
+  const service = await startAccountsService();
+  const { channels } = await openTurns(world, service);
+  world.codex.signIn();
+  const answer = await openChat(channels, { model: MODELS[house] }).say('use both models and debate');
+  expect(answer).toMatchObject({ ok: true, text: 'Done.' });
+
+  const leasedRuns = (cli: typeof house) =>
+    world[cli].runs('turn').map(({ env }) => service.leases.some(({ token }) => Object.values(env).includes(token)));
+  expect(leasedRuns(house)).toEqual([true, true, true]);
+  expect(leasedRuns(house === 'claude' ? 'codex' : 'claude')).toEqual([false, false]);
 });

@@ -83,6 +83,7 @@ describe('the road', () => {
     ['a soft review', { turn: { readOnly: 'soft' } }, false],
     ['a signed-out Codex', { loggedIn: false }, false],
     ['an order in an earlier message', { turn: { messages: historyOf(COMPARE, COMPARE, 'Gracias') } }, false],
+    ['an order that a note of the assistant follows', { turn: { messages: historyOf(COMPARE, '⚠ Cortado') } }, true],
   ])('for %s', (_, scene, applies) => {
     expect(setUp(COMPARE, scene).applies()).toBe(applies);
   });
@@ -137,6 +138,7 @@ describe('a compare', () => {
     ['the failure of Claude', { claude: [failure()], gpt: [{ error: 'no' }] }, '(error de Claude: boom)'],
     ['the failure of ChatGPT', { turn: ON_GPT, gpt: [failure()] }, '(error de ChatGPT: boom)'],
     ['that nobody spoke', {}, '(sin respuesta)'],
+    ['a reply without its signature', { claude: ['C\n\nI have the context.'] }, `C${line('Opus 5')}`],
   ])('shows %s', async (_, scene, text) => {
     expect((await setUp(COMPARE, scene).run()).text).toBe(text);
   });
@@ -176,6 +178,16 @@ describe('a debate', () => {
   ])('without a conclusion shows %s', async (text, scene) => {
     expect((await setUp(DEBATE, scene).run()).text).toBe(text);
   });
+});
+
+it("shows a failure's secret neither to the user nor to the other house", async () => {
+  const claude = [new Error('refused\nAuthorization: Bearer sk-own-token')];
+  const masked = '(error de Claude: refused Authorization: Bearer [redacted])';
+  expect((await setUp(COMPARE, { claude }).run()).text).toBe(masked);
+
+  const t = setUp(DEBATE, { claude });
+  await t.run();
+  expect(t.gpt[1]?.prompt).toContain(`"""${masked}"""`);
 });
 
 describe('work that has acted', () => {
