@@ -28,6 +28,7 @@ test('a long chat is summarized without its secrets, goes on from the summary, a
   await chat.say('Sigue');
   await expect.poll(() => window.send).toHaveBeenCalledWith('chat:compacted', { convId: chat.convId });
   expect(world.claude.runs('turn')[0]?.stdin).toContain('password: [REDACTED]');
+  expect(world.claude.runs('turn')[0]?.stdin).not.toContain('hunter2');
 
   // Another model has no thread to go on in.
   await chat.say('Otra vez', { model: 'gpt-other' });

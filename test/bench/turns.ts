@@ -1,4 +1,6 @@
-// What the application adds to a whole turn, from `chat:send` to its answer.
+// What the main process adds to a whole turn, from `chat:send` to its answer; the way from the page is not in it.
+// A chat with a history sends it once, so its median is a turn that goes on in its session. A long one is summarized
+// meanwhile, which counts against the turn.
 import { setTimeout as pause } from 'node:timers/promises';
 import { keepHeapTight } from '../../src/base/main/heap.ts';
 import { HOUSES, type House, MODELS, openTurns } from '../agent-work.ts';
@@ -36,14 +38,15 @@ async function benchChat(world: World, channels: TurnChannels, house: House, sha
     ours.push(time);
     standstills.push(standstill);
     await pause(BETWEEN_TURNS);
-    const { args = [], stdin } = world[house].runs('turn').findLast(({ args }) => args.includes(MODELS[house])) ?? {};
-    bare.push(await timed(() => runBare(world, house, ownArguments(world, args), () => {}, stdin)));
+    const run = world[house].runs('turn').findLast(({ args }) => args.includes(MODELS[house]));
+    if (!run) throw new Error(`The turn did not run on ${house}.`);
+    bare.push(await timed(() => runBare(world, house, ownArguments(world, run.args), () => {}, run.stdin)));
   }
 
   const name = `${house} ${shape.name}`;
   const yardstick = { name: 'the CLI alone', value: median(bare) };
   const time: Figure = { name, unit: 'ms', value: median(ours), yardstick, aimAbove: shape.aimAbove };
-  return shape.aimAbove ? [time] : [time, besideLimit('  its longest standstill', median(standstills), 16)];
+  return shape.aimAbove ? [time] : [time, besideLimit('  longest standstill, median', median(standstills), 16)];
 }
 
 export async function benchTurns(kit: Kit): Promise<Figure[]> {

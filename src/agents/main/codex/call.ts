@@ -37,7 +37,7 @@ export function beginCall({ services, modes }: MainContext, ports: CodexDriverPo
   let request: RequestFingerprint | undefined;
   let secrets: string[] = [];
   let tokens: string[] = [];
-  /** Ending all runs at a quit leaves no stop mark. */
+  /** Ending all runs leaves no stop mark. */
   let killed = false;
   let endWait = () => {};
 

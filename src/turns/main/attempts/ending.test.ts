@@ -40,7 +40,7 @@ describe('a stop', () => {
 
   describe.each([
     ['by the user', (t: AttemptsBench, reqId?: string) => t.stop(reqId)],
-    ['by a quit, which sets no mark,', (t: AttemptsBench) => t.processes.killAllRuns()],
+    ['by the end of all runs, which sets no mark,', (t: AttemptsBench) => t.processes.killAllRuns()],
   ])('%s', (_how, stop) => {
     it.each(waitsForService)(
       'ends the turn while the service holds back %s',

@@ -203,7 +203,7 @@ describe('a stop', () => {
     expect(api.requests).toEqual([]);
   });
 
-  test('cuts a call in flight, also at a quit, which leaves no mark', async () => {
+  test('cuts a call in flight, also when all runs are ended, which leaves no mark', async () => {
     const { api, run } = await openDirectRoad();
     api.script({ gate: 'never' });
     const turn = run();

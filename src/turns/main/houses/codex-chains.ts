@@ -1,5 +1,4 @@
 // The Codex turns of one chat run one after another, so that two never drive one thread.
-
 import { mayGoOnAfter } from '../stops.ts';
 import { stopped, type Turn, type TurnOutcome } from '../turn.ts';
 

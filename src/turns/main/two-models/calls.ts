@@ -43,7 +43,7 @@ export function createCalls(turn: Turn, sides: readonly Side[], resumed: boolean
   /** Also true of a run that was cut before it could tell what it did. */
   let unsafe = false;
   let cut = false;
-  /** A quit kills the runs and leaves no stop mark. */
+  /** Ending all runs leaves no stop mark. */
   let aborted = false;
 
   const involved = () => sides.filter((side) => pending.has(side) || withOutput.has(side)).map(({ name }) => name);

@@ -222,7 +222,7 @@ describe('a stop', () => {
     ['the first round', DEBATE, [ABORTED], 2],
     ['the second round', DEBATE, ['C1', ABORTED], 4],
     ['the synthesis', DEBATE, ['C1', 'C2', ABORTED], 5],
-  ])('of %s without a mark, as at a quit, starts nothing more', async (_, message, claude, calls) => {
+  ])('of %s without a mark, as when all runs are ended, starts nothing more', async (_, message, claude, calls) => {
     const t = setUp(message, { claude, gpt: [acted] });
     expect(await t.run()).toEqual({ ...stopped, actions: ['a'] });
     expect(t.claude.length + t.gpt.length).toBe(calls);

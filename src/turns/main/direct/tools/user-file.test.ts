@@ -38,6 +38,7 @@ test('links stay, and what they lead to is written', async () => {
 test.each([
   ['its folder is closed', 'writeFile', 'EACCES'],
   ['it belongs to somebody else', 'chown', 'EPERM'],
+  ['its volume knows no owners', 'chown', 'ENOSYS'],
   ['it is a mount point', 'rename', 'EBUSY'],
 ])('a file is written in place when %s', async (_, operation, code) => {
   const { folder, at } = folderWith({ shared: 'a long old text' });
