@@ -4,6 +4,8 @@ import { type BuildOptions, build } from 'esbuild';
 import { OLDEST_CHROMIUM } from '../src/shell/index.ts';
 import { joinPage } from './markup.ts';
 
+const MAIN_SCRIPTS = { main: 'src/app/main/entry.ts', features: 'src/app/main.ts' };
+
 const PAGE_SCRIPTS = {
   shell: 'src/shell/page/isolated.ts',
   bridge: 'src/bridge/page/script.ts',
@@ -48,7 +50,7 @@ async function bundle(options: BuildOptions): Promise<void> {
 /** Writes the whole application into `folder`; `main.cjs` starts it. */
 export async function buildApplication(folder: string): Promise<void> {
   mkdirSync(join(folder, 'fonts'), { recursive: true });
-  await Promise.all([bundleForNode({ main: 'src/app/main/entry.ts' }, folder), bundleForPage(PAGE_SCRIPTS, folder)]);
+  await Promise.all([bundleForNode(MAIN_SCRIPTS, folder), bundleForPage(PAGE_SCRIPTS, folder)]);
   writeFileSync(join(folder, 'index.html'), joinPage());
   cpSync('src/app/assets', folder, { recursive: true });
   for (const font of FONTS) copyFileSync(`node_modules/@fontsource/${font}`, join(folder, 'fonts', basename(font)));

@@ -1,11 +1,8 @@
-// The main process from its first line to a running application. What stands on `later` is not built yet.
+// The main process from the loading of its features to a running application. What stands on `later` is not built yet.
 import { loadCliPaths } from '../accounts/main/cli-paths.ts';
 import { turnsFolder } from '../accounts/main/turn-scope.ts';
 import { attempt, attemptAsync, messageOf } from '../base/answer.ts';
-import { keepHeapTight } from '../base/main/heap.ts';
-import type { Services } from '../base/main/services.ts';
 import { registerImport } from '../conversations/main/import/index.ts';
-import { createShell } from '../shell/main/index.ts';
 import { registerWorkerChannels } from '../web/main/worker-channels.ts';
 import * as workspaces from '../workspaces/main/index.ts';
 import { later } from './later.ts';
@@ -13,8 +10,8 @@ import { type AppContext, createContext } from './main/context.ts';
 import { installCrashNet, type Runtime, stripFatalReport } from './main/crash-net.ts';
 import { handleFailedStart, installLifecycle, showStartFailure } from './main/lifecycle.ts';
 import type { MenuPorts } from './main/menu.ts';
+import type { Opening } from './main/opening.ts';
 import { followPowerEvents } from './main/power.ts';
-import { browserSwitches, decideRunMode } from './main/run-mode.ts';
 import { registerShellChannels } from './main/shell-channels.ts';
 import { createTray } from './main/tray.ts';
 import { createWindow, type WindowPorts } from './main/window.ts';
@@ -36,15 +33,8 @@ const windowPorts = (context: AppContext): WindowPorts => ({
   refreshAuthInfo: context.accounts.signIn.refreshAuthInfo,
 });
 
-/** Fixes the run mode and the profile folder and starts nothing. Throws when the start must be refused. */
-export function assemble(services: Services) {
-  const runMode = decideRunMode(services);
-  const { profile } = runMode;
-  keepHeapTight();
-  services.fs.mkdirSync(profile, { recursive: true, mode: 0o700 });
-  const { shell, control } = createShell({ services, profile, switches: browserSwitches(services, profile) });
-  return { context: createContext(services, runMode, shell, menuPorts), control };
-}
+/** Starts nothing. */
+export const assemble = ({ services, runMode, shell }: Opening) => createContext(services, runMode, shell, menuPorts);
 
 export async function runMain(context: AppContext, runtime: Runtime): Promise<void> {
   const { lifecycle } = context.shell;

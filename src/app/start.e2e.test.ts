@@ -1,11 +1,16 @@
-import { mkdirSync, readFileSync, renameSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { launchApp, startApp } from '../../test/app.ts';
+import { attach, DEBUGGING_PORT } from '../../test/attach.ts';
+import { applicationOf, currentKit } from '../../test/kit.ts';
 import { isRunning } from '../../test/processes.ts';
-import { errorLog } from '../../test/profile.ts';
+import { errorLog, pointAtRoot } from '../../test/profile.ts';
 import { DEFAULT_EMAIL } from '../../test/standins/index.ts';
 import { createWorld } from '../../test/world.ts';
+import { browserFolderOf } from '../shell/main/index.ts';
 
 const text = (...path: string[]) => readFileSync(join(...path), 'utf8');
 
@@ -91,4 +96,32 @@ test('a missing browser is one sentence, and the next launch is not locked out',
   const complaints = errorLog(failed.world).filter((line) => line.startsWith('browser failed'));
   expect(complaints).toEqual([expect.stringContaining('/no/such/chromium')]);
   await startApp({ world: failed.world });
+});
+
+test('the two built scripts start one application, whose browser inherits no password', async () => {
+  const world = createWorld();
+  pointAtRoot(world);
+  const inherited = join(world.folder, 'inherited');
+  const ZUV_BROWSER = join(world.folder, 'browser');
+  writeFileSync(ZUV_BROWSER, `#!/bin/sh\nenv >> "${inherited}"\nexec "${currentKit().chromium}" "$@"\n`, {
+    mode: 0o755,
+  });
+  function launch(more: Record<string, string>) {
+    const env = { ...world.env, ZUV_BROWSER_ARGS: DEBUGGING_PORT, ZUV_LOGIN_PASS: 'hunter2', ...more };
+    const child = spawn(process.execPath, [join(applicationOf(currentKit()), 'main.cjs')], { env, stdio: 'ignore' });
+    onTestFinished(() => void child.kill());
+    return { child, ended: once(child, 'exit') };
+  }
+
+  expect(await launch({ ZUV_BROWSER: '/no/such/chromium' }).ended).toEqual([1, null]);
+  const complaints = errorLog(world);
+  const { child, ended } = launch({ ZUV_BROWSER });
+  const { browser, page } = await attach(browserFolderOf(world.profile));
+  await page.getByRole('button', { name: 'Iniciar sesión con Claude' }).waitFor();
+  expect(await launch({ ZUV_BROWSER }).ended).toEqual([0, null]);
+  await browser.close();
+  child.kill();
+  expect(await ended).toEqual([0, null]);
+  expect(text(inherited).match(/^(?:HOME|ZUV_LOGIN_PASS)=/gm)).toEqual(['HOME=']);
+  expect(errorLog(world)).toEqual(complaints);
 });

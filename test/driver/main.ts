@@ -3,6 +3,7 @@ import { connect } from 'node:net';
 import { waits as accountsWaits } from '../../src/accounts/waits.ts';
 import { waits as agentsWaits } from '../../src/agents/waits.ts';
 import { later } from '../../src/app/later.ts';
+import { open, startBrowserEarly } from '../../src/app/main/opening.ts';
 import { systemServices } from '../../src/app/main/services.ts';
 import { assemble, runMain } from '../../src/app/main.ts';
 import { waits } from '../../src/app/waits.ts';
@@ -20,15 +21,16 @@ const https: HttpsClient = async (request) => {
   return services.https(request);
 };
 
-const { context, control } = assemble({ ...services, https, machine: testMachine(services.folders.temp) });
+const opening = open({ ...services, https, machine: testMachine(services.folders.temp) });
+const context = assemble(opening);
 
 const insides = {
   context,
-  control,
+  control: opening.control,
   later,
   dataRoot,
   waits: { app: waits, accounts: accountsWaits, agents: agentsWaits, shell: shellWaits },
-  run: () => void runMain(context, process),
+  run: () => void startBrowserEarly(opening).then(() => runMain(context, process)),
 };
 
 export type Insides = typeof insides;

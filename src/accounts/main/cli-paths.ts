@@ -13,6 +13,7 @@ import {
   searchesWholeComputer,
   userNodeFolder,
 } from './cli-search.ts';
+import { withholdVariables } from './withheld.ts';
 
 const FIELDS = { claude: 'CLAUDE_BIN', codex: 'CODEX_BIN', npm: 'NPM_BIN', node: 'NODE_BIN' } as const;
 const SYSTEM_PATH = '/usr/bin:/bin:/usr/sbin:/sbin';
@@ -74,10 +75,7 @@ function searchPath({ services }: CliHost, head: string[]): string {
 /** Once, at the start. Writes no file. Settles when the shell has had its say, and never rejects. */
 export function loadCliPaths(host: CliHost): Promise<void> {
   const { env } = host.services;
-  // Taken from the process's own environment, so that no child of any kind inherits them.
-  delete env.ZUV_LOGIN_USER;
-  delete env.ZUV_LOGIN_PASS;
-  delete env.QOR_MAC3_ESFUERZO_FILE;
+  withholdVariables(env);
   shellAnswers.clear();
   cliPaths.RUNTIME_DIR = runtimeFolder(host);
   cliPaths._claudeElegido = null;

@@ -5,7 +5,7 @@ import type { Services } from '../../base/main/services.ts';
 import { isAtOrBelow } from '../../base/paths.ts';
 import { APP_NAME } from '../../base/product.ts';
 import type { RunModes } from '../../bridge/main/context.ts';
-import { CRYPTO_MARKER } from '../../vault/main/index.ts';
+import { CRYPTO_MARKER } from '../../vault/main/files.ts';
 
 export interface RunMode {
   modes: RunModes;

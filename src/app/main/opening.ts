@@ -1,0 +1,25 @@
+// All that happens before the features are loaded. It is a small script of its own, so that Chromium starts while Node
+// reads the large one. What both scripts import exists twice: nothing that a feature keeps in a module can be used here.
+import { withholdVariables } from '../../accounts/main/withheld.ts';
+import { attemptAsync } from '../../base/answer.ts';
+import { keepHeapTight } from '../../base/main/heap.ts';
+import type { Services } from '../../base/main/services.ts';
+import { createShell } from '../../shell/main/index.ts';
+import { browserSwitches, decideRunMode } from './run-mode.ts';
+
+export type Opening = ReturnType<typeof open>;
+
+/** Fixes the run mode and the profile folder and starts nothing. Throws when the start must be refused. */
+export function open(services: Services) {
+  const runMode = decideRunMode(services);
+  const { profile } = runMode;
+  keepHeapTight();
+  services.fs.mkdirSync(profile, { recursive: true, mode: 0o700 });
+  return { services, runMode, ...createShell({ services, profile, switches: browserSwitches(services, profile) }) };
+}
+
+/** Only a head start: `runMain` asks for the lock and the browser again, and deals with whatever fails. */
+export async function startBrowserEarly({ services, shell: { lifecycle } }: Opening): Promise<void> {
+  withholdVariables(services.env);
+  if (await attemptAsync(() => lifecycle.takeSingleInstanceLock())) lifecycle.warmUp();
+}
