@@ -1,14 +1,21 @@
 import { createRequire } from 'node:module';
 import { messageOf } from '../../base/answer.ts';
 import type * as Features from '../main.ts';
+import { appendToErrorLog, traceOf } from './error-log.ts';
 import { open, startBrowserEarly } from './opening.ts';
 import { systemServices } from './services.ts';
 
 async function start(): Promise<void> {
   const opening = open(systemServices(__dirname));
   await startBrowserEarly(opening);
-  const { assemble, runMain }: typeof Features = createRequire(__filename)('./features.cjs');
-  void runMain(assemble(opening), process);
+  try {
+    const { assemble, runMain }: typeof Features = createRequire(__filename)('./features.cjs');
+    void runMain(assemble(opening), process);
+  } catch (failure) {
+    // The crash net comes with the features, and a message alone does not say where they broke.
+    appendToErrorLog(opening.services, opening.runMode.profile, `uncaughtException ${traceOf(failure)}`);
+    throw failure;
+  }
 }
 
 start().catch((refusal) => {
