@@ -30,3 +30,5 @@ declare function clearTimeout(timer: unknown): void;
 declare function setInterval(run: () => void, ms?: number): unknown;
 declare function clearInterval(timer: unknown): void;
 declare const performance: { now(): number; timeOrigin: number };
+
+declare function structuredClone<T>(value: T): T;

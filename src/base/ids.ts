@@ -4,7 +4,7 @@ export function randomHex(bytes: number): string {
   return Array.from(crypto.getRandomValues(new Uint8Array(bytes)), (n) => n.toString(16).padStart(2, '0')).join('');
 }
 
-function randomBase36(length: number): string {
+export function randomBase36(length: number): string {
   return Array.from(crypto.getRandomValues(new Uint32Array(length)), (n) => (n % 36).toString(36)).join('');
 }
 

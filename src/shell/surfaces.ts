@@ -64,6 +64,7 @@ export interface Clipboard {
   readText(): Promise<string>;
   writeText(text: string): Promise<void>;
   readPng(): Promise<Uint8Array | null>;
+  /** Takes any format that Chromium decodes, and puts it there as a PNG. */
   writePng(png: Uint8Array): Promise<void>;
   /** The text of a named flavour such as "text/uri-list"; empty when the clipboard has none. */
   readFlavour(name: string): Promise<string>;

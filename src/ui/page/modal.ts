@@ -1,4 +1,5 @@
 import { hide, show } from './elements.ts';
+import { focusNext } from './popup.ts';
 
 export interface ModalOptions {
   /** Takes the focus when the layer comes to the front. */
@@ -24,6 +25,8 @@ export function startModals(): void {
   window.addEventListener('keydown', takeKey, true);
   document.addEventListener('focusin', keepFocus);
 }
+
+export const isModalOpen = () => modals.length > 0;
 
 /** Shows a layer and keeps the keyboard inside it. Opening an open layer replaces its options. */
 export function openModal(layer: HTMLElement, options: ModalOptions): void {
@@ -77,12 +80,8 @@ function takeKey(event: KeyboardEvent): void {
 }
 
 function moveFocus(layer: HTMLElement, backwards: boolean): void {
-  const stops = [...layer.querySelectorAll<HTMLElement>(CONTROLS)].filter(
-    (control) => control.tabIndex >= 0 && !control.matches(':disabled') && control.checkVisibility(),
-  );
-  if (backwards) stops.reverse();
-  const current = stops.indexOf(document.activeElement as HTMLElement);
-  stops[(current + 1) % stops.length]?.focus();
+  const stops = [...layer.querySelectorAll<HTMLElement>(CONTROLS)].filter((control) => control.tabIndex >= 0);
+  focusNext(stops, backwards);
 }
 
 /** What asks for the focus from behind a layer, a panel that just opened for one, gets it when the layer closes. */

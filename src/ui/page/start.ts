@@ -3,6 +3,7 @@ import type { PageContext } from '../../bridge/page/index.ts';
 import { LANG } from '../strings.ts';
 import { startBusy } from './busy.ts';
 import { startConfirm } from './confirm.ts';
+import { startMenus } from './menu.ts';
 import { startModals } from './modal.ts';
 import { startQuestions } from './questions.ts';
 import { startToast } from './toast.ts';
@@ -12,6 +13,7 @@ export function start({ api, storage, clock }: PageContext): void {
   api.setLang(LANG);
   startToast(clock);
   startModals();
+  startMenus();
   startBusy();
   startConfirm();
   startQuestions(api.webMode);

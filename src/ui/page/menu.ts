@@ -1,0 +1,101 @@
+import { create, setShown } from './elements.ts';
+import { focusNext, placeAt, walkWithArrows } from './popup.ts';
+
+interface MenuEntry {
+  label: string;
+  /** `at`: where it was chosen, for a menu that follows this one. */
+  fn(at: { x: number; y: number }): void;
+  id?: string;
+  danger?: boolean;
+  disabled?: boolean;
+  sep?: undefined;
+}
+
+export type MenuItem = MenuEntry | { sep: true };
+
+export interface MenuOptions {
+  /** A search box above the items. */
+  filter?: boolean;
+  /** With `filter`: no item shows until something is typed. */
+  searchOnly?: boolean;
+  searchPh?: string;
+}
+
+let open: { menu: HTMLElement; focusBefore: Element | null } | undefined;
+
+export function startMenus(): void {
+  const closeFromOutside = ({ target }: Event) => {
+    if (!(target instanceof Node && open?.menu.contains(target))) closeKbCtxMenu();
+  };
+  document.addEventListener('click', closeFromOutside);
+  // What makes the user's own scrolling, not the scroll event: a chat that follows its agent scrolls all the time.
+  for (const type of ['wheel', 'pointerdown']) {
+    document.addEventListener(type, closeFromOutside, { capture: true, passive: true });
+  }
+  // Something may have taken the focus from the menu, a chat that finished loading for one.
+  document.addEventListener('keydown', ({ key }) => key === 'Escape' && closeKbCtxMenu());
+}
+
+export function closeKbCtxMenu(): void {
+  if (!open) return;
+  const { menu, focusBefore } = open;
+  open = undefined;
+  if (menu.contains(document.activeElement) && focusBefore instanceof HTMLElement) {
+    focusBefore.focus({ preventScroll: true });
+  }
+  menu.remove();
+}
+
+function itemElement(item: MenuItem): HTMLElement {
+  if (item.sep) return create('div', { className: 'kb-ctx-sep', role: 'separator' });
+  const className = item.danger ? 'kb-ctx-item danger' : 'kb-ctx-item';
+  const button = create('button', { type: 'button', className, role: 'menuitem', disabled: item.disabled }, item.label);
+  if (item.id) button.id = item.id;
+  button.addEventListener('click', (event) => {
+    // The action may open another menu, which the same click would close at the document.
+    event.stopPropagation();
+    // A click made by a key has no place of its own.
+    const { x, y } = event.detail > 0 ? event : button.getBoundingClientRect();
+    closeKbCtxMenu();
+    item.fn({ x, y });
+  });
+  return button;
+}
+
+function searchBox(items: HTMLElement[], { searchOnly, searchPh = 'Buscar skill…' }: MenuOptions): HTMLElement {
+  const box = create('input', { type: 'text', className: 'field kb-ctx-search', placeholder: searchPh });
+  const filter = () => {
+    const query = box.value.trim().toLowerCase();
+    for (const item of items) setShown(item, query ? item.textContent.toLowerCase().includes(query) : !searchOnly);
+  };
+  box.addEventListener('input', filter);
+  filter();
+  return box;
+}
+
+/** The keys of an open menu: none of them reaches the page. */
+export function followMenuKeys(menu: HTMLElement, close: () => void): void {
+  menu.addEventListener('keydown', (event) => {
+    event.stopPropagation();
+    const stops = menu.querySelectorAll<HTMLElement>('input, button');
+    if (walkWithArrows(event, stops) || (event.key !== 'Tab' && event.key !== 'Escape')) return;
+    event.preventDefault();
+    if (event.key === 'Tab') focusNext(stops, event.shiftKey);
+    else close();
+  });
+}
+
+/** The page's small floating menu; there is one at a time. It takes the keyboard, and hands it back when it closes. */
+export function kbCtxMenu(x: number, y: number, items: MenuItem[], options: MenuOptions = {}): HTMLElement {
+  closeKbCtxMenu();
+  const menu = create('div', { id: 'kbCtxMenu', className: 'kb-ctx', role: 'menu', tabIndex: -1 });
+  menu.append(...items.map(itemElement));
+  const box = options.filter ? searchBox([...menu.querySelectorAll('button')], options) : undefined;
+  if (box) menu.prepend(box);
+  followMenuKeys(menu, closeKbCtxMenu);
+  open = { menu, focusBefore: document.activeElement };
+  document.body.append(menu);
+  placeAt(menu, x, y);
+  (box ?? menu).focus({ preventScroll: true });
+  return menu;
+}
