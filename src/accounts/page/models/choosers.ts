@@ -1,0 +1,55 @@
+import { type MenuItem, showToast } from '../../../ui/page/index.ts';
+import { houseListing } from '../../catalog/catalog.ts';
+import { availableHouses } from '../../catalog/signed-in.ts';
+import type { ModelId } from '../../records.ts';
+import { showModelMenu, tick } from './menu.ts';
+import { outside } from './outside.ts';
+import { refreshModels, updateAllPills } from './refresh.ts';
+import { appModel, MODEL_CATALOG, modelDisplayName, modelState } from './state.ts';
+
+const SIGN_IN_FIRST = 'Inicia sesión en una casa de IA primero';
+
+/** Agents on the application's model take it from their next turn. */
+export function selectMainModel(id: ModelId): void {
+  if (!id) return;
+  modelState.choice.pickMainModel(id);
+  void refreshModels();
+  updateAllPills();
+  outside.turns.resumeTokenWaiters(true);
+}
+
+/** A pick in a house's own list changes the main model only when that is of this house. */
+export function selectHouseModel(houseId: string, id: ModelId): void {
+  if (houseListing(MODEL_CATALOG, appModel())?.id === houseId) {
+    selectMainModel(id);
+    return;
+  }
+  modelState.choice.pickInHouse(id);
+  void refreshModels();
+}
+
+export function openMainModelChooser(x: number, y: number, houseId?: string): void {
+  const houses = availableHouses(MODEL_CATALOG, modelState.zuvAuth);
+  if (houses.length === 0) {
+    showToast(SIGN_IN_FIRST);
+    return;
+  }
+  const noteOf = (id: ModelId) => (outside.turns.isModelExhausted(id) ? ' · límite' : '');
+  showModelMenu(x, y, { houses, current: appModel(), openaiLabel: 'Codex', noteOf, pick: selectMainModel }, houseId);
+}
+
+/** For whatever may have a model of its own, an agent as much as a loop. Null is the application's model. */
+export function openLoopModelChooser(
+  x: number,
+  y: number,
+  current: ModelId | null,
+  pick: (id: ModelId | null) => void,
+  houseId?: string,
+): void {
+  const houses = availableHouses(MODEL_CATALOG, modelState.zuvAuth);
+  const head: MenuItem[] = [
+    { label: `Modelo de la app (${modelDisplayName(appModel())})${tick(!current)}`, fn: () => pick(null) },
+    { sep: true },
+  ];
+  showModelMenu(x, y, { houses, current, head, openaiLabel: 'GPT', namesHouse: true, pick }, houseId);
+}

@@ -1,0 +1,14 @@
+export { providerOf } from '../../catalog/catalog.ts';
+export { openLoopModelChooser, openMainModelChooser, selectHouseModel, selectMainModel } from './choosers.ts';
+export { appModelSettled, refreshModelCatalog, refreshModels, startModels } from './refresh.ts';
+export {
+  appModel,
+  claudeSelectedModel,
+  codexSelectedModel,
+  effortOf,
+  grokSelectedModel,
+  MODEL_CATALOG,
+  modelDisplayName,
+  modelName,
+  opusPorDefecto,
+} from './state.ts';

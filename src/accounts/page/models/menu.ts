@@ -1,0 +1,51 @@
+// The menu of every model chooser: the houses, then the models of one.
+import { kbCtxMenu, type MenuItem } from '../../../ui/page/index.ts';
+import { type CatalogHouse, type CatalogModel, entryOf, housesOf } from '../../catalog/catalog.ts';
+import { visibleModels } from '../../catalog/display-order.ts';
+import type { ModelId } from '../../records.ts';
+import { MODEL_CATALOG } from './state.ts';
+
+export interface ModelMenu {
+  /** Those on offer. With none, the models of every house are listed. */
+  houses: CatalogHouse[];
+  current: ModelId | null;
+  /** Stands first on both levels. */
+  head?: MenuItem[];
+  /** How the first level names the OpenAI house. */
+  openaiLabel: string;
+  /** Without a level of houses, each model says which one it is of. */
+  namesHouse?: boolean;
+  noteOf?(id: ModelId): string;
+  pick(id: ModelId): void;
+}
+
+export const tick = (chosen: boolean) => (chosen ? ' ✓' : '');
+
+/** `houseId` opens the second level. */
+export function showModelMenu(x: number, y: number, menu: ModelMenu, houseId?: string): void {
+  const items = entriesOf(menu, houseId, (next) => showModelMenu(x, y, menu, next));
+  kbCtxMenu(x, y, [...(menu.head ?? []), ...items]);
+}
+
+function entriesOf(menu: ModelMenu, houseId: string | undefined, open: (houseId?: string) => void): MenuItem[] {
+  const { houses, current } = menu;
+  const modelEntry = ({ id, name }: CatalogModel, prefix = ''): MenuItem => ({
+    label: `${prefix}${name}${tick(id === current)}${menu.noteOf?.(id) ?? ''}`,
+    fn: () => menu.pick(id),
+  });
+
+  const opened = houseId && (housesOf(MODEL_CATALOG).find(({ id }) => id === houseId) ?? houses[0]);
+  if (opened) {
+    const back: MenuItem[] = houses.length > 1 ? [{ label: '← Casas', fn: () => open() }, { sep: true }] : [];
+    return [...back, ...visibleModels(opened).map((model) => modelEntry(model))];
+  }
+  if (houses.length > 1) {
+    return houses.map((house) => ({
+      label: `${house.id === 'openai' ? menu.openaiLabel : house.name} ›${tick(Boolean(entryOf(house, current)))}`,
+      fn: () => open(house.id),
+    }));
+  }
+  return (houses.length > 0 ? houses : housesOf(MODEL_CATALOG)).flatMap((house) =>
+    visibleModels(house).map((model) => modelEntry(model, menu.namesHouse ? `${house.name} · ` : '')),
+  );
+}

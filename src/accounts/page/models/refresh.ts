@@ -1,0 +1,66 @@
+// Keeps the catalog, the sign-ins and the choice of models in step with the main process.
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { recordOf } from '../../../base/json.ts';
+import type { PageContext } from '../../../bridge/page/index.ts';
+import { allLivePanels, updateModelPill } from '../../../conversations/page/index.ts';
+import { loadModelChoice } from '../../catalog/choice.ts';
+import { createCatalogPass } from '../../catalog/live-lists.ts';
+import { outside, type Ports } from './outside.ts';
+import { MODEL_CATALOG, modelState } from './state.ts';
+
+let firstRefresh: Promise<void> | undefined;
+
+export function startModels(context: PageContext, { turns }: Ports): void {
+  Object.assign(outside, context, { turns });
+  const { api, storage, clock } = context;
+  const choice = loadModelChoice(MODEL_CATALOG, {
+    api,
+    storage,
+    isModelExhausted: (id) => outside.turns.isModelExhausted(id),
+    unparkModel: (id) => outside.turns.unparkModel(id),
+  });
+  const catalogPass = createCatalogPass(MODEL_CATALOG, { api, clock, ensureSelectedModel: choice.ensureSelectedModel });
+  Object.assign(modelState, { choice, catalogPass, zuvAuth: {}, signInsDecide: false });
+  api.onAuthChanged(() => void refreshModels());
+  api.onCodexSessionEnded(() => void refreshModels());
+}
+
+/** Ends once the main model fits the sign-ins; the live lists arrive behind it. Never rejects. */
+export function refreshModels(): Promise<void> {
+  const refresh = attemptAsync(readAndRepair);
+  firstRefresh ??= refresh;
+  return refresh;
+}
+
+/** Until then `appModel()` may name a house that is signed out. At once while no refresh has begun. */
+export const appModelSettled = (): Promise<void> => firstRefresh ?? Promise.resolve();
+
+/** With `seleccion`, the choice then follows the highest Opus. Never rejects. */
+export async function refreshModelCatalog({ seleccion = false } = {}): Promise<{ changed: boolean }> {
+  const result = await modelState.catalogPass();
+  if (seleccion) attempt(modelState.choice.aplicaSeleccionModelos);
+  if (result.changed) attempt(updateAllPills);
+  return result;
+}
+
+export function updateAllPills(): void {
+  for (const panel of allLivePanels()) updateModelPill(panel);
+}
+
+async function readAndRepair(): Promise<void> {
+  const [service, signIns] = await Promise.all([
+    attemptAsync(() => outside.api.subscriptionsState()),
+    attemptAsync(() => outside.api.authInfo()),
+  ]);
+  const answered = Object.keys(recordOf(signIns)).length > 0;
+  if (signIns && answered) modelState.zuvAuth = signIns;
+  modelState.signInsDecide = answered && !(service?.enabled && service.configured);
+  // A remembered pick that only the live list holds can be published once that list is there.
+  void refreshModelCatalog({ seleccion: true }).then(({ changed }) => changed && repairAndPublish());
+  repairAndPublish();
+}
+
+function repairAndPublish(): void {
+  const { choice, zuvAuth, signInsDecide } = modelState;
+  choice.repairAndPublish(signInsDecide ? zuvAuth : null);
+}

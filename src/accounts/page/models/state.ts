@@ -1,0 +1,36 @@
+import * as rules from '../../catalog/catalog.ts';
+import type { ModelChoice } from '../../catalog/choice.ts';
+import type { CatalogPass } from '../../catalog/live-lists.ts';
+import type { SignIns } from '../../catalog/signed-in.ts';
+import { ESFUERZO_FIJO } from '../../effort-levels.ts';
+import type { ModelId } from '../../records.ts';
+
+export const MODEL_CATALOG = rules.createCatalog();
+
+/** Filled by `startModels`. */
+export const modelState = {} as {
+  choice: ModelChoice;
+  catalogPass: CatalogPass;
+  /** The last answer that said anything. */
+  zuvAuth: SignIns;
+  /** Whether a house that `zuvAuth` shows signed out cannot run: not after a failed answer, nor with leased accounts. */
+  signInsDecide: boolean;
+};
+
+/** The model of every turn that has none of its own. */
+export const appModel = (): ModelId => modelState.choice.selectedModel;
+
+export const claudeSelectedModel = () => modelState.choice.houseModel('claude');
+export const codexSelectedModel = () => modelState.choice.houseModel('openai');
+export const grokSelectedModel = () => modelState.choice.houseModel('grok');
+
+/** What every turn asks for. The main process uses the owner's level instead. */
+export const effortOf = () => ESFUERZO_FIJO;
+
+export const opusPorDefecto = () => rules.opusPorDefecto(MODEL_CATALOG);
+
+/** "Opus 5". */
+export const modelName = (id: ModelId | null | undefined) => rules.modelName(MODEL_CATALOG, id);
+
+/** "Claude Opus 5". */
+export const modelDisplayName = (id: ModelId | null | undefined) => rules.modelDisplayName(MODEL_CATALOG, id);
