@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { capForRender, collapseReviewBlock, RENDER_MSG_CAP } from './drawn-text.ts';
+
+test('a text is cut only beyond the cap, and says how much is missing', () => {
+  const fits = 'a'.repeat(RENDER_MSG_CAP);
+  expect(capForRender(fits)).toBe(fits);
+  expect(capForRender(`${fits}b`)).toBe(`${fits}\n\n… [1 more characters not shown — kept in memory]`);
+});
+
+const split = (reviewer: string) => `\n\n---\n\n**${reviewer}-review (NN-enforced)**\n\n`;
+const words = (count: number) => Array.from({ length: count }, (_, index) => `w${index}`).join(' ');
+
+test.each([
+  ['the first verdict', 'codex', '# Notas\n> - **VEREDICTO:**  bien \nApproved', 'VEREDICTO: bien'],
+  ['else the last line', 'claude', 'uno\n* dos\n\n---\n', 'dos'],
+  ['thirty words whole', 'claude', words(30), words(30)],
+  ['more words cut', 'claude', words(31), `${words(30)}…`],
+  ['no line at all', 'codex', '***', ''],
+])('a cross-review folds to one line: %s', (_, reviewer, review, verdict) => {
+  expect(collapseReviewBlock(` Hecho. ${split(reviewer)}${review}`)).toBe(`Hecho.\n\n> ${reviewer}-review: ${verdict}`);
+});
+
+test.each([` ${split('codex')}Approved`, `Hecho.${split('codex')} `, `Hecho.${split('other')}Approved`])(
+  'what is no reply with a review stays whole: %j',
+  (text) => expect(collapseReviewBlock(text)).toBe(text),
+);

@@ -1,0 +1,33 @@
+// What is drawn of a long text. The history keeps all of it.
+
+import { _trimWords } from './trim-words.ts';
+
+export const RENDER_MSG_CAP = 120_000;
+
+export function capForRender(text: string): string {
+  if (text.length <= RENDER_MSG_CAP) return text;
+  const leftOut = (text.length - RENDER_MSG_CAP).toLocaleString();
+  return `${text.slice(0, RENDER_MSG_CAP)}\n\n… [${leftOut} more characters not shown — kept in memory]`;
+}
+
+const REVIEW_SPLIT = /\n\n---\n\n\*\*(codex-review|claude-review) \(NN-enforced\)\*\*\n\n/;
+const VERDICT = /veredicto|verdict|approved|aprobado|rechaz|reject|blocker/i;
+const VERDICT_WORDS = 30;
+
+const withoutMarkup = (line: string) =>
+  line
+    .replace(/^[>*#\s-]+/, '')
+    .replaceAll('**', '')
+    .trim();
+
+/** An enforced cross-review behind a reply shrinks to one quoted line with its verdict. */
+export function collapseReviewBlock(text: string): string {
+  const split = REVIEW_SPLIT.exec(text);
+  if (!split) return text;
+  const head = text.slice(0, split.index).trim();
+  const review = text.slice(split.index + split[0].length).trim();
+  if (!head || !review) return text;
+  const lines = review.split('\n').map(withoutMarkup).filter(Boolean);
+  const verdict = lines.find((line) => VERDICT.test(line)) ?? lines.at(-1) ?? '';
+  return `${head}\n\n> ${split[1]}: ${_trimWords(verdict, VERDICT_WORDS)}`;
+}

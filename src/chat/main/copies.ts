@@ -1,0 +1,63 @@
+// The attachments folder. An agent gets a copy from here, never the user's own file.
+import { join } from 'node:path';
+import { attemptAsync } from '../../base/answer.ts';
+import { randomBase36 } from '../../base/ids.ts';
+import { flushFolderAsync } from '../../base/main/flush.ts';
+import { isBelow } from '../../base/paths.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
+import { dataRoot } from '../../workspaces/main/index.ts';
+import { localPathOf } from '../markdown/index.ts';
+
+const NAME_MAX = 80;
+/** No copy's name begins so: it begins with the time. */
+const DRAFT = '.partial-';
+
+export interface Copies {
+  /** `write` makes and flushes the file that it is given. Answers the copy's path; on a failure nothing is left. */
+  add(name: string, write: (draft: string) => Promise<void>): Promise<string>;
+  /** The real path of a regular file inside the folder; empty for anything else. */
+  ownedPath(path: string): Promise<string>;
+}
+
+/** The end is kept, for the extension. */
+export const safeName = (name: string) => name.replace(/[^\w.-]+/g, '_').slice(-NAME_MAX) || 'file';
+
+export function openCopies({ services, profile }: MainContext): Copies {
+  const { promises } = services.fs;
+  const folder = () => dataRoot.attachmentsDir ?? join(profile, 'attachments');
+  const discard = (draft: string) => attemptAsync(() => promises.rm(draft, { force: true }));
+
+  // What the last run was copying when it ended.
+  const swept = attemptAsync(async () => {
+    const place = folder();
+    for (const name of await promises.readdir(place)) if (name.startsWith(DRAFT)) await discard(join(place, name));
+  });
+
+  return {
+    async add(name, write) {
+      await swept;
+      const place = folder();
+      const copyName = `${services.clock.now()}-${randomBase36(6)}-${safeName(name)}`;
+      const draft = join(place, DRAFT + copyName);
+      const path = join(place, copyName);
+      await promises.mkdir(place, { recursive: true });
+      try {
+        await write(draft);
+        await promises.rename(draft, path);
+      } catch (failure) {
+        await discard(draft);
+        throw failure;
+      }
+      await attemptAsync(() => flushFolderAsync(services, place));
+      return path;
+    },
+
+    async ownedPath(path) {
+      const owned = await attemptAsync(async () => {
+        const real = await promises.realpath(localPathOf(path));
+        return isBelow(real, await promises.realpath(folder())) && (await promises.lstat(real)).isFile() && real;
+      });
+      return owned || '';
+    },
+  };
+}

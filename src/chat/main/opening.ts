@@ -1,0 +1,66 @@
+import { isAbsolute, join, normalize, resolve, sep } from 'node:path';
+import { attemptAsync, messageOf } from '../../base/answer.ts';
+import { textOf } from '../../base/json.ts';
+import type { Services } from '../../base/main/services.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
+import { isWebAddress, withoutTrailingPunctuation } from '../markdown/index.ts';
+import { exists } from './files.ts';
+
+/** The folder that an agent's tools last opened. Read at the time of use. */
+export interface CurrentProject {
+  readonly projectDir: string | null;
+}
+
+/** More than any file system allows in one name, so a page of prose behind a path costs no more tests than a line. */
+const NAME_REACH = 1024;
+
+function absolutePath(text: string, base: string, home: string): string {
+  if (text === '~' || text.startsWith('~/')) return join(home, text.slice(1));
+  return isAbsolute(text) ? normalize(text) : resolve(base || home, text);
+}
+
+/** The path, then its beginnings that end at a blank of its last name, the longest first. */
+function* readingsOf(path: string): Generator<string> {
+  yield path;
+  const slash = path.lastIndexOf(sep);
+  for (let cut = path.lastIndexOf(' ', slash + NAME_REACH); cut > slash; cut = path.lastIndexOf(' ', cut - 1)) {
+    const shorter = path.slice(0, cut);
+    yield shorter;
+    // In "/tmp/a.txt, and then" the comma is the sentence's.
+    const bare = withoutTrailingPunctuation(shorter);
+    if (bare !== shorter && bare.length > slash + 1) yield bare;
+  }
+}
+
+/** A path in a chat may run on into its sentence. Answers the longest reading that exists, else the whole path. */
+export async function resolveLocalOpenTarget({ fs, folders }: Services, value: unknown, base: string): Promise<string> {
+  const text = String(value ?? '').trim();
+  if (!text) throw new Error('empty local path');
+  const path = absolutePath(text, base, folders.home);
+  for (const reading of readingsOf(path)) if (await exists(fs, reading)) return reading;
+  return path;
+}
+
+export function registerOpening({ registry, shell, services }: MainContext, project: CurrentProject): void {
+  const targetOf = (path: unknown, base: unknown) =>
+    resolveLocalOpenTarget(services, path, textOf(base) || project.projectDir || '');
+
+  registry.handle('open:path', async (asked, base) => {
+    try {
+      const path = await targetOf(asked, base);
+      const error = await shell.opener.openPath(path);
+      return error ? { ok: false, path, error } : { ok: true, path, error: '' };
+    } catch (failure) {
+      return { ok: false, path: String(asked ?? ''), error: messageOf(failure) };
+    }
+  });
+
+  registry.handle('open:external', async (url) => {
+    if (isWebAddress(textOf(url))) await attemptAsync(() => shell.opener.openExternal(url));
+  });
+
+  registry.handle('reveal:finder', async (asked, base) => {
+    const path = String(asked ?? '').replace(/^file:\/\//, '');
+    await attemptAsync(async () => shell.opener.showInFolder(await targetOf(path, base)));
+  });
+}

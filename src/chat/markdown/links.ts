@@ -1,0 +1,71 @@
+import { isWebAddress, localPathOf } from './addresses.ts';
+import { restoreLoneMarks, restoreMarks } from './emphasis.ts';
+import { fileLinkHtml, type LocalTarget, webLinkHtml } from './link-markup.ts';
+import { unescapeMarkup } from './unescape.ts';
+
+const ANGLE_START = '&lt;';
+const ANGLE_END = '&gt;)';
+
+const unlessZero = (digits?: string) => digits?.replace(/^0+/, '') || undefined;
+
+/** Splits a trailing ":line" or ":line:column" off a path. */
+export function localTargetInfo(text: string): LocalTarget {
+  const [, path = text, line, column] = /^(.+):(\d+):(\d+)$/s.exec(text) ?? /^(.+):(\d+)$/s.exec(text) ?? [];
+  return { path, line: unlessZero(line), column: unlessZero(column) };
+}
+
+/** Both are cut from the line's markup. */
+export function markdownLinkHtml(labelHtml: string, rawTarget: string): string {
+  const target = unescapeMarkup(restoreMarks(rawTarget))
+    .trim()
+    .replace(/\\([\\() ])/g, '$1');
+  if (isWebAddress(target)) return webLinkHtml(labelHtml, target);
+  return fileLinkHtml(labelHtml, localTargetInfo(localPathOf(target)));
+}
+
+/** For each "(" its ")". Found once for the line: a search from each of many unclosed links takes quadratic time. */
+function closingParentheses(line: string): Map<number, number> {
+  const closing = new Map<number, number>();
+  const open: number[] = [];
+  for (let at = 0; at < line.length; at++) {
+    if (line[at] === '\\') at++;
+    else if (line[at] === '(') open.push(at);
+    else if (line[at] === ')') closing.set(open.pop() ?? -1, at);
+  }
+  return closing;
+}
+
+/** Reads the target that begins at `start`, behind its "(". `end` lies behind its ")". */
+function targetReader(line: string): (start: number) => { text: string; end: number } | undefined {
+  const closing = closingParentheses(line);
+  const lastAngleEnd = line.lastIndexOf(ANGLE_END);
+  return (start) => {
+    if (line.startsWith(ANGLE_START, start)) {
+      if (lastAngleEnd < start) return undefined;
+      const stop = line.indexOf(ANGLE_END, start);
+      return { text: line.slice(start + ANGLE_START.length, stop), end: stop + ANGLE_END.length };
+    }
+    const stop = closing.get(start - 1);
+    return stop === undefined ? undefined : { text: line.slice(start, stop), end: stop + 1 };
+  };
+}
+
+export function replaceMarkdownLinks(line: string): string {
+  if (!line.includes('](')) return line;
+  const targetAt = targetReader(line);
+  let markup = '';
+  let done = 0;
+  for (let start = line.indexOf('['); start >= 0; start = line.indexOf('[', done)) {
+    const labelEnd = line.indexOf('](', start);
+    if (labelEnd < 0) break;
+    const target = targetAt(labelEnd + 2);
+    if (target?.text.trim()) {
+      markup += line.slice(done, start) + markdownLinkHtml(line.slice(start + 1, labelEnd), target.text);
+      done = target.end;
+    } else {
+      markup += line.slice(done, labelEnd + 2);
+      done = labelEnd + 2;
+    }
+  }
+  return restoreLoneMarks(markup + line.slice(done));
+}

@@ -1,0 +1,73 @@
+import { type Answer, attemptAsync } from '../../../base/answer.ts';
+import type { ChatPanel } from '../../../conversations/page/index.ts';
+import { showToast } from '../../../ui/page/index.ts';
+import { isImageName } from '../../image-names.ts';
+import type { Attachment } from '../../records.ts';
+import { outside } from '../outside.ts';
+import { renderAttachs } from './chips.ts';
+
+const NO_SPACE = 'No hay espacio suficiente para guardar este archivo';
+const NOT_SAVED = 'No se pudo guardar el adjunto';
+const FAILURE_MS = 4000;
+/** What the browser calls every picture that has no name. */
+const NAMELESS = 'image.png';
+
+export const pasteState = {
+  /** When a handler, here or elsewhere, last took a paste: whoever comes later must not attach it again. */
+  lastPasteHandled: 0,
+};
+
+async function attach(panel: ChatPanel, makeCopy: () => Promise<Answer<Attachment>>): Promise<void> {
+  if (panel._disposed) return;
+  const copy = await attemptAsync(makeCopy);
+  if (panel._disposed) return;
+  if (copy?.ok) {
+    panel.attachments.push({ name: copy.name, path: copy.path });
+    renderAttachs(panel);
+  } else {
+    showToast(copy?.error === 'NO_SPACE' ? NO_SPACE : NOT_SAVED, FAILURE_MS);
+  }
+}
+
+export function addAttachment(panel: ChatPanel, name: string, data: Uint8Array): Promise<void> {
+  return attach(panel, () => outside.api.saveAttachment(name, data));
+}
+
+function pastedName(mediaType: string): string {
+  const extension = mediaType.split('/')[1]?.replace(/[^a-z0-9]/gi, '');
+  return `pasted-${outside.clock.now()}.${extension || 'bin'}`;
+}
+
+async function copyOfPath(path: string): Promise<Answer<Attachment>> {
+  const { api } = outside;
+  const name = path.slice(path.lastIndexOf('/') + 1);
+  const data = isImageName(name) && (await attemptAsync(() => api.readFileBuffer(path)));
+  return data ? api.saveAttachment(name, data) : api.attachFromPath(path);
+}
+
+async function copyOfFile(file: File): Promise<Answer<Attachment>> {
+  const name = file.name && file.name !== NAMELESS ? file.name : pastedName(file.type);
+  return outside.api.saveAttachment(name, new Uint8Array(await file.arrayBuffer()));
+}
+
+/** Exactly one source counts: the copied files themselves, else the event's data, else a bare picture. */
+export async function handlePaste(panel: ChatPanel, event: ClipboardEvent): Promise<void> {
+  const { api, clock } = outside;
+  // The event gives up its data, and its default, at the first wait.
+  const items = [...(event.clipboardData?.items ?? [])].filter(({ kind }) => kind === 'file');
+  const files = items.flatMap((item) => item.getAsFile() ?? []);
+  if (items.length > 0) event.preventDefault();
+  // The middle button pastes the selection: whatever the clipboard holds then has nothing to do with it.
+  else if (event.clipboardData?.getData('text/plain')) return;
+  pasteState.lastPasteHandled = clock.now();
+
+  const paths = (await attemptAsync(() => api.clipFiles())) ?? [];
+  if (paths.length > 0) {
+    for (const path of paths) await attach(panel, () => copyOfPath(path));
+  } else if (files.length > 0) {
+    for (const file of files) await attach(panel, () => copyOfFile(file));
+  } else {
+    const image = await attemptAsync(() => api.readClipboardImage());
+    if (image?.ok) await addAttachment(panel, pastedName('image/png'), image.data);
+  }
+}

@@ -1,0 +1,48 @@
+import { attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
+import { allLivePanels } from '../../../conversations/page/index.ts';
+import { panelRunFolder } from '../../../turns/page/index.ts';
+import { showToast } from '../../../ui/page/index.ts';
+import { activeWs } from '../../../workspaces/page/index.ts';
+import { pathOfFileAddress } from '../../markdown/index.ts';
+import { outside } from '../outside.ts';
+
+/** Long enough to read a reason or a path. */
+const FAILURE_SHOWN_MS = 4_000;
+
+export const pathAttributeOf = (element: Element) => element.getAttribute('data-path') ?? '';
+
+/** As written: the `href` property would be resolved against the page, itself a file. */
+export const addressAround = (node: Element) => node.closest('a[href]')?.getAttribute('href') ?? '';
+
+export const isFileAddress = (address: string) => /^file:/i.test(address);
+
+/** The path of the link around the node; empty when it leads to no file. */
+export function rutaDeEnlace(node: Element): string {
+  const link = node.closest('.file-link');
+  if (link) return pathAttributeOf(link);
+  const address = addressAround(node);
+  return isFileAddress(address) ? pathOfFileAddress(address) : '';
+}
+
+/** The folder from which a relative path in this node counts. */
+export function localLinkBase(node: Node): string {
+  const folder = attempt(() => {
+    const panel = allLivePanels().find(({ el, messages }) => el?.contains(node) || messages?.contains(node));
+    return panel ? panelRunFolder(panel) : activeWs()?.folder;
+  });
+  return folder ?? '';
+}
+
+export async function openLocalLink(node: Node, path: string, base = localLinkBase(node)): Promise<void> {
+  const report = (reason: string) => showToast(`No se pudo abrir el archivo: ${reason}`, FAILURE_SHOWN_MS);
+  try {
+    const answer = await outside.api.openPath(path, base);
+    if (!answer.ok) report(answer.error || answer.path || path);
+  } catch (failure) {
+    report(messageOf(failure));
+  }
+}
+
+export function revealLocalLink(path: string, base: string): void {
+  void attemptAsync(() => outside.api.revealInFinder(path, base));
+}

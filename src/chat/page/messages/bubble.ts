@@ -1,0 +1,78 @@
+// A stored message is drawn as it was found, so each of its fields may be of the wrong type.
+
+import { attempt } from '../../../base/answer.ts';
+import { recordsOf, textOf } from '../../../base/json.ts';
+import type { ChatPanel } from '../../../conversations/page/index.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import { textoPintable } from '../../../outcome/paintable.ts';
+import { create } from '../../../ui/page/index.ts';
+import { capForRender, collapseReviewBlock } from '../../drawn-text.ts';
+import { renderMarkdown } from '../../markdown/index.ts';
+import { fmtMsgTs, fullTimeInSpanish, fullTimeOfSystem } from '../../message-time.ts';
+import type { Attachment } from '../../records.ts';
+import { outside } from '../outside.ts';
+import { buildAttachRow } from './attachments.ts';
+import { followEnd } from './follow-end.ts';
+import { drawNotice } from './notices.ts';
+import { antesDeLaCola } from './placement.ts';
+
+type Snapshot = ChatMessage['kbCardSnap'];
+
+/** How a card's message begins. The oldest ones name their card in their text alone. */
+const CARD_TASK = /^(?:Kanban board task — actually do it now:|Tarea del tablero Kanban — hazla de verdad ahora:)/;
+
+function embedOf(text: string, cardId: string, snapshot: Snapshot): HTMLElement | null {
+  const { board } = outside;
+  if (cardId) return board.kbEmbedEl(cardId, snapshot, text);
+  const task = CARD_TASK.test(text) && board.parseKbTaskText(text);
+  if (!task) return null;
+  return board.kbEmbedEl(task.id, snapshot ?? { title: task.title, content: task.body, priority: 'none' }, text);
+}
+
+function userBubble(text: string, attachments: unknown, cardId: string, snapshot: Snapshot): HTMLElement {
+  const embed = attempt(() => embedOf(text, cardId, snapshot));
+  if (embed) return create('div', { className: 'msg user kb-embed-msg' }, embed);
+
+  const bubble = create('div', { className: 'msg user' });
+  if (text) bubble.append(create('div', { className: 'msg-text' }, capForRender(text)));
+  const files = recordsOf(attachments).map(({ name, path }) => ({ name: textOf(name), path: textOf(path) }));
+  if (files.length > 0) bubble.append(buildAttachRow(files));
+  return bubble;
+}
+
+function replyBubble(text: string): HTMLElement {
+  const innerHTML = renderMarkdown(capForRender(collapseReviewBlock(textoPintable(text))));
+  return create('div', { className: 'msg assistant' }, create('div', { className: 'md', innerHTML }));
+}
+
+function appendTime(bubble: HTMLElement, ts: number, inFull: (date: Date) => string): void {
+  const label = fmtMsgTs(ts, outside.clock.now());
+  if (label) bubble.append(create('div', { className: 'msg-ts', title: inFull(new Date(ts)) }, label));
+}
+
+/** Draws one message, or the notice that its text stands for, into the panel's list. */
+export function addMsg(
+  panel: ChatPanel,
+  role: ChatMessage['role'],
+  text: string,
+  attachments?: Attachment[],
+  kbCardId?: string,
+  kbSnap?: Snapshot,
+  ts?: number,
+): HTMLElement {
+  const words = textOf(text);
+  const notice = drawNotice(panel.messages, words);
+  if (notice) return notice;
+
+  const byUser = role === 'user';
+  const bubble = byUser ? userBubble(words, attachments, textOf(kbCardId), kbSnap) : replyBubble(words);
+  if (ts) appendTime(bubble, ts, byUser ? fullTimeInSpanish : fullTimeOfSystem);
+  if (byUser) {
+    panel.stick = true;
+    panel.messages.append(bubble);
+  } else {
+    antesDeLaCola(panel.messages, bubble);
+  }
+  followEnd(panel);
+  return bubble;
+}

@@ -1,0 +1,17 @@
+import { $, closeModal, onBackdropClick, openModal } from '../../../ui/page/index.ts';
+
+export function startPreview(): void {
+  $('previewClose').addEventListener('click', closePreview);
+  onBackdropClick($('preview'), closePreview);
+}
+
+export function showPreview(url: string, name: string): void {
+  Object.assign($<HTMLImageElement>('previewImg'), { src: url, alt: name });
+  Object.assign($('previewName'), { textContent: name, title: name });
+  openModal($('preview'), { focus: $('previewClose'), onEscape: closePreview });
+}
+
+export function closePreview(): void {
+  closeModal($('preview'));
+  $('previewImg').removeAttribute('src');
+}

@@ -1,0 +1,12 @@
+import type { PageContext } from '../../bridge/page/index.ts';
+import { startLinks } from './links/index.ts';
+import { startPreview } from './messages/index.ts';
+import { outside, type Ports } from './outside.ts';
+import { startProgress } from './status/index.ts';
+
+export function start(context: PageContext, ports: Ports): void {
+  Object.assign(outside, context, ports);
+  startLinks();
+  startPreview();
+  startProgress();
+}

@@ -1,0 +1,63 @@
+// The contents of a status line. `el` is the line itself or any bubble around it.
+
+import { appModel, modelDisplayName } from '../../../accounts/page/index.ts';
+import { sinMarcas } from '../../../outcome/marks.ts';
+import { create, setShown } from '../../../ui/page/index.ts';
+import { modelsLine, STATUS_WORDS } from '../../progress/words.ts';
+
+const NEAR_END_PX = 170;
+
+const grownLists = new Set<Element>();
+
+export function statusMarkup(modelsStr: string): DocumentFragment {
+  const markup = new DocumentFragment();
+  markup.append(
+    create(
+      'span',
+      { className: 'zuv-thinking' },
+      create('span', { className: 'status-pct', title: 'Progreso aproximado hacia la finalización' }, '0%'),
+      ' ',
+      create('span', { className: 'tword' }, STATUS_WORDS[0]),
+      create('span', { className: 'dots', ariaHidden: 'true' }),
+    ),
+    create('div', { className: 'status-meta status-summary hidden' }),
+    create('div', { className: 'status-meta status-model' }, modelsLine(modelsStr)),
+    create('div', { className: 'status-meta status-plan hidden' }),
+  );
+  return markup;
+}
+
+/** An empty text hides the part. Most events repeat what is shown, and then nothing is written. */
+export function writePart(part: Element | null, text: string): boolean {
+  if (!part || part.textContent === text) return false;
+  part.textContent = text;
+  setShown(part, text !== '');
+  return true;
+}
+
+/** All lists are measured together, in the frame that lays them out anyway. */
+function followNearEnd(el: Element): void {
+  const list = el.closest('.messages, #zuvChatMsgs');
+  if (!list?.isConnected) return;
+  if (grownLists.size === 0) requestAnimationFrame(scrollGrownLists);
+  grownLists.add(list);
+}
+
+function scrollGrownLists(): void {
+  for (const list of grownLists) {
+    if (list.scrollHeight - list.scrollTop - list.clientHeight <= NEAR_END_PX) list.scrollTop = list.scrollHeight;
+  }
+  grownLists.clear();
+}
+
+export function modelsStrOf(models?: string[] | null): string {
+  return models?.length ? models.join(', ') : modelDisplayName(appModel());
+}
+
+export function setStatusModels(el: Element, models?: string[] | null): void {
+  if (writePart(el.querySelector('.status-model'), modelsLine(modelsStrOf(models)))) followNearEnd(el);
+}
+
+export function setStatusSummary(el: Element, text: string): void {
+  if (writePart(el.querySelector('.status-summary'), sinMarcas(text))) followNearEnd(el);
+}

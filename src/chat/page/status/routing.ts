@@ -1,0 +1,94 @@
+// Progress reaches the chat that owns its request, and no other.
+
+import { appModel, providerOf } from '../../../accounts/page/index.ts';
+import type { ModelId } from '../../../accounts/records.ts';
+import { attempt } from '../../../base/answer.ts';
+import { numberOf, textOf } from '../../../base/json.ts';
+import { type ChatPanel, convOf } from '../../../conversations/page/index.ts';
+import type { ProgressEvent } from '../../../turns/records.ts';
+import { houseFirst } from '../../progress/model-order.ts';
+import { outside } from '../outside.ts';
+import { showStatus, workingSignOf } from './line.ts';
+import { setStatusModels, setStatusSummary } from './markup.ts';
+import { pctNoteActivity, runningKeyOf } from './percent.ts';
+
+const MARKED_MAX = 200;
+
+const progressByReq = new Map<string, ChatPanel>();
+const firstTokenMarked = new Set<string>();
+
+export function registerProgress(reqId: string, panel: ChatPanel): void {
+  if (reqId && panel) progressByReq.set(reqId, panel);
+}
+
+export function clearProgress(reqId: string | null | undefined, panel: ChatPanel): void {
+  if (reqId && progressByReq.get(reqId) === panel) progressByReq.delete(reqId);
+}
+
+export const primaryFirstModels = (models: string[], primaryId: ModelId) => houseFirst(models, providerOf(primaryId));
+
+export const refreshOverview = () => attempt(() => outside.managerView.scheduleRenderZuvBoard());
+
+function markFirstToken(reqId: string): void {
+  if (firstTokenMarked.has(reqId)) return;
+  if (firstTokenMarked.size > MARKED_MAX) firstTokenMarked.clear();
+  firstTokenMarked.add(reqId);
+  attempt(() => outside.api.latenciaMarca(reqId, 'T7_primer_token'));
+  requestAnimationFrame(() => attempt(() => outside.api.latenciaMarca(reqId, 'T8_pintado')));
+}
+
+/** Answers all the models of the turn so far. An empty list says that none did any work. */
+function creditModels(panel: ChatPanel, named: string[]): string[] {
+  const primary = panel._turnModel || panel.model || appModel();
+  const before = named.length > 0 ? (panel._turnModelsSeen ?? []) : [];
+  panel._turnModelsSeen = [...new Set([...before, ...primaryFirstModels(named.filter(textOf), primary)])];
+  const models = primaryFirstModels([...panel._turnModelsSeen], primary);
+  panel._lastModels = models.length > 0 ? models : null;
+  const conv = convOf(panel.convId);
+  if (conv) conv.lastModels = panel._lastModels;
+  return models;
+}
+
+function showActivity(el: HTMLElement, key: string, summary: string): void {
+  if (!summary) return;
+  setStatusSummary(el, summary);
+  pctNoteActivity(key, summary);
+}
+
+function showInBubble(panel: ChatPanel, key: string, summary: string, models?: string[]): void {
+  const bubble = workingSignOf(panel);
+  if (!bubble?.isConnected) return;
+  if (models) setStatusModels(bubble, models);
+  showActivity(bubble, key, summary);
+}
+
+function showInLine(panel: ChatPanel, summary: string, models?: string[]): void {
+  // Out of view no line is made, but one that exists keeps up: the models are named once, and never again.
+  if (!panel.statusEl && !panel.messages.isConnected) return;
+  showStatus(panel, 0, models);
+  if (panel.statusEl) showActivity(panel.statusEl, runningKeyOf(panel), summary);
+}
+
+export function routeProgress(event: ProgressEvent): void {
+  const reqId = event?.reqId;
+  if (!reqId) return;
+  if (numberOf(event.tokens) > 0) markFirstToken(reqId);
+  const panel = progressByReq.get(reqId);
+  // A panel that has left this request may show another chat by now.
+  if (!panel?.busy || panel.reqId !== reqId) return;
+
+  panel._lastActivity = outside.clock.now();
+  const summary = textOf(event.summary);
+  if (summary) panel._lastStatus = summary;
+  const models = Array.isArray(event.models) ? creditModels(panel, event.models) : undefined;
+  if (summary || models) refreshOverview();
+
+  if (panel._loopChat) {
+    if (summary) attempt(() => outside.managerView.renderZuvBoard());
+    showInBubble(panel, 'loops', summary, models);
+  } else if (panel === outside.manager.panel) {
+    showInBubble(panel, 'zuv', summary, models);
+  } else {
+    showInLine(panel, summary, models);
+  }
+}

@@ -1,0 +1,65 @@
+// What moves by itself in a status line. `el` is the line itself or any bubble around it.
+
+import type { Cancel } from '../../../base/clock.ts';
+import type { ChatPanel } from '../../../conversations/page/index.ts';
+import { STATUS_WORDS, STOPPING } from '../../progress/words.ts';
+import { outside } from '../outside.ts';
+import { writePart } from './markup.ts';
+import { beginPct } from './percent.ts';
+
+const WORD_MS = 2400;
+const PERCENT_MS = 1000;
+
+/** By the part that they write. */
+const timers = new WeakMap<Element, Cancel>();
+
+const wordOf = (el: Element) => el.querySelector('.tword');
+const percentOf = (el: Element) => el.querySelector('.status-pct');
+
+function stop(part: Element | null): void {
+  if (!part) return;
+  timers.get(part)?.();
+  timers.delete(part);
+}
+
+/** With an owner it goes on while the workspace is out of view, so the line is alive when that comes back. */
+function keepWriting(part: Element, owner: ChatPanel | undefined, everyMs: number, next: () => string): () => void {
+  function tick(): void {
+    if (owner ? owner.busy && !owner._disposed : part.isConnected) writePart(part, next());
+    else stop(part);
+  }
+  stop(part);
+  timers.set(part, outside.clock.every(everyMs, tick));
+  return tick;
+}
+
+export function startWordCycle(el: Element, owner?: ChatPanel): void {
+  const word = wordOf(el);
+  let index = 0;
+  if (word) keepWriting(word, owner, WORD_MS, () => STATUS_WORDS[++index % STATUS_WORDS.length] ?? '');
+}
+
+export function startPctRun(el: Element, key: string, owner?: ChatPanel): void {
+  const part = percentOf(el);
+  if (!part) return;
+  const percent = beginPct(key, owner);
+  const tick = keepWriting(part, owner, PERCENT_MS, () => `${percent()}%`);
+  tick();
+}
+
+export function isPctRunning(el: Element): boolean {
+  const part = percentOf(el);
+  return part !== null && timers.has(part);
+}
+
+export function stopStatusTimers(el: Element): void {
+  stop(wordOf(el));
+  stop(percentOf(el));
+}
+
+/** The percentage goes on until the turn has really ended. */
+export function showStopping(el: Element): void {
+  const word = wordOf(el);
+  stop(word);
+  writePart(word, STOPPING);
+}
