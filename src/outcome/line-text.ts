@@ -1,0 +1,24 @@
+import { textOf } from '../base/json.ts';
+import { APP_NAME } from '../base/product.ts';
+import { WORD_END } from '../base/prose.ts';
+import { _trimWords } from '../chat/trim-words.ts';
+
+export interface LineText {
+  short: string;
+  /** Every action; empty when there was none. */
+  full: string;
+}
+
+/** The words of a turn's done line; nothing for a turn without summary and actions. */
+export function lineTextOf(actions: string[] | undefined, summary: string | undefined): LineText | undefined {
+  const done = Array.isArray(actions) ? actions.filter(textOf) : [];
+  const [first] = done;
+  if (!first) return textOf(summary) ? { short: textOf(summary), full: '' } : undefined;
+  const brief = done.length === 1 ? _trimWords(first, 9) : `${_trimWords(first, 6)} +${done.length - 1} more`;
+  return { short: textOf(summary) || `${APP_NAME}: ${brief}`, full: `${APP_NAME}: ${done.join('; ')}` };
+}
+
+const REVIEW_REQUEST = new RegExp(`^(?:Para revisar|To review)${WORD_END}`, 'u');
+
+/** The line of a parked card, which only the user may accept. */
+export const asksForReview = (text: string) => REVIEW_REQUEST.test(text);

@@ -1,0 +1,40 @@
+import type { ChatPanel } from '../../../conversations/page/index.ts';
+import { asksForReview } from '../../line-text.ts';
+import { outside } from '../outside.ts';
+import { paintCopies } from './copies.ts';
+import { _doneKeyOf, keyOfLine, paintLine, textOfLine } from './lines.ts';
+import { countAcceptance, setConvConfirmed, setReviewed } from './reviews.ts';
+
+/** A card that still waits for its review holds this line. */
+export function lineaDeRevisionViva(key: string | undefined): boolean {
+  if (!key) return false;
+  return outside.board
+    .cards()
+    .some(
+      (card) => (card.doneAnswer?.rk === key || card.doneAnswer?.rkPend === key) && outside.cards.kbEnRevision(card),
+    );
+}
+
+/** Whoever sends a new task has accepted the chat's earlier ones, but for those that ask for a review. */
+export function greenifyPriorDoneLines(panel: ChatPanel): void {
+  const chatKey = _doneKeyOf(panel);
+  countAcceptance(chatKey);
+
+  const accepted = new Set<string>();
+  const reviews: HTMLElement[] = [];
+  for (const line of panel.messages.querySelectorAll<HTMLElement>('.app-action:not(.reviewed)')) {
+    if (asksForReview(textOfLine(line))) {
+      reviews.push(line);
+    } else if (line.dataset.rk) {
+      paintLine(line, true);
+      accepted.add(keyOfLine(line));
+    }
+  }
+  if (accepted.size > 0) {
+    setReviewed(accepted, true);
+    paintCopies(accepted, true);
+  }
+
+  const stillToDecide = reviews.some((line) => lineaDeRevisionViva(line.dataset.rk));
+  if (accepted.size + reviews.length > 0 && !stillToDecide) setConvConfirmed(chatKey, true);
+}

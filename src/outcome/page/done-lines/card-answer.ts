@@ -1,0 +1,17 @@
+import { t } from '../../../ui/page/index.ts';
+
+export function rotuloRespuesta(reviewed: boolean, parked: boolean): string {
+  if (reviewed) return t('kbRespRevisada');
+  return t(parked ? 'kbRespAparcada' : 'kbRespPendiente');
+}
+
+/** The one writer of the look of a card's answer: its body or its check button. */
+export function pintaRespuestaTarjeta(el: HTMLElement | null | undefined, reviewed: boolean): void {
+  if (!el?.classList) return;
+  el.classList.toggle('revisada', reviewed);
+  if (!el.classList.contains('kb-resp-check')) return;
+  el.title = rotuloRespuesta(reviewed, el.dataset.kbAparcada === '1');
+  el.textContent = reviewed ? '✓' : '';
+  el.ariaLabel = t('kbRespToggle');
+  el.ariaPressed = String(reviewed);
+}

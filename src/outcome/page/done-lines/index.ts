@@ -1,0 +1,20 @@
+export { greenifyPriorDoneLines, lineaDeRevisionViva } from './acceptance.ts';
+export { pintaRespuestaTarjeta, rotuloRespuesta } from './card-answer.ts';
+export { cambiaLineaHecha, syncDoneLines, toggleDoneLine } from './copies.ts';
+export { _doneKeyOf, appendAppAction, makeDoneLine, makeRunLine } from './lines.ts';
+export {
+  autoVerdeDe,
+  CONVCONFIRM,
+  CONVCONFIRMAT,
+  CONVLASTRK,
+  carryDoneLines,
+  forgetChatLines,
+  isNewestLine,
+  isReviewed,
+  nuevaClaveLinea,
+  REVIEWED,
+  setConvConfirmed,
+  setConvLastRk,
+} from './reviews.ts';
+export { clearRunningTask, setRunningTask } from './running-task.ts';
+export { startDoneLines } from './start.ts';

@@ -1,0 +1,2 @@
+export * from './done-lines/index.ts';
+export { start } from './start.ts';
