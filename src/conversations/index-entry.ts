@@ -33,14 +33,19 @@ function newestAnswer(chat: Conversation, fits: (message: ChatMessage) => unknow
   return chat.messages.findLast((message) => message?.role === 'assistant' && fits(message));
 }
 
+/** Empty for an answer that is no error. */
+export function errorIn(content: string): string {
+  const text = content.trim();
+  return text.startsWith(ERROR_MARK) ? text.slice(ERROR_MARK.length).trimStart().slice(0, ERROR_MAX) : '';
+}
+
 function lastErrorOf(chat: Conversation): string {
   if (chat.lastError !== undefined) return chat.lastError ?? '';
   const answer = newestAnswer(
     chat,
     ({ _system, content }) => !_system && typeof content === 'string' && !content.startsWith(COMPACT_MARKER),
   );
-  const text = answer?.content.trim() ?? '';
-  return text.startsWith(ERROR_MARK) ? text.slice(ERROR_MARK.length).trimStart().slice(0, ERROR_MAX) : '';
+  return errorIn(answer?.content ?? '');
 }
 
 export function lightConv(chat: Conversation): ConversationIndexEntry {

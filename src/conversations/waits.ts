@@ -3,4 +3,16 @@ export const waits = {
   writeAgain: 30_000,
   /** Such a notice comes only once, so it stays longer than other toasts. */
   storeNotice: 12_000,
+  /** Why something that the user asked for was not done takes longer to read than other toasts. */
+  refusalNotice: 6_000,
+  /** Between opening a workspace and showing a chat in it, while its own chats load. */
+  workspaceSettles: 350,
+  /** How long a chat's scroll bar stays after its last move. */
+  scrollBar: 700,
+  /** As long as the animation of `panel-spotlight`. */
+  spotlight: 1800,
+  /** From a load to the start of its queue; the resume of a cut task comes sooner. */
+  drainAfterLoad: 1500,
+  /** The longest that a chat which was just opened is held at its end while its content grows. */
+  keepPinned: 4000,
 };

@@ -1,8 +1,14 @@
+export * from './actions/index.ts';
 export type { ChatHost, ChatKeys, ChatKind, ChatProof, HostOf, PendingContinuation, StuckBudget } from './chat-host.ts';
+export { convOf, saveConversations } from './chat-index.ts';
+export * from './grid/index.ts';
+export { abortTurn, allLivePanels, chatIdOf, dropPendingWork, holdsChat } from './live-panels.ts';
+export * from './model/index.ts';
 export type { ChatPanel } from './panel.ts';
-export { dropLegacyAgentNames, paintSharePill, repaintSharePills, start, updatePlaceholder } from './panel-name.ts';
+export { dropLegacyAgentNames, paintSharePill, repaintSharePills, updatePlaceholder } from './panel-name.ts';
 export type { FrozenCard } from './panel-outcome.ts';
 export type { QueueEntry } from './panel-turn.ts';
-export type { ManagerChat, ShareView, TurnStarter } from './ports.ts';
-export { type ChatState, chatState } from './state.ts';
-export { followStoreNotices } from './store-notices.ts';
+export type { ManagerChat, Neighbours, ShareView, TurnRunner, TurnStarter } from './ports.ts';
+export * from './record/index.ts';
+export { start } from './start.ts';
+export { type ChatState, chatState, gridState, pushUndo, runUndo } from './state.ts';

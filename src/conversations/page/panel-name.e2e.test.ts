@@ -1,29 +1,28 @@
-import { expect, onTestFinished, test } from 'vitest';
-import { startPageBench } from '../../../test/page.ts';
-import type * as conversations from './index.ts';
+import { expect, test } from 'vitest';
+import { chatPages } from '../../../test/chat-page.ts';
+
+const open = chatPages();
 
 test('a panel is named by its chat, and wears the badge only while that is shared', async () => {
-  const bench = await startPageBench<{ conversations: typeof conversations }>(['conversations']);
-  onTestFinished(bench.close);
-  const { inside } = await bench.open();
+  const { inside } = await open({ panels: 0, chats: [{ id: 'c1', title: 'Informe' }] });
   const seen = await inside.evaluate(
-    ({ conversations: { start, chatState, updatePlaceholder, repaintSharePills } }) => {
-      const panel = { el: document.createElement('div'), input: document.createElement('textarea'), convId: null };
+    ({ app, conversations: { createPanel, updatePlaceholder, repaintSharePills } }) => {
+      const panel = createPanel();
+      const badge = () => panel.el.querySelector<HTMLElement>('.p-share');
       const shared = new Set<string | null>(['c1']);
       const log: unknown[] = [];
-      const shareOf = (id: string | null) => (shared.has(id) ? ({} as never) : null);
-      start({ share: { shareOf, shareInfoModal: (id) => log.push(`dialog of ${id}`) }, allLivePanels: () => [panel] });
-      chatState.conversations.push({ id: 'c1', title: 'Informe', titleCustom: false, updatedAt: 0 });
+      app.neighbours.share.shareOf = (id) => (shared.has(id) ? ({} as never) : null);
+      app.neighbours.share.shareInfoModal = (id) => log.push(`dialog of ${id}`);
       panel.el.onclick = () => log.push('panel selected');
 
       for (const change of [{}, { _pendingTitle: 'A + B' }, { convId: 'c1' }, {}]) {
         updatePlaceholder(Object.assign(panel, change));
-        log.push(`${panel.input.placeholder}|${panel.el.textContent}`);
+        log.push(`${panel.input.placeholder}|${badge()?.textContent ?? ''}`);
       }
-      panel.el.querySelector('button')?.click();
+      badge()?.click();
       shared.clear();
       repaintSharePills();
-      return [...log, panel.el.textContent];
+      return [...log, badge()];
     },
   );
   expect(seen).toEqual([
@@ -32,6 +31,6 @@ test('a panel is named by its chat, and wears the badge only while that is share
     'Informe|↔ compartido',
     'Informe|↔ compartido',
     'dialog of c1',
-    '',
+    null,
   ]);
 });

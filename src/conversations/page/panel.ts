@@ -36,8 +36,6 @@ interface BindingState {
   _cargandoConv?: string | null;
   _cargandoGen?: number;
   _eleccionAntesCarga?: number;
-  /** The load began in a workspace that is not shown, so it takes no focus. */
-  _bgMounted?: boolean;
   /** A reopened panel is reading its history; a save and (turns) a start that come meanwhile wait for it. */
   _hydrating?: boolean;
   _persistPending?: boolean;

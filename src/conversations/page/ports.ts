@@ -1,5 +1,8 @@
+import type { ModelId } from '../../accounts/records.ts';
+import type { KanbanCard } from '../../board/records.ts';
 import type { ChatShareRecord } from '../../sharing/records.ts';
-import type { ChatMessage } from '../records.ts';
+import type { Shortcut } from '../actions/shortcuts.ts';
+import type { ChatMessage, QueuedMessage } from '../records.ts';
 import type { ChatPanel } from './panel.ts';
 
 /** The one way to start a turn, in any kind of chat. */
@@ -56,4 +59,114 @@ export interface ShareView {
   shareSyncNow(): Promise<void>;
   /** Forgets the shares of deleted chats, so that they do not come back. */
   dropSharesFor(convIds: ReadonlySet<string>): void;
+}
+
+/** What panels need of the code that sends their messages and runs their turns. */
+export interface TurnRunner extends TurnStarter {
+  /** Sends what the composer holds. */
+  sendMessage(panel: ChatPanel): void;
+  /** In memory: from here on nothing automatic restarts the turn. */
+  markUserStopped(panel: ChatPanel): void;
+  /** True once the stop is on disk. */
+  markUserStoppedDurably(panel: ChatPanel): Promise<boolean>;
+  isUserStopped(panel: ChatPanel): boolean;
+  /** Picks up an interrupted task of a chat that was just loaded. */
+  maybeResume(panel: ChatPanel): void;
+  /** Starts the head of an idle panel's queue. */
+  panelDrainOne(panel: ChatPanel): void;
+  /** Gives a queued bubble its buttons. */
+  addSteerBtn(panel: ChatPanel, el: HTMLElement, msg: QueuedMessage): void;
+  clearTokenWaitFor(convIds: ReadonlySet<string>): void;
+  /** Tries the turns that wait for tokens again; `force` skips the pause between two such passes. */
+  resumeTokenWaiters(force: boolean): void;
+  /** A model is parked while its limit is used up, or until the user picks it. */
+  isModelExhausted(id: ModelId): boolean;
+  unparkModel(id: ModelId): void;
+  /** A number when a chat that ended on an error can go on, "unsafe" when its attempt had acted. */
+  resumableAfterError(panel: ChatPanel): number | 'unsafe' | undefined;
+  continueAfterError(panel: ChatPanel): void;
+  /** Two repairs of a history as it was fetched; each answers whether it changed something. */
+  respuestaDeTarjetaEnChat(history: ChatMessage[]): boolean;
+  devuelveLoteViejo(history: ChatMessage[], convId: string): boolean;
+}
+
+/** The tasks that a chat's messages stand for. */
+export interface TaskView {
+  /** Every pending task waits on the user. */
+  taskWaitOnly(panel: ChatPanel): boolean;
+  taskCardIds(messages: ChatMessage[], withWaiting: boolean, withParked: boolean): string[];
+  /** The user's order to continue has unfinished tasks left. */
+  sigueTieneMas(panel: ChatPanel): boolean;
+}
+
+/** The board, as chats see it. */
+export interface BoardView {
+  isShown(): boolean;
+  isEditorOpen(): boolean;
+  hide(): void;
+  /** The live cards of every board; none while no board is loaded. */
+  cards(): KanbanCard[];
+  save(): void;
+  /** Does nothing while the board is not shown. */
+  repaint(): void;
+  undo(): void;
+  /** A card as a message shows it; null when there is nothing to show. */
+  kbEmbedEl(cardId: string, snapshot: ChatMessage['kbCardSnap'], text: string): HTMLElement | null;
+  /** Null for a text that is not a card's task message. */
+  parseKbTaskText(text: string): { id: string; title: string; body: string } | null;
+  /** Repaints embeds, run indicators and agent pills, once a frame at most. */
+  refreshKbAgentPills(): void;
+  /** A chat was written: cards that wait for its done line look again. */
+  kbTrasEscribir(convId: string): void;
+  kbCuraTarjetasPendientes(): void;
+  /** That check, while it is under way. */
+  pendingLineCheck(): Promise<unknown> | null;
+}
+
+/** Cards that wait for the user's review, and their lines in a chat. */
+export interface CardReviews {
+  kbEnRevision(card: KanbanCard): boolean;
+  /** Ties cards to the review lines of this history again. */
+  religaLineasDelVigilante(history: ChatMessage[], convId: string): void;
+  /** A stored summary as its done line shows it. */
+  resumenSinMotivo(summary: string): string;
+}
+
+/** The manager's view, with its overview of all agents. */
+export interface ManagerView {
+  isShown(): boolean;
+  show(): void;
+  hide(): void;
+  /** Calls close together make one repaint. */
+  scheduleRenderZuvBoard(): void;
+  renderZuvBoard(): void;
+  /** The content of the bubble that stands for the manager's running turn. */
+  thinkingBubble(): HTMLElement | null;
+}
+
+export interface SettingsView {
+  isOpen(): boolean;
+  closeShortcut(): Shortcut;
+  /** The unsaved changes of the look; the last saved one; and that one again. */
+  discardLook(): void;
+  undoLook(): void;
+  redoLook(): void;
+}
+
+/** The features around the chats, which the start-up hands to each feature that takes part in them. */
+export interface Neighbours {
+  turns: TurnRunner;
+  tasks: TaskView;
+  board: BoardView;
+  cards: CardReviews;
+  manager: Pick<ManagerChat, 'panel' | 'history' | 'saveHistory'>;
+  managerView: ManagerView;
+  share: Pick<ShareView, 'shareOf' | 'shareModal' | 'shareInfoModal' | 'shareRenamePush' | 'dropSharesFor'>;
+  settings: SettingsView;
+  /** Locks the view when the folder of the workspace in it is gone. */
+  folders: { checkWsFolder(): void };
+  /** The overlay of an update takes every key and click. */
+  updates: { holdsInput(): boolean };
+  /** In the browser version, a command is committed only after such work has ended. */
+  web: { zuvWebTrack(work: Promise<unknown>): void };
 }

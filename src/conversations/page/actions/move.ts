@@ -1,0 +1,101 @@
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { withoutTrailingSlashes } from '../../../base/paths.ts';
+import { savePanelQueues } from '../../../turns/page/index.ts';
+import { showToast } from '../../../ui/page/index.ts';
+import { isInsideZuvRoot, newWsId, openWorkspace, persistWs, workspaceState } from '../../../workspaces/page/index.ts';
+import type { Workspace } from '../../../workspaces/records.ts';
+import { convOf, saveConversations } from '../chat-index.ts';
+import { clearSelection, createPanel, discardPanel, focusPanel, relayout } from '../grid/index.ts';
+import { abortTurn, allLivePanels, chatIdOf, dropPendingWork } from '../live-panels.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { persistConversation } from '../record/index.ts';
+import { chatState } from '../state.ts';
+import { keepDraft } from './moved-drafts.ts';
+import { confirmSaved, refuse } from './notices.ts';
+
+const NOT_SAVED = '⚠ No he podido guardar el cambio de espacio — el historial puede seguir en el anterior al reiniciar';
+
+export const nameOfWorkspace = ({ name }: Workspace) => name || 'Espacio';
+
+/** A chat that has messages but was never saved gets its id here; the save does not have to end for that. */
+function chatToMove(panel: ChatPanel): string | null {
+  if (!panel.convId && panel.history.length > 0) void attemptAsync(() => persistConversation(panel));
+  return chatIdOf(panel);
+}
+
+/** Not a close: its undo would bring the chat back here, and it would live in two workspaces. */
+function retire(panel: ChatPanel): void {
+  keepDraft(panel);
+  dropPendingWork(panel);
+  attempt(() => abortTurn(panel, 'el chat se movió a otro espacio'));
+  discardPanel(panel);
+}
+
+/** The caller saves the index. */
+function moveChats(convIds: string[], destination: Workspace): void {
+  const moves = (id: string | null) => id !== null && convIds.includes(id);
+  savePanelQueues();
+  for (const panel of allLivePanels()) if (moves(chatIdOf(panel))) retire(panel);
+
+  for (const chat of convIds.map(convOf)) if (chat) chat.folder = destination.folder;
+  for (const workspace of workspaceState.WORKSPACES) {
+    workspace.panels = (workspace.panels ?? []).filter((id) => !moves(id));
+  }
+  destination.panels.push(...convIds);
+
+  if (chatState.panels.length === 0) createPanel();
+  relayout();
+  persistWs({ allowBlank: true });
+}
+
+export async function moverAOtroEspacio(panel: ChatPanel, destinoId: string): Promise<void> {
+  const destination = workspaceState.WORKSPACES.find(({ id }) => id === destinoId);
+  if (panel._disposed || !destination || destinoId === workspaceState.activeWsId) return;
+  // The chat would keep this workspace's folder, and be deleted with it.
+  if (!destination.folder) return refuse('Ese espacio no tiene carpeta: no se puede mover ahí.');
+  const convId = chatToMove(panel);
+  if (!convId) return refuse('Ese agente está vacío: no hay nada que mover.');
+
+  const wasBusy = panel.busy;
+  const place = chatState.panels.indexOf(panel);
+  moveChats([convId], destination);
+  const next = chatState.panels[place] ?? chatState.panels.at(-1);
+  if (place >= 0 && next) focusPanel(next);
+  outside.managerView.scheduleRenderZuvBoard();
+  const cut = wasBusy ? ' — se interrumpió el turno en curso' : '';
+  if (await confirmSaved(saveConversations(), NOT_SAVED + cut)) {
+    showToast(`Movido a ${nameOfWorkspace(destination)}${cut}`);
+  }
+}
+
+function objectionTo(folder: string, root: string | null | undefined): string | undefined {
+  if (root && !isInsideZuvRoot(folder, root)) {
+    return 'Los espacios de trabajo deben estar DENTRO de la carpeta raíz de datos (la raíz no vale).';
+  }
+  const taken = workspaceState.WORKSPACES.flatMap((workspace) => workspace.folder || []).map(withoutTrailingSlashes);
+  return taken.includes(withoutTrailingSlashes(folder)) ? 'Esa carpeta ya es un espacio de trabajo.' : undefined;
+}
+
+export async function createWorkspaceFromSelection(list: ChatPanel[]): Promise<void> {
+  // Now: by the time the folder is chosen, another workspace may be in view.
+  const inGridOrder = chatState.panels.filter((panel) => list.includes(panel));
+  if (inGridOrder.length < 2) return;
+  const { api, clock } = outside;
+  const root = (await attemptAsync(() => api.zuvRoot()))?.root;
+  const picked = await attemptAsync(() => api.pickFolder(root ?? undefined));
+  if (!picked) return;
+  const objection = objectionTo(picked.path, root);
+  if (objection) return refuse(objection);
+  const convIds = inGridOrder.flatMap((panel) => (!panel._disposed && chatToMove(panel)) || []);
+  if (convIds.length === 0) return refuse('Nada que mover.');
+
+  const { WORKSPACES } = workspaceState;
+  const name = picked.name || `Workspace ${WORKSPACES.length + 1}`;
+  const workspace: Workspace = { id: newWsId(clock), name, folder: picked.path, panels: [], prompt: '' };
+  WORKSPACES.push(workspace);
+  moveChats(convIds, workspace);
+  clearSelection();
+  openWorkspace(workspace.id);
+  await confirmSaved(saveConversations(), NOT_SAVED);
+}

@@ -1,0 +1,44 @@
+import { pause } from '../../../base/clock.ts';
+import { openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
+import { sameFolder } from '../../actions/listing.ts';
+import { waits } from '../../waits.ts';
+import { convOf } from '../chat-index.ts';
+import { createPanel, focusPanel, spotlightPanel } from '../grid/index.ts';
+import { allLivePanels, holdsChat } from '../live-panels.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { loadConversation } from '../record/index.ts';
+import { chatState } from '../state.ts';
+
+export const workspaceOfFolder = (folder: string | null | undefined) =>
+  workspaceState.WORKSPACES.find((workspace) => sameFolder(workspace.folder, folder));
+
+export function panelHolding(convId: string | null): ChatPanel | undefined {
+  return convId ? chatState.panels.find((panel) => holdsChat(panel, convId)) : undefined;
+}
+
+/** Shows a chat in the workspace where it lives, and answers the panel that has it. */
+export async function openConvFromSearch(hit: { id: string; folder?: string | null }): Promise<ChatPanel | undefined> {
+  if (!convOf(hit.id)) return undefined;
+  const home = workspaceOfFolder(hit.folder);
+  outside.managerView.hide();
+  if (home && home.id !== workspaceState.activeWsId) {
+    openWorkspace(home.id);
+    await pause(outside.clock, waits.workspaceSettles);
+    if (home.id !== workspaceState.activeWsId) return undefined;
+  }
+  const chat = convOf(hit.id);
+  if (!chat) return undefined;
+
+  let target = panelHolding(chat.id);
+  if (target) {
+    focusPanel(target);
+  } else {
+    // A chat of no workspace never takes the place of another. One that is open out of view, the load only reveals.
+    const needsOwnPanel = !home && !allLivePanels().some((panel) => holdsChat(panel, chat.id));
+    const panel = (!needsOwnPanel && (chatState.activePanel ?? chatState.panels[0])) || createPanel();
+    target = (await loadConversation(panel, chat)) ?? undefined;
+  }
+  if (target) spotlightPanel(target);
+  return target;
+}

@@ -1,0 +1,67 @@
+import { attempt } from '../../../base/answer.ts';
+import { create } from '../../../ui/page/index.ts';
+import { titleOf } from '../../actions/listing.ts';
+import { convOf, saveConversations } from '../chat-index.ts';
+import { allLivePanels, chatIdOf } from '../live-panels.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { updatePlaceholder } from '../panel-name.ts';
+import { buildHistory } from './history-rows.ts';
+import { editTitle } from './name-field.ts';
+import { confirmSaved } from './notices.ts';
+
+const NOT_SAVED = '⚠ No he podido guardar el nuevo nombre del chat';
+
+export function syncKbAgentTitle(convId: string | null, title: string): void {
+  if (!convId) return;
+  const { board } = outside;
+  const behind = board.cards().filter((card) => card.agentConvId === convId && card.agentTitle !== title);
+  if (behind.length === 0) return;
+  for (const card of behind) card.agentTitle = title;
+  board.save();
+  board.repaint();
+}
+
+const panelsOf = (convId: string) => allLivePanels().filter((panel) => panel.convId === convId);
+
+/** A later save would give the chat that stale name. */
+export function clearPendingTitleFor(convId: string): void {
+  for (const panel of panelsOf(convId)) panel._pendingTitle = null;
+}
+
+/** Does nothing for a chat that left the index. */
+export function renameChat(convId: string, title: string): void {
+  const chat = convOf(convId);
+  if (!chat) return;
+  Object.assign(chat, { title, titleCustom: true });
+  void confirmSaved(saveConversations(), NOT_SAVED);
+  attempt(() => syncKbAgentTitle(convId, title));
+  clearPendingTitleFor(convId);
+  outside.share.shareRenamePush(convId);
+  for (const panel of panelsOf(convId)) updatePlaceholder(panel);
+  buildHistory();
+}
+
+export function renamePanel(panel: ChatPanel): void {
+  if (panel.el.querySelector('.panel-rename')) return;
+  const idAtStart = chatIdOf(panel);
+  const chat = convOf(idAtStart);
+  const cover = create('div', { className: 'panel-rename' });
+  // The cover is gone before a press on it becomes a click, so no click would put the cursor back.
+  cover.addEventListener('mousedown', (event) => {
+    if (event.target !== cover) return;
+    event.preventDefault();
+    panel.input.focus();
+  });
+  panel.el.append(cover);
+  editTitle(cover, 'panel-rename-in', (chat && titleOf(chat)) || panel._pendingTitle || '', (title, byKey) => {
+    cover.remove();
+    if (byKey) panel.input.focus();
+    if (!title) return;
+    // A new chat may have had its first save while the user typed.
+    const convId = idAtStart ?? panel.convId;
+    if (convId) return renameChat(convId, title);
+    panel._pendingTitle = title;
+    updatePlaceholder(panel);
+  });
+}

@@ -1,0 +1,115 @@
+import { expect, test } from 'vitest';
+import { actionPages } from '../../../../test/chat-actions.ts';
+
+const open = actionPages();
+
+type Opened = Awaited<ReturnType<typeof open>>;
+
+const savedIds = async ({ savedIndex }: Opened) => (await savedIndex()).map(({ id }) => id);
+
+async function askToDeleteAll({ page }: Opened): Promise<void> {
+  for (const id of ['historyBtn', 'historyOpts', 'deleteAll']) await page.click(`#${id}`);
+}
+
+const switchTo = ({ inside }: Opened, wsId: string) =>
+  inside.evaluate(({ workspaces }, wsId) => workspaces.openWorkspace(wsId), wsId);
+
+test('deleting all takes the workspace that it was asked for, and empties its panels', async () => {
+  const opened = await open(['a', 'b']);
+  const { page, api, inView } = opened;
+  await askToDeleteAll(opened);
+  await page.click('#confirmCancel');
+  expect(await api.calls('convDelete')).toEqual([]);
+
+  await askToDeleteAll(opened);
+  await switchTo(opened, 'w2');
+  await page.click('#confirmYes');
+  expect((await api.calls('convDelete')).flat()).toEqual(['a', 'b', 'c']);
+  expect([await savedIds(opened), await inView()]).toEqual([['d'], ['d']]);
+  await switchTo(opened, 'w1');
+  expect(await inView()).toEqual([null, null]);
+});
+
+test('in the manager view, deleting all spares the chats that are open nowhere', async () => {
+  const opened = await open(['a', null]);
+  await opened.inside.evaluate(({ app }) => Object.assign(app.neighbours.managerView, { isShown: () => true }));
+  await askToDeleteAll(opened);
+  await opened.page.click('#confirmYes');
+  expect(await savedIds(opened)).toEqual(['b', 'c']);
+  expect(await opened.inView()).toEqual([null, null]);
+  expect(await opened.panel(0).textContent()).toBe('');
+});
+
+test('a yes deletes the chat that it was asked about, not the one that its panel shows by then', async () => {
+  const opened = await open(['a', 'b']);
+  await opened.choose(0, 'ctxDelete');
+  await opened.inside.evaluate(({ conversations: { chatState, loadConversation, convOf } }) =>
+    loadConversation(chatState.panels[0] as never, convOf('c') as never),
+  );
+  await opened.page.click('#confirmYes');
+  expect(await savedIds(opened)).toEqual(['b', 'c', 'd']);
+  expect(await opened.inView()).toEqual(['c', 'b']);
+});
+
+test("deleting from a panel's menu closes it, saves no chat that never was, and tells of a refusal", async () => {
+  const { page, api, inside, choose, inView, toast } = await open([null, 'a']);
+  await inside.evaluate(({ conversations }) => {
+    conversations.chatState.panels[0]?.history.push({ role: 'user', content: 'Sin guardar' });
+  });
+  await api.always('convSaveMeta', { ok: false, error: 'store_read_only' });
+  for (const left of ['a', null]) {
+    await choose(0, 'ctxDelete');
+    await page.click('#confirmYes');
+    expect([await inView(), await page.locator('textarea:focus').count()]).toEqual([[left], 1]);
+  }
+  expect(await api.calls('convUpsert')).toEqual([]);
+  expect(await toast()).toContain('No he podido guardar el borrado');
+});
+
+test('a chat that is deleted while it loads never arrives', async () => {
+  const opened = await open([null]);
+  await opened.startLoading(0, 'c');
+  await opened.choose(0, 'ctxDelete');
+  await opened.page.click('#confirmYes');
+  await opened.api.answer('convGet', [{ role: 'user', content: 'Hola' }]);
+  expect([await savedIds(opened), await opened.inView()]).toEqual([['a', 'b', 'd'], [null]]);
+});
+
+test.each([
+  ['refuses the index', true, false],
+  ['never gave the index and deletes', false, true],
+  ['never gave the index and refuses', false, false],
+])('when the store %s, the user hears of a failure and of nothing else', async (_, loaded, ok) => {
+  const { page, api, inside, toast } = await open(['a']);
+  await api.always(loaded ? 'convSaveMeta' : 'convDeleteSync', { ok, error: 'store_read_only' });
+  await inside.evaluate(({ conversations }, loaded) => {
+    conversations.chatState._convsLoaded = loaded;
+    void conversations.requestDeleteConv('c');
+  }, loaded);
+  await page.click('#confirmYes');
+  expect(await toast()).toMatch(ok ? /^$/ : /No he podido guardar el borrado/);
+  expect(await api.calls(loaded ? 'convDelete' : 'convDeleteSync')).toEqual([['c']]);
+  expect(await api.calls('convSaveMeta')).toHaveLength(loaded ? 1 : 0);
+});
+
+test.each(['ctxDuplicate', 'ctxMerge'])('%s asks first, and does nothing once its panel has left', async (entry) => {
+  const opened = await open(['a', 'b']);
+  const { page, inside, choose, panel, inView, toast } = opened;
+  const ask = async () => {
+    await inside.evaluate(({ conversations: { chatState, toggleSelect, clearSelection } }) => {
+      clearSelection();
+      chatState.panels.slice(0, 2).forEach(toggleSelect);
+    });
+    await choose(0, entry);
+  };
+  await ask();
+  expect(await inView()).toHaveLength(2);
+  await page.click('#confirmYes');
+  expect(await panel(2).textContent()).toContain('Hecho');
+
+  await ask();
+  await switchTo(opened, 'w2');
+  await page.click('#confirmYes');
+  expect(await inView()).toEqual(['d']);
+  expect(await toast()).toContain('no se ha hecho nada');
+});

@@ -1,0 +1,66 @@
+// What is asked before it is done. Agents, loads and the menu bar go on while the question is open,
+// so a yes applies to the chats that it was asked about, whatever their panels show by then.
+import { attemptAsync } from '../../../base/answer.ts';
+import { askConfirm, type TextKey, t } from '../../../ui/page/index.ts';
+import { convOf } from '../chat-index.ts';
+import { chatIdOf } from '../live-panels.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { closePanel, deleteChat, duplicateChat, mergeChats } from '../record/index.ts';
+import { chatState } from '../state.ts';
+import { deleteChats } from './delete.ts';
+import { refuse } from './notices.ts';
+import { convIdsOpenInAnyWorkspace, convsInHistoryScope } from './scope.ts';
+
+const NOT_THERE = 'Ese chat aún se está cargando o ya no está a la vista: no se ha hecho nada.';
+
+const agrees = async (question: TextKey) => (await askConfirm({ text: t(question) })) === 'yes';
+
+/** Gives a test for later: whether the panel is in view with the messages of the chat that it stands for now. */
+function watchChat(panel: ChatPanel): () => boolean {
+  const convId = chatIdOf(panel);
+  const { history } = panel;
+  return () => chatState.panels.includes(panel) && (convId ? panel.convId === convId : panel.history === history);
+}
+
+/** Closing the last panel means quitting. */
+export async function requestClose(panel: ChatPanel): Promise<void> {
+  if (chatState.panels.length > 1) closePanel(panel);
+  else if (await agrees('confirmQuit')) await attemptAsync(() => outside.api.quit());
+}
+
+export async function requestDelete(panel: ChatPanel): Promise<void> {
+  const convId = chatIdOf(panel);
+  const isThere = watchChat(panel);
+  if (!(await agrees('confirmDelete'))) return;
+  // A new chat may have had its first save meanwhile.
+  const savedAs = convId ?? (isThere() ? panel.convId : null);
+  if (savedAs) deleteChats(new Set([savedAs]), 'close');
+  else if (isThere()) deleteChat(panel);
+  else refuse(NOT_THERE);
+}
+
+export async function requestDuplicate(panel: ChatPanel): Promise<void> {
+  const isThere = watchChat(panel);
+  if (!(await agrees('confirmDuplicate'))) return;
+  if (isThere()) duplicateChat(panel);
+  else refuse(NOT_THERE);
+}
+
+export async function requestMerge(panels: ChatPanel[]): Promise<void> {
+  const watches = panels.map(watchChat);
+  if (panels.length < 2 || !(await agrees('confirmMerge'))) return;
+  if (watches.every((isThere) => isThere())) mergeChats(panels);
+  else refuse(NOT_THERE);
+}
+
+export async function requestDeleteConv(convId: string): Promise<void> {
+  if ((await agrees('confirmDelete')) && convOf(convId)) deleteChats(new Set([convId]), 'close');
+}
+
+/** The manager's view lists every chat, but deletes only those that are open somewhere. */
+export async function requestDeleteAll(): Promise<void> {
+  const open = outside.managerView.isShown() ? convIdsOpenInAnyWorkspace() : undefined;
+  const convIds = convsInHistoryScope().flatMap(({ id }) => (!open || open.has(id) ? id : []));
+  if (await agrees('confirmDeleteAll')) deleteChats(new Set(convIds), 'clear');
+}

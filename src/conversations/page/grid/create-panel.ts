@@ -1,0 +1,82 @@
+import { abortMessage, handlePaste } from '../../../chat/page/index.ts';
+import { create } from '../../../ui/page/index.ts';
+import { persistWs, workspaceState } from '../../../workspaces/page/index.ts';
+import { mountModelPill } from '../model/index.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { updatePlaceholder } from '../panel-name.ts';
+import { chatState } from '../state.ts';
+import { relayout } from './layout.ts';
+import { panelsHost } from './mount.ts';
+import { followKeys } from './panel-keys.ts';
+import { followPointer } from './panel-pointer.ts';
+import { CORNERS, startCornerResize } from './resizing.ts';
+import { scrollAllToBottom, watchScrolling } from './scrolling.ts';
+import { focusPanel } from './selection.ts';
+
+function emptyPanel(): ChatPanel {
+  const messages = create('div', { className: 'messages', role: 'region', ariaLabel: 'Mensajes', tabIndex: 0 });
+  const attachs = create('div', { className: 'attachs hidden' });
+  const pill = create('button', {
+    type: 'button',
+    className: 'model-pill hidden',
+    title: 'Model for THIS agent — click to change',
+  });
+  const input = create('textarea', { rows: 1 });
+  const sendBtn = create(
+    'button',
+    { type: 'button', className: 'sendBtn', ariaLabel: 'Enviar' },
+    create('span', {}, '↑'),
+  );
+  const row = create('div', { className: 'composer-inner' }, pill, input, sendBtn);
+  const el = create('div', { className: 'panel' }, messages, create('div', { className: 'composer' }, attachs, row));
+  return {
+    el,
+    messages,
+    input,
+    sendBtn,
+    attachs,
+    attachments: [],
+    convId: null,
+    history: [],
+    queue: [],
+    statusEl: null,
+    model: null,
+    busy: false,
+    stick: true,
+  };
+}
+
+function wireComposer(panel: ChatPanel): void {
+  const { input, sendBtn } = panel;
+  sendBtn.addEventListener('click', () => (panel.busy ? abortMessage(panel) : outside.turns.sendMessage(panel)));
+  input.addEventListener('paste', (event) => outside.web.zuvWebTrack(handlePaste(panel, event)));
+}
+
+function addGrips(panel: ChatPanel): void {
+  for (const corner of CORNERS) {
+    const grip = panel.el.appendChild(create('div', { className: `rz-corner ${corner}` }));
+    grip.addEventListener('mousedown', (event) => startCornerResize(panel, event, corner));
+  }
+}
+
+/** Adds an empty panel at the end of the workspace in view. */
+export function createPanel(): ChatPanel {
+  const panel = emptyPanel();
+  panelsHost().append(panel.el);
+  addGrips(panel);
+  wireComposer(panel);
+  mountModelPill(panel);
+  watchScrolling(panel);
+  followKeys(panel);
+  followPointer(panel);
+  chatState.panels.push(panel);
+  updatePlaceholder(panel);
+  if (workspaceState.wsRebuilding) return panel;
+
+  relayout();
+  focusPanel(panel);
+  persistWs();
+  scrollAllToBottom();
+  return panel;
+}

@@ -1,0 +1,33 @@
+import { clearProgress, clearStatus } from '../../../chat/page/index.ts';
+import { unwatchModelPill } from '../model/index.ts';
+import type { ChatPanel } from '../panel.ts';
+import { chatState } from '../state.ts';
+import { isHalfPanel, setHalfConv } from './half-state.ts';
+import { unwatchScrolling } from './scrolling.ts';
+import { setActivePanel, toggleSelect } from './selection.ts';
+
+/** For good, never for a mere change of workspace: nothing that waits may wake the panel again. */
+export function disconnectPillObserver(panel: ChatPanel): void {
+  panel._apiRetryTimer?.();
+  panel._codexRetryTimer?.();
+  panel._apiRetryTimer = null;
+  panel._codexRetryTimer = null;
+  panel._codexRetrying = false;
+  unwatchModelPill(panel);
+  unwatchScrolling(panel);
+  panel._disposed = true;
+}
+
+/** Laying out the others is left to the caller, who may have more to discard. */
+export function discardPanel(panel: ChatPanel): void {
+  const { panels, selectedPanels } = chatState;
+  // The caller may have taken its chat from the panel already.
+  if (isHalfPanel(panel) || panel.el.matches('#panels > .is-half')) setHalfConv(null);
+  if (selectedPanels.has(panel)) toggleSelect(panel);
+  disconnectPillObserver(panel);
+  clearStatus(panel);
+  clearProgress(panel.reqId, panel);
+  panel.el.remove();
+  if (panels.includes(panel)) panels.splice(panels.indexOf(panel), 1);
+  setActivePanel(chatState.activePanel);
+}

@@ -1,0 +1,55 @@
+// What the keyboard does in a panel.
+import { openCtx } from '../actions/index.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { arrowOf } from './keys.ts';
+import { movePanelByKey } from './reorder.ts';
+import { scrollByPage } from './scrolling.ts';
+import { setActivePanel, toggleSelect } from './selection.ts';
+
+type Action = (() => void) | undefined;
+
+function composerAction(panel: ChatPanel, { key, shiftKey, repeat, ctrlKey, metaKey }: KeyboardEvent): Action {
+  if (shiftKey) return undefined;
+  if (key === 'Enter') return () => repeat || outside.turns.sendMessage(panel);
+  if ((key !== 'PageUp' && key !== 'PageDown') || ctrlKey || metaKey) return undefined;
+  // A draft that scrolls needs these keys itself.
+  if (panel.input.scrollHeight > panel.input.clientHeight + 1) return undefined;
+  return () => scrollByPage(panel, key === 'PageUp' ? -1 : 1);
+}
+
+function openMenu(panel: ChatPanel): void {
+  const { left, top } = panel.el.getBoundingClientRect();
+  openCtx(left + 16, top + 16, panel);
+}
+
+/** On a Mac, Option, Shift and an arrow select words. */
+const selectsWords = ({ input }: ChatPanel, { target }: KeyboardEvent) =>
+  target === input && input.value !== '' && navigator.platform.startsWith('Mac');
+
+function panelAction(panel: ChatPanel, event: KeyboardEvent): Action {
+  const { key, shiftKey, altKey, ctrlKey, metaKey, repeat } = event;
+  if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) return () => openMenu(panel);
+  if (!altKey || !shiftKey || ctrlKey || metaKey) return undefined;
+  if (key === 'Enter') return () => repeat || toggleSelect(panel);
+  const arrow = arrowOf(event);
+  return arrow && !selectsWords(panel, event) ? () => movePanelByKey(panel, arrow) : undefined;
+}
+
+function onKeys(element: HTMLElement, actionFor: (event: KeyboardEvent) => Action): void {
+  element.addEventListener('keydown', (event) => {
+    const action = event.isComposing ? undefined : actionFor(event);
+    if (!action) return;
+    event.preventDefault();
+    action();
+  });
+}
+
+export function followKeys(panel: ChatPanel): void {
+  onKeys(panel.input, (event) => composerAction(panel, event));
+  onKeys(panel.el, (event) => panelAction(panel, event));
+  // The pointer has its own rules: not every press that moves the focus activates the panel.
+  panel.el.addEventListener('focusin', ({ target }) => {
+    if (target === panel.input || (target as Element).matches(':focus-visible')) setActivePanel(panel);
+  });
+}

@@ -1,0 +1,85 @@
+// What the pointer does on a panel.
+import { closeHistory, openCtx } from '../actions/index.ts';
+import { convOf } from '../chat-index.ts';
+import type { ChatPanel } from '../panel.ts';
+import { loadConversation } from '../record/index.ts';
+import { chatState } from '../state.ts';
+import { halfPanel, halfState } from './half-state.ts';
+import { setHalfSide } from './layout.ts';
+import { panelsHost } from './mount.ts';
+import { startPanelReorder } from './reorder.ts';
+import { clearSelection, focusPanel, setActivePanel, toggleSelect } from './selection.ts';
+
+const FIELDS = 'textarea, input';
+
+const isOn = ({ target }: Event, selector: string) => target instanceof Element && target.closest(selector) !== null;
+
+function press(panel: ChatPanel, event: MouseEvent): void {
+  // The cursor stays in its composer, where the menu hands it back.
+  if (event.button === 2 && !isOn(event, FIELDS)) event.preventDefault();
+  if (event.button !== 0 || event.ctrlKey) return;
+  if (event.metaKey && !isOn(event, `${FIELDS}, .sendBtn, .attachs`)) {
+    startPanelReorder(panel, event);
+  } else if (event.shiftKey && !isOn(event, FIELDS)) {
+    // Or the browser would select all the text between this panel and the last click.
+    event.preventDefault();
+    toggleSelect(panel);
+  } else {
+    clearSelection();
+    setActivePanel(panel);
+  }
+}
+
+/** The click opened a menu or a field, or it is a key on a control that the user walked to. */
+function focusIsTaken(panel: ChatPanel, event: MouseEvent): boolean {
+  const focused = document.activeElement;
+  if (!focused || focused === document.body) return false;
+  if (!panelsHost().contains(focused)) return true;
+  return panel.el.contains(focused) && (focused.matches(FIELDS) || (event.detail === 0 && focused === event.target));
+}
+
+function click(panel: ChatPanel, event: MouseEvent): void {
+  if (event.shiftKey || isOn(event, '.sendBtn') || String(getSelection()) || focusIsTaken(panel, event)) return;
+  focusPanel(panel);
+}
+
+function acceptChats(panel: ChatPanel): void {
+  const { el } = panel;
+  el.addEventListener('dragover', (event) => {
+    if (!chatState.dragConvId) return;
+    event.preventDefault();
+    el.classList.toggle('drop-target', true);
+  });
+  el.addEventListener('dragleave', ({ relatedTarget }) => {
+    if (!el.contains(relatedTarget as Node | null)) el.classList.remove('drop-target');
+  });
+  el.addEventListener('drop', (event) => {
+    el.classList.remove('drop-target');
+    if (!chatState.dragConvId) return;
+    event.preventDefault();
+    const conv = convOf(event.dataTransfer?.getData('text/plain') || chatState.dragConvId);
+    chatState.dragConvId = null;
+    closeHistory();
+    if (conv) void loadConversation(panel, conv);
+  });
+}
+
+export function followPointer(panel: ChatPanel): void {
+  const { el } = panel;
+  el.addEventListener('mousedown', (event) => press(panel, event));
+  el.addEventListener('click', (event) => click(panel, event));
+  el.addEventListener('contextmenu', (event) => {
+    event.preventDefault();
+    openCtx(event.clientX, event.clientY, panel);
+  });
+  acceptChats(panel);
+}
+
+/** Links, controls and the composer keep their own meaning of such a click. */
+export function flipHalvesOnClick(event: MouseEvent): void {
+  if (!(event.metaKey || event.ctrlKey) || !halfPanel()?.el.contains(event.target as Node)) return;
+  if (isOn(event, `${FIELDS}, a, button, summary, [role=button], [role=link], .composer`)) return;
+  event.preventDefault();
+  event.stopPropagation();
+  setHalfSide(halfState.halfSide === 'left' ? 'right' : 'left');
+}

@@ -1,0 +1,74 @@
+// Where each chat is scrolled to. Only the user's own moves decide whether it follows its end.
+import { isNearEnd, isResized, isUsersMove, type Measures } from '../../grid/scroll-cause.ts';
+import type { ChatPanel } from '../panel.ts';
+
+interface Place extends Measures {
+  /** The first message in view and the part of it that lies above: that outlasts a change of width. */
+  anchor?: { message: Element; above: number };
+}
+
+const places = new WeakMap<ChatPanel, Place>();
+
+/** Nothing for an area that is hidden or out of the page. */
+function measure({ messages }: ChatPanel): Measures | undefined {
+  const { scrollTop: top, scrollHeight: total, clientWidth: width, clientHeight: height } = messages;
+  return height > 0 ? { top, total, width, height } : undefined;
+}
+
+function anchorOf({ messages }: ChatPanel): Place['anchor'] {
+  const edge = messages.getBoundingClientRect().top;
+  for (const message of messages.children) {
+    const { top, bottom, height } = message.getBoundingClientRect();
+    if (height > 0 && bottom > edge) return { message, above: (edge - top) / height };
+  }
+  return undefined;
+}
+
+/** Takes the position as it stands, without asking who chose it. */
+export function acceptPlace(panel: ChatPanel): void {
+  const now = measure(panel);
+  if (now) places.set(panel, { ...now, anchor: panel.stick ? undefined : anchorOf(panel) });
+}
+
+/** Brings `stick` up to date with what the user did since the last look. True when that was a move up. */
+export function noteScroll(panel: ChatPanel, headingUp: boolean): boolean {
+  const now = measure(panel);
+  if (!now) return false;
+  const before = places.get(panel) ?? { ...now, top: 0 };
+  // After a resize the old place is still needed, to put the chat back there.
+  if (isResized(before, now) || now.top === before.top) return false;
+  const byUser = !panel._prog && isUsersMove(before, now, headingUp);
+  if (byUser) panel.stick = isNearEnd(now);
+  acceptPlace(panel);
+  return byUser && now.top < before.top;
+}
+
+function scrollTo(panel: ChatPanel, top: number, anchor?: Place['anchor']): void {
+  panel._prog = true;
+  panel.messages.scrollTop = top;
+  panel._prog = false;
+  const now = measure(panel);
+  if (now) places.set(panel, { ...now, anchor });
+}
+
+export function pinToEnd(panel: ChatPanel): void {
+  scrollTo(panel, panel.messages.scrollHeight + 99_999);
+}
+
+/** After the area changed its size or came back into the page. */
+export function restorePlace(panel: ChatPanel): void {
+  const { messages } = panel;
+  if (!measure(panel)) return;
+  if (panel.stick) {
+    pinToEnd(panel);
+    return;
+  }
+  const { anchor, top = messages.scrollTop } = places.get(panel) ?? {};
+  if (anchor?.message.parentNode !== messages) {
+    scrollTo(panel, top);
+    return;
+  }
+  const box = anchor.message.getBoundingClientRect();
+  const offBy = box.top + anchor.above * box.height - messages.getBoundingClientRect().top;
+  scrollTo(panel, Math.round(messages.scrollTop + offBy), anchor);
+}

@@ -1,0 +1,33 @@
+import { chatView } from '../../../chat/page/index.ts';
+import { isShown } from '../../../ui/page/index.ts';
+import { applyWsGrid, muestraEnPanel, workspaceState } from '../../../workspaces/page/index.ts';
+import { outside } from '../outside.ts';
+import { chatState } from '../state.ts';
+import { createPanel } from './create-panel.ts';
+import { relayout, resetSizes } from './layout.ts';
+import { flipHalvesOnClick } from './panel-pointer.ts';
+import { followDividers } from './resizing.ts';
+import { scrollAllToBottom } from './scrolling.ts';
+
+function openNewPanel(): void {
+  if (!isShown(chatView())) return;
+  if (workspaceState.activeWsId) muestraEnPanel(workspaceState.activeWsId);
+  createPanel();
+}
+
+function fitWindow(): void {
+  if (chatState.panels.length === 0) return;
+  relayout();
+  applyWsGrid();
+  scrollAllToBottom();
+}
+
+export function startGrid(): void {
+  followDividers();
+  document.addEventListener('click', flipHalvesOnClick, true);
+  window.addEventListener('resize', fitWindow);
+  outside.api.onNewPanel(openNewPanel);
+  outside.api.onResetSizes(() => {
+    if (chatState.panels.length > 0) resetSizes();
+  });
+}

@@ -1,0 +1,29 @@
+import { workspaceState } from '../../workspaces/page/index.ts';
+import { outside } from './outside.ts';
+import type { ChatPanel } from './panel.ts';
+import { chatState } from './state.ts';
+
+/** Those in view, those of the workspaces that were left, and the manager's; each once. */
+export function allLivePanels(): ChatPanel[] {
+  const cached = [...workspaceState.wsCache.values()].flatMap(({ panels }) => panels);
+  const manager = outside.manager.panel ? [outside.manager.panel] : [];
+  // The cache entry of the workspace in view is the one of its last visit, and may list panels that were closed since.
+  return [...new Set([...chatState.panels, ...cached, ...manager])].filter(({ _disposed }) => !_disposed);
+}
+
+/** The chat that a panel shows, else the one that it is loading. */
+export const chatIdOf = (panel: ChatPanel): string | null => panel.convId || panel._layoutConvId || null;
+
+/** Also while it loads the chat in place of another. */
+export const holdsChat = (panel: ChatPanel, convId: string) =>
+  panel.convId === convId || panel._layoutConvId === convId;
+
+/** Whatever load or reply is on its way to the panel arrives too late. */
+export function dropPendingWork(panel: ChatPanel): void {
+  panel._loadGen = (panel._loadGen ?? 0) + 1;
+  panel._turnGen = (panel._turnGen ?? 0) + 1;
+}
+
+export function abortTurn({ busy, reqId }: ChatPanel, reason: string): void {
+  if (busy && reqId) outside.api.abort(reqId, reason);
+}

@@ -1,0 +1,63 @@
+// The user's choice of a model for one agent.
+import { appModel, openLoopModelChooser } from '../../../accounts/page/index.ts';
+import type { ModelId } from '../../../accounts/records.ts';
+import { writeStored } from '../../../base/storage.ts';
+import { lastIsUnanswered } from '../../../turns/unanswered.ts';
+import { showToast } from '../../../ui/page/index.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { persistConversation } from '../record/index.ts';
+import { endBorrow, modeloDeTarjetasDelTurno } from './card-model.ts';
+import { historyOf, isManager, MANAGER_MODEL_KEY, recordPendingChoice } from './own-model.ts';
+
+const FROM_NEXT_TURN = 'Se aplicará en el siguiente turno (el actual mantiene su modelo)';
+const ALREADY_ACTED = 'El intento anterior ya ejecutó acciones reales — pulsa ▶ para continuar';
+const TOAST_MS = 3500;
+
+export function openModelChooser(panel: ChatPanel, x: number, y: number, houseId?: string): void {
+  openLoopModelChooser(x, y, panel.model, (id) => setPanelModel(panel, id), houseId);
+}
+
+/** Null chooses the application's model. */
+export function setPanelModel(panel: ChatPanel, id: ModelId | null): void {
+  const model = id || null;
+  const changes = (model ?? appModel()) !== (panel.model || appModel());
+  const cardModel = panel._modeloDeTarjeta || modeloDeTarjetasDelTurno(panel);
+  // Then the choice is meant for the chat that is coming, and its load stores it.
+  const loading = Boolean(panel._cargandoConv) && panel._cargandoGen === panel._loadGen;
+
+  panel._eleccionN = (panel._eleccionN ?? 0) + 1;
+  panel._eleccionUsuario = model;
+  if (!loading) {
+    panel._modeloAppPendiente = model === null;
+    recordPendingChoice(panel);
+  }
+  if (cardModel && cardModel !== model) panel._modelosVetados = new Set(panel._modelosVetados).add(cardModel);
+  endBorrow(panel, model);
+
+  if (panel.busy) showToast(FROM_NEXT_TURN, TOAST_MS);
+  else if (changes && !loading && !panel._disposed && !panel._finalizing) resumeOnNewModel(panel);
+
+  if (isManager(panel)) writeStored(outside.storage, MANAGER_MODEL_KEY, model);
+  else if (panel.history.length > 0 && !loading) void persistConversation(panel);
+}
+
+function resumeOnNewModel(panel: ChatPanel): void {
+  const { turns } = outside;
+  if (lastIsUnanswered(historyOf(panel))) {
+    endWaits(panel);
+    turns.start(panel, { automatic: true });
+    return;
+  }
+  const resumable = turns.resumableAfterError(panel);
+  if (resumable === 'unsafe') showToast(ALREADY_ACTED, TOAST_MS);
+  if (typeof resumable !== 'number') return;
+  endWaits(panel);
+  turns.continueAfterError(panel);
+}
+
+function endWaits(panel: ChatPanel): void {
+  panel._waitingTokens = false;
+  panel._connStalled = false;
+  panel._tokenMsgShown = false;
+}

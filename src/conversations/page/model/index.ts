@@ -1,0 +1,5 @@
+export { aplicaModeloDeTarjeta, apuntaModelosDelPanel, sueltaModeloDeTarjeta } from './card-model.ts';
+export { openModelChooser, setPanelModel } from './choice.ts';
+export { agenteConModeloDeLaApp, ownModel } from './own-model.ts';
+export { dockModelPill, mountModelPill, unwatchModelPill, updateModelPill } from './pill.ts';
+export { resetAgentModels, restableceModelosDeAgentes } from './reset.ts';

@@ -1,0 +1,42 @@
+// What an agent runs on by its user's will, whatever a card has lent it.
+import type { ModelId } from '../../../accounts/records.ts';
+import { parseJsonList } from '../../../base/json.ts';
+import { readStored, writeStored } from '../../../base/storage.ts';
+import type { ChatMessage } from '../../records.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { chatState } from '../state.ts';
+
+/** A chat without a stored model may have chosen the application's or nothing at all; only a choice beats a card. */
+export const APP_MODEL_CHATS_KEY = 'agentesModeloApp';
+
+export const MANAGER_MODEL_KEY = 'zuvModel';
+
+export const isManager = (panel: ChatPanel) => panel === outside.manager.panel;
+
+export const historyOf = (panel: ChatPanel): ChatMessage[] =>
+  isManager(panel) ? outside.manager.history : panel.history;
+
+/** The one that is stored with the chat; null for the application's. */
+export const ownModel = (panel: ChatPanel): ModelId | null =>
+  (panel._modeloDeTarjeta ? panel._modeloPropio : panel.model) || null;
+
+/** Whether the chat's user chose the application's model; `poner` records or clears that choice. */
+export function agenteConModeloDeLaApp(convId: string | null, poner?: boolean): boolean {
+  if (!convId) return false;
+  const stored = parseJsonList(readStored(outside.storage, APP_MODEL_CHATS_KEY)) ?? [];
+  if (poner === undefined) return stored.includes(convId);
+
+  const { conversations, _convsLoaded, _convStorePartial } = chatState;
+  const existing = _convsLoaded && !_convStorePartial ? new Set<unknown>(conversations.map(({ id }) => id)) : undefined;
+  const others = stored.filter((id) => id !== convId && (existing?.has(id) ?? true));
+  writeStored(outside.storage, APP_MODEL_CHATS_KEY, JSON.stringify(poner ? [...others, convId] : others));
+  return poner;
+}
+
+/** A choice waits on the panel until its chat has an id. */
+export function recordPendingChoice(panel: ChatPanel): void {
+  if (!panel.convId || panel._modeloAppPendiente === undefined) return;
+  agenteConModeloDeLaApp(panel.convId, panel._modeloAppPendiente);
+  panel._modeloAppPendiente = undefined;
+}

@@ -1,0 +1,53 @@
+// Puts every agent back on the application's model: once for each profile, and whenever the user asks.
+import { attempt } from '../../../base/answer.ts';
+import { writeStored } from '../../../base/storage.ts';
+import { showToast } from '../../../ui/page/index.ts';
+import { saveConversations } from '../chat-index.ts';
+import { allLivePanels } from '../live-panels.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { chatState } from '../state.ts';
+import { APP_MODEL_CHATS_KEY, isManager, MANAGER_MODEL_KEY, ownModel } from './own-model.ts';
+import { updateModelPill } from './pill.ts';
+
+const DONE_KEY = 'modelosAgentesRestablecidos1530';
+const RESET_LABEL = 'Redezod restablecidos';
+
+/** Answers how many models it cleared, in the index and on the panels. A borrowed model stays until its turn ends. */
+function clearOwnModels(panels: ChatPanel[]): number {
+  const chats = chatState.conversations.filter(({ model }) => model);
+  const cleared = chats.length + panels.filter(ownModel).length;
+  for (const chat of chats) delete chat.model;
+  for (const panel of panels) {
+    panel._modelosVetados = undefined;
+    if (panel._modeloDeTarjeta) panel._modeloPropio = null;
+    else panel.model = null;
+    updateModelPill(panel);
+  }
+  return cleared;
+}
+
+/** At the start. Until its save has succeeded, every start runs it again. */
+export async function restableceModelosDeAgentes(): Promise<void> {
+  const { storage } = outside;
+  // A marker that cannot be read may well be there.
+  if (attempt(() => storage.getItem(DONE_KEY)) !== null || chatState._convStorePartial) return;
+  clearOwnModels(allLivePanels().filter((panel) => !isManager(panel)));
+  if ((await saveConversations())?.ok !== false) writeStored(storage, DONE_KEY, '1');
+}
+
+/** The user's own request, which also covers the manager and the choices of the application's model. */
+export function resetAgentModels(): void {
+  const panels = allLivePanels();
+  let cleared = clearOwnModels(panels);
+  for (const panel of panels) panel._modeloAppPendiente = undefined;
+  const manager = outside.manager.panel;
+  if (manager?.model) {
+    cleared++;
+    manager.model = null;
+    updateModelPill(manager);
+  }
+  for (const key of [MANAGER_MODEL_KEY, APP_MODEL_CHATS_KEY]) writeStored(outside.storage, key, null);
+  void saveConversations();
+  showToast(`${RESET_LABEL} (${cleared})`);
+}

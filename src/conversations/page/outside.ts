@@ -1,0 +1,7 @@
+import type { PageContext } from '../../bridge/page/index.ts';
+import type { Neighbours } from './ports.ts';
+
+export type Ports = Neighbours;
+
+/** Filled by `start`. */
+export const outside = {} as PageContext & Ports;

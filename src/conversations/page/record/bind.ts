@@ -1,0 +1,102 @@
+// The moment at which a panel takes a chat whose messages have arrived. Nothing here waits.
+import { attemptAsync } from '../../../base/answer.ts';
+import { textOf } from '../../../base/json.ts';
+import { clearStatus } from '../../../chat/page/index.ts';
+import { dropPersistedQueues, savePanelQueues } from '../../../turns/page/index.ts';
+import { aplicaLinea, pendingLinesOf, quitaLineaPendiente } from '../../record/pending-lines.ts';
+import { muestraBorradorConAcciones } from '../../record/repairs.ts';
+import type { ChatMessage, ConversationIndexEntry } from '../../records.ts';
+import { convOf, saveConversations } from '../chat-index.ts';
+import { isHalfPanel, setHalfConv } from '../grid/index.ts';
+import { agenteConModeloDeLaApp, updateModelPill } from '../model/index.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { updatePlaceholder } from '../panel-name.ts';
+import { chatState } from '../state.ts';
+import { endWaits, leaveChat } from './clear.ts';
+import { guarded } from './failures.ts';
+import { choseDuringLoad, unmarkLoad } from './load-marks.ts';
+import { persistConversation, saveIfUnsaved } from './persist.ts';
+import { startAtEnd } from './pin.ts';
+import { drawQueue, restoreQueue } from './queue.ts';
+import { renderConversation } from './window.ts';
+
+const RETIRED_HOUSE = 'opencode:';
+
+/** An index that may lack chats proves nothing. */
+function isGone(convId: string): boolean {
+  const { deletedConvs, _convsLoaded, _convStorePartial } = chatState;
+  return deletedConvs.has(convId) || (_convsLoaded && !_convStorePartial && !convOf(convId));
+}
+
+function changeChat(panel: ChatPanel, convId: string): void {
+  saveIfUnsaved(panel);
+  if (panel.queue.length > 0) savePanelQueues();
+  if (panel.convId && isGone(panel.convId)) dropPersistedQueues([panel.convId]);
+  if (isHalfPanel(panel)) setHalfConv(convId);
+  leaveChat(panel);
+  panel.convId = convId;
+}
+
+function takeModel(panel: ChatPanel, entry: ConversationIndexEntry): void {
+  if (choseDuringLoad(panel)) {
+    panel.model = panel._eleccionUsuario ?? null;
+    entry.model = panel.model ?? undefined;
+    agenteConModeloDeLaApp(entry.id, !panel.model);
+    void saveConversations();
+  } else {
+    const stored = textOf(entry.model);
+    panel.model = stored && !stored.startsWith(RETIRED_HOUSE) ? stored : null;
+  }
+  Object.assign(panel, { _modeloAppPendiente: undefined, _modeloDeTarjeta: null, _modeloPropio: undefined });
+}
+
+/** Mends what older versions left; true when that has to be saved. */
+function repair(messages: ChatMessage[], convId: string): boolean {
+  const { turns, cards } = outside;
+  const shown = guarded(() => muestraBorradorConAcciones(messages));
+  const delivered = guarded(() => turns.respuestaDeTarjetaEnChat(messages));
+  guarded(() => cards.religaLineasDelVigilante(messages, convId));
+  const requeued = guarded(() => turns.devuelveLoteViejo(messages, convId));
+  return Boolean(shown || delivered || requeued);
+}
+
+function applyPendingLines(panel: ChatPanel, convId: string): void {
+  const { storage, clock } = outside;
+  const applied: string[] = [];
+  for (const line of pendingLinesOf(storage, convId)) {
+    if (aplicaLinea(panel.history, line.rk, line)) applied.push(line.rk);
+    else quitaLineaPendiente(storage, convId, line.rk);
+  }
+  if (applied.length === 0) return;
+  clock.after(0, async () => {
+    if (panel.convId !== convId) return;
+    const answer = await attemptAsync(() => persistConversation(panel));
+    if (answer?.ok) for (const rk of applied) quitaLineaPendiente(storage, convId, rk);
+  });
+}
+
+/** The history and, below it, the queue; from the end. */
+export function showChat(panel: ChatPanel): void {
+  clearStatus(panel);
+  renderConversation(panel, panel.history);
+  drawQueue(panel);
+  updateModelPill(panel);
+  updatePlaceholder(panel);
+  startAtEnd(panel);
+}
+
+export function bindChat(panel: ChatPanel, conv: ConversationIndexEntry, messages: ChatMessage[]): void {
+  const { id } = conv;
+  if (panel.convId !== id) changeChat(panel, id);
+  takeModel(panel, convOf(id) ?? conv);
+  unmarkLoad(panel);
+  endWaits(panel);
+  const repaired = repair(messages, id);
+  panel.history = [...messages];
+  guarded(() => applyPendingLines(panel, id));
+  guarded(() => restoreQueue(panel, id));
+  guarded(() => showChat(panel));
+  if (repaired) void persistConversation(panel);
+  guarded(() => outside.board.kbCuraTarjetasPendientes());
+}

@@ -1,0 +1,32 @@
+import { savePanelQueues } from '../../../turns/page/index.ts';
+import { persistWs } from '../../../workspaces/page/index.ts';
+import { discardPanel, relayout, scrollAllToBottom } from '../grid/index.ts';
+import { abortTurn, dropPendingWork } from '../live-panels.ts';
+import type { ChatPanel } from '../panel.ts';
+import { chatState, pushUndo } from '../state.ts';
+import { activate, isInView } from './holders.ts';
+import { unmarkLoad } from './load-marks.ts';
+import { saveIfUnsaved } from './persist.ts';
+import { reopenPanel, snapshotOf } from './reopen.ts';
+
+/** A workspace always keeps one panel. */
+export const canClose = (panel: ChatPanel) => chatState.panels.length > 1 && isInView(panel);
+
+/** The chat stays on disk and in the history list, and undo brings the panel back. */
+export function closePanel(panel: ChatPanel): void {
+  if (!canClose(panel)) return;
+  dropPendingWork(panel);
+  abortTurn(panel, 'el chat se abrió en otro panel');
+  saveIfUnsaved(panel);
+  if (panel.queue.length > 0) savePanelQueues();
+  const snapshot = snapshotOf(panel);
+  pushUndo('reopen chat', () => reopenPanel(snapshot));
+
+  discardPanel(panel);
+  unmarkLoad(panel);
+  relayout();
+  const next = chatState.panels[snapshot.index] ?? chatState.panels.at(-1);
+  if (next) activate(next);
+  persistWs({ allowBlank: true });
+  scrollAllToBottom();
+}

@@ -1,0 +1,57 @@
+import { firstText } from '../../../base/json.ts';
+import { carryDoneLines } from '../../../outcome/page/index.ts';
+import { showToast, t } from '../../../ui/page/index.ts';
+import { persistWs } from '../../../workspaces/page/index.ts';
+import { duplicateHistory, duplicateTitle, mergedHistory, mergedTitle } from '../../record/copies.ts';
+import { waits } from '../../waits.ts';
+import { convOf, saveConversations } from '../chat-index.ts';
+import { clearSelection, createPanel } from '../grid/index.ts';
+import type { ChatPanel } from '../panel.ts';
+import { chatState } from '../state.ts';
+import { showChat } from './bind.ts';
+import { guarded } from './failures.ts';
+import { persistConversation } from './persist.ts';
+
+const STILL_LOADING = 'Ese chat aún se está abriendo — prueba de nuevo en un momento.';
+
+/** A copy that was made before the messages are there would lack them, and nobody would notice. */
+function refusedAsLoading(sources: ChatPanel[]): boolean {
+  const loading = sources.some(({ convId, _layoutConvId, _hydrating }) => _hydrating || (_layoutConvId && !convId));
+  if (loading) showToast(STILL_LOADING, waits.refusalNotice);
+  return loading;
+}
+
+function takeAfter(copy: ChatPanel, { convId: sourceId }: ChatPanel): void {
+  const entry = convOf(copy.convId);
+  if (!entry) return;
+  const source = convOf(sourceId);
+  const otherTitles = chatState.conversations.filter((other) => other !== entry).map(({ title }) => title);
+  entry.title = duplicateTitle(firstText(source?.title, entry.title, t('newChat')), otherTitles);
+  entry.titleCustom = true;
+  void saveConversations();
+  if (sourceId)
+    guarded(() => carryDoneLines(copy.history, { id: sourceId, lastSummary: source?.lastSummary }, entry.id));
+  void persistConversation(copy);
+}
+
+export function duplicateChat(source: ChatPanel): void {
+  if (refusedAsLoading([source])) return;
+  const copy = createPanel();
+  copy.history = duplicateHistory(source.history);
+  void persistConversation(copy);
+  takeAfter(copy, source);
+  showChat(copy);
+  persistWs();
+}
+
+/** Into a new chat; the sources stay open and as they are. */
+export function mergeChats(sources: ChatPanel[]): void {
+  if (sources.length < 2 || refusedAsLoading(sources)) return;
+  const title = mergedTitle(sources.map(({ convId }) => firstText(convOf(convId)?.title, t('newChat'))));
+  const history = mergedHistory(sources.map((source) => source.history));
+  clearSelection();
+  const merged = Object.assign(createPanel(), { history, _pendingTitle: title });
+  void persistConversation(merged);
+  showChat(merged);
+  persistWs();
+}

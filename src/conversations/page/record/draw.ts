@@ -1,0 +1,57 @@
+import { numberOf, textOf } from '../../../base/json.ts';
+import { addMsg, appendMetaLine } from '../../../chat/page/index.ts';
+import { _doneKeyOf, appendAppAction, makeRunLine, setConvLastRk } from '../../../outcome/page/index.ts';
+import { dispText } from '../../message-kinds.ts';
+import type { ChatMessage } from '../../records.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { guarded } from './failures.ts';
+
+export const isRetiredLine = ({ _reviewStatus, _lineaRevisar }: ChatMessage) => Boolean(_reviewStatus || _lineaRevisar);
+
+export function addBubble(panel: ChatPanel, message: ChatMessage): HTMLElement {
+  const { role, attachments, kbCard, kbCardSnap, ts } = message;
+  return addMsg(panel, role === 'user' ? role : 'assistant', dispText(message), attachments, kbCard, kbCardSnap, ts);
+}
+
+function appendDoneLine(panel: ChatPanel, el: HTMLElement, message: ChatMessage, isNewest: boolean): void {
+  if (!message.appActions && !message.appSummary) return;
+  const actions = Array.isArray(message.appActions) ? message.appActions.map(textOf) : undefined;
+  const summary = outside.cards.resumenSinMotivo(textOf(message.appSummary));
+  const chatKey = _doneKeyOf(panel);
+  const rk = textOf(message.appRk) || undefined;
+  appendAppAction(el, actions, summary, chatKey, rk, Boolean(message.appSoloRegistro), false);
+  if (rk && isNewest) setConvLastRk(chatKey, rk);
+}
+
+/** Nothing for a message that adds no element: a hidden one, or a second compaction note. */
+function draw(panel: ChatPanel, message: ChatMessage, isNewest: boolean): HTMLElement | undefined {
+  if (message._system || message._hidden || isRetiredLine(message)) return undefined;
+  const drawnBefore = panel.messages.childElementCount;
+  const el = addBubble(panel, message);
+  if (panel.messages.childElementCount === drawnBefore) return undefined;
+  guarded(() => {
+    const [runTask, worked, tokens] = [textOf(message.runTask), textOf(message.worked), numberOf(message.tokens)];
+    if (runTask) el.append(makeRunLine(runTask));
+    if (worked || tokens) appendMetaLine(el, worked, tokens);
+    if (message.role === 'user' && message._shared) el.classList.add('from-peer');
+    appendDoneLine(panel, el, message, isNewest);
+  });
+  const stamp = el.querySelector(':scope > .msg-ts');
+  if (stamp) el.append(stamp);
+  return el;
+}
+
+/** Below what is drawn already. */
+export const drawMessage = (panel: ChatPanel, message: ChatMessage) => draw(panel, message, true);
+
+export function renderMsgRange(panel: ChatPanel, from: number, to: number, prepend = false): void {
+  const { messages, stick } = panel;
+  const anchor = prepend ? messages.firstElementChild : null;
+  for (const message of panel._allMsgs?.slice(from, to) ?? []) {
+    const el = guarded(() => draw(panel, message, !prepend));
+    if (el) anchor?.before(el);
+  }
+  // A user's bubble turns the following on, which would throw someone who is reading upwards back to the end.
+  if (prepend) panel.stick = stick;
+}

@@ -1,0 +1,31 @@
+// A chat lives in one panel at most: every save replaces the stored messages, so a second panel would erase the first one's.
+import { isModalOpen } from '../../../ui/page/index.ts';
+import { openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
+import { focusPanel, setActivePanel, spotlightPanel } from '../grid/index.ts';
+import { allLivePanels, holdsChat } from '../live-panels.ts';
+import type { ChatPanel } from '../panel.ts';
+import { chatState } from '../state.ts';
+
+/** Something is still writing to its history, so it can take no other. */
+export const isAtWork = (panel: ChatPanel) =>
+  Boolean(panel.busy || panel._finalizing || panel._hydrating || panel._queueCommitting);
+
+export const isInView = (panel: ChatPanel) => chatState.panels.includes(panel);
+
+export function holderOf(convId: string, besides?: ChatPanel): ChatPanel | undefined {
+  return allLivePanels().find((panel) => panel !== besides && holdsChat(panel, convId));
+}
+
+export function activate(panel: ChatPanel): void {
+  if (isModalOpen()) setActivePanel(panel);
+  else focusPanel(panel);
+}
+
+export function reveal(panel: ChatPanel): void {
+  if (!isInView(panel)) {
+    const home = workspaceState.WORKSPACES.find(({ id }) => workspaceState.wsCache.get(id)?.panels.includes(panel));
+    if (!home) return;
+    openWorkspace(home.id);
+  }
+  spotlightPanel(panel);
+}

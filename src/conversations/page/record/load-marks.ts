@@ -1,0 +1,24 @@
+// What a panel wears while it loads a chat: its place in the layout, and the model choices that were made before.
+import type { ChatPanel } from '../panel.ts';
+
+/** Answers the load's generation. One that replaces another keeps its baseline, so a choice made meanwhile still counts. */
+export function markLoad(panel: ChatPanel, convId: string): number {
+  const gen = (panel._loadGen ?? 0) + 1;
+  if (!panel._cargandoConv) panel._eleccionAntesCarga = panel._eleccionN ?? 0;
+  Object.assign(panel, { _loadGen: gen, _layoutConvId: convId, _cargandoConv: convId, _cargandoGen: gen });
+  return gen;
+}
+
+export function unmarkLoad(panel: ChatPanel): void {
+  Object.assign(panel, { _layoutConvId: null, _cargandoConv: null, _cargandoGen: undefined });
+}
+
+/** The panel stays with the chat that it shows, its turn and its queue. */
+export function cancelLoad(panel: ChatPanel): void {
+  panel._loadGen = (panel._loadGen ?? 0) + 1;
+  unmarkLoad(panel);
+}
+
+export function choseDuringLoad(panel: ChatPanel): boolean {
+  return Boolean(panel._cargandoConv) && (panel._eleccionN ?? 0) > (panel._eleccionAntesCarga ?? 0);
+}

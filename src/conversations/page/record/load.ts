@@ -1,0 +1,146 @@
+// The one gate through which a stored chat gets into a panel. Until its messages are there the panel only wears
+// the marks of the load, so one that fails or is overtaken leaves it as it was.
+import { persistWs, workspaceState } from '../../../workspaces/page/index.ts';
+import { withoutSystemNotes } from '../../record/sent.ts';
+import type { ChatMessage, ConversationIndexEntry } from '../../records.ts';
+import { convOf } from '../chat-index.ts';
+import { createPanel, setActivePanel } from '../grid/index.ts';
+import { agenteConModeloDeLaApp, ownModel } from '../model/index.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { chatState } from '../state.ts';
+import { bindChat } from './bind.ts';
+import { guarded, tellFailure } from './failures.ts';
+import { activate, holderOf, isAtWork, isInView, reveal } from './holders.ts';
+import { cancelLoad, choseDuringLoad, markLoad, unmarkLoad } from './load-marks.ts';
+import { persistConversation } from './persist.ts';
+import { drainSoon } from './queue.ts';
+import { readStoredHistory } from './stored-history.ts';
+
+type Landing = ChatPanel | null | undefined;
+
+interface Request {
+  conv: ConversationIndexEntry;
+  /** Part of opening a workspace: it opens where it was asked to or nowhere, and moves neither view nor focus. */
+  inBuild: boolean;
+  /** Its cut task and its queue go on. */
+  resumes: boolean;
+}
+
+const isBuilding = () => workspaceState.wsRebuilding || chatState._bgSwitching;
+
+/** A blank one before one that shows a chat. */
+function freePanel(): ChatPanel {
+  const idle = chatState.panels.filter((panel) => !isAtWork(panel) && !panel._layoutConvId);
+  return idle.find(({ convId, history }) => !convId && history.length === 0) ?? idle[0] ?? createPanel();
+}
+
+function openElsewhere(request: Request): Promise<Landing> {
+  const panel = freePanel();
+  setActivePanel(panel);
+  return open(panel, request);
+}
+
+/** No automatic save of the layout may take the chat off a list while it has no panel. */
+function keepInLayouts(convId: string): void {
+  for (const workspace of workspaceState.WORKSPACES) {
+    if (workspace.panels?.includes(convId)) workspace._hydrated = false;
+  }
+}
+
+/** A model that was chosen for the chat which did not come goes to the one in view. */
+function giveUp(panel: ChatPanel): void {
+  const chose = choseDuringLoad(panel);
+  unmarkLoad(panel);
+  if (!chose) return;
+  if (panel.convId) {
+    agenteConModeloDeLaApp(panel.convId, !ownModel(panel));
+    void persistConversation(panel);
+  } else {
+    panel._modeloAppPendiente = !ownModel(panel);
+  }
+}
+
+function takeFocus(panel: ChatPanel, { inBuild }: Request): void {
+  if (inBuild || isBuilding() || !isInView(panel)) return;
+  activate(panel);
+  persistWs();
+}
+
+function land(
+  panel: ChatPanel,
+  request: Request,
+  messages: ChatMessage[],
+  savedSince: boolean,
+): Landing | Promise<Landing> {
+  const { id } = request.conv;
+  const isAhead = panel.convId === id && (savedSince || withoutSystemNotes(panel.history).length > messages.length);
+  if (!isAtWork(panel) && !isAhead) {
+    bindChat(panel, request.conv, messages);
+    guarded(() => takeFocus(panel, request));
+    if (request.resumes) {
+      guarded(() => drainSoon(panel, id));
+      guarded(() => outside.turns.maybeResume(panel));
+    }
+    return panel;
+  }
+  // A message or a turn came while the store was being asked, and what the panel holds must stay.
+  giveUp(panel);
+  if (panel.convId === id) return panel;
+  if (!request.inBuild && isInView(panel)) return openElsewhere(request);
+  keepInLayouts(id);
+  return null;
+}
+
+async function fetchInto(panel: ChatPanel, request: Request): Promise<Landing> {
+  const { id } = request.conv;
+  const gen = markLoad(panel, id);
+  const isCurrent = () => panel._loadGen === gen && !panel._disposed && !chatState.deletedConvs.has(id);
+  const savedAt = convOf(id)?.updatedAt;
+  try {
+    const messages = await readStoredHistory(id);
+    return isCurrent() ? await land(panel, request, messages, convOf(id)?.updatedAt !== savedAt) : undefined;
+  } catch (failure) {
+    keepInLayouts(id);
+    if (isCurrent()) {
+      giveUp(panel);
+      tellFailure('load', failure);
+    }
+    return undefined;
+  } finally {
+    if (panel._cargandoGen === gen) unmarkLoad(panel);
+  }
+}
+
+async function open(panel: ChatPanel, request: Request): Promise<Landing> {
+  const { id } = request.conv;
+  const isDeleted = chatState.deletedConvs.has(id);
+  const holder = holderOf(id, panel);
+  if (!isDeleted && !holder && !isAtWork(panel)) return fetchInto(panel, request);
+
+  if (panel._layoutConvId === id || panel.convId === id) cancelLoad(panel);
+  if (isDeleted) return undefined;
+  if (panel.convId === id) {
+    takeFocus(panel, request);
+    return panel;
+  }
+  if (request.inBuild) return null;
+  if (!holder) return openElsewhere(request);
+  reveal(holder);
+  return holder;
+}
+
+/**
+ * Answers the panel that has the chat, which is another one when the chat was open already or `panel` is at work.
+ * Null when a workspace's build asked for such a panel; nothing when the load failed or was overtaken.
+ */
+export function loadConversation(panel: ChatPanel, conv: ConversationIndexEntry): Promise<Landing> {
+  // Only a workspace that mounts its chats claims a panel's place before it asks for the load.
+  const isClaimed = panel._layoutConvId === conv.id && panel._cargandoConv !== conv.id;
+  return open(panel, { conv, inBuild: isBuilding() || isClaimed, resumes: true });
+}
+
+/** Starts nothing: the turn that the user cut by closing the chat may already have acted. */
+export function loadClosedChat(panel: ChatPanel, conv: ConversationIndexEntry): Promise<Landing> {
+  return open(panel, { conv, inBuild: false, resumes: false });
+}

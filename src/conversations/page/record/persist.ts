@@ -1,0 +1,145 @@
+import type { Answer } from '../../../base/answer.ts';
+import { timedId } from '../../../base/ids.ts';
+import { readStored, writeStored } from '../../../base/storage.ts';
+import { forgetChatLines, setConvLastRk } from '../../../outcome/page/index.ts';
+import { t } from '../../../ui/page/index.ts';
+import { panelFolder } from '../../../workspaces/page/index.ts';
+import type { SaveProofs } from '../../proofs.ts';
+import { automaticTitle, lastActivity, newestLine, stateOf, troubleOf } from '../../record/derive.ts';
+import { checkpointIn, checkpointKey, patchOf, taskProofOf } from '../../record/sent.ts';
+import type { ChatMessage, ConversationIndexEntry } from '../../records.ts';
+import { convOf } from '../chat-index.ts';
+import { allLivePanels } from '../live-panels.ts';
+import { ownModel } from '../model/index.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { chatState } from '../state.ts';
+import { guarded, tellFailure } from './failures.ts';
+import { choseDuringLoad } from './load-marks.ts';
+
+const REQUESTED_TITLE_MAX = 80;
+
+interface Wanted {
+  verifyRk?: string | null;
+  verifyTasks: boolean;
+  verifyQueue?: ChatMessage[] | null;
+  webCheckpoint: boolean;
+}
+
+/** Their last save never reached the store. */
+const unsaved = new WeakSet<ChatPanel>();
+
+/** A save replaces every stored message, so a closed panel has no say once another one has read the chat. */
+function isOutdated({ _disposed, convId }: ChatPanel): boolean {
+  return Boolean(_disposed && convId && allLivePanels().some((live) => live.convId === convId && !live._hydrating));
+}
+
+function entryOf(panel: ChatPanel): ConversationIndexEntry {
+  panel.convId ||= timedId(outside.clock, 'c', 6);
+  const known = convOf(panel.convId);
+  if (known) return known;
+  const entry = { id: panel.convId, title: '', titleCustom: false, updatedAt: 0 };
+  chatState.conversations.push(entry);
+  return entry;
+}
+
+function updateTitle(entry: ConversationIndexEntry, panel: ChatPanel): void {
+  if (entry.titleCustom) return;
+  if (panel._pendingTitle) {
+    entry.title = panel._pendingTitle.slice(0, REQUESTED_TITLE_MAX);
+    entry.titleCustom = true;
+    panel._pendingTitle = null;
+  } else {
+    entry.title = automaticTitle(panel.history) || t('newChat');
+  }
+}
+
+function updateDoneLine(entry: ConversationIndexEntry, { history }: ChatPanel): void {
+  const { summary, rk } = newestLine(history);
+  entry.lastSummary = summary;
+  if (rk) setConvLastRk(entry.id, rk);
+  else if (!summary) forgetChatLines(entry.id);
+}
+
+/** Brings the index entry up to date, and answers the record for the store. */
+function recordOfPanel(panel: ChatPanel, webCheckpoint: boolean) {
+  const entry = entryOf(panel);
+  const now = outside.clock.now();
+  updateTitle(entry, panel);
+  entry.waitingForUser = Boolean(guarded(() => outside.tasks.taskWaitOnly(panel)));
+  entry.updatedAt = webCheckpoint ? lastActivity(panel.history, entry.updatedAt, now) : now;
+  entry.folder = panelFolder(panel) || entry.folder;
+  // Such a choice is meant for the chat that is on its way.
+  if (!choseDuringLoad(panel)) entry.model = ownModel(panel) || undefined;
+  guarded(() => updateDoneLine(entry, panel));
+  const { storedError, liveError, reintentando } = troubleOf(panel.history);
+  Object.assign(entry, { lastError: liveError, reintentando, state: stateOf(panel, liveError) });
+  return patchOf(entry, panel.history, { lastError: storedError, state: stateOf(panel, storedError) });
+}
+
+/** Nothing for a plain save. */
+function proofsOf(panel: ChatPanel, wanted: Wanted, checkpoint: ChatMessage | undefined): SaveProofs | undefined {
+  const queue = checkpoint
+    ? [...(wanted.verifyQueue ?? []).filter(({ _qid }) => _qid !== checkpoint._qid), checkpoint]
+    : wanted.verifyQueue;
+  if (!wanted.verifyRk && !wanted.verifyTasks && !queue) return undefined;
+  return {
+    verifyQueue: queue ? structuredClone(queue) : undefined,
+    verifyRk: wanted.verifyRk || undefined,
+    verifyTasks: wanted.verifyTasks ? (panel._turnTaskUsers ?? []).map(taskProofOf) : undefined,
+  };
+}
+
+async function save(panel: ChatPanel, wanted: Wanted): Promise<Answer> {
+  const { api, storage } = outside;
+  const patch = recordOfPanel(panel, wanted.webCheckpoint);
+  const key = checkpointKey(patch.id);
+  const recoveryCopy = readStored(storage, key);
+  const checkpoint = checkpointIn(patch.messages, recoveryCopy);
+  const proofs = proofsOf(panel, wanted, checkpoint);
+  unsaved.delete(panel);
+  try {
+    const options = wanted.webCheckpoint ? { webCheckpoint: true } : undefined;
+    const answer = await (proofs ? api.convUpsertSync({ ...patch, ...proofs }, options) : api.convUpsert(patch));
+    if (checkpoint && answer?.ok) {
+      if (readStored(storage, key) === recoveryCopy) writeStored(storage, key, null);
+      if (panel.convId === patch.id && panel._recoveredCheckpointId === checkpoint._qid) {
+        panel._recoveredCheckpointId = null;
+      }
+    }
+    return answer;
+  } finally {
+    guarded(() => outside.board.kbTrasEscribir(patch.id));
+  }
+}
+
+/**
+ * The record has left, and a new chat has its id, when this returns. With any proof the answer speaks of the file.
+ * It answers nothing when it saves nothing. A call that fails is told to the user and rejects, but needs no handler.
+ */
+export function persistConversation(
+  panel: ChatPanel,
+  verifyRk?: string | null,
+  verifyTasks = false,
+  verifyQueue?: ChatMessage[] | null,
+  webCheckpoint = false,
+): Promise<Answer | undefined> {
+  const nothing = Promise.resolve(undefined);
+  if (panel.convId && chatState.deletedConvs.has(panel.convId)) return nothing;
+  if (panel._hydrating) {
+    panel._persistPending = true;
+    return nothing;
+  }
+  if (panel.history.length === 0 || isOutdated(panel)) return nothing;
+  const saving = save(panel, { verifyRk, verifyTasks, verifyQueue, webCheckpoint });
+  saving.catch((failure) => {
+    unsaved.add(panel);
+    tellFailure('save', failure);
+  });
+  return saving;
+}
+
+/** Before a panel lets go of its history. A chat that the store has is not written again: that would count as activity. */
+export function saveIfUnsaved(panel: ChatPanel): void {
+  if (!panel.convId || unsaved.has(panel)) void persistConversation(panel);
+}

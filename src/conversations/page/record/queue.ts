@@ -1,0 +1,43 @@
+// The messages that were still waiting when their chat was last seen.
+import { attemptAsync } from '../../../base/answer.ts';
+import { savePanelQueues, storedQueueOf } from '../../../turns/page/index.ts';
+import { tareaCortada } from '../../../turns/unanswered.ts';
+import { restoredQueue } from '../../record/queue.ts';
+import { waits } from '../../waits.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { addBubble } from './draw.ts';
+import { guarded } from './failures.ts';
+import { isAtWork } from './holders.ts';
+
+export function restoreQueue(panel: ChatPanel, convId: string): void {
+  const stored = storedQueueOf(convId);
+  const held = new Map(panel.queue.map((entry) => [entry.msg, entry]));
+  const waiting = restoredQueue(stored, [...held.keys()], panel.history);
+  panel.queue = waiting.map((msg) => held.get(msg) ?? { msg, el: null });
+  panel._queueRestored = true;
+  if (held.size > 0 || waiting.length !== stored.length) savePanelQueues();
+}
+
+/** Below a history that was just drawn. */
+export function drawQueue(panel: ChatPanel): void {
+  for (const entry of panel.queue.filter(({ msg }) => !msg._hidden)) {
+    guarded(() => {
+      if (entry.el) return panel.messages.append(entry.el);
+      entry.el = addBubble(panel, { ...entry.msg, role: 'user' });
+      entry.el.classList.add('queued');
+      outside.turns.addSteerBtn(panel, entry.el, entry.msg);
+    });
+  }
+}
+
+/** A cut task resumes first, by itself, and the queue follows when that turn ends. */
+export function drainSoon(panel: ChatPanel, convId: string): void {
+  const { clock, board, tasks, turns } = outside;
+  if (panel.queue.length === 0 && !tasks.sigueTieneMas(panel)) return;
+  clock.after(waits.drainAfterLoad, async () => {
+    await attemptAsync(() => board.pendingLineCheck());
+    if (panel._disposed || panel.convId !== convId || isAtWork(panel)) return;
+    if (!tareaCortada(panel, panel.history, tasks.taskWaitOnly)) guarded(() => turns.panelDrainOne(panel));
+  });
+}

@@ -1,0 +1,23 @@
+import { recordsOf } from '../../../base/json.ts';
+import type { ChatMessage } from '../../records.ts';
+import { outside } from '../outside.ts';
+import { chatState } from '../state.ts';
+
+/** By chat: a reopened panel that is still reading it, and may owe it a save. */
+const readingBack = new Map<string, Promise<unknown>>();
+
+export function holdReadsUntil(convId: string, work: Promise<unknown>): void {
+  const ended = Promise.allSettled([work]).then(() => {
+    if (readingBack.get(convId) === ended) readingBack.delete(convId);
+  });
+  readingBack.set(convId, ended);
+}
+
+/** With whatever a panel that was closed is still saving. Rejects rather than pass a bad answer off as an empty chat. */
+export async function readStoredHistory(convId: string): Promise<ChatMessage[]> {
+  const writers = [chatState._convFinalizing.get(convId), readingBack.get(convId)].filter(Boolean);
+  if (writers.length > 0) await Promise.allSettled(writers);
+  const answer: unknown = (await outside.api.convGet(convId)) ?? [];
+  if (!Array.isArray(answer)) throw new Error('The stored messages are not a list');
+  return recordsOf(answer) as unknown as ChatMessage[];
+}

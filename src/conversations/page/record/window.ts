@@ -1,0 +1,52 @@
+// Only the end of a chat is drawn; the rest follows window by window as the user scrolls up.
+import type { ChatMessage } from '../../records.ts';
+import type { ChatPanel } from '../panel.ts';
+import { isRetiredLine, renderMsgRange } from './draw.ts';
+
+export const RENDER_TAIL = 30;
+
+/** Nearer to the top than this, in pixels, earlier messages are due. */
+const NEAR_TOP = 60;
+
+const sizeWatchers = new WeakMap<ChatPanel, ResizeObserver>();
+
+function prependWindow(panel: ChatPanel, end: number): void {
+  const list = panel.messages;
+  const anchor = list.firstElementChild;
+  const topOfAnchor = () => anchor?.getBoundingClientRect().top ?? 0;
+  const before = topOfAnchor();
+  panel._renderStart = Math.max(0, end - RENDER_TAIL);
+  renderMsgRange(panel, panel._renderStart, end, true);
+  // Measured on an element: heights are rounded, and the browser's own anchoring may have moved the view already.
+  const moved = anchor ? topOfAnchor() - before : list.scrollHeight;
+  list.scrollBy({ top: moved, behavior: 'instant' });
+}
+
+/** Without moving what is in view. It goes on past windows that add next to nothing, for no scroll would follow them. */
+export function renderEarlier(panel: ChatPanel): void {
+  const list = panel.messages;
+  while (panel._renderStart) {
+    prependWindow(panel, panel._renderStart);
+    if (list.scrollTop >= NEAR_TOP || list.clientHeight === 0) return;
+  }
+}
+
+/** A list that its messages do not fill cannot be scrolled up. Its size is known only after layout, and may grow later. */
+function keepScrollable(panel: ChatPanel): void {
+  const list = panel.messages;
+  sizeWatchers.get(panel)?.disconnect();
+  if (!panel._renderStart) return;
+  const watcher = new ResizeObserver(() => {
+    if (list.clientHeight > 0 && list.scrollHeight - list.clientHeight < NEAR_TOP) renderEarlier(panel);
+  });
+  watcher.observe(list, { box: 'border-box' });
+  sizeWatchers.set(panel, watcher);
+}
+
+export function renderConversation(panel: ChatPanel, messages: ChatMessage[]): void {
+  panel.messages.replaceChildren();
+  panel._allMsgs = messages.filter((message) => !isRetiredLine(message));
+  panel._renderStart = Math.max(0, panel._allMsgs.length - RENDER_TAIL);
+  renderMsgRange(panel, panel._renderStart, panel._allMsgs.length);
+  keepScrollable(panel);
+}

@@ -1,0 +1,12 @@
+import type { PageContext } from '../../bridge/page/index.ts';
+import { startActions } from './actions/index.ts';
+import { startGrid } from './grid/index.ts';
+import { outside, type Ports } from './outside.ts';
+import { followStoreNotices } from './store-notices.ts';
+
+export function start(context: PageContext, ports: Ports): void {
+  Object.assign(outside, context, ports);
+  followStoreNotices(context);
+  startGrid();
+  startActions();
+}

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import type { ChatMessage } from '../records.ts';
+import { duplicateHistory, duplicateTitle, mergedHistory, mergedTitle } from './copies.ts';
+
+/** Capitals are the user's. */
+const chat = (letters: string) =>
+  [...letters].map((content): ChatMessage => ({ role: /[A-Z]/.test(content) ? 'user' : 'assistant', content }));
+
+const lettersOf = (history: ChatMessage[]) => history.map(({ content }) => content).join('');
+
+test('a duplicate ends with the last answer', () => {
+  expect(['AbCD', 'AbCd', 'AB', ''].map((each) => lettersOf(duplicateHistory(chat(each))))).toEqual([
+    'Ab',
+    'AbCd',
+    '',
+    '',
+  ]);
+});
+
+test.each([
+  ['Plan', ['Plan'], 'Plan x2'],
+  ['Plan x2', ['Plan x2', ' Plan x3 ', undefined], 'Plan x4'],
+  ['Plan X7', ['Plan x3'], 'Plan x2'],
+  ['Matrix2', [], 'Matrix2 x2'],
+])('the duplicate of "%s" takes the first free number', (title, others, expected) => {
+  expect(duplicateTitle(title, others)).toBe(expected);
+});
+
+test.each([
+  [['AbCdE', 'AbCxY'], 'AbCdExY'],
+  [['Ab', 'Cd', 'Ab'], 'AbCdAb'],
+  [['AbCd', 'Ab', 'AbEf'], 'AbCdEf'],
+  [['Ab', 'AbCd'], 'AbCd'],
+  [['', 'Ab', 'Ab'], 'AbAb'],
+])('a merge of %j holds their shared start once', (chats, expected) => {
+  expect(lettersOf(mergedHistory(chats.map(chat)))).toBe(expected);
+});
+
+test('a merge leaves notes out before it compares, and tells messages apart by their files', () => {
+  const withFile = (path: string): ChatMessage => ({ role: 'user', content: 'F', attachments: [{ name: 'a', path }] });
+  const note: ChatMessage = { role: 'user', content: 'N', _system: true };
+  expect(
+    lettersOf(
+      mergedHistory([
+        [note, ...chat('A'), withFile('/1')],
+        [...chat('A'), withFile('/2')],
+      ]),
+    ),
+  ).toBe('AFF');
+  expect(mergedTitle(['Uno', 'x'.repeat(80)])).toBe(`Uno + ${'x'.repeat(54)}`);
+});
+
+test('a copy shares nothing with its source', () => {
+  const source: ChatMessage[] = [{ role: 'assistant', content: 'a', appActions: ['uno'] }];
+  for (const [copy] of [duplicateHistory(source), mergedHistory([source, []])]) copy?.appActions?.push('dos');
+  expect(source[0]?.appActions).toEqual(['uno']);
+});

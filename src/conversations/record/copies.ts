@@ -1,0 +1,37 @@
+// Chats made from others. They share no object with their sources, whose messages go on being changed in place.
+import { recordsOf, textOf } from '../../base/json.ts';
+import type { ChatMessage } from '../records.ts';
+import { AUTOMATIC_TITLE_MAX } from './derive.ts';
+import { withoutSystemNotes } from './sent.ts';
+
+/** Without the orders at its end, which would be carried out a second time in the copy. */
+export function duplicateHistory(history: readonly ChatMessage[]): ChatMessage[] {
+  return structuredClone(history.slice(0, history.findLastIndex(({ role }) => role !== 'user') + 1));
+}
+
+export function duplicateTitle(sourceTitle: string, otherTitles: readonly unknown[]): string {
+  const base = sourceTitle.replace(/ x\d+$/i, '').trim();
+  const taken = new Set(otherTitles.map((title) => textOf(title).trim()));
+  let number = 2;
+  while (taken.has(`${base} x${number}`)) number++;
+  return `${base} x${number}`;
+}
+
+const attachmentsOf = ({ attachments }: ChatMessage) =>
+  recordsOf(attachments)
+    .map(({ path, name }) => textOf(path) || textOf(name))
+    .join('|');
+
+function isSame(a: ChatMessage, b: ChatMessage | undefined): boolean {
+  return a.role === b?.role && (a.content || '') === (b.content || '') && attachmentsOf(a) === attachmentsOf(b);
+}
+
+/** The start that all of them share comes once, then the rest of each. */
+export function mergedHistory(histories: readonly (readonly ChatMessage[])[]): ChatMessage[] {
+  const [first = [], ...others] = histories.map(withoutSystemNotes);
+  const parting = first.findIndex((message, at) => !others.every((other) => isSame(message, other[at])));
+  const shared = parting < 0 ? first.length : parting;
+  return structuredClone([first, ...others.map((other) => other.slice(shared))].flat());
+}
+
+export const mergedTitle = (titles: readonly string[]) => titles.join(' + ').slice(0, AUTOMATIC_TITLE_MAX);

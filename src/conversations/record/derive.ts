@@ -1,0 +1,66 @@
+// What a save reads from a history: the chat's title, time, summary, error and state.
+import { textOf } from '../../base/json.ts';
+import { errorIn } from '../index-entry.ts';
+import { _esAviso, dispText } from '../message-kinds.ts';
+import type { ChatMessage, ConversationState } from '../records.ts';
+
+/** From this many outside cuts in a row on, the overview shows them. */
+export const CORTES_VISIBLES = 4;
+
+export const AUTOMATIC_TITLE_MAX = 60;
+
+const NOTE_MAX = 120;
+const LATEST_DATE = 8_640_000_000_000_000;
+
+/** Empty when the user's first message has no text. */
+export function automaticTitle(history: readonly ChatMessage[]): string {
+  const first = history.find(({ role }) => role === 'user');
+  return first ? dispText(first).replace(/\s+/g, ' ').trim().slice(0, AUTOMATIC_TITLE_MAX) : '';
+}
+
+/** For a save that nothing in the chat caused, and that must not look like a new message. */
+export function lastActivity(history: readonly ChatMessage[], updatedAt: number, now: number): number {
+  let latest = Number.isFinite(updatedAt) && updatedAt > 0 && updatedAt <= LATEST_DATE ? updatedAt : 0;
+  for (const { _system, ts } of history) {
+    if (!_system && typeof ts === 'number' && ts > latest && ts <= now) latest = ts;
+  }
+  return latest || now;
+}
+
+const isAnswer = (message: ChatMessage) => message.role === 'assistant' && !_esAviso(message);
+
+export function newestLine(history: readonly ChatMessage[]): { summary: string; rk: string } {
+  const answer = history.findLast((message) => isAnswer(message) && !message._lineaRevisar);
+  return { summary: textOf(answer?.appSummary), rk: textOf(answer?.appRk) };
+}
+
+export interface Trouble {
+  /** Also while it is being retried, so that a restart in the middle finds an error that can be resumed. */
+  storedError: string;
+  liveError: string;
+  reintentando: string;
+}
+
+export function troubleOf(history: readonly ChatMessage[]): Trouble {
+  const answer = history.findLast(isAnswer);
+  const content = textOf(answer?.content);
+  const storedError = errorIn(content);
+  const keepsBeingCut = answer?._hidden && (answer._reintento ?? 0) >= CORTES_VISIBLES;
+  return {
+    storedError,
+    liveError: answer?._retried ? '' : storedError,
+    reintentando: keepsBeingCut ? content.trim().replace(/^↻\s*/, '').slice(0, NOTE_MAX) : '',
+  };
+}
+
+interface TurnEnd {
+  _stoppedUnfinished?: boolean;
+  _waitingTokens?: boolean;
+  _connStalled?: boolean;
+}
+
+export function stateOf(turn: TurnEnd, error: string): ConversationState {
+  if (turn._stoppedUnfinished) return 'stopped';
+  if (turn._waitingTokens || turn._connStalled) return 'waiting';
+  return error ? 'errored' : 'clear';
+}

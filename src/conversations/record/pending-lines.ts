@@ -1,0 +1,47 @@
+// Review lines that could not be saved because their chat was closed. They wait in page storage until it is opened.
+import { parseJson, recordOf, recordsOf, textOf } from '../../base/json.ts';
+import { type KeyValueStorage, readStored, writeStored } from '../../base/storage.ts';
+import type { ChatMessage } from '../records.ts';
+
+const KEY = 'lineasPorGuardar';
+const LINE_FIELDS = ['appRk', 'appSummary', 'appActions', 'appSoloRegistro'] as const;
+const CONTENT_KEPT = 200;
+
+export interface PendingLine {
+  rk: string;
+  /** The time and the start of the reply that the line belongs under. */
+  ts?: number;
+  contenido?: string;
+  campos?: Pick<ChatMessage, (typeof LINE_FIELDS)[number]>;
+}
+
+const readAll = (storage: KeyValueStorage) => new Map(Object.entries(recordOf(parseJson(readStored(storage, KEY)))));
+
+export function pendingLinesOf(storage: KeyValueStorage, convId: string): PendingLine[] {
+  return recordsOf(readAll(storage).get(convId)) as unknown as PendingLine[];
+}
+
+export function quitaLineaPendiente(storage: KeyValueStorage, convId: string, rk: string): void {
+  const all = readAll(storage);
+  if (!all.has(convId)) return;
+  const left = recordsOf(all.get(convId)).filter((line) => line.rk !== rk);
+  if (left.length > 0) all.set(convId, left);
+  else all.delete(convId);
+  writeStored(storage, KEY, JSON.stringify(Object.fromEntries(all)));
+}
+
+/** Whether the reply was found. A hidden delivery has the time of its visible reply, and never takes the line. */
+export function aplicaLinea(history: readonly ChatMessage[], rk: string, line: Omit<PendingLine, 'rk'>): boolean {
+  const reply = history.findLast(
+    ({ role, _hidden, ts, content }) =>
+      role === 'assistant' &&
+      !_hidden &&
+      ts === line.ts &&
+      (typeof line.contenido !== 'string' || textOf(content).slice(0, CONTENT_KEPT) === line.contenido),
+  );
+  if (reply && reply.appRk !== rk) {
+    const fields = recordOf(line.campos);
+    for (const field of LINE_FIELDS) if (field in fields) Object.assign(reply, { [field]: fields[field] });
+  }
+  return reply !== undefined;
+}
