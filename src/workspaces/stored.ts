@@ -83,7 +83,7 @@ export interface LayoutSaveRequest extends SaveBase {
   /** "reset" drops the keys left out and lets an empty list be written. */
   intent?: '' | 'reset';
   /** Only compared, never stored. */
-  docId?: string;
+  docId?: string | null;
 }
 
 /** The store's own answer; the channels add `NoRootYet`. */

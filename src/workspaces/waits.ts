@@ -2,6 +2,9 @@ export const waits = {
   /** Both notices come once the first view stands, so that they are seen. */
   restoredNotice: 1500,
   movedNotice: 1200,
+  /** Changes of the layout travel together; one that could not be saved is tried again. */
+  layoutDebounce: 800,
+  layoutRetry: 15_000,
   /** A purge looks this often whether the folder's turns, and then its processes, have ended. */
   turnsStop: 500,
   processesEnd: 300,

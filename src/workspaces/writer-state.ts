@@ -8,8 +8,6 @@ export interface WriterState {
   _kbUiT: Cancel | null;
   /** The generation on which the next save is based. Null until the first save takes it from `zuvUiRev`. */
   _kbUiRev: number | null;
-  /** True during the single immediate resend after a conflict. */
-  _kbUiReintento: boolean;
   /** The JSON text of the keys last confirmed on disk. Null after a failed save, so that the next is never skipped. */
   _kbUiUltimo: string | null;
   /** The highest generation seen. It only rises. */
@@ -25,7 +23,6 @@ export function createWriterState(): WriterState {
     _kbUiEnVuelo: 0,
     _kbUiT: null,
     _kbUiRev: null,
-    _kbUiReintento: false,
     _kbUiUltimo: null,
     _kbUiGenMax: 0,
     _kbUiHashVisto: '',

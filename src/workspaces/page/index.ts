@@ -1,4 +1,7 @@
 export { isInsideZuvRoot } from '../folders.ts';
+export { newWsId } from '../list.ts';
 export { filtraEspacios } from './filter.ts';
-export { rebaseWsFolders, settleStoredState, wsBorradosMapa } from './start.ts';
-export { activeWs, type CachedWorkspace, newWsId, startState, workspaceState, writerState } from './state.ts';
+export * from './layout/index.ts';
+export { panelFolder, panelWorkspace } from './panel-workspace.ts';
+export { rebaseWsFolders, settleStoredState, start, wsBorradosMapa } from './start.ts';
+export { activeWs, type CachedWorkspace, startState, workspaceState, writerState } from './state.ts';

@@ -4,6 +4,8 @@ import type { WorkspaceTombstones } from '../records.ts';
 import { settle } from '../settle.ts';
 import { gatherTombstones } from '../tombstones.ts';
 import { waits } from '../waits.ts';
+import { startLayout } from './layout/index.ts';
+import { outside, type Ports } from './outside.ts';
 import { startState } from './state.ts';
 
 const MOVED_NOTICE = 'Carpeta raíz de datos movida: rutas actualizadas';
@@ -20,4 +22,9 @@ export function wsBorradosMapa(context: PageContext, extra?: WorkspaceTombstones
 /** Tells the user of a moved data root. The paths themselves were rewritten by `settleStoredState`. */
 export function rebaseWsFolders({ clock }: PageContext): void {
   if (startState._rootMovedTo) clock.after(waits.movedNotice, () => showToast(MOVED_NOTICE));
+}
+
+export function start(context: PageContext, ports: Ports): void {
+  Object.assign(outside, context, ports);
+  startLayout();
 }

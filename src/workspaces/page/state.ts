@@ -1,5 +1,3 @@
-import type { Clock } from '../../base/clock.ts';
-import { timedId } from '../../base/ids.ts';
 import type { ChatPanel } from '../../conversations/page/index.ts';
 import type { Workspace } from '../records.ts';
 import { createStartState } from '../start-state.ts';
@@ -11,6 +9,8 @@ export interface CachedWorkspace {
   rowCounts: number[];
   rowFr: number[];
   colFrByRow: number[][];
+  /** The chats of those panels when the workspace's record last followed them. */
+  chats?: (string | null)[];
 }
 
 export interface WorkspaceState {
@@ -41,8 +41,4 @@ export const writerState = createWriterState();
 
 export function activeWs(): Workspace | null {
   return workspaceState.WORKSPACES.find(({ id }) => id === workspaceState.activeWsId) ?? null;
-}
-
-export function newWsId(clock: Clock): string {
-  return timedId(clock, 'w', 4);
 }

@@ -1,0 +1,47 @@
+// The list of workspaces as a text, and back.
+import type { Clock } from '../base/clock.ts';
+import { timedId } from '../base/ids.ts';
+import { type Fields, parseJson, recordsOf } from '../base/json.ts';
+import type { Workspace } from './records.ts';
+
+export type Places = Workspace['panels'];
+
+export function newWsId(clock: Clock): string {
+  return timedId(clock, 'w', 4);
+}
+
+export function defaultWorkspace(clock: Clock, panels: Places = []): Workspace {
+  return { id: newWsId(clock), name: 'Workspace 1', panels, prompt: '' };
+}
+
+export function placesOf(value: unknown): Places {
+  return Array.isArray(value) ? value.map((id) => (typeof id === 'string' && id ? id : null)) : [];
+}
+
+/** Each chat once, without the empty places. */
+export const chatsOf = (places: Places): string[] => [...new Set(places.flatMap((id) => id || []))];
+
+/** A sound record comes back with the same JSON, so that reading a layout never counts as changing it. */
+function repaired({ _hydrated, ...stored }: Fields, position: number): Workspace {
+  if (typeof stored.folder !== 'string') delete stored.folder;
+  const name = typeof stored.name === 'string' ? stored.name : `Workspace ${position + 1}`;
+  return { ...stored, id: String(stored.id), name, panels: placesOf(stored.panels) };
+}
+
+/** An entry without an id is left out: the store would refuse the whole list for it. */
+export function parseWorkspaces(text: string | null | undefined): Workspace[] {
+  return recordsOf(parseJson(text))
+    .filter(({ id }) => typeof id === 'string' && id)
+    .map(repaired);
+}
+
+export function workspacesText(list: Workspace[]): string {
+  return JSON.stringify(list.map(({ _hydrated, ...stored }) => stored));
+}
+
+export const listed = (list: Workspace[], id: string | null | undefined) => list.find((entry) => entry.id === id);
+
+/** The first of the wanted ids that names a workspace, else the first workspace. */
+export function activeAmong(list: Workspace[], ...wanted: (string | null | undefined)[]): string | null {
+  return wanted.find((id) => listed(list, id)) ?? list[0]?.id ?? null;
+}

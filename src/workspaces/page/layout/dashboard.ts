@@ -1,0 +1,21 @@
+// Whether the manager's overview lists a workspace.
+import { listed } from '../../list.ts';
+import { outside } from '../outside.ts';
+import { workspaceState } from '../state.ts';
+import { guardaMetadatosWs } from './save.ts';
+
+export function ocultaDelPanel(id: string): void {
+  const workspace = listed(workspaceState.WORKSPACES, id);
+  if (!workspace) return;
+  workspace.dashHidden = true;
+  guardaMetadatosWs();
+  outside.managerView.scheduleRenderZuvBoard();
+}
+
+/** Only for the paths on which the user opens a workspace. */
+export function muestraEnPanel(id: string): void {
+  const workspace = listed(workspaceState.WORKSPACES, id);
+  if (!workspace?.dashHidden) return;
+  delete workspace.dashHidden;
+  guardaMetadatosWs();
+}

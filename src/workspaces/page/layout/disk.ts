@@ -1,0 +1,16 @@
+// The layout writer, tied to this page.
+import { showToast } from '../../../ui/page/index.ts';
+import type { SendAnswer, Writer } from '../../writer/context.ts';
+import * as send from '../../writer/send.ts';
+import { outside } from '../outside.ts';
+import { startState, workspaceState, writerState } from '../state.ts';
+import { followReplacedList } from './replaced.ts';
+
+export function pageWriter(): Writer {
+  const { api, storage, clock } = outside;
+  const states = { state: writerState, start: startState, live: workspaceState };
+  return { api, storage, clock, ...states, showToast, listReplaced: followReplacedList };
+}
+
+/** With `sync`, the layout is safe when the answer has `ok` or `sinCambios`. */
+export const kbUiEnviaADisco = (sync = false): SendAnswer => send.kbUiEnviaADisco(pageWriter(), sync);

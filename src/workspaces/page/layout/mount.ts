@@ -1,0 +1,88 @@
+// Gives a workspace its panels: those that it left in the cache, or new ones.
+import { attemptAsync } from '../../../base/answer.ts';
+import {
+  allLivePanels,
+  type ChatPanel,
+  chatIdOf,
+  chatState,
+  convOf,
+  createPanel,
+  gridState,
+  holdsChat,
+  loadConversation,
+} from '../../../conversations/page/index.ts';
+import { chatsOf, type Places } from '../../list.ts';
+import type { Workspace } from '../../records.ts';
+import { activeWs, workspaceState } from '../state.ts';
+import { indexIsComplete } from './save.ts';
+
+const EMPTY_WORKSPACE: Places = [null, null, null, null];
+
+/** A chat that failed to load is tried again in its own panel; otherwise every visit would add an empty one. */
+const madeFor = new WeakMap<ChatPanel, string>();
+
+const isBlank = (panel: ChatPanel) => !chatIdOf(panel) && panel.history.length === 0 && !panel.input.value;
+
+const isInView = (convId: string) => chatState.panels.some((panel) => holdsChat(panel, convId));
+
+export function cacheCurrentWs(): void {
+  const workspace = activeWs();
+  const panels = [...chatState.panels];
+  if (!workspace || panels.length === 0) return;
+  workspaceState.wsCache.set(workspace.id, { panels, chats: panels.map(chatIdOf), ...structuredClone(gridState) });
+}
+
+export function cachedPanels(wsId: string): ChatPanel[] {
+  return workspaceState.wsCache.get(wsId)?.panels.filter(({ _disposed }) => !_disposed) ?? [];
+}
+
+/** A chat has one panel. When two workspaces list it, it stays with the one that has it open. */
+function withoutChatsOpenElsewhere(places: Places): Places {
+  const others = allLivePanels().filter((panel) => !chatState.panels.includes(panel));
+  return places.map((id) => (id && others.some((panel) => holdsChat(panel, id)) ? null : id));
+}
+
+function mountChat(panel: ChatPanel, convId: string | null): void {
+  const chat = convId && !isInView(convId) && convOf(convId);
+  if (!chat) return;
+  madeFor.set(panel, chat.id);
+  // Bound before the load starts, so that a save which comes meanwhile sees the chat.
+  panel._layoutConvId = chat.id;
+  void attemptAsync(() => loadConversation(panel, chat));
+}
+
+function buildFirstTime(workspace: Workspace): void {
+  // No shape: the grid then takes this workspace's own sizes, not those of the one that was left.
+  gridState.rowCounts = [];
+  if (indexIsComplete()) workspace.panels = workspace.panels.filter((id) => !id || convOf(id));
+  for (const convId of workspace.panels.length > 0 ? workspace.panels : EMPTY_WORKSPACE)
+    mountChat(createPanel(), convId);
+}
+
+function addMissingChats(workspace: Workspace): void {
+  for (const convId of chatsOf(workspace.panels)) {
+    if (!convOf(convId) || isInView(convId)) continue;
+    const own = chatState.panels.find((panel) => madeFor.get(panel) === convId && isBlank(panel));
+    mountChat(own ?? createPanel(), convId);
+  }
+}
+
+/** Replaces the panels in view. Laying them out is left to the caller. */
+export function mountPanels(workspace: Workspace): void {
+  const entry = workspaceState.wsCache.get(workspace.id);
+  const cached = cachedPanels(workspace.id);
+  chatState.panels.splice(0, chatState.panels.length, ...cached);
+  workspaceState.wsRebuilding = true;
+  try {
+    workspace.panels = withoutChatsOpenElsewhere(workspace.panels);
+    if (entry && cached.length > 0) {
+      const { rowCounts, rowFr, colFrByRow } = entry;
+      Object.assign(gridState, structuredClone({ rowCounts, rowFr, colFrByRow }));
+      addMissingChats(workspace);
+      entry.panels = [...chatState.panels];
+    } else buildFirstTime(workspace);
+  } finally {
+    workspaceState.wsRebuilding = false;
+    workspace._hydrated = chatsOf(workspace.panels).every(isInView);
+  }
+}

@@ -1,0 +1,107 @@
+import { attempt } from '../../../base/answer.ts';
+import { writeStored } from '../../../base/storage.ts';
+import {
+  applyHalfView,
+  chatState,
+  clearSelection,
+  dropLegacyAgentNames,
+  focusPanel,
+  loadHalfState,
+  relayout,
+  scrollAllToBottom,
+  setActivePanel,
+  toggleSelect,
+} from '../../../conversations/page/index.ts';
+import { listed } from '../../list.ts';
+import type { Workspace } from '../../records.ts';
+import { outside } from '../outside.ts';
+import { activeWs, workspaceState } from '../state.ts';
+import { renderWsChips } from './menu.ts';
+import { cacheCurrentWs, mountPanels } from './mount.ts';
+import { persistWs } from './save.ts';
+
+/** The panels in view are put away as they are: saving them first is up to the caller. */
+export function switchTo(workspace: Workspace): void {
+  clearSelection();
+  cacheCurrentWs();
+  workspaceState.activeWsId = workspace.id;
+  loadHalfState();
+  try {
+    mountPanels(workspace);
+  } finally {
+    // Also after a build that failed: the panels that were left must not stay on screen.
+    // A half view outlasts a visit on which its chat could not be mounted.
+    if (workspace._hydrated) applyHalfView();
+    else relayout();
+    setActivePanel(chatState.panels[0]);
+  }
+  scrollAllToBottom();
+  dropLegacyAgentNames();
+  persistWs();
+  renderWsChips();
+}
+
+/** With `bg`, whatever view is on screen stays there, and nothing takes the focus. */
+export function openWorkspace(id: string, bg = false): void {
+  const workspace = listed(workspaceState.WORKSPACES, id);
+  if (!workspace) return;
+  if (!bg) {
+    outside.board.hide();
+    outside.managerView.hide();
+    writeStored(outside.storage, 'lastView', 'ws');
+  }
+  if (chatState.panels.length > 0) {
+    if (id === workspaceState.activeWsId) {
+      dropLegacyAgentNames();
+      renderWsChips();
+      return;
+    }
+    persistWs();
+  }
+  switchTo(workspace);
+  if (bg) return;
+  focusPanel(chatState.activePanel);
+  outside.folders.checkWsFolder();
+}
+
+/** What the user is doing in the panels in view; the answer puts it back. */
+export function rememberUsersPlace(): () => void {
+  const { activePanel } = chatState;
+  const selected = [...chatState.selectedPanels];
+  const focused = document.activeElement;
+  const field = focused instanceof HTMLTextAreaElement || focused instanceof HTMLInputElement ? focused : null;
+  const { selectionStart = null, selectionEnd = null, selectionDirection, scrollTop = 0 } = field ?? {};
+  return () => {
+    setActivePanel(activePanel);
+    for (const panel of selected) if (chatState.panels.includes(panel)) toggleSelect(panel);
+    if (!(focused instanceof HTMLElement) || focused === document.activeElement) return;
+    focused.focus({ preventScroll: true });
+    if (!field || selectionStart === null) return;
+    field.setSelectionRange(selectionStart, selectionEnd, selectionDirection ?? undefined);
+    field.scrollTop = scrollTop;
+  };
+}
+
+/** False when the open threw. The loads that it starts take no focus when they land. */
+export function openUnseen(id: string): boolean {
+  const before = chatState._bgSwitching;
+  chatState._bgSwitching = true;
+  const opened = attempt(() => {
+    openWorkspace(id, true);
+    return true;
+  });
+  chatState._bgSwitching = before;
+  return opened === true;
+}
+
+/** There and back in one task, so that nothing is painted in between. The workspace's panels stay alive in the cache. */
+export function buildWsInBackground(wsId: string | null | undefined): boolean {
+  const previous = activeWs();
+  if (!wsId || !previous || wsId === previous.id || !listed(workspaceState.WORKSPACES, wsId)) return false;
+  const putBack = rememberUsersPlace();
+  const built = openUnseen(wsId);
+  const returned = openUnseen(previous.id);
+  if (workspaceState.activeWsId !== previous.id) return false;
+  putBack();
+  return built && returned;
+}

@@ -1,0 +1,60 @@
+// The writer took the list from the disk. The screen follows before anything else can save the panels in view.
+import {
+  abortTurn,
+  type ChatPanel,
+  chatState,
+  discardPanel,
+  dropPendingWork,
+  focusPanel,
+} from '../../../conversations/page/index.ts';
+import { defaultWorkspace, listed } from '../../list.ts';
+import type { Workspace } from '../../records.ts';
+import { outside } from '../outside.ts';
+import { activeWs, workspaceState } from '../state.ts';
+import { renderWsChips } from './menu.ts';
+import { cachedPanels } from './mount.ts';
+import { rememberUsersPlace, switchTo } from './open.ts';
+
+/** Nobody could see or stop an agent whose workspace is gone. Its chat stays in the history. */
+function endAgents(panels: ChatPanel[]): void {
+  for (const panel of panels) {
+    dropPendingWork(panel);
+    abortTurn(panel, 'se cerró el agente');
+    discardPanel(panel);
+  }
+}
+
+function dropLostFromCache(): void {
+  const { WORKSPACES, wsCache } = workspaceState;
+  for (const id of wsCache.keys()) {
+    if (listed(WORKSPACES, id)) continue;
+    endAgents(cachedPanels(id));
+    wsCache.delete(id);
+  }
+}
+
+function showInstead(target: Workspace): void {
+  const changes = target.id !== workspaceState.activeWsId;
+  const putBack = rememberUsersPlace();
+  if (!activeWs()) endAgents([...chatState.panels]);
+  switchTo(target);
+  putBack();
+  if (!changes) return;
+  if (document.activeElement === document.body) focusPanel(chatState.activePanel);
+  outside.folders.checkWsFolder();
+}
+
+export function followReplacedList(activeBefore: string | null): void {
+  if (activeBefore === null) return;
+  const target = activeWs() ?? defaultWorkspace(outside.clock);
+  if (workspaceState.WORKSPACES.length === 0) workspaceState.WORKSPACES.push(target);
+  // A record that came from the disk has no `_hydrated`, and may list chats that have no panel yet.
+  const viewIsStale = chatState.panels.length > 0 && (target.id !== activeBefore || target._hydrated === undefined);
+
+  // The panels in view are put away under the workspace that they belong to.
+  workspaceState.activeWsId = activeBefore;
+  dropLostFromCache();
+  if (viewIsStale) showInstead(target);
+  else workspaceState.activeWsId = target.id;
+  renderWsChips();
+}

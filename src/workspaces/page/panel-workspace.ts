@@ -1,0 +1,18 @@
+import { type ChatPanel, convOf } from '../../conversations/page/index.ts';
+import type { Workspace } from '../records.ts';
+import { activeWs, workspaceState } from './state.ts';
+
+/** An agent may work while another workspace is in view; that one is only the last resort. */
+export function panelWorkspace(panel: ChatPanel): Workspace | null {
+  const { WORKSPACES, wsCache } = workspaceState;
+  const { convId } = panel;
+  const folder = convOf(convId)?.folder;
+  return (
+    WORKSPACES.find(({ panels }) => convId && panels?.includes(convId)) ??
+    WORKSPACES.find(({ id }) => wsCache.get(id)?.panels.includes(panel)) ??
+    WORKSPACES.find((workspace) => folder && workspace.folder === folder) ??
+    activeWs()
+  );
+}
+
+export const panelFolder = (panel: ChatPanel): string | undefined => panelWorkspace(panel)?.folder;

@@ -1,0 +1,326 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test, vi } from 'vitest';
+import { systemError, watchedFs } from '../../../test/faults.ts';
+import { startBoard } from '../../../test/trash.ts';
+import { DAY, MINUTE } from '../../base/durations.ts';
+import type { KeyValueStorage } from '../../base/storage.ts';
+import type { KeptPhotos } from '../../board/channels.ts';
+import { readFirstList } from '../first-list.ts';
+import { parseWorkspaces } from '../list.ts';
+import { dataRoot, zuvPaths } from '../main/index.ts';
+import type { LayoutDocument, Workspace } from '../records.ts';
+import { settle } from '../settle.ts';
+import type { StartContext } from '../start-context.ts';
+import { createStartState } from '../start-state.ts';
+import type { LayoutSaveRequest } from '../stored.ts';
+import { waits } from '../waits.ts';
+import { createWriterState } from '../writer-state.ts';
+import type { Writer } from './context.ts';
+import { kbUiEnviaADisco, sendAtStart } from './send.ts';
+
+type Main = ReturnType<typeof startBoard>;
+
+const { layoutDebounce: DEBOUNCE, layoutRetry: RETRY } = waits;
+
+const space = (id: string, name = id): Workspace => ({ id, name, panels: [] });
+const listText = (...ids: string[]) => JSON.stringify(ids.map((id) => space(id)));
+const names = (list: Workspace[]) => list.map(({ name }) => name).join();
+const fileOf = ({ world }: Main) => join(zuvPaths(world.root).data, 'ui-keys.json');
+
+function disk(main: Main) {
+  const stored: { _zuvTgGen: number; value: LayoutDocument } = JSON.parse(readFileSync(fileOf(main), 'utf8'));
+  return { gen: stored._zuvTgGen, ...stored.value, names: names(parseWorkspaces(stored.value.keys.workspaces)) };
+}
+
+/** As a sync client would. */
+function putOnDisk(main: Main, gen: number, keys: LayoutDocument['keys'], docId = 'ours') {
+  mkdirSync(zuvPaths(main.world.root).data, { recursive: true });
+  const text = JSON.stringify({ _zuvTgGen: gen, value: { keys, docId } });
+  for (const ending of ['', '.bak']) writeFileSync(fileOf(main) + ending, text);
+}
+
+function photos(main: Main): string[] {
+  const kept = main.call('kb:recuerdo-load') as KeptPhotos | null;
+  return kept?.fotos.map(({ json }) => names(parseWorkspaces(JSON.parse(json).keys.workspaces))) ?? [];
+}
+
+/** A page from its first statement on, over the real store. `cache` is its page storage. */
+function startPage(main: Main, cache: Record<string, string> = {}, { loads = true, reads = true } = {}) {
+  const faults = { refusedKey: '', answersWait: undefined as Promise<void> | undefined };
+  const storage = {
+    getItem: (key) => cache[key] ?? null,
+    removeItem: (key) => void delete cache[key],
+    setItem(key, value) {
+      if (key === faults.refusedKey) throw new Error('full');
+      cache[key] = value;
+    },
+  } as KeyValueStorage;
+  const api = {
+    uiLoadSync: () => (reads ? main.call('ui:load-sync') : null),
+    kbRecuerdoSave: (photo: unknown) => main.call('kb:recuerdo-save', photo),
+    uiSaveSync: vi.fn((request: LayoutSaveRequest) => main.call('ui:save-sync', request)),
+    uiSave: vi.fn(async (request: LayoutSaveRequest) => {
+      const answer = await main.invoke('ui:save', request);
+      await faults.answersWait;
+      return answer;
+    }),
+  };
+  const toasts: string[] = [];
+  const writer: Writer = {
+    api: api as Writer['api'],
+    storage,
+    clock: main.clock,
+    state: createWriterState(),
+    start: createStartState(),
+    live: { WORKSPACES: [], activeWsId: null },
+    showToast: (text) => void toasts.push(text),
+    listReplaced: vi.fn(),
+  };
+  settle(writer as unknown as StartContext, writer.start);
+  sendAtStart(writer);
+  if (loads) Object.assign(writer.live, readFirstList(writer, writer.start));
+
+  function holdAnswers(): () => void {
+    let release = () => {};
+    faults.answersWait = new Promise((resolve) => {
+      release = resolve;
+    });
+    return release;
+  }
+  function change(...list: Workspace[]) {
+    writer.live.WORKSPACES = list;
+    cache.workspaces = JSON.stringify(list);
+    return kbUiEnviaADisco(writer);
+  }
+  return {
+    ...writer,
+    writer,
+    api,
+    cache,
+    faults,
+    toasts,
+    holdAnswers,
+    change,
+    flush: () => kbUiEnviaADisco(writer, true),
+  };
+}
+
+function running(options: Parameters<typeof startBoard>[0] = {}) {
+  const main = startBoard(options);
+  putOnDisk(main, 5, { workspaces: listText('a', 'b'), activeWorkspace: 'a' });
+  return { main, page: startPage(main), pass: main.clock.advance };
+}
+
+describe('saving', () => {
+  test('changes travel together, and the next start has nothing to write', async () => {
+    const { main, page, pass } = running();
+    page.change(space('a'));
+    await pass(DEBOUNCE - 1);
+    expect(page.change({ ...space('a', 'A'), _hydrated: false })).toEqual({ ok: false, pendiente: true });
+    await pass(RETRY);
+    expect(page.api.uiSave).toHaveBeenCalledOnce();
+    expect(disk(main)).toMatchObject({ gen: 6, keys: { workspaces: JSON.stringify([space('a', 'A')]) } });
+
+    const next = startPage(main, page.cache);
+    expect(next.flush()).toEqual({ ok: true, sinCambios: true });
+    expect([names(next.live.WORKSPACES), disk(main).gen, photos(main)]).toEqual(['A', 6, []]);
+  });
+
+  test('going back is no change, unless a send is in flight', async () => {
+    const { main, page, pass } = running();
+    page.change(space('a'));
+    expect(page.change(space('a'), space('b'))).toEqual({ ok: true, sinCambios: true });
+    await pass(RETRY);
+    expect(page.api.uiSave).not.toHaveBeenCalled();
+
+    const release = page.holdAnswers();
+    page.change(space('a'));
+    await pass(DEBOUNCE);
+    page.change(space('a'), space('b'));
+    release();
+    await pass(DEBOUNCE);
+    expect(disk(main)).toMatchObject({ gen: 7, names: 'a,b' });
+  });
+
+  test('a page that died before its send brings the change at the next start', () => {
+    const { main, page } = running();
+    page.change(space('a', 'unsent'));
+    expect(names(startPage(main, page.cache).live.WORKSPACES)).toBe('unsent');
+    expect(disk(main)).toMatchObject({ gen: 6, names: 'unsent' });
+  });
+
+  test('the flush overtakes a send in flight, whose late answer changes nothing', async () => {
+    const { main, page, pass } = running();
+    const release = page.holdAnswers();
+    page.change(space('a', 'first'));
+    await pass(DEBOUNCE);
+    page.change(space('a', 'second'));
+    expect(page.flush()).toMatchObject({ ok: true, gen: 7 });
+    const cache = { ...page.cache };
+    release();
+    await pass(2 * RETRY);
+    expect([page.cache, page.toasts]).toEqual([cache, []]);
+    expect(disk(main)).toMatchObject({ gen: 7, names: 'second' });
+  });
+
+  test('of two overlapping sends the later one lands in the end', async () => {
+    const { main, page, pass } = running();
+    const release = page.holdAnswers();
+    for (const name of ['first', 'second']) {
+      page.change(space('a', name));
+      await pass(DEBOUNCE);
+    }
+    release();
+    await pass(0);
+    expect(page.cache.workspaces).toContain('second');
+    await pass(RETRY + DEBOUNCE);
+    expect([disk(main).names, page.toasts]).toEqual(['second', []]);
+  });
+
+  test('a full page storage never holds an older list under a newer generation', () => {
+    const { main, page } = running();
+    page.faults.refusedKey = 'workspaces';
+    page.live.WORKSPACES = [space('a', 'new')];
+    page.flush();
+    expect(names(startPage(main, page.cache).live.WORKSPACES)).toBe('new');
+  });
+
+  test('a list that is not loaded never travels as an empty one', () => {
+    const { main, page } = running();
+    startPage(main, { ...page.cache, wsBorrados: `{"x":${main.clock.now()}}` }, { loads: false }).flush();
+    expect(disk(main)).toMatchObject({ gen: 6, names: 'a,b' });
+  });
+
+  test('a refused empty list brings the good one back', () => {
+    const { page } = running();
+    page.live.WORKSPACES = [];
+    page.start._kbUiElegida = { workspaces: '[]' };
+    expect(page.flush()).toMatchObject({ ok: false, rejected: 'empty', sinCambios: true });
+    expect([names(page.live.WORKSPACES), page.cache.workspaces]).toEqual(['a,b', listText('a', 'b')]);
+  });
+
+  test('a stale base is resent once, and after a second conflict only with the retry', async () => {
+    const { main, page, pass } = running();
+    const otherSave = () => main.call('ui:save-sync', { keys: { activeWorkspace: 'b' } });
+    page.change(space('a', 'mine'));
+    for (const _ of [1, 2]) {
+      otherSave();
+      await pass(DEBOUNCE);
+    }
+    await pass(RETRY);
+    expect(page.api.uiSave).toHaveBeenCalledTimes(2);
+    await pass(DEBOUNCE);
+    expect(disk(main)).toMatchObject({ gen: 8, names: 'mine' });
+  });
+});
+
+describe('failing', () => {
+  test('a disk that refuses is tried until it takes the layout, with a warning every ten minutes', async () => {
+    let full = false;
+    const fs = watchedFs(({ to }) => {
+      if (full && to?.includes('ui-keys')) throw systemError('ENOSPC');
+    });
+    const { main, page, pass } = running({ services: { fs } });
+    full = true;
+    page.change(space('a'));
+    await pass(11 * MINUTE);
+    const warning = '⚠ La disposición de espacios no se ha podido guardar en la carpeta .zuv: ENOSPC';
+    expect(page.toasts).toEqual([warning, warning]);
+    expect(page.change(space('a'), space('b'))).toMatchObject({ pendiente: true });
+    page.change(space('b'));
+    await pass(DEBOUNCE);
+    full = false;
+    await pass(RETRY + DEBOUNCE);
+    expect(disk(main).names).toBe('b');
+  });
+
+  test('without a data root it waits in silence; a rejected call is told', async () => {
+    const { main, page, pass } = running();
+    dataRoot.zuvRootPath = null;
+    page.change(space('a'));
+    await pass(MINUTE);
+    expect(page.toasts).toEqual([]);
+    dataRoot.zuvRootPath = main.world.root;
+    page.api.uiSave.mockRejectedValueOnce(new Error('cut'));
+    await pass(MINUTE);
+    expect([page.toasts, disk(main).names]).toEqual([[expect.stringMatching(/: cut$/)], 'a']);
+  });
+});
+
+describe('a layout of another origin', () => {
+  test('of the same folder is united with ours, without what either side deleted', async () => {
+    const { main, page, pass } = running();
+    const now = main.clock.now();
+    const wsBorrados = JSON.stringify({ b: now, ancient: now - 366 * DAY });
+    putOnDisk(main, 9, { workspaces: listText('theirs', 'a', 'deleted'), activeWorkspace: 'b', wsBorrados });
+    page.start._wsBorradosSesion.add('deleted');
+    page.live.activeWsId = 'b';
+    page.change(space('a', 'renamed'), space('b'), space('mine'));
+    await pass(2 * DEBOUNCE);
+
+    const { keys, ...stored } = disk(main);
+    expect(stored).toMatchObject({ gen: 10, names: 'theirs,renamed,mine' });
+    expect(Object.keys(JSON.parse(keys.wsBorrados ?? '')).sort()).toEqual(['b', 'deleted']);
+    expect([keys.activeWorkspace, page.live.activeWsId]).toEqual(['theirs', 'theirs']);
+    expect(page.listReplaced).toHaveBeenCalledExactlyOnceWith('b');
+    expect([page.toasts, photos(main)]).toEqual([[expect.stringContaining('se han unido')], []]);
+  });
+
+  test('that comes during the resend is not written over', async () => {
+    const { main, page, pass } = running();
+    page.change(space('a'), space('mine'));
+    for (const [gen, id] of [
+      [8, 'first'],
+      [9, 'second'],
+    ] as const) {
+      putOnDisk(main, gen, { workspaces: listText('a', id) });
+      await pass(DEBOUNCE);
+    }
+    await pass(2 * RETRY);
+    expect(disk(main).names).toBe('a,second,first,mine');
+  });
+
+  test('gives way to a union that equals what was last confirmed', async () => {
+    const { main, page, pass } = running();
+    putOnDisk(main, 9, { workspaces: listText('a', 'b').replace('"name":"a"', '"name":"x"'), activeWorkspace: 'a' });
+    page.change(space('a'));
+    await pass(2 * DEBOUNCE);
+    expect(disk(main)).toMatchObject({ gen: 10, names: 'a,b' });
+  });
+
+  test('of another folder wins, gains only new work, and ours is kept as a photo', () => {
+    const { main, page } = running();
+    putOnDisk(main, 2, { workspaces: listText('x', 'a'), activeWorkspace: 'x' }, 'theirs');
+    page.change(space('a', 'renamed'), space('b'), space('new'), { ...space('d', 'Workspace 4'), panels: [null] });
+    expect(page.flush()).toMatchObject({ ok: true });
+    expect(disk(main)).toMatchObject({ gen: 6, docId: 'theirs', names: 'x,a,new', keys: { activeWorkspace: 'x' } });
+    expect(photos(main)).toEqual(['renamed,b,new,Workspace 4']);
+    expect(page.toasts).toEqual([expect.stringContaining('es la que se muestra')]);
+    expect(page.cache).toMatchObject({ zuvUiDoc: 'theirs', zuvUiRev: '6', activeWorkspace: 'x' });
+  });
+
+  test.each<[string, Record<string, string>]>([
+    ['no cache', {}],
+    ['an older cache', { workspaces: listText('old'), zuvUiRev: '3', zuvUiDoc: 'ours' }],
+  ])('that could not be read at the start wins over %s', (_, cache) => {
+    const { main } = running();
+    const page = startPage(main, cache, { reads: false });
+    page.flush();
+    expect([names(page.live.WORKSPACES), page.live.activeWsId, disk(main).names]).toEqual(['a,b', 'a', 'a,b']);
+  });
+
+  test('met by the start-up send is what the page then loads', () => {
+    const { main } = running();
+    const page = startPage(main, { workspaces: listText('old') }, { loads: false, reads: false });
+    expect(kbUiEnviaADisco(page.writer, true, true)).toMatchObject({ ok: true });
+    expect(page.live).toEqual({ WORKSPACES: [], activeWsId: null });
+    expect([names(readFirstList(page, page.start).WORKSPACES), photos(main)]).toEqual(['a,b', ['old']]);
+  });
+
+  test('that won at the start leaves the cached one as a photo', () => {
+    const { main } = running();
+    startPage(main, { workspaces: listText('old') });
+    expect(photos(main)).toEqual(['old']);
+  });
+});
