@@ -14,6 +14,8 @@ export interface ScriptedApi {
   calls(member: keyof Api): Promise<unknown[][]>;
   answer(member: keyof Api, value?: unknown): Promise<void>;
   fail(member: keyof Api, message: string): Promise<void>;
+  /** From now on every call is answered at once with this value. */
+  always(member: keyof Api, value?: unknown): Promise<void>;
   /** Sends an event to those who subscribed through `member`. */
   emit(member: keyof Api, value?: unknown): Promise<void>;
 }
@@ -40,23 +42,30 @@ interface Call {
 interface Globals {
   fakeApi: unknown;
   fakeCalls: Call[];
+  fakeAnswers: Map<string, unknown>;
   underTest: unknown;
 }
 
 function installFakeApi(webMode: boolean): void {
   const fakeCalls: Call[] = [];
+  const fakeAnswers = new Map<string, unknown>();
   const record = (member: string) => {
     return (...args: unknown[]) => {
       const outcome = Promise.withResolvers();
-      fakeCalls.push({ member, args, outcome });
+      const atOnce = fakeAnswers.has(member);
+      // As they were when they left: the page goes on changing its lists.
+      const sent = args.map((arg) => (typeof arg === 'function' ? arg : structuredClone(arg)));
+      fakeCalls.push({ member, args: sent, outcome: atOnce ? undefined : outcome });
+      if (atOnce) outcome.resolve(structuredClone(fakeAnswers.get(member)));
       return outcome.promise;
     };
   };
   const fakeApi = new Proxy({}, { get: (_, member: string) => (member === 'webMode' ? webMode : record(member)) });
-  Object.assign(window, { fakeApi, fakeCalls });
+  Object.assign(window, { fakeApi, fakeCalls, fakeAnswers });
 }
 
 function drive([action, member, value]: [keyof ScriptedApi, string, unknown]): unknown[][] | undefined {
+  if (action === 'always') return void (window as unknown as Globals).fakeAnswers.set(member, value);
   const calls = (window as unknown as Globals).fakeCalls.filter((call) => call.member === member);
   if (action === 'calls') return calls.map((call) => call.args);
   if (action === 'emit') {
@@ -76,17 +85,19 @@ function scriptedApi(page: Page): ScriptedApi {
     calls: async (member) => (await send('calls', member, undefined)) ?? [],
     answer: async (member, value) => void (await send('answer', member, value)),
     fail: async (member, message) => void (await send('fail', member, message)),
+    always: async (member, value) => void (await send('always', member, value)),
     emit: async (member, value) => void (await send('emit', member, value)),
   };
 }
 
 async function buildPage(kit: Kit, folder: string, features: string[]): Promise<void> {
+  const doorOf = (name: string) => (name === 'app' ? 'app/page.ts' : `${name}/page/index.ts`);
   const source = (file: string) => JSON.stringify(resolve('src', file));
   const entries = { head: join(folder, 'head.ts'), page: join(folder, 'page.ts') };
   writeFileSync(entries.head, `import { startMotion } from ${source('ui/page/index.ts')}; startMotion(fakeApi);`);
   writeFileSync(
     entries.page,
-    `${features.map((name) => `import * as ${name} from ${source(`${name}/page/index.ts`)};`).join('\n')}
+    `${features.map((name) => `import * as ${name} from ${source(doorOf(name))};`).join('\n')}
     import { systemClock as clock } from ${source('base/clock.ts')};
     window.underTest = { ${features.join()}, context: { api: fakeApi, storage: localStorage, clock } };`,
   );

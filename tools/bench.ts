@@ -1,4 +1,5 @@
 import { benchAgents } from '../test/bench/agents.ts';
+import { benchChats } from '../test/bench/chats.ts';
 import { benchConversations } from '../test/bench/conversations.ts';
 import { describe } from '../test/bench/figures.ts';
 import { benchFrame } from '../test/bench/frame.ts';
@@ -10,6 +11,7 @@ import { setUp } from './setup.ts';
 
 const BENCHES = {
   frame: benchFrame,
+  chats: benchChats,
   // Before the large stores, whose memory would hide its own.
   agents: benchAgents,
   turns: benchTurns,

@@ -40,8 +40,10 @@ export const later = {
       registry.handle('loops:load', () => []);
     },
     skills: noChannels,
-    chat: noChannels,
     prompts: noChannels,
+    grok({ registry }: MainContext) {
+      registry.handle('grok:models', () => []);
+    },
     sharing: noChannels,
     relay: noChannels,
     updates: noChannels,

@@ -2,6 +2,7 @@
 import { loadCliPaths } from '../accounts/main/cli-paths.ts';
 import { turnsFolder } from '../accounts/main/turn-scope.ts';
 import { attempt, attemptAsync, messageOf } from '../base/answer.ts';
+import * as chat from '../chat/main/index.ts';
 import { registerImport } from '../conversations/main/import/index.ts';
 import { registerWorkerChannels } from '../web/main/worker-channels.ts';
 import * as workspaces from '../workspaces/main/index.ts';
@@ -130,9 +131,10 @@ function registerChannels(context: AppContext): void {
   later.register.skills(context);
   chats.register();
   registerImport(context, { importaSkillsAGlobal: later.importaSkillsAGlobal });
-  later.register.chat(context);
+  chat.register(context, context.turns.setting.project);
   later.register.prompts(context);
   context.agents.register();
+  later.register.grok(context);
   later.register.sharing(context);
   later.register.relay(context);
   later.register.updates(context);

@@ -3,8 +3,9 @@ import * as accounts from '../accounts/page/index.ts';
 import { attemptAsync } from '../base/answer.ts';
 import { readStored } from '../base/storage.ts';
 import type { PageContext } from '../bridge/page/index.ts';
-import { chatView } from '../chat/page/index.ts';
+import * as chat from '../chat/page/index.ts';
 import * as conversations from '../conversations/page/index.ts';
+import * as outcome from '../outcome/page/index.ts';
 import * as turns from '../turns/page/index.ts';
 import * as ui from '../ui/page/index.ts';
 import * as workspaces from '../workspaces/page/index.ts';
@@ -12,28 +13,38 @@ import { boot } from './page/boot.ts';
 import { publishHooks } from './page/hooks.ts';
 import { later } from './page/later.ts';
 
+export const neighbours: conversations.Neighbours = {
+  ...later.neighbours,
+  turns: { ...later.turns, sendMessage: turns.sendMessage, start: turns.startTurn },
+};
+
+export function startFeatures(context: PageContext, ports: conversations.Neighbours): void {
+  ui.start(context);
+  accounts.start(context, { showChat: () => showChat(context) });
+  accounts.startModels(context, ports);
+  conversations.start(context, ports);
+  chat.start(context, ports);
+  outcome.start(context, ports);
+  later.start.board(context);
+  later.start.manager(context);
+  later.start.loops(context);
+  turns.start(context, ports);
+  workspaces.start(context, ports);
+  later.start.cards(context);
+  later.start.settings(context);
+  later.start.updates(context);
+  ui.applyAppearance();
+}
+
 export function startPage(context: PageContext): void {
   // Nothing may read page storage before this.
   workspaces.settleStoredState(context);
 
-  ui.start(context);
-  accounts.start(context, { showChat: () => showChat(context) });
-  conversations.start({ share: later.share, allLivePanels: later.allLivePanels });
-  conversations.followStoreNotices(context);
-  later.start.chat(context);
-  later.start.board(context);
-  later.start.manager(context);
-  later.start.loops(context);
-  turns.start(context);
-  later.start.workspaces(context);
-  later.start.cards(context);
-  later.start.settings(context);
-  later.start.updates(context);
-
-  ui.applyAppearance();
+  startFeatures(context, neighbours);
   publishHooks();
   void boot(context, conversations.chatState, {
     ...later.boot,
+    restableceModelosDeAgentes: conversations.restableceModelosDeAgentes,
     showChat: () => showChat(context),
     renderLoginForm: accounts.renderLoginForm,
     applyI18n,
@@ -42,9 +53,10 @@ export function startPage(context: PageContext): void {
 }
 
 function showChat(context: PageContext): void {
-  later.hideKanban();
+  neighbours.board.hide();
   ui.hide(accounts.loginView());
-  ui.show(chatView());
+  ui.show(chat.chatView());
+  void accounts.refreshModels();
   const { panels, activePanel } = conversations.chatState;
   if (panels.length > 0) activePanel?.input.focus();
   else enterForTheFirstTime(context);
@@ -52,13 +64,13 @@ function showChat(context: PageContext): void {
 
 function enterForTheFirstTime(context: PageContext): void {
   const { api, storage } = context;
-  later.loadWorkspaces();
+  workspaces.loadWorkspaces();
   workspaces.rebaseWsFolders(context);
   const { WORKSPACES, activeWsId } = workspaces.workspaceState;
   const folders = WORKSPACES.flatMap(({ folder }) => folder || []);
   void attemptAsync(() => api.linkProjects(folders));
   void attemptAsync(async () => later.adoptLoops((await api.loopsLoad(folders)) ?? []));
-  later.bootResumeAllWorkspaces(readStored(storage, 'lastView'), activeWsId);
+  void workspaces.bootResumeAllWorkspaces(readStored(storage, 'lastView'), activeWsId);
 }
 
 function applyI18n(): void {

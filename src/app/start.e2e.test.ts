@@ -61,8 +61,11 @@ test('a quit in the middle of the start leaves no hanging CLI behind', async () 
 test('a root that was moved and renamed is found again, and the stored paths follow it', async () => {
   const first = await startApp({ signedIn: true });
   const { world } = first;
-  const layout = (root: string) => JSON.stringify([{ id: 'w1', folder: `${root}/a`, name: `${world.root}-backup` }]);
-  await first.page.evaluate((value) => localStorage.setItem('workspaces', value), layout(world.root));
+  const space = (root: string) => ({ folder: `${root}/a`, name: `${world.root}-backup` });
+  await first.page.evaluate(
+    (change) => Object.assign(window.zuv.workspaceState.WORKSPACES[0] ?? {}, change),
+    space(world.root),
+  );
   await first.control.choose('Telvano', 'Salir de Telvano');
   expect(await first.exitCode).toBe(0);
 
@@ -72,7 +75,9 @@ test('a root that was moved and renamed is found again, and the stored paths fol
   const { page } = await startApp({ world });
   await page.reload();
   await page.getByText('Carpeta raíz de datos movida: rutas actualizadas').waitFor();
-  expect(await page.evaluate(() => localStorage.getItem('workspaces'))).toBe(layout(moved));
+  expect(await page.evaluate(() => JSON.parse(String(localStorage.getItem('workspaces'))))).toMatchObject([
+    space(moved),
+  ]);
   expect(() => text(world.profile, 'zuv-root-moved')).toThrow('ENOENT');
   expect(() => text(world.profile, 'zuv-root-moved-convs')).toThrow('ENOENT');
 });

@@ -34,7 +34,7 @@ const TEXTS = [
   'The build is green again. I moved the retry into the client and removed the duplicate timeout. '.repeat(4),
 ];
 
-function messageAt(n: number): ChatMessage {
+export function messageAt(n: number): ChatMessage {
   const common = { content: `${TEXTS[n % TEXTS.length]} (${n})`, ts: 1_760_000_000_000 + n };
   if (n % 2 === 0) return { role: 'user', ...common, _qid: `q${n}` };
   return { role: 'assistant', ...common, appRk: `chat|${n}`, appSummary: 'Paginación corregida' };

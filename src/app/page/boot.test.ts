@@ -49,6 +49,7 @@ test('the chats come first, then the view, and the inboxes after 4 s and every 4
 
 test.each<[string, Partial<BootApi>, boolean, boolean]>([
   ['the index', { convLoad: failing }, false, true],
+  ['a list', { convLoad: async () => null as never }, false, true],
   ['the store state', { convStoreState: failing, kbPurge: failing }, true, false],
 ])('when %s does not come, no model is reset and the view still opens', async (_name, changes, loaded, partial) => {
   const { steps, state } = await booted(changes);

@@ -33,13 +33,13 @@ interface BootContext {
 type IndexState = Pick<ChatState, 'conversations' | '_convsLoaded' | '_convStorePartial'>;
 
 async function loadIndex({ api }: BootContext, state: IndexState, ports: BootPorts): Promise<void> {
-  try {
-    state.conversations = (await api.convLoad()) ?? [];
-  } catch {
+  const index = await attemptAsync(() => api.convLoad());
+  if (!Array.isArray(index)) {
     // The store drops every chat that a saved index does not list, so an index that never came must not count as one.
     state._convStorePartial = true;
     return;
   }
+  state.conversations = index;
   state._convsLoaded = true;
   attempt(ports.applyDeferredPurges);
   const store = await attemptAsync(() => api.convStoreState());

@@ -1,18 +1,22 @@
 // What the page's start-up calls of features that are not built yet. A feature that lands deletes its lines.
+
+import { APP_NAME } from '../../base/product.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
+import type { Neighbours } from '../../conversations/page/index.ts';
 import type { Loop } from '../../loops/records.ts';
+import { showToast } from '../../ui/page/index.ts';
 
 const nothing = () => {};
+const no = () => false;
+const none = () => null;
 const nothingToWaitFor = async () => {};
 const notStarted = (_context: PageContext) => {};
 
 export const later = {
   start: {
-    chat: notStarted,
     board: notStarted,
     manager: notStarted,
     loops: notStarted,
-    workspaces: notStarted,
     cards: notStarted,
     settings: notStarted,
     updates: notStarted,
@@ -20,8 +24,6 @@ export const later = {
   },
 
   boot: {
-    // conversations
-    restableceModelosDeAgentes: nothingToWaitFor,
     // board
     board: () => ({ purgadas: {}, tombstones: {} }),
     applyDeferredPurges: nothing,
@@ -36,18 +38,74 @@ export const later = {
     skillInboxCheck: nothingToWaitFor,
   },
 
-  // workspaces
-  loadWorkspaces: nothing,
-  bootResumeAllWorkspaces: (_lastView: string | null, _activeWsId: string | null) => {},
-  // conversations
-  allLivePanels: () => [],
+  // turns: what goes beyond one message and its answer
+  turns: {
+    markUserStopped: nothing,
+    markUserStoppedDurably: async () => true,
+    isUserStopped: no,
+    maybeResume: nothing,
+    panelDrainOne: nothing,
+    addSteerBtn: nothing,
+    clearTokenWaitFor: nothing,
+    resumeTokenWaiters: nothing,
+    isModelExhausted: no,
+    unparkModel: nothing,
+    resumableAfterError: () => undefined,
+    continueAfterError: nothing,
+    respuestaDeTarjetaEnChat: no,
+    devuelveLoteViejo: no,
+  },
+
+  neighbours: {
+    tasks: { taskWaitOnly: no, taskCardIds: () => [], sigueTieneMas: no },
+    board: {
+      isShown: no,
+      isEditorOpen: no,
+      hide: nothing,
+      cards: () => [],
+      save: nothing,
+      repaint: nothing,
+      undo: nothing,
+      kbEmbedEl: none,
+      parseKbTaskText: none,
+      refreshKbAgentPills: nothing,
+      kbTrasEscribir: nothing,
+      kbCuraTarjetasPendientes: nothing,
+      pendingLineCheck: none,
+    },
+    cards: { kbEnRevision: no, religaLineasDelVigilante: nothing, resumenSinMotivo: (summary) => summary },
+    manager: { panel: null, history: [], saveHistory: no },
+    managerView: {
+      isShown: no,
+      show: nothing,
+      hide: nothing,
+      scheduleRenderZuvBoard: nothing,
+      renderZuvBoard: nothing,
+      thinkingBubble: none,
+    },
+    share: {
+      shareOf: none,
+      shareModal: () => showToast(`Esta versión de ${APP_NAME} no puede compartir chats.`),
+      shareInfoModal: nothing,
+      shareRenamePush: nothing,
+      dropSharesFor: nothing,
+    },
+    settings: {
+      isOpen: no,
+      closeShortcut: () => ({ meta: true, code: 'KeyW' }),
+      discardLook: nothing,
+      undoLook: nothing,
+      redoLook: nothing,
+    },
+    folders: { checkWsFolder: nothing },
+    updates: { holdsInput: no },
+    web: { zuvWebTrack: nothing },
+  } satisfies Omit<Neighbours, 'turns'>,
+
   // board
-  hideKanban: nothing,
   redrawBoardTexts: nothing,
   // loops
   adoptLoops: (_loops: Loop[]) => {},
-  // sharing
-  share: { shareOf: () => null, shareInfoModal: nothing },
   // settings
   refreshShortcutUI: nothing,
 };

@@ -1,6 +1,5 @@
-import type { PageContext } from '../../bridge/page/index.ts';
-import { startRunApproval } from './run-approval.ts';
-
-export function start(context: PageContext): void {
-  startRunApproval(context);
-}
+export { sendMessage, startTurn } from './plain-road.ts';
+export { panelRunFolder } from './run-folder.ts';
+export { start } from './start.ts';
+export { dropPersistedQueues, savePanelQueues, storedQueueOf } from './stored-queues.ts';
+export { killTurnsForConvs } from './teardown.ts';

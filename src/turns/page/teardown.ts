@@ -1,0 +1,58 @@
+import { attempt } from '../../base/answer.ts';
+import { clearStatus, setPanelBusy } from '../../chat/page/index.ts';
+import {
+  abortTurn,
+  allLivePanels,
+  type ChatPanel,
+  cancelLoad,
+  chatState,
+  clearPanel,
+  dropPendingWork,
+} from '../../conversations/page/index.ts';
+import { guardaMetadatosWs, workspaceState } from '../../workspaces/page/index.ts';
+import { outside } from './outside.ts';
+import { dropPersistedQueues, savePanelQueues } from './stored-queues.ts';
+
+type IsGone = (convId: string | null | undefined) => boolean;
+
+function endWork(panel: ChatPanel): void {
+  dropPendingWork(panel);
+  abortTurn(panel, 'se cerró el agente');
+  clearStatus(panel);
+  setPanelBusy(panel, false);
+  for (const { el } of panel.queue.splice(0)) el?.remove();
+  if (!chatState.panels.includes(panel)) clearPanel(panel);
+}
+
+/** A save of the layout never shortens a workspace's list by itself. */
+function leaveWorkspaces(isGone: IsGone): void {
+  const affected = workspaceState.WORKSPACES.filter(({ panels }) => panels?.some(isGone));
+  for (const workspace of affected) workspace.panels = workspace.panels.filter((id) => !isGone(id));
+  if (affected.length > 0) guardaMetadatosWs();
+}
+
+function idleCards(isGone: IsGone): void {
+  const { board, clock } = outside;
+  const running = board.cards().filter(({ runState, agentConvId }) => runState === 'running' && isGone(agentConvId));
+  if (running.length === 0) return;
+  for (const card of running) Object.assign(card, { runState: 'idle', runReqId: null, updatedAt: clock.now() });
+  board.save();
+  board.repaint();
+}
+
+/** Nothing of a deleted chat lives on. Its panels in view are left to the caller, who closes or clears them. */
+export function killTurnsForConvs(convIds: ReadonlySet<string>): void {
+  const isGone: IsGone = (id) => Boolean(id && convIds.has(id));
+  for (const id of convIds) chatState.deletedConvs.add(id);
+  const holders = allLivePanels().filter(({ convId, _layoutConvId }) => isGone(convId) || isGone(_layoutConvId));
+  const steps = [
+    // A panel that was only about to change over to one of them keeps the chat that it shows, and that chat's queue.
+    ...holders.map((panel) => () => (panel.convId && !isGone(panel.convId) ? cancelLoad(panel) : endWork(panel))),
+    savePanelQueues,
+    () => dropPersistedQueues(convIds),
+    () => outside.share.dropSharesFor(convIds),
+    () => leaveWorkspaces(isGone),
+    () => idleCards(isGone),
+  ];
+  for (const step of steps) attempt(step);
+}

@@ -1,0 +1,143 @@
+// Chats in the real window, on a display of its own: opening one, typing while agents work, and what a panel weighs.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import type { Conversation } from '../../src/conversations/records.ts';
+import { browserFolderOf } from '../../src/shell/main/index.ts';
+import { attach, DEBUGGING_PORT } from '../attach.ts';
+import { setDesk } from '../desk.ts';
+import { startDisplay } from '../display.ts';
+import { type MainProcess, mainProcessAt } from '../driver/process.ts';
+import { applicationOf, type Kit } from '../kit.ts';
+import { createWorld } from '../world.ts';
+import { messageAt } from './conversations.ts';
+import { besideLimit, type Figure, median, percentile } from './figures.ts';
+import { memoryOfTree } from './memory.ts';
+
+const MESSAGES = 500;
+const WORKING = 8;
+const EVENTS_A_SECOND = 10;
+const TYPED = 'Mientras trabajan, escribo la siguiente tarea con calma. '.repeat(4);
+const SETTLED = 2_000;
+
+const CHATS: Conversation[] = Array.from({ length: WORKING + 1 }, (_, n) => ({
+  id: `chat${n}`,
+  title: `Chat ${n}`,
+  messages: Array.from({ length: MESSAGES }, (_, index) => messageAt(index)),
+}));
+
+interface Running extends MainProcess {
+  page: Page;
+  pid: number;
+}
+
+async function inWindow<Result>(kit: Kit, panels: (string | null)[], work: (app: Running) => Promise<Result>) {
+  const display = await startDisplay();
+  const world = setDesk(createWorld(kit), { uno: panels }, CHATS);
+  world.claude.always([{ do: 'hang' }]);
+  const socket = join(world.folder, 'driver');
+  const server = createServer().listen(socket);
+  const child = spawn(process.execPath, [join(applicationOf(kit), 'driver.cjs')], {
+    env: { ...world.env, DISPLAY: display.name, ZUV_DRIVER: socket, ZUV_BROWSER_ARGS: DEBUGGING_PORT },
+    stdio: 'ignore',
+  });
+  const ended = once(child, 'exit');
+  try {
+    const line = mainProcessAt((await once(server, 'connection'))[0]);
+    await line.main(({ run }) => void setImmediate(run));
+    const { browser, page } = await attach(browserFolderOf(world.profile));
+    await page.waitForSelector('.panel');
+    await pause(SETTLED);
+    const result = await work({ ...line, page, pid: Number(child.pid) });
+    await browser.close();
+    return result;
+  } finally {
+    child.kill();
+    await ended;
+    server.close();
+    await display.stop();
+  }
+}
+
+/** From the click in the history list to the end of the first frame that holds a message. */
+async function timeToOpen(page: Page, title: string): Promise<number> {
+  await page.click('#historyBtn');
+  const time = await page
+    .locator('#historyItems')
+    .getByText(title)
+    .evaluate(async (item: HTMLElement) => {
+      const before = document.querySelector('.msg');
+      const start = performance.now();
+      item.click();
+      do await new Promise(requestAnimationFrame);
+      while (document.querySelector('.msg') === before);
+      await new Promise((painted) => setTimeout(painted));
+      return performance.now() - start;
+    });
+  await pause(500);
+  return time;
+}
+
+async function framesWhileTyping(page: Page): Promise<number[]> {
+  const frames = await page.evaluateHandle(() => {
+    const times: number[] = [];
+    const note = () => {
+      times.push(performance.now());
+      requestAnimationFrame(note);
+    };
+    note();
+    return times;
+  });
+  await page.locator('.panel textarea').last().pressSequentially(TYPED, { delay: 40 });
+  const times = await frames.jsonValue();
+  return times.slice(1).map((time, index) => time - Number(times[index]));
+}
+
+/** The turns are real, but most wait for a slot, so the main process sends the progress of all of them itself. */
+async function setToWork({ page, main }: Running): Promise<void> {
+  for (const input of (await page.locator('.panel textarea').all()).slice(0, WORKING)) {
+    await input.fill('Sigue');
+    await input.press('Enter');
+  }
+  await pause(SETTLED);
+  const requests = await page.evaluate(() => window.zuv.chatState.panels.flatMap(({ reqId }) => reqId ?? []));
+  await main(
+    ({ context }, { requests, every }) => {
+      let step = 0;
+      for (const reqId of requests) {
+        const progress = () => ({ reqId, label: '', summary: `Reading src/file-${step++}.ts`, tokens: step });
+        setInterval(() => context.sendToPage('chat:progress', progress()), every).unref();
+      }
+    },
+    { requests, every: 1000 / EVENTS_A_SECOND },
+  );
+}
+
+export async function benchChats(kit: Kit): Promise<Figure[]> {
+  const one = await inWindow(kit, [null], async ({ page, pid }) => {
+    const memory = memoryOfTree(pid);
+    const times: number[] = [];
+    for (const { title = '' } of CHATS) times.push(await timeToOpen(page, title));
+    return { memory, times };
+  });
+  const ids = CHATS.map(({ id }) => id);
+  const nine = await inWindow(kit, ids, async (app) => {
+    const memory = memoryOfTree(app.pid);
+    await setToWork(app);
+    return { memory, frames: await framesWhileTyping(app.page) };
+  });
+  return [
+    besideLimit(`opening ${MESSAGES} messages`, median(one.times), 100),
+    besideLimit('the same, the first time', Number(one.times[0]), 100),
+    besideLimit(`frame 95 of 100, ${WORKING} agents at work`, percentile(nine.frames, 95), 32),
+    {
+      name: 'memory of an open panel',
+      unit: 'MB',
+      value: (nine.memory - one.memory) / ids.length,
+      yardstick: { name: 'with one empty panel', value: one.memory },
+    },
+  ];
+}
