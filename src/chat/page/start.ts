@@ -3,10 +3,12 @@ import { startLinks } from './links/index.ts';
 import { startPreview } from './messages/index.ts';
 import { outside, type Ports } from './outside.ts';
 import { startProgress } from './status/index.ts';
+import { warmUpWhenIdle } from './warm-up.ts';
 
 export function start(context: PageContext, ports: Ports): void {
   Object.assign(outside, context, ports);
   startLinks();
   startPreview();
   startProgress();
+  warmUpWhenIdle();
 }

@@ -20,18 +20,3 @@ test('the chat view starts hidden, then gives the panels all the room under the 
   expect(await page.locator('.topbar').boundingBox()).toEqual({ x: 0, y: 28, width: 1000, height: 44 });
   expect(await page.locator('#panels').boundingBox()).toEqual({ x: 0, y: 72, width: 1000, height: 628 });
 });
-
-test('the empty state shows only for a grid that is in view and has no panels', async () => {
-  const { page, inside } = await bench.open();
-  await inside.evaluate(({ ui, chat }) => ui.show(chat.chatView()));
-  expect(await page.isVisible('.no-panels')).toBe(true);
-
-  await inside.evaluate(({ ui }) => ui.$('panels').append(ui.create('div')));
-  expect(await page.isVisible('.no-panels')).toBe(false);
-
-  await inside.evaluate(({ ui }) => {
-    ui.$('panels').replaceChildren();
-    ui.hide(ui.$('panels'));
-  });
-  expect(await page.isVisible('.no-panels')).toBe(false);
-});

@@ -24,7 +24,7 @@ function shareBadge(convId: string): HTMLElement {
 export function paintSharePill({ el, convId }: NamedPanel): void {
   attempt(() => {
     el.querySelector('.p-share')?.remove();
-    if (convId && outside.share.shareOf(convId)) el.append(shareBadge(convId));
+    if (convId && outside.share.shareOf(convId)) el.prepend(shareBadge(convId));
   });
 }
 
