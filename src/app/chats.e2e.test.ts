@@ -7,6 +7,7 @@ import { type AppOptions, startApp } from '../../test/app.ts';
 import { chatFile, said } from '../../test/conversations.ts';
 import { type Spaces, setDesk, storedSpaces } from '../../test/desk.ts';
 import { isRunning } from '../../test/processes.ts';
+import { pointAtRoot } from '../../test/profile.ts';
 import { createWorld, type World } from '../../test/world.ts';
 import type { Conversation } from '../conversations/records.ts';
 
@@ -44,7 +45,9 @@ async function choose(page: Page, index: number, entry: string): Promise<void> {
 async function atDesk(spaces: Spaces, options?: AppOptions) {
   const chats = Object.values(spaces).flatMap((panels) => panels.flatMap((id) => (id ? answered(id) : [])));
   const app = await startApp({ ...options, world: setDesk(createWorld(), spaces, [...chats, answered('closed')]) });
+  // The boot does not wait for the chats, and a panel takes no message until its own is there.
   await app.page.waitForSelector('.panel');
+  await app.page.waitForFunction(() => window.zuv.chatState.panels.every(({ _layoutConvId }) => !_layoutConvId));
   const gatedRun = async () => {
     await expect.poll(() => app.world.claude.runs('turn').at(-1)?.waitingAt).toBe('work');
     return Number(app.world.claude.runs('turn').at(-1)?.pid);
@@ -66,6 +69,8 @@ test('a new user writes, is answered, goes on in the same session, and finds it 
   await expect.poll(() => onScreen(page)).toEqual([[], ['Hola   mundo', 'Hola, soy yo.'], [], []]);
   expect(await panelAt(page, 1).locator('textarea').getAttribute('placeholder')).toBe('Hola mundo');
 
+  // The answer comes before the CLI ends, and only the session of one that has ended is continued.
+  await expect.poll(() => isRunning(Number(world.claude.runs('turn')[0]?.pid))).toBe(false);
   await write(page, 1, 'Otra');
   const whole = [[], ['Hola   mundo', 'Hola, soy yo.', 'Otra', 'Done.'], [], []];
   await expect.poll(() => onScreen(page)).toEqual(whole);
@@ -75,6 +80,23 @@ test('a new user writes, is answered, goes on in the same session, and finds it 
   await gone;
   const again = await startApp({ world });
   await expect.poll(() => onScreen(again.page)).toEqual(whole);
+});
+
+test('someone signed in to ChatGPT alone is answered by it', async () => {
+  const world = createWorld();
+  pointAtRoot(world);
+  world.codex.signIn();
+  const { page } = await startApp({ world });
+  await write(page, 0, 'Hola');
+  await expect.poll(async () => (await onScreen(page))[0]).toEqual(['Hola', 'Done.']);
+  expect(world.claude.runs('turn')).toEqual([]);
+});
+
+test('a data root that comes to a new profile keeps the models of its chats', async () => {
+  const { page } = await startApp({
+    world: setDesk(createWorld(), { uno: ['a'] }, [{ ...answered('a'), model: 'gpt-5.5' }]),
+  });
+  await expect.poll(() => page.textContent('.model-pill')).toContain('GPT-5.5');
 });
 
 test('a working agent shows what it does, keeps what is typed meanwhile, and stops', async () => {
@@ -98,6 +120,7 @@ test('a working agent shows what it does, keeps what is typed meanwhile, and sto
   await page.getByRole('button', { name: 'Enviar' }).click();
   await expect.poll(() => onDisk(world, 'a')?.at(-1)).toMatch(/^⚠ [^⚠]*limit/);
   expect(chatFile(world).chats()[0]?.state).toBe('errored');
+  expect(await page.locator('.msg.warning').count()).toBe(2);
 });
 
 test('a reply lands in its own chat while another workspace is in view', async () => {
@@ -142,7 +165,7 @@ test('a reload in the middle of a turn keeps the message and every chat in its p
   await expect
     .poll(() => onScreen(page))
     .toEqual([['pregunta a', 'respuesta a'], ['Trabaja'], ['pregunta c', 'respuesta c']]);
-  expect(chatFile(world).chats()).toHaveLength(4);
+  await expect.poll(() => chatFile(world).chats()).toHaveLength(4);
 });
 
 test('a chat dropped on a second panel stays in one', async () => {
@@ -216,6 +239,6 @@ test('a pasted picture is attached once, and the agent gets a copy that exists',
   const paths = [...String(world.claude.runs('turn')[0]?.stdin).matchAll(/^- (\/.*mi_foto\.png)\]$/gm)];
   expect(paths.map(([, path]) => existsSync(String(path)))).toEqual([true]);
   expect(await page.isVisible('.attachs')).toBe(false);
-  await page.click('.att-thumb');
+  await page.dblclick('.att-thumb', { delay: 80 });
   await page.waitForSelector('#previewImg[src^="data:image/png"]');
 });

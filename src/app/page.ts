@@ -37,8 +37,10 @@ export function startFeatures(context: PageContext, ports: conversations.Neighbo
 }
 
 export function startPage(context: PageContext): void {
-  // Nothing may read page storage before this.
+  const isNewProfile = context.storage.length === 0;
+  // Nothing may read a stored value before this.
   workspaces.settleStoredState(context);
+  if (isNewProfile) conversations.spareAgentModels(context);
 
   startFeatures(context, neighbours);
   publishHooks();

@@ -12,6 +12,12 @@ export function trimLineEnds(text: string): string {
   return text.replace(/(?<![ \t])[ \t]+(?=\r?\n|$)/g, '');
 }
 
+/** The first `count` words with single blanks between them, and "…" when there were more. */
+export function _trimWords(text: string, count: number): string {
+  const words = text.trim().split(/\s+/, count + 1);
+  return words.length > count ? `${words.slice(0, count).join(' ')}…` : words.join(' ');
+}
+
 const WORD_CHARACTER = '[\\p{L}\\p{M}\\p{N}_]';
 
 /** For `phrase`. The engine's own `\b` takes an accented letter for the end of a word. */

@@ -1,6 +1,6 @@
 // What is drawn of a long text. The history keeps all of it.
 
-import { _trimWords } from './trim-words.ts';
+import { _trimWords } from '../base/prose.ts';
 
 export const RENDER_MSG_CAP = 120_000;
 

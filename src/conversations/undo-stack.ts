@@ -1,4 +1,4 @@
-import { attempt } from '../base/answer.ts';
+import { attemptAsync } from '../base/answer.ts';
 
 const MAX_STEPS = 60;
 
@@ -13,7 +13,7 @@ export function createUndoStack() {
     /** False when there was nothing to undo. A step that fails is spent too. */
     runUndo(): boolean {
       const step = steps.pop();
-      if (step) attempt(step.undo);
+      if (step) void attemptAsync(step.undo);
       return step !== undefined;
     },
   };

@@ -1,7 +1,6 @@
 import { textOf } from '../base/json.ts';
 import { APP_NAME } from '../base/product.ts';
-import { WORD_END } from '../base/prose.ts';
-import { _trimWords } from '../chat/trim-words.ts';
+import { _trimWords, WORD_END } from '../base/prose.ts';
 
 export interface LineText {
   short: string;

@@ -3,6 +3,7 @@
 
 import type { Clock } from '../base/clock.ts';
 import { DAY } from '../base/durations.ts';
+import { randomBase36 } from '../base/ids.ts';
 import { parseJson, parseJsonList, recordOf, textOf } from '../base/json.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../base/storage.ts';
 import type { ChatMessage } from '../conversations/records.ts';
@@ -61,8 +62,7 @@ export function createReviewStore(outside: Outside) {
 
   function nuevaClaveLinea(chatKey: string): string {
     minted++;
-    const random = Math.random().toString(36).slice(2, 6).padEnd(4, '0');
-    return `${chatKey}|${outside.clock.now().toString(36)}-${minted.toString(36)}-${random}`;
+    return `${chatKey}|${outside.clock.now().toString(36)}-${minted.toString(36)}-${randomBase36(4)}`;
   }
 
   const isReviewed = (key: string | null | undefined) => reviewed.has(textOf(key).trim());

@@ -2,7 +2,7 @@
 
 import { attempt } from '../base/answer.ts';
 import type { Cancel } from '../base/clock.ts';
-import { COMPACT_MARKER } from '../conversations/index-entry.ts';
+import { _esAviso } from '../conversations/message-kinds.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 
 const RETIRED_NOTE = /^\[(?:HOST REVIEW\b|Retired internal note)/;
@@ -18,7 +18,7 @@ export interface OwnWaits {
 
 function asksOrAnswers(message: ChatMessage): boolean {
   const content = typeof message.content === 'string' ? message.content : '';
-  if (message._system || message._aviso || content.startsWith(COMPACT_MARKER)) return false;
+  if (_esAviso(message)) return false;
   if (message._reviewStatus || (message._verifier && RETIRED_NOTE.test(content))) return false;
   const rejected = message._hidden && message._reviewRejectedOwners && !message.toolActions?.length;
   return !(message.role === 'assistant' && rejected);

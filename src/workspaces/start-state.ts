@@ -27,7 +27,7 @@ export interface StartState {
   _kbUiLecturaFallida: boolean;
   /** Keys that the cache lacked and took from the disk, here too in case it refused them. */
   _kbUiRelleno: Partial<LayoutKeys>;
-  /** Taken and cleared by the board's start. */
+  /** Taken and cleared by the layout writer's start. */
   _kbUiDescartada: LayoutPhoto | null;
   /** Ids of the workspaces deleted in this page's life. Workspace deletion adds to it. */
   _wsBorradosSesion: Set<string>;

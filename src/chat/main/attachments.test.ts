@@ -123,6 +123,15 @@ test('only a copy is shown or deleted', async () => {
   expect(fs.existsSync(path)).toBe(false);
 });
 
+test('a copy is one also when the way to its folder leads through a link', async () => {
+  const { save, invoke, world } = setUp();
+  fs.symlinkSync(world.home, join(world.home, 'way'));
+  dataRoot.attachmentsDir = join(world.home, 'way', 'attachments');
+  const { path } = await save('a.png');
+  expect(await invoke('attach:dataurl', path)).toMatchObject({ ok: true });
+  expect(await invoke('attach:delete', path)).toEqual({ ok: true });
+});
+
 test('nothing is read of an image over 64 MiB', async () => {
   const steps: string[] = [];
   const { save, invoke } = setUp(({ name }) => void steps.push(name));

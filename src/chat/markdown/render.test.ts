@@ -22,6 +22,7 @@ test.each([
   ['```\n  a\n\n  b\n```', '{  a\n\n  b}'],
   ['``` c++\nint a;\n```', '{int a;}'],
   ['# a\r\n```sh\r\nls\r\n```\r\nb\r\nc', '<h1>a</h1>{ls}<p>b<br>c</p>'],
+  ['1. a\n   ```sh\n   ls\n   ```\nb', '<ol><li>a</li></ol>{   ls}<p>b</p>'],
   ['run ```ls -l``` now', '<p>run </p>{ls -l}<p> now</p>'],
   ['[a](x```b```y)', '<p>[a](x</p>{b}<p>y)</p>'],
   ['```\na\n```\n```js\n- b', '{a}<p>```js</p><ul><li>b</li></ul>'],
@@ -83,6 +84,7 @@ test.each([
   ['```', 'a', ''],
   ['```', 'a', ' \n```'],
   ['```\nx', '\n', 'x```'],
+  ['```\nx', '\n ', 'x```'],
   ['/tmp/', '. ', 'x'],
   ['', '(~/', ''],
 ])('ends on %j, a million characters of %j, and %j', (head, piece, tail) => {

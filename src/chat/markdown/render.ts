@@ -6,7 +6,8 @@ import { replaceMarkdownLinks } from './links.ts';
 const FENCE = '```';
 /** A name such as "c++" counts whole only where it ends the line. */
 const LANGUAGE = /^[ \t]*(?:\w[\w+#-]*(?=\r?\n)|\w*)(?:\r?\n)?/;
-const TRAILING_BREAKS = /(?<![\r\n])[\r\n]+$/;
+/** With the indentation of the closing fence, as in a list item. Copied into a terminal, a last break runs the code. */
+const TRAILING_BREAKS = /(?<![\r\n])[\r\n]+[ \t]*$/;
 
 const HEADING = /^(#{1,6})\s+/;
 const BULLET = /^\s*[-*+]\s+/;

@@ -11,7 +11,7 @@ export interface Measures {
   height: number;
 }
 
-const distanceToEnd = ({ total, top, height }: Measures) => total - top - height;
+export const distanceToEnd = ({ total, top, height }: Measures) => total - top - height;
 
 export const isNearEnd = (area: Measures) => distanceToEnd(area) < NEAR_END;
 

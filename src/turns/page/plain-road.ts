@@ -1,5 +1,6 @@
 // From Enter to the stored answer: one message, one request. Nothing is queued, retried or resumed here.
 import { appModel, appModelSettled } from '../../accounts/page/index.ts';
+import type { ModelId } from '../../accounts/records.ts';
 import { attemptAsync, messageOf } from '../../base/answer.ts';
 import { randomBase36 } from '../../base/ids.ts';
 import * as chat from '../../chat/page/index.ts';
@@ -22,9 +23,16 @@ import { panelRunFolder } from './run-folder.ts';
 
 const STILL_WORKING = 'El agente sigue trabajando. Envía tu mensaje cuando termine, o detenlo.';
 const STILL_OPENING = 'El chat aún se está abriendo.';
+const STILL_PASTING = 'El adjunto aún se está guardando. Envía tu mensaje cuando aparezca.';
 const NO_REPLY = '⚠ El modelo terminó sin escribir respuesta.';
 
 const isOpening = (panel: ChatPanel) => Boolean(panel._hydrating || panel._cargandoConv || panel._layoutConvId);
+
+function reasonToWait(panel: ChatPanel): string | undefined {
+  if (panel.busy) return STILL_WORKING;
+  if (isOpening(panel)) return STILL_OPENING;
+  return chat.isPasting(panel) ? STILL_PASTING : undefined;
+}
 
 function append(panel: ChatPanel, message: ChatMessage): HTMLElement | undefined {
   panel.history.push(message);
@@ -36,8 +44,9 @@ function append(panel: ChatPanel, message: ChatMessage): HTMLElement | undefined
 export function sendMessage(panel: ChatPanel): void {
   const text = panel.input.value.trim();
   if (!text && panel.attachments.length === 0) return;
-  if (panel.busy || isOpening(panel)) {
-    showToast(panel.busy ? STILL_WORKING : STILL_OPENING, 3000);
+  const reason = reasonToWait(panel);
+  if (reason) {
+    showToast(reason, 3000);
     return;
   }
   const attachments = panel.attachments.splice(0);
@@ -58,17 +67,14 @@ export function startTurn(panel: ChatPanel): void {
 
 const tellTray = () => outside.api.setBusy(allLivePanels().some(({ busy }) => busy));
 
-async function request(panel: ChatPanel, reqId: string): Promise<TurnAnswer> {
+async function request(panel: ChatPanel, reqId: string, model: ModelId | null): Promise<TurnAnswer> {
   const { api, clock } = outside;
-  const { history, convId, model } = panel;
   const none = undefined;
   try {
-    // Right after the start, the application's model may still belong to a house that nobody is signed in to.
-    await appModelSettled();
     panel._turnModel = model ?? appModel();
-    const [cwd, key] = [panelRunFolder(panel), convId ?? `panel:${reqId}`];
+    const [cwd, key] = [panelRunFolder(panel), panel.convId ?? `panel:${reqId}`];
     return await api.send(
-      history,
+      panel.history,
       reqId,
       cwd,
       none,
@@ -123,10 +129,15 @@ async function runTurn(panel: ChatPanel): Promise<void> {
   chat.calibratePct(chat.pctKeyOf(panel), panel.history.at(-1)?.content ?? '');
   tellTray();
 
-  const answer = await request(panel, reqId);
+  // A close, a move or a deletion takes the panel from its turn, and tidies it.
+  const hasPanel = () => panel._turnGen === generation;
+  const { model } = panel;
+  // Right after the start, the application's model may still belong to a house that nobody is signed in to.
+  // A stop that comes meanwhile is remembered by the engine.
+  if (!model) await appModelSettled();
+  const answer = hasPanel() && (await request(panel, reqId, model));
   chat.clearProgress(reqId, panel);
-  // A close, a move or a deletion has taken the panel from this turn, and left it idle.
-  if (panel._turnGen === generation) {
+  if (answer && hasPanel()) {
     const reply: ChatMessage = { role: 'assistant', ...endingOf(answer), ts: outside.clock.now() };
     chat.clearStatus(panel);
     panel._stoppedUnfinished = Boolean(reply.aborted);

@@ -1,9 +1,10 @@
+import { attempt } from '../../base/answer.ts';
 import type { ChatPanel } from '../../conversations/page/index.ts';
 import { panelFolder } from '../../workspaces/page/index.ts';
 import { outside } from './outside.ts';
 
 /** An agent that the user shares goes on working in the folder that it came from. */
 export function panelRunFolder(panel: ChatPanel): string | undefined {
-  const share = outside.share.shareOf(panel.convId);
+  const share = attempt(() => outside.share.shareOf(panel.convId));
   return (share?.owner && share.srcFolder) || panelFolder(panel);
 }

@@ -6,7 +6,7 @@ export { hideBusy, setBusyText, showBusy } from './busy.ts';
 export { askConfirm, type ConfirmAnswer, type Question } from './confirm.ts';
 export { $, create, hide, isShown, setShown, show } from './elements.ts';
 export { applyLabels } from './labels.ts';
-export { closeKbCtxMenu, followMenuKeys, kbCtxMenu, type MenuItem } from './menu.ts';
+export { closeKbCtx, followMenuKeys, kbCtxMenu, type MenuItem } from './menu.ts';
 export { closeModal, isModalOpen, onBackdropClick, openModal } from './modal.ts';
 export { startMotion } from './motion.ts';
 export { placeAt, placeBelow, walkWithArrows } from './popup.ts';

@@ -71,4 +71,6 @@ test('with a search box, only what matches shows', async () => {
   expect(await shown()).toEqual([]);
   await page.keyboard.type(' ÚLT');
   expect(await shown()).toEqual(['<b>Último</b>']);
+  await menu.locator('input').dispatchEvent('keydown', { key: 'Escape', isComposing: true });
+  expect(await menu.count()).toBe(1);
 });

@@ -25,7 +25,7 @@ let open: { menu: HTMLElement; focusBefore: Element | null } | undefined;
 
 export function startMenus(): void {
   const closeFromOutside = ({ target }: Event) => {
-    if (!(target instanceof Node && open?.menu.contains(target))) closeKbCtxMenu();
+    if (!(target instanceof Node && open?.menu.contains(target))) closeKbCtx();
   };
   document.addEventListener('click', closeFromOutside);
   // What makes the user's own scrolling, not the scroll event: a chat that follows its agent scrolls all the time.
@@ -33,10 +33,10 @@ export function startMenus(): void {
     document.addEventListener(type, closeFromOutside, { capture: true, passive: true });
   }
   // Something may have taken the focus from the menu, a chat that finished loading for one.
-  document.addEventListener('keydown', ({ key }) => key === 'Escape' && closeKbCtxMenu());
+  document.addEventListener('keydown', ({ key }) => key === 'Escape' && closeKbCtx());
 }
 
-export function closeKbCtxMenu(): void {
+export function closeKbCtx(): void {
   if (!open) return;
   const { menu, focusBefore } = open;
   open = undefined;
@@ -56,7 +56,7 @@ function itemElement(item: MenuItem): HTMLElement {
     event.stopPropagation();
     // A click made by a key has no place of its own.
     const { x, y } = event.detail > 0 ? event : button.getBoundingClientRect();
-    closeKbCtxMenu();
+    closeKbCtx();
     item.fn({ x, y });
   });
   return button;
@@ -77,6 +77,7 @@ function searchBox(items: HTMLElement[], { searchOnly, searchPh = 'Buscar skillâ
 export function followMenuKeys(menu: HTMLElement, close: () => void): void {
   menu.addEventListener('keydown', (event) => {
     event.stopPropagation();
+    if (event.isComposing) return;
     const stops = menu.querySelectorAll<HTMLElement>('input, button');
     if (walkWithArrows(event, stops) || (event.key !== 'Tab' && event.key !== 'Escape')) return;
     event.preventDefault();
@@ -87,12 +88,12 @@ export function followMenuKeys(menu: HTMLElement, close: () => void): void {
 
 /** The page's small floating menu; there is one at a time. It takes the keyboard, and hands it back when it closes. */
 export function kbCtxMenu(x: number, y: number, items: MenuItem[], options: MenuOptions = {}): HTMLElement {
-  closeKbCtxMenu();
+  closeKbCtx();
   const menu = create('div', { id: 'kbCtxMenu', className: 'kb-ctx', role: 'menu', tabIndex: -1 });
   menu.append(...items.map(itemElement));
   const box = options.filter ? searchBox([...menu.querySelectorAll('button')], options) : undefined;
   if (box) menu.prepend(box);
-  followMenuKeys(menu, closeKbCtxMenu);
+  followMenuKeys(menu, closeKbCtx);
   open = { menu, focusBefore: document.activeElement };
   document.body.append(menu);
   placeAt(menu, x, y);

@@ -48,14 +48,14 @@ export function closeModal(layer: HTMLElement): void {
   if (next instanceof HTMLElement) next.focus({ preventScroll: true });
 }
 
-/** A selection that starts in the card and ends outside also ends in a click on the layer; that one does not count. */
+/** Neither the end of a selection that began in the card counts, nor the second half of the double click that opened it. */
 export function onBackdropClick(layer: HTMLElement, run: () => void): void {
   let pressedInCard = false;
   layer.addEventListener('mousedown', (event) => {
     pressedInCard = event.target !== layer;
   });
   layer.addEventListener('click', (event) => {
-    if (event.target === layer && !pressedInCard) run();
+    if (event.target === layer && !pressedInCard && event.detail < 2) run();
     pressedInCard = false;
   });
 }

@@ -150,6 +150,21 @@ describe('saving', () => {
     expect(disk(main)).toMatchObject({ gen: 6, names: 'unsent' });
   });
 
+  test.each([
+    ['holds', 'second', 'second'],
+    ['refused', 'older', 'first'],
+  ])('a page dies between two sends, and its storage %s the last change', async (_, cached, kept) => {
+    const { main, page, pass } = running();
+    const release = page.holdAnswers();
+    page.change(space('a', 'first'));
+    await pass(DEBOUNCE);
+    page.change(space('a', 'second'));
+    page.cache.workspaces = JSON.stringify([space('a', cached)]);
+    release();
+    await pass(0);
+    expect(names(startPage(main, page.cache).live.WORKSPACES)).toBe(kept);
+  });
+
   test('the flush overtakes a send in flight, whose late answer changes nothing', async () => {
     const { main, page, pass } = running();
     const release = page.holdAnswers();
@@ -265,6 +280,45 @@ describe('a layout of another origin', () => {
     expect([keys.activeWorkspace, page.live.activeWsId]).toEqual(['theirs', 'theirs']);
     expect(page.listReplaced).toHaveBeenCalledExactlyOnceWith('b');
     expect([page.toasts, photos(main)]).toEqual([[expect.stringContaining('se han unido')], []]);
+  });
+
+  test('under the same generation is noticed, also after another page has read it', () => {
+    const { main, page } = running();
+    putOnDisk(main, 5, { workspaces: listText('a', 'theirs') });
+    startPage(main);
+    page.change(space('a'), space('mine'));
+    page.flush();
+    expect(disk(main).names).toBe('a,theirs,mine');
+  });
+
+  test('is not merged again for an answer that comes late', async () => {
+    const { main, page, pass } = running();
+    const release = page.holdAnswers();
+    putOnDisk(main, 9, { workspaces: listText('a', 'theirs') });
+    page.change(space('a'), space('mine'));
+    await pass(DEBOUNCE);
+    page.flush();
+    release();
+    await pass(2 * RETRY);
+    expect([disk(main).gen, page.toasts.length]).toEqual([10, 1]);
+  });
+
+  test('wins over a page that began before there was any', () => {
+    const main = startBoard();
+    const page = startPage(main);
+    main.call('ui:save-sync', { keys: { workspaces: listText('a', 'b') } });
+    page.flush();
+    expect(disk(main).names).toBe('a,b');
+  });
+
+  test('no longer wins for a failed first read once a save has landed', () => {
+    const { main, page: earlier } = running();
+    const page = startPage(main, earlier.cache, { reads: false });
+    page.flush();
+    putOnDisk(main, 9, { workspaces: listText('a', 'theirs') });
+    page.change(space('a', 'renamed'));
+    page.flush();
+    expect(disk(main).names).toBe('renamed,theirs');
   });
 
   test('that comes during the resend is not written over', async () => {

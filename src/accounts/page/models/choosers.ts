@@ -28,14 +28,14 @@ export function selectHouseModel(houseId: string, id: ModelId): void {
   void refreshModels();
 }
 
-export function openMainModelChooser(x: number, y: number, houseId?: string): void {
+export function openMainModelChooser(x: number, y: number): void {
   const houses = availableHouses(MODEL_CATALOG, modelState.zuvAuth);
   if (houses.length === 0) {
     showToast(SIGN_IN_FIRST);
     return;
   }
   const noteOf = (id: ModelId) => (outside.turns.isModelExhausted(id) ? ' · límite' : '');
-  showModelMenu(x, y, { houses, current: appModel(), openaiLabel: 'Codex', noteOf, pick: selectMainModel }, houseId);
+  showModelMenu(x, y, { houses, current: appModel(), openaiLabel: 'Codex', noteOf, pick: selectMainModel });
 }
 
 /** For whatever may have a model of its own, an agent as much as a loop. Null is the application's model. */
@@ -44,12 +44,11 @@ export function openLoopModelChooser(
   y: number,
   current: ModelId | null,
   pick: (id: ModelId | null) => void,
-  houseId?: string,
 ): void {
   const houses = availableHouses(MODEL_CATALOG, modelState.zuvAuth);
   const head: MenuItem[] = [
     { label: `Modelo de la app (${modelDisplayName(appModel())})${tick(!current)}`, fn: () => pick(null) },
     { sep: true },
   ];
-  showModelMenu(x, y, { houses, current, head, openaiLabel: 'GPT', namesHouse: true, pick }, houseId);
+  showModelMenu(x, y, { houses, current, head, openaiLabel: 'GPT', namesHouse: true, pick });
 }

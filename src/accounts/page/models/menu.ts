@@ -21,28 +21,34 @@ export interface ModelMenu {
 
 export const tick = (chosen: boolean) => (chosen ? ' ✓' : '');
 
-/** `houseId` opens the second level. */
-export function showModelMenu(x: number, y: number, menu: ModelMenu, houseId?: string): void {
-  const items = entriesOf(menu, houseId, (next) => showModelMenu(x, y, menu, next));
+/** `opened` is the house of the second level. */
+export function showModelMenu(x: number, y: number, menu: ModelMenu, opened?: CatalogHouse): void {
+  const items = entriesOf(menu, opened, (next) => showModelMenu(x, y, menu, next));
   kbCtxMenu(x, y, [...(menu.head ?? []), ...items]);
 }
 
-function entriesOf(menu: ModelMenu, houseId: string | undefined, open: (houseId?: string) => void): MenuItem[] {
+function entriesOf(
+  menu: ModelMenu,
+  opened: CatalogHouse | undefined,
+  open: (house?: CatalogHouse) => void,
+): MenuItem[] {
   const { houses, current } = menu;
   const modelEntry = ({ id, name }: CatalogModel, prefix = ''): MenuItem => ({
     label: `${prefix}${name}${tick(id === current)}${menu.noteOf?.(id) ?? ''}`,
     fn: () => menu.pick(id),
   });
 
-  const opened = houseId && (housesOf(MODEL_CATALOG).find(({ id }) => id === houseId) ?? houses[0]);
   if (opened) {
-    const back: MenuItem[] = houses.length > 1 ? [{ label: '← Casas', fn: () => open() }, { sep: true }] : [];
-    return [...back, ...visibleModels(opened).map((model) => modelEntry(model))];
+    return [
+      { label: '← Casas', fn: () => open() },
+      { sep: true },
+      ...visibleModels(opened).map((model) => modelEntry(model)),
+    ];
   }
   if (houses.length > 1) {
     return houses.map((house) => ({
       label: `${house.id === 'openai' ? menu.openaiLabel : house.name} ›${tick(Boolean(entryOf(house, current)))}`,
-      fn: () => open(house.id),
+      fn: () => open(house),
     }));
   }
   return (houses.length > 0 ? houses : housesOf(MODEL_CATALOG)).flatMap((house) =>

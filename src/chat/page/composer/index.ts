@@ -1,3 +1,3 @@
 export { abortMessage, setPanelBusy } from './busy.ts';
 export { renderAttachs } from './chips.ts';
-export { addAttachment, handlePaste, pasteState } from './paste.ts';
+export { addAttachment, handlePaste, isPasting, pasteState } from './paste.ts';

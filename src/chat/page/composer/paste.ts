@@ -17,6 +17,11 @@ export const pasteState = {
   lastPasteHandled: 0,
 };
 
+const pastesUnderWay = new Set<{ panel: ChatPanel }>();
+
+/** A message that left now would go without what is being pasted. */
+export const isPasting = (panel: ChatPanel) => [...pastesUnderWay].some((paste) => paste.panel === panel);
+
 async function attach(panel: ChatPanel, makeCopy: () => Promise<Answer<Attachment>>): Promise<void> {
   if (panel._disposed) return;
   const copy = await attemptAsync(makeCopy);
@@ -51,16 +56,8 @@ async function copyOfFile(file: File): Promise<Answer<Attachment>> {
 }
 
 /** Exactly one source counts: the copied files themselves, else the event's data, else a bare picture. */
-export async function handlePaste(panel: ChatPanel, event: ClipboardEvent): Promise<void> {
-  const { api, clock } = outside;
-  // The event gives up its data, and its default, at the first wait.
-  const items = [...(event.clipboardData?.items ?? [])].filter(({ kind }) => kind === 'file');
-  const files = items.flatMap((item) => item.getAsFile() ?? []);
-  if (items.length > 0) event.preventDefault();
-  // The middle button pastes the selection: whatever the clipboard holds then has nothing to do with it.
-  else if (event.clipboardData?.getData('text/plain')) return;
-  pasteState.lastPasteHandled = clock.now();
-
+async function attachPasted(panel: ChatPanel, files: File[]): Promise<void> {
+  const { api } = outside;
   const paths = (await attemptAsync(() => api.clipFiles())) ?? [];
   if (paths.length > 0) {
     for (const path of paths) await attach(panel, () => copyOfPath(path));
@@ -70,4 +67,18 @@ export async function handlePaste(panel: ChatPanel, event: ClipboardEvent): Prom
     const image = await attemptAsync(() => api.readClipboardImage());
     if (image?.ok) await addAttachment(panel, pastedName('image/png'), image.data);
   }
+}
+
+export async function handlePaste(panel: ChatPanel, event: ClipboardEvent): Promise<void> {
+  // The event gives up its data, and its default, at the first wait.
+  const items = [...(event.clipboardData?.items ?? [])].filter(({ kind }) => kind === 'file');
+  const files = items.flatMap((item) => item.getAsFile() ?? []);
+  if (items.length > 0) event.preventDefault();
+  // The middle button pastes the selection: whatever the clipboard holds then has nothing to do with it.
+  else if (event.clipboardData?.getData('text/plain')) return;
+  pasteState.lastPasteHandled = outside.clock.now();
+
+  const paste = { panel };
+  pastesUnderWay.add(paste);
+  await attachPasted(panel, files).finally(() => pastesUnderWay.delete(paste));
 }

@@ -1,1 +1,2 @@
 export { startLinks } from './listeners.ts';
+export { openLocalLink } from './local-links.ts';

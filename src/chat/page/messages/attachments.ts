@@ -2,7 +2,7 @@ import { attemptAsync } from '../../../base/answer.ts';
 import { create } from '../../../ui/page/index.ts';
 import { isImageName } from '../../image-names.ts';
 import type { Attachment } from '../../records.ts';
-import { openLocalLink } from '../links/local-links.ts';
+import { openLocalLink } from '../links/index.ts';
 import { outside } from '../outside.ts';
 import { showPreview } from './preview.ts';
 

@@ -2,7 +2,8 @@
 
 import { attempt } from '../../../base/answer.ts';
 import { recordsOf, textOf } from '../../../base/json.ts';
-import type { ChatPanel } from '../../../conversations/page/index.ts';
+import { errorIn } from '../../../conversations/index-entry.ts';
+import { type ChatPanel, followEnd, resumeFollowing } from '../../../conversations/page/index.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { textoPintable } from '../../../outcome/paintable.ts';
 import { create } from '../../../ui/page/index.ts';
@@ -12,7 +13,6 @@ import { fmtMsgTs, fullTimeInSpanish, fullTimeOfSystem } from '../../message-tim
 import type { Attachment } from '../../records.ts';
 import { outside } from '../outside.ts';
 import { buildAttachRow } from './attachments.ts';
-import { followEnd } from './follow-end.ts';
 import { drawNotice } from './notices.ts';
 import { antesDeLaCola } from './placement.ts';
 
@@ -42,7 +42,8 @@ function userBubble(text: string, attachments: unknown, cardId: string, snapshot
 
 function replyBubble(text: string): HTMLElement {
   const innerHTML = renderMarkdown(capForRender(collapseReviewBlock(textoPintable(text))));
-  return create('div', { className: 'msg assistant' }, create('div', { className: 'md', innerHTML }));
+  const className = errorIn(text) ? 'msg assistant warning' : 'msg assistant';
+  return create('div', { className }, create('div', { className: 'md', innerHTML }));
 }
 
 function appendTime(bubble: HTMLElement, ts: number, inFull: (date: Date) => string): void {
@@ -68,7 +69,7 @@ export function addMsg(
   const bubble = byUser ? userBubble(words, attachments, textOf(kbCardId), kbSnap) : replyBubble(words);
   if (ts) appendTime(bubble, ts, byUser ? fullTimeInSpanish : fullTimeOfSystem);
   if (byUser) {
-    panel.stick = true;
+    resumeFollowing(panel);
     panel.messages.append(bubble);
   } else {
     antesDeLaCola(panel.messages, bubble);

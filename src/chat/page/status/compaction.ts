@@ -1,8 +1,14 @@
 import { COMPACT_MARKER } from '../../../conversations/index-entry.ts';
 import { isCompactionNote } from '../../../conversations/message-kinds.ts';
-import { type ChatPanel, chatState, persistConversation } from '../../../conversations/page/index.ts';
+import {
+  type ChatPanel,
+  chatState,
+  followEnd,
+  persistConversation,
+  resumeFollowing,
+} from '../../../conversations/page/index.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import { addMsg, antesDeLaCola, followEnd } from '../messages/index.ts';
+import { addMsg, antesDeLaCola } from '../messages/index.ts';
 import { outside } from '../outside.ts';
 
 const MANAGER_CHAT = '__zuv_manager__';
@@ -31,7 +37,7 @@ export function noteCompaction(convId: string | undefined): void {
     followEnd(panel);
     void persistConversation(panel);
   } else if (convId === MANAGER_CHAT && manager.panel && addNotice(manager.panel, manager.history)) {
-    manager.panel.stick = true;
+    resumeFollowing(manager.panel);
     followEnd(manager.panel);
     manager.saveHistory();
   }

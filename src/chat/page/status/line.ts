@@ -1,9 +1,9 @@
 import { modelDisplayName } from '../../../accounts/page/index.ts';
 import { attempt } from '../../../base/answer.ts';
-import { type ChatPanel, convOf } from '../../../conversations/page/index.ts';
+import { type ChatPanel, convOf, followEnd } from '../../../conversations/page/index.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import { create } from '../../../ui/page/index.ts';
-import { antesDeLaCola, followEnd } from '../messages/index.ts';
+import { antesDeLaCola } from '../messages/index.ts';
 import { outside } from '../outside.ts';
 import { modelsStrOf, setStatusModels, statusMarkup, writePart } from './markup.ts';
 import { runningKeyOf } from './percent.ts';

@@ -1,13 +1,10 @@
 // The contents of a status line. `el` is the line itself or any bubble around it.
 
 import { appModel, modelDisplayName } from '../../../accounts/page/index.ts';
+import { allLivePanels, followEnd } from '../../../conversations/page/index.ts';
 import { sinMarcas } from '../../../outcome/marks.ts';
 import { create, setShown } from '../../../ui/page/index.ts';
 import { modelsLine, STATUS_WORDS } from '../../progress/words.ts';
-
-const NEAR_END_PX = 170;
-
-const grownLists = new Set<Element>();
 
 export function statusMarkup(modelsStr: string): DocumentFragment {
   const markup = new DocumentFragment();
@@ -35,19 +32,9 @@ export function writePart(part: Element | null, text: string): boolean {
   return true;
 }
 
-/** All lists are measured together, in the frame that lays them out anyway. */
-function followNearEnd(el: Element): void {
-  const list = el.closest('.messages, #zuvChatMsgs');
-  if (!list?.isConnected) return;
-  if (grownLists.size === 0) requestAnimationFrame(scrollGrownLists);
-  grownLists.add(list);
-}
-
-function scrollGrownLists(): void {
-  for (const list of grownLists) {
-    if (list.scrollHeight - list.scrollTop - list.clientHeight <= NEAR_END_PX) list.scrollTop = list.scrollHeight;
-  }
-  grownLists.clear();
+function followStatus(el: Element): void {
+  const panel = allLivePanels().find(({ messages }) => messages.contains(el));
+  if (panel) followEnd(panel, { statusChanged: true });
 }
 
 export function modelsStrOf(models?: string[] | null): string {
@@ -55,9 +42,9 @@ export function modelsStrOf(models?: string[] | null): string {
 }
 
 export function setStatusModels(el: Element, models?: string[] | null): void {
-  if (writePart(el.querySelector('.status-model'), modelsLine(modelsStrOf(models)))) followNearEnd(el);
+  if (writePart(el.querySelector('.status-model'), modelsLine(modelsStrOf(models)))) followStatus(el);
 }
 
 export function setStatusSummary(el: Element, text: string): void {
-  if (writePart(el.querySelector('.status-summary'), sinMarcas(text))) followNearEnd(el);
+  if (writePart(el.querySelector('.status-summary'), sinMarcas(text))) followStatus(el);
 }

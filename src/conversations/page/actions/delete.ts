@@ -1,10 +1,7 @@
 import { type Answer, attempt, attemptAsync } from '../../../base/answer.ts';
 import { killTurnsForConvs } from '../../../turns/page/index.ts';
-import { persistWs } from '../../../workspaces/page/index.ts';
 import { saveConversations } from '../chat-index.ts';
-import { allLivePanels, chatIdOf } from '../live-panels.ts';
 import { outside } from '../outside.ts';
-import { cancelLoad, clearPanel, closePanel } from '../record/index.ts';
 import { chatState } from '../state.ts';
 import { buildHistory } from './history-rows.ts';
 import { confirmSaved } from './notices.ts';
@@ -29,17 +26,4 @@ export function eraseChats(convIds: ReadonlySet<string>): void {
   killTurnsForConvs(convIds);
   void confirmSaved(eraseFromStore([...convIds]), NOT_ERASED);
   buildHistory();
-}
-
-/** `panels` says what becomes of those in view that show one of the chats; the last one never closes. */
-export function deleteChats(convIds: ReadonlySet<string>, panels: 'close' | 'clear'): void {
-  if (convIds.size === 0) return;
-  const isGone = (id: string | null | undefined) => Boolean(id && convIds.has(id));
-  eraseChats(convIds);
-  for (const panel of chatState.panels.filter((panel) => isGone(chatIdOf(panel)))) {
-    if (panels === 'close' && chatState.panels.length > 1) closePanel(panel);
-    else clearPanel(panel);
-  }
-  for (const panel of allLivePanels()) if (isGone(panel._layoutConvId)) cancelLoad(panel);
-  persistWs({ allowBlank: true });
 }

@@ -86,10 +86,17 @@ test('by keyboard: rename, cancel a rename, delete, open', async () => {
   expect([await focused(), await page.isVisible('#historyList')]).toEqual(['historyBtn', false]);
 });
 
+test('the list closes when Tab leaves it', async () => {
+  const { page } = await open(['a']);
+  for (const key of ['ArrowUp', 'Tab', 'Tab', 'Tab']) await page.keyboard.press(key);
+  await expect.poll(() => page.isVisible('#historyList')).toBe(false);
+});
+
 test('a rename outlives a rebuild, and the click that ends it still counts', async () => {
   const { page, inside, use, titles } = await open(['a']);
   await use('c', 'rename');
   await page.keyboard.type('Pla');
+  expect(await page.locator('#historyItems :has(> input) > button:visible').count()).toBe(0);
   await inside.evaluate(({ conversations: { convOf, buildHistory } }) => {
     Object.assign(convOf('c') ?? {}, { updatedAt: 9 });
     buildHistory();
@@ -118,6 +125,21 @@ test.each([
   expect(await inside.evaluate(({ workspaces }) => workspaces.workspaceState.activeWsId)).toBe(wsId);
   expect(await inView()).toEqual(chats);
   expect(await api.calls('convGet')).toHaveLength(loads);
+});
+
+test('an open list follows the workspace in view', async () => {
+  const { inside, titles } = await open(['a']);
+  await inside.evaluate(({ workspaces }) => workspaces.openWorkspace('w2'));
+  expect(await titles()).toEqual(['d']);
+});
+
+test('a chat of a workspace that is not built yet opens among its other chats', async () => {
+  const { inside, inView } = await openPage([]);
+  await inside.evaluate(async ({ conversations, workspaces }) => {
+    workspaces.activeWs()?.panels.push('a', 'b');
+    await conversations.openConvFromSearch({ id: 'b', folder: '/data/uno' });
+  });
+  await expect.poll(inView).toEqual(['a', 'b']);
 });
 
 test('a chat does not open in a workspace that the user went to meanwhile', async () => {

@@ -104,6 +104,7 @@ function endDrag(): void {
 
 function walkRows(event: KeyboardEvent): void {
   if (event.isComposing) return;
+  if (event.key === 'Tab') requestAnimationFrame(() => closeFromOutside({ target: document.activeElement }));
   const current = rowAt(event.target)?.row;
   const stopOf = (row: HTMLElement) => (row === current ? (event.target as HTMLElement) : partOf(row, 'title'));
   walkWithArrows(event, [historySearch(), ...historyRows().map(stopOf)]);
@@ -123,7 +124,7 @@ function followOptions(): void {
 }
 
 /** The confirmation does not count as outside, so that several chats can be deleted one after another. */
-function closeFromOutside({ target }: MouseEvent): void {
+function closeFromOutside({ target }: Pick<Event, 'target'>): void {
   if (!isOpen() || !(target instanceof Element)) return;
   if (!target.closest('#historyMenu, #historyOpts')) setOptionsOpen(false);
   if (!target.closest('#historyList, #historyBtn, #confirmClose')) closeHistory();

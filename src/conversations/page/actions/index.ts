@@ -13,5 +13,6 @@ export {
   requestDuplicate,
   requestMerge,
 } from './requests.ts';
+export { retirePanel } from './retire.ts';
 export { convIdsOpenInAnyWorkspace, convsInHistoryScope } from './scope.ts';
 export { startActions } from './start.ts';

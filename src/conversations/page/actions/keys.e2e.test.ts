@@ -19,6 +19,13 @@ test('the close key closes one chat however long it is held, and the undo key br
   expect(await inView()).toEqual(['a', 'b', 'c']);
 });
 
+test('on a keyboard whose Z lies in the place of W, undo closes no chat', async () => {
+  const { page, inView } = await open(['a', 'b']);
+  await page.keyboard.type('x');
+  await page.dispatchEvent('textarea:focus', 'keydown', { key: 'z', code: 'KeyW', ctrlKey: true });
+  expect(await inView()).toEqual(['a', 'b']);
+});
+
 test('closing the last chat asks whether to quit', async () => {
   const { page, api, inView } = await open(['a']);
   await page.keyboard.press('Control+w');

@@ -52,7 +52,8 @@ function routeUndo(event: KeyboardEvent): void {
 export function startKeys(): void {
   document.addEventListener('keydown', (event) => {
     if (event.isComposing || outside.updates.holdsInput()) return;
-    if (matchSc(event, outside.settings.closeShortcut(), onMac())) closeActivePanel(event);
-    else if (isUndoKey(event)) routeUndo(event);
+    // Undo first: a shortcut names a key by its place, and a French keyboard has its Z in the place of W.
+    if (isUndoKey(event)) routeUndo(event);
+    else if (matchSc(event, outside.settings.closeShortcut(), onMac())) closeActivePanel(event);
   });
 }

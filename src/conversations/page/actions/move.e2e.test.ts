@@ -58,6 +58,20 @@ test('the only chat leaves an empty panel, which cannot move; a refused save is 
   expect(await opened.toast()).toBe('Ese agente está vacío: no hay nada que mover.');
 });
 
+test('a chat whose last save failed is saved again before its panel goes', async () => {
+  const opened = await open(['a', 'b']);
+  await opened.inside.evaluate(async ({ conversations: { chatState, persistConversation } }) => {
+    (window as unknown as { fakeAnswers: Map<string, unknown> }).fakeAnswers.delete('convUpsert');
+    chatState.panels[0]?.history.push({ role: 'user', content: 'Sin guardar' });
+    void persistConversation(chatState.panels[0] as never);
+  });
+  await opened.api.fail('convUpsert', 'cut');
+  await moveToDos(opened, 0);
+  const messages = [{}, {}, { content: 'Sin guardar' }];
+  expect(await opened.api.calls('convUpsert')).toMatchObject([[{ messages }], [{ id: 'a', messages }]]);
+  expect((await opened.savedIndex())[0]).toMatchObject({ id: 'a', folder: OTHER_FOLDER });
+});
+
 test('a selection becomes a workspace in grid order, with an unsaved chat and one that still loads', async () => {
   const opened = await open(['a', null, null, 'b']);
   const { page, api, inside, inView, savedIndex } = opened;

@@ -1,18 +1,18 @@
-import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { attemptAsync } from '../../../base/answer.ts';
 import { withoutTrailingSlashes } from '../../../base/paths.ts';
 import { savePanelQueues } from '../../../turns/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
 import { isInsideZuvRoot, newWsId, openWorkspace, persistWs, workspaceState } from '../../../workspaces/page/index.ts';
 import type { Workspace } from '../../../workspaces/records.ts';
 import { convOf, saveConversations } from '../chat-index.ts';
-import { clearSelection, createPanel, discardPanel, focusPanel, relayout } from '../grid/index.ts';
-import { abortTurn, allLivePanels, chatIdOf, dropPendingWork } from '../live-panels.ts';
+import { clearSelection, createPanel, focusPanel, relayout } from '../grid/index.ts';
+import { allLivePanels, chatIdOf } from '../live-panels.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 import { persistConversation } from '../record/index.ts';
 import { chatState } from '../state.ts';
-import { keepDraft } from './moved-drafts.ts';
 import { confirmSaved, refuse } from './notices.ts';
+import { retirePanel } from './retire.ts';
 
 const NOT_SAVED = '⚠ No he podido guardar el cambio de espacio — el historial puede seguir en el anterior al reiniciar';
 
@@ -20,23 +20,17 @@ export const nameOfWorkspace = ({ name }: Workspace) => name || 'Espacio';
 
 /** A chat that has messages but was never saved gets its id here; the save does not have to end for that. */
 function chatToMove(panel: ChatPanel): string | null {
-  if (!panel.convId && panel.history.length > 0) void attemptAsync(() => persistConversation(panel));
+  if (!panel.convId && panel.history.length > 0) void persistConversation(panel);
   return chatIdOf(panel);
-}
-
-/** Not a close: its undo would bring the chat back here, and it would live in two workspaces. */
-function retire(panel: ChatPanel): void {
-  keepDraft(panel);
-  dropPendingWork(panel);
-  attempt(() => abortTurn(panel, 'el chat se movió a otro espacio'));
-  discardPanel(panel);
 }
 
 /** The caller saves the index. */
 function moveChats(convIds: string[], destination: Workspace): void {
   const moves = (id: string | null) => id !== null && convIds.includes(id);
   savePanelQueues();
-  for (const panel of allLivePanels()) if (moves(chatIdOf(panel))) retire(panel);
+  // Not a close: its undo would bring the chat back here, and it would live in two workspaces.
+  for (const panel of allLivePanels())
+    if (moves(chatIdOf(panel))) retirePanel(panel, 'el chat se movió a otro espacio');
 
   for (const chat of convIds.map(convOf)) if (chat) chat.folder = destination.folder;
   for (const workspace of workspaceState.WORKSPACES) {

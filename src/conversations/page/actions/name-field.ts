@@ -35,5 +35,7 @@ export function editTitle(place: HTMLElement, className: string, value: string, 
   field.addEventListener('blur', () => queueMicrotask(() => end(field.value, false)));
   place.append(field);
   field.focus();
-  field.select();
+  // Backwards, so that a long title shows its beginning.
+  field.setSelectionRange(0, value.length, 'backward');
+  field.scrollLeft = 0;
 }

@@ -27,6 +27,8 @@ export async function openConvFromSearch(hit: { id: string; folder?: string | nu
     await pause(outside.clock, waits.workspaceSettles);
     if (home.id !== workspaceState.activeWsId) return undefined;
   }
+  // Behind the manager's view no workspace may be built yet, and a lone new panel would stand for all of its chats.
+  if (chatState.panels.length === 0 && workspaceState.activeWsId) openWorkspace(workspaceState.activeWsId);
   const chat = convOf(hit.id);
   if (!chat) return undefined;
 

@@ -6,9 +6,8 @@ import { convOf } from '../chat-index.ts';
 import { chatIdOf } from '../live-panels.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
-import { closePanel, deleteChat, duplicateChat, mergeChats } from '../record/index.ts';
+import { closePanel, deleteChat, deleteChats, duplicateChat, mergeChats } from '../record/index.ts';
 import { chatState } from '../state.ts';
-import { deleteChats } from './delete.ts';
 import { refuse } from './notices.ts';
 import { convIdsOpenInAnyWorkspace, convsInHistoryScope } from './scope.ts';
 
@@ -33,10 +32,8 @@ export async function requestDelete(panel: ChatPanel): Promise<void> {
   const convId = chatIdOf(panel);
   const isThere = watchChat(panel);
   if (!(await agrees('confirmDelete'))) return;
-  // A new chat may have had its first save meanwhile.
-  const savedAs = convId ?? (isThere() ? panel.convId : null);
-  if (savedAs) deleteChats(new Set([savedAs]), 'close');
-  else if (isThere()) deleteChat(panel);
+  if (isThere()) deleteChat(panel);
+  else if (convId) deleteChats(new Set([convId]), 'close');
   else refuse(NOT_THERE);
 }
 

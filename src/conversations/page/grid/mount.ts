@@ -3,8 +3,8 @@ import { $, create } from '../../../ui/page/index.ts';
 import { sameShape } from '../../grid/shape.ts';
 import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
+import { followUser } from './following.ts';
 import { restorePlace } from './scroll-place.ts';
-import { followUser } from './scrolling.ts';
 import { focusPanel } from './selection.ts';
 
 export const panelsHost = () => $('panels');

@@ -45,11 +45,13 @@ function click(panel: ChatPanel, event: MouseEvent): void {
 
 function acceptChats(panel: ChatPanel): void {
   const { el } = panel;
-  el.addEventListener('dragover', (event) => {
+  const offer = (event: Event) => {
     if (!chatState.dragConvId) return;
     event.preventDefault();
     el.classList.toggle('drop-target', true);
-  });
+  };
+  // A release right after the pointer entered one of the panel's parts comes before the next "dragover".
+  for (const type of ['dragenter', 'dragover']) el.addEventListener(type, offer);
   el.addEventListener('dragleave', ({ relatedTarget }) => {
     if (!el.contains(relatedTarget as Node | null)) el.classList.remove('drop-target');
   });

@@ -1,5 +1,5 @@
 // Where each chat is scrolled to. Only the user's own moves decide whether it follows its end.
-import { isNearEnd, isResized, isUsersMove, type Measures } from '../../grid/scroll-cause.ts';
+import { distanceToEnd, isNearEnd, isResized, isUsersMove, type Measures } from '../../grid/scroll-cause.ts';
 import type { ChatPanel } from '../panel.ts';
 
 interface Place extends Measures {
@@ -10,7 +10,7 @@ interface Place extends Measures {
 const places = new WeakMap<ChatPanel, Place>();
 
 /** Nothing for an area that is hidden or out of the page. */
-function measure({ messages }: ChatPanel): Measures | undefined {
+export function measure({ messages }: ChatPanel): Measures | undefined {
   const { scrollTop: top, scrollHeight: total, clientWidth: width, clientHeight: height } = messages;
   return height > 0 ? { top, total, width, height } : undefined;
 }
@@ -30,17 +30,19 @@ export function acceptPlace(panel: ChatPanel): void {
   if (now) places.set(panel, { ...now, anchor: panel.stick ? undefined : anchorOf(panel) });
 }
 
-/** Brings `stick` up to date with what the user did since the last look. True when that was a move up. */
-export function noteScroll(panel: ChatPanel, headingUp: boolean): boolean {
+/** Brings `stick` up to date with what the user did since the last look. */
+export function noteScroll(panel: ChatPanel, headingUp: boolean): 'up' | 'to the end' | undefined {
   const now = measure(panel);
-  if (!now) return false;
+  if (!now) return undefined;
   const before = places.get(panel) ?? { ...now, top: 0 };
   // After a resize the old place is still needed, to put the chat back there.
-  if (isResized(before, now) || now.top === before.top) return false;
+  if (isResized(before, now) || now.top === before.top) return undefined;
   const byUser = !panel._prog && isUsersMove(before, now, headingUp);
   if (byUser) panel.stick = isNearEnd(now);
   acceptPlace(panel);
-  return byUser && now.top < before.top;
+  if (!byUser) return undefined;
+  if (now.top < before.top) return 'up';
+  return distanceToEnd(now) < 1 ? 'to the end' : undefined;
 }
 
 function scrollTo(panel: ChatPanel, top: number, anchor?: Place['anchor']): void {

@@ -68,6 +68,77 @@ test('the wheel gets away from a chat that grows and is pinned in every frame', 
     .toBe(false);
 });
 
+/** The first chat is at work, and time moves only when the test says so. */
+async function openWorkingChat() {
+  const opened = await openLongChats();
+  const { page, api, inside, chats } = opened;
+  await page.clock.install({ time: 0 });
+  await page.clock.pauseAt(1_000_000);
+  await inside.evaluate(({ chat }, { read }) => {
+    read.reqId = 'r1';
+    chat.setPanelBusy(read, true);
+    chat.registerProgress('r1', read);
+  }, chats);
+  let events = 0;
+  async function work(ms: number) {
+    await api.emit('onProgress', { reqId: 'r1', tokens: 0, summary: `Lee ${events++}` });
+    await page.clock.runFor(ms);
+  }
+  await work(2000);
+  await page.hover('#c0 .messages');
+  const toEnd = () => chats.evaluate(({ toEnd }) => toEnd());
+  async function wheelUp(px: number) {
+    const goal = (await toEnd()) + px;
+    await page.mouse.wheel(0, -px);
+    await expect.poll(toEnd).toBe(goal);
+  }
+  const say = (role: 'user' | 'assistant') =>
+    inside.evaluate(({ chat }, { chats, role }) => void chat.addMsg(chats.read, role, 'línea\n\n'.repeat(40)), {
+      chats,
+      role,
+    });
+  return { ...opened, work, toEnd, wheelUp, say };
+}
+
+test('progress takes back no step of a slow scroll upwards', async () => {
+  const { work, toEnd, wheelUp } = await openWorkingChat();
+  for (let step = 1; step <= 7; step++) {
+    await wheelUp(30);
+    await work(400);
+    expect(await toEnd()).toBe(30 * step);
+  }
+  await work(5000);
+  await work(50);
+  expect(await toEnd()).toBe(210);
+});
+
+test('a reply waits for a small scroll to end; the user’s own message does not', async () => {
+  const { page, toEnd, wheelUp, say } = await openWorkingChat();
+  await wheelUp(30);
+  await say('assistant');
+  await page.clock.runFor(50);
+  expect(await toEnd()).toBeGreaterThan(30);
+  await page.clock.runFor(2000);
+  expect(await toEnd()).toBe(0);
+
+  await wheelUp(30);
+  await say('user');
+  await page.clock.runFor(50);
+  expect(await toEnd()).toBe(0);
+});
+
+test('a user who goes up and straight back to the end is followed again at once', async () => {
+  const { page, chats, toEnd, wheelUp, say } = await openWorkingChat();
+  const follows = () => chats.evaluate(({ read }) => read.stick);
+  await wheelUp(300);
+  await expect.poll(follows).toBe(false);
+  await chats.evaluate(({ read: { messages } }) => messages.scrollTo(0, messages.scrollHeight));
+  await expect.poll(follows).toBe(true);
+  await say('assistant');
+  await page.clock.runFor(50);
+  expect(await toEnd()).toBe(0);
+});
+
 test('what the application does to a chat never stops it from following', async () => {
   const { page, chats } = await openLongChats();
   const afterReply = await chats.evaluate(async ({ read, line, toEnd, frames, scrollToBottom }) => {

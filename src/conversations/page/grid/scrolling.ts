@@ -1,47 +1,28 @@
-// Keeping chats at their newest message, for as long as the user leaves them there.
+// The passes that seek a chat's end while its content settles, and what a list does when it is scrolled.
 import type { Cancel } from '../../../base/clock.ts';
 import { waits } from '../../waits.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
-import { renderEarlier } from '../record/index.ts';
+import { NEAR_TOP, renderEarlier } from '../record/index.ts';
 import { chatState } from '../state.ts';
-import { acceptPlace, noteScroll, pinToEnd, restorePlace } from './scroll-place.ts';
+import { followUser, forgetGesture, isHeadingUp, pinIfFollowing, yieldToUser } from './following.ts';
+import { acceptPlace, restorePlace } from './scroll-place.ts';
 
 /** Markdown, pictures and shrinking panels settle late, so the end is sought again at these ms. */
 const PASSES_AFTER_CONTENT = [60, 160, 320, 600, 1000];
 const PASSES_AFTER_LAYOUT = [50, 160, 360, 700, 1100];
-/** The first steps of a scroll upwards are still near the end; no pass undoes them within these ms. */
-const GESTURE = 250;
-const NEAR_START = 60;
 const UP_KEYS = ['ArrowUp', 'PageUp', 'Home'];
 
 const latePasses = new WeakMap<ChatPanel, Cancel>();
-const leftEndAt = new WeakMap<ChatPanel, number>();
 const sizeWatches = new WeakMap<ChatPanel, ResizeObserver>();
 
-function yieldToUser(panel: ChatPanel): void {
-  latePasses.get(panel)?.();
-  if (panel.stick) leftEndAt.set(panel, outside.clock.monotonic());
-  else leftEndAt.delete(panel);
-}
-
-const isLeavingEnd = (panel: ChatPanel) => outside.clock.monotonic() - (leftEndAt.get(panel) ?? -GESTURE) < GESTURE;
-
-export function followUser(panel: ChatPanel): void {
-  if (noteScroll(panel, isLeavingEnd(panel))) yieldToUser(panel);
-}
-
-/** One pass, now. */
-export function pinIfFollowing(panel: ChatPanel): void {
-  if (panel.stick !== false && !isLeavingEnd(panel)) pinToEnd(panel);
-}
-
-/** Replaces the panel's earlier passes. */
+/** Replaces the panel's earlier passes. A scroll upwards ends them. */
 function passLater(panel: ChatPanel, times: number[]): void {
   latePasses.get(panel)?.();
   const latePass = () => {
     followUser(panel);
-    pinIfFollowing(panel);
+    if (isHeadingUp(panel)) latePasses.get(panel)?.();
+    else pinIfFollowing(panel);
   };
   const timers = times.map((ms) => outside.clock.after(ms, latePass));
   let frame = requestAnimationFrame(() => {
@@ -76,7 +57,7 @@ function showScrollBar(panel: ChatPanel): void {
 
 function drawEarlierAtTop(panel: ChatPanel): void {
   const { messages } = panel;
-  if (!panel._renderStart || messages.clientHeight === 0 || messages.scrollTop >= NEAR_START) return;
+  if (!panel._renderStart || messages.clientHeight === 0 || messages.scrollTop >= NEAR_TOP) return;
   renderEarlier(panel);
   acceptPlace(panel);
 }
@@ -105,6 +86,7 @@ export function watchScrolling(panel: ChatPanel): void {
 
 export function unwatchScrolling(panel: ChatPanel): void {
   latePasses.get(panel)?.();
+  forgetGesture(panel);
   panel._scrollTimer?.();
   sizeWatches.get(panel)?.disconnect();
 }

@@ -14,8 +14,8 @@ const FROM_NEXT_TURN = 'Se aplicará en el siguiente turno (el actual mantiene s
 const ALREADY_ACTED = 'El intento anterior ya ejecutó acciones reales — pulsa ▶ para continuar';
 const TOAST_MS = 3500;
 
-export function openModelChooser(panel: ChatPanel, x: number, y: number, houseId?: string): void {
-  openLoopModelChooser(x, y, panel.model, (id) => setPanelModel(panel, id), houseId);
+export function openModelChooser(panel: ChatPanel, x: number, y: number): void {
+  openLoopModelChooser(x, y, panel.model, (id) => setPanelModel(panel, id));
 }
 
 /** Null chooses the application's model. */

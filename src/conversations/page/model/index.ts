@@ -2,4 +2,4 @@ export { aplicaModeloDeTarjeta, apuntaModelosDelPanel, sueltaModeloDeTarjeta } f
 export { openModelChooser, setPanelModel } from './choice.ts';
 export { agenteConModeloDeLaApp, ownModel } from './own-model.ts';
 export { dockModelPill, mountModelPill, unwatchModelPill, updateModelPill } from './pill.ts';
-export { resetAgentModels, restableceModelosDeAgentes } from './reset.ts';
+export { resetAgentModels, restableceModelosDeAgentes, spareAgentModels } from './reset.ts';

@@ -90,6 +90,21 @@ test('a borrowed model is never the own one, outlasts a wait, and goes back at r
   expect(seen).toEqual([kept, kept, kept, returned, returned]);
 });
 
+test('the next turn gives a borrowed model back when it is a new order, or the model was refused', async () => {
+  const { desk } = await openDesk();
+  const seen = await desk.evaluate(
+    ({ panelWith, aplicaModeloDeTarjeta }, { first, order }) =>
+      [{}, { history: [first, order] }, { _modelosVetados: new Set(['gpt-5.4']) }].map((change) => {
+        const panel = panelWith({ history: [first] }, ['x']);
+        aplicaModeloDeTarjeta(panel);
+        aplicaModeloDeTarjeta(Object.assign(panel, change));
+        return panel.model;
+      }),
+    { first: task('x'), order: user('Otra cosa') },
+  );
+  expect(seen).toEqual(['gpt-5.4', null, null]);
+});
+
 test('only a real change on a resting panel resumes its work', async () => {
   const waiting = { history: [user('Hola')], _waitingTokens: true };
   const failed = { history: [user('Hola'), reply] };
@@ -173,6 +188,18 @@ test('the one-time reset skips a partial index, and is done only once its save s
   expect(await run()).toBeUndefined();
   await api.always('convSaveMeta', { ok: true });
   expect([await run(), await run()]).toEqual([undefined, 'o3']);
+});
+
+test('with no model to clear the one-time reset saves nothing, and spares what is chosen afterwards', async () => {
+  const { api, desk } = await openDesk();
+  await api.always('convSaveMeta', { ok: false, error: 'disk' });
+  const model = await desk.evaluate(async ({ chatState, restableceModelosDeAgentes }) => {
+    await restableceModelosDeAgentes();
+    const chat = Object.assign(chatState.conversations[0] ?? {}, { model: 'o3' });
+    await restableceModelosDeAgentes();
+    return chat.model;
+  });
+  expect([model, await api.calls('convSaveMeta')]).toEqual(['o3', []]);
 });
 
 test("the user's reset clears every own model, and leaves a running card its own", async () => {

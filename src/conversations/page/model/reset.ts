@@ -1,6 +1,7 @@
 // Puts every agent back on the application's model: once for each profile, and whenever the user asks.
 import { attempt } from '../../../base/answer.ts';
 import { writeStored } from '../../../base/storage.ts';
+import type { PageContext } from '../../../bridge/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
 import { saveConversations } from '../chat-index.ts';
 import { allLivePanels } from '../live-panels.ts';
@@ -27,13 +28,20 @@ function clearOwnModels(panels: ChatPanel[]): number {
   return cleared;
 }
 
+/** A new profile on an old data root has not been reset either, but its chats' models are the user's own choices. */
+export function spareAgentModels({ storage }: Pick<PageContext, 'storage'>): void {
+  writeStored(storage, DONE_KEY, '1');
+}
+
 /** At the start. Until its save has succeeded, every start runs it again. */
 export async function restableceModelosDeAgentes(): Promise<void> {
   const { storage } = outside;
+  if (!chatState._convsLoaded || chatState._convStorePartial) return;
   // A marker that cannot be read may well be there.
-  if (attempt(() => storage.getItem(DONE_KEY)) !== null || chatState._convStorePartial) return;
-  clearOwnModels(allLivePanels().filter((panel) => !isManager(panel)));
-  if ((await saveConversations())?.ok !== false) writeStored(storage, DONE_KEY, '1');
+  if (attempt(() => storage.getItem(DONE_KEY)) !== null) return;
+  const cleared = clearOwnModels(allLivePanels().filter((panel) => !isManager(panel)));
+  // No save without need: the start waits for it, and after a failed one the next start would clear the user's choices.
+  if (cleared === 0 || (await saveConversations())?.ok !== false) writeStored(storage, DONE_KEY, '1');
 }
 
 /** The user's own request, which also covers the manager and the choices of the application's model. */

@@ -1,4 +1,5 @@
 // The moment at which a panel takes a chat whose messages have arrived. Nothing here waits.
+import { _sinOpenCode } from '../../../accounts/catalog/retired.ts';
 import { attemptAsync } from '../../../base/answer.ts';
 import { textOf } from '../../../base/json.ts';
 import { clearStatus } from '../../../chat/page/index.ts';
@@ -14,14 +15,13 @@ import type { ChatPanel } from '../panel.ts';
 import { updatePlaceholder } from '../panel-name.ts';
 import { chatState } from '../state.ts';
 import { endWaits, leaveChat } from './clear.ts';
+import { takeKeptDraft } from './drafts.ts';
 import { guarded } from './failures.ts';
 import { choseDuringLoad, unmarkLoad } from './load-marks.ts';
 import { persistConversation, saveIfUnsaved } from './persist.ts';
 import { startAtEnd } from './pin.ts';
 import { drawQueue, restoreQueue } from './queue.ts';
 import { renderConversation } from './window.ts';
-
-const RETIRED_HOUSE = 'opencode:';
 
 /** An index that may lack chats proves nothing. */
 function isGone(convId: string): boolean {
@@ -45,8 +45,7 @@ function takeModel(panel: ChatPanel, entry: ConversationIndexEntry): void {
     agenteConModeloDeLaApp(entry.id, !panel.model);
     void saveConversations();
   } else {
-    const stored = textOf(entry.model);
-    panel.model = stored && !stored.startsWith(RETIRED_HOUSE) ? stored : null;
+    panel.model = _sinOpenCode(textOf(entry.model)) || null;
   }
   Object.assign(panel, { _modeloAppPendiente: undefined, _modeloDeTarjeta: null, _modeloPropio: undefined });
 }
@@ -96,6 +95,7 @@ export function bindChat(panel: ChatPanel, conv: ConversationIndexEntry, message
   panel.history = [...messages];
   guarded(() => applyPendingLines(panel, id));
   guarded(() => restoreQueue(panel, id));
+  guarded(() => takeKeptDraft(panel, id));
   guarded(() => showChat(panel));
   if (repaired) void persistConversation(panel);
   guarded(() => outside.board.kbCuraTarjetasPendientes());

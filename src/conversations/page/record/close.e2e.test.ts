@@ -103,6 +103,19 @@ test('undo goes back to the workspace where the chat was closed', async () => {
   expect(await chat.api.calls('convUpsert')).toMatchObject([[{ folder: '/data/w1' }]]);
 });
 
+test('undo does not take back a move that came after the close', async () => {
+  const chat = await open({ panels: 2, spaces: TWO_SPACES });
+  await chat.load(1, 'a', A);
+  await chat.act('closePanel', 1);
+  await chat.inside.evaluate(({ conversations }) =>
+    Object.assign(conversations.convOf('a') ?? {}, { folder: '/data/w2' }),
+  );
+  await chat.undo();
+  await chat.api.answer('convGet', A);
+  await chat.say(1, 'a3');
+  expect(await chat.api.calls('convUpsert')).toMatchObject([[{ id: 'a', folder: '/data/w2' }]]);
+});
+
 test('a message that came during the read outlives a second close and undo', async () => {
   const chat = await open({ panels: 2 });
   await chat.load(0, 'a', talk('a1'));
@@ -118,7 +131,7 @@ test('a message that came during the read outlives a second close and undo', asy
   expect(await chat.panels()).toEqual(['a: a1,a2,nuevo', '']);
 });
 
-test('a snapshot that the chat has outgrown is never saved over it', async () => {
+test.each([1, 2])('a snapshot that the chat has outgrown is never saved over it (reopened %i times)', async (times) => {
   const chat = await open({ panels: 2 });
   await chat.load(0, 'a', A);
   await chat.act('closePanel', 0);
@@ -126,6 +139,11 @@ test('a snapshot that the chat has outgrown is never saved over it', async () =>
   await chat.say(0, 'a3');
   await chat.load(0, 'b', talk('b1'));
   await chat.undo();
+  if (times > 1) {
+    await chat.act('closePanel', 0);
+    await chat.undo();
+    await chat.api.fail('convGet', 'roto');
+  }
   await chat.say(0, 'nuevo');
   await chat.api.fail('convGet', 'roto');
   expect(await chat.saves()).toEqual(['a: a1,a2,a3', expect.stringMatching(/^c\w{9,}: nuevo$/)]);

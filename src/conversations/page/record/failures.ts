@@ -4,7 +4,6 @@ import { waits } from '../../waits.ts';
 const FAILURES = {
   save: '⚠ No he podido guardar el chat — lo reintentaré con el próximo cambio',
   load: '⚠ No he podido abrir el chat — sigue en el historial',
-  delete: '⚠ No he podido borrar el chat del disco — puede volver a aparecer al reiniciar',
 };
 
 export function tellFailure(what: keyof typeof FAILURES, failure: unknown): void {

@@ -35,6 +35,15 @@ test('a chat that another panel holds or loads is shown there, also in a workspa
   expect(await chat.page.locator('.panel-spotlight textarea:focus').count()).toBe(1);
 });
 
+test('a chat that lands after its workspace was left is listed there', async () => {
+  const chat = await open({ spaces: TWO_SPACES });
+  await chat.load(0, 'a', A);
+  await chat.startLoad(0, 'b');
+  await chat.enter('w2');
+  await chat.api.answer('convGet', B);
+  expect((await chat.stored('workspaces'))[0].panels).toEqual(['b']);
+});
+
 test('a build that lists a chat twice mounts it once, and its loads take no focus', async () => {
   const chat = await open({ panels: 3 });
   await chat.inside.evaluate(({ conversations: { chatState, convOf, loadConversation } }) => {

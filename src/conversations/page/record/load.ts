@@ -61,9 +61,10 @@ function giveUp(panel: ChatPanel): void {
   }
 }
 
-function takeFocus(panel: ChatPanel, { inBuild }: Request): void {
-  if (inBuild || isBuilding() || !isInView(panel)) return;
-  activate(panel);
+/** The layout is saved also when the user has left the panel's workspace meanwhile. */
+function takePlace(panel: ChatPanel, { inBuild }: Request): void {
+  if (inBuild || isBuilding()) return;
+  if (isInView(panel)) activate(panel);
   persistWs();
 }
 
@@ -77,7 +78,7 @@ function land(
   const isAhead = panel.convId === id && (savedSince || withoutSystemNotes(panel.history).length > messages.length);
   if (!isAtWork(panel) && !isAhead) {
     bindChat(panel, request.conv, messages);
-    guarded(() => takeFocus(panel, request));
+    guarded(() => takePlace(panel, request));
     if (request.resumes) {
       guarded(() => drainSoon(panel, id));
       guarded(() => outside.turns.maybeResume(panel));
@@ -121,7 +122,7 @@ async function open(panel: ChatPanel, request: Request): Promise<Landing> {
   if (panel._layoutConvId === id || panel.convId === id) cancelLoad(panel);
   if (isDeleted) return undefined;
   if (panel.convId === id) {
-    takeFocus(panel, request);
+    takePlace(panel, request);
     return panel;
   }
   if (request.inBuild) return null;

@@ -1,6 +1,6 @@
 // A chat that was just opened stays at its end while pictures and late content make it grow.
 import { waits } from '../../waits.ts';
-import { pinIfFollowing, scrollToBottom } from '../grid/index.ts';
+import { pinIfFollowing, resumeFollowing, scrollToBottom } from '../grid/index.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 
@@ -37,7 +37,7 @@ function keepPinned(panel: ChatPanel): void {
 }
 
 export function startAtEnd(panel: ChatPanel): void {
-  panel.stick = true;
+  resumeFollowing(panel);
   bindBottomOnImageLoad(panel);
   scrollToBottom(panel);
   keepPinned(panel);

@@ -1,8 +1,6 @@
 // The undo of a close. It never starts a turn by itself: the one that was cut may already have acted.
 import type { ModelId } from '../../../accounts/records.ts';
 import { attemptAsync } from '../../../base/answer.ts';
-import { renderAttachs } from '../../../chat/page/index.ts';
-import type { Attachment } from '../../../chat/records.ts';
 import { openWorkspace, persistWs, workspaceState } from '../../../workspaces/page/index.ts';
 import { withoutSystemNotes } from '../../record/sent.ts';
 import type { ChatMessage } from '../../records.ts';
@@ -15,6 +13,7 @@ import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
 import { showChat } from './bind.ts';
 import { leaveChat } from './clear.ts';
+import { type Draft, draftOf, restoreDraft, takeKeptDraft } from './drafts.ts';
 import { guarded, tellFailure } from './failures.ts';
 import { activate, holderOf, reveal } from './holders.ts';
 import { loadClosedChat } from './load.ts';
@@ -29,12 +28,16 @@ export interface CloseSnapshot {
   history: ChatMessage[];
   /** The chat's `updatedAt`: once that has moved, the store knows more than `history`. */
   savedAt: number | undefined;
+  folder: string | null | undefined;
   title: string | null;
   model: ModelId | null;
-  draft: { text: string; attachments: Attachment[] };
+  draft: Draft;
   wsId: string | null;
   index: number;
 }
+
+/** A panel that is still reading its chat back holds a history as old as the snapshot that it came from. */
+const reopenedFrom = new WeakMap<ChatPanel, CloseSnapshot>();
 
 const copyOf = (history: ChatMessage[]) => history.map((message) => ({ ...message }));
 
@@ -43,27 +46,25 @@ export function snapshotOf(panel: ChatPanel): CloseSnapshot {
     convId: chatIdOf(panel),
     wasBound: Boolean(panel.convId),
     history: copyOf(panel.history),
-    savedAt: convOf(panel.convId)?.updatedAt,
+    savedAt: panel._hydrating ? reopenedFrom.get(panel)?.savedAt : convOf(panel.convId)?.updatedAt,
+    folder: convOf(chatIdOf(panel))?.folder,
     title: panel._pendingTitle ?? null,
     model: ownModel(panel),
-    draft: { text: panel.input.value, attachments: [...panel.attachments] },
+    draft: draftOf(panel),
     wsId: workspaceState.activeWsId,
     index: chatState.panels.indexOf(panel),
   };
 }
 
-/** After whatever the composer holds by now. */
-function restoreDraft(panel: ChatPanel, { draft }: CloseSnapshot): void {
-  panel.input.value = [panel.input.value, draft.text].filter(Boolean).join('\n');
-  panel.attachments.push(...draft.attachments);
-  renderAttachs(panel);
-}
-
 /** In any other workspace the next save would move the chat, and its agent, to another folder. */
-function returnHome({ convId, wsId }: CloseSnapshot): void {
+function returnHome({ convId, wsId, folder }: CloseSnapshot): void {
   const { WORKSPACES, activeWsId } = workspaceState;
+  const folderNow = convOf(convId)?.folder;
+  const movedTo = folderNow !== folder && folderNow;
   const home =
-    WORKSPACES.find(({ panels }) => convId && panels?.includes(convId)) ?? WORKSPACES.find(({ id }) => id === wsId);
+    WORKSPACES.find(({ panels }) => convId && panels?.includes(convId)) ??
+    WORKSPACES.find((workspace) => workspace.folder === movedTo) ??
+    WORKSPACES.find(({ id }) => id === wsId);
   if (home && home.id !== activeWsId) openWorkspace(home.id);
 }
 
@@ -96,6 +97,7 @@ function openGate(panel: ChatPanel): void {
 /** Also for a panel that was closed again meanwhile, which may still owe the chat a save. */
 async function hydrate(panel: ChatPanel, snapshot: CloseSnapshot, convId: string): Promise<void> {
   const stored = await attemptAsync(() => readStoredHistory(convId));
+  reopenedFrom.delete(panel);
   if (panel.convId !== convId) return;
   takeStoredHistory(panel, snapshot, stored);
   guarded(() => {
@@ -111,9 +113,11 @@ function bindAtOnce(panel: ChatPanel, snapshot: CloseSnapshot): void {
   Object.assign(panel, { convId, history: copyOf(history), _pendingTitle: title, model });
   if (convId) {
     panel._hydrating = true;
+    reopenedFrom.set(panel, snapshot);
     holdReadsUntil(convId, hydrate(panel, snapshot, convId));
     // Already now, or a message that is queued during the read would take the place of the stored ones.
     guarded(() => restoreQueue(panel, convId));
+    takeKeptDraft(panel, convId);
   }
   showChat(panel);
 }
@@ -141,5 +145,5 @@ export function reopenPanel(snapshot: CloseSnapshot): void {
   // Opening that workspace may have mounted the chat.
   const holder = findHolder();
   if (holder) reveal(holder);
-  restoreDraft(holder ?? reopenAtItsPlace(snapshot), snapshot);
+  restoreDraft(holder ?? reopenAtItsPlace(snapshot), snapshot.draft);
 }

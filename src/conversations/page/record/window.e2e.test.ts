@@ -28,6 +28,14 @@ test('a long chat draws its end, and earlier messages come above it without movi
   expect(await texts()).toEqual(history.slice(440).map(({ content }) => content));
 });
 
+test('huge messages are drawn one at a time', async () => {
+  const { page, load } = await open();
+  await load(0, 'a', talk(...['a', 'b', 'c'].map((letter) => `${letter} `.repeat(35_000))));
+  expect((await page.locator('.msg').allTextContents()).map((text) => text[0])).toEqual(['c']);
+  await page.locator('.messages').press('Home');
+  await expect.poll(() => page.locator('.msg').count()).toBeGreaterThan(1);
+});
+
 test('an end that does not fill the panel is topped up, also when the panel grows', async () => {
   const { page, load } = await open();
   await load(0, 'a', [...numbered(300), ...hidden(90)]);

@@ -1,4 +1,7 @@
 // Only the end of a chat is drawn; the rest follows window by window as the user scrolls up.
+import { textOf } from '../../../base/json.ts';
+import { RENDER_MSG_CAP } from '../../../chat/drawn-text.ts';
+import { dispText } from '../../message-kinds.ts';
 import type { ChatMessage } from '../../records.ts';
 import type { ChatPanel } from '../panel.ts';
 import { isRetiredLine, renderMsgRange } from './draw.ts';
@@ -6,16 +9,28 @@ import { isRetiredLine, renderMsgRange } from './draw.ts';
 export const RENDER_TAIL = 30;
 
 /** Nearer to the top than this, in pixels, earlier messages are due. */
-const NEAR_TOP = 60;
+export const NEAR_TOP = 60;
 
 const sizeWatchers = new WeakMap<ChatPanel, ResizeObserver>();
+
+/** A window holds one message at least, and beyond that no more text than one may: its layout stops the whole page. */
+function windowStart(messages: ChatMessage[], end: number): number {
+  let room = RENDER_MSG_CAP;
+  let count = 0;
+  for (const message of messages.slice(Math.max(0, end - RENDER_TAIL), end).reverse()) {
+    room -= textOf(dispText(message)).length;
+    if (room < 0 && count > 0) break;
+    count++;
+  }
+  return end - count;
+}
 
 function prependWindow(panel: ChatPanel, end: number): void {
   const list = panel.messages;
   const anchor = list.firstElementChild;
   const topOfAnchor = () => anchor?.getBoundingClientRect().top ?? 0;
   const before = topOfAnchor();
-  panel._renderStart = Math.max(0, end - RENDER_TAIL);
+  panel._renderStart = windowStart(panel._allMsgs ?? [], end);
   renderMsgRange(panel, panel._renderStart, end, true);
   // Measured on an element: heights are rounded, and the browser's own anchoring may have moved the view already.
   const moved = anchor ? topOfAnchor() - before : list.scrollHeight;
@@ -46,7 +61,7 @@ function keepScrollable(panel: ChatPanel): void {
 export function renderConversation(panel: ChatPanel, messages: ChatMessage[]): void {
   panel.messages.replaceChildren();
   panel._allMsgs = messages.filter((message) => !isRetiredLine(message));
-  panel._renderStart = Math.max(0, panel._allMsgs.length - RENDER_TAIL);
+  panel._renderStart = windowStart(panel._allMsgs, panel._allMsgs.length);
   renderMsgRange(panel, panel._renderStart, panel._allMsgs.length);
   keepScrollable(panel);
 }

@@ -3,7 +3,7 @@ import { asksForReview } from '../../line-text.ts';
 import { outside } from '../outside.ts';
 import { paintCopies } from './copies.ts';
 import { _doneKeyOf, keyOfLine, paintLine, textOfLine } from './lines.ts';
-import { countAcceptance, setConvConfirmed, setReviewed } from './reviews.ts';
+import { reviews } from './reviews.ts';
 
 /** A card that still waits for its review holds this line. */
 export function lineaDeRevisionViva(key: string | undefined): boolean {
@@ -18,23 +18,23 @@ export function lineaDeRevisionViva(key: string | undefined): boolean {
 /** Whoever sends a new task has accepted the chat's earlier ones, but for those that ask for a review. */
 export function greenifyPriorDoneLines(panel: ChatPanel): void {
   const chatKey = _doneKeyOf(panel);
-  countAcceptance(chatKey);
+  reviews.countAcceptance(chatKey);
 
   const accepted = new Set<string>();
-  const reviews: HTMLElement[] = [];
+  const requests: HTMLElement[] = [];
   for (const line of panel.messages.querySelectorAll<HTMLElement>('.app-action:not(.reviewed)')) {
     if (asksForReview(textOfLine(line))) {
-      reviews.push(line);
+      requests.push(line);
     } else if (line.dataset.rk) {
       paintLine(line, true);
       accepted.add(keyOfLine(line));
     }
   }
   if (accepted.size > 0) {
-    setReviewed(accepted, true);
+    reviews.setReviewed(accepted, true);
     paintCopies(accepted, true);
   }
 
-  const stillToDecide = reviews.some((line) => lineaDeRevisionViva(line.dataset.rk));
-  if (accepted.size + reviews.length > 0 && !stillToDecide) setConvConfirmed(chatKey, true);
+  const stillToDecide = requests.some((line) => lineaDeRevisionViva(line.dataset.rk));
+  if (accepted.size + requests.length > 0 && !stillToDecide) reviews.setConvConfirmed(chatKey, true);
 }

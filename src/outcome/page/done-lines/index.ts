@@ -1,8 +1,13 @@
+import { reviews } from './reviews.ts';
+
 export { greenifyPriorDoneLines, lineaDeRevisionViva } from './acceptance.ts';
 export { pintaRespuestaTarjeta, rotuloRespuesta } from './card-answer.ts';
 export { cambiaLineaHecha, syncDoneLines, toggleDoneLine } from './copies.ts';
 export { _doneKeyOf, appendAppAction, makeDoneLine, makeRunLine } from './lines.ts';
-export {
+export { clearRunningTask, setRunningTask } from './running-task.ts';
+export { startDoneLines } from './start.ts';
+
+export const {
   autoVerdeDe,
   CONVCONFIRM,
   CONVCONFIRMAT,
@@ -15,6 +20,4 @@ export {
   REVIEWED,
   setConvConfirmed,
   setConvLastRk,
-} from './reviews.ts';
-export { clearRunningTask, setRunningTask } from './running-task.ts';
-export { startDoneLines } from './start.ts';
+} = reviews;

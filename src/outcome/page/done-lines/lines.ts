@@ -3,7 +3,7 @@ import type { ChatPanel } from '../../../conversations/page/index.ts';
 import { create } from '../../../ui/page/index.ts';
 import { lineTextOf } from '../../line-text.ts';
 import { outside } from '../outside.ts';
-import { isReviewed, nuevaClaveLinea, setConvConfirmed } from './reviews.ts';
+import { reviews } from './reviews.ts';
 
 export function _doneKeyOf(panel: ChatPanel): string {
   return panel.convId || (panel === outside.manager.panel ? 'zuv' : '');
@@ -38,7 +38,7 @@ export function makeDoneLine(short: string, full?: string, rk?: string): HTMLEle
   if (full) line.title = full;
   if (rk) line.dataset.rk = rk;
   line.addEventListener('keydown', clickByKey);
-  paintLine(line, isReviewed(rk || short));
+  paintLine(line, reviews.isReviewed(rk || short));
   return line;
 }
 
@@ -70,8 +70,8 @@ export function appendAppAction(
     el.append(makeRunLine(text.full || text.short));
     return null;
   }
-  const key = textOf(rk) || (fresh ? nuevaClaveLinea(chatKey) : `${chatKey}|${text.short}`);
-  if (fresh) setConvConfirmed(chatKey, false);
+  const key = textOf(rk) || (fresh ? reviews.nuevaClaveLinea(chatKey) : `${chatKey}|${text.short}`);
+  if (fresh) reviews.setConvConfirmed(chatKey, false);
   el.append(makeDoneLine(text.short, text.full, key));
   return key;
 }

@@ -1,11 +1,11 @@
 import { waits } from '../../waits.ts';
 import { outside } from '../outside.ts';
 import { toggleDoneLine } from './copies.ts';
-import { loadReviews } from './reviews.ts';
+import { reviews } from './reviews.ts';
 import { expireRunningTasks, repaintOverview } from './running-task.ts';
 
 export function startDoneLines(): void {
-  loadReviews();
+  reviews.loadReviews();
   document.addEventListener('click', toggleClicked);
   outside.clock.every(waits.runningTaskSweep, expireRunningTasks);
   outside.clock.every(waits.overviewRepaint, repaintOverview);

@@ -200,6 +200,7 @@ describe('at the start', () => {
 describe("another folder's layout", () => {
   async function meet(theirs: Workspace[], activeWorkspace: string) {
     const started = await start([space('uno', 'ab')], { stored: { zuvUiDoc: 'ours', zuvUiRev: '1' } });
+    await started.page.keyboard.type('a medias');
     await started.inside.evaluate(({ conversations, workspaces }) => {
       workspaces.startState._wsDelArranque.add('uno');
       Object.assign(conversations.chatState.panels[1] ?? {}, { busy: true, reqId: 'r1' });
@@ -219,5 +220,10 @@ describe("another folder's layout", () => {
     const { shown, saved, aborted, page } = await meet(theirs, active);
     expect([await shown(), await saved(), aborted]).toEqual([inView, records, aborts]);
     expect(await page.locator('textarea:focus').count()).toBe(1);
+  });
+
+  test('keeps what was typed for a chat whose workspace it lacks', async () => {
+    const { page } = await meet([space('otro', 'a')], 'otro');
+    await expect.poll(() => page.inputValue('textarea:focus')).toBe('a medias');
   });
 });

@@ -2,6 +2,7 @@ import { attempt } from '../../../base/answer.ts';
 import { writeStored } from '../../../base/storage.ts';
 import {
   applyHalfView,
+  buildHistory,
   chatState,
   clearSelection,
   dropLegacyAgentNames,
@@ -60,6 +61,8 @@ export function openWorkspace(id: string, bg = false): void {
   }
   switchTo(workspace);
   if (bg) return;
+  // A list that stays open would offer to delete other chats than those that it shows.
+  buildHistory();
   focusPanel(chatState.activePanel);
   outside.folders.checkWsFolder();
 }

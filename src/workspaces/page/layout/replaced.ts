@@ -1,12 +1,5 @@
 // The writer took the list from the disk. The screen follows before anything else can save the panels in view.
-import {
-  abortTurn,
-  type ChatPanel,
-  chatState,
-  discardPanel,
-  dropPendingWork,
-  focusPanel,
-} from '../../../conversations/page/index.ts';
+import { buildHistory, type ChatPanel, chatState, focusPanel, retirePanel } from '../../../conversations/page/index.ts';
 import { defaultWorkspace, listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { outside } from '../outside.ts';
@@ -17,11 +10,7 @@ import { rememberUsersPlace, switchTo } from './open.ts';
 
 /** Nobody could see or stop an agent whose workspace is gone. Its chat stays in the history. */
 function endAgents(panels: ChatPanel[]): void {
-  for (const panel of panels) {
-    dropPendingWork(panel);
-    abortTurn(panel, 'se cerró el agente');
-    discardPanel(panel);
-  }
+  for (const panel of panels) retirePanel(panel, 'se cerró el agente');
 }
 
 function dropLostFromCache(): void {
@@ -39,6 +28,7 @@ function showInstead(target: Workspace): void {
   if (!activeWs()) endAgents([...chatState.panels]);
   switchTo(target);
   putBack();
+  buildHistory();
   if (!changes) return;
   if (document.activeElement === document.body) focusPanel(chatState.activePanel);
   outside.folders.checkWsFolder();

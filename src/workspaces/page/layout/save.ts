@@ -29,6 +29,9 @@ function mayExist(convId: string): boolean {
 
 function followPanelsInView(workspace: Workspace, allowBlank: boolean): void {
   const { panels } = chatState;
+  const entry = workspaceState.wsCache.get(workspace.id);
+  // The entry of its last visit would keep closed panels in memory.
+  if (entry) entry.panels = entry.panels.filter(({ _disposed }) => !_disposed);
   // Not built yet: that no panel is shown says nothing about its chats.
   if (panels.length === 0 && workspace._hydrated === undefined) return;
   workspace.panels = placesInView(workspace, panels.map(chatIdOf), mayExist, allowBlank);

@@ -1,0 +1,75 @@
+// Whether a chat is brought to its end. Everything that wants the end in view asks here, and the user comes first.
+import type { Cancel } from '../../../base/clock.ts';
+import { distanceToEnd } from '../../grid/scroll-cause.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { measure, noteScroll, pinToEnd } from './scroll-place.ts';
+
+/** The first steps of a scroll upwards are still near the end. Steps within these ms of each other are one gesture. */
+const GESTURE = 1000;
+/** From this near, in px, a change of the status line catches a chat that had stopped following. */
+const STATUS_REACH = 170;
+
+/** `owed`: the end was asked for meanwhile. */
+const headingUp = new WeakMap<ChatPanel, { cancel: Cancel; owed?: boolean }>();
+
+/** The chats to follow in the next frame, and whether their status line changed. */
+const due = new Map<ChatPanel, boolean>();
+
+export const isHeadingUp = (panel: ChatPanel) => headingUp.has(panel);
+
+export function forgetGesture(panel: ChatPanel): void {
+  headingUp.get(panel)?.cancel();
+  headingUp.delete(panel);
+}
+
+function endGesture(panel: ChatPanel): void {
+  if (headingUp.get(panel)?.owed) followEnd(panel);
+  forgetGesture(panel);
+}
+
+export function yieldToUser(panel: ChatPanel): void {
+  const gesture = headingUp.get(panel);
+  gesture?.cancel();
+  headingUp.set(panel, { ...gesture, cancel: outside.clock.after(GESTURE, () => endGesture(panel)) });
+}
+
+export function followUser(panel: ChatPanel): void {
+  const move = noteScroll(panel, isHeadingUp(panel));
+  if (move === 'up') yieldToUser(panel);
+  else if (move === 'to the end') endGesture(panel);
+}
+
+/** Now, or once the gesture under way has ended without taking the chat away from its end. */
+export function pinIfFollowing(panel: ChatPanel): void {
+  if (panel.stick === false) return;
+  const gesture = headingUp.get(panel);
+  if (gesture) gesture.owed = true;
+  else pinToEnd(panel);
+}
+
+/** Wherever the user had scrolled to, and however lately. */
+export function resumeFollowing(panel: ChatPanel): void {
+  forgetGesture(panel);
+  panel.stick = true;
+}
+
+function isWithinReach(panel: ChatPanel): boolean {
+  const area = isHeadingUp(panel) ? undefined : measure(panel);
+  return area !== undefined && distanceToEnd(area) <= STATUS_REACH;
+}
+
+function followDue(): void {
+  const chats = [...due];
+  due.clear();
+  for (const [panel, statusChanged] of chats) {
+    if (statusChanged && isWithinReach(panel)) panel.stick = true;
+    pinIfFollowing(panel);
+  }
+}
+
+/** In the next frame, which lays the chat out anyway, and once however often it was asked. */
+export function followEnd(panel: ChatPanel, { statusChanged = false } = {}): void {
+  if (due.size === 0) requestAnimationFrame(followDue);
+  due.set(panel, statusChanged || due.get(panel) === true);
+}

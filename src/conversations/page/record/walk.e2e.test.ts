@@ -1,0 +1,195 @@
+// A user who does anything at any moment, over a store that answers late, out of order or not at all.
+import { expect, test } from 'vitest';
+import { type ChatPage, chatPages } from '../../../../test/chat-page.ts';
+import type { Conversation, ConversationIndexEntry } from '../../records.ts';
+import type { ChatPanel } from '../panel.ts';
+
+const open = chatPages();
+
+const STEPS = 400;
+
+interface Call {
+  member: string;
+  args: unknown[];
+  outcome?: PromiseWithResolvers<unknown>;
+}
+
+type Inside = ChatPage['inside'] extends { jsonValue(): Promise<infer Features> } ? Features : never;
+
+/** Runs in the page. Answers nothing, or the first broken rule after the steps that led to it. */
+async function walk({ conversations: c, workspaces: w, turns, context }: Inside, [seed = 1, steps = 0]: number[]) {
+  const { chatState } = c;
+  const { fakeCalls, fakeAnswers } = window as unknown as { fakeCalls: Call[]; fakeAnswers: Map<string, unknown> };
+  const random = () => {
+    seed = (Math.imul(seed, 1664525) + 1013904223) >>> 0;
+    return seed / 2 ** 32;
+  };
+  const any = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)] as T;
+  /** The note of a stopped turn counts as the reason that it gives. */
+  const plain = (text = '') => text.trim().replace(/^⚠.*\((.*)\)\.$/, '$1');
+  const textsOf = (messages: { content: string }[] = []) => messages.map(({ content }) => plain(content));
+  let now = 1;
+  context.clock.now = () => ++now;
+
+  /** What each chat must hold, and what the store does hold. */
+  const said = new Map(chatState.conversations.map(({ id }) => [id, [`${id}?`, `${id}!`]]));
+  const store = new Map<string, Conversation['messages']>();
+  for (const [id, texts] of said)
+    store.set(
+      id,
+      texts.map((content, at) => ({ role: at ? 'assistant' : 'user', content })),
+    );
+  /** Their last save failed. Two in a row never do. */
+  const refused = new Set<string>();
+  const running = new Map<string, string>();
+  const stopped = new Set<string>();
+  const late: (() => unknown)[] = [];
+  const log: string[] = [];
+  let failing = true;
+
+  // As in the main process, calls take effect in the order in which they left. Only their answers come late.
+  function serve({ member, args, outcome }: Call): void {
+    const [id = '', second = ''] = args as string[];
+    if (member === 'convGet') {
+      const messages = structuredClone(store.get(id) ?? []);
+      const fails = failing && random() < 0.2;
+      late.push(() => {
+        log.push(`${fails ? 'failed read' : 'read'} ${id}`);
+        if (fails) outcome?.reject(new Error('roto'));
+        else outcome?.resolve(messages);
+      });
+    } else if (member === 'convUpsert') {
+      const { id, messages } = args[0] as Conversation;
+      if (!said.has(id)) said.set(id, textsOf(messages));
+      if (!refused.delete(id) && failing && random() < 0.05) {
+        refused.add(id);
+        log.push(`failed save ${id}`);
+        outcome?.reject(new Error('roto'));
+      } else {
+        store.set(id, messages);
+        outcome?.resolve({ ok: true });
+      }
+    } else if (member === 'convSaveMeta') {
+      for (const id of store.keys()) if (!(args[0] as Conversation[]).some((chat) => chat.id === id)) store.delete(id);
+    } else if (member === 'abort') {
+      // After any other abort the panel has left the turn, and its answer is dropped.
+      if (second === 'stop') stopped.add(id);
+      else running.delete(id);
+    } else if (member === 'send') {
+      running.set(second, args[6] as string);
+      late.push(() => {
+        const text = `respuesta ${++now}`;
+        said.get(running.get(second) ?? '')?.push(text);
+        outcome?.resolve({ ok: true, text, aborted: stopped.has(second), abortReason: text });
+        log.push(`${text} for ${args[6]}`);
+      });
+    }
+  }
+  fakeAnswers.delete('convUpsert');
+
+  async function settle(): Promise<void> {
+    do {
+      for (const call of fakeCalls.splice(0)) serve(call);
+      await scheduler.postTask(() => {}, { priority: 'user-blocking' });
+    } while (fakeCalls.length > 0);
+  }
+
+  function brokenRule(atRest: boolean): string | undefined {
+    const { WORKSPACES, wsCache, activeWsId } = w.workspaceState;
+    const live = c.allLivePanels();
+    for (const [id, texts] of said) {
+      const holders = live.filter((panel) => c.holdsChat(panel, id));
+      const homes = WORKSPACES.filter(({ panels }) => panels.includes(id));
+      if (chatState.deletedConvs.has(id)) {
+        if (store.has(id) || holders.length + homes.length > 0) return `${id} outlived its deletion`;
+        continue;
+      }
+      if (!refused.has(id) && `${textsOf(store.get(id))}` !== `${texts}`)
+        return `${id} is stored as ${textsOf(store.get(id))}, not ${texts}`;
+      if (holders.length > 1) return `${id} is in two panels`;
+      if (WORKSPACES.flatMap(({ panels }) => panels).filter((listed) => listed === id).length > 1)
+        return `${id} is listed twice`;
+      const [panel] = holders;
+      if (panel?.convId !== id || panel._hydrating) continue;
+      if (`${textsOf(panel.history)}` !== `${texts}`) return `${id} holds ${textsOf(panel.history)}, not ${texts}`;
+      const drawn = [...panel.messages.querySelectorAll('.msg')].map((el) => plain(el.firstElementChild?.textContent));
+      if (`${drawn.slice(-30)}` !== `${texts.slice(-30)}`) return `${id} shows ${drawn}, not ${texts}`;
+      const home = chatState.panels.includes(panel)
+        ? activeWsId
+        : [...wsCache].find(([, { panels }]) => panels.includes(panel))?.[0];
+      if (homes[0]?.id !== home) return `${id} is open in ${home} and listed in ${homes[0]?.id}`;
+      if (c.convOf(id)?.folder !== homes[0]?.folder)
+        return `${id} is open in ${home} with the folder ${c.convOf(id)?.folder}`;
+    }
+    if (
+      live.some(
+        ({ convId, history, messages }) => !convId && history.length + messages.querySelectorAll('.msg').length > 0,
+      )
+    )
+      return 'messages without a chat';
+    if (atRest && live.some((panel) => panel.busy || panel._hydrating || panel._layoutConvId))
+      return 'a panel never rests';
+    if (document.querySelectorAll('#panels .messages').length !== chatState.panels.length)
+      return 'the screen has other panels';
+    return undefined;
+  }
+
+  const hasRoom = () => chatState.panels.length < 5;
+  const moves: Record<string, (panel: ChatPanel, chat: ConversationIndexEntry | undefined, wsId: string) => unknown> = {
+    send(panel) {
+      const text = `mensaje ${++now}`;
+      panel.input.value = text;
+      turns.sendMessage(panel);
+      if (!panel.input.value) said.get(panel.convId ?? '')?.push(text);
+      panel.input.value = '';
+    },
+    stop: (panel) => c.abortTurn(panel, 'stop'),
+    open: (_, chat) => chat && c.openConvFromSearch(chat),
+    drop: (panel, chat) => chat && c.loadConversation(panel, chat),
+    close: (panel) => c.closePanel(panel),
+    undo: () => c.runUndo(),
+    add: () => hasRoom() && c.createPanel(),
+    enter: (_, __, wsId) => w.openWorkspace(wsId),
+    move: (panel, _, wsId) => c.moverAOtroEspacio(panel, wsId),
+    model: (panel) => c.setPanelModel(panel, any(['gpt-5.5', null])),
+    half: (panel) => c.setHalfView(panel, !c.isHalfPanel(panel)),
+    remove: (panel) => c.requestDelete(panel),
+    erase: (_, chat) => chat && c.requestDeleteConv(chat.id),
+    duplicate: (panel) => hasRoom() && c.requestDuplicate(panel),
+    merge: (panel) => hasRoom() && c.requestMerge([...new Set([panel, any(chatState.panels)])]),
+    yes: () => document.getElementById('confirmYes')?.click(),
+    answer: () => late.splice(Math.floor(random() * late.length), 1)[0]?.(),
+  };
+  const often = 'send send open drop close close undo undo undo answer answer answer answer answer'.split(' ');
+  const names = [...Object.keys(moves), ...often];
+
+  w.openWorkspace('w1');
+  for (let step = 0; step < steps || late.length > 0; step++) {
+    failing = step < steps;
+    const name = failing ? any(names) : 'answer';
+    const panel = any(chatState.panels);
+    const chat = any(c.convsInHistoryScope());
+    const wsId = any(w.workspaceState.WORKSPACES).id;
+    const shown = chatState.panels.map(({ convId, _layoutConvId }) => [convId, _layoutConvId].join('→'));
+    log.push(
+      `${w.workspaceState.activeWsId} [${shown}] ${name} ${chatState.panels.indexOf(panel)} ${chat?.id} ${wsId}`,
+    );
+    moves[name]?.(panel, chat, wsId);
+    await settle();
+    const broken = brokenRule(late.length === 0);
+    if (broken) return [...log.slice(-40), broken].join('\n');
+  }
+  return undefined;
+}
+
+test.each([1, 2, 3])('no message is lost and no chat shows in the wrong place (walk %i)', async (seed) => {
+  const spaces = [['a', 'b'], ['c'], []].map((panels, at) => ({
+    id: `w${at + 1}`,
+    name: 'w',
+    folder: `/data/${at + 1}`,
+    panels,
+  }));
+  const chats = Object.entries({ a: 1, b: 1, c: 2, d: 1, e: 2 }).map(([id, at]) => ({ id, folder: `/data/${at}` }));
+  const { inside } = await open({ panels: 0, spaces, chats });
+  expect(await inside.evaluate(walk, [seed * 7919, STEPS])).toBeUndefined();
+});

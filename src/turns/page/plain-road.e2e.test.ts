@@ -1,0 +1,164 @@
+import { createHash } from 'node:crypto';
+import { expect, test } from 'vitest';
+import { actionPages } from '../../../test/chat-actions.ts';
+import { FOLDER } from '../../../test/chat-page.ts';
+import type { ChatPanel } from '../../conversations/page/index.ts';
+import type { ChatMessage, Conversation } from '../../conversations/records.ts';
+
+const open = actionPages();
+
+const ran = (text: string, more = {}) => ({ ok: true, text, tokens: 0, trabajadoMs: 0, actions: [], ...more });
+
+/** The chats a and b in view, each with two messages. `panel` shows a. */
+async function twoChats() {
+  const opened = await open(['a', 'b']);
+  const { page, api, inside } = opened;
+  const input = page.locator('.panel textarea').first();
+  return {
+    ...opened,
+    input,
+    panel: await inside.evaluateHandle(({ conversations }) => conversations.chatState.panels[0] as ChatPanel),
+    async write(text: string) {
+      await input.fill(text);
+      await input.press('Enter');
+    },
+    /** What the last save of a holds beyond those two. */
+    async saved(): Promise<ChatMessage[]> {
+      const saves = (await api.calls('convUpsert')).map(([chat]) => chat as Conversation);
+      return saves.findLast(({ id }) => id === 'a')?.messages?.slice(2) ?? [];
+    },
+    /** As after the start: answers the way to let the sign-ins arrive. */
+    async holdSignIns() {
+      await api.always('subscriptionsState', {});
+      await inside.evaluate(({ accounts }) => void accounts.refreshModels());
+      return () => api.answer('authInfo', {});
+    },
+  };
+}
+
+test('a message is saved before it is answered, and the engine learns how its reply was stored', async () => {
+  const { api, write, saved } = await twoChats();
+  await write('Trabaja');
+  expect(await saved()).toMatchObject([{ role: 'user', content: 'Trabaja' }]);
+  const [, reqId, cwd, , , , convId] = (await api.calls('send'))[0] ?? [];
+  expect([cwd, convId]).toEqual([FOLDER, 'a']);
+
+  await api.answer('send', ran('Añadido'));
+  const digest = createHash('sha256').update('Añadido').digest('hex');
+  await expect.poll(() => api.calls('replyStored')).toEqual([['a', digest, reqId]]);
+  expect(await api.calls('setBusy')).toEqual([[true], [false]]);
+});
+
+test.each([
+  ['a call that fails', undefined, { content: '⚠ sin puente', _unsafe: false }],
+  ['an empty reply', ran(' \n'), { content: '⚠ El modelo terminó sin escribir respuesta.' }],
+  [
+    'an error after work was done',
+    { ok: false, error: '⚠ Caído', actions: ['Editing a.ts'], safeToReplay: true },
+    { content: '⚠ Caído', toolActions: ['Editing a.ts'], _unsafe: true, safeToReplay: false, aborted: false },
+  ],
+  [
+    'a cut without a reason',
+    ran('A med', { aborted: true, abortReason: null }),
+    { content: expect.stringMatching(/^⚠ Interrumpido.*no informó del motivo/), aborted: true },
+  ],
+])('%s is shown and saved, and frees the chat', async (_name, answer, ending) => {
+  const { api, page, write, saved } = await twoChats();
+  await write('Trabaja');
+  await (answer ? api.answer('send', answer) : api.fail('send', 'sin puente'));
+  expect(await saved()).toMatchObject([{ content: 'Trabaja' }, { role: 'assistant', ...ending }]);
+  expect(await page.locator('.panel').first().locator('.msg').last().textContent()).toContain('⚠');
+  expect(await page.locator('.status-line, .sendBtn.stop').count()).toBe(0);
+});
+
+const LEAVINGS = ['close', 'move', 'delete'] as const;
+
+const leave = ({ inside, panel }: Awaited<ReturnType<typeof twoChats>>, way: (typeof LEAVINGS)[number]) =>
+  inside.evaluate(
+    async ({ conversations }, { panel, way }) => {
+      if (way === 'close') conversations.closePanel(panel);
+      else if (way === 'move') await conversations.moverAOtroEspacio(panel, 'w2');
+      else conversations.deleteChat(panel);
+    },
+    { panel, way },
+  );
+
+test.each(LEAVINGS)('a reply that comes after a %s is neither shown nor saved', async (way) => {
+  const opened = await twoChats();
+  const { api, page, write } = opened;
+  await write('Trabaja');
+  await leave(opened, way);
+  await api.answer('send', ran('Tardía'));
+  expect((await api.calls('abort')).map(([reqId]) => reqId)).toEqual([(await api.calls('send'))[0]?.[1]]);
+  expect(JSON.stringify(await api.calls('convUpsert')) + (await page.textContent('#panels'))).not.toContain('Tardía');
+  expect((await api.calls('setBusy')).at(-1)).toEqual([false]);
+});
+
+test.each(LEAVINGS)('after a %s, a message that still waited for the sign-ins is not sent', async (way) => {
+  const opened = await twoChats();
+  const signInsArrive = await opened.holdSignIns();
+  await opened.write('Trabaja');
+  await leave(opened, way);
+  await signInsArrive();
+  await expect.poll(() => opened.api.calls('setBusy')).toEqual([[true], [false]]);
+  expect(await opened.api.calls('send')).toEqual([]);
+});
+
+test('a stop during that wait names the request that follows it', async () => {
+  const { api, page, write, holdSignIns } = await twoChats();
+  const signInsArrive = await holdSignIns();
+  await write('Trabaja');
+  await page.getByRole('button', { name: 'Detener' }).click();
+  expect(await api.calls('send')).toEqual([]);
+  await signInsArrive();
+  expect(await api.calls('abort')).toEqual([[(await api.calls('send'))[0]?.[1], 'lo detuviste tú']]);
+});
+
+test('another model takes up an unanswered message, but neither a running turn nor an answered one', async () => {
+  const { api, inside, panel, saved } = await twoChats();
+  const choose = (model: string) =>
+    inside.evaluate(({ conversations }, { panel, model }) => conversations.setPanelModel(panel, model), {
+      panel,
+      model,
+    });
+  await panel.evaluate(({ history }) => history.push({ role: 'user', content: 'Cortada' }));
+  await choose('gpt-uno');
+  await choose('gpt-dos');
+  await api.answer('send', ran('Lista'));
+  await choose('gpt-tres');
+  expect((await api.calls('send')).map((args) => [args[5], args[11]])).toEqual([['gpt-uno', true]]);
+  expect(await saved()).toMatchObject([{ content: 'Cortada' }, { content: 'Lista' }]);
+});
+
+test('a compaction during the turn stands before the reply, on screen as in the store', async () => {
+  const { api, page, write, saved } = await twoChats();
+  await write('Trabaja');
+  await api.emit('onCompacted', { convId: 'a' });
+  await api.answer('send', ran('Lista'));
+  expect((await saved()).map(({ content }) => content.split(' ')[0])).toEqual(['Trabaja', '⟦COMPACT_NOTE⟧', 'Lista']);
+  expect(await page.textContent('.compact-note + .msg')).toContain('Lista');
+});
+
+test('a message does not leave without the file that is still being pasted', async () => {
+  const { api, input, write, saved, toast } = await twoChats();
+  await input.evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([''], 'plan.pdf'));
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
+  });
+  await api.answer('clipFiles', ['/home/plan.pdf']);
+  await write('Mira');
+  expect([await input.inputValue(), await api.calls('send')]).toEqual(['Mira', []]);
+  expect(await toast()).toContain('aún se está guardando');
+
+  await api.answer('attachFromPath', { ok: true, name: 'plan.pdf', path: '/copies/plan.pdf' });
+  await input.press('Enter');
+  expect(await saved()).toMatchObject([{ text: 'Mira', content: expect.stringMatching(/\n- \/copies\/plan\.pdf]$/) }]);
+});
+
+test('a message stays in the composer while another chat is on its way to the panel', async () => {
+  const { api, input, write, startLoading } = await twoChats();
+  await startLoading(0, 'c');
+  await write('¿Para quién?');
+  expect([await input.inputValue(), await api.calls('send')]).toEqual(['¿Para quién?', []]);
+});

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import { actionPages } from '../../../test/chat-actions.ts';
+import type { ChatPanel } from '../../conversations/page/index.ts';
+
+const open = actionPages();
+
+test('nothing is left of deleted chats, also out of view, and a step that fails stops no other', async () => {
+  const { api, inside } = await open(['a', null, 'b']);
+  const left = await inside.evaluate(({ app: { neighbours }, context, conversations, turns, workspaces }) => {
+    const { storage } = context;
+    const panel = conversations.chatState.panels[0] as ChatPanel;
+    const msg = { role: 'user', content: 'En cola' } as never;
+    Object.assign(panel, { busy: true, reqId: 'r1', queue: [{ msg, el: null }] });
+    storage.setItem('panelQueues', JSON.stringify({ a: [msg], c: [msg], kept: [msg] }));
+    const cards = ['a', 'b'].map((agentConvId) => ({ agentConvId, runState: 'running', runReqId: 'r' }));
+    let boardSaves = 0;
+    Object.assign(neighbours.board, { cards: () => cards, save: () => boardSaves++ });
+    neighbours.share.dropSharesFor = () => {
+      throw new Error('broken');
+    };
+    workspaces.openWorkspace('w3');
+
+    turns.killTurnsForConvs(new Set(['a', 'c', 'd']));
+    return {
+      panel: [panel.convId, panel.busy, panel.history, panel.queue, panel.messages.querySelector('.msg')],
+      deleted: [...conversations.chatState.deletedConvs],
+      queues: Object.keys(JSON.parse(storage.getItem('panelQueues') ?? '')),
+      lists: JSON.parse(storage.getItem('workspaces') ?? '').map(({ panels }: { panels: unknown }) => panels),
+      cards: cards.map(({ runState, runReqId }) => `${runState} ${runReqId}`),
+      boardSaves,
+    };
+  });
+  expect(left).toMatchObject({
+    panel: [null, false, [], [], null],
+    deleted: ['a', 'c', 'd'],
+    queues: ['kept'],
+    cards: ['idle null', 'running r'],
+    boardSaves: 1,
+  });
+  expect(left.lists.slice(0, 2)).toEqual([[null, 'b'], []]);
+  expect(await api.calls('abort')).toEqual([['r1', 'se cerró el agente']]);
+});
+
+test('a panel that was changing over to a deleted chat keeps its own, also out of view', async () => {
+  const { api, inside, inView, startLoading, panel } = await open(['a']);
+  await startLoading(0, 'c');
+  await inside.evaluate(({ turns, workspaces }) => {
+    workspaces.openWorkspace('w3');
+    turns.killTurnsForConvs(new Set(['c']));
+    workspaces.openWorkspace('w1');
+  });
+  await api.answer('convGet', [{ role: 'user', content: 'Borrado' }]);
+  expect(await inView()).toEqual(['a']);
+  expect(await panel(0).textContent()).toMatch(/Hola.*Hecho/);
+});
