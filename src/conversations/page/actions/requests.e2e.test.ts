@@ -51,6 +51,15 @@ test('a yes deletes the chat that it was asked about, not the one that its panel
   expect(await opened.inView()).toEqual(['c', 'b']);
 });
 
+test('a yes for an empty panel spares the chat that began to load in it meanwhile', async () => {
+  const opened = await open([null, 'a']);
+  await opened.choose(0, 'ctxDelete');
+  await opened.startLoading(0, 'c');
+  await opened.page.click('#confirmYes');
+  expect(await opened.api.calls('convDelete')).toEqual([]);
+  expect(await opened.toast()).toContain('no se ha hecho nada');
+});
+
 test("deleting from a panel's menu closes it, saves no chat that never was, and tells of a refusal", async () => {
   const { page, api, inside, choose, inView, toast } = await open([null, 'a']);
   await inside.evaluate(({ conversations }) => {

@@ -19,7 +19,8 @@ const agrees = async (question: TextKey) => (await askConfirm({ text: t(question
 function watchChat(panel: ChatPanel): () => boolean {
   const convId = chatIdOf(panel);
   const { history } = panel;
-  return () => chatState.panels.includes(panel) && (convId ? panel.convId === convId : panel.history === history);
+  const isSame = () => (convId ? panel.convId === convId : panel.history === history && !panel._layoutConvId);
+  return () => chatState.panels.includes(panel) && isSame();
 }
 
 /** Closing the last panel means quitting. */
