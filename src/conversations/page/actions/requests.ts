@@ -15,7 +15,7 @@ const NOT_THERE = 'Ese chat aún se está cargando o ya no está a la vista: no 
 
 const agrees = async (question: TextKey) => (await askConfirm({ text: t(question) })) === 'yes';
 
-/** Gives a test for later: whether the panel is in view with the messages of the chat that it stands for now. */
+/** Answers a check to run after the question: whether the panel is still in view with the same chat. */
 function watchChat(panel: ChatPanel): () => boolean {
   const convId = chatIdOf(panel);
   const { history } = panel;
