@@ -5,6 +5,7 @@ import type * as chat from '../src/chat/page/index.ts';
 import type * as conversations from '../src/conversations/page/index.ts';
 import type { ConversationIndexEntry } from '../src/conversations/records.ts';
 import type * as outcome from '../src/outcome/page/index.ts';
+import type * as settings from '../src/settings/page/index.ts';
 import type * as turns from '../src/turns/page/index.ts';
 import type * as ui from '../src/ui/page/index.ts';
 import type * as workspaces from '../src/workspaces/page/index.ts';
@@ -17,6 +18,7 @@ interface Features {
   chat: typeof chat;
   conversations: typeof conversations;
   outcome: typeof outcome;
+  settings: typeof settings;
   turns: typeof turns;
   ui: typeof ui;
   workspaces: typeof workspaces;
@@ -48,7 +50,17 @@ const SAVES = ['convUpsert', 'convSaveMeta', 'convDelete'] as const;
 export function chatPages(): (scene?: ChatScene) => Promise<ChatPage> {
   let bench: PageBench<Features>;
   beforeAll(async () => {
-    bench = await startPageBench(['accounts', 'app', 'chat', 'conversations', 'outcome', 'turns', 'ui', 'workspaces']);
+    bench = await startPageBench([
+      'accounts',
+      'app',
+      'chat',
+      'conversations',
+      'outcome',
+      'settings',
+      'turns',
+      'ui',
+      'workspaces',
+    ]);
   });
   afterAll(() => bench?.close());
 

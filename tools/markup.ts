@@ -1,35 +1,35 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { HOUSE } from './house.ts';
 
-const SLOT = /<!-- view: ([a-z]+) -->/g;
+const SLOT = /<!-- view: ([a-z-]+) -->/g;
 
-function viewsByFeature(): Map<string, string> {
-  const files = HOUSE.map((feature) => [feature, `src/${feature}/page/view.html`] as const);
-  return new Map(files.filter(([, file]) => existsSync(file)).map(([key, file]) => [key, readFileSync(file, 'utf8')]));
-}
-
-/** `style.css` first, then its `style-*.css` by name. */
-function stylesOf(feature: string): string[] {
+/** The texts of a feature's `view.html` or `style.css`, then of its `view-*.html` or `style-*.css` by name. */
+function filesOf(feature: string, stem: string, ending: string): [name: string, text: string][] {
   const folder = `src/${feature}/page`;
-  if (!existsSync(`${folder}/style.css`)) return [];
-  const further = readdirSync(folder).filter((name) => /^style-.+\.css$/.test(name));
-  return ['style.css', ...further.sort()].map((name) => readFileSync(`${folder}/${name}`, 'utf8'));
+  return (existsSync(folder) ? readdirSync(folder) : [])
+    .flatMap((file) => new RegExp(`^${stem}(-.+)?\\.${ending}$`).exec(file)?.slice(1) ?? [])
+    .map((suffix = '') => suffix)
+    .sort()
+    .map((suffix) => [feature + suffix, readFileSync(`${folder}/${stem}${suffix}.${ending}`, 'utf8')]);
 }
 
 /**
- * Joins every feature's `page/view.html` and `page/style.css` into the document that `app` frames.
+ * Joins every feature's views and styles into the document that `app` frames.
  * `<!-- view: board -->` places a view, in the frame or in another view; the rest go to `<!-- views -->`.
+ * The board's `view-editor.html` goes by the name `board-editor`.
  */
 export function joinPage(): string {
-  const views = viewsByFeature();
+  const views = new Map(HOUSE.flatMap((feature) => filesOf(feature, 'view', 'html')));
   const placed = new Set(['app', ...[...[...views.values()].join().matchAll(SLOT)].map((slot) => slot[1])]);
-  const expand = (feature: string): string => {
-    const view = views.get(feature);
-    if (view === undefined) throw new Error(`A view asks for src/${feature}/page/view.html, which does not exist.`);
+  const expand = (name: string): string => {
+    const view = views.get(name);
+    if (view === undefined) throw new Error(`A view asks for the view "${name}", which does not exist.`);
     return view.trim().replace(SLOT, (_, inner: string) => expand(inner));
   };
-  const rest = [...views.keys()].filter((feature) => !placed.has(feature)).map(expand);
-  const styles = HOUSE.flatMap(stylesOf).map((css) => `<style>\n${css}</style>`);
+  const rest = [...views.keys()].filter((name) => !placed.has(name)).map(expand);
+  const styles = HOUSE.flatMap((feature) => filesOf(feature, 'style', 'css')).map(
+    ([, css]) => `<style>\n${css}</style>`,
+  );
   return expand('app')
     .replace('<!-- styles -->', () => styles.join('\n'))
     .replace('<!-- views -->', () => rest.join('\n'));

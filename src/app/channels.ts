@@ -17,7 +17,7 @@ declare module '../bridge/channels.ts' {
     'menu:new-panel': undefined;
     'menu:reset-sizes': undefined;
     'menu:ws': 'new' | 'rename' | 'skills' | 'loops' | 'vault' | 'delete';
-    'open-settings': 'telegram' | 'shortcuts';
+    'open-settings': 'telegram' | 'shortcuts' | 'appearance' | 'subtasks';
     'open-import': 'claude' | 'cursor';
     'zuv:do-export': undefined;
     /** The main window is visible and focused. */

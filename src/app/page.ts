@@ -6,6 +6,7 @@ import type { PageContext } from '../bridge/page/index.ts';
 import * as chat from '../chat/page/index.ts';
 import * as conversations from '../conversations/page/index.ts';
 import * as outcome from '../outcome/page/index.ts';
+import * as settings from '../settings/page/index.ts';
 import * as turns from '../turns/page/index.ts';
 import * as ui from '../ui/page/index.ts';
 import * as workspaces from '../workspaces/page/index.ts';
@@ -31,7 +32,7 @@ export function startFeatures(context: PageContext, ports: conversations.Neighbo
   turns.start(context, ports);
   workspaces.start(context, ports);
   later.start.cards(context);
-  later.start.settings(context);
+  settings.start(context, ports);
   later.start.updates(context);
   ui.applyAppearance();
 }
@@ -70,7 +71,7 @@ function enterForTheFirstTime(context: PageContext): void {
   workspaces.rebaseWsFolders(context);
   const { WORKSPACES, activeWsId } = workspaces.workspaceState;
   const folders = WORKSPACES.flatMap(({ folder }) => folder || []);
-  void attemptAsync(() => api.linkProjects(folders));
+  workspaces.linkWorkspaceFolders();
   void attemptAsync(async () => later.adoptLoops((await api.loopsLoad(folders)) ?? []));
   void workspaces.bootResumeAllWorkspaces(readStored(storage, 'lastView'), activeWsId);
 }
@@ -79,6 +80,6 @@ function applyI18n(): void {
   for (const panel of conversations.chatState.panels) conversations.updatePlaceholder(panel);
   ui.applyLabels();
   later.redrawBoardTexts();
-  later.refreshShortcutUI();
+  settings.refreshShortcutUI();
   if (ui.isShown(accounts.loginView())) accounts.renderLoginForm();
 }

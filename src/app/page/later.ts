@@ -10,6 +10,7 @@ const nothing = () => {};
 const no = () => false;
 const none = () => null;
 const nothingToWaitFor = async () => {};
+const cannot = (what: string) => showToast(`Esta versión de ${APP_NAME} no puede ${what}.`, 3000);
 const notStarted = (_context: PageContext) => {};
 
 export const later = {
@@ -18,7 +19,6 @@ export const later = {
     manager: notStarted,
     loops: notStarted,
     cards: notStarted,
-    settings: notStarted,
     updates: notStarted,
     webAdapter: notStarted,
   },
@@ -63,6 +63,9 @@ export const later = {
       isEditorOpen: no,
       hide: nothing,
       cards: () => [],
+      activeCards: () => [],
+      kbText: (html) => html,
+      kbSeguirCaret: nothing,
       save: nothing,
       repaint: nothing,
       undo: nothing,
@@ -79,25 +82,20 @@ export const later = {
       isShown: no,
       show: nothing,
       hide: nothing,
+      showList: (list) => cannot(`abrir «${list}»`),
       scheduleRenderZuvBoard: nothing,
       renderZuvBoard: nothing,
       thinkingBubble: none,
     },
     share: {
       shareOf: none,
-      shareModal: () => showToast(`Esta versión de ${APP_NAME} no puede compartir chats.`),
+      shareModal: () => cannot('compartir chats'),
+      shareProject: async () => cannot('compartir espacios de trabajo'),
       shareInfoModal: nothing,
       shareRenamePush: nothing,
       dropSharesFor: nothing,
     },
-    settings: {
-      isOpen: no,
-      closeShortcut: () => ({ meta: true, code: 'KeyW' }),
-      discardLook: nothing,
-      undoLook: nothing,
-      redoLook: nothing,
-    },
-    folders: { checkWsFolder: nothing },
+    telegram: { openWindow: () => cannot('conectar con Telegram') },
     updates: { holdsInput: no },
     web: { zuvWebTrack: nothing },
   } satisfies Omit<Neighbours, 'turns'>,
@@ -106,6 +104,4 @@ export const later = {
   redrawBoardTexts: nothing,
   // loops
   adoptLoops: (_loops: Loop[]) => {},
-  // settings
-  refreshShortcutUI: nothing,
 };

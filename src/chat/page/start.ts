@@ -1,4 +1,6 @@
 import type { PageContext } from '../../bridge/page/index.ts';
+import { startFind } from './find/index.ts';
+import { startChatKeys } from './keys/index.ts';
 import { startLinks } from './links/index.ts';
 import { startPreview } from './messages/index.ts';
 import { outside, type Ports } from './outside.ts';
@@ -10,5 +12,7 @@ export function start(context: PageContext, ports: Ports): void {
   startLinks();
   startPreview();
   startProgress();
+  startFind();
+  startChatKeys();
   warmUpWhenIdle();
 }

@@ -12,3 +12,4 @@ export type { ManagerChat, Neighbours, ShareView, TurnRunner, TurnStarter } from
 export * from './record/index.ts';
 export { start } from './start.ts';
 export { type ChatState, chatState, gridState, pushUndo, runUndo } from './state.ts';
+export * from './transfer/index.ts';

@@ -1,7 +1,6 @@
 import type { ModelId } from '../../accounts/records.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatShareRecord } from '../../sharing/records.ts';
-import type { Shortcut } from '../actions/shortcuts.ts';
 import type { ChatMessage, QueuedMessage } from '../records.ts';
 import type { ChatPanel } from './panel.ts';
 
@@ -106,6 +105,12 @@ export interface BoardView {
   hide(): void;
   /** The live cards of every board; none while no board is loaded. */
   cards(): KanbanCard[];
+  /** Those of the board that is chosen. */
+  activeCards(): KanbanCard[];
+  /** A card's content as plain text. */
+  kbText(html: string): string;
+  /** Keeps the caret of the card editor in view. */
+  kbSeguirCaret(field: HTMLElement): void;
   save(): void;
   /** Does nothing while the board is not shown. */
   repaint(): void;
@@ -137,20 +142,13 @@ export interface ManagerView {
   isShown(): boolean;
   show(): void;
   hide(): void;
+  /** Shows one of its lists, narrowed to a workspace. */
+  showList(list: 'skills' | 'loops' | 'vault', wsId: string): void;
   /** Calls close together make one repaint. */
   scheduleRenderZuvBoard(): void;
   renderZuvBoard(): void;
   /** The content of the bubble that stands for the manager's running turn. */
   thinkingBubble(): HTMLElement | null;
-}
-
-export interface SettingsView {
-  isOpen(): boolean;
-  closeShortcut(): Shortcut;
-  /** The unsaved changes of the look; the last saved one; and that one again. */
-  discardLook(): void;
-  undoLook(): void;
-  redoLook(): void;
 }
 
 /** The features around the chats, which the start-up hands to each feature that takes part in them. */
@@ -161,10 +159,11 @@ export interface Neighbours {
   cards: CardReviews;
   manager: Pick<ManagerChat, 'panel' | 'history' | 'saveHistory'>;
   managerView: ManagerView;
-  share: Pick<ShareView, 'shareOf' | 'shareModal' | 'shareInfoModal' | 'shareRenamePush' | 'dropSharesFor'>;
-  settings: SettingsView;
-  /** Locks the view when the folder of the workspace in it is gone. */
-  folders: { checkWsFolder(): void };
+  share: Pick<
+    ShareView,
+    'shareOf' | 'shareModal' | 'shareProject' | 'shareInfoModal' | 'shareRenamePush' | 'dropSharesFor'
+  >;
+  telegram: { openWindow(): void };
   /** The overlay of an update takes every key and click. */
   updates: { holdsInput(): boolean };
   /** In the browser version, a command is committed only after such work has ended. */

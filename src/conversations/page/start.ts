@@ -3,10 +3,12 @@ import { startActions } from './actions/index.ts';
 import { startGrid } from './grid/index.ts';
 import { outside, type Ports } from './outside.ts';
 import { followStoreNotices } from './store-notices.ts';
+import { startTransfer } from './transfer/index.ts';
 
 export function start(context: PageContext, ports: Ports): void {
   Object.assign(outside, context, ports);
   followStoreNotices(context);
   startGrid();
   startActions();
+  startTransfer();
 }

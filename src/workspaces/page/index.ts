@@ -1,7 +1,8 @@
 export { isInsideZuvRoot } from '../folders.ts';
 export { newWsId } from '../list.ts';
-export { filtraEspacios } from './filter.ts';
+export * from './folder/index.ts';
 export * from './layout/index.ts';
+export * from './menu/index.ts';
 export { panelFolder, panelWorkspace } from './panel-workspace.ts';
 export { rebaseWsFolders, settleStoredState, start, wsBorradosMapa } from './start.ts';
 export { activeWs, type CachedWorkspace, startState, workspaceState, writerState } from './state.ts';

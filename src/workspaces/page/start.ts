@@ -4,7 +4,9 @@ import type { WorkspaceTombstones } from '../records.ts';
 import { settle } from '../settle.ts';
 import { gatherTombstones } from '../tombstones.ts';
 import { waits } from '../waits.ts';
+import { startFolders } from './folder/index.ts';
 import { startLayout } from './layout/index.ts';
+import { startWsMenu } from './menu/index.ts';
 import { outside, type Ports } from './outside.ts';
 import { startState } from './state.ts';
 
@@ -26,5 +28,7 @@ export function rebaseWsFolders({ clock }: PageContext): void {
 
 export function start(context: PageContext, ports: Ports): void {
   Object.assign(outside, context, ports);
+  startWsMenu();
+  startFolders();
   startLayout();
 }

@@ -1,3 +1,4 @@
+import { closeShortcutText } from '../../../settings/page/index.ts';
 import { kbCtxMenu, type MenuItem, t } from '../../../ui/page/index.ts';
 import { workspaceState } from '../../../workspaces/page/index.ts';
 import { isHalfPanel, resetSizes, setHalfView } from '../grid/index.ts';
@@ -6,7 +7,6 @@ import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
 import { closeHistory } from './history.ts';
-import { closeShortcutText } from './keys.ts';
 import { createWorkspaceFromSelection, moverAOtroEspacio, nameOfWorkspace } from './move.ts';
 import { renamePanel } from './rename.ts';
 import { requestClose, requestDelete, requestDuplicate, requestMerge } from './requests.ts';

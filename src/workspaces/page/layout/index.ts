@@ -1,6 +1,5 @@
 export { muestraEnPanel, ocultaDelPanel } from './dashboard.ts';
 export { kbUiEnviaADisco } from './disk.ts';
-export { closeWsMenu, openWsMenu, renderWsChips, toggleWsMenu, wsMenuOrder } from './menu.ts';
 export { cacheCurrentWs } from './mount.ts';
 export { buildWsInBackground, openWorkspace } from './open.ts';
 export { bootResumeAllWorkspaces } from './resume.ts';

@@ -15,9 +15,10 @@ import {
 } from '../../../conversations/page/index.ts';
 import { listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
+import { checkWsFolder } from '../folder/index.ts';
+import { renderWsChips } from '../menu/index.ts';
 import { outside } from '../outside.ts';
 import { activeWs, workspaceState } from '../state.ts';
-import { renderWsChips } from './menu.ts';
 import { cacheCurrentWs, mountPanels } from './mount.ts';
 import { persistWs } from './save.ts';
 
@@ -64,7 +65,7 @@ export function openWorkspace(id: string, bg = false): void {
   // A list that stays open would offer to delete other chats than those that it shows.
   buildHistory();
   focusPanel(chatState.activePanel);
-  outside.folders.checkWsFolder();
+  void checkWsFolder();
 }
 
 /** What the user is doing in the panels in view; the answer puts it back. */

@@ -2,9 +2,10 @@
 import { buildHistory, type ChatPanel, chatState, focusPanel, retirePanel } from '../../../conversations/page/index.ts';
 import { defaultWorkspace, listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
+import { checkWsFolder } from '../folder/index.ts';
+import { renderWsChips } from '../menu/index.ts';
 import { outside } from '../outside.ts';
 import { activeWs, workspaceState } from '../state.ts';
-import { renderWsChips } from './menu.ts';
 import { cachedPanels } from './mount.ts';
 import { rememberUsersPlace, switchTo } from './open.ts';
 
@@ -31,7 +32,7 @@ function showInstead(target: Workspace): void {
   buildHistory();
   if (!changes) return;
   if (document.activeElement === document.body) focusPanel(chatState.activePanel);
-  outside.folders.checkWsFolder();
+  void checkWsFolder();
 }
 
 export function followReplacedList(activeBefore: string | null): void {

@@ -4,9 +4,9 @@ import { chatState, convOf, dropLegacyAgentNames } from '../../../conversations/
 import { lastIsUnanswered } from '../../../turns/unanswered.ts';
 import { activeAmong, chatsOf } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
+import { renderWsChips } from '../menu/index.ts';
 import { outside } from '../outside.ts';
 import { workspaceState } from '../state.ts';
-import { renderWsChips } from './menu.ts';
 import { cachedPanels } from './mount.ts';
 import { buildWsInBackground, openUnseen, openWorkspace } from './open.ts';
 

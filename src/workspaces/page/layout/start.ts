@@ -2,11 +2,9 @@ import { attempt } from '../../../base/answer.ts';
 import { beforeLeaving } from '../../../shell/page/index.ts';
 import { sendAtStart } from '../../writer/send.ts';
 import { kbUiEnviaADisco, pageWriter } from './disk.ts';
-import { startWsMenu } from './menu.ts';
 import { persistWs } from './save.ts';
 
 export function startLayout(): void {
-  startWsMenu();
   attempt(() => sendAtStart(pageWriter()));
   beforeLeaving(() => {
     attempt(persistWs);

@@ -1,20 +1,20 @@
 import { chatView } from '../../../chat/page/index.ts';
+import { chatState, requestClose, runUndo } from '../../../conversations/page/index.ts';
 import { isPressed } from '../../../shell/accelerator.ts';
 import { isModalOpen, isShown } from '../../../ui/page/index.ts';
-import { asPressedOn, matchSc, toAccelerator } from '../../actions/shortcuts.ts';
+import { asPressedOn, matchSc, toAccelerator } from '../../shortcuts.ts';
 import { outside } from '../outside.ts';
-import { chatState, runUndo } from '../state.ts';
-import { requestClose } from './requests.ts';
+import { isSettingsOpen, redoLook, revertAppearanceDraft, undoLook } from '../window/index.ts';
 
 const onMac = () => navigator.platform.startsWith('Mac');
 
-export const closeShortcutText = () => toAccelerator(asPressedOn(onMac(), outside.settings.closeShortcut()));
+export const closeShortcutText = () => toAccelerator(asPressedOn(onMac(), { meta: true, code: 'KeyW' }));
 
 function closeActivePanel(event: KeyboardEvent): void {
   if (!isShown(chatView()) || outside.board.isEditorOpen()) return;
   event.preventDefault();
   // Held down, the key would run through every agent of the workspace.
-  if (event.repeat || isModalOpen() || outside.settings.isOpen()) return;
+  if (event.repeat || isModalOpen() || isSettingsOpen()) return;
   if (chatState.activePanel) void requestClose(chatState.activePanel);
 }
 
@@ -31,21 +31,21 @@ function hasOwnUndo(focus: Element | null): boolean {
 }
 
 function routeUndo(event: KeyboardEvent): void {
-  const { settings, board } = outside;
-  const inSettings = settings.isOpen();
+  const { board } = outside;
+  const inSettings = isSettingsOpen();
   // A key that is held down to undo typing must stop when the field is empty.
   if (event.repeat || (!inSettings && hasOwnUndo(document.activeElement))) return;
   if (inSettings) {
     event.preventDefault();
-    settings.discardLook();
+    revertAppearanceDraft();
   } else if (board.isShown() || board.isEditorOpen()) {
     event.preventDefault();
     if (!event.shiftKey) board.undo();
   } else if (!isModalOpen()) {
     // Unless a step is undone, the key stays the field's too: it brings back a text that was just deleted.
-    if (event.shiftKey) settings.redoLook();
+    if (event.shiftKey) redoLook();
     else if (runUndo()) event.preventDefault();
-    else settings.undoLook();
+    else undoLook();
   }
 }
 
@@ -54,6 +54,6 @@ export function startKeys(): void {
     if (event.isComposing || outside.updates.holdsInput()) return;
     // Undo first: a shortcut names a key by its place, and a French keyboard has its Z in the place of W.
     if (isUndoKey(event)) routeUndo(event);
-    else if (matchSc(event, outside.settings.closeShortcut(), onMac())) closeActivePanel(event);
+    else if (matchSc(event, { meta: true, code: 'KeyW' }, onMac())) closeActivePanel(event);
   });
 }

@@ -3,11 +3,11 @@ import { readStored } from '../../../base/storage.ts';
 import { chatState, closeHistory, focusPanel } from '../../../conversations/page/index.ts';
 import { $, create, followMenuKeys, hide, isShown, placeBelow, show } from '../../../ui/page/index.ts';
 import type { Workspace } from '../../records.ts';
-import { filtraEspacios } from '../filter.ts';
+import { muestraEnPanel } from '../layout/dashboard.ts';
+import { openWorkspace } from '../layout/open.ts';
 import { outside } from '../outside.ts';
 import { workspaceState } from '../state.ts';
-import { muestraEnPanel } from './dashboard.ts';
-import { openWorkspace } from './open.ts';
+import { filtraEspacios } from './filter.ts';
 
 const menu = () => $('wsMenu');
 const button = () => $('wsMenuBtn');

@@ -1,4 +1,4 @@
-import type { KeyPress } from '../../shell/accelerator.ts';
+import type { KeyPress } from '../shell/accelerator.ts';
 
 export interface Shortcut {
   /** The physical key, as "KeyW". */

@@ -1,4 +1,4 @@
-import { setShown } from '../../ui/page/index.ts';
+import { setShown } from '../../../ui/page/index.ts';
 
 /** Shows the chips whose name contains the text. One that is being renamed has no name, so any filter hides it. */
 export function filtraEspacios(menu: ParentNode, text: string): void {

@@ -1,0 +1,2 @@
+export { closeShortcutText, startKeys } from './close-and-undo.ts';
+export function refreshShortcutUI(): void {}

@@ -1,0 +1,2 @@
+export function startSubtasks(): void {}
+export function openSubtasksModal(): void {}
