@@ -1,6 +1,9 @@
 /** Dispatched on the page's `window` before it closes. Its listeners have time and may make blocking calls of any size. */
 export const SAVE_EVENT = 'shell:save';
 
+/** The events of a window after which the page that it showed is no more. */
+export const PAGE_ENDINGS = ['navigation-start', 'process-gone', 'closed'] as const;
+
 export type Permission =
   | 'clipboard-read'
   | 'clipboard-sanitized-write'

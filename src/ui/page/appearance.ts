@@ -15,8 +15,13 @@ export const FIXED_LOOK = {
 
 const FACES = ['Ubuntu Mono', 'ABeeZee'];
 
+/** Only the application's own faces and the machine's exist: no font service is asked, and any other name falls back. */
+export function loadFont(family: string): void {
+  void attemptAsync(() => document.fonts.load(`1em "${family}"`));
+}
+
 export function applyAppearance(): void {
   for (const [name, value] of Object.entries(FIXED_LOOK)) document.documentElement.style.setProperty(name, value);
   // A face is otherwise read at its first use, and that text would be laid out twice.
-  for (const face of FACES) void attemptAsync(() => document.fonts.load(`1em "${face}"`));
+  for (const face of FACES) loadFont(face);
 }

@@ -1,26 +1,66 @@
 import { $, setShown } from './elements.ts';
 import { closeModal, openModal } from './modal.ts';
 
-let cancel: (() => void) | undefined;
-
-export function startBusy(): void {
-  $('busyCancel').addEventListener('click', () => cancel?.());
+interface Cover {
+  text: string;
+  onCancel?: () => void;
 }
 
-/** Covers the page during a slow operation. `onCancel` brings a button, and decides itself whether to hide the cover. */
-export function showBusy(text?: string, onCancel?: () => void): void {
-  cancel = onCancel;
-  setBusyText(text || 'Trabajando…');
-  setShown($('busyCancel'), Boolean(onCancel));
+/** One operation's share of the overlay. Neither member touches another operation's, however late it is called. */
+export interface BusyHold {
+  setText(text: string): void;
+  release(): void;
+}
+
+/** The application menu can start one operation over another. The last one is on show. */
+let covers: Cover[] = [];
+let plainHold: BusyHold | undefined;
+
+export function startBusy(): void {
+  $('busyCancel').addEventListener('click', () => covers.at(-1)?.onCancel?.());
+}
+
+function drawFront(): void {
+  const front = covers.at(-1);
+  if (!front) {
+    closeModal($('busyOverlay'));
+    return;
+  }
+  $('busyText').textContent = front.text;
+  setShown($('busyCancel'), Boolean(front.onCancel));
   // Not the button: a key meant for the page must not cancel the operation.
   openModal($('busyOverlay'), { focus: $('busyCard') });
 }
 
+/** Covers the page during a slow operation. `onCancel` brings a button, and decides itself whether to release the cover. */
+export function holdBusy(text: string, onCancel?: () => void): BusyHold {
+  const cover = { text, onCancel };
+  covers.push(cover);
+  drawFront();
+  return {
+    setText(next) {
+      if (covers.at(-1) === cover) setBusyText(next);
+      else cover.text = next;
+    },
+    release() {
+      const wasInFront = covers.at(-1) === cover;
+      covers = covers.filter((other) => other !== cover);
+      if (wasInFront) drawFront();
+    },
+  };
+}
+
+/** For callers that keep no hold: they share one, and the last to show it decides its text and its button. */
+export function showBusy(text?: string, onCancel?: () => void): void {
+  const replaced = plainHold;
+  plainHold = holdBusy(text || 'Trabajando…', onCancel);
+  replaced?.release();
+}
+
 export function setBusyText(text: string): void {
+  const front = covers.at(-1);
+  if (front) front.text = text;
   $('busyText').textContent = text;
 }
 
-export function hideBusy(): void {
-  cancel = undefined;
-  closeModal($('busyOverlay'));
-}
+export const hideBusy = (): void => plainHold?.release();

@@ -13,6 +13,7 @@ const LABELS: [id: string, text: TextKey | (() => string), place?: Place][] = [
   ['setTitle', 'settings'],
   ['secAppFont', 'secAppFont'],
   ['lblUiFont', 'uiFont'],
+  ['uiFontNone', 'noResults'],
   ['lblSize', 'size'],
   ['lblLeading', 'lineHeight'],
   ['lblText', 'textColor'],

@@ -1,5 +1,5 @@
 import { hide, show } from './elements.ts';
-import { focusNext } from './popup.ts';
+import { focusNextControl } from './popup.ts';
 
 export interface ModalOptions {
   /** Takes the focus when the layer comes to the front. */
@@ -13,13 +13,13 @@ interface Modal extends ModalOptions {
   height: number;
 }
 
-const CONTROLS = 'a[href], button, input, select, textarea, [contenteditable], [tabindex]';
-
 /** From back to front, as they are painted: the keyboard belongs to the layer that the user sees. */
 const modals: Modal[] = [];
 
 /** Where the focus goes when the last layer closes. */
 let focusBehind: Element | null = null;
+
+let claimant: ((event: KeyboardEvent) => boolean) | undefined;
 
 export function startModals(): void {
   window.addEventListener('keydown', takeKey, true);
@@ -27,6 +27,11 @@ export function startModals(): void {
 }
 
 export const isModalOpen = () => modals.length > 0;
+
+/** `takes` is asked before anything else in the page. A key that it takes does nothing more, not in the menu either. */
+export function claimKeys(takes: typeof claimant): void {
+  claimant = takes;
+}
 
 /** Shows a layer and keeps the keyboard inside it. Opening an open layer replaces its options. */
 export function openModal(layer: HTMLElement, options: ModalOptions): void {
@@ -69,19 +74,22 @@ function forget(layer: HTMLElement): void {
 const isInPage = (target: EventTarget | null) =>
   !(target instanceof Element) || target.parentElement !== document.documentElement || target === document.body;
 
+function swallow(event: KeyboardEvent): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
 function takeKey(event: KeyboardEvent): void {
+  if (claimant?.(event)) {
+    swallow(event);
+    return;
+  }
   const front = modals.at(-1);
   if (!front || event.isComposing || !isInPage(event.target)) return;
   if (event.key !== 'Escape' && event.key !== 'Tab') return;
-  event.preventDefault();
-  event.stopImmediatePropagation();
-  if (event.key === 'Tab') moveFocus(front.layer, event.shiftKey);
+  swallow(event);
+  if (event.key === 'Tab') focusNextControl(front.layer, event.shiftKey);
   else if (!event.repeat) front.onEscape?.();
-}
-
-function moveFocus(layer: HTMLElement, backwards: boolean): void {
-  const stops = [...layer.querySelectorAll<HTMLElement>(CONTROLS)].filter((control) => control.tabIndex >= 0);
-  focusNext(stops, backwards);
 }
 
 /** What asks for the focus from behind a layer, a panel that just opened for one, gets it when the layer closes. */

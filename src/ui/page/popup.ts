@@ -1,6 +1,11 @@
 // What every floating menu and drop-down shares: its place in the window and its arrow keys.
 
 const MARGIN = 8;
+const CONTROLS = 'a[href], button, input, select, textarea, [contenteditable], [tabindex], pre';
+
+/** Some menu, drop-down or dialog is on screen. */
+export const isPopupOpen = () =>
+  [...document.querySelectorAll('[role="menu"], [role="dialog"]')].some((popup) => popup.checkVisibility());
 
 /** As near to the point as the window allows. The popup must be shown, for it is measured. */
 export function placeAt(popup: HTMLElement, x: number, y: number): void {
@@ -28,4 +33,15 @@ export function focusNext(stops: Iterable<HTMLElement>, backwards: boolean): voi
   if (backwards) usable.reverse();
   const current = usable.indexOf(document.activeElement as HTMLElement);
   usable[(current + 1) % usable.length]?.focus();
+}
+
+function isTabStop(control: HTMLElement): boolean {
+  if (control.closest('[inert]') || !control.checkVisibility({ visibilityProperty: true })) return false;
+  // A block of code takes the focus only to be scrolled.
+  return control.localName === 'pre' ? control.scrollWidth > control.clientWidth : control.tabIndex >= 0;
+}
+
+/** What Tab does by itself, kept inside `area`. */
+export function focusNextControl(area: HTMLElement, backwards: boolean): void {
+  focusNext([...area.querySelectorAll<HTMLElement>(CONTROLS)].filter(isTabStop), backwards);
 }

@@ -1,21 +1,37 @@
 import { type Cancel, type Clock, systemClock } from '../../base/clock.ts';
 import { canonicalProductText } from '../product-text.ts';
-import { $, hide, show } from './elements.ts';
+import { $, setShown } from './elements.ts';
 
 const SHOWN_MS = 1600;
 
 // The stored state is settled before any feature starts, and may already have something to say.
 let clock: Clock = systemClock;
 let cancelHiding: Cancel | undefined;
+let standing: string | undefined;
 
 export function startToast(pageClock: Clock): void {
   clock = pageClock;
 }
 
-export function showToast(text: string, shownMs = SHOWN_MS): void {
-  const toast = $('toast');
-  toast.textContent = canonicalProductText(text);
-  show(toast);
+/** No text hides the toast. */
+function draw(text: string | undefined): void {
   cancelHiding?.();
-  cancelHiding = clock.after(shownMs, () => hide(toast));
+  cancelHiding = undefined;
+  if (text !== undefined) $('toast').textContent = canonicalProductText(text);
+  setShown($('toast'), text !== undefined);
+}
+
+export function showToast(text: string, shownMs = SHOWN_MS): void {
+  draw(text ?? '');
+  cancelHiding = clock.after(shownMs, () => draw(standing));
+}
+
+/** For work that goes on behind the user's: the text stays, and returns after other toasts, until the answer is called. */
+export function holdToast(text: string): () => void {
+  standing = text;
+  draw(text);
+  return () => {
+    standing = undefined;
+    if (!cancelHiding) draw(undefined);
+  };
 }
