@@ -114,6 +114,8 @@ export interface RunQuestion {
 /** Only "once" and "session" let the command run. */
 export type RunDecision = 'deny' | 'once' | 'session';
 
+export const DEFAULT_SUBTASK_MODEL: ModelId = 'claude-haiku-4-5';
+
 /** The small jobs given to a cheap model. Written by `settings`, and laid over what the main process holds. */
 export interface SubtaskConfig {
   /** Anything but a Claude id means the default model. */

@@ -12,6 +12,8 @@ export interface Workspace {
   name: string;
   /** Absolute, inside the data root and never the root itself. The default workspace has none. */
   folder?: string;
+  /** The folders that it had before, for as long as stored chats may still name them. */
+  formerFolders?: string[];
   /** The conversation of each open panel in screen order; null for an empty panel. */
   panels: (string | null)[];
   /** Always created empty; only the layout merge looks at it. */

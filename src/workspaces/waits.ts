@@ -2,6 +2,10 @@ export const waits = {
   /** Both notices come once the first view stands, so that they are seen. */
   restoredNotice: 1500,
   movedNotice: 1200,
+  /** How long a sentence about a folder that was refused, or not saved, stays. */
+  folderNotice: 4000,
+  /** Why a workspace or its folder was not deleted takes longer to read than other toasts. */
+  deletionNotice: 8000,
   /** Changes of the layout travel together; one that could not be saved is tried again. */
   layoutDebounce: 800,
   layoutRetry: 15_000,

@@ -1,9 +1,11 @@
 // Asks the user whether a command may run. Whatever is not a plain yes is a no.
+
 import { turnoCancelado, waitUnlessStopped } from '../../agents/main/running-turns.ts';
 import { attempt } from '../../base/answer.ts';
 import { timedId } from '../../base/ids.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import type { ShellWindow } from '../../shell/index.ts';
+import { PAGE_ENDINGS } from '../../shell/index.ts';
 import type { RunDecision } from '../records.ts';
 
 export interface Approvals {
@@ -11,8 +13,6 @@ export interface Approvals {
   approveRun(command: string, cwd: string | undefined, reqId: string | undefined): Promise<RunDecision>;
   register(): void;
 }
-
-const PAGE_ENDINGS = ['navigation-start', 'process-gone', 'closed'] as const;
 
 export function createApprovals({ services, shell, registry, mainWin, sendToPage }: MainContext): Approvals {
   /** How to answer each open question, by its id. */

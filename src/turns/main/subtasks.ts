@@ -6,9 +6,8 @@ import type { ClaudeDriver } from '../../agents/main/claude/index.ts';
 import type { Slots } from '../../agents/main/slots/index.ts';
 import { recordOf, textOf } from '../../base/json.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import type { SubtaskAnswer } from '../records.ts';
+import { DEFAULT_SUBTASK_MODEL, type SubtaskAnswer } from '../records.ts';
 
-const DEFAULT_MODEL = 'claude-haiku-4-5';
 const NO_ROOM = 'ahora mismo no cabe otro proceso';
 
 export interface Subtasks {
@@ -26,7 +25,7 @@ export interface SubtasksPorts extends Pick<ClaudeDriver, 'runClaudeSubtask'> {
 }
 
 export function createSubtasks({ registry }: MainContext, ports: SubtasksPorts): Subtasks {
-  const SUBTASK_CFG = { model: DEFAULT_MODEL, tasks: new Map([['compact', true]]) };
+  const SUBTASK_CFG = { model: DEFAULT_SUBTASK_MODEL, tasks: new Map([['compact', true]]) };
 
   function configure(config: unknown): void {
     const { model, tasks } = recordOf(config);
@@ -43,7 +42,7 @@ export function createSubtasks({ registry }: MainContext, ports: SubtasksPorts):
 
   return {
     subtaskOn: (name) => SUBTASK_CFG.tasks.get(name) ?? false,
-    subtaskModel: () => (isClaudeModel(SUBTASK_CFG.model) ? SUBTASK_CFG.model : DEFAULT_MODEL),
+    subtaskModel: () => (isClaudeModel(SUBTASK_CFG.model) ? SUBTASK_CFG.model : DEFAULT_SUBTASK_MODEL),
     register() {
       registry.on('subtask:config', configure);
       registry.handle('subtask:estimate', estimate);

@@ -13,6 +13,7 @@ const ran = (text: string, more = {}) => ({ ok: true, text, tokens: 0, trabajado
 async function twoChats() {
   const opened = await open(['a', 'b']);
   const { page, api, inside } = opened;
+  await api.always('wsResolve', { ok: true, folder: FOLDER });
   const input = page.locator('.panel textarea').first();
   return {
     ...opened,

@@ -15,9 +15,10 @@ import {
 import type { ChatMessage } from '../../conversations/records.ts';
 import { greenifyPriorDoneLines } from '../../outcome/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
-import { persistWs } from '../../workspaces/page/index.ts';
+import { checkFolder, persistWs } from '../../workspaces/page/index.ts';
 import { contentWith } from '../attachment-note.ts';
 import type { TurnAnswer } from '../records.ts';
+import { throughFolderGate } from './folder-gate.ts';
 import { outside } from './outside.ts';
 import { panelRunFolder } from './run-folder.ts';
 
@@ -25,6 +26,10 @@ const STILL_WORKING = 'El agente sigue trabajando. Envía tu mensaje cuando term
 const STILL_OPENING = 'El chat aún se está abriendo.';
 const STILL_PASTING = 'El adjunto aún se está guardando. Envía tu mensaje cuando aparezca.';
 const NO_REPLY = '⚠ El modelo terminó sin escribir respuesta.';
+const FOLDER_GONE: TurnAnswer = {
+  ok: false,
+  error: 'La carpeta de este agente se movió o se eliminó. Localízala para seguir trabajando.',
+};
 
 const isOpening = (panel: ChatPanel) => Boolean(panel._hydrating || panel._cargandoConv || panel._layoutConvId);
 
@@ -42,6 +47,10 @@ function append(panel: ChatPanel, message: ChatMessage): HTMLElement | undefined
 
 /** A message that cannot go now stays in the composer. */
 export function sendMessage(panel: ChatPanel): void {
+  void throughFolderGate(panel, () => sendDraft(panel));
+}
+
+function sendDraft(panel: ChatPanel): void {
   const text = panel.input.value.trim();
   if (!text && panel.attachments.length === 0) return;
   const reason = reasonToWait(panel);
@@ -135,7 +144,10 @@ async function runTurn(panel: ChatPanel): Promise<void> {
   // Right after the start, the application's model may still belong to a house that nobody is signed in to.
   // A stop that comes meanwhile is remembered by the engine.
   if (!model) await appModelSettled();
-  const answer = hasPanel() && (await request(panel, reqId, model));
+  // The engine would run the turn in another folder, and this one may have gone while the window kept the focus.
+  const folder = panelRunFolder(panel);
+  const hasFolder = !folder || (await checkFolder(folder));
+  const answer = hasPanel() && (hasFolder ? await request(panel, reqId, model) : FOLDER_GONE);
   chat.clearProgress(reqId, panel);
   if (answer && hasPanel()) {
     const reply: ChatMessage = { role: 'assistant', ...endingOf(answer), ts: outside.clock.now() };

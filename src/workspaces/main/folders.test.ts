@@ -43,6 +43,32 @@ test.each<[string, (ino: number, birth: number) => object, boolean]>([
   expect(await resolve('gone')).toMatchObject({ ok: followed, folder: at(followed ? 'near' : 'gone') });
 });
 
+test.each([
+  ['a', 'b'],
+  ['b', 'a'],
+])('a folder that takes the name of another is neither’s until it is picked (asked %s, %s)', async (...order) => {
+  const { context, world, at, resolve } = start();
+  put(world.root, { 'a/x': '', 'b/y': '' });
+  for (const name of order) await resolve(name);
+  fs.rmSync(at('a'), { recursive: true });
+  fs.renameSync(at('b'), at('a'));
+  for (const name of order) expect(await resolve(name)).toEqual({ ok: false, folder: at(name) });
+
+  context.shell.dialogs.pickFolder.mockResolvedValue(at('a'));
+  await context.invoke('ws:pick-folder');
+  expect([await resolve('a'), await resolve('b')]).toMatchObject([{ ok: true }, { ok: false }]);
+});
+
+test('a fresh folder in the old one’s place is the workspace’s; a file is not', async () => {
+  const { world, at, resolve } = start();
+  put(world.root, { 'app/x': '', note: '' });
+  await resolve('app');
+  fs.renameSync(at('app'), at('app.old'));
+  fs.mkdirSync(at('app'));
+  expect(await resolve('app')).toEqual({ ok: true, folder: at('app') });
+  expect(await resolve('note')).toMatchObject({ ok: false });
+});
+
 test('a damaged memory and a full disk lock nobody out, and a known folder costs no write', async () => {
   let writes = 0;
   const full = watchedFs(({ name }) => {

@@ -29,6 +29,10 @@ function isSameFolder(known: Identity | undefined, { ino, birthtimeMs }: Stats):
   return known?.ino === ino && (known.birth === undefined || known.birth === birthtimeMs);
 }
 
+/** A file system that keeps no time of birth gives 0, and then nothing tells a renamed folder from a new one. */
+const provesSameFolder = (known: Identity | undefined, status: Stats) =>
+  known?.birth !== 0 && isSameFolder(known, status);
+
 export function registerFolders({ services: { fs }, profile, registry, shell }: MainContext): void {
   const file = join(profile, 'folder-inodes.json');
   let folderInodes: Map<string, Identity> | undefined;
@@ -53,8 +57,10 @@ export function registerFolders({ services: { fs }, profile, registry, shell }: 
     for (const name of known ? fs.readdirSync(dirname(folder)) : []) {
       const path = join(dirname(folder), name);
       const status = attempt(() => fs.statSync(path));
-      // A folder that was seen under its own path is some other workspace's.
-      if (!status?.isDirectory() || !isSameFolder(known, status) || isSameFolder(memory.get(path), status)) continue;
+      if (!status?.isDirectory() || !provesSameFolder(known, status)) continue;
+      // A path that was seen before is some other workspace's.
+      const seen = memory.get(path);
+      if (seen?.birth !== undefined || isSameFolder(seen, status)) continue;
       memory.delete(folder);
       recordInode(memory, path, status);
       return path;
@@ -62,16 +68,25 @@ export function registerFolders({ services: { fs }, profile, registry, shell }: 
     return undefined;
   }
 
+  /** It was seen under a path that it has left since. */
+  function cameFromElsewhere(memory: Map<string, Identity>, status: Stats): boolean {
+    return [...memory].some(
+      ([path, known]) =>
+        known.birth && isSameFolder(known, status) && attempt(() => fs.statSync(path))?.ino !== status.ino,
+    );
+  }
+
   function resolveFolder(folder: string): FolderState {
     if (!folder) return { ok: true, folder };
     folderInodes ??= loadFolderInodes();
     const status = unlessAbsent(() => fs.statSync(folder));
-    if (!status) {
+    if (!status?.isDirectory()) {
       const renamed = followRename(folderInodes, folder);
       return renamed ? { ok: true, folder: renamed, renamed: true } : { ok: false, folder };
     }
-    // The page asks whenever the window gains focus: only news is worth a flush.
     const known = folderInodes.get(folder);
+    if (known && !isSameFolder(known, status) && cameFromElsewhere(folderInodes, status)) return { ok: false, folder };
+    // The page asks whenever the window gains focus: only news is worth a flush.
     if (known?.birth === undefined || !isSameFolder(known, status)) recordInode(folderInodes, folder, status);
     return { ok: true, folder };
   }
@@ -79,6 +94,11 @@ export function registerFolders({ services: { fs }, profile, registry, shell }: 
   registry.handle('ws:resolve', (folder) => attempt(() => resolveFolder(folder)) ?? { ok: false, folder });
   registry.handle('ws:pick-folder', async (defaultPath) => {
     const path = await shell.dialogs.pickFolder({ ...PICKER, defaultPath: defaultPath || undefined });
-    return path ? { path, name: basename(path) } : null;
+    if (!path) return null;
+    // The user's word: what stands there is the folder of that path, wherever it came from.
+    folderInodes ??= loadFolderInodes();
+    const status = attempt(() => fs.statSync(path));
+    if (status && folderInodes.has(path)) recordInode(folderInodes, path, status);
+    return { path, name: basename(path) };
   });
 }

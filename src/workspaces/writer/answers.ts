@@ -40,6 +40,7 @@ function settleConflict(writer: Writer, send: Send, base: number, answer: Number
   const { state, start } = writer;
   const known = knownGen(writer);
   if (base !== known && answer.gen <= known) return 'retry';
+  const confirmed = state._kbUiUltimo;
   // The disk no longer holds what was confirmed, so no layout may be skipped as unchanged.
   state._kbUiUltimo = null;
 
@@ -48,7 +49,7 @@ function settleConflict(writer: Writer, send: Send, base: number, answer: Number
   if (disk && (answer.externo || send.withoutMirror || missedAtStart)) {
     const diskRules = missedAtStart || (send.withoutMirror && !answer.externo) || docsDistintos(disk, send);
     const merge = (): NextStep => {
-      mergeWithDisk(writer, send, disk, diskRules);
+      mergeWithDisk(writer, send, disk, diskRules, confirmed);
       return 'send-union';
     };
     // The base stays while the other layout is not merged: on the disk's generation the retry would write over it.

@@ -26,17 +26,33 @@ function unite({ start }: Writer, theirs: Workspace[], ours: Workspace[], diskRu
   return [...theirs, ...added.filter(isNewWork)];
 }
 
-function losesSomething(ours: Workspace[], union: Workspace[]): boolean {
+function losesSomething(side: Workspace[], union: Workspace[]): boolean {
   const kept = new Set(union.map((workspace) => workspacesText([workspace])));
-  return ours.some((workspace) => !kept.has(workspacesText([workspace])));
+  return side.some((workspace) => !kept.has(workspacesText([workspace])));
+}
+
+/** Our record of a workspace wins. Theirs is lost with it, unless it is the one that we had saved. */
+function overrulesTheirs(theirs: Workspace[], union: Workspace[], confirmed: string | null): boolean {
+  const saved = parseWorkspaces(attempt(() => JSON.parse(confirmed ?? '').workspaces));
+  const stillListed = theirs.filter(({ id }) => listed(union, id));
+  return losesSomething(stillListed, [...union, ...saved]);
 }
 
 export function keepPhoto({ api }: Writer, photo: LayoutPhoto): void {
   attempt(() => api.kbRecuerdoSave?.({ json: JSON.stringify(photo) }));
 }
 
-/** Under `diskRules` the disk's layout wins, and gains only what was made since the page loaded. */
-export function mergeWithDisk(writer: Writer, send: Send, disk: Disk, diskRules: boolean): void {
+/**
+ * Under `diskRules` the disk's layout wins, and gains only what was made since the page loaded.
+ * `confirmed` is the text of the keys that this page last saw saved.
+ */
+export function mergeWithDisk(
+  writer: Writer,
+  send: Send,
+  disk: Disk,
+  diskRules: boolean,
+  confirmed: string | null,
+): void {
   const { live, start } = writer;
   const activeBefore = live.activeWsId;
   const theirs = parseWorkspaces(start._zuvRebase?.(disk.keys.workspaces) ?? disk.keys.workspaces);
@@ -49,6 +65,9 @@ export function mergeWithDisk(writer: Writer, send: Send, disk: Disk, diskRules:
   const ourActive = activeBefore ?? send.keys.activeWorkspace;
   if (diskRules && losesSomething(ours, union)) {
     const keys = { workspaces: workspacesText(ours), activeWorkspace: ourActive ?? '' };
+    keepPhoto(writer, { _zuvUi: true, docId: send.docId, keys });
+  } else if (!diskRules && overrulesTheirs(theirs, union, confirmed)) {
+    const keys = { workspaces: workspacesText(theirs), activeWorkspace: disk.keys.activeWorkspace ?? '' };
     keepPhoto(writer, { _zuvUi: true, docId: send.docId, keys });
   }
 

@@ -282,6 +282,14 @@ describe('a layout of another origin', () => {
     expect([page.toasts, photos(main)]).toEqual([[expect.stringContaining('se han unido')], []]);
   });
 
+  test('that changed one of our workspaces loses to our record, and is kept as a photo', () => {
+    const { main, page } = running();
+    putOnDisk(main, 9, { workspaces: JSON.stringify([space('a', 'their name'), space('b')]) });
+    page.change(space('a'), space('b', 'our name'));
+    page.flush();
+    expect([disk(main).names, photos(main)]).toEqual(['a,our name', ['their name,b']]);
+  });
+
   test('under the same generation is noticed, also after another page has read it', () => {
     const { main, page } = running();
     putOnDisk(main, 5, { workspaces: listText('a', 'theirs') });

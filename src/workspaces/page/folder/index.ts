@@ -1,4 +1,5 @@
-export function startFolders(): void {}
-export async function checkWsFolder(): Promise<void> {}
-export async function newWorkspace(): Promise<void> {}
-export function linkWorkspaceFolders(): void {}
+export { checkFolder, checkWsFolder } from './check.ts';
+export { addWorkspace, CHOOSE_INSIDE_ROOT, FOLDER_TAKEN, newWorkspace, relocateActiveWs } from './choose.ts';
+export { refreshWsLock } from './lock.ts';
+export { linkWorkspaceFolders } from './moved.ts';
+export { startFolders } from './start.ts';

@@ -56,6 +56,7 @@ export function openWorkspace(id: string, bg = false): void {
     if (id === workspaceState.activeWsId) {
       dropLegacyAgentNames();
       renderWsChips();
+      if (!bg) void checkWsFolder();
       return;
     }
     persistWs();

@@ -1,5 +1,6 @@
 // The writer took the list from the disk. The screen follows before anything else can save the panels in view.
 import { buildHistory, type ChatPanel, chatState, focusPanel, retirePanel } from '../../../conversations/page/index.ts';
+import { savePanelQueues } from '../../../turns/page/index.ts';
 import { defaultWorkspace, listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { checkWsFolder } from '../folder/index.ts';
@@ -10,7 +11,8 @@ import { cachedPanels } from './mount.ts';
 import { rememberUsersPlace, switchTo } from './open.ts';
 
 /** Nobody could see or stop an agent whose workspace is gone. Its chat stays in the history. */
-function endAgents(panels: ChatPanel[]): void {
+export function endAgents(panels: ChatPanel[]): void {
+  if (panels.some(({ queue }) => queue.length > 0)) savePanelQueues();
   for (const panel of panels) retirePanel(panel, 'se cerró el agente');
 }
 
@@ -30,8 +32,7 @@ function showInstead(target: Workspace): void {
   switchTo(target);
   putBack();
   buildHistory();
-  if (!changes) return;
-  if (document.activeElement === document.body) focusPanel(chatState.activePanel);
+  if (changes && document.activeElement === document.body) focusPanel(chatState.activePanel);
   void checkWsFolder();
 }
 

@@ -1,0 +1,40 @@
+// A workspace's folder changes, and its chats, which name that folder, go with it.
+import { withoutTrailingSlashes } from '../base/paths.ts';
+import type { Workspace } from './records.ts';
+
+const isSamePath = (one: string | null | undefined, other: string) =>
+  typeof one === 'string' && withoutTrailingSlashes(one) === withoutTrailingSlashes(other);
+
+export const workspacesOn = (list: Workspace[], folder: string) =>
+  list.filter((workspace) => isSamePath(workspace.folder, folder));
+
+export function formerFoldersOf({ formerFolders }: Workspace): string[] {
+  return Array.isArray(formerFolders) ? formerFolders.filter((folder) => typeof folder === 'string') : [];
+}
+
+export function setFolder(workspace: Workspace, folder: string): void {
+  if (workspace.folder) workspace.formerFolders = [...formerFoldersOf(workspace), workspace.folder];
+  workspace.folder = folder;
+}
+
+/** The workspaces on the renamed folder and on those inside it. None lands on the folder of another. */
+export function renameFolder(list: Workspace[], from: string, to: string): void {
+  const old = withoutTrailingSlashes(from);
+  const moves = list.flatMap((workspace) => {
+    const folder = withoutTrailingSlashes(workspace.folder ?? '');
+    const target = to + folder.slice(old.length);
+    const goes = `${folder}/`.startsWith(`${old}/`) && workspacesOn(list, target).length === 0;
+    return goes ? [{ workspace, target }] : [];
+  });
+  for (const { workspace, target } of moves) setFolder(workspace, target);
+}
+
+/** A former folder that is some workspace's again keeps its chats. */
+export function retagChats(list: Workspace[], chats: { folder?: string | null }[]): void {
+  for (const workspace of list) {
+    for (const former of formerFoldersOf(workspace)) {
+      if (workspacesOn(list, former).length > 0) continue;
+      for (const chat of chats) if (isSamePath(chat.folder, former)) chat.folder = workspace.folder;
+    }
+  }
+}

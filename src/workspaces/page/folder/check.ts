@@ -1,0 +1,47 @@
+// An answer speaks of a folder, never of "the workspace in view": by the time it comes, that may be another.
+import { attemptAsync } from '../../../base/answer.ts';
+import { renameFolder, workspacesOn } from '../../folder-moves.ts';
+import { outside } from '../outside.ts';
+import { activeWs, workspaceState } from '../state.ts';
+import { missingFolders, refreshWsLock } from './lock.ts';
+import { bringChatsAlong, saveMovedFolders } from './moved.ts';
+
+let questions = 0;
+
+/** By folder: the number of the latest question that was answered. */
+const answered = new Map<string, number>();
+
+function note(folder: string, question: number, missing: boolean): void {
+  if (question < (answered.get(folder) ?? 0)) return;
+  answered.set(folder, question);
+  if (missing) missingFolders.add(folder);
+  else missingFolders.delete(folder);
+}
+
+/** A rename is told once, so it is followed however late it comes. Never onto a workspace: their chats would mix. */
+function followRename(from: string, to: string): boolean {
+  const { WORKSPACES } = workspaceState;
+  if (workspacesOn(WORKSPACES, to).length > 0) return false;
+  renameFolder(WORKSPACES, from, to);
+  outside.share.folderMoved(from, to);
+  void saveMovedFolders();
+  return true;
+}
+
+/** Whether the folder is there, under its name or under a new one that its workspaces have taken by now. */
+export async function checkFolder(folder: string): Promise<boolean> {
+  const question = ++questions;
+  const answer = await attemptAsync(() => outside.api.wsResolve(folder));
+  const renamedTo = answer?.ok && answer.renamed && answer.folder !== folder && answer.folder;
+  const found = renamedTo ? followRename(folder, renamedTo) : answer?.ok === true;
+  note(found && renamedTo ? renamedTo : folder, question, !found);
+  refreshWsLock();
+  return found;
+}
+
+export async function checkWsFolder(): Promise<void> {
+  refreshWsLock();
+  void bringChatsAlong();
+  const folder = activeWs()?.folder;
+  if (folder) await checkFolder(folder);
+}

@@ -1,0 +1,82 @@
+// The user picks a folder: for a new workspace, or for one that lost its own.
+import { attemptAsync } from '../../../base/answer.ts';
+import { showToast } from '../../../ui/page/index.ts';
+import type { PickedFolder } from '../../channels.ts';
+import { setFolder, workspacesOn } from '../../folder-moves.ts';
+import { isInsideZuvRoot } from '../../folders.ts';
+import { newWsId } from '../../list.ts';
+import type { Workspace } from '../../records.ts';
+import { waits } from '../../waits.ts';
+import { guardaMetadatosWs, openWorkspace, persistWs } from '../layout/index.ts';
+import { renderWsChips } from '../menu/index.ts';
+import { outside } from '../outside.ts';
+import { activeWs, workspaceState } from '../state.ts';
+import { checkWsFolder } from './check.ts';
+import { missingFolders } from './lock.ts';
+import { saveMovedFolders } from './moved.ts';
+
+export const CHOOSE_INSIDE_ROOT = 'Elige una carpeta DENTRO de la carpeta raíz de datos (la raíz no vale).';
+export const FOLDER_TAKEN = 'Esa carpeta ya es un espacio de trabajo.';
+const MUST_BE_INSIDE_ROOT = 'Los espacios de trabajo deben estar dentro de la carpeta raíz de datos.';
+
+const refuse = (why: string) => showToast(why, waits.folderNotice);
+
+const askRoot = async () => (await attemptAsync(() => outside.api.zuvRoot()))?.root ?? undefined;
+
+/** At the end of the list, and not opened. */
+export function addWorkspace({ path, name }: PickedFolder): Workspace {
+  persistWs();
+  const { WORKSPACES } = workspaceState;
+  const workspace: Workspace = {
+    id: newWsId(outside.clock),
+    name: name || `Workspace ${WORKSPACES.length + 1}`,
+    folder: path,
+    panels: [],
+    prompt: '',
+  };
+  WORKSPACES.push(workspace);
+  missingFolders.delete(path);
+  guardaMetadatosWs();
+  renderWsChips();
+  return workspace;
+}
+
+export async function newWorkspace(): Promise<void> {
+  // Before the list is loaded, the new workspace would take the place of all stored ones.
+  if (workspaceState.WORKSPACES.length === 0) return;
+  const root = await askRoot();
+  const picked = await attemptAsync(() => outside.api.pickFolder(root));
+  if (!picked) return;
+  if (isInsideZuvRoot(picked.path, root)) openWorkspace(addWorkspace(picked).id);
+  else refuse(MUST_BE_INSIDE_ROOT);
+}
+
+function relocate(workspace: Workspace, { path, name }: PickedFolder): void {
+  const { WORKSPACES } = workspaceState;
+  const from = workspace.folder;
+  const holders = workspacesOn(WORKSPACES, path);
+  if (holders.length === 0) {
+    // Workspaces on one folder share its chats, so they stay together.
+    for (const each of from ? workspacesOn(WORKSPACES, from) : [workspace]) setFolder(each, path);
+    if (from) outside.share.folderMoved(from, path);
+  } else if (!holders.includes(workspace)) {
+    // The chats of the two could never be told apart again.
+    refuse(FOLDER_TAKEN);
+    return;
+  }
+  workspace.name = name || workspace.name;
+  void saveMovedFolders();
+}
+
+export async function relocateActiveWs(): Promise<void> {
+  const id = activeWs()?.id;
+  if (!id) return;
+  const picked = await attemptAsync(() => outside.api.pickFolder());
+  if (picked) {
+    const root = await askRoot();
+    if (root && !isInsideZuvRoot(picked.path, root)) return refuse(CHOOSE_INSIDE_ROOT);
+    const workspace = activeWs();
+    if (workspace?.id === id) relocate(workspace, picked);
+  }
+  await checkWsFolder();
+}

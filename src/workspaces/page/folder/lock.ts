@@ -1,0 +1,62 @@
+// The cover over a workspace whose folder is missing. The panels under it stay as they are, drafts and all.
+import { abortMessage } from '../../../chat/page/index.ts';
+import { chatState, focusPanel } from '../../../conversations/page/index.ts';
+import { $, fillPlaceholder, setShown, t } from '../../../ui/page/index.ts';
+import { outside } from '../outside.ts';
+import { activeWs, workspaceState } from '../state.ts';
+
+/** By the latest answer about each. So a workspace is locked, or free, from the moment it comes into view. */
+export const missingFolders = new Set<string>();
+
+let shownWsId: string | null = null;
+let panelsWatch: MutationObserver | undefined;
+
+const workingPanels = () => chatState.panels.filter(({ busy }) => busy);
+
+/** The panels' own stop buttons are out of reach under the lock. */
+function offerStop(): void {
+  const button = $('wsLockStop');
+  const { length } = workingPanels();
+  if (length === 0 && document.activeElement === button) $('wsLockCard').focus();
+  button.textContent = length > 1 ? `Detener los ${length} agentes` : 'Detener el agente';
+  setShown(button, length > 0);
+}
+
+export function stopLockedAgents(): void {
+  for (const panel of workingPanels()) void abortMessage(panel);
+}
+
+function cover(locked: boolean): void {
+  const panels = $('panels');
+  setShown($('wsLock'), locked);
+  panels.classList.toggle('locked', locked);
+  panels.inert = locked;
+  panelsWatch ??= new MutationObserver(offerStop);
+  if (locked) panelsWatch.observe(panels, { subtree: true, childList: true, attributeFilter: ['class'] });
+  else panelsWatch.disconnect();
+}
+
+function handFocusOver(locked: boolean): void {
+  if (chatState._bgSwitching || outside.board.isShown() || outside.managerView.isShown()) return;
+  // Not the button: the next space that the user types would press it.
+  if (locked) $('wsLockCard').focus();
+  else focusPanel(chatState.activePanel);
+}
+
+/** Shows what is known of the workspace in view, without asking. */
+export function refreshWsLock(): void {
+  const workspace = activeWs();
+  const locked = missingFolders.has(workspace?.folder ?? '');
+  const wasLocked = workspaceState.activeFolderMissing;
+  const switched = shownWsId !== workspaceState.activeWsId;
+  shownWsId = workspaceState.activeWsId;
+  workspaceState.activeFolderMissing = locked;
+  if (workspace && locked) {
+    $('wsLockText').textContent = fillPlaceholder(t('wsFolderMissingCtx'), 'name', workspace.name);
+    offerStop();
+  }
+  if (locked === wasLocked && !(locked && switched)) return;
+  const focused = document.activeElement;
+  cover(locked);
+  if (switched || focused === document.body || focused?.closest('.chat-stage')) handFocusOver(locked);
+}

@@ -1,0 +1,46 @@
+// What follows when workspaces got another folder. Layout and chats are two files: the layout goes first, and its
+// `formerFolders` stay until the chats are on disk too, so that a later check finishes what a crash cut short.
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { buildHistory, chatState, saveConversations } from '../../../conversations/page/index.ts';
+import { showToast } from '../../../ui/page/index.ts';
+import { formerFoldersOf, retagChats } from '../../folder-moves.ts';
+import { listed } from '../../list.ts';
+import { waits } from '../../waits.ts';
+import { guardaMetadatosWs, kbUiEnviaADisco, persistWs } from '../layout/index.ts';
+import { renderWsChips } from '../menu/index.ts';
+import { outside } from '../outside.ts';
+import { workspaceState } from '../state.ts';
+
+const CHATS_NOT_SAVED = '⚠ No he podido guardar la nueva carpeta en el historial de chats — lo volveré a intentar';
+
+export function linkWorkspaceFolders(): void {
+  const folders = workspaceState.WORKSPACES.flatMap(({ folder }) => folder || []);
+  void attemptAsync(() => outside.api.linkProjects(folders));
+}
+
+/** False while stored chats may still name a former folder. */
+export async function bringChatsAlong(): Promise<boolean> {
+  const { WORKSPACES } = workspaceState;
+  const moved = WORKSPACES.filter((workspace) => formerFoldersOf(workspace).length > 0);
+  if (moved.length === 0) return true;
+  const savedFor = moved.map(({ id, folder }) => ({ id, folder }));
+  retagChats(WORKSPACES, chatState.conversations);
+  buildHistory();
+  if (!(await saveConversations()).ok || chatState._convStorePartial) return false;
+  for (const { id, folder } of savedFor) {
+    const workspace = listed(workspaceState.WORKSPACES, id);
+    if (workspace && workspace.folder === folder) delete workspace.formerFolders;
+  }
+  guardaMetadatosWs();
+  return true;
+}
+
+export async function saveMovedFolders(): Promise<void> {
+  persistWs();
+  attempt(() => kbUiEnviaADisco(true));
+  const saving = bringChatsAlong();
+  renderWsChips();
+  if (outside.managerView.isShown()) outside.managerView.renderZuvBoard();
+  linkWorkspaceFolders();
+  if (!(await saving)) showToast(CHATS_NOT_SAVED, waits.folderNotice);
+}

@@ -1,0 +1,101 @@
+// The rows of the drop-down, and the name of the workspace in view.
+import { $, create, editName } from '../../../ui/page/index.ts';
+import { listed } from '../../list.ts';
+import type { Workspace } from '../../records.ts';
+import { refreshWsLock } from '../folder/index.ts';
+import { persistWs } from '../layout/index.ts';
+import { activeWs, workspaceState } from '../state.ts';
+import { filtraEspacios } from './filter.ts';
+import { isDragging, wsMenuOrder } from './order.ts';
+
+export const chips = () => [...$('wsList').querySelectorAll<HTMLElement>('.ws-chip')];
+
+export const idOf = (chip: HTMLElement) => chip.dataset.id ?? '';
+
+/** Not one that is being renamed. */
+export const chipAt = (target: EventTarget | null) =>
+  target instanceof Element ? target.closest<HTMLElement>('button.ws-chip') : null;
+
+function sharedPill({ sharedWith }: Workspace): HTMLElement {
+  const people = Array.isArray(sharedWith) ? sharedWith.filter((address) => typeof address === 'string') : [];
+  const title = `Espacio de trabajo compartido con ${people.join(', ') || 'otra persona'}`;
+  return create('span', { className: 'h-share', title }, '↔ compartido');
+}
+
+function newChip(id: string): HTMLElement {
+  const chip = create('button', { type: 'button', className: 'kb-ctx-item ws-chip', draggable: true });
+  chip.dataset.id = id;
+  return chip;
+}
+
+function paint(chip: HTMLElement, workspace: Workspace): HTMLElement {
+  const { id, name, shared, shareId } = workspace;
+  const active = id === workspaceState.activeWsId;
+  chip.ariaCurrent = String(active);
+  chip.classList.toggle('active', active);
+  chip.classList.toggle('ws-shared', Boolean(shared));
+  if (!chipAt(chip)) return chip;
+  const parts = [create('span', { className: 'ws-name', title: name }, name)];
+  if (shareId) parts.push(sharedPill(workspace));
+  const isSame =
+    parts.length === chip.children.length && parts.every((part, at) => part.isEqualNode(chip.children.item(at)));
+  if (!isSame) chip.replaceChildren(...parts);
+  return chip;
+}
+
+/** A row that leaves the document, even for a moment, loses the focus, what is typed in it and a click under way. */
+export function arrangeChips(wanted: HTMLElement[]): void {
+  const shown = chips();
+  if (shown.length === wanted.length && shown.every((chip, at) => chip === wanted[at])) return;
+  const focused = shown.find((chip) => chip.contains(document.activeElement));
+  const place = focused ? wanted.indexOf(focused) : -1;
+  if (focused && place >= 0) {
+    for (const chip of shown) if (chip !== focused) chip.remove();
+    focused.before(...wanted.slice(0, place));
+    focused.after(...wanted.slice(place + 1));
+    return;
+  }
+  if (focused) $('wsSearch').focus();
+  $('wsList').replaceChildren(...wanted);
+}
+
+function startRename(chip: HTMLElement, { id, name }: Workspace): void {
+  const row = create('div', { className: `${chip.className} ws-renaming` });
+  row.dataset.id = id;
+  chip.replaceWith(row);
+  editName(row, { className: 'ws-edit', value: name, placeholder: name }, (typed, byKey) => {
+    row.replaceWith(chip);
+    if (byKey) chip.focus();
+    // The list may have been replaced meanwhile, even with another name, which an untouched field must not undo.
+    const workspace = listed(workspaceState.WORKSPACES, id);
+    if (workspace && typed && typed !== name) workspace.name = typed;
+    persistWs();
+    renderWsChips();
+    refreshWsLock();
+  });
+}
+
+function nameWorkspaceInView(): void {
+  const { name = '', folder } = activeWs() ?? {};
+  const label = $('wsInView');
+  if (label.textContent !== name) label.textContent = name;
+  label.title = folder ?? name;
+}
+
+/** With `editId` that chip becomes a name field, which takes the focus if the drop-down is open. */
+export function renderWsChips(editId?: string): void {
+  nameWorkspaceInView();
+  // The rows hold the order that the user is making. The end of the drag draws them.
+  if (isDragging()) return;
+  const known = new Map(chips().map((chip) => [idOf(chip), chip]));
+  const rows = wsMenuOrder().map((workspace) => {
+    const chip = known.get(workspace.id) ?? newChip(workspace.id);
+    known.delete(workspace.id);
+    return paint(chip, workspace);
+  });
+  arrangeChips(rows);
+  filtraEspacios($('wsMenu'), workspaceState._wsFiltro);
+  const edited = listed(workspaceState.WORKSPACES, editId);
+  const chip = edited && chipAt(rows.find((row) => idOf(row) === editId) ?? null);
+  if (chip) startRename(chip, edited);
+}

@@ -1,0 +1,56 @@
+import { writeStored } from '../../../base/storage.ts';
+import { halfKeyOf } from '../../../conversations/grid/half.ts';
+import { chatState } from '../../../conversations/page/index.ts';
+import { defaultWorkspace, listed } from '../../list.ts';
+import { openWorkspace, persistWs } from '../layout/index.ts';
+import { cachedPanels } from '../layout/mount.ts';
+import { endAgents } from '../layout/replaced.ts';
+import { outside } from '../outside.ts';
+import { wsBorradosMapa } from '../start.ts';
+import { startState, workspaceState } from '../state.ts';
+import { renderWsChips } from './chips.ts';
+import { deleteChatsOf, purgeFolder } from './purge.ts';
+
+/** While the workspace is still listed: a chat that is saved now must get its folder, not that of the next one. */
+function endPanelsOf(id: string): void {
+  endAgents(id === workspaceState.activeWsId ? [...chatState.panels] : cachedPanels(id));
+  workspaceState.wsCache.delete(id);
+}
+
+/** So that no merge with an older layout brings it back. */
+function bury(id: string): void {
+  const { storage, clock } = outside;
+  startState._wsBorradosSesion.add(id);
+  writeStored(storage, halfKeyOf(id), null);
+  writeStored(storage, 'wsBorrados', JSON.stringify(wsBorradosMapa(outside, { [id]: clock.now() })));
+}
+
+function unlist(id: string): void {
+  const { WORKSPACES, activeWsId } = workspaceState;
+  const place = WORKSPACES.findIndex((workspace) => workspace.id === id);
+  WORKSPACES.splice(place, 1);
+  bury(id);
+  const next = WORKSPACES[place] ?? WORKSPACES.at(-1) ?? defaultWorkspace(outside.clock);
+  if (WORKSPACES.length === 0) WORKSPACES.push(next);
+  if (id === activeWsId) openWorkspace(next.id);
+  else {
+    persistWs();
+    renderWsChips();
+  }
+  outside.managerView.scheduleRenderZuvBoard();
+}
+
+/** With `purge` its folder and that folder's chats go too. False when it was refused, failed or is gone already. */
+export async function deleteWorkspace(id: string, purge: boolean): Promise<false | undefined> {
+  const workspace = listed(workspaceState.WORKSPACES, id);
+  if (!workspace) return false;
+  const folder = purge ? workspace.folder : undefined;
+  if (folder && !(await purgeFolder(workspace, folder))) return false;
+
+  // Before the chats go, for a panel saves what it still holds.
+  endPanelsOf(id);
+  if (folder) deleteChatsOf(folder);
+  if (!listed(workspaceState.WORKSPACES, id)) return false;
+  unlist(id);
+  return undefined;
+}

@@ -1,0 +1,55 @@
+// The page's side of deleting a workspace's folder.
+import { attemptAsync } from '../../../base/answer.ts';
+import { isAtOrBelow, withoutTrailingSlashes } from '../../../base/paths.ts';
+import { chatState, deleteChats } from '../../../conversations/page/index.ts';
+import { holdBusy, showToast } from '../../../ui/page/index.ts';
+import type { PurgeAnswer } from '../../channels.ts';
+import type { Workspace } from '../../records.ts';
+import { waits } from '../../waits.ts';
+import { checkWsFolder } from '../folder/index.ts';
+import { outside } from '../outside.ts';
+import { startState, workspaceState } from '../state.ts';
+
+const IS_ROOT = 'Esa es la carpeta raíz de datos: no se borra.';
+const UNTOUCHED = 'No se pudo borrar la carpeta: no se ha eliminado nada.';
+const UNFINISHED =
+  'La carpeta ya se ha quitado de su sitio, pero el borrado no ha terminado. Vuelve a eliminar el espacio con todos sus archivos para completarlo.';
+
+export const refuse = (why: string) => showToast(why, waits.deletionNotice);
+
+const isRoot = (folder: string) => withoutTrailingSlashes(folder) === startState._zuvRootCached;
+
+/** The objection, when deleting the folder would take along the files of a workspace that stays. */
+export function usedByAnother({ id, folder }: Workspace): string | undefined {
+  if (!folder || isRoot(folder)) return undefined;
+  const isInside = (path: string) => isAtOrBelow(withoutTrailingSlashes(path), withoutTrailingSlashes(folder));
+  const other = workspaceState.WORKSPACES.find((each) => each.id !== id && each.folder && isInside(each.folder));
+  return other && `Su carpeta no se puede borrar: contiene los archivos del espacio “${other.name}”.`;
+}
+
+function failureOf(answer: PurgeAnswer | undefined): string | undefined {
+  if (!answer) return UNTOUCHED;
+  if (answer.ok) return undefined;
+  if (answer.movida) return UNFINISHED;
+  return answer.error === 'is_root' ? IS_ROOT : UNTOUCHED;
+}
+
+/** False, and the user knows why, unless the folder is gone for good. */
+export async function purgeFolder(workspace: Workspace, folder: string): Promise<boolean> {
+  let failure = isRoot(folder) ? IS_ROOT : usedByAnother(workspace);
+  if (!failure) {
+    // It waits for agents and processes to end. Whatever were written or moved there meanwhile would be lost too.
+    const busy = holdBusy(`Eliminando “${workspace.name}” y todos sus archivos…`);
+    failure = failureOf(await attemptAsync(() => outside.api.purgeWorkspace(folder)));
+    busy.release();
+  }
+  if (failure === UNFINISHED) void checkWsFolder();
+  if (failure) refuse(failure);
+  return !failure;
+}
+
+/** Wherever they are open. The store also knows those that the page's index lacks. */
+export function deleteChatsOf(folder: string): void {
+  void attemptAsync(() => outside.api.convDeleteFolder(folder));
+  deleteChats(new Set(chatState.conversations.flatMap((chat) => (chat.folder === folder ? chat.id : []))), 'close');
+}
