@@ -8,13 +8,13 @@ import { type FileOperation, systemError, watchedFs } from '../../../test/faults
 import { MiB } from '../../base/sizes.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
 import type { Attachment } from '../records.ts';
-import { register } from './index.ts';
+import { registerAttachments } from './attachments.ts';
 
 function setUp(see: (operation: FileOperation) => void = () => {}) {
   const context = testContext({ services: { fs: watchedFs(see) } });
   const folder = join(context.world.root, '100%25', 'attachments');
   dataRoot.attachmentsDir = folder;
-  register(context, { projectDir: null });
+  registerAttachments(context);
   const { invoke } = context;
   return {
     ...context,
@@ -94,7 +94,7 @@ test('the next start clears what a killed run was copying, and nothing else', as
   await save('b');
   expect(fs.readdirSync(folder)).toHaveLength(2);
 
-  register(testContext({ world }), { projectDir: null });
+  registerAttachments(testContext({ world }));
   await expect.poll(() => fs.readdirSync(folder)).toEqual([basename(kept.path)]);
 });
 

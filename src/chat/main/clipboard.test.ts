@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import type { Clipboard } from '../../shell/index.ts';
-import { register } from './index.ts';
+import { registerClipboard } from './clipboard.ts';
 
 const plist = (...names: string[]) =>
   `<plist><array>${names.map((name) => `<string>${name}</string>`).join('\n')}</array></plist>`;
@@ -28,7 +28,7 @@ test.each<[NodeJS.Platform, Record<string, string>, string[]]>([
   for (const name of ['a b', 'c', '&ñ', '%zz']) writeFileSync(join(home, name), '');
   const clipboard: Clipboard = context.shell.clipboard;
   clipboard.readFlavour = async (name) => flavours[name]?.replaceAll('@', home) ?? '';
-  register(context, { projectDir: null });
+  registerClipboard(context);
   expect(await context.invoke('clip:files')).toEqual(names.map((name) => join(home, name)));
 });
 
@@ -37,7 +37,7 @@ test('a clipboard that fails has no files and no image, and says why it takes no
   const { invoke, world, shell } = context;
   for (const member of Object.values(shell.clipboard)) member.mockRejectedValue(new Error('no window'));
   writeFileSync(join(world.home, 'a.png'), 'x');
-  register(context, { projectDir: null });
+  registerClipboard(context);
   expect(await invoke('clip:files')).toEqual([]);
   expect(await invoke('clip:image')).toEqual({ ok: false });
   expect(await invoke('clip:write-image', join(world.home, 'a.png'))).toEqual({ ok: false, error: 'no window' });

@@ -1,1 +1,2 @@
-export function dictateIntoField(): void {}
+export { dictationTarget } from './target.ts';
+export { dictateIntoField, fallbackDictation, stopOurDictation, toggleDictation } from './toggle.ts';

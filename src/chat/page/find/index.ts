@@ -1,1 +1,6 @@
-export function startFind(): void {}
+export { applyKbFilter, closeKbFilter, kbFilterState, openKbBoardFilter } from './board-filter.ts';
+export { closeFind, ensureFindBar, findInPanel, gotoHit, openFindInAgent, openFindInKbCard } from './find-bar.ts';
+export { openGlobalSearch } from './global-search.ts';
+export { startFind } from './keys.ts';
+export { clearFindHighlights, highlightFind, htmlWithoutFindMarks } from './marks.ts';
+export { findState } from './search.ts';

@@ -1,1 +1,3 @@
-export function startChatKeys(): void {}
+export { snapStickyToBottom } from './ends.ts';
+export { startChatKeys } from './start.ts';
+export { applyChatZoom, chatZoomTarget } from './zoom.ts';

@@ -1,0 +1,69 @@
+// The place in a field where dictated text goes. All around it belongs to the user and is never rewritten.
+import { isPlainField, type PlainField } from './target.ts';
+
+export interface Anchor {
+  /** A word written here would stick to the one before. */
+  readonly followsWord: boolean;
+  /** False once a script has changed the field without an input event. */
+  holds(): boolean;
+  /** Replaces what was written here before, and leaves the caret after it. */
+  write(text: string): void;
+}
+
+const endsInWord = (text: string) => text.slice(-1).trim() !== '';
+
+function plainAnchor(field: PlainField): Anchor {
+  let known = field.value;
+  const caret = field.selectionEnd ?? known.length;
+  const dictLeft = known.slice(0, caret);
+  const dictRight = known.slice(caret);
+  return {
+    followsWord: endsInWord(dictLeft),
+    holds: () => field.value === known,
+    write(text) {
+      field.value = dictLeft + text + dictRight;
+      known = field.value;
+      const end = dictLeft.length + text.length;
+      // An e-mail field has no caret to set, and throws.
+      if (field.selectionEnd !== null) field.setSelectionRange(end, end);
+      // The browser follows only a caret that the user moved.
+      if (!dictRight) requestAnimationFrame(() => field.scrollTo(field.scrollWidth, field.scrollHeight));
+    },
+  };
+}
+
+/** From the start of the field to the end of the selection, when that lies inside; else all of it. */
+function upToCaret(field: HTMLElement): Range {
+  const range = document.createRange();
+  range.selectNodeContents(field);
+  const selection = getSelection();
+  const selected = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  if (selected && field.contains(selected.commonAncestorContainer)) {
+    range.setEnd(selected.endContainer, selected.endOffset);
+  }
+  return range;
+}
+
+function richAnchor(field: HTMLElement): Anchor {
+  let dictNodo: Text | undefined;
+  let known = '';
+  return {
+    followsWord: endsInWord(String(upToCaret(field))),
+    holds: () => !dictNodo || (field.contains(dictNodo) && dictNodo.data === known),
+    write(text) {
+      if (!dictNodo) {
+        dictNodo = new Text();
+        const place = upToCaret(field);
+        place.collapse(false);
+        place.insertNode(dictNodo);
+      }
+      known = text;
+      dictNodo.data = text;
+      // A caret set here would take the focus from wherever the user went.
+      if (document.activeElement === field) getSelection()?.collapse(dictNodo, text.length);
+    },
+  };
+}
+
+export const anchorAtCaret = (field: HTMLElement): Anchor =>
+  isPlainField(field) ? plainAnchor(field) : richAnchor(field);

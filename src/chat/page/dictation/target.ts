@@ -1,0 +1,25 @@
+import { chatState } from '../../../conversations/page/index.ts';
+import { isModalOpen } from '../../../ui/page/index.ts';
+import { outside } from '../outside.ts';
+
+export type PlainField = HTMLInputElement | HTMLTextAreaElement;
+
+/** Any other input would take the words for its value, or drop the number or date that it holds. */
+const TEXT_INPUTS = new Set(['text', 'search', 'url', 'tel', 'email', 'password']);
+
+export const isPlainField = (element: Element): element is PlainField =>
+  element instanceof HTMLTextAreaElement || element instanceof HTMLInputElement;
+
+/** The user sees it and could type into it. */
+export function takesText(element: Element | null | undefined): element is HTMLElement {
+  if (!(element instanceof HTMLElement)) return false;
+  if (element instanceof HTMLInputElement && !TEXT_INPUTS.has(element.type)) return false;
+  return element.matches(':read-write') && element.checkVisibility({ visibilityProperty: true });
+}
+
+export function dictationTarget(): HTMLElement | null {
+  if (takesText(document.activeElement)) return document.activeElement;
+  if (isModalOpen()) return null;
+  const composer = outside.managerView.isShown() ? document.getElementById('zuvAsk') : chatState.activePanel?.input;
+  return takesText(composer) ? composer : null;
+}

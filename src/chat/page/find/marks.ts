@@ -1,0 +1,102 @@
+// Putting find marks into text and taking them out. A text node stays the same node through both.
+import { create } from '../../../ui/page/index.ts';
+import { countMatches, patternOf } from '../../find-text.ts';
+import { keepingSelection, textNodesOf } from './text-nodes.ts';
+
+const MARK = 'mark.find-hit';
+
+/** What is rewritten all the time while a turn runs, and the characters that stand behind icons. */
+const NOT_SEARCHED = '.status-line, .zuv-thinking, .status-meta, .glyph, .code-copy, .file-reveal, textarea';
+
+/** A text node with matches. */
+export interface Piece {
+  node: Text;
+  /** As it was when the matches were counted. */
+  parent: Element;
+  /** The number of its first match in the container, from 0. */
+  first: number;
+  count: number;
+}
+
+export const isSearched = (node: Node) => !(node instanceof Element ? node : node.parentElement)?.closest(NOT_SEARCHED);
+
+export function totalOf(pieces: Piece[]): number {
+  const last = pieces.at(-1);
+  return last ? last.first + last.count : 0;
+}
+
+/** Adds the node to `pieces` if the user can see a match in it. */
+export function collect(pieces: Piece[], node: Text, pattern: RegExp): void {
+  const { data, parentElement: parent } = node;
+  const count = countMatches(data, pattern);
+  if (count === 0 || !data.trim() || !isSearched(node)) return;
+  if (parent?.checkVisibility({ visibilityProperty: true }))
+    pieces.push({ node, parent, first: totalOf(pieces), count });
+}
+
+function markPiece({ node, first }: Piece, pattern: RegExp, from: number, to: number): HTMLElement[] {
+  const text = node.data;
+  const matches = [
+    ...text
+      .matchAll(pattern)
+      .take(to - first)
+      .drop(Math.max(0, from - first)),
+  ];
+  const rest = new DocumentFragment();
+  const marks = matches.map(({ 0: word, index }, at) => {
+    const mark = rest.appendChild(create('mark', { className: 'find-hit' }, word));
+    const between = text.slice(index + word.length, matches[at + 1]?.index);
+    if (between) rest.append(between);
+    return mark;
+  });
+  node.data = text.slice(0, matches[0]?.index);
+  node.after(rest);
+  return marks;
+}
+
+/** Marks the matches with the numbers `from` up to, not including, `to`. */
+export function markMatches(container: Element, pieces: Piece[], pattern: RegExp, from: number, to: number) {
+  const due = pieces.filter(({ first, count }) => first < to && first + count > from);
+  return due.length > 0
+    ? keepingSelection(container, () => due.flatMap((piece) => markPiece(piece, pattern, from, to)))
+    : [];
+}
+
+const isPlain = (node: Node | null) => node instanceof Text || (node instanceof Element && node.matches(MARK));
+
+/** With all the text and marks that follow it, at once: `normalize` would copy a long text again for each mark. */
+function dissolve(mark: Element): void {
+  const { previousSibling, parentNode } = mark;
+  if (!parentNode) return;
+  const joined = previousSibling instanceof Text ? previousSibling : parentNode.insertBefore(new Text(), mark);
+  let text = joined.data;
+  for (let next = joined.nextSibling; next && isPlain(next); next = joined.nextSibling) {
+    text += next.textContent;
+    next.remove();
+  }
+  joined.data = text;
+}
+
+export function clearFindHighlights(container: Element | null | undefined): void {
+  const marks = container?.querySelectorAll(MARK);
+  if (container && marks?.length) keepingSelection(container, () => marks.forEach(dissolve));
+}
+
+/** Every match, in one go. The find bar takes the same steps in slices. */
+export function highlightFind(container: Element | null | undefined, query: string): HTMLElement[] {
+  clearFindHighlights(container);
+  if (!container || !query) return [];
+  const pattern = patternOf(query);
+  const pieces: Piece[] = [];
+  for (const node of textNodesOf(container)) collect(pieces, node, pattern);
+  return markMatches(container, pieces, pattern, 0, totalOf(pieces));
+}
+
+/** The element's content as it is to be stored. The marks on screen stay. */
+export function htmlWithoutFindMarks(element: Element): string {
+  if (!element.querySelector(MARK)) return element.innerHTML;
+  // In a document without a window, the copies of pictures load nothing.
+  const copy = document.implementation.createHTMLDocument().importNode(element, true);
+  for (const mark of copy.querySelectorAll(MARK)) mark.replaceWith(...mark.childNodes);
+  return copy.innerHTML;
+}

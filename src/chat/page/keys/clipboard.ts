@@ -1,0 +1,62 @@
+// Copy, cut, paste and select all in fields, through the main process's clipboard.
+import { attemptAsync } from '../../../base/answer.ts';
+import { allLivePanels } from '../../../conversations/page/index.ts';
+import { pasteState } from '../composer/index.ts';
+import { outside } from '../outside.ts';
+import { type Field, isTextField, markOf, removeMarked, writeAtMark } from './field-edits.ts';
+import { hasCommandKey } from './front.ts';
+
+type Action = (() => unknown) | undefined;
+
+const COLOUR = /^#?([\da-f]{6})$/i;
+
+const readClipboard = async () => (await attemptAsync(() => outside.api.clipRead())) ?? '';
+
+const writeClipboard = (text: string) => attemptAsync(() => outside.api.clipWrite(text).then(() => true));
+
+async function pasteColour(swatch: HTMLInputElement): Promise<void> {
+  pasteState.lastPasteHandled = outside.clock.now();
+  const before = swatch.value;
+  const digits = COLOUR.exec((await readClipboard()).trim())?.[1];
+  if (!digits || swatch.value !== before) return;
+  swatch.value = `#${digits.toLowerCase()}`;
+  swatch.dispatchEvent(new Event('input', { bubbles: true }));
+}
+
+function swatchAction(swatch: HTMLInputElement, key: string): Action {
+  if (key === 'c' || key === 'x') return () => writeClipboard(swatch.value);
+  return key === 'v' ? () => pasteColour(swatch) : undefined;
+}
+
+async function copy(field: Field, cut: boolean): Promise<void> {
+  const mark = markOf(field);
+  const selected = mark.range ? mark.value.slice(...mark.range) : '';
+  const written = await writeClipboard(selected || mark.value);
+  if (written && cut && selected) removeMarked(field, mark);
+}
+
+async function paste(field: Field): Promise<void> {
+  const mark = markOf(field);
+  writeAtMark(field, mark, await readClipboard());
+}
+
+function fieldAction(field: Field, key: string): Action {
+  if (key === 'a') return () => field.select();
+  if (key === 'c' || key === 'x') {
+    return field.value === '' || field.type === 'password' ? undefined : () => copy(field, key === 'x');
+  }
+  // Only the browser's paste event tells a composer of copied files and pictures.
+  return key !== 'v' || allLivePanels().some(({ input }) => input === field) ? undefined : () => paste(field);
+}
+
+function actionFor(target: EventTarget | null, key: string): Action {
+  if (target instanceof HTMLInputElement && target.type === 'color') return swatchAction(target, key);
+  return isTextField(target) ? fieldAction(target, key) : undefined;
+}
+
+export function useClipboardByKey(event: KeyboardEvent): void {
+  const action = hasCommandKey(event) && !event.altKey && actionFor(event.target, event.key.toLowerCase());
+  if (!action) return;
+  event.preventDefault();
+  action();
+}

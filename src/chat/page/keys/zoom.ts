@@ -1,0 +1,54 @@
+import { type ChatPanel, keepingPlace } from '../../../conversations/page/index.ts';
+import { create, hide, show } from '../../../ui/page/index.ts';
+import { outside } from '../outside.ts';
+import { chatInFront, chatViewHasKeys, hasCommandKey } from './front.ts';
+
+const TEXT_SIZE = 16;
+const MARGIN = 8;
+/** In tenths, which add up exactly. */
+const [SMALLEST, LARGEST] = [5, 25];
+const STEPS = new Map(Object.entries({ Equal: 1, NumpadAdd: 1, Minus: -1, NumpadSubtract: -1, Digit0: 0 }));
+
+export interface ZoomTarget {
+  /** Receives the text size. */
+  host: HTMLElement;
+  /** Keeps the factor. */
+  key: ChatPanel;
+  /** The badge shows in its corner. */
+  rectEl: HTMLElement;
+}
+
+let badge: HTMLElement | undefined;
+
+export function chatZoomTarget(): ZoomTarget | null {
+  const key = chatInFront();
+  if (!key) return null;
+  const host = key === outside.manager.panel ? key.messages : key.el;
+  return { host, key, rectEl: host };
+}
+
+export function applyChatZoom({ host, key, rectEl }: ZoomTarget): void {
+  const factor = key._zoom ?? 1;
+  keepingPlace(key, () => host.style.setProperty('--chat-size', `${(TEXT_SIZE * factor).toFixed(1)}px`));
+  const { top, right } = rectEl.getBoundingClientRect();
+  badge ??= document.body.appendChild(create('div', { id: 'zoomBadge', className: 'zoom-badge', role: 'status' }));
+  badge.textContent = `${Math.round(factor * 100)}%`;
+  badge.style.top = `${top + MARGIN}px`;
+  badge.style.right = `${Math.max(MARGIN, innerWidth - right + MARGIN)}px`;
+  show(badge);
+}
+
+export function hideZoomBadge(): void {
+  if (badge) hide(badge);
+}
+
+export function zoomByKey(event: KeyboardEvent): void {
+  const step = STEPS.get(event.code);
+  if (step === undefined || !hasCommandKey(event) || !chatViewHasKeys()) return;
+  const target = chatZoomTarget();
+  if (!target) return;
+  event.preventDefault();
+  const tenths = Math.round((target.key._zoom ?? 1) * 10) + step;
+  target.key._zoom = step === 0 ? 1 : Math.min(LARGEST, Math.max(SMALLEST, tenths)) / 10;
+  applyChatZoom(target);
+}
