@@ -5,8 +5,12 @@ export const waits = {
   storeNotice: 12_000,
   /** Why something that the user asked for was not done takes longer to read than other toasts. */
   refusalNotice: 6_000,
+  /** How an import or an export ended, for a user who may have looked away meanwhile. */
+  transferNotice: 8_000,
   /** Between opening a workspace and showing a chat in it, while its own chats load. */
   workspaceSettles: 350,
+  /** Between showing a chat that a search found and finding the text in it; again and again while the chat loads. */
+  beforeFind: 350,
   /** How long a chat's scroll bar stays after its last move. */
   scrollBar: 700,
   /** As long as the animation of `panel-spotlight`. */

@@ -14,6 +14,9 @@ export interface HalfState {
   halfStackFr: Map<string, number>;
 }
 
+/** Where page storage keeps a workspace's half view. */
+export const halfKeyOf = (wsId: string | null) => `halfView:${wsId ?? ''}`;
+
 export const withinShare = (percent: number) => Math.min(85, Math.max(15, percent));
 
 export function parseHalfState(text: string | null): HalfState {

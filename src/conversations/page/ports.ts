@@ -58,6 +58,8 @@ export interface ShareView {
   shareSyncNow(): Promise<void>;
   /** Forgets the shares of deleted chats, so that they do not come back. */
   dropSharesFor(convIds: ReadonlySet<string>): void;
+  /** A folder was renamed or located again: the agents shared from it, or from inside it, run in the new one. */
+  folderMoved(from: string, to: string): void;
 }
 
 /** What panels need of the code that sends their messages and runs their turns. */
@@ -161,7 +163,7 @@ export interface Neighbours {
   managerView: ManagerView;
   share: Pick<
     ShareView,
-    'shareOf' | 'shareModal' | 'shareProject' | 'shareInfoModal' | 'shareRenamePush' | 'dropSharesFor'
+    'shareOf' | 'shareModal' | 'shareProject' | 'shareInfoModal' | 'shareRenamePush' | 'dropSharesFor' | 'folderMoved'
   >;
   telegram: { openWindow(): void };
   /** The overlay of an update takes every key and click. */

@@ -19,15 +19,15 @@ test('the entries follow the selection, the half view and the close shortcut', a
     'Mover a otro espacio',
     'Compartir agente/contexto',
     'Restablecer tamaños',
-    expect.stringMatching(/^Cerrar chat \((Cmd|Ctrl)\+W\)$/),
+    expect.stringMatching(/^Cerrar chat \((⌘|Ctrl\+)W\)$/),
     'Eliminar chat',
   ]);
   expect(await entriesAt(0)).toContain('Fusionar chats');
 
   await choose(0, 'ctxHalf');
   for (const place of [0, 1]) await panel(place).click({ modifiers: ['Shift'] });
-  await inside.evaluate(({ app }) => {
-    app.neighbours.settings.closeShortcut = () => ({ ctrl: true, alt: true, code: 'KeyK' });
+  await inside.evaluate(({ settings }) => {
+    settings.SHORTCUTS.close = { ctrl: true, alt: true, code: 'KeyK' };
   });
   const entries = await entriesAt(0);
   expect(entries).not.toContain('Renombrar');

@@ -1,4 +1,13 @@
-import { $, followMenuKeys, isShown, placeBelow, setShown, walkWithArrows } from '../../../ui/page/index.ts';
+import {
+  $,
+  editName,
+  followMenuKeys,
+  isShown,
+  placeBelow,
+  setShown,
+  t,
+  walkWithArrows,
+} from '../../../ui/page/index.ts';
 import { muestraEnPanel } from '../../../workspaces/page/index.ts';
 import { titleOf } from '../../actions/listing.ts';
 import { convOf } from '../chat-index.ts';
@@ -14,7 +23,6 @@ import {
   rewindHistory,
   rowAt,
 } from './history-rows.ts';
-import { editTitle } from './name-field.ts';
 import { openConvFromSearch, workspaceOfFolder } from './open-chat.ts';
 import { renameChat } from './rename.ts';
 import { requestDeleteAll, requestDeleteConv } from './requests.ts';
@@ -59,7 +67,8 @@ function renameListed(convId: string, row: HTMLElement): void {
   const chat = convOf(convId);
   // Dragging over the text must select it.
   row.draggable = false;
-  editTitle(row, 'history-rename-in', chat ? titleOf(chat) : '', (title, byKey) => {
+  const value = chat ? titleOf(chat) : '';
+  editName(row, { className: 'history-rename-in', value, placeholder: t('newChat') }, (title, byKey) => {
     row.draggable = true;
     if (byKey) partOf(row, 'title').focus();
     if (title) renameChat(convId, title);

@@ -1,8 +1,15 @@
 import { attemptAsync } from '../../../base/answer.ts';
-import { withoutTrailingSlashes } from '../../../base/paths.ts';
 import { savePanelQueues } from '../../../turns/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
-import { isInsideZuvRoot, newWsId, openWorkspace, persistWs, workspaceState } from '../../../workspaces/page/index.ts';
+import { workspacesOn } from '../../../workspaces/folder-moves.ts';
+import {
+  addWorkspace,
+  FOLDER_TAKEN,
+  isInsideZuvRoot,
+  openWorkspace,
+  persistWs,
+  workspaceState,
+} from '../../../workspaces/page/index.ts';
 import type { Workspace } from '../../../workspaces/records.ts';
 import { convOf, saveConversations } from '../chat-index.ts';
 import { clearSelection, createPanel, focusPanel, relayout } from '../grid/index.ts';
@@ -67,15 +74,14 @@ function objectionTo(folder: string, root: string | null | undefined): string | 
   if (root && !isInsideZuvRoot(folder, root)) {
     return 'Los espacios de trabajo deben estar DENTRO de la carpeta raíz de datos (la raíz no vale).';
   }
-  const taken = workspaceState.WORKSPACES.flatMap((workspace) => workspace.folder || []).map(withoutTrailingSlashes);
-  return taken.includes(withoutTrailingSlashes(folder)) ? 'Esa carpeta ya es un espacio de trabajo.' : undefined;
+  return workspacesOn(workspaceState.WORKSPACES, folder).length > 0 ? FOLDER_TAKEN : undefined;
 }
 
 export async function createWorkspaceFromSelection(list: ChatPanel[]): Promise<void> {
   // Now: by the time the folder is chosen, another workspace may be in view.
   const inGridOrder = chatState.panels.filter((panel) => list.includes(panel));
   if (inGridOrder.length < 2) return;
-  const { api, clock } = outside;
+  const { api } = outside;
   const root = (await attemptAsync(() => api.zuvRoot()))?.root;
   const picked = await attemptAsync(() => api.pickFolder(root ?? undefined));
   if (!picked) return;
@@ -84,10 +90,7 @@ export async function createWorkspaceFromSelection(list: ChatPanel[]): Promise<v
   const convIds = inGridOrder.flatMap((panel) => (!panel._disposed && chatToMove(panel)) || []);
   if (convIds.length === 0) return refuse('Nada que mover.');
 
-  const { WORKSPACES } = workspaceState;
-  const name = picked.name || `Workspace ${WORKSPACES.length + 1}`;
-  const workspace: Workspace = { id: newWsId(clock), name, folder: picked.path, panels: [], prompt: '' };
-  WORKSPACES.push(workspace);
+  const workspace = addWorkspace(picked);
   moveChats(convIds, workspace);
   clearSelection();
   openWorkspace(workspace.id);

@@ -1,4 +1,5 @@
 import { pause } from '../../../base/clock.ts';
+import { findInPanel } from '../../../chat/page/index.ts';
 import { openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
 import { sameFolder } from '../../actions/listing.ts';
 import { waits } from '../../waits.ts';
@@ -10,6 +11,9 @@ import type { ChatPanel } from '../panel.ts';
 import { loadConversation } from '../record/index.ts';
 import { chatState } from '../state.ts';
 
+/** A find that still waits for its chat gives way to the next chat that is opened. */
+let openings = 0;
+
 export const workspaceOfFolder = (folder: string | null | undefined) =>
   workspaceState.WORKSPACES.find((workspace) => sameFolder(workspace.folder, folder));
 
@@ -17,9 +21,21 @@ export function panelHolding(convId: string | null): ChatPanel | undefined {
   return convId ? chatState.panels.find((panel) => holdsChat(panel, convId)) : undefined;
 }
 
-/** Shows a chat in the workspace where it lives, and answers the panel that has it. */
-export async function openConvFromSearch(hit: { id: string; folder?: string | null }): Promise<ChatPanel | undefined> {
+async function findOnceLoaded(panel: ChatPanel, convId: string, query: string, opening: number): Promise<void> {
+  do {
+    await pause(outside.clock, waits.beforeFind);
+    if (opening !== openings || panelHolding(convId) !== panel) return;
+  } while (panel._layoutConvId || panel._hydrating);
+  findInPanel(panel, query);
+}
+
+/** Shows a chat in the workspace where it lives, and answers the panel that has it. A query is then found in it. */
+export async function openConvFromSearch(
+  hit: { id: string; folder?: string | null },
+  query?: string,
+): Promise<ChatPanel | undefined> {
   if (!convOf(hit.id)) return undefined;
+  const opening = ++openings;
   const home = workspaceOfFolder(hit.folder);
   outside.managerView.hide();
   if (home && home.id !== workspaceState.activeWsId) {
@@ -42,5 +58,6 @@ export async function openConvFromSearch(hit: { id: string; folder?: string | nu
     target = (await loadConversation(panel, chat)) ?? undefined;
   }
   if (target) spotlightPanel(target);
+  if (target && query) void findOnceLoaded(target, chat.id, query, opening);
   return target;
 }

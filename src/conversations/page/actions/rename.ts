@@ -1,5 +1,5 @@
 import { attempt } from '../../../base/answer.ts';
-import { create } from '../../../ui/page/index.ts';
+import { create, editName, t } from '../../../ui/page/index.ts';
 import { titleOf } from '../../actions/listing.ts';
 import { convOf, saveConversations } from '../chat-index.ts';
 import { allLivePanels, chatIdOf } from '../live-panels.ts';
@@ -7,7 +7,6 @@ import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 import { updatePlaceholder } from '../panel-name.ts';
 import { buildHistory } from './history-rows.ts';
-import { editTitle } from './name-field.ts';
 import { confirmSaved } from './notices.ts';
 
 const NOT_SAVED = '⚠ No he podido guardar el nuevo nombre del chat';
@@ -54,7 +53,8 @@ export function renamePanel(panel: ChatPanel): void {
     panel.input.focus();
   });
   panel.el.append(cover);
-  editTitle(cover, 'panel-rename-in', (chat && titleOf(chat)) || panel._pendingTitle || '', (title, byKey) => {
+  const value = (chat && titleOf(chat)) || panel._pendingTitle || '';
+  editName(cover, { className: 'panel-rename-in', value, placeholder: t('newChat') }, (title, byKey) => {
     cover.remove();
     if (byKey) panel.input.focus();
     if (!title) return;

@@ -1,9 +1,9 @@
 // Whether a chat is brought to its end. Everything that wants the end in view asks here, and the user comes first.
 import type { Cancel } from '../../../base/clock.ts';
-import { distanceToEnd } from '../../grid/scroll-cause.ts';
+import { distanceToEnd, isNearEnd } from '../../grid/scroll-cause.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
-import { measure, noteScroll, pinToEnd } from './scroll-place.ts';
+import { acceptPlace, measure, noteScroll, pinToEnd } from './scroll-place.ts';
 
 /** The first steps of a scroll upwards are still near the end. Steps within these ms of each other are one gesture. */
 const GESTURE = 1000;
@@ -15,6 +15,9 @@ const headingUp = new WeakMap<ChatPanel, { cancel: Cancel; owed?: boolean }>();
 
 /** The chats to follow in the next frame, and whether their status line changed. */
 const due = new Map<ChatPanel, boolean>();
+
+/** The chats in which the user was taken to a place, which no status line takes them from. */
+const held = new WeakSet<ChatPanel>();
 
 export const isHeadingUp = (panel: ChatPanel) => headingUp.has(panel);
 
@@ -54,8 +57,20 @@ export function resumeFollowing(panel: ChatPanel): void {
   panel.stick = true;
 }
 
+/** The chat stays where it has just been scrolled to, however near its end, until the user scrolls or writes. */
+export function holdPlace(panel: ChatPanel): void {
+  held.add(panel);
+  panel.stick = false;
+  acceptPlace(panel);
+}
+
+export function releasePlace(panel: ChatPanel): void {
+  const area = held.delete(panel) && measure(panel);
+  if (area && isNearEnd(area)) panel.stick = true;
+}
+
 function isWithinReach(panel: ChatPanel): boolean {
-  const area = isHeadingUp(panel) ? undefined : measure(panel);
+  const area = isHeadingUp(panel) || held.has(panel) ? undefined : measure(panel);
   return area !== undefined && distanceToEnd(area) <= STATUS_REACH;
 }
 

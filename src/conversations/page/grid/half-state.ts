@@ -1,7 +1,7 @@
 // The half view of the workspace in view, as page storage keeps it.
 import { readStored, writeStored } from '../../../base/storage.ts';
 import { workspaceState } from '../../../workspaces/page/index.ts';
-import { halfStateText, parseHalfState } from '../../grid/half.ts';
+import { halfKeyOf, halfStateText, parseHalfState } from '../../grid/half.ts';
 import { chatIdOf, holdsChat } from '../live-panels.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
@@ -12,7 +12,7 @@ export const halfState = parseHalfState(null);
 /** Agents without a chat have no name to be stored under, and must not share one weight. */
 const unsavedWeights = new WeakMap<ChatPanel, number>();
 
-const halfKey = () => `halfView:${workspaceState.activeWsId ?? ''}`;
+const halfKey = () => halfKeyOf(workspaceState.activeWsId);
 
 export function loadHalfState(): void {
   Object.assign(halfState, parseHalfState(readStored(outside.storage, halfKey())));

@@ -3,6 +3,7 @@ import { $, create } from '../../../ui/page/index.ts';
 import { sameShape } from '../../grid/shape.ts';
 import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
+import { fold, unfoldSoon } from './folding.ts';
 import { followUser } from './following.ts';
 import { restorePlace } from './scroll-place.ts';
 import { focusPanel } from './selection.ts';
@@ -83,6 +84,7 @@ export function mount(frame: string, build: (host: HTMLElement) => void, size: (
     followUser(panel);
     if (panel.input.isConnected) draftTops.set(panel, panel.input.scrollTop);
   }
+  fold(mounted?.panels.filter((panel) => !panels.includes(panel)) ?? []);
   rebuild(frame, host, build);
   size();
   giveFocusBack(focused);
@@ -90,4 +92,5 @@ export function mount(frame: string, build: (host: HTMLElement) => void, size: (
     restorePlace(panel);
     panel.input.scrollTop = draftTops.get(panel) ?? 0;
   }
+  unfoldSoon();
 }

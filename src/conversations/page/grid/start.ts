@@ -9,7 +9,7 @@ import { flipHalvesOnClick } from './panel-pointer.ts';
 import { followDividers } from './resizing.ts';
 import { scrollAllToBottom } from './scrolling.ts';
 
-function openNewPanel(): void {
+export function requestNewPanel(): void {
   if (!isShown(chatView())) return;
   if (workspaceState.activeWsId) muestraEnPanel(workspaceState.activeWsId);
   createPanel();
@@ -26,7 +26,7 @@ export function startGrid(): void {
   followDividers();
   document.addEventListener('click', flipHalvesOnClick, true);
   window.addEventListener('resize', fitWindow);
-  outside.api.onNewPanel(openNewPanel);
+  outside.api.onNewPanel(requestNewPanel);
   outside.api.onResetSizes(() => {
     if (chatState.panels.length > 0) resetSizes();
   });

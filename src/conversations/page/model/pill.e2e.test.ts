@@ -35,7 +35,7 @@ test('the pill floats before the text, docks while that scrolls, and leaves by k
   await page.locator('.composer-inner textarea').evaluate((input) => input.scrollTo(0, 0));
   await expect.poll(() => measure(page)).toMatchObject({ place: 'floating', gap: 10 });
 
-  for (const key of ['Shift+Tab', 'Enter', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  for (const key of ['Shift+F6', 'Enter', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
   expect(await measure(page)).toMatchObject({ place: 'none', indent: 0 });
   expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('TEXTAREA');
 });

@@ -31,7 +31,11 @@ export function keepDraft(panel: ChatPanel): void {
   if (!convId) return;
   // A chat that moves on before it has loaded still has its earlier draft waiting.
   takeKeptDraft(panel, convId);
-  kept.set(convId, draftOf(panel));
+  keepDraftFor(convId, draftOf(panel));
+}
+
+export function keepDraftFor(convId: string, draft: Draft): void {
+  kept.set(convId, draft);
 }
 
 export function takeKeptDraft(panel: ChatPanel, convId: string): void {

@@ -8,4 +8,4 @@ export { loadConversation } from './load.ts';
 export { cancelLoad } from './load-marks.ts';
 export { persistConversation, saveIfUnsaved } from './persist.ts';
 export { bindBottomOnImageLoad } from './pin.ts';
-export { NEAR_TOP, RENDER_TAIL, renderConversation, renderEarlier } from './window.ts';
+export { drawEarlierSlice, NEAR_TOP, RENDER_TAIL, renderConversation, renderEarlier } from './window.ts';

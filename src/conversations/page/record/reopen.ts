@@ -4,6 +4,7 @@ import { attemptAsync } from '../../../base/answer.ts';
 import { openWorkspace, persistWs, workspaceState } from '../../../workspaces/page/index.ts';
 import { withoutSystemNotes } from '../../record/sent.ts';
 import type { ChatMessage } from '../../records.ts';
+import { refuse } from '../actions/notices.ts';
 import { convOf } from '../chat-index.ts';
 import { createPanel, relayout, scrollAllToBottom } from '../grid/index.ts';
 import { chatIdOf } from '../live-panels.ts';
@@ -13,13 +14,16 @@ import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
 import { showChat } from './bind.ts';
 import { leaveChat } from './clear.ts';
-import { type Draft, draftOf, restoreDraft, takeKeptDraft } from './drafts.ts';
+import { type Draft, draftOf, keepDraftFor, restoreDraft, takeKeptDraft } from './drafts.ts';
 import { guarded, tellFailure } from './failures.ts';
 import { activate, holderOf, reveal } from './holders.ts';
 import { loadClosedChat } from './load.ts';
 import { persistConversation } from './persist.ts';
 import { restoreQueue } from './queue.ts';
 import { holdReadsUntil, readStoredHistory } from './stored-history.ts';
+
+const HOME_IS_GONE =
+  'El espacio de trabajo de ese chat ya no existe. El chat volverá a su historial si creas un espacio en su carpeta.';
 
 export interface CloseSnapshot {
   convId: string | null;
@@ -56,16 +60,18 @@ export function snapshotOf(panel: ChatPanel): CloseSnapshot {
   };
 }
 
-/** In any other workspace the next save would move the chat, and its agent, to another folder. */
-function returnHome({ convId, wsId, folder }: CloseSnapshot): void {
+/** In any other workspace the next save would move the chat, and its agent, to another folder. False without one. */
+function returnHome({ convId, wsId, folder }: CloseSnapshot): boolean {
   const { WORKSPACES, activeWsId } = workspaceState;
   const folderNow = convOf(convId)?.folder;
   const movedTo = folderNow !== folder && folderNow;
   const home =
     WORKSPACES.find(({ panels }) => convId && panels?.includes(convId)) ??
     WORKSPACES.find((workspace) => workspace.folder === movedTo) ??
-    WORKSPACES.find(({ id }) => id === wsId);
+    WORKSPACES.find(({ id }) => id === wsId) ??
+    WORKSPACES.find((workspace) => folderNow && workspace.folder === folderNow);
   if (home && home.id !== activeWsId) openWorkspace(home.id);
+  return Boolean(home) || !folderNow;
 }
 
 function takeStoredHistory(panel: ChatPanel, snapshot: CloseSnapshot, stored: ChatMessage[] | undefined): void {
@@ -141,7 +147,11 @@ export function reopenPanel(snapshot: CloseSnapshot): void {
   const { convId } = snapshot;
   if (convId && chatState.deletedConvs.has(convId)) return;
   const findHolder = () => (convId ? holderOf(convId) : undefined);
-  if (!findHolder()) returnHome(snapshot);
+  if (!findHolder() && !returnHome(snapshot) && convId) {
+    keepDraftFor(convId, snapshot.draft);
+    refuse(HOME_IS_GONE);
+    return;
+  }
   // Opening that workspace may have mounted the chat.
   const holder = findHolder();
   if (holder) reveal(holder);

@@ -190,6 +190,7 @@ test.each([1, 2, 3])('no message is lost and no chat shows in the wrong place (w
     panels,
   }));
   const chats = Object.entries({ a: 1, b: 1, c: 2, d: 1, e: 2 }).map(([id, at]) => ({ id, folder: `/data/${at}` }));
-  const { inside } = await open({ panels: 0, spaces, chats });
+  const { inside, api } = await open({ panels: 0, spaces, chats });
+  await api.always('wsResolve', { ok: true });
   expect(await inside.evaluate(walk, [seed * 7919, STEPS])).toBeUndefined();
 });

@@ -3,6 +3,7 @@ import { textOf } from '../../../base/json.ts';
 import { RENDER_MSG_CAP } from '../../../chat/drawn-text.ts';
 import { dispText } from '../../message-kinds.ts';
 import type { ChatMessage } from '../../records.ts';
+import { acceptPlace } from '../grid/index.ts';
 import type { ChatPanel } from '../panel.ts';
 import { isRetiredLine, renderMsgRange } from './draw.ts';
 
@@ -11,11 +12,14 @@ export const RENDER_TAIL = 30;
 /** Nearer to the top than this, in pixels, earlier messages are due. */
 export const NEAR_TOP = 60;
 
+/** As much text as is drawn within a frame. */
+const SLICE_CHARACTERS = 8000;
+
 const sizeWatchers = new WeakMap<ChatPanel, ResizeObserver>();
 
 /** A window holds one message at least, and beyond that no more text than one may: its layout stops the whole page. */
-function windowStart(messages: ChatMessage[], end: number): number {
-  let room = RENDER_MSG_CAP;
+function windowStart(messages: ChatMessage[], end: number, characters = RENDER_MSG_CAP): number {
+  let room = characters;
   let count = 0;
   for (const message of messages.slice(Math.max(0, end - RENDER_TAIL), end).reverse()) {
     room -= textOf(dispText(message)).length;
@@ -25,12 +29,12 @@ function windowStart(messages: ChatMessage[], end: number): number {
   return end - count;
 }
 
-function prependWindow(panel: ChatPanel, end: number): void {
+function prependWindow(panel: ChatPanel, end: number, characters?: number): void {
   const list = panel.messages;
   const anchor = list.firstElementChild;
   const topOfAnchor = () => anchor?.getBoundingClientRect().top ?? 0;
   const before = topOfAnchor();
-  panel._renderStart = windowStart(panel._allMsgs ?? [], end);
+  panel._renderStart = windowStart(panel._allMsgs ?? [], end, characters);
   renderMsgRange(panel, panel._renderStart, end, true);
   // Measured on an element: heights are rounded, and the browser's own anchoring may have moved the view already.
   const moved = anchor ? topOfAnchor() - before : list.scrollHeight;
@@ -44,6 +48,13 @@ export function renderEarlier(panel: ChatPanel): void {
     prependWindow(panel, panel._renderStart);
     if (list.scrollTop >= NEAR_TOP || list.clientHeight === 0) return;
   }
+}
+
+/** For whoever draws far back while the user goes on working. What is in view does not move. */
+export function drawEarlierSlice(panel: ChatPanel): void {
+  if (!panel._renderStart) return;
+  prependWindow(panel, panel._renderStart, SLICE_CHARACTERS);
+  acceptPlace(panel);
 }
 
 /** A list that its messages do not fill cannot be scrolled up. Its size is known only after layout, and may grow later. */

@@ -1,1 +1,2 @@
-export function startTransfer(): void {}
+export { openImport } from './import-dialog.ts';
+export { startTransfer } from './start.ts';

@@ -1,0 +1,58 @@
+// A panel that comes back into the page is laid out from scratch, and nearly all of that is spent on messages that are
+// scrolled out of view. Those leave as empty boxes of their own height, and are filled again after the first paint.
+import type { ChatPanel } from '../panel.ts';
+import { chatState } from '../state.ts';
+import { followUser } from './following.ts';
+import { restorePlace } from './scroll-place.ts';
+
+const folded = new WeakMap<ChatPanel, HTMLElement[]>();
+
+let nextFrame = 0;
+
+/** While the panels are still in the page. */
+export function fold(panels: ChatPanel[]): void {
+  // Every height is read before the first is written, or each panel would be laid out once more.
+  const found = panels.map((panel) => ({ panel, boxes: boxesOutOfView(panel) }));
+  for (const { panel, boxes } of found) {
+    for (const { message, height } of boxes) {
+      Object.assign(message.style, { contentVisibility: 'hidden', height: `${height}px` });
+    }
+    const messages = boxes.map(({ message }) => message);
+    if (messages.length > 0) folded.set(panel, [...(folded.get(panel) ?? []), ...messages]);
+  }
+}
+
+function boxesOutOfView({ messages, stick }: ChatPanel): { message: HTMLElement; height: number }[] {
+  const view = messages.getBoundingClientRect();
+  return [...messages.querySelectorAll<HTMLElement>(':scope > .msg')].flatMap((message) => {
+    const { top, bottom, height } = message.getBoundingClientRect();
+    const outOfView = bottom < view.top || (!stick && top > view.bottom);
+    const isFree = !message.style.contentVisibility && !message.contains(document.activeElement);
+    return outOfView && isFree ? { message, height } : [];
+  });
+}
+
+export function unfold(panel: ChatPanel): void {
+  const messages = folded.get(panel);
+  if (!messages) return;
+  folded.delete(panel);
+  followUser(panel);
+  const before = panel.messages.scrollHeight;
+  for (const { style } of messages) Object.assign(style, { contentVisibility: '', height: '' });
+  if (panel.messages.scrollHeight !== before) restorePlace(panel);
+}
+
+function unfoldNext(): void {
+  const panel = [chatState.activePanel, ...chatState.panels].find((one) => one && folded.has(one));
+  if (!panel) return;
+  unfold(panel);
+  nextFrame = requestAnimationFrame(unfoldNext);
+}
+
+/** One panel in each frame after the coming one. */
+export function unfoldSoon(): void {
+  cancelAnimationFrame(nextFrame);
+  nextFrame = requestAnimationFrame(() => {
+    nextFrame = requestAnimationFrame(unfoldNext);
+  });
+}

@@ -1,0 +1,33 @@
+import { attemptAsync } from '../../../base/answer.ts';
+import type { ImportedSession } from '../../imported.ts';
+import { importTitle } from '../../transfer/title.ts';
+import { outside } from '../outside.ts';
+import { chatState } from '../state.ts';
+
+export interface Placing {
+  id: string;
+  folder: string;
+  /** Goes before the title; empty for none. */
+  prefix: string;
+  /** The time of a chat that has none of its own. */
+  otherwiseAt: number;
+}
+
+/** False when the store did not take it; the index then does not list it either. */
+export async function storeChat(chat: ImportedSession, { id, folder, prefix, otherwiseAt }: Placing): Promise<boolean> {
+  const title = chat.title || importTitle(chat.messages);
+  const entry = {
+    id,
+    title: prefix ? `${prefix} ${title}` : title,
+    titleCustom: Boolean(chat.title || prefix),
+    updatedAt: chat.updatedAt || otherwiseAt,
+    folder,
+    // Without it, an old answer that begins with a warning sign would count as this chat's error.
+    lastError: '',
+  };
+  // Listed before it is sent: an index that is saved while the answer is on its way would delete it.
+  chatState.conversations.push(entry);
+  const answer = await attemptAsync(() => outside.api.convUpsert({ ...entry, messages: chat.messages }));
+  if (!answer?.ok) chatState.conversations = chatState.conversations.filter((listed) => listed.id !== id);
+  return answer?.ok === true;
+}

@@ -1,0 +1,28 @@
+import { KiB } from '../../base/sizes.ts';
+import type { ImportedMessage } from '../imported.ts';
+import { AUTOMATIC_TITLE_MAX } from '../record/derive.ts';
+
+const UNTITLED = 'Imported chat';
+
+/** A pasted log of many megabytes is not tidied whole for its first words. */
+const LOOKED_AT = 256 * KiB;
+
+/** What the editor or the CLI wrote in the user's name. */
+const INJECTED =
+  /^(?:$|<(?:ide_opened_file|system-reminder|command-(?:name|message|args)|local-command)|Caveat:|\[Request interrupted|This session is being continued)/i;
+const OPENED_FILE = /<ide_opened_file>.*?(?:<\/ide_opened_file>|$)/gis;
+const TAG = /<[^<>]+>/g;
+
+export function importTitle(messages: readonly ImportedMessage[]): string {
+  const first =
+    messages.find(({ role, content }) => role === 'user' && !INJECTED.test(content.trimStart())) ??
+    messages.find(({ role }) => role === 'user');
+  const words = (first?.content ?? '')
+    .slice(0, LOOKED_AT)
+    .replace(OPENED_FILE, '')
+    .replace(TAG, ' ')
+    .replace(/^#+/, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+  return [...words.slice(0, 2 * AUTOMATIC_TITLE_MAX)].slice(0, AUTOMATIC_TITLE_MAX).join('') || UNTITLED;
+}
