@@ -5,6 +5,8 @@ export const waits = {
   statusQuestion: 10_000,
   /** For a CLI to sign out. */
   signOut: 10_000,
+  /** A toast that says what went wrong with a sign-in, or what to do next. */
+  signInNotice: 8_000,
   /** For the macOS keychain, which may first ask the user's permission. */
   keychain: 30_000,
   /** For new tokens of a direct Claude session. */

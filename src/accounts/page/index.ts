@@ -1,2 +1,5 @@
+export { chatgptLogin, claudeConnect } from './connect.ts';
 export * from './models/index.ts';
-export { doCodexOAuth, doOAuth, loginView, renderLoginForm, type SignInPorts, start } from './sign-in.ts';
+export type { SignInPorts } from './outside.ts';
+export { doCodexOAuth, doOAuth, loginView, renderLoginForm } from './sign-in.ts';
+export { start } from './start.ts';

@@ -16,7 +16,7 @@ async function open({ drawn = true } = {}) {
   const opened = await bench.open();
   const entered = await opened.inside.evaluateHandle(({ accounts, context }, drawn) => {
     const entered = { times: 0 };
-    accounts.start(context, { showChat: () => entered.times++ });
+    accounts.start(context, { showSignIn() {}, showChat: () => entered.times++ });
     if (drawn) accounts.renderLoginForm();
     return entered;
   }, drawn);
@@ -92,11 +92,27 @@ test('nothing moves when the buttons or a long line arrive', async () => {
   expect([await top('.brand'), await top('#oauthBtn')]).toEqual([brand, button]);
 });
 
-test.each(['answer', 'fail'] as const)('signing out reloads the page after the call (%s)', async (end) => {
+test('a sign-in from the menu lets the user in, but never ahead of the boot', async () => {
+  const { api, inside, status, entries } = await open({ drawn: false });
+  await api.emit('onLoginClaude');
+  await api.answer('oauth', { ok: true });
+  await inside.evaluate(({ accounts }) => accounts.renderLoginForm());
+  await api.emit('onLoginChatgpt');
+  await api.emit('onCodexStage', 'Abriendo…');
+  await api.answer('codexLogin', { ok: false });
+  expect([await entries(), await status()]).toEqual([0, ['', GREY]]);
+
+  await api.emit('onLoginChatgpt');
+  await api.answer('codexLogin', { ok: true });
+  expect(await entries()).toBe(1);
+});
+
+test('signing out reloads the page after the call', async () => {
   const { page, api } = await open();
+  await api.always('authInfo', { claude: { loggedIn: false } });
   await api.emit('onLogout');
   expect(await api.calls('logout')).toHaveLength(1);
   // The reload may take the page away before the call into it has returned.
-  await Promise.all([page.waitForEvent('load'), api[end]('logout', 'gone').catch(() => {})]);
+  await Promise.all([page.waitForEvent('load'), api.answer('logout', true).catch(() => {})]);
   expect(await page.locator('#oauthBtn').count()).toBe(0);
 });

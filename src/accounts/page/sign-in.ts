@@ -1,32 +1,26 @@
 import { attemptAsync } from '../../base/answer.ts';
-import type { Api } from '../../bridge/api.ts';
-import type { PageContext } from '../../bridge/page/index.ts';
-import { $, create, setBusyText, t } from '../../ui/page/index.ts';
-
-export interface SignInPorts {
-  showChat(): void;
-}
+import { $, create, isShown, setBusyText, t } from '../../ui/page/index.ts';
+import { outside } from './outside.ts';
 
 const CHATGPT_OPENING = 'Abriendo ChatGPT…';
-const CHATGPT_FAILED = 'ChatGPT sign-in failed.';
+export const CHATGPT_FAILED = 'ChatGPT sign-in failed.';
 const CHATGPT_CALL_FAILED = 'Fallo al iniciar sesión en ChatGPT. ';
 const CLAUDE_FAILED = 'No se pudo iniciar sesión.';
 
-let api: Api;
-let ports: SignInPorts;
 let latestAttempt = 0;
 
 export const loginView = () => $('login');
 
-export function start(context: PageContext, given: SignInPorts): void {
-  api = context.api;
-  ports = given;
-  api.onCodexStage(showStage);
-  api.onGrokStage(showStage);
-  api.onLogout(async () => {
-    await attemptAsync(() => api.logout());
-    location.reload();
-  });
+export function followStages(): void {
+  outside.api.onCodexStage(showStage);
+  outside.api.onGrokStage(showStage);
+}
+
+/** After a sign-in that the menu began. While the form is not drawn the boot still runs, and lets the user in itself. */
+export function settleSignInScreen(signedIn: boolean): void {
+  if (!isShown(loginView()) || !document.getElementById('status')) return;
+  setStatus('', 'progress');
+  if (signedIn) outside.showChat();
 }
 
 export function renderLoginForm(): void {
@@ -50,20 +44,20 @@ export function renderLoginForm(): void {
 
 export async function doOAuth(): Promise<void> {
   const fail = beginAttempt(t('opening'));
-  const answer = await attemptAsync(() => api.oauth());
-  if (answer?.ok) ports.showChat();
+  const answer = await attemptAsync(() => outside.api.oauth());
+  if (answer?.ok) outside.showChat();
   else fail(answer?.error || CLAUDE_FAILED);
 }
 
 export async function doCodexOAuth(): Promise<void> {
   const fail = beginAttempt(CHATGPT_OPENING);
-  const answer = await api.codexLogin().catch((failure?: Partial<Error>) => ({
+  const answer = await outside.api.codexLogin().catch((failure?: Partial<Error>) => ({
     ok: false as const,
     error: CHATGPT_CALL_FAILED + (failure?.message ?? ''),
   }));
   if (!answer?.ok) return fail(answer?.error || CHATGPT_FAILED);
   setStatus('', 'progress');
-  ports.showChat();
+  outside.showChat();
 }
 
 /** Answers how to report this attempt's failure. After a new press, the failure of an earlier one is no news. */

@@ -10,5 +10,6 @@ export {
   MODEL_CATALOG,
   modelDisplayName,
   modelName,
+  modelState,
   opusPorDefecto,
 } from './state.ts';

@@ -1,0 +1,10 @@
+import type { PageContext } from '../../bridge/page/index.ts';
+
+export interface SignInPorts {
+  showChat(): void;
+  /** The chats stay as they are behind it. */
+  showSignIn(): void;
+}
+
+/** Filled by `start`. */
+export const outside = {} as PageContext & SignInPorts;

@@ -1,0 +1,34 @@
+import { attemptAsync } from '../../base/answer.ts';
+import { allLivePanels } from '../../conversations/page/index.ts';
+import { showToast } from '../../ui/page/index.ts';
+import { waits } from '../waits.ts';
+import { refreshModels } from './models/index.ts';
+import { outside } from './outside.ts';
+
+const tellFailure = (provider: string) => showToast(`No se pudo cerrar la sesión de ${provider}.`, waits.signInNotice);
+
+/** No turn is accepted without the application's session. Asking for it makes one from whoever is still signed in. */
+async function goOnWithTheRest(): Promise<boolean | undefined> {
+  const [signedIn] = await Promise.all([attemptAsync(() => outside.api.isLoggedIn()), refreshModels()]);
+  return signedIn;
+}
+
+const reloadWouldLoseWork = () =>
+  allLivePanels().some(({ busy, input, attachments }) => busy || input.value || attachments.length > 0);
+
+/** The menu has told the CLI to sign out by now. Had that failed, a reload would let the user in again without a word. */
+export async function signOutOfClaude(): Promise<void> {
+  const { api } = outside;
+  const ended = await attemptAsync(() => api.logout());
+  const signedOut = ended && !(await attemptAsync(() => api.authInfo()))?.claude?.loggedIn;
+  if (signedOut && !reloadWouldLoseWork()) return location.reload();
+  if (signedOut) showToast('Sesión de Claude cerrada.');
+  else tellFailure('Claude');
+  if ((await goOnWithTheRest()) === false) outside.showSignIn();
+}
+
+export async function signOutOfChatgpt(): Promise<void> {
+  if (await attemptAsync(() => outside.api.codexLogout())) showToast('Logged out of ChatGPT.');
+  else tellFailure('ChatGPT');
+  await goOnWithTheRest();
+}

@@ -1,0 +1,20 @@
+import type { PageContext } from '../../bridge/page/index.ts';
+import { showToast } from '../../ui/page/index.ts';
+import { waits } from '../waits.ts';
+import { chatgptLogin, claudeConnect } from './connect.ts';
+import { outside, type SignInPorts } from './outside.ts';
+import { followStages } from './sign-in.ts';
+import { signOutOfChatgpt, signOutOfClaude } from './sign-out.ts';
+
+const CHATGPT_EXPIRED = 'ChatGPT session expired — sign in again from the User menu (Log in with ChatGPT).';
+
+export function start(context: PageContext, ports: SignInPorts): void {
+  Object.assign(outside, context, ports);
+  const { api } = context;
+  followStages();
+  api.onLoginClaude(() => void claudeConnect());
+  api.onLogout(() => void signOutOfClaude());
+  api.onLoginChatgpt(() => void chatgptLogin());
+  api.onLogoutChatgpt(() => void signOutOfChatgpt());
+  api.onCodexSessionEnded(() => showToast(CHATGPT_EXPIRED, waits.signInNotice));
+}
