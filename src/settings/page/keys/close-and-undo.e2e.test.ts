@@ -36,26 +36,50 @@ test('closing the last chat asks whether to quit', async () => {
 });
 
 test.each([
-  ['nothing', ['close', 'step', 'undoLook', 'redoLook']],
+  ['nothing', ['close', 'step', 'Nothing to undo', 'Nothing to redo']],
   ['a dialog', []],
   ['an update', []],
-  ['the settings', ['discardLook', 'discardLook', 'discardLook']],
+  ['the settings', []],
   ['the card editor', ['board', 'board']],
 ])('with %s in front, the keys do: %j', async (front, expected) => {
-  const { page, inside } = await open([null, null]);
-  const log = await inside.evaluateHandle(({ app: { neighbours }, conversations, ui }, front) => {
+  const { page, inside, toast } = await open([null, null]);
+  const log = await inside.evaluateHandle(({ app: { neighbours }, conversations, settings, ui }, front) => {
     const log: string[] = [];
-    const { settings, board, updates } = neighbours;
-    for (const name of ['discardLook', 'undoLook', 'redoLook'] as const) settings[name] = () => log.push(name);
+    const { board, updates } = neighbours;
     board.undo = () => log.push('board');
-    settings.isOpen = () => front === 'the settings';
     board.isEditorOpen = () => front === 'the card editor';
     updates.holdsInput = () => front === 'an update';
+    if (front === 'the settings') settings.openSettings('shortcuts');
     if (front === 'a dialog') void ui.askConfirm({ text: '¿?' });
     conversations.pushUndo('step', () => log.push('step'));
     return log;
   }, front);
-  for (const key of ['Meta+z', 'Control+z', 'Control+Shift+z', 'Control+w']) await page.keyboard.press(key);
+  const toasts = [];
+  for (const key of ['Meta+z', 'Control+z', 'Control+Shift+z', 'Control+w']) {
+    await page.keyboard.press(key);
+    toasts.push(await toast());
+  }
   const closed = (await page.locator('#panels .messages').count()) === 1 ? ['close'] : [];
-  expect([...closed, ...(await log.jsonValue())]).toEqual(expected);
+  expect([...closed, ...(await log.jsonValue()), ...new Set(toasts.filter(Boolean))]).toEqual(expected);
+});
+
+test('in the settings, undo discards the preview and redo does not', async () => {
+  const { page, api } = await open([null]);
+  await page.evaluate(() => document.getElementById('appearanceStyleControls')?.classList.remove('hidden'));
+  await api.emit('onOpenSettings', 'appearance');
+  await page.fill('#sizeInput', '20');
+  await page.keyboard.press('Control+Shift+z');
+  expect(await page.inputValue('#sizeInput')).toBe('20');
+  await page.keyboard.press('Control+z');
+  expect(await page.inputValue('#sizeInput')).toBe('15');
+});
+
+test('undo brings back a draft that was just deleted, and leaves the draft of another chat alone', async () => {
+  const { page, toast } = await open([null, null]);
+  await page.keyboard.type('borrador');
+  for (const key of ['Control+a', 'Backspace', 'Control+z']) await page.keyboard.press(key);
+  expect([await page.inputValue('textarea:focus'), await toast()]).toEqual(['borrador', '']);
+  for (const key of ['Tab', 'Control+z']) await page.keyboard.press(key);
+  const draft = await page.locator('#panels textarea').last().inputValue();
+  expect([draft, await toast()]).toEqual(['borrador', 'Nothing to undo']);
 });

@@ -1,2 +1,3 @@
-export { closeShortcutText, startKeys } from './close-and-undo.ts';
-export function refreshShortcutUI(): void {}
+export { startKeys } from './actions.ts';
+export { refreshShortcutUI } from './recording.ts';
+export { closeShortcutText, SHORTCUTS, shortcutState } from './state.ts';

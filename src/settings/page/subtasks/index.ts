@@ -1,2 +1,2 @@
-export function startSubtasks(): void {}
-export function openSubtasksModal(): void {}
+export { isSubtaskOn, pushSubtaskConfig, runSubtask, subtaskModel } from './config.ts';
+export { openSubtasksModal, startSubtasks } from './window.ts';

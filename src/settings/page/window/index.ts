@@ -1,8 +1,2 @@
-export function startSettingsWindow(): void {}
-export function openSettings(_tab?: string): void {}
-export function isSettingsOpen(): boolean {
-  return false;
-}
-export function revertAppearanceDraft(): void {}
-export function undoLook(): void {}
-export function redoLook(): void {}
+export { redoLook, revertAppearanceDraft, undoLook } from './draft.ts';
+export { closeSettings, isSettingsOpen, openSettings, startSettingsWindow } from './window.ts';

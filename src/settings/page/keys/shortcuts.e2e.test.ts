@@ -1,0 +1,108 @@
+import { expect, test } from 'vitest';
+import { chatPages } from '../../../../test/chat-page.ts';
+import type { Shortcuts } from '../../shortcuts.ts';
+
+const openPage = chatPages();
+
+async function open(shortcuts: Partial<Shortcuts> = {}) {
+  const opened = await openPage({ panels: 2, stored: { shortcuts: JSON.stringify(shortcuts) } });
+  const { page, api } = opened;
+  return {
+    ...opened,
+    async startRecording(button: string) {
+      await api.emit('onOpenSettings', 'shortcuts');
+      await page.click(button);
+    },
+    async hold(key: string) {
+      for (let count = 0; count < 3; count++) await page.keyboard.down(key);
+      await page.keyboard.up(key);
+    },
+    shown: () => page.locator('.sc-key').allTextContents(),
+    panels: () => page.locator('.panel').count(),
+  };
+}
+
+test('a recording waits for a real key, then shows it, stores it and tells the menu', async () => {
+  const { page, api, startRecording, shown } = await open({ close: { alt: true, code: 'KeyJ' } });
+  await startRecording('#scClose');
+  await page.click('#scNew');
+  await page.keyboard.press('Shift');
+  for (const press of [{ key: 'ñ' }, { key: '@', code: 'Digit2', modifierAltGraph: true }]) {
+    await page.dispatchEvent('#scNew', 'keydown', press);
+  }
+  expect(await shown()).toEqual(['…', 'Alt+J', 'Ctrl+D']);
+
+  await page.keyboard.press('Meta+Shift+K');
+  expect(await shown()).toEqual(['Ctrl+Shift+K', 'Alt+J', 'Ctrl+D']);
+  expect(await api.calls('setNewPanelAccel')).toEqual([['Cmd+Shift+K']]);
+  const stored = await page.evaluate(() => JSON.parse(localStorage.shortcuts));
+  expect(stored.newPanel).toEqual({ meta: true, ctrl: false, alt: false, shift: true, code: 'KeyK' });
+});
+
+test('a held key is neither recorded after it pressed the button, nor presses it after it was recorded', async () => {
+  const { page, api, hold, shown } = await open();
+  await api.emit('onOpenSettings', 'shortcuts');
+  await page.focus('#scDictate');
+  for (const [key, text] of [
+    ['Enter', '…'],
+    ['Space', 'Space'],
+    ['Space', '…'],
+    ['Enter', 'Return'],
+  ] as const) {
+    await hold(key);
+    expect((await shown())[2]).toBe(text);
+  }
+});
+
+test('Escape is recorded, and as a shortcut it still closes the window first', async () => {
+  const { page, startRecording, hold, shown, panels } = await open();
+  await startRecording('#scClose');
+  await hold('Escape');
+  expect([(await shown())[1], await page.isVisible('#settings')]).toEqual(['Esc', true]);
+  await page.keyboard.press('Escape');
+  await page.click('#historyBtn');
+  await page.keyboard.press('Escape');
+  expect([await page.isVisible('#settings'), await page.isVisible('#historyList'), await panels()]).toEqual([
+    false,
+    false,
+    2,
+  ]);
+  await page.keyboard.press('Escape');
+  expect(await panels()).toBe(1);
+});
+
+test('a recording outlasts the window, and its key does nothing else', async () => {
+  const { page, startRecording, shown, panels } = await open();
+  await startRecording('#scDictate');
+  await page.click('#setClose');
+  await page.keyboard.press('Control+w');
+  expect([(await shown())[2], await panels()]).toEqual(['Ctrl+W', 2]);
+});
+
+test('a shortcut that cannot be stored says so', async () => {
+  const { page, startRecording } = await open();
+  await startRecording('#scClose');
+  await page.evaluate(() => {
+    Storage.prototype.setItem = () => {
+      throw new Error('full');
+    };
+  });
+  await page.keyboard.press('Alt+j');
+  expect(await page.textContent('#toast')).toContain('No se pudo guardar el atajo');
+});
+
+test.each(['KeyF', 'KeyZ', 'KeyW', 'Equal', 'Enter'])('Ctrl+%s, once chosen, only opens a panel', async (code) => {
+  const { page, api, panels } = await open({ newPanel: { ctrl: true, code } });
+  const draft = page.locator('#panels textarea').nth(1);
+  await page.keyboard.type('hola');
+  await page.keyboard.press(`Control+${code}`);
+  expect([await panels(), await draft.inputValue(), await api.calls('send')]).toEqual([3, 'hola', []]);
+  expect(await page.locator('#zoomBadge, input:visible').count()).toBe(0);
+});
+
+test('the dictation key starts one dictation however long it is held', async () => {
+  const { page, api, hold } = await open();
+  await page.keyboard.down('Control');
+  await hold('d');
+  expect([await api.calls('dictateStart'), await api.calls('dictateStop')]).toEqual([[[]], []]);
+});

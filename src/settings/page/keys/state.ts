@@ -1,0 +1,24 @@
+import { readStored, writeStored } from '../../../base/storage.ts';
+import { type Action, readShortcuts, type Shortcuts, shortcutText } from '../../shortcuts.ts';
+import { outside } from '../outside.ts';
+
+const STORAGE_KEY = 'shortcuts';
+
+/** Filled at the start. */
+export const SHORTCUTS = {} as Shortcuts;
+
+export const shortcutState = {
+  /** The action whose shortcut the next key press becomes. */
+  recordingAction: null as Action | null,
+};
+
+export const onMac = () => navigator.platform.startsWith('Mac');
+
+export function loadShortcuts(): void {
+  Object.assign(SHORTCUTS, readShortcuts(readStored(outside.storage, STORAGE_KEY)));
+}
+
+/** False when page storage refuses. */
+export const saveShortcuts = () => writeStored(outside.storage, STORAGE_KEY, JSON.stringify(SHORTCUTS));
+
+export const closeShortcutText = () => shortcutText(SHORTCUTS.close, onMac());
