@@ -30,7 +30,17 @@ export function setDesk(world: World, spaces: Spaces, chats: Conversation[] = []
   return world;
 }
 
+const storedLayout = (world: World) => JSON.parse(readFileSync(layoutFile(world), 'utf8'));
+
+export const storedWorkspaces = (world: World): Workspace[] => JSON.parse(storedLayout(world).value.keys.workspaces);
+
 export function storedSpaces(world: World): Spaces {
-  const workspaces: Workspace[] = JSON.parse(JSON.parse(readFileSync(layoutFile(world), 'utf8')).value.keys.workspaces);
-  return Object.fromEntries(workspaces.map(({ name, panels }) => [name, panels]));
+  return Object.fromEntries(storedWorkspaces(world).map(({ name, panels }) => [name, panels]));
+}
+
+/** As a sync client would, behind the application's back. */
+export function rewriteLayout(world: World, workspaces: Partial<Workspace>[]): void {
+  const { _zuvTgGen: gen, value } = storedLayout(world);
+  value.keys.workspaces = JSON.stringify(workspaces);
+  for (const ending of ['', '.bak']) writeFileSync(layoutFile(world) + ending, sealEnvelope(gen + 1, value));
 }

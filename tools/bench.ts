@@ -6,12 +6,14 @@ import { benchFrame } from '../test/bench/frame.ts';
 import { benchPlans } from '../test/bench/plans.ts';
 import { benchSaving } from '../test/bench/saving.ts';
 import { benchTurns } from '../test/bench/turns.ts';
+import { benchWorkspaces } from '../test/bench/workspaces.ts';
 import { openTestKit } from './scratch.ts';
 import { setUp } from './setup.ts';
 
 const BENCHES = {
   frame: benchFrame,
   chats: benchChats,
+  workspaces: benchWorkspaces,
   // Before the large stores, whose memory would hide its own.
   agents: benchAgents,
   turns: benchTurns,

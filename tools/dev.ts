@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { applicationOf } from '../test/kit.ts';
 import { pointAtRoot } from '../test/profile.ts';
+import { installDictation, SPOKEN_SAMPLE } from '../test/standins/dictation.ts';
 import { createWorld } from '../test/world.ts';
 import { runApplication } from './process.ts';
 import { openTestKit } from './scratch.ts';
@@ -15,6 +16,7 @@ export async function run(args: string[]): Promise<number> {
   if (!chromium) return 1;
   const kit = await openTestKit(chromium);
   const world = createWorld(kit);
+  installDictation(applicationOf(kit), SPOKEN_SAMPLE);
   if (!args.includes('--first-run')) pointAtRoot(world);
   if (args.includes('--signed-in')) world.claude.signIn();
   console.log(`Scratch world: ${world.folder}`);

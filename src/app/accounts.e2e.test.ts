@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import { startApp } from '../../test/app.ts';
+import { atDesk, onDisk, panelAt, write } from '../../test/at-desk.ts';
 import { filesIn, put } from '../../test/files.ts';
 import { isRunning } from '../../test/processes.ts';
 import { errorLog } from '../../test/profile.ts';
+import { heldAt } from '../../test/sign-in.ts';
 import { startAccountsService } from '../../test/standins/accounts.ts';
 import { DEFAULT_EMAIL } from '../../test/standins/index.ts';
 
@@ -32,6 +34,66 @@ test('ChatGPT alone opens the application, also after a restart, until its sessi
   await page.reload();
   await page.locator('#gptOauthBtn').waitFor();
   expect(errorLog(world)).toEqual([]);
+});
+
+test('the menu signs in to and out of both providers, and its lines follow', async () => {
+  const { page, world, control } = await startApp();
+  const menu = async () => JSON.stringify(await control.menu());
+  const toast = () => page.textContent('#toast');
+  async function choose(label: string): Promise<void> {
+    await expect.poll(menu).toContain(label);
+    await control.choose('Cuentas', label);
+  }
+
+  world.codex.scriptCommand('login', [{ do: 'gate', name: 'browser' }]);
+  await choose('Iniciar sesión con ChatGPT');
+  await heldAt(world.codex, 'login', 'browser');
+  await expect.poll(() => page.textContent('#busyText')).toBe('Opening your browser to sign in to ChatGPT…');
+  await page.click('#busyCancel');
+  await expect.poll(toast).toBe('Sign-in cancelled — you can retry whenever you want.');
+  expect(world.codex.runs('login').filter(({ pid }) => isRunning(pid))).toEqual([]);
+  expect(await page.isVisible('#login')).toBe(true);
+
+  await choose('Iniciar sesión con ChatGPT');
+  await page.waitForSelector('.panel');
+  expect(await toast()).toBe(`ChatGPT connected: ${DEFAULT_EMAIL}`);
+  await choose('Iniciar sesión con Claude');
+  await expect.poll(menu).toContain(`Claude: ${DEFAULT_EMAIL}`);
+  await page.locator('#busyOverlay').waitFor({ state: 'hidden' });
+
+  await choose('Cerrar sesión de ChatGPT');
+  await expect.poll(toast).toBe('Logged out of ChatGPT.');
+  expect(await menu()).toContain('ChatGPT: sin sesión');
+
+  await choose('Cerrar sesión de Claude');
+  await page.locator('#oauthBtn').waitFor();
+  expect(await menu()).toContain('Claude: sin sesión');
+  expect(errorLog(world)).toEqual([]);
+});
+
+test('signing out of Claude costs neither a draft nor the answer of an agent at work', async () => {
+  const { page, world, control, holdNextTurn, gatedRun } = await atDesk({ uno: ['a', 'b'] });
+  holdNextTurn();
+  await write(page, 0, 'Trabaja');
+  await gatedRun();
+  await panelAt(page, 1).locator('textarea').fill('a medias');
+  await expect.poll(async () => JSON.stringify(await control.menu())).toContain('Cerrar sesión de Claude');
+  await control.choose('Cuentas', 'Cerrar sesión de Claude');
+  await page.locator('#oauthBtn').waitFor();
+  world.claude.open('work');
+  await expect.poll(() => onDisk(world, 'a')?.at(-1)).toBe('Listo.');
+
+  await page.click('#oauthBtn');
+  expect(await page.locator('.panel textarea:focus').inputValue()).toBe('a medias');
+});
+
+test('the session passes to Claude after the sign-out of ChatGPT, through which the user came in', async () => {
+  const { page, world, control, main } = await startApp();
+  await page.click('#gptOauthBtn');
+  await page.waitForSelector('.panel');
+  world.claude.signIn();
+  await control.choose('Cuentas', 'Cerrar sesión de ChatGPT');
+  await expect.poll(() => main(({ context }) => context.accounts.signIn.sessionType())).toBe('cli');
 });
 
 test('the page sets up the accounts service and reads usage and models, and never sees a secret', async () => {

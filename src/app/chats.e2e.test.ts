@@ -1,65 +1,14 @@
 // Chats as a user meets them: the real window, the real stores and a stand-in CLI.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type AppOptions, startApp } from '../../test/app.ts';
-import { chatFile, said } from '../../test/conversations.ts';
-import { type Spaces, setDesk, storedSpaces } from '../../test/desk.ts';
+import { answered, atDesk, choose, onDisk, onScreen, panelAt, write } from '../../test/at-desk.ts';
+import { chatFile } from '../../test/conversations.ts';
+import { setDesk, storedSpaces } from '../../test/desk.ts';
 import { isRunning } from '../../test/processes.ts';
 import { pointAtRoot } from '../../test/profile.ts';
-import { createWorld, type World } from '../../test/world.ts';
-import type { Conversation } from '../conversations/records.ts';
-
-const answered = (id: string): Conversation => ({
-  id,
-  title: `Chat ${id}`,
-  updatedAt: 1,
-  messages: [said(`pregunta ${id}`), said(`respuesta ${id}`, { role: 'assistant' })],
-});
-
-const panelAt = (page: Page, index: number) => page.locator('.panel').nth(index);
-
-async function write(page: Page, index: number, text: string): Promise<void> {
-  await panelAt(page, index).locator('textarea').fill(text);
-  await page.keyboard.press('Enter');
-}
-
-const onScreen = (page: Page) =>
-  page.$$eval('.panel', (panels) =>
-    panels.map((panel) => [...panel.querySelectorAll('.msg > :is(.md, .msg-text)')].map((text) => text.textContent)),
-  );
-
-const onDisk = (world: World, id?: string) =>
-  (existsSync(chatFile(world).path) ? chatFile(world).chats() : [])
-    .find((chat) => !id || chat.id === id)
-    ?.messages?.map(({ content }) => content);
-
-async function choose(page: Page, index: number, entry: string): Promise<void> {
-  await panelAt(page, index)
-    .locator('.messages')
-    .click({ button: 'right', position: { x: 30, y: 30 } });
-  await page.getByRole('menuitem', { name: entry }).click();
-}
-
-async function atDesk(spaces: Spaces, options?: AppOptions) {
-  const chats = Object.values(spaces).flatMap((panels) => panels.flatMap((id) => (id ? answered(id) : [])));
-  const app = await startApp({ ...options, world: setDesk(createWorld(), spaces, [...chats, answered('closed')]) });
-  // The boot does not wait for the chats, and a panel takes no message until its own is there.
-  await app.page.waitForSelector('.panel');
-  await app.page.waitForFunction(() => window.zuv.chatState.panels.every(({ _layoutConvId }) => !_layoutConvId));
-  const gatedRun = async () => {
-    await expect.poll(() => app.world.claude.runs('turn').at(-1)?.waitingAt).toBe('work');
-    return Number(app.world.claude.runs('turn').at(-1)?.pid);
-  };
-  const holdNextTurn = () =>
-    app.world.claude.script([
-      { do: 'read', path: 'notes.md' },
-      { do: 'gate', name: 'work' },
-      { do: 'say', text: 'Listo.' },
-    ]);
-  return { ...app, gatedRun, holdNextTurn };
-}
+import { createWorld } from '../../test/world.ts';
 
 test('a new user writes, is answered, goes on in the same session, and finds it all again', async () => {
   const { page, world, main, gone } = await startApp({ signedIn: true });

@@ -131,7 +131,10 @@ function registerChannels(context: AppContext): void {
   later.register.skills(context);
   chats.register();
   registerImport(context, { importaSkillsAGlobal: later.importaSkillsAGlobal });
-  chat.register(context, context.turns.setting.project);
+  chat.register(context, context.turns.setting.project, {
+    processes: context.agents.processes,
+    claudeSpawnEnv: context.accounts.signIn.claudeSpawnEnv,
+  });
   later.register.prompts(context);
   context.agents.register();
   later.register.grok(context);

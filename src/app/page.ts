@@ -21,7 +21,7 @@ export const neighbours: conversations.Neighbours = {
 
 export function startFeatures(context: PageContext, ports: conversations.Neighbours): void {
   ui.start(context);
-  accounts.start(context, { showChat: () => showChat(context) });
+  accounts.start(context, { showChat: () => showChat(context), showSignIn });
   accounts.startModels(context, ports);
   conversations.start(context, ports);
   chat.start(context, ports);
@@ -63,6 +63,12 @@ function showChat(context: PageContext): void {
   const { panels, activePanel } = conversations.chatState;
   if (panels.length > 0) activePanel?.input.focus();
   else enterForTheFirstTime(context);
+}
+
+function showSignIn(): void {
+  ui.hide(chat.chatView());
+  ui.show(accounts.loginView());
+  accounts.renderLoginForm();
 }
 
 function enterForTheFirstTime(context: PageContext): void {

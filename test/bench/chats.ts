@@ -1,66 +1,16 @@
-// Chats in the real window, on a display of its own: opening one, typing while agents work, and what a panel weighs.
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { createServer } from 'node:net';
-import { join } from 'node:path';
+// Chats in the real window: opening one, typing while agents work, and what a panel weighs.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import type { Conversation } from '../../src/conversations/records.ts';
-import { browserFolderOf } from '../../src/shell/main/index.ts';
-import { attach, DEBUGGING_PORT } from '../attach.ts';
-import { setDesk } from '../desk.ts';
-import { startDisplay } from '../display.ts';
-import { type MainProcess, mainProcessAt } from '../driver/process.ts';
-import { applicationOf, type Kit } from '../kit.ts';
-import { createWorld } from '../world.ts';
-import { messageAt } from './conversations.ts';
+import type { Kit } from '../kit.ts';
 import { besideLimit, type Figure, median, percentile } from './figures.ts';
 import { memoryOfTree } from './memory.ts';
+import { inWindow, longChats, MESSAGES, type Running, SETTLED } from './window.ts';
 
-const MESSAGES = 500;
 const WORKING = 8;
 const EVENTS_A_SECOND = 10;
 const TYPED = 'Mientras trabajan, escribo la siguiente tarea con calma. '.repeat(4);
-const SETTLED = 2_000;
 
-const CHATS: Conversation[] = Array.from({ length: WORKING + 1 }, (_, n) => ({
-  id: `chat${n}`,
-  title: `Chat ${n}`,
-  messages: Array.from({ length: MESSAGES }, (_, index) => messageAt(index)),
-}));
-
-interface Running extends MainProcess {
-  page: Page;
-  pid: number;
-}
-
-async function inWindow<Result>(kit: Kit, panels: (string | null)[], work: (app: Running) => Promise<Result>) {
-  const display = await startDisplay();
-  const world = setDesk(createWorld(kit), { uno: panels }, CHATS);
-  world.claude.always([{ do: 'hang' }]);
-  const socket = join(world.folder, 'driver');
-  const server = createServer().listen(socket);
-  const child = spawn(process.execPath, [join(applicationOf(kit), 'driver.cjs')], {
-    env: { ...world.env, DISPLAY: display.name, ZUV_DRIVER: socket, ZUV_BROWSER_ARGS: DEBUGGING_PORT },
-    stdio: 'ignore',
-  });
-  const ended = once(child, 'exit');
-  try {
-    const line = mainProcessAt((await once(server, 'connection'))[0]);
-    await line.main(({ run }) => void setImmediate(run));
-    const { browser, page } = await attach(browserFolderOf(world.profile));
-    await page.waitForSelector('.panel');
-    await pause(SETTLED);
-    const result = await work({ ...line, page, pid: Number(child.pid) });
-    await browser.close();
-    return result;
-  } finally {
-    child.kill();
-    await ended;
-    server.close();
-    await display.stop();
-  }
-}
+const CHATS = longChats(WORKING + 1);
 
 /** From the click in the history list to the end of the first frame that holds a message. */
 async function timeToOpen(page: Page, title: string): Promise<number> {
@@ -117,14 +67,14 @@ async function setToWork({ page, main }: Running): Promise<void> {
 }
 
 export async function benchChats(kit: Kit): Promise<Figure[]> {
-  const one = await inWindow(kit, [null], async ({ page, pid }) => {
+  const one = await inWindow(kit, { uno: [null] }, CHATS, async ({ page, pid }) => {
     const memory = memoryOfTree(pid);
     const times: number[] = [];
     for (const { title = '' } of CHATS) times.push(await timeToOpen(page, title));
     return { memory, times };
   });
   const ids = CHATS.map(({ id }) => id);
-  const nine = await inWindow(kit, ids, async (app) => {
+  const nine = await inWindow(kit, { uno: ids }, CHATS, async (app) => {
     const memory = memoryOfTree(app.pid);
     await setToWork(app);
     return { memory, frames: await framesWhileTyping(app.page) };

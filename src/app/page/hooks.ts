@@ -1,3 +1,4 @@
+import { openGlobalSearch } from '../../chat/page/index.ts';
 import { chatState } from '../../conversations/page/index.ts';
 import { TASK_DEPENDENCY } from '../../outcome/protocol.ts';
 import { PLAN_LARGO } from '../../plans/index.ts';
@@ -8,6 +9,7 @@ const HOOKS = {
   askConfirm,
   chatState,
   hideBusy,
+  openGlobalSearch,
   showBusy,
   showToast,
   startState,

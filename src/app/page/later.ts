@@ -94,6 +94,7 @@ export const later = {
       shareInfoModal: nothing,
       shareRenamePush: nothing,
       dropSharesFor: nothing,
+      folderMoved: nothing,
     },
     telegram: { openWindow: () => cannot('conectar con Telegram') },
     updates: { holdsInput: no },

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { startApp } from '../../test/app.ts';
+import { answered } from '../../test/at-desk.ts';
+import { chatOf } from '../../test/conversations.ts';
+import { setDesk } from '../../test/desk.ts';
+import { createWorld } from '../../test/world.ts';
+
+const texts = Array.from({ length: 300 }, (_, at) => `mensaje ${at}`);
+const long = chatOf('largo', ...texts.with(3, 'la primera aguja').with(295, 'la última aguja'));
+
+async function start(spaces: Record<string, string[]>) {
+  const { page } = await startApp({ world: setDesk(createWorld(), spaces, [long, answered('corto')]) });
+  await page.waitForSelector('.msg');
+  return page;
+}
+
+const FIRST_MATCH = '.msg:has-text("la primera") .find-hit.current';
+
+test('Ctrl+F finds an early message of a long stored chat', async () => {
+  const page = await start({ Uno: ['largo'] });
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('Aguja');
+  await page.waitForSelector('#findCount:text-is("1/2")');
+  const isInView = await page
+    .locator(FIRST_MATCH)
+    .evaluate((mark) => mark.getBoundingClientRect().top > 0 && mark.getBoundingClientRect().bottom < innerHeight);
+  expect(isInView).toBe(true);
+  await page.keyboard.press('Escape');
+  await page.keyboard.type('sigo');
+  expect([await page.inputValue('.panel textarea'), await page.locator('.find-hit').count()]).toEqual(['sigo', 0]);
+});
+
+test('the search of all chats leads to a chat of another workspace, and to the word in it', async () => {
+  const page = await start({ Uno: ['corto'], Dos: ['largo'] });
+  await page.evaluate(() => window.zuv.openGlobalSearch());
+  await page.fill('#gsInput', 'aguja');
+  const pulse = page.waitForSelector('.panel-spotlight');
+  await page.getByRole('button', { name: 'LARGO 2 …la primera aguja…' }).click();
+  await pulse;
+  await page.waitForSelector('#findCount:text-is("1/2")');
+  await page.waitForSelector(FIRST_MATCH);
+  expect(await page.evaluate(() => window.zuv.workspaceState.activeWsId)).toBe('Dos');
+});

@@ -1,0 +1,64 @@
+// The application in its real window, on a display of its own.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import type { Conversation } from '../../src/conversations/records.ts';
+import { browserFolderOf } from '../../src/shell/main/index.ts';
+import { attach, DEBUGGING_PORT } from '../attach.ts';
+import { type Spaces, setDesk } from '../desk.ts';
+import { startDisplay } from '../display.ts';
+import { type MainProcess, mainProcessAt } from '../driver/process.ts';
+import { applicationOf, type Kit } from '../kit.ts';
+import { createWorld } from '../world.ts';
+import { messageAt } from './conversations.ts';
+
+export const MESSAGES = 500;
+export const SETTLED = 2_000;
+
+export const longChats = (count: number): Conversation[] =>
+  Array.from({ length: count }, (_, n) => ({
+    id: `chat${n}`,
+    title: `Chat ${n}`,
+    messages: Array.from({ length: MESSAGES }, (_, index) => messageAt(index)),
+  }));
+
+export interface Running extends MainProcess {
+  page: Page;
+  pid: number;
+}
+
+export async function inWindow<Result>(
+  kit: Kit,
+  spaces: Spaces,
+  chats: Conversation[],
+  work: (app: Running) => Promise<Result>,
+) {
+  const display = await startDisplay();
+  const world = setDesk(createWorld(kit), spaces, chats);
+  world.claude.always([{ do: 'hang' }]);
+  const socket = join(world.folder, 'driver');
+  const server = createServer().listen(socket);
+  const child = spawn(process.execPath, [join(applicationOf(kit), 'driver.cjs')], {
+    env: { ...world.env, DISPLAY: display.name, ZUV_DRIVER: socket, ZUV_BROWSER_ARGS: DEBUGGING_PORT },
+    stdio: 'ignore',
+  });
+  const ended = once(child, 'exit');
+  try {
+    const line = mainProcessAt((await once(server, 'connection'))[0]);
+    await line.main(({ run }) => void setImmediate(run));
+    const { browser, page } = await attach(browserFolderOf(world.profile));
+    await page.waitForSelector('.panel');
+    await pause(SETTLED);
+    const result = await work({ ...line, page, pid: Number(child.pid) });
+    await browser.close();
+    return result;
+  } finally {
+    child.kill();
+    await ended;
+    server.close();
+    await display.stop();
+  }
+}
