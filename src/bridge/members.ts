@@ -32,6 +32,7 @@ export const MEMBERS = {
   zuvRootRebased: sync('zuv:root-rebased', 0, orFalse),
   pickFolder: invoke('ws:pick-folder', 1),
   wsResolve: invoke('ws:resolve', 1),
+  wsRealPaths: invoke('ws:real-paths', 1),
   linkProjects: invoke('link:projects', 1),
   purgeWorkspace: invoke('ws:purge', 1),
   zuvExport: invoke('zuv:export', ['state', 'destDir']),

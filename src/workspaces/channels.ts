@@ -59,6 +59,8 @@ declare module '../bridge/channels.ts' {
     /** Null when the user cancelled. */
     'ws:pick-folder'(defaultPath?: string): PickedFolder | null;
     'ws:resolve'(folder: string): FolderState;
+    /** Where each path really leads; the path itself when that cannot be had. */
+    'ws:real-paths'(paths: string[]): string[];
     'ws:purge'(folder: string, options?: PurgeOptions): PurgeAnswer;
     'link:projects'(folders: (string | undefined)[]): { ok: true };
     /** `error`: "no_root", "cancelled", "inside_zuv", "conv_write_failed", "zuv_link:…" or a failure's message. */

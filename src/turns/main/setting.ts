@@ -38,7 +38,8 @@ export function createSetting({ services: { fs, folders } }: MainContext, texts:
     systemText,
     systemString,
     turnSetting: ({ cwd, mode, langOv, carpetaDocs }) => ({
-      folder: carpetaDeTrabajo(cwd, mode),
+      // A folder that went during the wait for a slot fails the launch: elsewhere the agent would change other files.
+      folder: cwd || carpetaDeTrabajo(undefined, mode),
       system: systemString(mode, langOv, instruccionesDelProyecto(fs, carpetaDocs)),
     }),
   };

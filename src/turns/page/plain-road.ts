@@ -15,10 +15,10 @@ import {
 import type { ChatMessage } from '../../conversations/records.ts';
 import { greenifyPriorDoneLines } from '../../outcome/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
-import { checkFolder, persistWs } from '../../workspaces/page/index.ts';
+import { persistWs } from '../../workspaces/page/index.ts';
 import { contentWith } from '../attachment-note.ts';
 import type { TurnAnswer } from '../records.ts';
-import { throughFolderGate } from './folder-gate.ts';
+import { hasRunFolder, throughFolderGate } from './folder-gate.ts';
 import { outside } from './outside.ts';
 import { panelRunFolder } from './run-folder.ts';
 
@@ -145,8 +145,7 @@ async function runTurn(panel: ChatPanel): Promise<void> {
   // A stop that comes meanwhile is remembered by the engine.
   if (!model) await appModelSettled();
   // The engine would run the turn in another folder, and this one may have gone while the window kept the focus.
-  const folder = panelRunFolder(panel);
-  const hasFolder = !folder || (await checkFolder(folder));
+  const hasFolder = hasPanel() && (await hasRunFolder(panel));
   const answer = hasPanel() && (hasFolder ? await request(panel, reqId, model) : FOLDER_GONE);
   chat.clearProgress(reqId, panel);
   if (answer && hasPanel()) {

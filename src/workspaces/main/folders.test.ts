@@ -55,8 +55,13 @@ test.each([
   for (const name of order) expect(await resolve(name)).toEqual({ ok: false, folder: at(name) });
 
   context.shell.dialogs.pickFolder.mockResolvedValue(at('a'));
+  // Picked for b, which the page refuses while a workspace has that path.
+  await context.invoke('ws:pick-folder');
+  expect([await resolve('b'), await resolve('a')]).toMatchObject([{ ok: false }, { ok: false }]);
+
   await context.invoke('ws:pick-folder');
   expect([await resolve('a'), await resolve('b')]).toMatchObject([{ ok: true }, { ok: false }]);
+  expect(await resolve('a')).toMatchObject({ ok: true });
 });
 
 test('a fresh folder in the old one’s place is the workspace’s; a file is not', async () => {

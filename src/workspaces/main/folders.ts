@@ -17,7 +17,7 @@ interface Identity {
 }
 
 const MEMORY_CAP = 8 * MiB;
-const PICKER = { title: 'Elige la carpeta del espacio de trabajo', buttonLabel: 'Usar esta carpeta' };
+const PICKER = { title: 'Elige una carpeta', buttonLabel: 'Usar esta carpeta' };
 
 function identityFrom(stored: unknown): Identity | undefined {
   if (typeof stored === 'number') return { ino: stored };
@@ -36,6 +36,11 @@ const provesSameFolder = (known: Identity | undefined, status: Stats) =>
 export function registerFolders({ services: { fs }, profile, registry, shell }: MainContext): void {
   const file = join(profile, 'folder-inodes.json');
   let folderInodes: Map<string, Identity> | undefined;
+  /**
+   * The user's word that what stands there is the folder of that path, wherever it came from. It counts for the next
+   * question only: the page asks about a pick that it took, and about its old folder after one that it refused.
+   */
+  let picked: string | undefined;
 
   function loadFolderInodes(): Map<string, Identity> {
     const stored = readJsonBounded(fs, file, MEMORY_CAP);
@@ -77,6 +82,8 @@ export function registerFolders({ services: { fs }, profile, registry, shell }: 
   }
 
   function resolveFolder(folder: string): FolderState {
+    const isPicked = folder === picked;
+    picked = undefined;
     if (!folder) return { ok: true, folder };
     folderInodes ??= loadFolderInodes();
     const status = unlessAbsent(() => fs.statSync(folder));
@@ -85,20 +92,19 @@ export function registerFolders({ services: { fs }, profile, registry, shell }: 
       return renamed ? { ok: true, folder: renamed, renamed: true } : { ok: false, folder };
     }
     const known = folderInodes.get(folder);
-    if (known && !isSameFolder(known, status) && cameFromElsewhere(folderInodes, status)) return { ok: false, folder };
+    const isReplaced = known && !isSameFolder(known, status);
+    if (isReplaced && !isPicked && cameFromElsewhere(folderInodes, status)) return { ok: false, folder };
     // The page asks whenever the window gains focus: only news is worth a flush.
-    if (known?.birth === undefined || !isSameFolder(known, status)) recordInode(folderInodes, folder, status);
+    if (known?.birth === undefined || isReplaced) recordInode(folderInodes, folder, status);
     return { ok: true, folder };
   }
 
   registry.handle('ws:resolve', (folder) => attempt(() => resolveFolder(folder)) ?? { ok: false, folder });
+  registry.handle('ws:real-paths', (paths) => paths.map((path) => attempt(() => fs.realpathSync.native(path)) ?? path));
   registry.handle('ws:pick-folder', async (defaultPath) => {
     const path = await shell.dialogs.pickFolder({ ...PICKER, defaultPath: defaultPath || undefined });
     if (!path) return null;
-    // The user's word: what stands there is the folder of that path, wherever it came from.
-    folderInodes ??= loadFolderInodes();
-    const status = attempt(() => fs.statSync(path));
-    if (status && folderInodes.has(path)) recordInode(folderInodes, path, status);
+    picked = path;
     return { path, name: basename(path) };
   });
 }

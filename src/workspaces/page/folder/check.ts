@@ -28,15 +28,16 @@ function followRename(from: string, to: string): boolean {
   return true;
 }
 
-/** Whether the folder is there, under its name or under a new one that its workspaces have taken by now. */
-export async function checkFolder(folder: string): Promise<boolean> {
+/** Where the folder is: at its path, or at a new one that its workspaces were given. Nothing when it is missing. */
+export async function checkFolder(folder: string): Promise<string | undefined> {
   const question = ++questions;
   const answer = await attemptAsync(() => outside.api.wsResolve(folder));
   const renamedTo = answer?.ok && answer.renamed && answer.folder !== folder && answer.folder;
   const found = renamedTo ? followRename(folder, renamedTo) : answer?.ok === true;
-  note(found && renamedTo ? renamedTo : folder, question, !found);
+  const place = found ? renamedTo || folder : undefined;
+  note(place ?? folder, question, !found);
   refreshWsLock();
-  return found;
+  return place;
 }
 
 export async function checkWsFolder(): Promise<void> {

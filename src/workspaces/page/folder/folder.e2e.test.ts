@@ -168,6 +168,39 @@ test.each([
   expect((await stored()).slice(3)).toMatchObject(added);
 });
 
+test('a turn runs in the renamed folder although another check was told of the rename', async () => {
+  const { api, input, regainFocus } = await desk();
+  await regainFocus();
+  await input.fill('Sigue');
+  await input.press('Enter');
+  for (const answer of [RENAMED, GONE, { ok: true, folder: NEW }]) await api.answer('wsResolve', answer);
+  expect((await api.calls('send')).map((args) => args[2])).toEqual([NEW]);
+});
+
+test('no turn is sent to the old name of a folder whose rename did not last', async () => {
+  const { page, api, inside, input } = await desk();
+  await inside.evaluate(({ app, workspaces }) => {
+    // As the save of the layout does when the list on disk wins.
+    app.neighbours.share.folderMoved = (folder) => void Object.assign(workspaces.activeWs() ?? {}, { folder });
+  });
+  await input.fill('Sigue');
+  await input.press('Enter');
+  await api.answer('wsResolve', RENAMED);
+  expect(await api.calls('send')).toEqual([]);
+  expect(await page.textContent('#panels')).toContain('⚠ La carpeta');
+});
+
+test('an agent that is closed while its folder is checked sends nothing', async () => {
+  const { api, inside, input } = await desk();
+  await input.fill('Sigue');
+  await input.press('Enter');
+  await inside.evaluate(({ conversations }) =>
+    conversations.closePanel(conversations.chatState.panels[0] as ChatPanel),
+  );
+  await api.answer('wsResolve', THERE);
+  expect([await api.calls('send'), await api.calls('setBusy')]).toEqual([[], [[true], [false]]]);
+});
+
 test('an agent that the user shares is held back by the folder that it runs in', async () => {
   const { api, inside, input, toast } = await desk();
   await inside.evaluate(({ app }) => {

@@ -15,6 +15,8 @@ async function desk(scene: ChatScene = {}) {
   const opened = await open({ panels: 0, spaces: ['a', 'b', 'c'].map((id) => space(id)), ...scene });
   const { page, inside, api } = opened;
   await api.always('convGet', [{ role: 'assistant', content: 'Hola' }]);
+  await api.always('wsResolve', { ok: true });
+  await api.always('wsRealPaths', []);
   async function goTo(id: string): Promise<void> {
     await inside.evaluate(({ workspaces }, id) => workspaces.openWorkspace(id), id);
     const loaded = () =>
@@ -175,13 +177,38 @@ test('a workspace that left the list during its purge takes no other along', asy
   expect([ids, await index()]).toEqual([['a', 'other', 'c'], []]);
 });
 
-test('undo never moves a closed chat into another folder; its draft waits for it', async () => {
+test('no files are said to be deleted when the folder is elsewhere, or when there is none', async () => {
+  const { page, api, ask, names, index, toast } = await desk({
+    spaces: [space('a'), space('b'), space('c', { folder: undefined })],
+    chats: [{ id: 'own', folder: '/data/b' }],
+  });
+  await api.always('wsResolve', { ok: true, folder: '/data/renamed', renamed: true });
+  await ask('b');
+  await page.click('#confirmYesPurge');
+  expect(await toast()).toContain('ha cambiado');
+  expect([await api.calls('purgeWorkspace'), await names(), await index()]).toEqual([[], ['a', 'b', 'c'], ['own']]);
+
+  await api.always('wsResolve', { ok: false });
+  await ask('b');
+  await page.click('#confirmYesPurge');
+  await api.answer('pathExists', false);
+  await api.answer('purgeWorkspace', { ok: true, movida: true });
+  expect([await toast(), await index()]).toEqual([expect.stringContaining('ya no estaba en su sitio'), []]);
+
+  await ask('c');
+  expect(await page.textContent('#confirmText')).toContain('No tiene una carpeta propia');
+  expect(await page.isVisible('#confirmYesPurge')).toBe(false);
+});
+
+test('undo never moves a closed chat into another folder; its drafts wait for it', async () => {
   const { page, inside, ask, edit, goTo, toast } = await desk({
     spaces: [space('a', { panels: ['closed', null] }), space('b'), space('c')],
     chats: [{ id: 'closed', folder: '/data/a' }],
   });
   await page.locator('.panel textarea').first().fill('A medias');
   await inside.evaluate(({ conversations: { chatState, closePanel } }) => chatState.panels.slice(0, 1).map(closePanel));
+  await inside.evaluate(async ({ conversations }) => void (await conversations.openConvFromSearch({ id: 'closed' })));
+  await page.locator('.panel:has(.msg) textarea').fill('Y otro');
   await ask('a');
   await page.click('#confirmYes');
   await inside.evaluate(({ conversations }) => conversations.runUndo());
@@ -189,5 +216,5 @@ test('undo never moves a closed chat into another folder; its draft waits for it
 
   await edit('c', { folder: '/data/a', panels: ['closed'] });
   await goTo('c');
-  expect(await page.inputValue('.panel textarea')).toBe('A medias');
+  expect(await page.inputValue('.panel textarea')).toBe('A medias\nY otro');
 });

@@ -15,16 +15,29 @@ const UNTOUCHED = 'No se pudo borrar la carpeta: no se ha eliminado nada.';
 const UNFINISHED =
   'La carpeta ya se ha quitado de su sitio, pero el borrado no ha terminado. Vuelve a eliminar el espacio con todos sus archivos para completarlo.';
 
-export const refuse = (why: string) => showToast(why, waits.deletionNotice);
+export const tell = (notice: string) => showToast(notice, waits.deletionNotice);
 
 const isRoot = (folder: string) => withoutTrailingSlashes(folder) === startState._zuvRootCached;
 
 /** The objection, when deleting the folder would take along the files of a workspace that stays. */
-export function usedByAnother({ id, folder }: Workspace): string | undefined {
+export function usedByAnother({ id, folder }: Workspace, list = workspaceState.WORKSPACES): string | undefined {
   if (!folder || isRoot(folder)) return undefined;
   const isInside = (path: string) => isAtOrBelow(withoutTrailingSlashes(path), withoutTrailingSlashes(folder));
-  const other = workspaceState.WORKSPACES.find((each) => each.id !== id && each.folder && isInside(each.folder));
+  const other = list.find((each) => each.id !== id && each.folder && isInside(each.folder));
   return other && `Su carpeta no se puede borrar: contiene los archivos del espacio “${other.name}”.`;
+}
+
+/** Another workspace may reach the folder through a link. */
+async function reachedByAnother(workspace: Workspace, folder: string): Promise<string | undefined> {
+  const others = workspaceState.WORKSPACES.filter((each) => each.id !== workspace.id && each.folder);
+  const real = await attemptAsync(() =>
+    outside.api.wsRealPaths([folder, ...others.flatMap((each) => each.folder ?? [])]),
+  );
+  if (!real) return UNTOUCHED;
+  return usedByAnother(
+    { ...workspace, folder: real[0] },
+    others.map((each, at) => ({ ...each, folder: real[at + 1] })),
+  );
 }
 
 function failureOf(answer: PurgeAnswer | undefined): string | undefined {
@@ -40,11 +53,12 @@ export async function purgeFolder(workspace: Workspace, folder: string): Promise
   if (!failure) {
     // It waits for agents and processes to end. Whatever were written or moved there meanwhile would be lost too.
     const busy = holdBusy(`Eliminando “${workspace.name}” y todos sus archivos…`);
-    failure = failureOf(await attemptAsync(() => outside.api.purgeWorkspace(folder)));
+    failure = await reachedByAnother(workspace, folder);
+    failure ??= failureOf(await attemptAsync(() => outside.api.purgeWorkspace(folder)));
     busy.release();
   }
   if (failure === UNFINISHED) void checkWsFolder();
-  if (failure) refuse(failure);
+  if (failure) tell(failure);
   return !failure;
 }
 

@@ -1,20 +1,26 @@
+import { attemptAsync } from '../../../base/answer.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import { askConfirm, type Question, showToast } from '../../../ui/page/index.ts';
 import { listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
+import { checkFolder } from '../folder/index.ts';
+import { outside } from '../outside.ts';
 import { workspaceState } from '../state.ts';
 import { deleteWorkspace } from './delete.ts';
-import { refuse, usedByAnother } from './purge.ts';
+import { tell, usedByAnother } from './purge.ts';
 
 const WITH_FILES = 'Eliminar espacio de trabajo + todos sus archivos';
 const WHAT_STAYS = `Por defecto SOLO se quita de ${APP_NAME}: su carpeta y TODOS sus archivos (chats, memoria, skills, PROMPT.md) se quedan en el disco y se pueden volver a importar.`;
 const WHAT_GOES = `Elige “${WITH_FILES}” para borrar la carpeta y todo lo que hay dentro de forma permanente e irreversible.`;
-const OTHER_FOLDER = 'La carpeta de ese espacio ha cambiado mientras decidías: no se ha eliminado nada.';
+const OTHER_FOLDER = 'La carpeta de ese espacio ha cambiado: no se ha eliminado nada.';
+const NOT_ITS_FOLDER = 'En el sitio de su carpeta ahora hay otra distinta: no se ha eliminado nada.';
+const NO_FOLDER = 'No tiene una carpeta propia que borrar.';
 const ALL_GONE = 'Espacio de trabajo y todos sus archivos eliminados.';
+const CHATS_GONE = 'Espacio de trabajo y sus chats eliminados. Su carpeta ya no estaba en su sitio.';
 
 /** What would be refused is not offered. */
 function questionAbout(workspace: Workspace | undefined): Question {
-  const objection = workspace && usedByAnother(workspace);
+  const objection = workspace?.folder ? usedByAnother(workspace) : NO_FOLDER;
   return {
     text: `¿Eliminar el espacio de trabajo “${workspace?.name ?? ''}”? ${WHAT_STAYS} ${objection ?? WHAT_GOES}`,
     yes: 'Solo el espacio de trabajo',
@@ -22,12 +28,23 @@ function questionAbout(workspace: Workspace | undefined): Question {
   };
 }
 
+/** Only the folder in view is watched, and a purge takes whatever stands at a path, or nothing, and succeeds. */
+async function deleteWithFiles(id: string, folder: string): Promise<void> {
+  const isThere = Boolean(await checkFolder(folder));
+  const isTaken = !isThere && (await attemptAsync(() => outside.api.pathExists(folder))) !== false;
+  const workspace = listed(workspaceState.WORKSPACES, id);
+  if (!workspace) return;
+  if (workspace.folder !== folder) return tell(OTHER_FOLDER);
+  if (isTaken) return tell(NOT_ITS_FOLDER);
+  if ((await deleteWorkspace(id, true)) === false) return;
+  if (isThere) showToast(ALL_GONE);
+  else tell(CHATS_GONE);
+}
+
 export async function requestDeleteWs(id: string): Promise<void> {
-  const find = () => listed(workspaceState.WORKSPACES, id);
-  const askedAbout = find()?.folder;
-  const answer = await askConfirm(questionAbout(find()));
+  const workspace = listed(workspaceState.WORKSPACES, id);
+  const askedAbout = workspace?.folder;
+  const answer = await askConfirm(questionAbout(workspace));
   if (answer === 'yes') await deleteWorkspace(id, false);
-  if (answer !== 'danger' || !find()) return;
-  if (find()?.folder !== askedAbout) refuse(OTHER_FOLDER);
-  else if ((await deleteWorkspace(id, true)) !== false) showToast(ALL_GONE);
+  else if (answer === 'danger' && askedAbout) await deleteWithFiles(id, askedAbout);
 }
