@@ -13,10 +13,17 @@ const INJECTED =
 const OPENED_FILE = /<ide_opened_file>.*?(?:<\/ide_opened_file>|$)/gis;
 const TAG = /<[^<>]+>/g;
 
+const isUsers = ({ role }: ImportedMessage) => role === 'user';
+
+const isInjected = ({ content }: ImportedMessage) => INJECTED.test(content.trimStart());
+
+export function opensWithInjected(messages: readonly ImportedMessage[]): boolean {
+  const first = messages.find(isUsers);
+  return first !== undefined && isInjected(first);
+}
+
 export function importTitle(messages: readonly ImportedMessage[]): string {
-  const first =
-    messages.find(({ role, content }) => role === 'user' && !INJECTED.test(content.trimStart())) ??
-    messages.find(({ role }) => role === 'user');
+  const first = messages.find((message) => isUsers(message) && !isInjected(message)) ?? messages.find(isUsers);
   const words = (first?.content ?? '')
     .slice(0, LOOKED_AT)
     .replace(OPENED_FILE, '')

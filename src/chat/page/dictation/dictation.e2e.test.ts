@@ -169,6 +169,16 @@ describe('the field', () => {
     expect([await t.count('dictateStart'), await t.count('dictateStop')]).toEqual([1, 1]);
   });
 
+  test('under the lock of a missing folder a dictation ends by itself, and none starts', async () => {
+    const t = await listening();
+    await t.partial('uno');
+    await t.page.locator('#panels').evaluate((panels) => panels.toggleAttribute('inert'));
+    await expect.poll(() => t.count('dictateStop')).toBe(1);
+    await t.api.answer('dictateStop');
+    await t.toggle();
+    expect([await t.shown(), await t.count('dictateStart')]).toEqual(['uno|', 1]);
+  });
+
   test('closing its panel ends the dictation, and the undo brings the words back', async () => {
     const t = handsOn(await open({ panels: 2 }));
     await t.composer.focus();

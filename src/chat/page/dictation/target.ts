@@ -12,7 +12,7 @@ export const isPlainField = (element: Element): element is PlainField =>
 
 /** The user sees it and could type into it. */
 export function takesText(element: Element | null | undefined): element is HTMLElement {
-  if (!(element instanceof HTMLElement)) return false;
+  if (!(element instanceof HTMLElement) || element.closest('[inert]')) return false;
   if (element instanceof HTMLInputElement && !TEXT_INPUTS.has(element.type)) return false;
   return element.matches(':read-write') && element.checkVisibility({ visibilityProperty: true });
 }

@@ -2,7 +2,7 @@
 import { attemptAsync } from '../../../base/answer.ts';
 import type { Cancel } from '../../../base/clock.ts';
 import { APP_NAME } from '../../../base/product.ts';
-import { showToast, t } from '../../../ui/page/index.ts';
+import { holdToast, showToast, t } from '../../../ui/page/index.ts';
 import type { DictationEvent } from '../../channels.ts';
 import { outside } from '../outside.ts';
 import { dictationTarget, takesText } from './target.ts';
@@ -19,6 +19,8 @@ interface Dictation {
   dictReady: boolean;
   writer: Writer;
   stopWatching: Cancel;
+  /** The notice stays for as long as the microphone is on. */
+  hideNotice?: Cancel;
 }
 
 let dictOn: Dictation | undefined;
@@ -31,6 +33,7 @@ function end(partial: 'keep' | 'drop'): void {
   if (!dictation) return;
   dictOn = undefined;
   dictation.stopWatching();
+  dictation.hideNotice?.();
   if (dictation.dictProc) lastStop = attemptAsync(() => outside.api.dictateStop());
   dictation.writer.end(partial);
 }
@@ -61,10 +64,12 @@ function hear(event: DictationEvent): void {
   if (!dictation?.dictProc) return;
   if (event.type === 'ready') {
     dictation.dictReady = true;
-    showToast(t('recording'));
+    dictation.hideNotice ??= holdToast(t('recording'));
   } else if (event.type === 'error') fail(dictation, event.error);
-  else if (event.type === 'stopped') dictation.dictProc = false;
-  else dictation.writer.write(event);
+  else if (event.type === 'stopped') {
+    dictation.dictProc = false;
+    dictation.hideNotice?.();
+  } else dictation.writer.write(event);
 }
 
 async function startProgram(dictation: Dictation): Promise<void> {

@@ -69,6 +69,37 @@ test('messages that are not drawn are found, and no more of them drawn than the 
   expect(await page.locator('.msg').count()).toBeLessThan(340);
 });
 
+test('what a find drew stays while it is read, and goes once the chat is back at its end', async () => {
+  const texts = filler(200).with(3, 'una aguja');
+  const { page, type, reads } = await finding(texts);
+  const drawn = () => page.locator('.msg > :is(.md, .msg-text)').allTextContents();
+  for (const _ of ['first', 'again']) {
+    await type('aguja');
+    await reads('1/1');
+    await page.keyboard.press('Escape');
+    expect(await drawn()).toEqual(texts);
+    await page.keyboard.press('Control+ArrowDown');
+    await expect.poll(drawn).toEqual(texts.slice(-30));
+    await page.keyboard.press('Control+f');
+  }
+});
+
+test('right after a switch of workspace, messages out of view count; a chat left at its end follows', async () => {
+  const texts = filler(30).with(0, 'aguja uno').with(29, 'aguja dos');
+  const { page, inside, panel, enter, reads, current } = await finding(texts, { spaces: TWO_SPACES });
+  await enter('w2');
+  await inside.evaluate(({ workspaces, chat }, panel) => {
+    workspaces.openWorkspace('w1');
+    chat.findInPanel(panel, 'aguja');
+  }, panel);
+  await reads('1/2');
+  expect(await current()).toBe('aguja uno');
+  await page.keyboard.press('Enter');
+  await enter('w2');
+  await page.waitForSelector('#findBar', { state: 'hidden' });
+  expect(await panel.evaluate(({ stick }) => stick)).toBe(true);
+});
+
 test('a flood of matches is counted whole, and each can be reached', async () => {
   const { page, type, reads, current } = await finding(filler(200).map((text) => `${text} ${'z '.repeat(100)}`));
   await type('z');

@@ -1,10 +1,10 @@
 import type { Cancel } from '../../../base/clock.ts';
-import { type ChatPanel, chatState, releasePlace } from '../../../conversations/page/index.ts';
+import { type ChatPanel, chatState, dropSlicesAtEnd, releasePlace } from '../../../conversations/page/index.ts';
 import { $, create, isModalOpen } from '../../../ui/page/index.ts';
 import { NO_MATCHES } from '../../find-text.ts';
 import { outside } from '../outside.ts';
 import { addBar, barButton, hideBar, searchField, showBar } from './bar-parts.ts';
-import { chatInFront, openCard, panelScope, type Scope } from './scope.ts';
+import { openCard, panelScope, type Scope, scopeInFront } from './scope.ts';
 import { findState, type Search, startSearch } from './search.ts';
 
 const MARGIN = 8;
@@ -85,8 +85,10 @@ function leaveScope(): void {
   unwatch();
   search?.end();
   scope.container.classList.remove('under-find-bar');
-  if (scope.panel) releasePlace(scope.panel);
   findState.container = null;
+  if (!scope.panel) return;
+  releasePlace(scope.panel);
+  dropSlicesAtEnd(scope.panel);
 }
 
 function openOn(scope: Scope | undefined, query = ''): void {
@@ -105,7 +107,7 @@ function openOn(scope: Scope | undefined, query = ''): void {
   if (query) find(query);
 }
 
-export const openFindInAgent = () => openOn(chatInFront());
+export const openFindInAgent = () => openOn(scopeInFront());
 
 export const openFindInKbCard = () => openOn(openCard());
 

@@ -27,7 +27,7 @@ export function panelScope(panel: ChatPanel): Scope {
   };
 }
 
-export function chatInFront(): Scope | undefined {
+export function scopeInFront(): Scope | undefined {
   if (!outside.managerView.isShown()) return chatState.activePanel ? panelScope(chatState.activePanel) : undefined;
   const { panel } = outside.manager;
   return panel ? { container: panel.messages, panel, stands: () => outside.managerView.isShown() } : undefined;

@@ -1,6 +1,6 @@
 // One query in one container: its count, its marks and its current match, kept true while the content changes.
 import type { Cancel } from '../../../base/clock.ts';
-import { type ChatPanel, holdPlace } from '../../../conversations/page/index.ts';
+import { type ChatPanel, holdPlace, unfold } from '../../../conversations/page/index.ts';
 import { NO_MATCHES, patternOf } from '../../find-text.ts';
 import { outside } from '../outside.ts';
 import { clearFindHighlights, isSearched, markMatches, type Piece, totalOf } from './marks.ts';
@@ -108,18 +108,20 @@ export function startSearch(
     const earliest = yield* earliestUndrawn(chat, pattern);
     if (earliest === undefined) return false;
     tell(SEARCHING);
+    unmark();
     pieces = yield* survey(container, pattern);
     markAround(totalOf(pieces));
     yield TYPING_RESTS_MS;
     yield* drawBackTo(chat, earliest);
-    unmark();
     return true;
   }
 
   function* count(): Work {
-    unmark();
+    // Folded messages would pass for hidden text.
+    if (panel) unfold(panel);
     // A chat that is drawn anew meanwhile is back at its last messages.
     while (panel && (yield* drawEarlierMatches(panel)));
+    unmark();
     changes.takeRecords();
     cancelRecount?.();
     cancelRecount = undefined;

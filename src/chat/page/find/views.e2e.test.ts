@@ -1,7 +1,8 @@
 // The searches that belong to the board, the card editor and the manager's view, which the tests play.
 import { expect, test } from 'vitest';
-import { recordPages, talk } from '../../../../test/chat-record.ts';
+import { recordPages, TWO_SPACES, talk } from '../../../../test/chat-record.ts';
 import type { KanbanCard } from '../../../board/records.ts';
+import type { ChatPanel } from '../../../conversations/page/index.ts';
 
 const open = recordPages();
 
@@ -51,6 +52,36 @@ test('a row is chosen by keys, and the find waits for a chat that is still loadi
   await page.clock.runFor(400);
   await expect.poll(() => page.textContent('#findCount')).toBe('1/2');
   expect([await page.inputValue('#findInput:focus'), await api.calls('convGet')]).toEqual(['aguja', [['a']]]);
+});
+
+test('of two chats that are opened in quick succession, the later one stays', async () => {
+  const chats = ['a', 'b'].map((id) => ({ id, folder: '/data/w2' }));
+  const { inside, api, panels } = await open({ chats, spaces: TWO_SPACES });
+  await api.always('convGet', talk('hola'));
+  await inside.evaluate(async ({ conversations }, chats) => {
+    await Promise.all(chats.map((chat) => conversations.openConvFromSearch(chat)));
+  }, chats);
+  expect((await panels()).filter(Boolean)).toEqual(['b: hola']);
+});
+
+test("the manager's chat is searched while its view is shown", async () => {
+  const { page, inside } = await open();
+  const manager = await inside.evaluateHandle(({ app: { neighbours }, chat, ui }) => {
+    const messages = document.body.appendChild(ui.create('div', { className: 'messages' }));
+    const panel = { messages, stick: true } as unknown as ChatPanel;
+    Object.assign(neighbours.manager, { panel, history: [{ role: 'user', content: 'dedal', _hidden: true }] });
+    Object.assign(neighbours.managerView, { isShown: () => true });
+    chat.addMsg(panel, 'assistant', 'aguja y aguja');
+    chat.openFindInAgent();
+    return messages;
+  });
+  await page.fill('#findInput', 'dedal');
+  await page.waitForSelector('#findCount:text-is("En texto oculto")');
+  await page.fill('#findInput', 'aguja');
+  await page.waitForSelector('#findCount:text-is("1/2")');
+  await inside.evaluate(({ app }) => Object.assign(app.neighbours.managerView, { isShown: () => false }));
+  await page.waitForSelector('#findBar', { state: 'hidden' });
+  expect(await manager.$('.find-hit')).toBeNull();
 });
 
 test('one Escape closes one thing, and reaches nobody else', async () => {

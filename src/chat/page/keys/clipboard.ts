@@ -1,14 +1,13 @@
 // Copy, cut, paste and select all in fields, through the main process's clipboard.
 import { attemptAsync } from '../../../base/answer.ts';
 import { allLivePanels } from '../../../conversations/page/index.ts';
+import { hexColour } from '../../../settings/look/values.ts';
 import { pasteState } from '../composer/index.ts';
 import { outside } from '../outside.ts';
 import { type Field, isTextField, markOf, removeMarked, writeAtMark } from './field-edits.ts';
 import { hasCommandKey } from './front.ts';
 
 type Action = (() => unknown) | undefined;
-
-const COLOUR = /^#?([\da-f]{6})$/i;
 
 const readClipboard = async () => (await attemptAsync(() => outside.api.clipRead())) ?? '';
 
@@ -17,9 +16,9 @@ const writeClipboard = (text: string) => attemptAsync(() => outside.api.clipWrit
 async function pasteColour(swatch: HTMLInputElement): Promise<void> {
   pasteState.lastPasteHandled = outside.clock.now();
   const before = swatch.value;
-  const digits = COLOUR.exec((await readClipboard()).trim())?.[1];
-  if (!digits || swatch.value !== before) return;
-  swatch.value = `#${digits.toLowerCase()}`;
+  const colour = hexColour((await readClipboard()).trim());
+  if (!colour || swatch.value !== before) return;
+  swatch.value = colour;
   swatch.dispatchEvent(new Event('input', { bubbles: true }));
 }
 

@@ -31,7 +31,9 @@ export function applyChatZoom({ host, key, rectEl }: ZoomTarget): void {
   const factor = key._zoom ?? 1;
   keepingPlace(key, () => host.style.setProperty('--chat-size', `${(TEXT_SIZE * factor).toFixed(1)}px`));
   const { top, right } = rectEl.getBoundingClientRect();
-  badge ??= document.body.appendChild(create('div', { id: 'zoomBadge', className: 'zoom-badge', role: 'status' }));
+  badge ??= document.body.appendChild(
+    create('div', { id: 'zoomBadge', className: 'passing-note zoom-badge', role: 'status' }),
+  );
   badge.textContent = `${Math.round(factor * 100)}%`;
   badge.style.top = `${top + MARGIN}px`;
   badge.style.right = `${Math.max(MARGIN, innerWidth - right + MARGIN)}px`;

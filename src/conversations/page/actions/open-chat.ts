@@ -11,7 +11,7 @@ import type { ChatPanel } from '../panel.ts';
 import { loadConversation } from '../record/index.ts';
 import { chatState } from '../state.ts';
 
-/** A find that still waits for its chat gives way to the next chat that is opened. */
+/** A chat that still waits for its workspace, or a find for its chat, gives way to the next chat that is opened. */
 let openings = 0;
 
 export const workspaceOfFolder = (folder: string | null | undefined) =>
@@ -41,7 +41,7 @@ export async function openConvFromSearch(
   if (home && home.id !== workspaceState.activeWsId) {
     openWorkspace(home.id);
     await pause(outside.clock, waits.workspaceSettles);
-    if (home.id !== workspaceState.activeWsId) return undefined;
+    if (opening !== openings || home.id !== workspaceState.activeWsId) return undefined;
   }
   // Behind the manager's view no workspace may be built yet, and a lone new panel would stand for all of its chats.
   if (chatState.panels.length === 0 && workspaceState.activeWsId) openWorkspace(workspaceState.activeWsId);

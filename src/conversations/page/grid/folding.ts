@@ -49,8 +49,18 @@ function unfoldNext(): void {
   nextFrame = requestAnimationFrame(unfoldNext);
 }
 
-/** One panel in each frame after the coming one. */
+/** The panel has more room than when it left, and those boxes have the heights of another width. */
+function showsFolded(panel: ChatPanel): boolean {
+  const view = panel.messages.getBoundingClientRect();
+  return (folded.get(panel) ?? []).some((message) => {
+    const { top, bottom } = message.getBoundingClientRect();
+    return bottom > view.top && top < view.bottom;
+  });
+}
+
+/** At once where it would be seen; otherwise one panel in each frame after the coming one. */
 export function unfoldSoon(): void {
+  for (const panel of chatState.panels.filter((one) => folded.has(one) && showsFolded(one))) unfold(panel);
   cancelAnimationFrame(nextFrame);
   nextFrame = requestAnimationFrame(() => {
     nextFrame = requestAnimationFrame(unfoldNext);

@@ -16,8 +16,8 @@ const headingUp = new WeakMap<ChatPanel, { cancel: Cancel; owed?: boolean }>();
 /** The chats to follow in the next frame, and whether their status line changed. */
 const due = new Map<ChatPanel, boolean>();
 
-/** The chats in which the user was taken to a place, which no status line takes them from. */
-const held = new WeakSet<ChatPanel>();
+/** The chats in which the user was taken to a place, which no status line takes them from; true near the end. */
+const held = new WeakMap<ChatPanel, boolean>();
 
 export const isHeadingUp = (panel: ChatPanel) => headingUp.has(panel);
 
@@ -37,7 +37,14 @@ export function yieldToUser(panel: ChatPanel): void {
   headingUp.set(panel, { ...gesture, cancel: outside.clock.after(GESTURE, () => endGesture(panel)) });
 }
 
+/** Kept, because a chat may have left the page by the time that it is released. */
+function noteHeldPlace(panel: ChatPanel): void {
+  const area = held.has(panel) && measure(panel);
+  if (area) held.set(panel, isNearEnd(area));
+}
+
 export function followUser(panel: ChatPanel): void {
+  noteHeldPlace(panel);
   const move = noteScroll(panel, isHeadingUp(panel));
   if (move === 'up') yieldToUser(panel);
   else if (move === 'to the end') endGesture(panel);
@@ -59,14 +66,16 @@ export function resumeFollowing(panel: ChatPanel): void {
 
 /** The chat stays where it has just been scrolled to, however near its end, until the user scrolls or writes. */
 export function holdPlace(panel: ChatPanel): void {
-  held.add(panel);
+  held.set(panel, false);
+  noteHeldPlace(panel);
   panel.stick = false;
   acceptPlace(panel);
 }
 
 export function releasePlace(panel: ChatPanel): void {
-  const area = held.delete(panel) && measure(panel);
-  if (area && isNearEnd(area)) panel.stick = true;
+  noteHeldPlace(panel);
+  if (held.get(panel)) panel.stick = true;
+  held.delete(panel);
 }
 
 function isWithinReach(panel: ChatPanel): boolean {

@@ -1,10 +1,11 @@
 export { createPanel } from './create-panel.ts';
 export { discardPanel, disconnectPillObserver } from './discard.ts';
+export { unfold } from './folding.ts';
 export { followEnd, holdPlace, pinIfFollowing, releasePlace, resumeFollowing } from './following.ts';
 export { halfPanel, isHalfPanel, loadHalfState, setHalfConv } from './half-state.ts';
 export { jumpToEnd, jumpToStart, keepingPlace } from './jumps.ts';
 export { applyGrid, applyHalfView, relayout, resetSizes, setHalfView } from './layout.ts';
-export { acceptPlace } from './scroll-place.ts';
+export { acceptPlace, measure } from './scroll-place.ts';
 export { scrollAllToBottom, scrollToBottom } from './scrolling.ts';
 export { clearSelection, focusPanel, setActivePanel, spotlightPanel, toggleSelect } from './selection.ts';
 export { requestNewPanel, startGrid } from './start.ts';

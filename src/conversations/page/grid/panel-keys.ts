@@ -1,4 +1,5 @@
 // What the keyboard does in a panel.
+import { onMac } from '../../../shell/page/index.ts';
 import { openCtx } from '../actions/index.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
@@ -25,7 +26,7 @@ function openMenu(panel: ChatPanel): void {
 
 /** On a Mac, Option, Shift and an arrow select words. */
 const selectsWords = ({ input }: ChatPanel, { target }: KeyboardEvent) =>
-  target === input && input.value !== '' && navigator.platform.startsWith('Mac');
+  target === input && input.value !== '' && onMac();
 
 function panelAction(panel: ChatPanel, event: KeyboardEvent): Action {
   const { key, shiftKey, altKey, ctrlKey, metaKey, repeat } = event;

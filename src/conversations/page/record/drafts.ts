@@ -28,14 +28,16 @@ export function restoreDraft(panel: ChatPanel, { text, attachments }: Draft): vo
 /** For a panel that is discarded with no undo. */
 export function keepDraft(panel: ChatPanel): void {
   const convId = chatIdOf(panel);
-  if (!convId) return;
-  // A chat that moves on before it has loaded still has its earlier draft waiting.
-  takeKeptDraft(panel, convId);
-  keepDraftFor(convId, draftOf(panel));
+  if (convId) keepDraftFor(convId, draftOf(panel));
 }
 
-export function keepDraftFor(convId: string, draft: Draft): void {
-  kept.set(convId, draft);
+/** Before one that is waiting already, as when a chat moves on before it has loaded. */
+export function keepDraftFor(convId: string, { text, attachments }: Draft): void {
+  const waiting = kept.get(convId);
+  kept.set(convId, {
+    text: [text, waiting?.text].filter(Boolean).join('\n'),
+    attachments: [...attachments, ...(waiting?.attachments ?? [])],
+  });
 }
 
 export function takeKeptDraft(panel: ChatPanel, convId: string): void {

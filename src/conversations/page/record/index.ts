@@ -8,4 +8,11 @@ export { loadConversation } from './load.ts';
 export { cancelLoad } from './load-marks.ts';
 export { persistConversation, saveIfUnsaved } from './persist.ts';
 export { bindBottomOnImageLoad } from './pin.ts';
-export { drawEarlierSlice, NEAR_TOP, RENDER_TAIL, renderConversation, renderEarlier } from './window.ts';
+export {
+  drawEarlierSlice,
+  dropSlicesAtEnd,
+  NEAR_TOP,
+  RENDER_TAIL,
+  renderConversation,
+  renderEarlier,
+} from './window.ts';

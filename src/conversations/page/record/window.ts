@@ -1,9 +1,10 @@
 // Only the end of a chat is drawn; the rest follows window by window as the user scrolls up.
 import { textOf } from '../../../base/json.ts';
 import { RENDER_MSG_CAP } from '../../../chat/drawn-text.ts';
+import { distanceToEnd } from '../../grid/scroll-cause.ts';
 import { dispText } from '../../message-kinds.ts';
 import type { ChatMessage } from '../../records.ts';
-import { acceptPlace } from '../grid/index.ts';
+import { acceptPlace, measure } from '../grid/index.ts';
 import type { ChatPanel } from '../panel.ts';
 import { isRetiredLine, renderMsgRange } from './draw.ts';
 
@@ -12,10 +13,13 @@ export const RENDER_TAIL = 30;
 /** Nearer to the top than this, in pixels, earlier messages are due. */
 export const NEAR_TOP = 60;
 
-/** As much text as is drawn within a frame. */
+/** As much text as a short chat draws within a frame. */
 const SLICE_CHARACTERS = 8000;
 
 const sizeWatchers = new WeakMap<ChatPanel, ResizeObserver>();
+
+/** Where a chat began before its first slice, and the wait for the moment to go back to that. */
+const beforeSlices = new WeakMap<ChatPanel, { first: Element | null; start: number; waiting?: AbortController }>();
 
 /** A window holds one message at least, and beyond that no more text than one may: its layout stops the whole page. */
 function windowStart(messages: ChatMessage[], end: number, characters = RENDER_MSG_CAP): number {
@@ -52,9 +56,41 @@ export function renderEarlier(panel: ChatPanel): void {
 
 /** For whoever draws far back while the user goes on working. What is in view does not move. */
 export function drawEarlierSlice(panel: ChatPanel): void {
-  if (!panel._renderStart) return;
-  prependWindow(panel, panel._renderStart, SLICE_CHARACTERS);
+  const start = panel._renderStart;
+  if (!start) return;
+  const before = beforeSlices.get(panel) ?? { first: panel.messages.firstElementChild, start };
+  before.waiting?.abort();
+  beforeSlices.set(panel, before);
+  prependWindow(panel, start, SLICE_CHARACTERS);
   acceptPlace(panel);
+}
+
+function forgetSlices(panel: ChatPanel): void {
+  beforeSlices.get(panel)?.waiting?.abort();
+  beforeSlices.delete(panel);
+}
+
+/** Thousands of drawn messages slow every key and frame of the page, so they go once the chat is back at its end. */
+export function dropSlicesAtEnd(panel: ChatPanel): void {
+  const before = beforeSlices.get(panel);
+  if (!before) return;
+  const list = panel.messages;
+  const dropIfAtEnd = () => {
+    const area = measure(panel);
+    if (!panel.stick || !area || distanceToEnd(area) >= 1) return;
+    forgetSlices(panel);
+    if (before.first?.parentNode !== list) return;
+    const hadFocus = list.contains(document.activeElement);
+    while (before.first.previousSibling) before.first.previousSibling.remove();
+    if (hadFocus && !list.contains(document.activeElement)) list.focus({ preventScroll: true });
+    panel._renderStart = before.start;
+    keepScrollable(panel);
+    acceptPlace(panel);
+  };
+  before.waiting?.abort();
+  before.waiting = new AbortController();
+  list.addEventListener('scroll', dropIfAtEnd, { signal: before.waiting.signal });
+  dropIfAtEnd();
 }
 
 /** A list that its messages do not fill cannot be scrolled up. Its size is known only after layout, and may grow later. */
@@ -70,6 +106,7 @@ function keepScrollable(panel: ChatPanel): void {
 }
 
 export function renderConversation(panel: ChatPanel, messages: ChatMessage[]): void {
+  forgetSlices(panel);
   panel.messages.replaceChildren();
   panel._allMsgs = messages.filter((message) => !isRetiredLine(message));
   panel._renderStart = windowStart(panel._allMsgs, panel._allMsgs.length);

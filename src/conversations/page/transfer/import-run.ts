@@ -48,17 +48,6 @@ function warn(run: Run, text: string): void {
   showToast(text, waits.refusalNotice);
 }
 
-async function storeChats(run: Run, source: Source, { chats }: Batch, folder: string): Promise<void> {
-  // One after the other, so that the page has its turn between two, and no more than one is in transit.
-  for (const [index, chat] of chats.entries()) {
-    if (chat.messages.length === 0) continue;
-    const id = `${timedId(outside.clock, 'c', 6)}${source.idMark}${index}`;
-    const placing = { id, folder, prefix: run.prefix, otherwiseAt: run.startedAt - run.imported };
-    if (await storeChat(chat, placing)) run.imported++;
-    else run.refused++;
-  }
-}
-
 /** The link comes last: it gives a folder without a prompt a new one, which would keep the project's own out. */
 async function furnish(run: Run, cwd: string, { path, name }: PickedFolder): Promise<void> {
   if (cwd && cwd !== path && !(await attemptAsync(() => outside.api.importAssets(cwd, path)))?.ok) {
@@ -67,17 +56,38 @@ async function furnish(run: Run, cwd: string, { path, name }: PickedFolder): Pro
   linkWorkspaceFolders();
 }
 
+/** The workspace comes with its first chat: after a quit halfway, no history would list chats that have none. */
+async function fillWorkspace(run: Run, source: Source, { chats, cwd }: Batch, folder: PickedFolder): Promise<void> {
+  const refusedBefore = run.refused;
+  let isMade = false;
+  function makeOnce(): void {
+    if (isMade) return;
+    isMade = true;
+    run.lastWsId = addWorkspace(folder).id;
+    void furnish(run, cwd, folder);
+  }
+  // One after the other, so that the page has its turn between two, and no more than one is in transit.
+  for (const [index, chat] of chats.entries()) {
+    if (chat.messages.length === 0) continue;
+    const id = `${timedId(outside.clock, 'c', 6)}${source.idMark}${index}`;
+    const placing = { id, folder: folder.path, prefix: run.prefix, otherwiseAt: run.startedAt - run.imported };
+    if (await storeChat(chat, placing)) {
+      run.imported++;
+      makeOnce();
+    } else {
+      run.refused++;
+    }
+  }
+  if (run.refused === refusedBefore) makeOnce();
+}
+
 async function importBatch(run: Run, source: Source, batch: Batch, root: string | null): Promise<void> {
   say(run, batch.choosingText);
   const folder = await outside.api.pickFolder(root || batch.cwd || undefined);
   if (!folder) return;
   if (root && !isInsideZuvRoot(folder.path, root)) return warn(run, source.outsideRootText ?? CHOOSE_INSIDE_ROOT);
   say(run, batch.importingText);
-  const { imported, refused } = run;
-  await storeChats(run, source, batch, folder.path);
-  if (run.imported === imported && run.refused > refused) return;
-  run.lastWsId = addWorkspace(folder).id;
-  void furnish(run, batch.cwd, folder);
+  await fillWorkspace(run, source, batch, folder);
 }
 
 async function importAll(run: Run, choices: Choice[]): Promise<void> {

@@ -1,6 +1,6 @@
 import { attemptAsync } from '../../../base/answer.ts';
 import type { ImportedSession } from '../../imported.ts';
-import { importTitle } from '../../transfer/title.ts';
+import { importTitle, opensWithInjected } from '../../transfer/title.ts';
 import { outside } from '../outside.ts';
 import { chatState } from '../state.ts';
 
@@ -19,11 +19,14 @@ export async function storeChat(chat: ImportedSession, { id, folder, prefix, oth
   const entry = {
     id,
     title: prefix ? `${prefix} ${title}` : title,
-    titleCustom: Boolean(chat.title || prefix),
+    // A save names any other chat after its first user message, whatever that holds.
+    titleCustom: Boolean(chat.title || prefix) || opensWithInjected(chat.messages),
     updatedAt: chat.updatedAt || otherwiseAt,
     folder,
     // Without it, an old answer that begins with a warning sign would count as this chat's error.
     lastError: '',
+    // Left unanswered in another tool, it must not set an agent to work when it is opened to be read.
+    ...(chat.messages.at(-1)?.role === 'user' && { userStopped: 1 as const }),
   };
   // Listed before it is sent: an index that is saved while the answer is on its way would delete it.
   chatState.conversations.push(entry);

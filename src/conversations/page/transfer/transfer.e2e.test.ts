@@ -105,6 +105,7 @@ test.each([
     updatedAt: 7,
     folder: '/data/b',
     lastError: '',
+    userStopped: 1,
     messages: [{ role: 'user', content: 'css' }],
   });
   expect(Number(chats[1]?.updatedAt)).toBeGreaterThan(Number(chats[2]?.updatedAt));
@@ -145,6 +146,17 @@ test('a cancel finishes the project in hand; meanwhile no other import or export
   await api.answer('pickFolder', folder('b'));
   expect([await titles(), await toast()]).toEqual([['old', 'a', 'b'], 'Import cancelled.']);
   expect([(await api.calls('pickFolder')).length, await api.calls('cursorImport')]).toEqual([2, []]);
+});
+
+test('an import that is cut short has left the workspace and the prompt of the chats that it stored', async () => {
+  const opened = await open();
+  const { page, api, importAll } = opened;
+  await holdCalls(opened, 'convUpsert');
+  await importAll([project('a', session('uno'), session('dos'))]);
+  await api.answer('pickFolder', folder('a'));
+  await api.answer('convUpsert', { ok: true });
+  expect(await page.evaluate(() => localStorage.workspaces)).toContain('/data/a');
+  expect(await api.calls('importAssets')).toEqual([['/code/a', '/data/a']]);
 });
 
 test('only what the store took is counted and listed, and an index saved meanwhile deletes nothing', async () => {
