@@ -91,6 +91,20 @@ test('a sign-out that failed says so, and the page stays with a session to go on
   expect(await api.calls('isLoggedIn')).toHaveLength(endings.length);
 });
 
+test('the sign-out of Claude shows the sign-in screen, keeps a draft and leaves no menu open', async () => {
+  const { page, api, inside, toast } = await open();
+  await api.always('authInfo', { claude: {}, codex: {} });
+  await api.always('subscriptionsState');
+  await page.fill('.panel textarea', 'a medias');
+  await api.emit('onLogout');
+  await api.answer('logout', true);
+  expect(await toast()).toBe('Sesión de Claude cerrada.');
+  await inside.evaluate(({ ui }) => void ui.kbCtxMenu(0, 0, [{ label: 'Eliminar', fn() {} }]));
+  await api.answer('isLoggedIn', false);
+  await page.locator('#oauthBtn').waitFor();
+  expect([await page.getByRole('menu').count(), await page.inputValue('.panel textarea')]).toEqual([0, 'a medias']);
+});
+
 test('a ChatGPT session that ended by itself is told', async () => {
   const { api, toast } = await open();
   await api.emit('onCodexSessionEnded');

@@ -106,13 +106,3 @@ test('a sign-in from the menu lets the user in, but never ahead of the boot', as
   await api.answer('codexLogin', { ok: true });
   expect(await entries()).toBe(1);
 });
-
-test('signing out reloads the page after the call', async () => {
-  const { page, api } = await open();
-  await api.always('authInfo', { claude: { loggedIn: false } });
-  await api.emit('onLogout');
-  expect(await api.calls('logout')).toHaveLength(1);
-  // The reload may take the page away before the call into it has returned.
-  await Promise.all([page.waitForEvent('load'), api.answer('logout', true).catch(() => {})]);
-  expect(await page.locator('#oauthBtn').count()).toBe(0);
-});

@@ -1,6 +1,5 @@
 import { attemptAsync } from '../../base/answer.ts';
-import { allLivePanels } from '../../conversations/page/index.ts';
-import { showToast } from '../../ui/page/index.ts';
+import { closeKbCtx, showToast } from '../../ui/page/index.ts';
 import { waits } from '../waits.ts';
 import { refreshModels } from './models/index.ts';
 import { outside } from './outside.ts';
@@ -13,18 +12,17 @@ async function goOnWithTheRest(): Promise<boolean | undefined> {
   return signedIn;
 }
 
-const reloadWouldLoseWork = () =>
-  allLivePanels().some(({ busy, input, attachments }) => busy || input.value || attachments.length > 0);
-
-/** The menu has told the CLI to sign out by now. Had that failed, a reload would let the user in again without a word. */
+/** The menu has told the CLI to sign out by now. The page stays: a reload would cost drafts and running turns. */
 export async function signOutOfClaude(): Promise<void> {
   const { api } = outside;
   const ended = await attemptAsync(() => api.logout());
   const signedOut = ended && !(await attemptAsync(() => api.authInfo()))?.claude?.loggedIn;
-  if (signedOut && !reloadWouldLoseWork()) return location.reload();
   if (signedOut) showToast('Sesión de Claude cerrada.');
   else tellFailure('Claude');
-  if ((await goOnWithTheRest()) === false) outside.showSignIn();
+  if ((await goOnWithTheRest()) !== false) return;
+  // Signing out takes seconds, and a menu that was opened meanwhile would act on chats out of sight.
+  closeKbCtx();
+  outside.showSignIn();
 }
 
 export async function signOutOfChatgpt(): Promise<void> {

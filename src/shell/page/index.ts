@@ -1,2 +1,3 @@
 export { beforeLeaving } from './leaving.ts';
+export { onMac } from './platform.ts';
 export { connect } from './transport.ts';

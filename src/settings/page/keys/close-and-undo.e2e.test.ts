@@ -83,3 +83,32 @@ test('undo brings back a draft that was just deleted, and leaves the draft of an
   const draft = await page.locator('#panels textarea').last().inputValue();
   expect([draft, await toast()]).toEqual(['borrador', 'Nothing to undo']);
 });
+
+test('undo stops at the end of its own field, held or not, and takes no word from another chat', async () => {
+  const { page } = await open([null, null]);
+  const drafts = () => page.$$eval('#panels textarea', (all) => all.map((one) => (one as HTMLTextAreaElement).value));
+  await page.keyboard.type('uno');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('dos');
+  for (const key of ['Tab', 'Control+z', 'Tab']) await page.keyboard.press(key);
+  expect(await drafts()).toEqual(['dos', 'uno']);
+  await page.keyboard.down('Control');
+  for (let held = 0; held < 8; held++) await page.keyboard.down('z');
+  expect(await drafts()).toEqual(['', 'uno']);
+});
+
+test('the close key leaves a name that is being typed, and a draft, their plain keys', async () => {
+  const { page, inside, choose, inView, toast } = await open(['a', 'b', 'c']);
+  const closeWith = (code: string) =>
+    inside.evaluate(({ settings }, code) => Object.assign(settings.SHORTCUTS, { close: { code } }), code);
+  await closeWith('Escape');
+  await choose(2, 'ctxRename');
+  await page.keyboard.press('Escape');
+  await closeWith('KeyA');
+  await page.keyboard.type('una casa');
+  expect([await inView(), await page.inputValue('textarea:focus')]).toEqual([['a', 'b', 'c'], 'una casa']);
+
+  for (const key of ['Shift+Tab', 'a']) await page.keyboard.press(key);
+  expect(await inView()).toEqual(['a', 'c']);
+  expect(await toast()).toMatch(/«A» es el atajo de «Cerrar chat».*Ctrl\+W.*Ajustes → Atajos.*Ctrl\+Z/s);
+});

@@ -1,12 +1,24 @@
 // The shortcuts tab: its three buttons, and the recording that each of them starts.
-import { $, claimKeys, showToast } from '../../../ui/page/index.ts';
-import { ACTIONS, type Action, isRecordable, shortcutOf, shortcutText, toAccelerator } from '../../shortcuts.ts';
+import { onMac } from '../../../shell/page/index.ts';
+import { $, claimKeys, showToast, t } from '../../../ui/page/index.ts';
+import {
+  ACTIONS,
+  type Action,
+  isBareKey,
+  isRecordable,
+  SC_DEFAULTS,
+  shortcutOf,
+  shortcutText,
+  toAccelerator,
+} from '../../shortcuts.ts';
 import { outside } from '../outside.ts';
-import { onMac, SHORTCUTS, saveShortcuts, shortcutState } from './state.ts';
+import { isSettingsOpen } from '../window/index.ts';
+import { SHORTCUTS, saveShortcuts, shortcutState } from './state.ts';
 
-const BUTTONS: Record<Action, string> = { newPanel: 'scNew', close: 'scClose', dictate: 'scDictate' };
+/** A button's id is also the key of its label. */
+const BUTTONS = { newPanel: 'scNew', close: 'scClose', dictate: 'scDictate' } as const;
 const NOT_SAVED = 'No se pudo guardar el atajo: solo valdrá hasta que cierres la aplicación.';
-const NOT_SAVED_MS = 5000;
+const NOTICE_MS = 8000;
 
 function paintButtons(): void {
   for (const action of ACTIONS) {
@@ -24,10 +36,18 @@ export function refreshShortcutUI(): void {
   outside.api.setNewPanelAccel(toAccelerator(SHORTCUTS.newPanel));
 }
 
+/** For a shortcut that may have been recorded by accident: what the key does now, and the way back. */
+export function explainShortcut(action: Action, ...more: string[]): void {
+  const [now, standard] = [SHORTCUTS, SC_DEFAULTS].map((shortcuts) => shortcutText(shortcuts[action], onMac()));
+  const meaning = `«${now}» es el atajo de «${t(BUTTONS[action])}».`;
+  showToast([meaning, `Para volver a ${standard}, márcalo en Ajustes → Atajos.`, ...more].join('\n'), NOTICE_MS);
+}
+
 function record(action: Action, event: KeyboardEvent): void {
   SHORTCUTS[action] = shortcutOf(event);
   shortcutState.recordingAction = null;
-  if (!saveShortcuts()) showToast(NOT_SAVED, NOT_SAVED_MS);
+  if (!saveShortcuts()) showToast(NOT_SAVED, NOTICE_MS);
+  else if (isBareKey(SHORTCUTS[action]) || !isSettingsOpen()) explainShortcut(action);
   refreshShortcutUI();
 }
 

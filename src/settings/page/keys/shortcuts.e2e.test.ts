@@ -59,6 +59,7 @@ test('Escape is recorded, and as a shortcut it still closes the window first', a
   await startRecording('#scClose');
   await hold('Escape');
   expect([(await shown())[1], await page.isVisible('#settings')]).toEqual(['Esc', true]);
+  expect(await page.textContent('#toast')).toContain('«Esc» es el atajo de «Cerrar chat»');
   await page.keyboard.press('Escape');
   await page.click('#historyBtn');
   await page.keyboard.press('Escape');
@@ -77,6 +78,7 @@ test('a recording outlasts the window, and its key does nothing else', async () 
   await page.click('#setClose');
   await page.keyboard.press('Control+w');
   expect([(await shown())[2], await panels()]).toEqual(['Ctrl+W', 2]);
+  expect(await page.textContent('#toast')).toMatch(/«Ctrl\+W» es el atajo de «Dictado.*Ctrl\+D/s);
 });
 
 test('a shortcut that cannot be stored says so', async () => {

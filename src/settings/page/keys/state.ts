@@ -1,4 +1,5 @@
 import { readStored, writeStored } from '../../../base/storage.ts';
+import { onMac } from '../../../shell/page/index.ts';
 import { type Action, readShortcuts, type Shortcuts, shortcutText } from '../../shortcuts.ts';
 import { outside } from '../outside.ts';
 
@@ -11,8 +12,6 @@ export const shortcutState = {
   /** The action whose shortcut the next key press becomes. */
   recordingAction: null as Action | null,
 };
-
-export const onMac = () => navigator.platform.startsWith('Mac');
 
 export function loadShortcuts(): void {
   Object.assign(SHORTCUTS, readShortcuts(readStored(outside.storage, STORAGE_KEY)));

@@ -1,7 +1,8 @@
 // Who gets the undo key: a field, the settings, the board, a closed chat or the look.
+import { chatView } from '../../../chat/page/index.ts';
 import { runUndo } from '../../../conversations/page/index.ts';
 import { isPressed } from '../../../shell/accelerator.ts';
-import { isModalOpen } from '../../../ui/page/index.ts';
+import { isModalOpen, isShown } from '../../../ui/page/index.ts';
 import { outside } from '../outside.ts';
 import { isSettingsOpen, redoLook, revertAppearanceDraft, undoLook } from '../window/index.ts';
 
@@ -11,6 +12,13 @@ export function watchEdits(): void {
   document.addEventListener('input', ({ target }) => {
     lastEdited = target;
   });
+  document.addEventListener('beforeinput', spareOtherFields);
+}
+
+/** The browser keeps one history for all fields, and would go on to take back what was typed in another chat. */
+function spareOtherFields(event: InputEvent): void {
+  const { inputType, target } = event;
+  if (inputType === 'historyUndo' && target !== document.activeElement && hasOwnUndo(target)) event.preventDefault();
 }
 
 export function isUndoKey(event: KeyboardEvent): boolean {
@@ -19,13 +27,13 @@ export function isUndoKey(event: KeyboardEvent): boolean {
 }
 
 /** An empty field does not count, so that a chat can be reopened right after it was closed. */
-function hasOwnUndo(focus: Element | null): boolean {
+function hasOwnUndo(focus: EventTarget | null): boolean {
   if (focus instanceof HTMLTextAreaElement) return focus.value !== '';
   if (focus instanceof HTMLInputElement) return ['text', 'search', 'number'].includes(focus.type) && focus.value !== '';
   return focus instanceof HTMLElement && focus.isContentEditable;
 }
 
-/** The browser keeps one history for all fields: from any other than the last edited, it would change that one. */
+/** What the browser can undo is in the field that was edited last. */
 const canBringTextBack = (redo: boolean) =>
   document.activeElement === lastEdited && document.queryCommandEnabled(redo ? 'redo' : 'undo');
 
@@ -33,13 +41,17 @@ export function routeUndo(event: KeyboardEvent): void {
   const { board } = outside;
   const redo = event.shiftKey;
   const inSettings = isSettingsOpen();
-  // A key that is held down to undo typing must stop when the field is empty.
-  if (event.repeat || (!inSettings && hasOwnUndo(document.activeElement))) return;
+  if (!inSettings && hasOwnUndo(document.activeElement)) return;
+  if (event.repeat) {
+    // A key that is held down to undo typing must stop when the field is empty.
+    event.preventDefault();
+    return;
+  }
   if (inSettings) {
     if (!redo) revertAppearanceDraft();
   } else if (board.isShown() || board.isEditorOpen()) {
     if (!redo) board.undo();
-  } else if (redo || isModalOpen() || !runUndo()) {
+  } else if (redo || isModalOpen() || !isShown(chatView()) || !runUndo()) {
     if (canBringTextBack(redo)) return;
     if (!isModalOpen()) (redo ? redoLook : undoLook)();
   }

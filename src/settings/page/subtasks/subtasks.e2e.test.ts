@@ -41,6 +41,17 @@ test('the stored choice reaches the main process, and every change is stored and
   }
 });
 
+test('Escape closes the list of models, and only then the window', async () => {
+  const { page, api } = await open();
+  await api.emit('onOpenSettings', 'subtasks');
+  await page.keyboard.press('Space');
+  await page.waitForSelector('#subtaskModelSel option:focus');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('#subtaskModelSel:focus:not(:open)');
+  await page.keyboard.press('Escape');
+  expect(await page.isVisible('#subtasksModal')).toBe(false);
+});
+
 test("without the Claude sign-in none of its models is offered, and the choice that stands isn't misreported", async () => {
   const { page, inside } = await open();
   await inside.evaluate(({ accounts, settings }) => {

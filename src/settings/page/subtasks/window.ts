@@ -37,7 +37,7 @@ function rowOf({ id, title, description }: (typeof SUBTASK_DEFS)[number]): HTMLE
   const row = create(
     'button',
     { type: 'button', className: 'subtask-row', role: 'checkbox' },
-    create('span', { className: 'subtask-check', ariaHidden: 'true' }),
+    create('span', { className: 'check-mark', ariaHidden: 'true' }),
     create('span', { className: 'subtask-title' }, title),
     create('span', { className: 'subtask-description' }, description),
   );
