@@ -35,9 +35,12 @@ test('the shortcut says what is missing, and with the program dictates into the 
   await page.keyboard.type('main.ts ');
   program.say('F por favor', 'P y desp');
   await expect.poll(() => composer.inputValue()).toBe('Revisa el código main.ts por favor y desp');
+  await page.evaluate(() => window.zuv.showToast('Otra cosa', 1));
+  await page.getByText('Grabando…').waitFor();
 
   await page.keyboard.press('Control+d');
   expect(await composer.inputValue()).toBe('Revisa el código main.ts por favor ');
+  expect(await page.isVisible('#toast')).toBe(false);
   await expect.poll(() => program.runs().map(({ pid }) => isRunning(pid))).toEqual([false]);
 });
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from '../../test/app.ts';
-import { answered } from '../../test/at-desk.ts';
+import { answered, atDesk, write } from '../../test/at-desk.ts';
 import { chatOf } from '../../test/conversations.ts';
 import { setDesk } from '../../test/desk.ts';
 import { createWorld } from '../../test/world.ts';
@@ -28,6 +28,19 @@ test('Ctrl+F finds an early message of a long stored chat', async () => {
   await page.keyboard.press('Escape');
   await page.keyboard.type('sigo');
   expect([await page.inputValue('.panel textarea'), await page.locator('.find-hit').count()]).toEqual(['sigo', 0]);
+});
+
+test('a reply that lands during a find is counted, and takes neither the caret nor the current match', async () => {
+  const { page, world, holdNextTurn, gatedRun } = await atDesk({ uno: ['a'] });
+  holdNextTurn();
+  await write(page, 0, 'Di listo');
+  await gatedRun();
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('listo');
+  await page.waitForSelector('#findCount:text-is("1/1")');
+  world.claude.open('work');
+  await page.waitForSelector('#findCount:text-is("1/2")');
+  expect([await page.textContent('.find-hit.current'), await page.inputValue(':focus')]).toEqual(['listo', 'listo']);
 });
 
 test('the search of all chats leads to a chat of another workspace, and to the word in it', async () => {

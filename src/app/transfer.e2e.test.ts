@@ -1,16 +1,18 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from '../../test/app.ts';
-import { atDesk, onDisk, onScreen } from '../../test/at-desk.ts';
+import { atDesk, onDisk, onScreen, write } from '../../test/at-desk.ts';
 import { chatFile } from '../../test/conversations.ts';
-import { storedSpaces } from '../../test/desk.ts';
+import { storedSpaces, storedWorkspaces } from '../../test/desk.ts';
 import { filesIn, put } from '../../test/files.ts';
-import { errorLog } from '../../test/profile.ts';
+import { errorLog, pointAtRoot } from '../../test/profile.ts';
+import { createWorld } from '../../test/world.ts';
 
-const transcript = (cwd: string, question: string) =>
+const transcript = (cwd: string, ...questions: string[]) =>
   [
-    { type: 'user', cwd, message: { content: question } },
+    ...questions.map((content) => ({ type: 'user', cwd, message: { content } })),
     { type: 'assistant', message: { content: [{ type: 'text', text: 'Hecho.' }] } },
   ]
     .map((line) => JSON.stringify(line))
@@ -51,8 +53,38 @@ test('a Claude Code project becomes a workspace whose chats open from the histor
   expect([onDisk(world, 'closed')?.length, errorLog(world)]).toEqual([2, []]);
 });
 
-test('an export is refused inside the data root, and outside it holds chats, layout and page state', async () => {
+test('chats of both tools keep their titles when the user goes on with them', async () => {
   const { page, world, control } = await atDesk({ uno: ['a'] });
+  const cursor = join(world.home, '.config/Cursor/User/globalStorage');
+  const composer = JSON.stringify({ composerId: 'k', name: 'Estilos', conversation: [{ type: 2, text: 'Hecho.' }] });
+  mkdirSync(cursor, { recursive: true });
+  execFileSync('sqlite3', [join(cursor, 'state.vscdb')], {
+    input: `CREATE TABLE cursorDiskKV (key, value); INSERT INTO cursorDiskKV VALUES ('composerData:k', '${composer}');`,
+    env: world.env,
+  });
+  put(world.home, {
+    '.claude/projects/-web/1.jsonl': transcript('', '<command-name>/clear</command-name>', 'Precios'),
+  });
+
+  for (const [tool, title] of Object.entries({ Cursor: 'Estilos', 'VS Code / Claude Code': 'Precios' })) {
+    const folder = join(world.root, title.toLowerCase());
+    mkdirSync(folder);
+    await control.choose('Ajustes', 'Importar', tool);
+    await page.getByLabel('Seleccionar todo').check();
+    await control.answerNextDialog(folder);
+    await page.click('#importRun');
+    await page.click('#historyBtn');
+    await page.locator('#historyItems').getByText(title).click();
+    await expect.poll(async () => (await onScreen(page))[0]).toContain('Hecho.');
+    await write(page, 0, 'Sigue');
+    const stored = () => chatFile(world).chats().at(-1);
+    await expect.poll(() => stored()?.messages?.at(-1)?.content).toBe('Done.');
+    expect(stored()).toMatchObject({ title, folder });
+  }
+});
+
+test('an export is refused inside the data root, and one made outside it opens in a new profile', async () => {
+  const { page, world, control, exitCode } = await atDesk({ uno: ['a'] });
   async function exportTo(folder: string, told: string): Promise<void> {
     await control.answerNextDialog(folder);
     await control.choose('Ajustes', 'Exportar…');
@@ -63,9 +95,20 @@ test('an export is refused inside the data root, and outside it holds chats, lay
   const disk = join(world.home, 'disco');
   mkdirSync(disk);
   await exportTo(disk, `Copia guardada en ${disk}/Telvano-copia-`);
-  const copy = filesIn(join(disk, String(readdirSync(disk)[0])));
+  const root = join(disk, String(readdirSync(disk)[0]));
+  const copy = filesIn(root);
   expect(copy['.zuv/conversations.json']).toContain('respuesta a');
   expect(copy['.zuv/ui-keys.json']).toContain('uno');
   expect(JSON.parse(String(copy['.zuv/zuv-state.json'])).state).toMatchObject({ activeWorkspace: 'uno' });
   expect(errorLog(world)).toEqual([]);
+  await control.choose('Telvano', 'Salir de Telvano');
+  await exitCode;
+
+  const elsewhere = { ...createWorld(), root };
+  pointAtRoot(elsewhere);
+  const next = await startApp({ world: elsewhere, signedIn: true });
+  await expect.poll(() => onScreen(next.page)).toEqual([['pregunta a', 'respuesta a']]);
+  const folders = () => [...storedWorkspaces(elsewhere), ...chatFile(elsewhere).chats()].map(({ folder }) => folder);
+  await expect.poll(folders).toEqual(Array(3).fill(join(root, 'uno')));
+  expect(errorLog(elsewhere)).toEqual([]);
 });

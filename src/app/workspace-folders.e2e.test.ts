@@ -76,3 +76,20 @@ test('a deleted folder locks its workspace, whatever appears beside it, until th
   await write(page, 0, 'Sigue');
   await expect.poll(() => ranIn(world)).toEqual([at('copia')]);
 });
+
+test('a turn whose folder goes while it waits for a slot runs nowhere else', async () => {
+  const { page, world, main, at } = await atUno();
+  await main(({ context }, folder) => {
+    const { slots } = context.agents;
+    const { withSlot } = slots;
+    slots.withSlot = ((...args: Parameters<typeof withSlot>) => {
+      context.services.fs.rmSync(folder, { recursive: true, force: true });
+      return withSlot(...args);
+    }) as typeof withSlot;
+  }, at('uno'));
+  await write(page, 0, 'Borra todo');
+  await expect
+    .poll(() => onDisk(world, 'a')?.slice(2))
+    .toEqual(['Borra todo', expect.stringContaining('folder does not exist')]);
+  expect(ranIn(world)).toEqual([]);
+});

@@ -1,5 +1,5 @@
 // Renaming, ordering and deleting workspaces through the real menus, down to the disk.
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type App, startApp } from '../../test/app.ts';
@@ -73,6 +73,33 @@ test('deleting with files ends the agent, and takes the folder and its chats for
       .map(({ id }) => id),
     storedSpaces(world),
   ]).toEqual([['b'], { dos: ['b'] }]);
+});
+
+test('a folder that took the place of a workspace’s own is not deleted with it', async () => {
+  const { page, world } = await atDesk({ uno: ['a'], dos: ['b'], tres: ['c'] });
+  const at = (...names: string[]) => join(world.root, ...names);
+  await page.evaluate((folder) => window.api.wsResolve(folder), at('dos'));
+  await goTo(page, 'tres');
+  renameSync(at('uno'), at('tres', 'uno'));
+  renameSync(at('dos'), at('uno'));
+  writeFileSync(at('uno', 'notes.md'), 'de dos');
+  await page.click('#wsMenuBtn');
+  await page.locator('#wsList').getByText('uno').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Eliminar espacio de trabajo' }).click();
+  await page.click('#confirmYesPurge');
+  await expect.poll(() => page.textContent('#toast')).toContain('otra distinta');
+  expect([readFileSync(at('uno', 'notes.md'), 'utf8'), onDisk(world, 'a')?.length]).toEqual(['de dos', 2]);
+});
+
+test('a folder that another workspace reaches through a link is not deleted', async () => {
+  const { page, world, control } = await atDesk({ uno: ['a'], dos: ['b'] });
+  const [link, inner] = [join(world.root, 'dos'), join(world.root, 'uno', 'inner')];
+  renameSync(link, inner);
+  symlinkSync(inner, link);
+  await control.choose(MENU, 'Eliminar espacio de trabajo');
+  await page.click('#confirmYesPurge');
+  await expect.poll(() => page.textContent('#toast')).toContain('“dos”');
+  expect(existsSync(inner)).toBe(true);
 });
 
 test('a new name and a new order survive a restart', async () => {

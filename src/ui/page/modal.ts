@@ -86,7 +86,8 @@ function takeKey(event: KeyboardEvent): void {
   }
   const front = modals.at(-1);
   if (!front || event.isComposing || !isInPage(event.target)) return;
-  if (event.key !== 'Escape' && event.key !== 'Tab') return;
+  // The open list of a select closes by itself, before its dialog does.
+  if (event.target instanceof HTMLOptionElement || (event.key !== 'Escape' && event.key !== 'Tab')) return;
   swallow(event);
   if (event.key === 'Tab') focusNextControl(front.layer, event.shiftKey);
   else if (!event.repeat) front.onEscape?.();

@@ -7,7 +7,8 @@ const SHOWN_MS = 1600;
 // The stored state is settled before any feature starts, and may already have something to say.
 let clock: Clock = systemClock;
 let cancelHiding: Cancel | undefined;
-let standing: string | undefined;
+/** The latest is the one shown. */
+let standing: { text: string }[] = [];
 
 export function startToast(pageClock: Clock): void {
   clock = pageClock;
@@ -23,15 +24,16 @@ function draw(text: string | undefined): void {
 
 export function showToast(text: string, shownMs = SHOWN_MS): void {
   draw(text ?? '');
-  cancelHiding = clock.after(shownMs, () => draw(standing));
+  cancelHiding = clock.after(shownMs, () => draw(standing.at(-1)?.text));
 }
 
 /** For work that goes on behind the user's: the text stays, and returns after other toasts, until the answer is called. */
 export function holdToast(text: string): () => void {
-  standing = text;
+  const hold = { text };
+  standing.push(hold);
   draw(text);
   return () => {
-    standing = undefined;
-    if (!cancelHiding) draw(undefined);
+    standing = standing.filter((other) => other !== hold);
+    if (!cancelHiding) draw(standing.at(-1)?.text);
   };
 }
