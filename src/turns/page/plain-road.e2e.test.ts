@@ -50,6 +50,14 @@ test('a message is saved before it is answered, and the engine learns how its re
   expect(await api.calls('setBusy')).toEqual([[true], [false]]);
 });
 
+test('a message of the user lifts the stop that a chat was imported with', async () => {
+  const { api, inside, write } = await twoChats();
+  await inside.evaluate(({ conversations }) => void Object.assign(conversations.convOf('a') ?? {}, { userStopped: 1 }));
+  await write('Sigue');
+  expect((await api.calls('convUpsert')).at(-1)?.[0]).toMatchObject({ id: 'a', userStopped: null });
+  expect(await api.calls('send')).toHaveLength(1);
+});
+
 test.each([
   ['a call that fails', undefined, { content: '⚠ sin puente', _unsafe: false }],
   ['an empty reply', ran(' \n'), { content: '⚠ El modelo terminó sin escribir respuesta.' }],

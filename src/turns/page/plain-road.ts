@@ -8,6 +8,7 @@ import {
   allLivePanels,
   aplicaModeloDeTarjeta,
   type ChatPanel,
+  convOf,
   drawMessage,
   persistConversation,
   updatePlaceholder,
@@ -64,6 +65,7 @@ function sendDraft(panel: ChatPanel): void {
   chat.renderAttachs(panel);
   greenifyPriorDoneLines(panel);
   panel._stoppedUnfinished = false;
+  delete convOf(panel.convId)?.userStopped;
   append(panel, { role: 'user', content: contentWith(text, attachments), text, attachments, ts: outside.clock.now() });
   updatePlaceholder(panel);
   persistWs();

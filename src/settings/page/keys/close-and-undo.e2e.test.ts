@@ -97,6 +97,28 @@ test('undo stops at the end of its own field, held or not, and takes no word fro
   expect(await drafts()).toEqual(['', 'uno']);
 });
 
+test('redo takes no word from another chat either', async () => {
+  const { page } = await open([null, null]);
+  await page.keyboard.type('uno');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('dos');
+  for (const key of ['Control+a', 'Backspace', 'Control+z', 'Tab', 'Control+Shift+z']) await page.keyboard.press(key);
+  const drafts = await page.$$eval('#panels textarea', (all) => all.map((one) => (one as HTMLTextAreaElement).value));
+  expect(drafts).toEqual(['dos', 'uno']);
+});
+
+test('a find that was closed does not stand between a draft and its undo', async () => {
+  const { page } = await open(['a']);
+  await page.fill('#panels textarea', 'uno dos');
+  for (const key of ['Control+Backspace', 'Control+f', 'x', 'Escape', 'Control+z', 'Control+z']) {
+    await page.keyboard.press(key);
+  }
+  expect(await page.inputValue('textarea:focus')).toBe('uno dos');
+
+  for (const key of ['End', 'Control+f', 'x', 'Escape', 'Control+z', 's']) await page.keyboard.press(key);
+  expect(await page.inputValue('textarea:focus')).toBe('uno doss');
+});
+
 test('the close key leaves a name that is being typed, and a draft, their plain keys', async () => {
   const { page, inside, choose, inView, toast } = await open(['a', 'b', 'c']);
   const closeWith = (code: string) =>

@@ -18,7 +18,10 @@ export function watchEdits(): void {
 /** The browser keeps one history for all fields, and would go on to take back what was typed in another chat. */
 function spareOtherFields(event: InputEvent): void {
   const { inputType, target } = event;
-  if (inputType === 'historyUndo' && target !== document.activeElement && hasOwnUndo(target)) event.preventDefault();
+  if (!inputType.startsWith('history') || target === document.activeElement) return;
+  // A refused step stays on top of that history, so the query of a closed search would block it for good.
+  const isPutAway = target instanceof HTMLInputElement && !target.checkVisibility();
+  if (hasOwnUndo(target) && !isPutAway) event.preventDefault();
 }
 
 export function isUndoKey(event: KeyboardEvent): boolean {

@@ -200,6 +200,18 @@ test('no files are said to be deleted when the folder is elsewhere, or when ther
   expect(await page.isVisible('#confirmYesPurge')).toBe(false);
 });
 
+test('nothing is deleted under the old name of a folder whose rename did not last', async () => {
+  const { page, api, inside, ask } = await desk();
+  await inside.evaluate(({ app, workspaces: { workspaceState } }) => {
+    // As the save of the layout does when the list on disk wins.
+    app.neighbours.share.folderMoved = (folder) => void Object.assign(workspaceState.WORKSPACES[1] ?? {}, { folder });
+  });
+  await api.always('wsResolve', { ok: true, folder: '/data/renamed', renamed: true });
+  await ask('b');
+  await page.click('#confirmYesPurge');
+  expect(await api.calls('purgeWorkspace')).toEqual([]);
+});
+
 test('undo never moves a closed chat into another folder; its drafts wait for it', async () => {
   const { page, inside, ask, edit, goTo, toast } = await desk({
     spaces: [space('a', { panels: ['closed', null] }), space('b'), space('c')],

@@ -30,14 +30,14 @@ function questionAbout(workspace: Workspace | undefined): Question {
 
 /** Only the folder in view is watched, and a purge takes whatever stands at a path, or nothing, and succeeds. */
 async function deleteWithFiles(id: string, folder: string): Promise<void> {
-  const isThere = Boolean(await checkFolder(folder));
-  const isTaken = !isThere && (await attemptAsync(() => outside.api.pathExists(folder))) !== false;
+  const place = await checkFolder(folder);
+  const isTaken = !place && (await attemptAsync(() => outside.api.pathExists(folder))) !== false;
   const workspace = listed(workspaceState.WORKSPACES, id);
   if (!workspace) return;
-  if (workspace.folder !== folder) return tell(OTHER_FOLDER);
+  if (workspace.folder !== folder || (place && place !== folder)) return tell(OTHER_FOLDER);
   if (isTaken) return tell(NOT_ITS_FOLDER);
   if ((await deleteWorkspace(id, true)) === false) return;
-  if (isThere) showToast(ALL_GONE);
+  if (place) showToast(ALL_GONE);
   else tell(CHATS_GONE);
 }
 
