@@ -162,12 +162,13 @@ test('a page whose first load failed is loaded by a reload', async () => {
 });
 
 test('a debugger that reloads the page and answers its dialogs disturbs nothing', async () => {
-  const shell = await startShell({ env: DEBUGGABLE, script: SAVING });
+  const shell = await startShell({ env: DEBUGGABLE, script: `${SAVING}; transport.send('note', ['started'])` });
   const page = await attach(shell.profile);
   page.context().removeAllListeners('dialog');
-  for (let i = 0; i < 3; i++) {
-    await page.reload();
-    await shell.reload();
+  // Each side may still be told of the other's load, so only the script of the new page says that a reload is over.
+  for (let reloads = 1; reloads <= 6; reloads++) {
+    await (reloads % 2 === 1 ? page.reload() : Promise.all([page.waitForEvent('load'), shell.reload()]));
+    await expect.poll(() => shell.noted(/started/)).toHaveLength(reloads + 1);
   }
   await expect.poll(() => page.evaluate(`transport.call('echo', ['alive'])`)).toBe('alive');
   await shell.main(({ shell }) => shell.lifecycle.quit());
