@@ -1,4 +1,5 @@
 import type { PageContext } from '../../bridge/page/index.ts';
+import { startDoneLines } from './done-lines/index.ts';
 import { startFind } from './find/index.ts';
 import { startChatKeys } from './keys/index.ts';
 import { startLinks } from './links/index.ts';
@@ -14,5 +15,6 @@ export function start(context: PageContext, ports: Ports): void {
   startProgress();
   startFind();
   startChatKeys();
+  startDoneLines();
   warmUpWhenIdle();
 }

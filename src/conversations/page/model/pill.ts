@@ -2,6 +2,7 @@
 // once the text scrolls it docks in a row of its own, so that no line slides under it.
 import { modelDisplayName } from '../../../accounts/page/index.ts';
 import { create, hide, isShown, show } from '../../../ui/page/index.ts';
+import { allLivePanels } from '../live-panels.ts';
 import type { ChatPanel } from '../panel.ts';
 import { openModelChooser } from './choice.ts';
 
@@ -127,4 +128,8 @@ function retryPlacing(panel: ChatPanel): void {
   if (panel._pillReintento !== undefined || tries >= MAX_RETRIES) return;
   panel._pillIntentos = tries + 1;
   placeNextFrame(panel);
+}
+
+export function updateAllPills(): void {
+  for (const panel of allLivePanels()) updateModelPill(panel);
 }

@@ -1,6 +1,12 @@
 // The writer took the list from the disk. The screen follows before anything else can save the panels in view.
-import { buildHistory, type ChatPanel, chatState, focusPanel, retirePanel } from '../../../conversations/page/index.ts';
-import { savePanelQueues } from '../../../turns/page/index.ts';
+import {
+  buildHistory,
+  type ChatPanel,
+  chatState,
+  focusPanel,
+  retirePanel,
+  savePanelQueues,
+} from '../../../conversations/page/index.ts';
 import { defaultWorkspace, listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { checkWsFolder } from '../folder/index.ts';

@@ -1,7 +1,7 @@
 import { attempt } from '../../base/answer.ts';
-import type { ChatPanel } from '../../conversations/page/index.ts';
 import { panelFolder } from '../../workspaces/page/index.ts';
 import { outside } from './outside.ts';
+import type { ChatPanel } from './panel.ts';
 
 /** An agent that the user shares goes on working in the folder that it came from. */
 export function panelRunFolder(panel: ChatPanel): string | undefined {

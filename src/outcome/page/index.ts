@@ -1,2 +1,0 @@
-export * from './done-lines/index.ts';
-export { start } from './start.ts';

@@ -1,7 +1,0 @@
-import type { PageContext } from '../../bridge/page/index.ts';
-import type { Neighbours } from '../../conversations/page/index.ts';
-
-export type Ports = Pick<Neighbours, 'board' | 'cards' | 'manager' | 'managerView'>;
-
-/** Filled by `start`. */
-export const outside = {} as PageContext & Ports;
