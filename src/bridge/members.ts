@@ -29,6 +29,7 @@ export const MEMBERS = {
   // Data root, workspaces and export
   zuvRoot: invoke('zuv:root', 0),
   zuvRootSync: sync('zuv:root-sync', 0, orNull),
+  onRootState: event('zuv:root-state'),
   zuvRootRebased: sync('zuv:root-rebased', 0, orFalse),
   pickFolder: invoke('ws:pick-folder', 1),
   wsResolve: invoke('ws:resolve', 1),
@@ -72,6 +73,7 @@ export const MEMBERS = {
   convDeleteFolder: invoke('conv:delete-folder', 1),
   onStoreReadOnly: event('zuv:store-readonly'),
   onStoreTrouble: event('zuv:store-trouble'),
+  onChatsMerged: event('zuv:chats-merged'),
   importScan: invoke('import:scan', 0),
   importRun: invoke('import:run', 1),
   cursorScan: invoke('cursor:scan', 0),

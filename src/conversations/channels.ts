@@ -23,8 +23,17 @@ export type ExistsAnswer =
   | { ok: false; exists: false; conversation: null }
   | Refusal;
 
-/** The first three are failed writes: the changes wait in memory. "replaced": another program changed the file. */
+/** The first three last: changes wait in memory. "replaced": another program changed the file. */
 export type StoreTrouble = 'disk-full' | 'too-big' | 'write-failed' | 'replaced';
+
+/** What the page must take over after another program has written the file, and the store has merged both. */
+export interface MergedChats {
+  index: ConversationIndexEntry[];
+  /** Whose stored messages are not those that this page last loaded or saved. */
+  changed: string[];
+  /** New chats, each with the history that lost against another one of the same chat. */
+  forked: string[];
+}
 
 // "-sync" means confirmed on disk. A change that answers a bare `ok` has reached memory only.
 declare module '../bridge/channels.ts' {
@@ -67,7 +76,8 @@ declare module '../bridge/channels.ts' {
   interface Events {
     /** The file could not be loaded cleanly, and is left untouched from now on. */
     'zuv:store-readonly': { why: string };
-    /** Once for as long as the same trouble lasts. */
-    'zuv:store-trouble': { trouble: StoreTrouble };
+    /** A trouble that lasts, told to each page; null when everything is saved again. */
+    'zuv:store-trouble': { trouble: StoreTrouble | null };
+    'zuv:chats-merged': MergedChats;
   }
 }

@@ -79,4 +79,9 @@ declare module '../bridge/channels.ts' {
     'ui:load-sync'(): LayoutLoadAnswer | NoRootYet;
     'ui:save-sync'(request: LayoutSaveRequest): LayoutSaveAnswer | NoRootYet;
   }
+
+  interface Events {
+    /** The data root has gone away, as with a drive that is pulled, or is back. Meanwhile nothing is saved. */
+    'zuv:root-state': { there: boolean };
+  }
 }

@@ -19,5 +19,5 @@ export function followStoreNotices({ api }: Pick<PageContext, 'api'>): void {
     showToast(READ_ONLY, waits.storeNotice);
     console.warn('[ZUV] chat store read-only:', why);
   });
-  api.onStoreTrouble(({ trouble }) => showToast(TROUBLES[trouble], waits.storeNotice));
+  api.onStoreTrouble(({ trouble }) => trouble && showToast(TROUBLES[trouble], waits.storeNotice));
 }

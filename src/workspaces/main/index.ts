@@ -10,6 +10,7 @@ export { recoverOrphanedData } from './legacy.ts';
 export { cleanupBrokenProjectLinks, linkProjectDir, registerProjectLinks } from './links/index.ts';
 export { projectsFolder } from './links/names.ts';
 export { clearConvMove, noteRootMoved, rebaseText } from './moves.ts';
+export { rootIsThere } from './presence.ts';
 export { createWorkspacePurge } from './purge/index.ts';
 export { assignZuvRoot, canHoldData, getZuvRoot, type RootPreset, resolveDataRoot } from './resolve.ts';
 export { dataRoot, type RootPorts, zuvPaths } from './root.ts';

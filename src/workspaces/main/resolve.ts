@@ -8,7 +8,7 @@ import { copyProfileStores } from './legacy.ts';
 import { type MoveNote, noteRootMoved, OLD_PATH_CAP, readRootMoved, removeNote } from './moves.ts';
 import { readNote, writeNote } from './notes.ts';
 import { dataRoot, placeRoot, type RootPorts, zuvPaths } from './root.ts';
-import { findMovedRoot, lastRootId, localMarkerFile, rememberRootId } from './root-id.ts';
+import { findMovedRoot, ID_CAP, lastRootId, localMarkerFile, rememberRootId, rootIdFile } from './root-id.ts';
 
 /** Roots that the environment names, already checked by the run modes. */
 export interface RootPreset {
@@ -112,6 +112,7 @@ export async function resolveDataRoot(context: MainContext, ports: RootPorts, pr
   dataRoot.zuvRootMovedFrom = pendingOrigin('ui');
   dataRoot.zuvRootMovedConv = pendingOrigin('conv');
   placeRoot(root);
+  dataRoot.rootId = readNote(context.services.fs, rootIdFile(root), ID_CAP);
   makeDataFolders(context, root);
   return root;
 }

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 export interface DataRoot {
   /** Null until start-up has resolved it. Only a relaunch changes it. */
   zuvRootPath: string | null;
+  /** The id that the root had when it was resolved, or empty. */
+  rootId: string;
   /** The single skills folder. On the local platform the skills feature points it at the CLI's own. */
   zuvSkillsDir: string;
   convFile: string | null;
@@ -17,6 +19,7 @@ export interface DataRoot {
 /** Where the user's work lies. Filled by `resolveDataRoot`, before any channel exists. */
 export const dataRoot: DataRoot = {
   zuvRootPath: null,
+  rootId: '',
   zuvSkillsDir: '',
   convFile: null,
   vaultFile: null,
