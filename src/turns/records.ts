@@ -86,7 +86,7 @@ export interface TurnFailureFlags {
   sesionOtra: boolean;
   /** The credential was rotated on schedule. */
   rotada: boolean;
-  /** `error` holds one of the accounts service's session sentences, which is shown by itself. */
+  /** `error` tells how a leased session was lost, and is shown by itself. */
   sesionSuscripcion: boolean;
   /** The agent's process was killed from outside. */
   externalKill: boolean;

@@ -3,6 +3,8 @@ export const waits = {
   restartRetry: 5000,
   /** Between two looks at whether Codex has run during a Claude turn. */
   codexLogPoll: 2500,
+  /** Before a turn that waits for the accounts service says so. */
+  slowService: 5_000,
   /** For the listing of accounts, when it only decides how a failed attempt goes on. */
   shortListing: 6000,
   /** Before a turn on a spent account asks again for a listing that did not arrive. */

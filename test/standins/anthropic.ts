@@ -27,6 +27,8 @@ export interface ModelReply {
   status?: number;
   json?: unknown;
   html?: string;
+  /** Beside the content type. */
+  headers?: Record<string, string>;
   /** Cuts the connection. */
   drop?: true;
 }
@@ -152,9 +154,9 @@ export async function serveAnthropic(): Promise<AnthropicApi> {
     const sent = await bodyOf(request).catch(() => undefined);
     if (sent === undefined) return;
     const route = `${request.method} ${request.url}`;
-    const { drop, status = 200, html, json } = await answer(route, request.headers, recordOf(parseJson(sent)));
+    const { drop, status = 200, html, json, headers } = await answer(route, request.headers, recordOf(parseJson(sent)));
     if (drop) return response.destroy();
-    response.writeHead(status, { 'content-type': html ? 'text/html' : 'application/json' });
+    response.writeHead(status, { 'content-type': html ? 'text/html' : 'application/json', ...headers });
     response.end(html ?? JSON.stringify(json));
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');

@@ -63,6 +63,7 @@ function recordEnd(lines: string[], from: number): number {
 
 /** `cut`: the front of the text was discarded, so it may begin in the middle of a record. */
 export function withoutDiagnosticRecords(stderr: string, cut = false): string {
+  if (!stderr.includes(THRESHOLD_KEY)) return stderr;
   // Each line keeps its ending, which every test here reads as white space.
   const lines = stderr.split(/(?<=\n)/);
   let kept = '';

@@ -2,6 +2,12 @@ import { expect, test } from 'vitest';
 import { MiB } from '../../base/sizes.ts';
 import { quotaRotationAllowed, quotaVerdict } from './quota.ts';
 
+const THROTTLED_BY_CLAUDE =
+  'API Error: Server is temporarily limiting requests (not your usage limit) · This request would exceed the rate limit ' +
+  'for your organization of 50 requests per minute.';
+/** What the application says of any 429. */
+const OUR_SENTENCE = "You've hit your token limit — resets in 2 h 15 min (14:30).";
+
 const nested = (levels: number): unknown => (levels === 0 ? 'usage limit' : { cause: nested(levels - 1) });
 
 const circular = new Error('weekly limit reached');
@@ -28,6 +34,12 @@ test.each<[unknown, ReturnType<typeof readingOf>]>([
   [nested(5), 'spent'],
   [{ status: 429, message: 'rate_limit_error' }, 'try another'],
   [{ providerStatus: 429 }, 'try another'],
+  [{ message: OUR_SENTENCE, providerStatus: 429, providerDiagnostic: THROTTLED_BY_CLAUDE }, 'try another'],
+  [{ message: OUR_SENTENCE, providerStatus: 500, providerDiagnostic: 'Internal server error' }, 'no quota'],
+  [{ message: OUR_SENTENCE, providerStatus: 0, providerDiagnostic: '' }, 'no quota'],
+  [{ message: 'x', providerStatus: 429, providerDiagnostic: "You've hit your 5-hour limit · resets 3pm" }, 'spent'],
+  ['ChatGPT error: exceeded retry limit, last status: 429 Too Many Requests', 'try another'],
+  ['You’ve hit your usage limit. Upgrade to Pro or try again at 10:43 PM.', 'spent'],
   ['Selected model is at capacity', 'try another'],
   ['RESOURCE_EXHAUSTED', 'try another'],
   ['You exceeded your current quota of tokens per minute', 'try another'],
@@ -39,6 +51,7 @@ test.each<[unknown, ReturnType<typeof readingOf>]>([
   [{ transporte: true, status: 429, message: 'usage limit' }, 'no quota'],
   [{ details: ['usage limit'] }, 'no quota'],
   [nested(6), 'no quota'],
+  ['--dangerously-skip-permissions cannot be used with root/sudo privileges for security reasons', 'no quota'],
   [null, 'no quota'],
 ])('%o reads as "%s"', (failure, reading) => {
   expect(readingOf(failure)).toBe(reading);

@@ -29,11 +29,13 @@ const anyOf = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) =>
 const RATE_LIMIT = /rate.?limit/;
 const TEMPORARY = anyOf(
   RATE_LIMIT,
+  /temporarily limiting requests/,
   /(?:token|request)s? per (?:minute|second)/,
   /throughput|context (?:length|window)|maximum context|input token limit/,
 );
 const SPENT = anyOf(
-  /insufficient quota|session limit|usage limit|quota (?:is )?(?:exceeded|exhausted)/,
+  // Of mere throttling, the Claude CLI says that it is "not your usage limit".
+  /insufficient quota|session limit|(?<!not your )usage limit|quota (?:is )?(?:exceeded|exhausted)/,
   // Each search ends at the next "hit your", which keeps a line full of them linear.
   /hit your(?:(?!hit your).)*?limit/,
   /reached your (?:(?:Fable|Opus|Claude|usage|weekly|session) )?limit/,
@@ -41,7 +43,7 @@ const SPENT = anyOf(
 );
 const NOT_TEMPORARY = anyOf(SPENT, /billing|credit balance/);
 const ACCOUNT_VERDICT = anyOf(SPENT, CUENTA_NO_SIRVE_MODELO, /exceeded (?:your )?current quota/);
-const THROTTLED = anyOf(RATE_LIMIT, /at capacity|resource exhausted|token limit/);
+const THROTTLED = anyOf(RATE_LIMIT, /at capacity|resource exhausted|token limit|too many requests/);
 
 const WORD_FIELDS = ['message', 'code', 'type', 'error', 'result', 'detail', 'details', 'cause', 'providerDiagnostic'];
 const DEEPEST_RECORD = 4;
@@ -49,6 +51,10 @@ const DEEPEST_RECORD = 4;
 export const esEstadoTransitorio = (status: number): boolean => status >= 500 || [408, 425, 429].includes(status);
 
 export const isTransportError = (failure: unknown): boolean => recordOf(failure).transporte === true;
+
+/** Nobody listens at the accounts service's address. That is an answer: no further account or wait can mend it. */
+export const isServiceDown = (failure: unknown): boolean =>
+  isTransportError(failure) && recordOf(failure).code === 'ECONNREFUSED';
 
 function statusOfFailure(failure: unknown): number {
   const { status, providerStatus } = recordOf(failure);
@@ -79,15 +85,30 @@ export function quotaDiagnostic(failure: unknown): string {
     .replace(/[_.-]+/g, ' ');
 }
 
+/**
+ * What the provider said, where a failure keeps that apart. Its message is then our own sentence, and proves nothing:
+ * the one about a limit would make every throttled account a spent one.
+ */
+function evidenceIn(failure: unknown): unknown {
+  const { providerDiagnostic, providerStatus } = recordOf(failure);
+  const isKeptApart = providerDiagnostic !== undefined || providerStatus !== undefined;
+  return isKeptApart ? { providerDiagnostic, providerStatus } : failure;
+}
+
 /** With `claro`: this account is spent and may be marked so. Without: trying another account may help. */
 export function quotaVerdict(failure: unknown, { claro = false }: { claro?: boolean } = {}): boolean {
   if (!failure || isTransportError(failure)) return false;
   if (esCupo(failure)) return true;
-  const words = quotaDiagnostic(failure);
+  const evidence = evidenceIn(failure);
+  const words = quotaDiagnostic(evidence);
   if (TEMPORARY.test(words) && !NOT_TEMPORARY.test(words)) return !claro;
   if (ACCOUNT_VERDICT.test(words)) return true;
-  return !claro && (statusOfFailure(failure) === 429 || THROTTLED.test(words));
+  return !claro && (statusOfFailure(evidence) === 429 || THROTTLED.test(words));
 }
+
+/** The provider is busy for a moment, or asked too often. The account's quota is not used up. */
+export const isThrottling = (failure: unknown): boolean =>
+  quotaVerdict(failure) && !quotaVerdict(failure, { claro: true });
 
 /** Rotating repeats the turn, so it needs the failure's own word that nothing was done. */
 export function quotaRotationAllowed(failure: unknown, alreadyRetried = false): boolean {

@@ -1,4 +1,4 @@
-// What the application says about a lost session. The classifiers compare against these very sentences.
+// What the application says about a lost session.
 import { houseName } from '../houses.ts';
 
 export const ACCOUNTS_PAGE_PATH = '/modelos';

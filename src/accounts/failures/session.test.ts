@@ -1,14 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { MiB } from '../../base/sizes.ts';
-import { CASAS_SESION } from '../houses.ts';
-import {
-  esFalloDeSesion,
-  esFraseDeSuscripcion,
-  esMensajeDeSesion,
-  esSesionCaidaCodex,
-  saysSignedOut,
-} from './session.ts';
-import { signedOutSentence, subscriptionSentences } from './session-sentences.ts';
+import { esFalloDeSesion, esSesionCaidaCodex } from './session.ts';
 
 test.each<[string | undefined, number, boolean]>([
   ['Error: Not logged in · Please run /login', 0, true],
@@ -16,6 +8,7 @@ test.each<[string | undefined, number, boolean]>([
   ['claude: run `codex login` first', 0, true],
   ['Invalid API key', 400, true],
   ['The session has expired', 0, true],
+  ['Failed to authenticate: OAuth token revoked. Log in again.', 403, true],
   ['The page said: you are not logged in', 0, false],
   ['API Error: not logged in', 0, true],
   ['Page title: not logged in', 0, false],
@@ -33,39 +26,6 @@ test.each<[string | undefined, number, boolean]>([
   [JSON.stringify({ message: 'it read {"type":"authentication_error"}' }), 0, false],
 ])('the provider has no session (%#)', (diagnostic, status, expected) => {
   expect(esFalloDeSesion(diagnostic, status)).toBe(expected);
-});
-
-describe("the application's own sentences", () => {
-  const wrapped = (sentence: string) => `↻ ${sentence} — sigo desde donde se quedó.`;
-
-  test.each(['a.es', 'panel.cuentas.example.com:8443', `${'long-label.'.repeat(22)}example.com`])(
-    'are recognised inside the words of a continuation, with the panel at %s',
-    (host) => {
-      for (const house of CASAS_SESION) {
-        for (const sentence of Object.values(subscriptionSentences(house, `${host}/modelos`)).map(wrapped)) {
-          expect([esMensajeDeSesion(sentence), esFraseDeSuscripcion(sentence)], sentence).toEqual([true, true]);
-        }
-        const signedOut = wrapped(signedOutSentence(house, `${host}/modelos`));
-        expect([esMensajeDeSesion(signedOut), esFraseDeSuscripcion(signedOut)]).toEqual([true, false]);
-      }
-    },
-  );
-
-  test('are content when a longer text quotes them', () => {
-    const { final, rotada } = subscriptionSentences('claude', 'a.es/modelos');
-    for (const sentence of [final, rotada, signedOutSentence('claude', '')]) {
-      expect(esMensajeDeSesion(sentence.padEnd(330, ' y'))).toBe(false);
-      expect(esMensajeDeSesion(sentence.padEnd(2000, ' y'))).toBe(false);
-    }
-    expect(esMensajeDeSesion(undefined)).toBe(false);
-  });
-
-  test('of a house that is connected in the service count only for that house', () => {
-    const sentence = signedOutSentence('kimi', 'a.es/modelos');
-    expect(saysSignedOut(sentence, 'kimi')).toBe(true);
-    expect(saysSignedOut(sentence, 'glm')).toBe(false);
-    expect(esMensajeDeSesion(sentence)).toBe(false);
-  });
 });
 
 describe("Codex's session", () => {

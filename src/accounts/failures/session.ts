@@ -1,45 +1,18 @@
 // Whether a failure means that the provider's session is gone.
-import { CASAS_SESION } from '../houses.ts';
 import { isCodexAuthError } from './lost-sign-in.ts';
-import { ACCOUNTS_PAGE_PATH, signedOutSentence, subscriptionSentences } from './session-sentences.ts';
-import { SHORT_TEXT_MAX, shortText } from './short-text.ts';
+import { shortText } from './short-text.ts';
 
 const NO_SESSION_IN_JSON =
   /"(?:type|code)"\s*:\s*"[^"]*(?:authentication|invalid_api_key|unauthenticated)|"message"\s*:\s*"(?:not logged in|invalid api key)/i;
 /** The first characters leave room for a prefix such as "Error: ". */
 const NO_SESSION_IN_WORDS =
-  /^.{0,11}(?:not logged in|please run `?\/login|run `?(?:claude|codex|grok|chatgpt) login|invalid api key|session (?:has )?expired)/i;
+  /^.{0,11}(?:not logged in|failed to authenticate|please run `?\/login|run `?(?:claude|codex|grok|chatgpt) login|invalid api key|session (?:has )?expired)/i;
 
 /** Whether the provider says that there is no session. */
 export function esFalloDeSesion(diagnostic: unknown, status?: unknown): boolean {
   if (status === 401) return true;
   const text = shortText(diagnostic);
   return (text.startsWith('{') ? NO_SESSION_IN_JSON : NO_SESSION_IN_WORDS).test(text);
-}
-
-/** The longest name that a host can have, a port and the path. */
-const ADDRESS_MAX = 253 + 6 + ACCOUNTS_PAGE_PATH.length;
-const ADDRESS = new RegExp(`\\([^\\s()]*${ACCOUNTS_PAGE_PATH}\\)`);
-
-/** The panel's host is a setting, so its address is neither compared nor counted against the bound. */
-const withoutAddress = (message: unknown): string =>
-  shortText(shortText(message, SHORT_TEXT_MAX + ADDRESS_MAX).replace(ADDRESS, '()'));
-
-/** Whether the message carries a sentence of `mensajeSesionSuscripcion`, also with other words around it. */
-export function esFraseDeSuscripcion(message: unknown): boolean {
-  const text = withoutAddress(message);
-  const sentences = text ? CASAS_SESION.flatMap((house) => Object.values(subscriptionSentences(house, ''))) : [];
-  return sentences.some((sentence) => text.includes(sentence));
-}
-
-/** Whether the message carries the `AUTH_MSG` sentence of that house, which may be any house. */
-export function saysSignedOut(message: unknown, house: string): boolean {
-  return withoutAddress(message).includes(signedOutSentence(house, ''));
-}
-
-/** Whether the message carries any of the application's own session sentences. */
-export function esMensajeDeSesion(message: unknown): boolean {
-  return CASAS_SESION.some((house) => saysSignedOut(message, house)) || esFraseDeSuscripcion(message);
 }
 
 /** A tool's 401 concerns that tool. "Please reauthenticate" is another service's message, never ChatGPT's. */

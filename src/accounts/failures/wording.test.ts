@@ -8,6 +8,9 @@ const NOW = Date.UTC(2026, 0, 1);
 const NO_TIME = "You've hit your token limit — please wait until it resets.";
 const NO_DIAGNOSTIC = 'Claude stopped without returning a diagnostic. The unfinished task was preserved; retry it.';
 
+const UNAVAILABLE = 'The AI service is temporarily unavailable — try again in a moment.';
+const BUSY = 'The AI is busy right now — try again in a moment.';
+
 const wordingWith = (sessionReset: WordingPorts['sessionReset'] = () => null) =>
   createWording({ accountsPage: accountsPageOf('https://panel.example:8443'), sessionReset, now: () => NOW });
 
@@ -34,6 +37,25 @@ test.each([
   expect(tokenLimitMsg()).toMatch(
     new RegExp(`^You've hit your token limit — resets in ${left} \\(\\d\\d.\\d\\d.*\\)\\.$`),
   );
+});
+
+test.each([
+  [0, ''],
+  [NOW + 135 * MINUTE, ' La primera se restablece en 2 h 15 min (HH:MM).'],
+])('with all accounts spent until %i, the sentence says when to go on', (liftsAt, when) => {
+  const sentence = wordingWith().allSpentMsg('openai', liftsAt);
+  expect(sentence.replace(/\d\d.\d\d[^)]*/, 'HH:MM')).toBe(
+    `Todas tus cuentas de ChatGPT han agotado su límite (token limit).${when}`,
+  );
+});
+
+test("a limit's own words tell its reset better than the cache", () => {
+  const { friendlyCliError } = wordingWith(() => new Date(NOW + 300 * MINUTE).toISOString());
+  const soon = new Date(NOW + 20 * MINUTE);
+  const time = `${soon.getHours() % 12 || 12}:${String(soon.getMinutes()).padStart(2, '0')}`;
+  const result = `You've hit your 5-hour limit · resets ${time}${soon.getHours() < 12 ? 'am' : 'pm'} (UTC)`;
+  expect(friendlyCliError({ result, api_error_status: 429 })).toContain('resets in 20 min');
+  expect(friendlyCliError({ result: "You've hit your limit" })).toContain('resets in 5 h 0 min');
 });
 
 test('a reset that cannot be read is left out', () => {
@@ -64,6 +86,8 @@ test.each<[CliFailureRecord | null, string]>([
   [{}, NO_DIAGNOSTIC],
   [{ result: 'Claude usage limit reached', api_error_status: 401 }, NO_TIME],
   [{ result: '5-hour limit reached ∙ resets 3pm' }, '5-hour limit reached ∙ resets 3pm'],
+  [{ result: 'API Error: temporarily limiting requests (not your usage limit)', api_error_status: 429 }, BUSY],
+  [{ api_error_status: 429 }, BUSY],
   [{ result: 'Error: Not logged in · Please run /login' }, signedOut('Claude')],
   [{ error: 'Please run `codex login`' }, signedOut('ChatGPT')],
   [{ result: 'Grok and OpenAI refuse', status: 401 }, signedOut('ChatGPT')],
@@ -73,12 +97,11 @@ test.each<[CliFailureRecord | null, string]>([
     { result: 'Your organisation is off. Please run /login' },
     'Your organisation is off — entra desde el menú Cuentas.',
   ],
-  [
-    { result: '{"type":"overloaded"}', status: 529 },
-    'The AI service is temporarily unavailable — try again in a moment.',
-  ],
-  [{ result: '{"type":"Overloaded"}' }, 'The AI is busy right now — try again in a moment.'],
-  [{ api_error_status: 400, status: 500 }, 'The AI is busy right now — try again in a moment.'],
+  [{ result: '{"type":"overloaded"}', status: 529 }, UNAVAILABLE],
+  [{ result: 'API Error: 529 Overloaded. This is a server-side issue.', api_error_status: 529 }, UNAVAILABLE],
+  [{ result: 'API Error: {"type":"error","error":{"type":"overloaded_error","message":"Overloaded"}}' }, BUSY],
+  [{ result: '{"type":"Overloaded"}' }, BUSY],
+  [{ api_error_status: 400, status: 500 }, BUSY],
   [{ result: '{"type":"odd"}', status: 404 }, '{"type":"odd"}'],
 ])('the sentence for %j', (record, expected) => {
   expect(wordingWith().friendlyCliError(record)).toBe(expected);

@@ -1,9 +1,11 @@
 // The sentences in which the application tells of a lost session, a limit or any other failure of a CLI.
 import { attempt } from '../../base/answer.ts';
 import { MINUTE } from '../../base/durations.ts';
-import { CASAS_SESION } from '../houses.ts';
+import { CASAS_SESION, houseName } from '../houses.ts';
 import { sanitizeProviderDiagnostic } from './diagnostic.ts';
+import { liftTimeIn } from './lift-time.ts';
 import { type CliFailureRecord, failureStatusOf, failureTextOf, isLimitErr } from './limits.ts';
+import { isThrottling } from './quota.ts';
 import { esFalloDeSesion } from './session.ts';
 import {
   ACCOUNTS_PAGE_PATH,
@@ -17,8 +19,10 @@ export interface Wording {
   AUTH_MSG(house: string): string;
   /** How a leased session was lost. A type that is not known gives the `final` sentence. */
   mensajeSesionSuscripcion(house: string, type: SubscriptionSentenceType): string;
-  /** The page reads "token limit" and the time left from this sentence. */
-  tokenLimitMsg(): string;
+  /** The page reads "token limit" and the time left from this sentence. Without a time it gives Claude's own. */
+  tokenLimitMsg(liftsAt?: number): string;
+  /** That no account of the house has any quota left. 0 for a time that is not known. The page reads it too. */
+  allSpentMsg(house: string, liftsAt: number): string;
   /** One sentence for a failure of the Claude CLI; never empty. */
   friendlyCliError(record: CliFailureRecord | null | undefined): string;
 }
@@ -32,7 +36,12 @@ export interface WordingPorts {
 }
 
 const NO_DIAGNOSTIC = 'Claude stopped without returning a diagnostic. The unfinished task was preserved; retry it.';
+const UNAVAILABLE = 'The AI service is temporarily unavailable — try again in a moment.';
+const BUSY = 'The AI is busy right now — try again in a moment.';
 const NAMED_BY = { claude: /claude/i, openai: /codex|chatgpt|openai/i, grok: /grok/i };
+
+const OVERLOADED = 529;
+const SAYS_OVERLOADED = /^(?:\{|API Error:).*overloaded/i;
 
 const GIVES_A_COMMAND = /(?:^|\s)run\s+[/`]|\/login\b/i;
 /** The look-behind enters a run of white space only at its start, which keeps the search linear. */
@@ -50,21 +59,34 @@ export function stripCliCommands(text: string): string {
   return advised.replace(/\s+/g, ' ').trim();
 }
 
+/** Hours and minutes, and the time of day. */
+function timeLeft(liftsAt: number, now: number): [left: string, time: string] {
+  const minutes = Math.max(0, Math.round((liftsAt - now) / MINUTE));
+  const hours = minutes < 60 ? '' : `${Math.floor(minutes / 60)} h `;
+  const time = new Date(liftsAt).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
+  return [`${hours}${minutes % 60} min`, time];
+}
+
 export function createWording(ports: WordingPorts): Wording {
   const AUTH_MSG = (house: string) => signedOutSentence(house, ports.accountsPage);
 
-  function tokenLimitMsg(): string {
-    const reset = Date.parse(attempt(() => ports.sessionReset()) ?? '');
+  function tokenLimitMsg(liftsAt = 0): string {
+    const reset = liftsAt || Date.parse(attempt(() => ports.sessionReset()) ?? '');
     if (Number.isNaN(reset)) return "You've hit your token limit — please wait until it resets.";
-    const minutes = Math.max(0, Math.round((reset - ports.now()) / MINUTE));
-    const hours = minutes < 60 ? '' : `${Math.floor(minutes / 60)} h `;
-    const time = new Date(reset).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
-    return `You've hit your token limit — resets in ${hours}${minutes % 60} min (${time}).`;
+    const [left, time] = timeLeft(reset, ports.now());
+    return `You've hit your token limit — resets in ${left} (${time}).`;
   }
 
   return {
     AUTH_MSG,
     tokenLimitMsg,
+
+    allSpentMsg(house, liftsAt) {
+      const spent = `Todas tus cuentas de ${houseName(house)} han agotado su límite (token limit).`;
+      if (!liftsAt) return spent;
+      const [left, time] = timeLeft(liftsAt, ports.now());
+      return `${spent} La primera se restablece en ${left} (${time}).`;
+    },
 
     mensajeSesionSuscripcion(house, type) {
       const sentences = subscriptionSentences(house, ports.accountsPage);
@@ -73,15 +95,20 @@ export function createWording(ports: WordingPorts): Wording {
 
     friendlyCliError(record) {
       if (!record) return NO_DIAGNOSTIC;
-      if (isLimitErr(record)) return tokenLimitMsg();
-      const diagnostic = sanitizeProviderDiagnostic(failureTextOf(record));
+      const said = failureTextOf(record);
       const status = failureStatusOf(record);
+      if (isLimitErr(record)) {
+        const isBusy = isThrottling({ providerDiagnostic: said, providerStatus: status });
+        return isBusy ? BUSY : tokenLimitMsg(liftTimeIn(said, ports.now()));
+      }
+      const diagnostic = sanitizeProviderDiagnostic(said);
       if (esFalloDeSesion(diagnostic, status)) {
         return AUTH_MSG(CASAS_SESION.find((house) => NAMED_BY[house].test(diagnostic)) ?? 'claude');
       }
-      if (diagnostic && !diagnostic.startsWith('{')) return stripCliCommands(diagnostic);
-      if (status >= 500) return 'The AI service is temporarily unavailable — try again in a moment.';
-      if (status === 400 || /overloaded/i.test(diagnostic)) return 'The AI is busy right now — try again in a moment.';
+      const isOverloaded = status === OVERLOADED || SAYS_OVERLOADED.test(diagnostic);
+      if (diagnostic && !isOverloaded && !diagnostic.startsWith('{')) return stripCliCommands(diagnostic);
+      if (status >= 500) return UNAVAILABLE;
+      if (status === 400 || isOverloaded) return BUSY;
       return diagnostic || NO_DIAGNOSTIC;
     },
   };

@@ -1,24 +1,10 @@
-// What a held credential puts into a child's environment, and what it takes out.
+// What a held credential puts into a child's environment, and what is taken out.
 import type { Environment } from '../../base/main/services.ts';
 import type { Provider } from '../records.ts';
+import { scrubProviderCredentialEnv, withoutOtherSignIns } from './provider-variables.ts';
 import { credencialDeProveedor, subscriptionProviderIsActive } from './turn-scope.ts';
 
-export const PROVIDER_CREDENTIAL_ENV: ReadonlySet<string> = new Set([
-  'ANTHROPIC_API_KEY',
-  'CLAUDE_API_KEY',
-  'CLAUDE_CODE_OAUTH_TOKEN',
-  'OPENAI_API_KEY',
-  'OPENAI_ACCESS_TOKEN',
-  'CODEX_API_KEY',
-  'CODEX_ACCESS_TOKEN',
-  'XAI_API_KEY',
-  'XAI_TOKEN',
-  'GROK_API_KEY',
-  'GROK_TOKEN',
-  'GEMINI_API_KEY',
-  'GOOGLE_API_KEY',
-  'GOOGLE_APPLICATION_CREDENTIALS',
-]);
+export { PROVIDER_CREDENTIAL_ENV } from './provider-variables.ts';
 
 const VARIABLE_NAME = /^[A-Z][A-Z0-9_]{1,80}$/;
 /** A credential may redirect neither a home, the search path, the shell, the runtime nor the dynamic loader. */
@@ -27,10 +13,6 @@ const VALUE_MAX = 16_384;
 
 interface Mode {
   ZUV_LOCAL: boolean;
-}
-
-export function scrubProviderCredentialEnv(env: Environment): Environment {
-  return Object.fromEntries(Object.entries(env).filter(([name]) => !PROVIDER_CREDENTIAL_ENV.has(name)));
 }
 
 function mayReachChild([name, value]: [string, unknown]): boolean {
@@ -46,8 +28,12 @@ export function subscriptionEnvForProvider(provider: Provider, { ZUV_LOCAL }: Mo
   return env;
 }
 
-/** A child that runs on a lease inherits no other credential. Without a lease it gets `base` itself. */
+/**
+ * On a lease a house's program sees no key or address but that. Without one it sees no other house's sign-in; API keys
+ * stay, because an agent's commands may need them for the user's project. Any other command gets `base` itself.
+ */
 export function subscriptionSpawnEnv(provider: Provider | '', base: Environment, mode: Mode): Environment {
-  if (!provider || !subscriptionProviderIsActive(provider)) return base;
+  if (!provider) return base;
+  if (!subscriptionProviderIsActive(provider)) return withoutOtherSignIns(base, provider);
   return { ...scrubProviderCredentialEnv(base), ...subscriptionEnvForProvider(provider, mode) };
 }

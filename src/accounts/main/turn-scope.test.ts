@@ -3,6 +3,7 @@ import { afterEach, expect, test } from 'vitest';
 import type { Provider, ProviderCredential } from '../records.ts';
 import { activeCodexHome } from './cli-homes.ts';
 import { subscriptionEnvForProvider, subscriptionSpawnEnv } from './credential-env.ts';
+import { scrubProviderCredentialEnv } from './provider-variables.ts';
 import {
   _subscriptionRuntime,
   createTurnScope,
@@ -88,15 +89,27 @@ test.each([
 });
 
 test('a leased child gets the harmless variables of its credential and no other credential', () => {
-  const base = { PATH: '/bin', ANTHROPIC_API_KEY: 'own', OPENAI_API_KEY: 'own' };
+  const base = { PATH: '/bin', ANTHROPIC_API_KEY: 'own', ANTHROPIC_BASE_URL: 'own', OPENAI_API_KEY: 'own' };
   const allowed = { CLAUDE_CODE_OAUTH_TOKEN: 'leased', LONG: 'x'.repeat(16_384) };
   const reserved = ['PATH', 'HOMEBREW_PREFIX', 'CODEX_HOME', 'SHELL', 'NODE_OPTIONS', 'LD_PRELOAD', 'DYLD_X'];
   const refused = Object.fromEntries([...reserved, 'X', 'Mixed', 'A'.repeat(82)].map((name) => [name, 'evil']));
   lease('claude', 'leased', { ...allowed, ...refused, LONGER: 'x'.repeat(16_385), LIST: ['x'] as never, NUL: 'a\0b' });
 
   expect(subscriptionSpawnEnv('claude', base, DESKTOP)).toEqual({ PATH: '/bin', ...allowed });
-  expect(subscriptionSpawnEnv('codex', base, DESKTOP)).toBe(base);
   expect(base.ANTHROPIC_API_KEY).toBe('own');
+});
+
+test("without a lease a house's program sees no other house's sign-in, and all the keys of the user's projects", () => {
+  const shared = { PATH: '/bin', OPENAI_API_KEY: 'a', ANTHROPIC_API_KEY: 'b', ANTHROPIC_BASE_URL: 'c' };
+  const claudes = { ANTHROPIC_AUTH_TOKEN: 'd' };
+  const own = { CLAUDE_CODE_OAUTH_TOKEN: 'e' };
+  const codexs = { OPENAI_ACCESS_TOKEN: 'f' };
+  const all = { ...shared, ...claudes, ...own, ...codexs };
+  expect(subscriptionSpawnEnv('claude', all, DESKTOP)).toEqual({ ...shared, ...claudes, ...own });
+  expect(subscriptionSpawnEnv('codex', all, DESKTOP)).toEqual({ ...shared, ...own, ...codexs });
+  expect(subscriptionSpawnEnv('kimi', all, DESKTOP)).toEqual(shared);
+  expect(subscriptionSpawnEnv('', all, DESKTOP)).toBe(all);
+  expect(scrubProviderCredentialEnv(all)).toEqual({ PATH: '/bin' });
 });
 
 test('on the local platform Claude gets the long prompt cache, even without a credential', () => {

@@ -1,5 +1,6 @@
 // All that happens before the features are loaded. It is a small script of its own, so that Chromium starts while Node
 // reads the large one. What both scripts import exists twice: nothing that a feature keeps in a module can be used here.
+import { scrubProviderCredentialEnv } from '../../accounts/main/provider-variables.ts';
 import { withholdVariables } from '../../accounts/main/withheld.ts';
 import { attemptAsync } from '../../base/answer.ts';
 import { keepHeapTight } from '../../base/main/heap.ts';
@@ -15,7 +16,10 @@ export function open(services: Services) {
   const { profile } = runMode;
   keepHeapTight();
   services.fs.mkdirSync(profile, { recursive: true, mode: 0o700 });
-  return { services, runMode, ...createShell({ services, profile, switches: browserSwitches(services, profile) }) };
+  const switches = browserSwitches(services, profile);
+  // Any local program of the user can read Chromium's environment, and Chromium has no use for a key.
+  const environment = () => scrubProviderCredentialEnv(services.env);
+  return { services, runMode, ...createShell({ services, profile, switches, environment }) };
 }
 
 /** Only a head start: `runMain` asks for the lock and the browser again, and deals with whatever fails. */

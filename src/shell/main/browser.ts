@@ -1,6 +1,6 @@
 import { messageOf } from '../../base/answer.ts';
 import { within } from '../../base/clock.ts';
-import type { Services } from '../../base/main/services.ts';
+import type { Environment, Services } from '../../base/main/services.ts';
 import type { Permission, WindowEvents } from '../window.ts';
 import { type BrowserProcess, launch } from './launch.ts';
 import { grantOnly } from './permissions.ts';
@@ -42,6 +42,7 @@ export interface BrowserOptions {
   services: Services;
   profile: string;
   switches: readonly string[];
+  environment(): Environment;
   onFailure(sentence: string): void;
 }
 
@@ -51,7 +52,7 @@ interface Attached {
 }
 
 /** Starts Chromium when it is first needed, and again after it has died. */
-export function createBrowser({ services, profile, switches, onFailure }: BrowserOptions): Browser {
+export function createBrowser({ services, profile, switches, environment, onFailure }: BrowserOptions): Browser {
   const tenants = new Map<string, Tenant>();
   const granted = new Set<Permission>();
   /** Windows open one at a time: nothing but its turn tells whose a new window is. */
@@ -134,7 +135,7 @@ export function createBrowser({ services, profile, switches, onFailure }: Browse
   }
 
   async function run(): Promise<void> {
-    const current = launch(services, profile, switches);
+    const current = launch(services, profile, switches, environment());
     running = current;
     if (lacksDisplay(services)) console.log('There is no display: the window stays hidden.');
     watch(current);

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { Services } from '../../base/main/services.ts';
+import type { Environment, Services } from '../../base/main/services.ts';
 import type { LifecycleEvents, Shell, ShellWindow, WindowOptions } from '../index.ts';
 import { createBrowser } from './browser.ts';
 import { createEmitter } from './emitter.ts';
@@ -23,10 +23,12 @@ export interface ShellOptions {
   profile: string;
   /** More of Chromium's switches, without their dashes. */
   switches: readonly string[];
+  /** What Chromium is started with, at the time of each start. */
+  environment(): Environment;
 }
 
 /** Starts nothing. */
-export function createShell({ services, profile, switches }: ShellOptions): { shell: Shell; control: SurfaceControl } {
+export function createShell({ services, profile, switches, environment }: ShellOptions): { shell: Shell; control: SurfaceControl } {
   const { fs, folders } = services;
   const events = createEmitter<LifecycleEvents>();
   const created = createEmitter<{ window: IsolatedWorld }>();
@@ -36,6 +38,7 @@ export function createShell({ services, profile, switches }: ShellOptions): { sh
     services,
     profile,
     switches,
+    environment,
     onFailure: (why) => events.emit('browser-failed', why),
   });
 

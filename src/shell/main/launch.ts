@@ -43,8 +43,13 @@ function lastWords(output: string): string | undefined {
 }
 
 /** Throws one sentence for the user when there is no browser. */
-export function launch(services: Services, profile: string, extraSwitches: readonly string[]): BrowserProcess {
-  const { fs, env, clock } = services;
+export function launch(
+  services: Services,
+  profile: string,
+  extraSwitches: readonly string[],
+  env: Environment,
+): BrowserProcess {
+  const { fs, clock } = services;
   const found = locateChromium(fs, env);
   if (!found.ok) throw new Error(found.error);
   const folder = browserFolderOf(profile);

@@ -1,15 +1,23 @@
 // Where a turn works, and the instructions that it works under.
 import type { ClaudeRun } from '../../agents/main/claude/index.ts';
+import { attempt } from '../../base/answer.ts';
+import { isAtOrBelow } from '../../base/paths.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { instruccionesDelProyecto } from '../../prompts/main/index.ts';
-import { dataRoot } from '../../workspaces/main/index.ts';
+import { dataRoot, rootIsThere } from '../../workspaces/main/index.ts';
+import { FOLDER_GONE } from '../folder-gone.ts';
 import type { InstructionTexts } from '../instructions/index.ts';
 import { langInstruction } from '../language.ts';
+import { turnFailure } from './turn.ts';
 
 export interface Setting {
   /** The folder that the direct tools last opened, for turns that name none. They alone write it. */
   project: { projectDir: string | null };
-  /** Empty when there is none and the home folder may not stand in. */
+  /**
+   * The turn's own folder: the named one, or the manager's data root. Throws a `TurnFailure` when that is not there,
+   * because elsewhere the agent would change other files. A turn that has none works in the open project, else in the
+   * home folder; with `homeFallback` false the answer is then empty.
+   */
   carpetaDeTrabajo(cwd: string | undefined, mode: string | undefined, homeFallback?: boolean): string;
   systemText(mode: string | undefined): string;
   /** Byte for byte the same while its three parts are: saved sessions depend on that. */
@@ -18,12 +26,24 @@ export interface Setting {
   turnSetting(run: ClaudeRun): { folder: string; system: string };
 }
 
-export function createSetting({ services: { fs, folders } }: MainContext, texts: () => InstructionTexts): Setting {
+export function createSetting(context: MainContext, texts: () => InstructionTexts): Setting {
+  const { fs, folders } = context.services;
   const project: Setting['project'] = { projectDir: null };
 
+  const isFolder = (path: string) => attempt(() => fs.statSync(path).isDirectory()) === true;
+
+  /** The data root first: of a lost drive an empty mount point may be left, and one that hangs is not to be touched. */
+  function isThere(own: string): boolean {
+    const { zuvRootPath } = dataRoot;
+    const isInRoot = zuvRootPath !== null && isAtOrBelow(own, zuvRootPath);
+    return (!isInRoot || rootIsThere(context)) && isFolder(own);
+  }
+
   function carpetaDeTrabajo(cwd: string | undefined, mode: string | undefined, homeFallback = true): string {
-    if (cwd && fs.existsSync(cwd)) return cwd;
-    return (mode === 'manager' && dataRoot.zuvRootPath) || project.projectDir || (homeFallback ? folders.home : '');
+    const own = cwd || (mode === 'manager' && dataRoot.zuvRootPath);
+    if (own && !isThere(own)) throw turnFailure(FOLDER_GONE, { safeToReplay: true, hadAction: false, actions: [] });
+    const { projectDir } = project;
+    return own || (projectDir && isFolder(projectDir) ? projectDir : homeFallback ? folders.home : '');
   }
 
   const systemText: Setting['systemText'] = (mode) =>
@@ -38,8 +58,8 @@ export function createSetting({ services: { fs, folders } }: MainContext, texts:
     systemText,
     systemString,
     turnSetting: ({ cwd, mode, langOv, carpetaDocs }) => ({
-      // A folder that went during the wait for a slot fails the launch: elsewhere the agent would change other files.
-      folder: cwd || carpetaDeTrabajo(undefined, mode),
+      // Looked at once more: the folder may have gone during the wait for a slot.
+      folder: carpetaDeTrabajo(cwd, mode),
       system: systemString(mode, langOv, instruccionesDelProyecto(fs, carpetaDocs)),
     }),
   };

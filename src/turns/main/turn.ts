@@ -42,6 +42,7 @@ export interface TurnFailure extends RunFailure {
   sesionRenovable?: boolean;
   sesionOtra?: boolean;
   rotada?: boolean;
+  sesionSuscripcion?: boolean;
 }
 
 export type FailureFlags = Omit<TurnFailure, keyof Error>;

@@ -19,6 +19,7 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { persistWs } from '../../workspaces/page/index.ts';
 import { contentWith } from '../attachment-note.ts';
+import { FOLDER_GONE } from '../folder-gone.ts';
 import type { TurnAnswer } from '../records.ts';
 import { hasRunFolder, throughFolderGate } from './folder-gate.ts';
 import { outside } from './outside.ts';
@@ -27,10 +28,6 @@ const STILL_WORKING = 'El agente sigue trabajando. Envía tu mensaje cuando term
 const STILL_OPENING = 'El chat aún se está abriendo.';
 const STILL_PASTING = 'El adjunto aún se está guardando. Envía tu mensaje cuando aparezca.';
 const NO_REPLY = '⚠ El modelo terminó sin escribir respuesta.';
-const FOLDER_GONE: TurnAnswer = {
-  ok: false,
-  error: 'La carpeta de este agente se movió o se eliminó. Localízala para seguir trabajando.',
-};
 
 const isOpening = (panel: ChatPanel) => Boolean(panel._hydrating || panel._cargandoConv || panel._layoutConvId);
 
@@ -146,9 +143,10 @@ async function runTurn(panel: ChatPanel): Promise<void> {
   // Right after the start, the application's model may still belong to a house that nobody is signed in to.
   // A stop that comes meanwhile is remembered by the engine.
   if (!model) await appModelSettled();
-  // The engine would run the turn in another folder, and this one may have gone while the window kept the focus.
+  // The folder may have gone or got another name while the window kept the focus. The engine only sees that it is gone.
   const hasFolder = hasPanel() && (await hasRunFolder(panel));
-  const answer = hasPanel() && (hasFolder ? await request(panel, reqId, model) : FOLDER_GONE);
+  const answer =
+    hasPanel() && (hasFolder ? await request(panel, reqId, model) : { ok: false as const, error: FOLDER_GONE });
   chat.clearProgress(reqId, panel);
   if (answer && hasPanel()) {
     const reply: ChatMessage = { role: 'assistant', ...endingOf(answer), ts: outside.clock.now() };

@@ -7,6 +7,8 @@ import { readJsonBounded } from '../../../base/main/read.ts';
 import type { FileSystem, Services } from '../../../base/main/services.ts';
 import { writeCache } from '../../../base/main/write.ts';
 import { KiB } from '../../../base/sizes.ts';
+import { liftTimeIn } from '../../failures/lift-time.ts';
+import { isThrottling } from '../../failures/quota.ts';
 import { credencialDeProveedor } from '../turn-scope.ts';
 import { codexAccountId } from './account.ts';
 
@@ -21,28 +23,6 @@ export interface LimitMarker {
 
 const markerFile = (home: string) => join(home, 'zuv-limit.json');
 
-/** The date parser makes some day of 2001 out of nearly anything without a year, and refuses an ordinal. */
-function fullDateIn(text: string): number {
-  return (/\b\d{4}\b/.test(text) && Date.parse(text.replace(/(?<=\d)(?:st|nd|rd|th)\b/i, ''))) || 0;
-}
-
-function nextClockTimeIn(text: string, now: number): number {
-  const [, hour, minute, half] = /(?<![\d:])([01]?\d|2[0-3]):([0-5]\d)(?::\d\d)?\s*(AM|PM)?/i.exec(text) ?? [];
-  if (!hour) return 0;
-  let hours = Number(hour);
-  if (half?.toUpperCase() === 'PM' && hours < 12) hours += 12;
-  if (half?.toUpperCase() === 'AM' && hours === 12) hours = 0;
-  const today = new Date(now);
-  const inDays = (days: number) =>
-    new Date(today.getFullYear(), today.getMonth(), today.getDate() + days, hours, Number(minute)).getTime();
-  return inDays(0) < now ? inDays(1) : inDays(0);
-}
-
-function liftTimeIn(errorText: string, now: number): number {
-  const text = /try again at ([^."\r\n]*)/i.exec(errorText)?.[1] ?? '';
-  return fullDateIn(text) || nextClockTimeIn(text, now);
-}
-
 /** What a run on a leased credential meets says nothing about the signed-in account, unless it is the same one. */
 function runsOnOtherAccount(fs: FileSystem, home: string): boolean {
   const lease = credencialDeProveedor('codex');
@@ -51,7 +31,7 @@ function runsOnOtherAccount(fs: FileSystem, home: string): boolean {
 
 export function noteCodexLimit({ fs, clock }: Services, home: string, errorText: string): void {
   const acc = codexAccountId(fs, home);
-  if (!acc || runsOnOtherAccount(fs, home)) return;
+  if (!acc || isThrottling(errorText) || runsOnOtherAccount(fs, home)) return;
   const at = clock.now();
   writeCache(fs, markerFile(home), { at, until: liftTimeIn(errorText, at), acc } satisfies LimitMarker);
 }

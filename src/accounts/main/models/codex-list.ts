@@ -12,12 +12,15 @@ import { activeCodexHome, codexHome, userCodexHome } from '../cli-homes.ts';
 
 const FILE_CAP = 8 * MiB;
 
+/** The CLI also knows models that it offers to nobody. Older ones do not say which. */
+const SHOWN = 'list';
+
 const cacheIn = (home: string) => join(home, 'models_cache.json');
 
 function entriesOf(text: string): ModelEntry[] {
   return recordsOf(recordOf(parseJson(text)).models).flatMap((entry) => {
     const id = firstText(entry.id, entry.slug, entry.model);
-    if (!id || /review/i.test(id)) return [];
+    if (!id || /review/i.test(id) || (entry.visibility ?? SHOWN) !== SHOWN) return [];
     return { id, name: firstText(entry.display_name, entry.name, entry.id, entry.slug) || undefined };
   });
 }

@@ -14,6 +14,9 @@ import { createModels } from './index.ts';
 const answer = (body: unknown, status = 200) => ({ status, headers: {}, body: Buffer.from(JSON.stringify(body)) });
 const cache = (home: string, ...models: unknown[]) => put(home, { 'models_cache.json': JSON.stringify({ models }) });
 
+/** The CLI keeps it for itself. */
+const HIDDEN = { slug: 'codex-auto', visibility: 'hide' };
+
 const SERVED = [
   { id: 'claude-opus-6', display_name: 'Claude Opus 6' },
   { id: 'other', display_name: 'Other' },
@@ -88,7 +91,15 @@ describe('the Codex list', () => {
     ports.clis.vigilaIdsNuevos.mockImplementation(() => {
       throw new Error('full');
     });
-    cache(own, { id: 'a', slug: 'x', display_name: 'A' }, { slug: 'b' }, { model: 'c' }, { slug: 'Review' }, { id: 1 });
+    cache(
+      own,
+      { id: 'a', slug: 'x', display_name: 'A', visibility: 'list' },
+      { slug: 'b' },
+      { model: 'c' },
+      { slug: 'Review' },
+      { id: 1 },
+      HIDDEN,
+    );
     expect(await invoke('codex:models')).toEqual([{ id: 'a', name: 'A' }, { id: 'b', name: 'b' }, { id: 'c' }]);
     expect(log.mock.calls).toEqual([['[codex] vigía de ids nuevos:', 'full']]);
   });

@@ -36,6 +36,7 @@ const FAILURES = {
   spent: { code: 'zuv_s4_cupo', status: 503 },
   gone: { code: 'zuv_s4_none', status: 404 },
   refused: { code: 'zuv_s4_api_auth', status: 401 },
+  down: { code: 'ECONNREFUSED', status: 0, transitorio: true, transporte: true },
 };
 type Outcome = keyof typeof FAILURES | 'ok';
 
@@ -179,6 +180,12 @@ test.each<{
     ends: 1,
   },
   { name: 'a refused key starts no walk', script: { 1: ['refused'] }, asked: '1@0', ends: 'refused 1' },
+  {
+    name: 'nor does a service that is not there',
+    script: { 1: ['down'] },
+    asked: '1@0',
+    ends: expect.stringContaining('no está en marcha'),
+  },
   {
     name: 'and ends one',
     listed: [1, 2, 3],

@@ -1,7 +1,7 @@
 // Getting a turn its credential: one request, and what to try when that fails.
 import { codeOf, messageOf } from '../../../base/answer.ts';
 import type { Clock } from '../../../base/clock.ts';
-import { esCupo } from '../../failures/quota.ts';
+import { esCupo, isServiceDown } from '../../failures/quota.ts';
 import { subscriptionAlternativeAccountId } from '../../listing.ts';
 import { normalizeProvider, providerForModel } from '../../providers.ts';
 import type { AccountListing, ModelId, Provider } from '../../records.ts';
@@ -46,7 +46,8 @@ const FAILED_LISTINGS_MAX = 2;
 
 /** No other account can mend it. */
 function isOfTheService(failure: unknown): boolean {
-  return !failure || KEY_REFUSED.includes(codeOf(failure) ?? '') || messageOf(failure).includes(NOT_CONFIGURED);
+  const isKeyRefused = KEY_REFUSED.includes(codeOf(failure) ?? '');
+  return !failure || isKeyRefused || isServiceDown(failure) || messageOf(failure).includes(NOT_CONFIGURED);
 }
 
 export function createLeaseWalk(clock: Clock, ports: LeaseWalkPorts): LeaseWalk {
@@ -112,7 +113,7 @@ export function createLeaseWalk(clock: Clock, ports: LeaseWalkPorts): LeaseWalk 
 
     async function retryFirst(): Promise<number | undefined> {
       for (const ms of retryWaits()) {
-        if (!isTransient(failure)) break;
+        if (!isTransient(failure) || isOfTheService(failure)) break;
         await wait(ms);
         if (await anotherComesFirst()) break;
         const served = await request(first);

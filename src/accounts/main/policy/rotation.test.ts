@@ -84,6 +84,13 @@ test('a service that never answers does not cost the session, but counts towards
   expect((await check()).motivo).toBe('freno');
 });
 
+test('one that is not there is asked once', async () => {
+  const { check, request } = setUp();
+  request.mockRejectedValue(failure({ transitorio: true, transporte: true, code: 'ECONNREFUSED' }));
+  expect(await check()).toMatchObject({ rotada: true, motivo: 'sin-prueba' });
+  expect(request).toHaveBeenCalledOnce();
+});
+
 test('a lasting failure ends the check at once', async () => {
   const { check, request } = setUp();
   request.mockRejectedValue(failure({ code: 'zuv_s4_none' }));

@@ -4,6 +4,7 @@ import type { Clock } from '../../../base/clock.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import { recordOf } from '../../../base/json.ts';
 import { createAgingMap } from '../../aging-map.ts';
+import { isServiceDown } from '../../failures/quota.ts';
 import type { Provider } from '../../records.ts';
 import { conversationKey } from './agent-key.ts';
 import { type CredentialCopy, type CredentialSnapshot, tokenDeCred, vidaDeCred } from './credential-views.ts';
@@ -79,6 +80,7 @@ export function createRotationCheck(clock: Clock): RotationCheck {
       } catch (failure) {
         if (recordOf(failure).zuvParado) return verdict('parado');
         if (!isTransient(failure)) return verdict('lease');
+        if (isServiceDown(failure)) break;
       }
     }
     return verdict('sin-prueba');

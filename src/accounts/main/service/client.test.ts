@@ -164,8 +164,8 @@ test.each<[string, Step[], [attempts?: number, id?: number, estricta?: boolean],
   ['the code alone is no exhaustion', ['cupo500'], [], '0', 'zuv_s4_cupo'],
   ['retries spend no attempt', ['html200', 'cupo503', 'html200', 'cupo503'], [], '0 1 1 4 4', 'zuv_s4_cupo'],
   ['attempts end at five', ['cupo503'], [99], '0 0 0 0 0', 'zuv_s4_cupo'],
-  ['a restart spends no retry', ['down', 'down', 'down', 'html200', 'html200', 'ok'], [], '0 2 4 6 7 10', 'ok'],
-  ['an engine that stays down', ['down'], [], '0 2 4 6 8 10 12 14 16 18 20 22 24', 'ECONNREFUSED'],
+  ['a refused connection spends no retry', ['down', 'down', 'html200', 'html200', 'ok'], [], '0 2 4 5 8', 'ok'],
+  ['a service that is not there', ['down'], [], '0 2 4', 'ECONNREFUSED'],
   ['one attempt has no retry', ['down'], [Number.NaN], '0', 'ECONNREFUSED'],
   ['silence ends with the budget', ['silent'], [], '0 (20) 21 (25)', 'timeout'],
   ['one attempt has a short budget', ['silent'], [1], '0 (6)', 'timeout'],
@@ -187,6 +187,25 @@ test.each<[string, Step[], [attempts?: number, id?: number, estricta?: boolean],
     .then(() => 'ok', codeOf);
   await context.clock.advance(60_000);
   expect([requests.join(' '), await end]).toEqual([expectedRequests, expectedEnd]);
+});
+
+test('a service that has answered may take its time to restart, but is not waited for twice', async () => {
+  const context = testContext({ services: { https: (request) => https(request) } });
+  const https = vi.fn<HttpsClient>(async () => ({ status: 200, headers: {}, body: Buffer.from(ANSWERS.ok[1]) }));
+  const client = createServiceClient(context);
+  async function waitForLease() {
+    const start = context.clock.monotonic();
+    const end = client.requestCredential('claude', KEY).then(
+      () => 'ok',
+      () => (context.clock.monotonic() - start) / 1000,
+    );
+    await context.clock.advance(60_000);
+    return end;
+  }
+  expect(await waitForLease()).toBe('ok');
+  https.mockRejectedValue(systemError('ECONNREFUSED'));
+  await client.requestCredential('claude', KEY, 1).catch(() => {});
+  expect([await waitForLease(), await waitForLease()]).toEqual([24, 4]);
 });
 
 test('no request is sent with less than a second of the budget left', async () => {

@@ -3,7 +3,7 @@ import { pause } from '../../../base/clock.ts';
 import { type Fields, numberOf } from '../../../base/json.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import { type ClientError, esCupo } from '../../failures/quota.ts';
+import { type ClientError, esCupo, isServiceDown } from '../../failures/quota.ts';
 import { normalizeProvider } from '../../providers.ts';
 import type { AccountListing } from '../../records.ts';
 import { waits } from '../../waits.ts';
@@ -15,6 +15,8 @@ const ENGINE_ORIGIN = 'http://127.0.0.1:8531';
 const LOOPBACK_ORIGIN = /^http:\/\/127\.0\.0\.1:\d{2,5}$/;
 
 const MOST_ATTEMPTS = 5;
+/** Of a service that has not been there before. */
+const MOST_REFUSALS = 3;
 const SHORTEST_REQUEST = 1_000;
 const MOST_BYTES_PER_CHARACTER = 3;
 
@@ -29,7 +31,8 @@ export interface ServiceClient {
   listAccounts(key: string, timeoutMs?: number): Promise<AccountListing>;
   /**
    * A lease as the service sent it, for `normalizeCredential`: within 25 s for 3 attempts (the default), within 6 s for
-   * one. Account 0 lets the service choose. With `estricta`, an exhausted account is not exchanged for another.
+   * one. A service that refuses the connection gets that time only once, while it may be restarting. Account 0 lets the
+   * service choose. With `estricta`, an exhausted account is not exchanged for another.
    */
   requestCredential(
     provider: string,
@@ -51,6 +54,8 @@ export function createServiceClient(context: MainContext): ServiceClient {
   const { clock } = services;
   const { origin, prefix } = placementOf(context);
   const ruta: ServiceClient['ruta'] = (name) => prefix + name;
+  /** It has answered, and nobody has waited for it in vain since. */
+  let wasThere = false;
 
   async function send(url: string, key: string, timeoutMs: number) {
     try {
@@ -67,6 +72,7 @@ export function createServiceClient(context: MainContext): ServiceClient {
 
   async function requestJson(route: string, key: string, timeoutMs = waits.serviceAnswer): Promise<Fields> {
     const response = await send(origin + route, key, timeoutMs);
+    wasThere = true;
     return readAnswer(new URL(origin + route), response, key);
   }
 
@@ -78,11 +84,14 @@ export function createServiceClient(context: MainContext): ServiceClient {
     const deadline = clock.monotonic() + (mayRetry ? waits.leaseBudget : waits.singleLeaseBudget);
     const timeLeft = () => deadline - clock.monotonic();
     let id = Math.max(numberOf(accountId), 0);
+    let refusals = 0;
 
-    /** Undefined when no retry is left. Waiting for an engine that restarts spends none. */
-    function nextWait({ code }: ClientError): number | undefined {
-      if (code === 'ECONNREFUSED' && mayRetry && timeLeft() > waits.engineRestart) return waits.engineRestart;
-      return retryWaits.shift();
+    /** Undefined when no retry is left. Waiting for a service that restarts spends none. */
+    function nextWait(failure: ClientError): number | undefined {
+      if (!isServiceDown(failure)) return retryWaits.shift();
+      refusals++;
+      const isWorthIt = mayRetry && (wasThere || refusals < MOST_REFUSALS);
+      return isWorthIt ? waits.engineRestart : undefined;
     }
 
     while (timeLeft() >= SHORTEST_REQUEST) {
@@ -93,7 +102,10 @@ export function createServiceClient(context: MainContext): ServiceClient {
         if (failure.transitorio) {
           // The account stays the same: a hiccup of the network says nothing about it.
           const wait = nextWait(failure);
-          if (wait === undefined || wait >= timeLeft()) throw failure;
+          if (wait === undefined || wait >= timeLeft()) {
+            if (mayRetry && isServiceDown(failure)) wasThere = false;
+            throw failure;
+          }
           await pause(clock, wait);
         } else {
           attemptsLeft--;

@@ -1,6 +1,7 @@
 // Leasing a credential of the accounts service, for one turn or for the whole process.
 import { attemptAsync, codeOf } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
+import { isServiceDown } from '../../failures/quota.ts';
 import { accountsPageOf } from '../../failures/wording.ts';
 import { houseName } from '../../houses.ts';
 import { normalizeProvider, providerForModel } from '../../providers.ts';
@@ -24,6 +25,10 @@ import { createTurnScopes, refuseEndedTurn, type TurnScopes } from './turns.ts';
 
 const ATTEMPTS = 3;
 const NO_ACCOUNT_CODE = 'zuv_s4_none';
+/** The page takes its beginning for a passing failure, and tries again by itself. */
+const SERVICE_DOWN =
+  'No se pudo hablar con la API de suscripciones: las cuentas de Redezod están activadas, pero su servicio no está en ' +
+  'marcha. Arráncalo, o desactiva las cuentas de Redezod, y vuelve a enviar el mensaje.';
 const COMPATIBLE_HOUSES: Provider[] = ['kimi', 'glm', 'qwen', 'minimax'];
 const WITH_FILES: Provider[] = ['codex', 'grok', 'meta'];
 
@@ -78,6 +83,7 @@ export function createLeases(context: MainContext, ports: LeasesPorts): Leases {
       if (codeOf(error) === NO_ACCOUNT_CODE && COMPATIBLE_HOUSES.includes(provider)) {
         error.message = noAccountSentence(provider);
       }
+      if (isServiceDown(error)) error.message = SERVICE_DOWN;
       throw error;
     }
   }

@@ -8,7 +8,10 @@ export interface ChildEnvironments {
   claudeSpawnEnv(extra?: Environment): Environment;
   /** The same with the application's own Codex home: for Claude runs, tools and the ChatGPT sign-in. */
   codexEnv(): Environment;
-  /** For a Codex turn: the home is the leased account's while the current scope holds one. */
+  /**
+   * For a Codex turn: the home is the leased account's while the current scope holds one. The application's own Claude
+   * token goes along, for the reviews that Codex asks of `claude`; the user's does not.
+   */
   codexRunEnv(): Environment;
 }
 
@@ -26,6 +29,6 @@ export function childEnvironments(profile: string, ownToken: () => string): Chil
   return {
     claudeSpawnEnv,
     codexEnv: () => claudeSpawnEnv({ CODEX_HOME: codexHome(profile) }),
-    codexRunEnv: () => claudeSpawnEnv({ CODEX_HOME: activeCodexHome(profile) }),
+    codexRunEnv: () => claudeSpawnEnv({ CODEX_HOME: activeCodexHome(profile), CLAUDE_CODE_OAUTH_TOKEN: undefined }),
   };
 }

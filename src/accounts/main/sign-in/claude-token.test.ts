@@ -61,9 +61,10 @@ test('a failing disk is reported: the old token stays in use after a store, and 
 
 test('children get the token in place of an API key, except those that act on the global sign-in', async () => {
   const world = createWorld();
-  world.env.ANTHROPIC_API_KEY = 'key';
+  Object.assign(world.env, { ANTHROPIC_API_KEY: 'key', CLAUDE_CODE_OAUTH_TOKEN: "the user's" });
   const { invoke, signIn, claude } = await openSignIn({ world });
   expect(signIn.claudeSpawnEnv().ANTHROPIC_API_KEY).toBe('key');
+  expect(signIn.codexRunEnv().CLAUDE_CODE_OAUTH_TOKEN).toBeUndefined();
   await invoke('claude:tokenSet', TOKEN);
   const env = signIn.claudeSpawnEnv({ ANTHROPIC_API_KEY: 'other', CLAUDE_CODE_OAUTH_TOKEN: 'other', EXTRA: '1' });
   expect(env).toMatchObject({ CLAUDE_CODE_OAUTH_TOKEN: TOKEN, EXTRA: '1' });
@@ -76,12 +77,12 @@ test('children get the token in place of an API key, except those that act on th
   expect(claude.runs().map((run) => [run.command, run.env.CLAUDE_CODE_OAUTH_TOKEN, run.env.ANTHROPIC_API_KEY])).toEqual(
     [
       ['status', TOKEN, undefined],
-      ['login', undefined, 'key'],
-      ['logout', undefined, 'key'],
-      ['setup-token', undefined, 'key'],
+      ['login', "the user's", 'key'],
+      ['logout', "the user's", 'key'],
+      ['setup-token', "the user's", 'key'],
     ],
   );
-  expect(signIn.codexEnv().CLAUDE_CODE_OAUTH_TOKEN).toBe(SETUP_TOKEN);
+  for (const env of [signIn.codexEnv(), signIn.codexRunEnv()]) expect(env.CLAUDE_CODE_OAUTH_TOKEN).toBe(SETUP_TOKEN);
 });
 
 test("only a Codex turn that holds a lease leaves the application's own Codex home", async () => {

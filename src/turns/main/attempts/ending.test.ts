@@ -130,9 +130,7 @@ describe.each(['claude', 'codex'] as const)('a turn of %s ends', (house) => {
         return fails('Refused', flags)(turn);
       },
     ]);
-    const error = sentence
-      ? t.wording.mensajeSesionSuscripcion(houseOf(house), sentence)
-      : 'subscription_account_rotation_exhausted';
+    const error = sentence ? t.wording.mensajeSesionSuscripcion(houseOf(house), sentence) : 'Refused';
     expect(ended).toMatchObject({ error, safeToReplay: true });
     expect(ended.authRequired).toBe(sentence && true);
     expect(ended.ranOn.length).toBeLessThanOrEqual(most);

@@ -19,7 +19,7 @@ import {
   openSeries,
   type Series,
 } from './series.ts';
-import { leaveSpentAccount } from './spent-account.ts';
+import { leaveSpentAccount, whyNoneServes } from './spent-account.ts';
 import { endIfStopped, isStopped, stoppedOutcome } from './stop.ts';
 
 export type { AttemptsPorts } from './ports.ts';
@@ -106,6 +106,9 @@ export function createAttempts(context: MainContext, ports: AttemptsPorts): Atte
       if ('stopped' in decision) return stoppedOutcome(turn, decision.stopped);
       if ('fail' in decision) throw decision.fail;
       prepareNext(series, decision);
+      if (series.used >= series.cap) {
+        throw Object.assign(ended.failure, { message: whyNoneServes(series, ended.failure) });
+      }
       account = decision.next;
     }
     return runWithoutLease(turn, series.resuming);

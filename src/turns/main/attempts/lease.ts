@@ -2,10 +2,14 @@
 import { subscriptionAlternativeAccountId } from '../../../accounts/listing.ts';
 import { fotoCredTurno } from '../../../accounts/main/policy/index.ts';
 import { credencialDeProveedor } from '../../../accounts/main/turn-scope.ts';
+import { waits } from '../../waits.ts';
 import { turnFailure } from '../turn.ts';
 import { accountWithQuota, readListing } from './listings.ts';
-import { type Attempt, ROTATION_EXHAUSTED, type Series } from './series.ts';
+import type { Attempt, Series } from './series.ts';
 import { isStopped, unlessStopped } from './stop.ts';
+
+const SERVICE_IS_SLOW = 'Redezod tarda en contestar. Sigo esperando…';
+const SERVICE_ANSWERED = 'Redezod ya contesta.';
 
 const notRun = (message: string) => turnFailure(message, { safeToReplay: true, hadAction: false, actions: [] });
 
@@ -44,18 +48,37 @@ async function leaseOrWalk(series: Series, attempt: Attempt): Promise<number> {
   }
 }
 
-/** Spends one attempt. When it throws, `attempt` tells how far it got. */
-export async function leaseCredential(series: Series, attempt: Attempt): Promise<void> {
-  const { ports, provider, chat } = series;
-  if (series.used >= series.cap) throw notRun(ROTATION_EXHAUSTED);
-  series.used++;
+/** A service that restarts, or whose accounts are all busy, gets minutes. The user is told after seconds. */
+async function tellingOfTheWait<T>({ context, turn }: Series, work: () => Promise<T>): Promise<T> {
+  const tell = (summary: string) => turn.onProgress({ summary, tokens: 0 });
+  let isLate = false;
+  const cancel = context.services.clock.after(waits.slowService, () => {
+    isLate = true;
+    tell(SERVICE_IS_SLOW);
+  });
+  try {
+    const result = await work();
+    if (isLate) tell(SERVICE_ANSWERED);
+    return result;
+  } finally {
+    cancel();
+  }
+}
 
+async function leaseAccount(series: Series, attempt: Attempt): Promise<void> {
   attempt.account ||= await chooseAccount(series);
   if (attempt.account) {
     series.attempted.add(String(attempt.account));
     series.requested.add(String(attempt.account));
   }
   attempt.account = await unlessStopped(series, () => leaseOrWalk(series, attempt));
+}
+
+/** Spends one attempt. When it throws, `attempt` tells how far it got. */
+export async function leaseCredential(series: Series, attempt: Attempt): Promise<void> {
+  const { ports, provider, chat } = series;
+  series.used++;
+  await tellingOfTheWait(series, () => leaseAccount(series, attempt));
 
   const credential = credencialDeProveedor(provider);
   if (ports.policy.credRechazada(provider, credential, chat)) {

@@ -1,7 +1,7 @@
 // Whether an attempt lost its session, what is known of the loss, and the ways in which the turn can go on from it.
 import { sanitizeProviderDiagnostic } from '../../../accounts/failures/diagnostic.ts';
 import { quotaVerdict } from '../../../accounts/failures/quota.ts';
-import { esFalloDeSesion, saysSignedOut } from '../../../accounts/failures/session.ts';
+import { esFalloDeSesion } from '../../../accounts/failures/session.ts';
 import type { SubscriptionSentenceType } from '../../../accounts/failures/session-sentences.ts';
 import { houseOf } from '../../../accounts/houses.ts';
 import { vidaDeCred } from '../../../accounts/main/policy/index.ts';
@@ -26,7 +26,6 @@ export function isLostSession(provider: Provider, { failure, repeated }: FailedA
   const saysSo =
     repeated ||
     esFalloDeSesion(failure.providerDiagnostic, failure.providerStatus) ||
-    saysSignedOut(failure.message, houseOf(provider)) ||
     (provider === 'codex' && failure.sesionCaida === true);
   return saysSo && !quotaVerdict(failure, { claro: true });
 }
@@ -63,7 +62,7 @@ export function recordLoss(series: Series, failed: FailedAttempt): Loss {
 
 export function failWith(series: Series, loss: Loss, type: SubscriptionSentenceType, flags: FailureFlags): Decision {
   const message = series.ports.wording.mensajeSesionSuscripcion(houseOf(series.provider), type);
-  return { fail: Object.assign(loss.failure, flags, { message }) };
+  return { fail: Object.assign(loss.failure, flags, { message, sesionSuscripcion: true }) };
 }
 
 /** A turn that acted is never repeated here: it fails with flags by which the page continues it in a new one. */

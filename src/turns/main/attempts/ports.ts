@@ -13,7 +13,7 @@ export interface AttemptsPorts {
   leases: Pick<Leases, 'withProviderLock' | 'prepareSubscriptionCredential' | 'clearSubscriptionCredentialFiles'>;
   quota: Omit<Quota, 'usoDeToken' | 'cuentaServidaUtil' | 'escribeDisponibilidad' | 'ultimaDisponibilidad'>;
   policy: Omit<SessionPolicy, 'sugiereCuenta' | 'tomaCuentaSugerida'>;
-  wording: Pick<Wording, 'mensajeSesionSuscripcion'>;
+  wording: Pick<Wording, 'mensajeSesionSuscripcion' | 'allSpentMsg'>;
   continuation: Pick<Continuation, 'resumeEntry' | 'setResumeEntry' | 'reanudaT1Posible' | 'cuentaTrasReinicioCodex'>;
   latency: Pick<Latency, 'marca'>;
 }

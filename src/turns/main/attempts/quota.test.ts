@@ -1,9 +1,11 @@
 import { describe, expect, it, vi } from 'vitest';
-import { ACTED, type AttemptsBench, answers, fails, openAttempts } from '../../../../test/attempts.ts';
+import { ACTED, type AttemptsBench, answers, fails, openAttempts, setWaits } from '../../../../test/attempts.ts';
+import { waits as accountWaits } from '../../../accounts/waits.ts';
+import { waits } from '../../waits.ts';
 
 const LIMIT = "You've hit your usage limit";
 const NOT_SERVED = "The 'gpt-5.5' model is not supported when using Codex with a ChatGPT account.";
-const EXHAUSTED = 'subscription_account_rotation_exhausted';
+const ALL_SPENT = 'Todas tus cuentas de ChatGPT han agotado su límite (token limit).';
 const spent = fails(LIMIT);
 const throttled = fails('rate limit reached');
 
@@ -79,6 +81,28 @@ describe('the first account', () => {
     expect(await t.run([answers])).toMatchObject({ ranOn: [2] });
   });
 
+  it('is not waited for when nobody is there to lease it', async () => {
+    const t = await openAttempts('claude', [1, 2]);
+    setWaits(accountWaits, { engineRestart: 1 });
+    await t.service.close();
+    expect(await t.run([answers])).toMatchObject({
+      error: expect.stringMatching(/^No se pudo hablar con la API de suscripciones: .* su servicio no está en marcha/),
+      safeToReplay: true,
+      ranOn: [],
+    });
+  });
+
+  it('is waited for with a word to the user', async () => {
+    const t = await openAttempts('codex', [1]);
+    setWaits(waits, { slowService: 1 });
+    t.service.script('credential', { gate: 'restart' });
+    const { ended, progress } = t.start([answers]);
+    await expect.poll(() => progress).toEqual([{ summary: 'Redezod tarda en contestar. Sigo esperando…', tokens: 0 }]);
+    t.service.open('restart');
+    expect(await ended).toMatchObject({ text: 'Done.' });
+    expect(progress.at(-1)?.summary).toBe('Redezod ya contesta.');
+  });
+
   it('is not looked for when the service refuses the key', async () => {
     const t = await openAttempts('codex', [1, 2]);
     t.service.key = 'another';
@@ -95,7 +119,12 @@ describe('a failure of quota', () => {
     ['nor is what may be work', fails(LIMIT, { safeToReplay: undefined }), { cuentaSaturada: true, ranOn: [1] }, [1]],
     ['listed actions outweigh the flags', fails(LIMIT, { actions: ['rm'] }), { cuentaSaturada: true, ranOn: [1] }, [1]],
     ['throttled work just fails', fails('rate limit', ACTED), { error: 'rate limit', ranOn: [1] }, []],
-    ['a limit is no lost session', fails(LIMIT, { providerStatus: 401 }), { text: 'Done.', ranOn: [1, 3] }, [1]],
+    [
+      'a limit is no lost session',
+      fails('Lost', { providerStatus: 401, providerDiagnostic: LIMIT }),
+      { text: 'Done.', ranOn: [1, 3] },
+      [1],
+    ],
     ['any other failure ends the turn', fails('Broken'), { error: 'Broken', ranOn: [1] }, []],
   ])('%s', async (_name, first, expected, marked) => {
     const t = await openAttempts('claude', [1, { id: 2, paused: true }, 3]);
@@ -133,7 +162,7 @@ describe('a failure of quota', () => {
     t.quota.anotaSaturada('codex', 1, t.model);
     t.policy.apartaPorSesion('codex', 2, 'chat#1');
     const ended = await t.run([spent]);
-    expect(ended).toMatchObject({ ranOn: [3, 4, 2, 1], error: `${EXHAUSTED}: ${LIMIT}`, safeToReplay: true });
+    expect(ended).toMatchObject({ ranOn: [3, 4, 2, 1], error: ALL_SPENT, safeToReplay: true });
     expect(t.marked()).toEqual([]);
   });
 
@@ -142,11 +171,19 @@ describe('a failure of quota', () => {
     expect(await t.run([fails(NOT_SERVED), answers])).toMatchObject({ ranOn: [1, 2] });
     expect(await t.run([spent])).toMatchObject({
       ranOn: [2],
-      error: `${EXHAUSTED}: gpt-5.5 sólo lo sirve la cuenta 2, que ahora no se pudo usar: ${LIMIT}`,
+      error: `gpt-5.5 sólo lo sirve la cuenta 2, que ahora no se pudo usar: ${ALL_SPENT}`,
     });
     expect(await t.run([fails(NOT_SERVED)])).toMatchObject({
-      error: `${EXHAUSTED} (sin-modelo): ninguna de tus cuentas conectadas tiene gpt-5.5 (${NOT_SERVED})`,
+      error: `Ninguna de tus cuentas conectadas tiene gpt-5.5 (${NOT_SERVED})`,
     });
+  });
+
+  it.each([
+    ['the first limit to lift', [`${LIMIT}. Try again at 11:30 PM`, LIMIT, `${LIMIT}. Try again at 11:10 PM`], /11.10/],
+    ['an account that is only busy', [LIMIT, 'at capacity', LIMIT], /^at capacity$/],
+  ])('tells the user of %s when no account is left', async (_name, said, error) => {
+    const t = await openAttempts('codex', [1, 2, 3]);
+    expect((await t.run(said.map((message) => fails(message)))).error).toMatch(error);
   });
 
   it('reaches the last of more accounts than the usual cap', async () => {

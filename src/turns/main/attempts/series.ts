@@ -14,8 +14,6 @@ import type { MainContext } from '../../../bridge/main/context.ts';
 import { hasActed, type Turn, type TurnFailure } from '../turn.ts';
 import type { AttemptsPorts } from './ports.ts';
 
-export const ROTATION_EXHAUSTED = 'subscription_account_rotation_exhausted';
-
 /** Lives as long as the turn. Account 0 is unknown, or in a request the service's choice. */
 export interface Series {
   readonly context: MainContext;
@@ -35,6 +33,10 @@ export interface Series {
   readonly requested: Set<string>;
   /** Lost their session again after the agent had set them aside. No relay goes back to them. */
   readonly lostAgain: Set<string>;
+  /** For each account that the provider called spent, when its limit lifts; 0 where that was not said. */
+  readonly liftTimes: number[];
+  /** What an account was told that has quota left, but was asked too often. */
+  busy?: string;
   /** Grows with the listing, so that every account gets its try. */
   cap: number;
   used: number;
@@ -90,6 +92,7 @@ export function openSeries(context: MainContext, ports: AttemptsPorts, turn: Tur
     attempted: new Set(setAsideEarlier),
     requested: new Set(),
     lostAgain: new Set(),
+    liftTimes: [],
     cap: SUBSCRIPTION_ROTATION_MAX,
     used: 0,
     givenBack: 0,

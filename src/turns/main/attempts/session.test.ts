@@ -16,24 +16,14 @@ const revoked = (flags?: FailureFlags) => fails('Revoked', { providerStatus: 401
 const CONTINUES = { ...ACTED, cuentaSaturada: true, cuentaSinSesion: 1 };
 
 it.each([
-  [
-    'claude',
-    'No hay sesión con Claude. Entra desde el menú Cuentas → Iniciar sesión con Claude (aquí no se usan comandos).',
-    {},
-    true,
-  ],
-  [
-    'codex',
-    'No hay sesión con Claude. Entra desde el menú Cuentas → Iniciar sesión con Claude (aquí no se usan comandos).',
-    {},
-    false,
-  ],
-  ['codex', 'Lost', { sesionCaida: true }, true],
-  ['claude', 'Lost', { sesionCaida: true }, false],
-] as const)('takes only its own house for a lost session: %s, %s', (provider, message, flags, expected) => {
-  expect(isLostSession(provider, { account: 1, credential: null, failure: turnFailure(message, flags) })).toBe(
-    expected,
-  );
+  ['claude', { providerDiagnostic: 'Not logged in' }, true],
+  ['claude', { providerStatus: 401 }, true],
+  ['codex', { sesionCaida: true }, true],
+  ['claude', { sesionCaida: true }, false],
+  ['claude', {}, false],
+] as const)('of %s, %j is a lost session: %s', (provider, flags, expected) => {
+  const failure = turnFailure('No hay sesión con Claude.', flags);
+  expect(isLostSession(provider, { account: 1, credential: null, failure })).toBe(expected);
 });
 
 describe('a lost session', () => {
@@ -118,9 +108,9 @@ describe('a lost session', () => {
   });
 
   it.each([
-    ['OAuth token has expired', true],
+    ['Failed to authenticate: OAuth token revoked. Log in again.', true],
     ['Invalid API key', true],
-    ['invalid bearer token', true],
+    ['Failed to authenticate: invalid bearer token', true],
     ['{"type":"authentication_error"}', true],
     ['Please run /login', false],
   ])('counts "%s" against the credential: %s', async (said, counted) => {

@@ -1,12 +1,19 @@
 // After a failure of quota: another account repeats a turn that did nothing, and the page continues one that acted.
-import { CUENTA_NO_SIRVE_MODELO, quotaRotationAllowed, quotaVerdict } from '../../../accounts/failures/quota.ts';
+import { liftTimeIn } from '../../../accounts/failures/lift-time.ts';
+import {
+  CUENTA_NO_SIRVE_MODELO,
+  isThrottling,
+  quotaRotationAllowed,
+  quotaVerdict,
+} from '../../../accounts/failures/quota.ts';
+import { houseOf } from '../../../accounts/houses.ts';
 import { subscriptionAlternativeAccountId } from '../../../accounts/listing.ts';
 import type { AccountListing } from '../../../accounts/records.ts';
 import { pause } from '../../../base/clock.ts';
 import { waits } from '../../waits.ts';
 import { type TurnFailure, turnFailure } from '../turn.ts';
 import { accountWithQuota, readListing, readShortListing } from './listings.ts';
-import { type Decision, type FailedAttempt, ROTATION_EXHAUSTED, type Series } from './series.ts';
+import type { Decision, FailedAttempt, Series } from './series.ts';
 import { unlessStopped } from './stop.ts';
 
 const TRYING_ANOTHER = 'Trying another subscription account…';
@@ -16,11 +23,25 @@ function markIfSpent({ ports, provider, model }: Series, { failure, account, deL
   return !deLease && quotaVerdict(failure, { claro: true }) && ports.quota.anotaSaturada(provider, account, model);
 }
 
-function noteLackingModel({ ports, provider, model }: Series, { failure, account, deLease }: FailedAttempt): void {
+/** What is learnt of the account, and kept for the sentence in case that none is left. */
+function noteReason(series: Series, { failure, account, deLease }: FailedAttempt): void {
+  const { context, ports, provider, model } = series;
   const said = `${failure.message} ${failure.providerDiagnostic ?? ''}`;
-  if (provider === 'codex' && !deLease && CUENTA_NO_SIRVE_MODELO.test(said)) {
-    ports.quota.anotaModeloCuenta(provider, model, account, false);
+  if (provider === 'codex' && CUENTA_NO_SIRVE_MODELO.test(said)) {
+    if (!deLease) ports.quota.anotaModeloCuenta(provider, model, account, false);
+  } else if (isThrottling(failure)) {
+    series.busy = failure.message;
+  } else {
+    const evidence = failure.providerDiagnostic ?? failure.message;
+    series.liftTimes.push(liftTimeIn(evidence, context.services.clock.now()));
   }
+}
+
+/** An account that is only busy counts first: it is free again sooner than a spent one. */
+export function whyNoneServes({ ports, provider, busy, liftTimes }: Series, last: TurnFailure): string {
+  if (busy || liftTimes.length === 0) return busy || last.message;
+  const known = liftTimes.filter(Boolean);
+  return ports.wording.allSpentMsg(houseOf(provider), known.length > 0 ? Math.min(...known) : 0);
 }
 
 async function anotherCanContinue(series: Series): Promise<boolean> {
@@ -50,20 +71,20 @@ async function nextAccount(series: Series, listing: AccountListing): Promise<num
   );
 }
 
-function noAccountLeft({ ports, provider, model }: Series, listing: AccountListing, last: TurnFailure): TurnFailure {
+function noAccountLeft(series: Series, listing: AccountListing, last: TurnFailure): TurnFailure {
+  const { ports, provider, model } = series;
   const { message, hadAction, actions } = last;
-  const reason = ports.quota.razonAgotado(provider, model, listing);
   const serving = ports.quota.cuentasDeModelo(provider, model, listing, true).join(', ');
   const onlyThose = serving && `${model} sólo lo sirve la cuenta ${serving}, que ahora no se pudo usar: `;
-  const text = reason
-    ? `${ROTATION_EXHAUSTED} (${reason}): ninguna de tus cuentas conectadas tiene ${model} (${message})`
-    : `${ROTATION_EXHAUSTED}: ${onlyThose}${message}`;
+  const text = ports.quota.razonAgotado(provider, model, listing)
+    ? `Ninguna de tus cuentas conectadas tiene ${model} (${message})`
+    : onlyThose + whyNoneServes(series, last);
   return turnFailure(text, { safeToReplay: true, hadAction, actions });
 }
 
 async function rotate(series: Series, failed: FailedAttempt): Promise<Decision> {
   if (failed.account) series.attempted.add(String(failed.account));
-  noteLackingModel(series, failed);
+  noteReason(series, failed);
   markIfSpent(series, failed);
 
   const listing = await listingForRotation(series);

@@ -72,7 +72,7 @@ describe('a rolling summary', () => {
     await t.fold([say(` First. token=abc ${'more '.repeat(4000)}`)]);
     const { args, cwd, stdin } = t.lastRun();
     expect(args.join(' ')).toBe(
-      '-p --output-format json --effort high --model claude-haiku-4-5 --tools  --disallowedTools mcp__mac',
+      '-p --output-format json --effort high --model claude-haiku-4-5 --setting-sources user --tools  --disallowedTools mcp__mac',
     );
     expect(cwd).toBe(fs.realpathSync(t.world.root));
     expect(t.sent()).toEqual([0, 1, 2, 3, 4]);

@@ -1,10 +1,14 @@
 // One exchange with the Messages API.
 import { hideKey } from '../../../accounts/main/service/key.ts';
 import type { OAuthSession } from '../../../accounts/main/sign-in/index.ts';
-import { type Fields, firstText, isRecord, parseJson, recordOf } from '../../../base/json.ts';
+import { codeOf, messageOf } from '../../../base/answer.ts';
+import { type Fields, firstText, isRecord, numberOf, parseJson, recordOf } from '../../../base/json.ts';
+import type { HttpsResponse } from '../../../base/main/https.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { MiB } from '../../../base/sizes.ts';
 import { waits } from '../../waits.ts';
+import { type TurnFailure, turnFailure } from '../turn.ts';
+import type { DirectPorts } from './ports.ts';
 
 const ANSWER_CAP = 16 * MiB;
 const HALF_A_CHARACTER = /\p{Surrogate}/gu;
@@ -15,13 +19,23 @@ export const textBlock = (text: string) => ({ type: 'text', text });
 const wellFormed = (_key: string, value: unknown) =>
   typeof value === 'string' ? value.replace(HALF_A_CHARACTER, '\ufffd') : value;
 
+/** In the form in which an agent CLI's failure comes, so that both are judged alike. */
+function refusalOf({ status, headers }: HttpsResponse, said: string, wording: DirectPorts['wording']): TurnFailure {
+  const isSpent = status === 429 && headers['anthropic-ratelimit-unified-status'] === 'rejected';
+  const message = isSpent
+    ? wording.tokenLimitMsg(numberOf(headers['anthropic-ratelimit-unified-reset']) * 1000)
+    : wording.friendlyCliError({ result: said || (status < 500 && `Anthropic HTTP ${status}`), status });
+  return turnFailure(message, { providerDiagnostic: said, providerStatus: status });
+}
+
 export async function callAnthropic(
   { https, endpoints }: Services,
+  wording: DirectPorts['wording'],
   { access_token }: OAuthSession,
   request: Fields,
   signal: AbortSignal,
 ): Promise<Fields> {
-  const { status, body } = await https({
+  const response = await https({
     url: `${endpoints.anthropicApi}/v1/messages`,
     method: 'POST',
     headers: {
@@ -34,11 +48,13 @@ export async function callAnthropic(
     timeoutMs: waits.directCall,
     maxBytes: ANSWER_CAP,
     signal,
+  }).catch((failure) => {
+    throw new Error(`No se pudo hablar con Claude (${codeOf(failure) ?? messageOf(failure)}). Comprueba la conexión.`);
   });
-  const answer = parseJson(body.toString());
-  if (status < 200 || status >= 300) {
-    const reason = firstText(recordOf(recordOf(answer).error).message) || `Anthropic HTTP ${status}`;
-    throw new Error(hideKey(reason, access_token));
+  const answer = parseJson(response.body.toString());
+  if (response.status < 200 || response.status >= 300) {
+    const said = hideKey(firstText(recordOf(recordOf(answer).error).message), access_token);
+    throw refusalOf(response, said, wording);
   }
   if (!isRecord(answer) || !Array.isArray(answer.content))
     throw new Error('La respuesta de Anthropic no se pudo leer.');

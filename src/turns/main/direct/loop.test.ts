@@ -12,6 +12,7 @@ import { APP_NAME } from '../../../base/product.ts';
 import { langInstruction } from '../../language.ts';
 
 const LOOK: ModelReply = { use: [['list_dir']] };
+const UNAVAILABLE = 'The AI service is temporarily unavailable — try again in a moment.';
 const UNTOUCHED = { actions: [], hadAction: false, safeToReplay: true };
 
 function stop(clock: Clock, reqId: string): void {
@@ -133,12 +134,14 @@ describe('a reply that was cut', () => {
 
 describe('a failure', () => {
   test.each<[ModelReply, string]>([
-    [apiError(529, 'overloaded_error', 'Overloaded'), 'Overloaded'],
-    [{ status: 529, json: {} }, 'Anthropic HTTP 529'],
-    [{ status: 502, html: '<html>Bad Gateway</html>' }, 'Anthropic HTTP 502'],
+    [apiError(529, 'overloaded_error', 'Overloaded'), UNAVAILABLE],
+    [{ status: 502, html: '<html>Bad Gateway</html>' }, UNAVAILABLE],
+    [apiError(429, 'rate_limit_error', 'Too many requests'), 'The AI is busy right now — try again in a moment.'],
+    [apiError(400, 'invalid_request_error', 'prompt is too long'), 'prompt is too long'],
+    [{ status: 404, json: {} }, 'Anthropic HTTP 404'],
     [{ html: '<html>Hotel Wi-Fi</html>' }, 'La respuesta de Anthropic no se pudo leer.'],
     [{ json: {} }, 'La respuesta de Anthropic no se pudo leer.'],
-    [{ drop: true }, 'socket hang up'],
+    [{ drop: true }, 'No se pudo hablar con Claude (ECONNRESET). Comprueba la conexión.'],
   ])('of the call %j may be replayed only before any tool', async (reply, message) => {
     const { api, run } = await openDirectRoad();
     api.script(reply, LOOK, reply);
@@ -149,8 +152,27 @@ describe('a failure', () => {
 
   test('never quotes the token', async () => {
     const { api, run } = await openDirectRoad();
-    api.script(apiError(401, 'authentication_error', `Bad token ${api.session.access_token}`));
+    api.script(apiError(400, 'invalid_request_error', `Bad token ${api.session.access_token}`));
     await expect(run()).rejects.toThrow(/^Bad token •+$/);
+  });
+
+  test('of the sign-in says where to get a new one', async () => {
+    const { api, run } = await openDirectRoad();
+    api.script(apiError(401, 'authentication_error', 'Invalid bearer token'));
+    await expect(run()).rejects.toMatchObject({
+      message: expect.stringMatching(/^No hay sesión con Claude\. Entra/),
+      providerStatus: 401,
+    });
+  });
+
+  test('of a spent plan says when it lifts', async () => {
+    const { api, run, clock } = await openDirectRoad();
+    const headers = {
+      'anthropic-ratelimit-unified-status': 'rejected',
+      'anthropic-ratelimit-unified-reset': String(clock.now() / 1000 + 3600),
+    };
+    api.script({ ...apiError(429, 'rate_limit_error', 'limit'), headers });
+    await expect(run()).rejects.toThrow(/^You've hit your token limit — resets in 1 h 0 min/);
   });
 });
 

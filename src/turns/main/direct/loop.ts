@@ -3,11 +3,10 @@ import { once } from 'node:events';
 import type { OAuthSession } from '../../../accounts/main/sign-in/index.ts';
 import { isClaudeModel } from '../../../agents/main/claude/cli-args.ts';
 import { registerRun, removeRun, turnoCancelado } from '../../../agents/main/running-turns.ts';
-import { messageOf } from '../../../base/answer.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import { type Fields, numberOf, recordOf, recordsOf, textOf } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import { type Turn, type TurnOutcome, turnFailure } from '../turn.ts';
+import { failureOf, type Turn, type TurnOutcome } from '../turn.ts';
 import { callAnthropic } from './api.ts';
 import { openingConversation } from './conversation.ts';
 import type { DirectPorts } from './ports.ts';
@@ -43,7 +42,7 @@ export async function _turnoAnthropic(
   const { reqId } = turn;
   const stop = new AbortController();
   const scope: ToolScope = {
-    dir: ports.setting.carpetaDeTrabajo(turn.cwd, turn.mode, false),
+    dir: '',
     reqId,
     stopped: () => stop.signal.aborted || turnoCancelado(reqId),
   };
@@ -89,6 +88,7 @@ export async function _turnoAnthropic(
   async function converse(): Promise<string> {
     leaveIfStopped();
     let session = await freshSession();
+    scope.dir = ports.setting.carpetaDeTrabajo(turn.cwd, turn.mode, false);
     const model = isClaudeModel(turn.model) ? turn.model : ports.models.anthropicModel();
     const messages = openingConversation(turn, ports.citations);
     const request = {
@@ -105,7 +105,7 @@ export async function _turnoAnthropic(
       leaveIfStopped();
       turn.onProgress({ label: 'Thinking…', tokens: usage.tokens });
       const tools = buildAnthropicTools(scope.dir);
-      const reply = await callAnthropic(services, session, { ...request, tools }, stop.signal);
+      const reply = await callAnthropic(services, ports.wording, session, { ...request, tools }, stop.signal);
       leaveIfStopped();
       count(recordOf(reply.usage));
 
@@ -126,7 +126,7 @@ export async function _turnoAnthropic(
   } catch (failure) {
     const done = { ...effects(), safeToReplay: actions.length === 0 };
     if (scope.stopped()) return { text: '', ...usage, aborted: true, ...done };
-    throw turnFailure(messageOf(failure), done);
+    throw Object.assign(failureOf(failure), done);
   } finally {
     if (reqId) removeRun(reqId, run);
   }

@@ -1,3 +1,4 @@
+import type { Wording } from '../../../accounts/failures/wording.ts';
 import type { Effort } from '../../../accounts/main/effort/index.ts';
 import type { Models } from '../../../accounts/main/models/index.ts';
 import type { SignIn } from '../../../accounts/main/sign-in/index.ts';
@@ -14,6 +15,7 @@ export interface DirectPorts extends Pick<Approvals, 'approveRun'> {
   signIn: Pick<SignIn, 'loadSession' | 'refreshOAuth' | 'codexEnv'>;
   effort: Pick<Effort, 'esfuerzoDe'>;
   models: Pick<Models, 'anthropicModel'>;
+  wording: Pick<Wording, 'friendlyCliError' | 'tokenLimitMsg'>;
   processes: Pick<Processes, 'exec'>;
   vault: Pick<CredentialVault, 'loadVault' | 'saveVault'>;
   citations: {

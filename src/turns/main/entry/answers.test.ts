@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { signedOutSentence, subscriptionSentences } from '../../../accounts/failures/session-sentences.ts';
 import type { FailedTurn } from '../../records.ts';
 import { type FailureFlags, type TurnOutcome, turnFailure } from '../turn.ts';
 import { failedAnswer, ranAnswer } from './answers.ts';
@@ -32,17 +31,13 @@ test.each<Partial<TurnOutcome>>([{ safeToReplay: false }, { hadAction: true }, {
   },
 );
 
-const SIGNED_OUT = signedOutSentence('claude', 'redezod.invalid/modelos');
-const OF_THE_SERVICE = subscriptionSentences('claude', 'redezod.invalid/modelos').final;
-
 test.each<[string, FailureFlags, Partial<FailedTurn>]>([
   ['x', {}, { authRequired: false, cuentaSinSesion: '', sesionSuscripcion: false, externalKill: false }],
   ['x', { authRequired: true }, { authRequired: true }],
   ['x', { providerStatus: 401 }, { authRequired: true }],
   ['x', { providerDiagnostic: 'Not logged in' }, { authRequired: true }],
-  [SIGNED_OUT, {}, { authRequired: true, sesionSuscripcion: false }],
-  [OF_THE_SERVICE, {}, { authRequired: true, sesionSuscripcion: true }],
-  [SIGNED_OUT, { sesionRenovable: true, authRequired: true }, { authRequired: false, sesionRenovable: true }],
+  ['x', { sesionSuscripcion: true }, { authRequired: true, sesionSuscripcion: true }],
+  ['x', { sesionRenovable: true, authRequired: true }, { authRequired: false, sesionRenovable: true }],
   ['x', { cuentaSinSesion: 12, cuentaSaturada: true }, { cuentaSinSesion: '12', cuentaSaturada: true }],
   ['x', { rotada: true, sesionOtra: true, retryable: true }, { rotada: true, sesionOtra: true, retryable: true }],
   ['no:\n Bearer abc', {}, { error: 'no: Bearer [redacted]' }],

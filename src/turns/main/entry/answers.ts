@@ -1,6 +1,6 @@
 // What the page learns of a turn's end. Only the fields named here leave the main process.
 import { sanitizeProviderDiagnostic } from '../../../accounts/failures/diagnostic.ts';
-import { esFalloDeSesion, esFraseDeSuscripcion, esMensajeDeSesion } from '../../../accounts/failures/session.ts';
+import { esFalloDeSesion } from '../../../accounts/failures/session.ts';
 import type { RunEffects } from '../../../agents/records.ts';
 import { messageOf } from '../../../base/answer.ts';
 import { textOf } from '../../../base/json.ts';
@@ -42,21 +42,20 @@ function replayVerdict(failure: TurnFailure): boolean | undefined {
 
 export function failedAnswer(failure: TurnFailure): FailedTurn {
   const { providerDiagnostic, providerStatus, retryable, actions } = failure;
-  const message = messageOf(failure);
   const sesionRenovable = failure.sesionRenovable === true;
-  const signedOut =
-    failure.authRequired || esFalloDeSesion(providerDiagnostic, providerStatus) || esMensajeDeSesion(message);
+  const sesionSuscripcion = failure.sesionSuscripcion === true;
+  const signedOut = failure.authRequired || sesionSuscripcion || esFalloDeSesion(providerDiagnostic, providerStatus);
   const safeToReplay = replayVerdict(failure);
   return {
     ok: false,
-    error: sanitizeProviderDiagnostic(message),
+    error: sanitizeProviderDiagnostic(messageOf(failure)),
     authRequired: signedOut && !sesionRenovable,
     cuentaSaturada: failure.cuentaSaturada === true,
     cuentaSinSesion: String(failure.cuentaSinSesion || ''),
     sesionRenovable,
     sesionOtra: failure.sesionOtra === true,
     rotada: failure.rotada === true,
-    sesionSuscripcion: esFraseDeSuscripcion(message),
+    sesionSuscripcion,
     externalKill: failure.externalKill === true,
     ...(retryable !== undefined && { retryable }),
     ...(safeToReplay !== undefined && { safeToReplay }),

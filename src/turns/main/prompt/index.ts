@@ -11,7 +11,16 @@ import { isOnClaude } from '../../two-models/decision.ts';
 import { claudeDisplayName } from '../../two-models/names.ts';
 import type { Houses } from '../houses/index.ts';
 import type { Setting } from '../setting.ts';
-import { RETIRED_MODEL, type Road, stopped, type Turn, type TurnPrompt, turnFailure } from '../turn.ts';
+import {
+  failureOf,
+  hasActed,
+  RETIRED_MODEL,
+  type Road,
+  stopped,
+  type Turn,
+  type TurnPrompt,
+  turnFailure,
+} from '../turn.ts';
 import type { TwoModels } from '../two-models/index.ts';
 import { type ConversationPorts, conversationOf } from './conversation.ts';
 import { folderNote, identityNoteOf, languageNote, modelNote, reviewWarning } from './notes.ts';
@@ -83,7 +92,13 @@ export function createCliRoad({ services: { fs } }: MainContext, ports: CliRoadP
       if (!providerForModel(turn.model)) throw turnFailure(RETIRED_MODEL, { safeToReplay: true, hadAction: false });
       const prompt = await assemble(turn);
       turn.onProgress({ tokens: 0, models: [prompt.shownName] });
-      return (ports.twoModels.applies(turn) ? ports.twoModels : ports.houses).run(turn, prompt);
+      try {
+        return await (ports.twoModels.applies(turn) ? ports.twoModels : ports.houses).run(turn, prompt);
+      } catch (failure) {
+        // Every CLI has its own words for a folder that went during the wait for a slot.
+        if (!hasActed(failureOf(failure))) ports.setting.carpetaDeTrabajo(turn.cwd, turn.mode);
+        throw failure;
+      }
     },
   };
 }

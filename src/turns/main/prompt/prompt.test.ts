@@ -1,5 +1,6 @@
+import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, test, vi } from 'vitest';
+import { afterEach, describe, expect, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
 import { put } from '../../../../test/files.ts';
 import { useRoot } from '../../../../test/profile.ts';
@@ -7,6 +8,8 @@ import { historyOf, turnOf } from '../../../../test/turns.ts';
 import type { CompatModel } from '../../../agents/main/claude/index.ts';
 import { markStopped } from '../../../agents/main/running-turns.ts';
 import { MiB } from '../../../base/sizes.ts';
+import { dataRoot } from '../../../workspaces/main/index.ts';
+import { FOLDER_GONE } from '../../folder-gone.ts';
 import type { InstructionTexts } from '../../instructions/index.ts';
 import { serialize } from '../../transcript.ts';
 import type { Summary } from '../compaction/index.ts';
@@ -16,6 +19,8 @@ import { createCliRoad } from './index.ts';
 
 const KIMI = { name: 'Kimi K3', maker: 'Moonshot' } as CompatModel;
 const TEXTS = { ZUV_CLI_SYSTEM: '<agent>', ZUV_MANAGER_SYSTEM: '<manager>' } as InstructionTexts;
+
+afterEach(() => void Object.assign(dataRoot, { rootId: '' }));
 
 function road({ summary = undefined as Summary | undefined, compact = true, both = false } = {}) {
   const context = testContext();
@@ -118,14 +123,32 @@ describe('the folder', () => {
     });
 
     expect(await promptFor({ cwd: project, mode: 'manager' })).toMatchObject(inFolder(project));
-    expect(await promptFor({ cwd: gone })).toMatchObject({ folder: world.home, carpetaDocs: '', instructions: '' });
+    const atHome = { folder: world.home, carpetaDocs: '', instructions: '' };
+    expect(await promptFor({})).toMatchObject(atHome);
     setting.project.projectDir = project;
-    expect(await promptFor({ cwd: gone })).toMatchObject(inFolder(project));
+    expect(await promptFor({})).toMatchObject(inFolder(project));
+    setting.project.projectDir = gone;
+    expect(await promptFor({})).toMatchObject(atHome);
     expect(await promptFor({ mode: 'manager' })).toMatchObject(inFolder(world.root));
 
     const { system } = setting.turnSetting({ prompt: '', model: '', mode: 'manager', carpetaDocs: project });
     expect(system).toMatch(/^OUTPUT LANGUAGE: Your default reply language is SPANISH\..* <manager>\n\n# Project/);
   });
+
+  test.each<Partial<Turn>>([{}, { mode: 'manager' }, { model: 'grok:4' }, { readOnly: true }])(
+    'that is gone fails a turn with %j, which never works elsewhere',
+    async (fields) => {
+      const { runTurnCli, world, houses } = road();
+      const failed = { message: FOLDER_GONE, safeToReplay: true, hadAction: false };
+      await expect(runTurnCli(turnOf({ cwd: join(world.folder, 'gone'), ...fields }))).rejects.toMatchObject(failed);
+      rmSync(world.root, { recursive: true });
+      await expect(runTurnCli(turnOf({ mode: 'manager' }))).rejects.toMatchObject(failed);
+      mkdirSync(world.root);
+      dataRoot.rootId = 'of a drive that is not there';
+      await expect(runTurnCli(turnOf({ mode: 'manager' }))).rejects.toMatchObject(failed);
+      expect(houses.run).not.toHaveBeenCalled();
+    },
+  );
 
   test.each([' \n', 'x'.repeat(8 * MiB + 1)])('gives no instructions from a blank or huge file (%#)', async (text) => {
     const { promptFor, world } = road();

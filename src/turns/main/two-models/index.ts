@@ -4,12 +4,14 @@ import type { Continuation } from '../../../agents/main/continuation/index.ts';
 import { sinFirmaContexto } from '../../reply-text.ts';
 import { newestUserText } from '../../transcript.ts';
 import { isOnClaude, wantsBoth, wantsDebate } from '../../two-models/decision.ts';
-import type { CliRoad, Turn, TurnOutcome } from '../turn.ts';
+import type { Setting } from '../setting.ts';
+import { type CliRoad, hasActed, type Turn, type TurnOutcome } from '../turn.ts';
 import { type Calls, createCalls, isUsable } from './calls.ts';
 import { COMPARE_NOTE, openingNote, type Pair, replyNote, synthesisNote } from './notes.ts';
 import { claudeSide, gptSide, type Round, type Side, type SidePorts } from './sides.ts';
 
 export interface TwoModelsPorts extends SidePorts {
+  setting: Pick<Setting, 'systemString' | 'carpetaDeTrabajo'>;
   signIn: Pick<SignIn, 'codexAuthInfo'>;
   continuation: Pick<Continuation, 'resumeEntry'>;
 }
@@ -17,7 +19,10 @@ export interface TwoModelsPorts extends SidePorts {
 export interface TwoModels {
   /** The newest message of the user wants both houses, and this turn can have them. */
   applies(turn: Turn): boolean;
-  /** A compare or a debate. A side's failure is a text; it rejects only when the system cut it before any answer. */
+  /**
+   * A compare or a debate. A side's failure is a text; it rejects only when the system cut it before any answer, or when
+   * there is no folder to work in.
+   */
   run: CliRoad;
 }
 
@@ -82,7 +87,11 @@ export function createTwoModels(ports: TwoModelsPorts): TwoModels {
       const isDebate = wantsDebate(newestUserText(turn.messages));
       const label = isDebate ? 'Claude + ChatGPT debating…' : 'Asking Claude + ChatGPT…';
       turn.onProgress({ label, tokens: 0, models: [claude.name, gpt.name] });
-      return isDebate ? debate(meeting) : compare(meeting);
+      const outcome = await (isDebate ? debate(meeting) : compare(meeting));
+      // Two errors in place of an answer may come from a folder that is gone, and then the turn has failed.
+      const isEmpty = calls.involved().length === 0 && !outcome.aborted && !hasActed(outcome);
+      if (isEmpty) ports.setting.carpetaDeTrabajo(turn.cwd, turn.mode);
+      return outcome;
     },
   };
 }

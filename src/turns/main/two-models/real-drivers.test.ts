@@ -14,7 +14,11 @@ const say = (text: string): Step[] => [{ do: 'say', text }];
 async function setUp(message: string) {
   const world = createWorld();
   const { accounts, agents, run } = await openAgentWork(world);
-  const twoModels = createTwoModels({ ...accounts, ...agents, setting: { systemString: () => '<system>' } });
+  const twoModels = createTwoModels({
+    ...accounts,
+    ...agents,
+    setting: { systemString: () => '<system>', carpetaDeTrabajo: () => '' },
+  });
   const turn = turnOf({ messages: historyOf(message) });
   const { reqId = '' } = turn;
   const prompt = promptOf({ folder: world.root, carpetaDocs: '' });

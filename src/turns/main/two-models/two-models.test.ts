@@ -19,6 +19,7 @@ interface Scene {
   gpt?: Reply[];
   selection?: Partial<ModelSelection>;
   loggedIn?: boolean;
+  folderIsGone?: boolean;
 }
 
 const COMPARE = 'use both models';
@@ -50,7 +51,13 @@ function setUp(message: string, scene: Scene = {}) {
     codexExec: gpt.call,
     signIn: { codexAuthInfo },
     continuation: { resumeEntry: () => undefined },
-    setting: { systemString: (...parts) => parts.join('|') },
+    setting: {
+      systemString: (...parts) => parts.join('|'),
+      carpetaDeTrabajo() {
+        if (scene.folderIsGone) throw failure();
+        return '';
+      },
+    },
     models: {
       selection: {
         selectedModelMain: null,
@@ -141,6 +148,17 @@ describe('a compare', () => {
     ['a reply without its signature', { claude: ['C\n\nI have the context.'] }, `C${line('Opus 5')}`],
   ])('shows %s', async (_, scene, text) => {
     expect((await setUp(COMPARE, scene).run()).text).toBe(text);
+  });
+});
+
+it.each([COMPARE, DEBATE])('without a folder, an answer still counts, but errors are none: %s', async (message) => {
+  const folderIsGone = true;
+  await expect(setUp(message, { folderIsGone, claude: [failure()], gpt: [{ error: 'no' }] }).run()).rejects.toThrow(
+    'boom',
+  );
+  expect((await setUp(message, { folderIsGone, gpt: ['G'] }).run()).text).toMatch(/^G/);
+  expect(await setUp(message, { folderIsGone, claude: [failure({ actions: ['rm'] })] }).run()).toMatchObject({
+    hadAction: true,
   });
 });
 
