@@ -39,7 +39,9 @@ export const credential = (provider: Provider, account_id: string, key: string) 
   }) as never as ProviderCredential;
 
 /** The timers that are waiting show as their `delays`. */
-export async function startClaudeDriver() {
+export async function startClaudeDriver(
+  options: Pick<NonNullable<Parameters<typeof testContext>[0]>, 'modes' | 'world'> = {},
+) {
   const clock = manualClock();
   const timers = new Set<{ ms: number }>();
   const listed =
@@ -56,7 +58,8 @@ export async function startClaudeDriver() {
         cancel();
       };
     };
-  const context = testContext({ services: { clock: { ...clock, after: listed('after'), every: listed('every') } } });
+  const timing = { clock: { ...clock, after: listed('after'), every: listed('every') } };
+  const context = testContext({ ...options, services: timing });
   const { world } = context;
   const setPriority = vi.spyOn(context.services.machine, 'setPriority');
   await loadCliPaths(context);

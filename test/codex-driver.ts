@@ -14,7 +14,6 @@ import { createLatency } from '../src/agents/main/latency.ts';
 import { createProcesses } from '../src/agents/main/processes/index.ts';
 import { killRunsOf, markStopped, procRegistry } from '../src/agents/main/running-turns.ts';
 import { createSlots } from '../src/agents/main/slots/index.ts';
-import { waits } from '../src/agents/waits.ts';
 import { randomHex } from '../src/base/ids.ts';
 import type { Services } from '../src/base/main/services.ts';
 import { testContext } from './context.ts';
@@ -91,10 +90,10 @@ export async function bench(services: Partial<Services> = {}) {
       markStopped(clock, reqId);
       killRunsOf(reqId);
     },
-    /** Waits until that run has exited with its pipes open, and lets the silence pass. */
-    async stall(run = 0) {
-      await until(() => runs()[run]?.grandchildren.length && processes.liveProcs.size === 0);
-      await clock.advance(waits.VIGILA_MUERTO + waits.VIGILA_TIC);
+    /** Waits until the last run has exited while a grandchild holds its output, and lets the grace for that pass. */
+    async outputIsGivenUp() {
+      await until(() => runs().at(-1)?.grandchildren.length && processes.liveProcs.size === 0);
+      await clock.advance(10_000);
     },
     async expectNothingLeft() {
       await until(() => !runs().some((run) => [run.pid, ...run.grandchildren].some(isRunning)));

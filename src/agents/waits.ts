@@ -1,10 +1,4 @@
 export const waits = {
-  /** The tick of a run's silence watch. */
-  VIGILA_TIC: 30_000,
-  /** The silence that a driver allows a run. */
-  silenceBudget: 120 * 60_000,
-  /** The silence after which a child that has exited, but whose output never closed, is collected. */
-  VIGILA_MUERTO: 20 * 60_000,
   /** The life of a stop's mark and of its reason. */
   stopMark: 10 * 60_000,
   /** How often a mark that is kept for a waiting turn is looked at again. */
@@ -13,6 +7,13 @@ export const waits = {
   earlyBarrier: 15 * 60_000,
   /** From a stop's TERM to its KILL. */
   killAfterTerm: 2_000,
+  /** How often a quit looks whether the agents that it ends are gone, and the start after a crash, which reads more. */
+  endLook: 50,
+  tableLook: 250,
+  /** How often the output of a program that has exited is looked at, when something else holds it open. */
+  heldOutputLook: 250,
+  /** The longest run of `ps`. */
+  processTable: 2_000,
   /** When a new child's descendants are marked for the out-of-memory killer. */
   oomRemark: 2_000,
   /** How long a memory reading serves. Under pressure the machine is asked less often, not more. */
@@ -21,14 +22,11 @@ export const waits = {
   swapLife: 30_000,
   /** The longest run of a `sysctl` probe. */
   memoryProbe: 700,
-  /** The wait after which a turn enters without a slot, and the tick that counts it. */
+  /** The wait after which a turn enters without a slot, and the same for the one early entry of a person's turn. */
   CLI_ESPERA_MAX_MS: 5 * 60_000,
-  slotTick: 15_000,
-  /** The same for the one early entry of a person's turn. */
   earlyEntry: 5_000,
-  earlyEntryTick: 2_500,
-  /** How often the queue looks for a recovered machine, and for slots of processes that are gone. */
-  pressureRecheck: 20_000,
+  /** How often the queue looks at its turns, and, when it is empty, for slots of processes that are gone. */
+  queueLook: 1_000,
   slotSweep: 60_000,
   /** For a Claude CLI to tell its version. The system's first look at a new binary can take seconds. */
   claudeVersion: 20_000,

@@ -61,10 +61,10 @@ describe('claude', () => {
       { name: 'Edit' },
     ]);
     expect(blocks.flatMap((block) => block.tool_use_id ?? [])).toEqual([...new Set(calls.map((call) => call.id))]);
-    const usage = { input_tokens: 100, cache_read_input_tokens: 1000, output_tokens: 20 };
+    const usageOf = (messages: number) => ({ input_tokens: 100 * messages, output_tokens: 20 * messages });
     expect(events.slice(-2)).toMatchObject([
-      { type: 'assistant', message: { usage } },
-      { type: 'result', is_error: false, result: DEFAULT_REPLY, usage },
+      { type: 'assistant', message: { usage: usageOf(1) } },
+      { type: 'result', is_error: false, result: DEFAULT_REPLY, usage: usageOf(5) },
     ]);
   });
 
@@ -88,19 +88,29 @@ describe('claude', () => {
 
     rmSync(transcript);
     const lost = await ask(world, 'claude', [...CLAUDE, '--resume', session]);
-    expect(lost).toMatchObject({ code: 1, stdout: '', stderr: expect.stringContaining('No conversation found') });
+    const reason = `No conversation found with session ID: ${session}`;
+    expect(lost).toMatchObject({ code: 1, events: [{ is_error: true, errors: [reason] }], stderr: `${reason}\n` });
   });
 
   test.each([
-    ['limit', 429, /hit your limit/],
-    ['lostSession', 401, /authentication_error/],
-    ['overloaded', 503, /temporarily unavailable/],
-  ])('%s is a failed result with status %i', async (name, status, text) => {
+    ['limit', 429, 0, /^You've hit your 5-hour limit · resets /],
+    ['lostSession', 401, 2, /^Failed to authenticate/],
+    ['overloaded', 503, 10, /temporarily unavailable/],
+  ])('%s is a failed result with status %i after %i retries', async (name, status, retries, text) => {
     const { code, events } = await ask(createWorld(), 'claude', CLAUDE, `standin:${name}`);
     expect(code).toBe(1);
+    expect(events.filter((event) => event.subtype === 'api_retry')).toHaveLength(retries);
     expect(events.filter((event) => event.type === 'result')).toMatchObject([
       { is_error: true, api_error_status: status, result: expect.stringMatching(text) },
     ]);
+  });
+
+  test('told to end, it exits by itself, with the signal in its code', async () => {
+    const world = createWorld();
+    const { signalGroup, ended } = start(world, 'claude', CLAUDE, 'standin:hang');
+    await expect.poll(() => world.claude.runs()[0]?.waitingAt, PATIENT).toBe('hang');
+    signalGroup('SIGTERM');
+    expect(await ended).toMatchObject({ code: 143, signal: null });
   });
 
   test('the sign-in follows the test, the commands and the token', async () => {
@@ -147,10 +157,10 @@ describe('codex', () => {
       { type: 'thread.started', thread_id: world.codex.runs()[0]?.session },
       { type: 'turn.started' },
       { type: 'item.completed', item: { type: 'reasoning' } },
-      { type: 'item.started', item: { type: 'command_execution', command: 'cat notes.md' } },
-      { type: 'item.completed', item: { type: 'command_execution', command: 'cat notes.md' } },
-      { type: 'item.started', item: { command: 'npm test', exit_code: null } },
-      { type: 'item.completed', item: { command: 'npm test', exit_code: 0 } },
+      { type: 'item.started', item: { type: 'command_execution', command: "/bin/bash -lc 'cat notes.md'" } },
+      { type: 'item.completed', item: { type: 'command_execution', exit_code: 0 } },
+      { type: 'item.started', item: { command: "/bin/bash -lc 'npm test'", exit_code: null } },
+      { type: 'item.completed', item: { command: "/bin/bash -lc 'npm test'", exit_code: 0 } },
       { type: 'item.started', item: { type: 'file_change' } },
       { type: 'item.completed', item: { changes: [{ path: join(world.folder, 'notes.md') }] } },
       { type: 'item.completed', item: { type: 'agent_message', text: DEFAULT_REPLY } },
@@ -170,29 +180,48 @@ describe('codex', () => {
       code: 1,
       stderr: expect.stringMatching(/no rollout found/),
     });
-    expect(await ask(world, 'codex', resume, 'Second', env)).toMatchObject({ signal: 'SIGKILL', stderr: '' });
+    expect(await ask(world, 'codex', resume, 'Second', env)).toMatchObject({ signal: 'SIGKILL' });
 
     const [rollout = ''] = logsUnder(env.CODEX_HOME);
     expect(rollout).toMatch(new RegExp(`/sessions/\\d{4}/\\d\\d/\\d\\d/rollout-[\\d-]{10}T[\\d-]{8}-${thread}.jsonl$`));
     const lines = readFileSync(rollout, 'utf8').trim().split('\n');
-    expect(lines.slice(-5).map((line) => JSON.parse(line).payload)).toMatchObject([
+    expect(lines.slice(-6).map((line) => JSON.parse(line).payload)).toMatchObject([
       { role: 'user', content: [{ text: 'First' }] },
       { rate_limits: { primary: { used_percent: 40, resets_at: 5 }, secondary: { used_percent: 75 } } },
       { role: 'assistant' },
+      { type: 'token_count', info: { total_token_usage: { input_tokens: 1100 } } },
       { type: 'task_complete' },
       { role: 'user', content: [{ text: 'Second' }] },
     ]);
   });
 
+  test('a turn reports what its thread has used, and ends at TERM with code 1 and a note in the thread', async () => {
+    const world = createWorld();
+    world.codex.script('reply', 'reply', 'hang');
+    const { events } = await ask(world, 'codex', ['exec', ...CODEX, '-']);
+    const resume = ['exec', '--sandbox', 'read-only', 'resume', ...CODEX, events[0].thread_id, '-'];
+    const second = await ask(world, 'codex', resume);
+    expect([events, second.events].map((turn) => turn.at(-1).usage.input_tokens)).toEqual([1100, 2200]);
+
+    const { child, ended } = start(world, 'codex', resume);
+    await expect.poll(() => world.codex.runs()[2]?.waitingAt, PATIENT).toBe('hang');
+    child.kill();
+    expect(await ended).toMatchObject({ code: 1, events: [{ type: 'thread.started' }, { type: 'turn.started' }] });
+    const [rollout = ''] = logsUnder(join(world.profile, 'zuv-codex'));
+    expect(readFileSync(rollout, 'utf8')).toMatch(/<turn_aborted>.*\n.*"turn_aborted"/);
+  });
+
   test.each([
     ['limit', /usage limit.*try again at .*\d:\d\d [AP]M\.$/],
-    ['lostSession', /could not be refreshed.*session has ended/],
+    ['lostSession', /could not be refreshed.*sign in again/],
     ['overloaded', /^unexpected status 503/],
   ])('%s is an error and a failed turn', async (name, text) => {
     const { code, events } = await ask(createWorld(), 'codex', ['exec', ...CODEX, '-'], `standin:${name}`);
     const message = expect.stringMatching(text);
     expect(code).toBe(1);
-    expect(events.slice(2)).toEqual([
+    const isAttempt = ({ message: text = '' }) => text.startsWith('Reconnecting... ');
+    expect(events.filter(isAttempt)).toHaveLength(name === 'overloaded' ? 5 : 0);
+    expect(events.slice(2).filter((event) => !isAttempt(event))).toEqual([
       { type: 'error', message },
       { type: 'turn.failed', error: { message } },
     ]);
@@ -219,10 +248,11 @@ test.each([
   ['claude', ['-p', '--output-format', 'stream-json']],
   ['claude', ['-p', '--efort', 'high']],
   ['codex', ['exec', 'resume', 'thread', '--cd', '/', '-']],
+  ['codex', ['exec', 'resume', '--sandbox', 'read-only', 'thread', '-']],
   ['codex', ['exec', '--jsonl', '-']],
 ] as const)('%s refuses %j', async (name, args) => {
   const world = createWorld();
-  expect(await ask(world, name, [...args])).toMatchObject({ code: 2, stdout: '' });
+  expect(await ask(world, name, [...args])).toMatchObject({ code: name === 'claude' ? 1 : 2, stdout: '' });
   expect(world[name].runs()).toMatchObject([{ command: 'refused', args }]);
 });
 

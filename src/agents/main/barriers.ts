@@ -13,6 +13,8 @@ export interface EarlyBarrier extends Barrier {
   expired: boolean;
 }
 
+const HOUSES: CliHouse[] = ['claude', 'codex', 'grok'];
+
 const standing = new Map<CliHouse, Promise<void>>();
 
 /**
@@ -33,6 +35,14 @@ export function raiseBarrier(house: CliHouse): Barrier {
       if (standing.get(house) === barrier) standing.delete(house);
       complete();
     },
+  };
+}
+
+/** Keeps every house's CLI from starting, until the answered function is called. */
+export function holdAllClis(): () => void {
+  const barriers = HOUSES.map(raiseBarrier);
+  return () => {
+    for (const { release } of barriers) release();
   };
 }
 

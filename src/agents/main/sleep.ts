@@ -1,8 +1,5 @@
 /** Written only by the two functions below, from the power events. */
 export const sleepState = {
-  /** Raised at both ends of a sleep, so that a watch which ticked just after the suspend still sees a change. */
-  suspendGen: 0,
-  suspending: false,
   /** When the current sleep began; 0 while awake. */
   _dormidoDesde: 0,
   /** Milliseconds of the sleeps that have ended since this process began. */
@@ -17,13 +14,9 @@ export function dormidoTotal(now: number): number {
 
 export function noteSuspend(now: number): void {
   sleepState._dormidoDesde = now;
-  sleepState.suspending = true;
-  sleepState.suspendGen += 1;
 }
 
 export function noteResume(now: number): void {
   sleepState._dormidoTotal = dormidoTotal(now);
   sleepState._dormidoDesde = 0;
-  sleepState.suspendGen += 1;
-  sleepState.suspending = false;
 }

@@ -1,8 +1,9 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { constants } from 'node:os';
 import { dirname, join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { errand, type Job, updateErrand, uuid } from '../program/job.ts';
-import { STDOUT, write } from '../program/output.ts';
+import { jsonLines, STDOUT, write } from '../program/output.ts';
 import { run } from '../program/run.ts';
 import { DEFAULT_EMAIL, type Installation, SETUP_TOKEN, type State, stateOf } from '../state.ts';
 import { findTranscript, newTranscript } from './transcript.ts';
@@ -48,6 +49,19 @@ function logout(state: State, credentials: string): string {
   return 'Successfully logged out from your Anthropic account.';
 }
 
+/** Told to end, the real program tidies up and exits. A scenario that ignores the signal has a listener of its own. */
+function exitOnSignals(): void {
+  for (const signal of ['SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => process.listenerCount(signal) > 1 || process.exit(128 + constants.signals[signal]));
+  }
+}
+
+/** Beside what it says on standard error. */
+function reportMissingSession(session: string, reason: string): void {
+  const event = { type: 'result', subtype: 'error_during_execution', is_error: true, num_turns: 0 };
+  write(STDOUT, jsonLines({ ...event, session_id: session, errors: [reason] }));
+}
+
 function understand(args: string[], state: State): Job {
   const { values, positionals } = parseArgs({ args, options: OPTIONS, allowPositionals: true });
   const home = process.env.CLAUDE_CONFIG_DIR ?? join(process.env.HOME ?? state.folder, '.claude');
@@ -62,13 +76,18 @@ function understand(args: string[], state: State): Job {
     if (format === 'stream-json' && !values.verbose) {
       throw new Error('When using --print, --output-format=stream-json requires --verbose');
     }
+    const { settings = '{}' } = values;
+    if (!settings.startsWith('{') && !existsSync(settings)) throw new Error(`Settings file not found: ${settings}`);
+    exitOnSignals();
     const session = resume ?? uuid();
     const earlier = resume && findTranscript(home, resume);
+    const obstacle = resume && !earlier ? `No conversation found with session ID: ${resume}` : undefined;
+    if (obstacle && format === 'stream-json') reportMissingSession(session, obstacle);
     return {
       command: 'turn',
       session,
       prompt: positionals[0],
-      obstacle: resume && !earlier ? `No conversation found with session ID: ${resume}` : undefined,
+      obstacle,
       open: (usage) =>
         claudeTurn(
           {
@@ -102,5 +121,5 @@ function understand(args: string[], state: State): Job {
 
 export function main({ path }: Installation): void {
   const state = stateOf(path);
-  void run(state, (args) => understand(args, state));
+  void run(state, (args) => understand(args, state), 1);
 }

@@ -12,13 +12,11 @@ interface Options {
   deltas: boolean;
 }
 
-const NO_USAGE: Usage = { input: 0, cached: 0, output: 0 };
-
-const usageRecord = ({ input, cached, output }: Usage) => ({
-  input_tokens: input,
+const usageRecord = ({ input, cached, output }: Usage, messages = 1) => ({
+  input_tokens: input * messages,
   cache_creation_input_tokens: 0,
-  cache_read_input_tokens: cached,
-  output_tokens: output,
+  cache_read_input_tokens: cached * messages,
+  output_tokens: output * messages,
 });
 
 function toolCall(action: Action): { name: string; input: object } {
@@ -34,26 +32,55 @@ function toolCall(action: Action): { name: string; input: object } {
   }
 }
 
-function apiError(status: number, type: string, message: string): string {
-  return `API Error: ${status} ${JSON.stringify({ type: 'error', error: { type, message } })}`;
+interface Failure {
+  status: number;
+  kind: string;
+  text: string;
+  /** How often the program asks again before it gives up. */
+  retries: number;
 }
 
-function failureOf(refusal: Required<Refusal>): { status: number; kind: string; text: string } {
+const RETRIES_MAX = 10;
+
+function apiFailure(status: number, message: string): Failure {
+  if (status === 429) {
+    const text = `API Error: Server is temporarily limiting requests (not your usage limit) · ${message}`;
+    return { status, kind: 'rate_limit', text, retries: RETRIES_MAX };
+  }
+  if (status >= 500) {
+    const text = `API Error: ${status} ${message}. This is a server-side issue, usually temporary — try again in a moment.`;
+    return { status, kind: status === 529 ? 'overloaded' : 'server_error', text, retries: RETRIES_MAX };
+  }
+  return { status, kind: 'unknown', text: status ? `API Error: ${status} ${message}` : message, retries: 0 };
+}
+
+function failureOf(refusal: Required<Refusal>): Failure {
   switch (refusal.do) {
     case 'limit': {
       const time = clockTime(new Date(refusal.resetsAt)).replace(' ', '').toLowerCase();
-      return { status: 429, kind: 'rate_limit', text: `You've hit your limit · resets ${time}` };
+      const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
+      const text = `You've hit your 5-hour limit · resets ${time} (${timeZone})`;
+      return { status: 429, kind: 'rate_limit', text, retries: 0 };
     }
     case 'lostSession': {
-      const error = apiError(401, 'authentication_error', 'OAuth token has expired.');
-      return { status: 401, kind: 'authentication_failed', text: `${error} · Please run /login` };
+      const text = 'Failed to authenticate. API Error: 401 OAuth token has expired.';
+      return { status: 401, kind: 'authentication_failed', text, retries: 2 };
     }
-    case 'apiError': {
-      const { status, message } = refusal;
-      return { status, kind: 'unknown', text: status ? apiError(status, 'api_error', message) : message };
-    }
+    case 'apiError':
+      return apiFailure(refusal.status, refusal.message);
   }
 }
+
+const retriesOf = ({ status, kind, retries }: Failure) =>
+  Array.from({ length: retries }, (_, before) => ({
+    type: 'system',
+    subtype: 'api_retry',
+    attempt: before + 1,
+    max_retries: RETRIES_MAX,
+    retry_delay_ms: 500 * 2 ** before,
+    error_status: status,
+    error: kind,
+  }));
 
 function deltasOf(text: string): object[] {
   const words = text.split(/(?<=\s)/);
@@ -66,15 +93,25 @@ function deltasOf(text: string): object[] {
 
 const rateLimit = (status: string, resetsAt: number) => ({
   type: 'rate_limit_event',
-  rate_limit_info: { status, resetsAt: seconds(resetsAt), rateLimitType: 'five_hour' },
+  rate_limit_info: { status, resetsAt: seconds(resetsAt), rateLimitType: 'five_hour', isUsingOverage: false },
 });
+
+const ALLOWED = { type: 'rate_limit_event', rate_limit_info: { status: 'allowed', isUsingOverage: false } };
+
+/** What the model reads of a tool call. */
+function toolResult(id: string, action: Action) {
+  const exitCode = action.do === 'run' ? (action.exitCode ?? 0) : 0;
+  const content = [...(exitCode ? [`Exit code ${exitCode}`] : []), action.output ?? ''].join('\n');
+  return { type: 'tool_result', tool_use_id: id, content, is_error: exitCode !== 0 };
+}
 
 export function claudeTurn({ session, transcript, format, model, tools, deltas }: Options, usage: Usage): Turn {
   const started = Date.now();
   const cwd = process.cwd();
   let count = 0;
 
-  const lines = (events: object[]) => events.map((event) => jsonLines({ ...event, session_id: session })).join('');
+  const lines = (events: object[]) =>
+    events.map((event) => jsonLines({ ...event, session_id: session, uuid: uuid() })).join('');
   const stream = (...events: object[]) => (format === 'stream-json' ? lines(events) : '');
 
   const assistant = (block: object) => ({
@@ -91,25 +128,31 @@ export function claudeTurn({ session, transcript, format, model, tools, deltas }
     parent_tool_use_id: null,
   });
 
+  /** The first one shows that the plan still allows the turn. */
+  const reply = (block: object) => [assistant(block), ...(count === 1 ? [ALLOWED] : [])];
+
   function remember(role: 'user' | 'assistant', content: unknown): void {
     appendToLog(transcript, { type: role, message: { role, content }, sessionId: session, uuid: uuid(), cwd });
   }
 
-  function result(text: string, used: Usage, failure?: { status: number }): string {
+  /** As in the real program, the type is not the first field, and the usage is that of all messages together. */
+  function result(text: string, failure?: Failure): string {
     if (format === 'text') return `${text}\n`;
     return lines([
       {
-        type: 'result',
-        // The real program says "success" for a refused turn too; only `is_error` tells them apart.
-        subtype: 'success',
-        is_error: failure !== undefined,
-        api_error_status: failure?.status || null,
-        duration_ms: Date.now() - started,
-        num_turns: count,
-        result: text,
+        stop_reason: failure ? 'stop_sequence' : 'end_turn',
         total_cost_usd: 0,
-        usage: usageRecord(used),
+        usage: usageRecord(usage, count),
         permission_denials: [],
+        terminal_reason: failure ? 'api_error' : 'completed',
+        is_error: failure !== undefined,
+        num_turns: count + (failure ? 1 : 0),
+        // For a refused turn too; only `is_error` tells them apart.
+        subtype: 'success',
+        api_error_status: failure?.status || null,
+        result: text,
+        type: 'result',
+        duration_ms: Date.now() - started,
       },
     ]);
   }
@@ -117,16 +160,16 @@ export function claudeTurn({ session, transcript, format, model, tools, deltas }
   return {
     begin(prompt) {
       remember('user', prompt);
-      return stream({ type: 'system', subtype: 'init', cwd, model, tools, mcp_servers: [] });
+      const permissionMode = 'bypassPermissions';
+      return stream({ type: 'system', subtype: 'init', cwd, tools, mcp_servers: [], model, permissionMode });
     },
-    say: (text) => stream(...(deltas ? deltasOf(text) : []), assistant({ type: 'text', text })),
-    think: (thinking) => stream(assistant({ type: 'thinking', thinking, signature: '' })),
+    say: (text) => stream(...(deltas ? deltasOf(text) : []), ...reply({ type: 'text', text })),
+    think: (thinking) => stream(...reply({ type: 'thinking', thinking, signature: '' })),
     act(action) {
       const id = `toolu_${count}`;
-      const failed = action.do === 'run' && Boolean(action.exitCode);
-      const content = [{ type: 'tool_result', tool_use_id: id, content: action.output ?? '', is_error: failed }];
+      const content = [toolResult(id, action)];
       return {
-        start: stream(assistant({ type: 'tool_use', id, ...toolCall(action) })),
+        start: stream(...reply({ type: 'tool_use', id, ...toolCall(action) })),
         end: stream({ type: 'user', message: { role: 'user', content }, parent_tool_use_id: null }),
       };
     },
@@ -134,12 +177,26 @@ export function claudeTurn({ session, transcript, format, model, tools, deltas }
     refuse(refusal) {
       const failure = failureOf(refusal);
       const signal = refusal.do === 'limit' ? [rateLimit('rejected', refusal.resetsAt)] : [];
-      const notice = { ...assistant({ type: 'text', text: failure.text }), error: failure.kind };
-      return stream(...signal, notice) + result(failure.text, NO_USAGE, failure);
+      const notice = {
+        type: 'assistant',
+        message: {
+          id: uuid(),
+          type: 'message',
+          role: 'assistant',
+          model: '<synthetic>',
+          content: [{ type: 'text', text: failure.text }],
+          stop_reason: 'stop_sequence',
+          usage: usageRecord(usage, 0),
+        },
+        parent_tool_use_id: null,
+        error: failure.kind,
+        is_api_error_message: true,
+      };
+      return stream(...retriesOf(failure), ...signal, notice) + result(failure.text, failure);
     },
     finish(answer) {
       remember('assistant', [{ type: 'text', text: answer }]);
-      return result(answer, usage);
+      return result(answer);
     },
   };
 }

@@ -1,10 +1,10 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 const MODELS = [
-  { slug: 'gpt-5.5', display_name: 'GPT-5.5' },
-  { slug: 'gpt-5.4-mini', display_name: 'GPT-5.4-Mini' },
-  { slug: 'codex-auto-review', display_name: 'Codex Auto Review' },
+  { slug: 'gpt-5.5', display_name: 'GPT-5.5', visibility: 'list' },
+  { slug: 'gpt-5.4-mini', display_name: 'GPT-5.4-Mini', visibility: 'list' },
+  { slug: 'codex-auto-review', display_name: 'Codex Auto Review', visibility: 'hide' },
 ];
 
 /** Folders and name tell the local time of the start. */
@@ -20,6 +20,20 @@ export function findRollout(codexHome: string, thread: string): string | undefin
   const names = existsSync(sessions) ? readdirSync(sessions, { recursive: true, encoding: 'utf8' }) : [];
   const found = names.find((name) => name.endsWith(`-${thread}.jsonl`));
   return found && join(sessions, found);
+}
+
+/** A thread goes on in the folder in which it began. */
+export function folderOfThread(rollout: string): string | undefined {
+  const [opening = ''] = readFileSync(rollout, 'utf8').split('\n', 1);
+  return JSON.parse(opening).payload.cwd;
+}
+
+/** What the thread has used so far: every turn reports it with its own on top. */
+export function tokensOfThread(rollout: string) {
+  const lines = existsSync(rollout) ? readFileSync(rollout, 'utf8').split('\n') : [];
+  const last = lines.findLast((line) => line.includes('"total_token_usage"'));
+  const none = { input_tokens: 0, cached_input_tokens: 0, output_tokens: 0 };
+  return last ? (JSON.parse(last).payload.info.total_token_usage as typeof none) : none;
 }
 
 /** A list that a test put there stays. */

@@ -6,7 +6,7 @@ import { STDERR, write } from '../program/output.ts';
 import { run } from '../program/run.ts';
 import { DEFAULT_EMAIL, type Installation, type State, stateOf } from '../state.ts';
 import { authFileOf, signInToCodex, signOutOfCodex } from './account.ts';
-import { findRollout, newRollout } from './home.ts';
+import { findRollout, folderOfThread, newRollout } from './home.ts';
 import { codexTurn } from './turn.ts';
 
 const EXEC_OPTIONS = {
@@ -20,18 +20,24 @@ const EXEC_OPTIONS = {
   cd: { type: 'string', short: 'C' },
 } as const;
 
+/** `exec` takes them, and its `resume` does not. */
+const NOT_BEHIND_RESUME = /^(?:--sandbox|-s|--cd|-C)$/;
+
 function exec(args: string[], home: string): TurnJob {
   const { values, positionals } = parseArgs({ args, options: EXEC_OPTIONS, allowPositionals: true });
   const resumes = positionals[0] === 'resume';
   const [thread, prompt, extra] = resumes ? positionals.slice(1) : [uuid(), ...positionals];
   if (!thread || thread === '-') throw new Error('the thread to resume is missing');
   if (extra !== undefined) throw new Error(`unexpected argument '${extra}' found`);
-  if (resumes && values.cd) throw new Error("unexpected argument '--cd' found");
+  const refused = resumes && args.slice(args.indexOf('resume')).find((arg) => NOT_BEHIND_RESUME.test(arg));
+  if (refused) throw new Error(`unexpected argument '${refused}' found`);
 
-  const cwd = resolve(values.cd ?? '.');
   const earlier = resumes ? findRollout(home, thread) : undefined;
+  const cwd = resolve((earlier ? folderOfThread(earlier) : values.cd) ?? '.');
   let obstacle: string | undefined;
-  if (resumes && !earlier) obstacle = `Error: thread/resume failed: no rollout found for thread id ${thread}`;
+  if (resumes && !earlier) {
+    obstacle = `Error: thread/resume: thread/resume failed: no rollout found for thread id ${thread} (code -32600)`;
+  }
   if (!existsSync(cwd)) obstacle = 'Error: No such file or directory (os error 2)';
   else process.chdir(cwd);
   return {
@@ -87,5 +93,5 @@ function understand(args: string[], home: string, state: State): Job {
 
 export function main({ path, codexHome }: Installation): void {
   const state = stateOf(path);
-  void run(state, (args) => understand(args, resolve(process.env.CODEX_HOME ?? codexHome), state));
+  void run(state, (args) => understand(args, resolve(process.env.CODEX_HOME ?? codexHome), state), 2);
 }

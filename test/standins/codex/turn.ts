@@ -3,7 +3,8 @@ import { resolve } from 'node:path';
 import { clockTime, seconds, type Turn } from '../program/job.ts';
 import { appendToLog, jsonLines, STDERR, write } from '../program/output.ts';
 import type { Action, Refusal, Usage } from '../scenario.ts';
-import { cacheModels } from './home.ts';
+import { cacheModels, tokensOfThread } from './home.ts';
+import { shellWord } from './shell-word.ts';
 
 interface Options {
   home: string;
@@ -14,13 +15,29 @@ interface Options {
   answerFile?: string;
 }
 
-const LOST_SESSION = 'Your access token could not be refreshed because your session has ended. Please log in again.';
+const LOST_SESSION =
+  'Your access token could not be refreshed because your refresh token was revoked. Please log out and sign in again.';
+const LIMIT =
+  'You’ve hit your usage limit. Upgrade to Pro (https://chatgpt.com/explore/pro), visit https://chatgpt.com/settings/usage to purchase more credits or try again at';
+/** It says this of a provider that is busy. Of any other status it quotes the answer. */
+const BUSY: Record<number, string> = {
+  429: 'exceeded retry limit, last status: 429 Too Many Requests',
+  500: 'We’re currently experiencing high demand, which may cause temporary errors.',
+};
+const NO_ALIASES =
+  'WARNING: proceeding, even though we could not create PATH aliases: Cannot create Codex helper binaries';
+const ATTEMPTS = 5;
 const SESSION_MINUTES = 300;
 const WEEK_MINUTES = 10_080;
 
 function commandItem(command: string, output = '', exitCode = 0): { open: object; done: object } {
   return {
-    open: { type: 'command_execution', command, aggregated_output: '', exit_code: null },
+    open: {
+      type: 'command_execution',
+      command: `/bin/bash -lc ${shellWord(command)}`,
+      aggregated_output: '',
+      exit_code: null,
+    },
     done: { aggregated_output: output, exit_code: exitCode, status: exitCode ? 'failed' : 'completed' },
   };
 }
@@ -52,16 +69,20 @@ function resetTime(date: Date): string {
 function messageFor(refusal: Required<Refusal>): string {
   switch (refusal.do) {
     case 'limit':
-      return `You've hit your usage limit. Upgrade to Pro or try again at ${resetTime(new Date(refusal.resetsAt))}.`;
+      return `${LIMIT} ${resetTime(new Date(refusal.resetsAt))}.`;
     case 'lostSession':
       return LOST_SESSION;
-    case 'apiError':
-      return refusal.status ? `unexpected status ${refusal.status}: ${refusal.message}` : refusal.message;
+    case 'apiError': {
+      const { status, message } = refusal;
+      return BUSY[status] ?? (status ? `unexpected status ${status}: ${message}` : message);
+    }
   }
 }
 
 /** With microseconds, like the real one: three digits alone could pass for a status such as 503. */
-const logTime = () => new Date().toISOString().replace('Z', '000Z');
+function log(entry: string): void {
+  write(STDERR, `${new Date().toISOString().replace('Z', '000Z')} ${entry}\n`);
+}
 
 const logged = (payload: object) => ({ type: 'event_msg', payload });
 
@@ -70,8 +91,19 @@ function loggedMessage(role: 'user' | 'assistant', text: string): object {
   return { type: 'response_item', payload: { type: 'message', role, content } };
 }
 
+/** A turn that is told to end says nothing, and leaves a note in its thread. Before it, the program dies of the signal. */
+function endOnTerm(rollout: string): void {
+  if (process.listenerCount('SIGTERM') > 0) return;
+  process.on('SIGTERM', () => {
+    const note = '<turn_aborted>\nThe user interrupted the previous turn on purpose.\n</turn_aborted>';
+    appendToLog(rollout, loggedMessage('user', note), logged({ type: 'turn_aborted', reason: 'interrupted' }));
+    process.exit(1);
+  });
+}
+
 export function codexTurn({ home, thread, resumes, rollout, json, answerFile }: Options, usage: Usage): Turn {
   const cwd = process.cwd();
+  const earlier = tokensOfThread(rollout);
   let count = 0;
 
   const stream = (...events: object[]) => (json ? jsonLines(...events) : '');
@@ -83,8 +115,10 @@ export function codexTurn({ home, thread, resumes, rollout, json, answerFile }: 
         { type: 'session_meta', payload: { id: thread, cwd, originator: 'codex_exec' } },
         loggedMessage('user', `<environment_context>\n  <cwd>${cwd}</cwd>\n</environment_context>`),
       ];
+      write(STDERR, `${NO_ALIASES}\n`);
       cacheModels(home);
       appendToLog(rollout, ...(resumes ? [] : opening), loggedMessage('user', prompt));
+      endOnTerm(rollout);
       return stream({ type: 'thread.started', thread_id: thread }, { type: 'turn.started' });
     },
     say: (text) => completed({ type: 'agent_message', text }),
@@ -110,18 +144,33 @@ export function codexTurn({ home, thread, resumes, rollout, json, answerFile }: 
     refuse(refusal) {
       const message = messageFor(refusal);
       if (refusal.do === 'lostSession') {
-        write(STDERR, `${logTime()} ERROR codex_core::auth: Failed to refresh token: ${message}\n`);
+        log('ERROR codex_login::auth::manager: Failed to refresh token status=401 Unauthorized');
       }
       if (!json) write(STDERR, `ERROR: ${message}\n`);
-      return stream({ type: 'error', message }, { type: 'turn.failed', error: { message } });
+      const attempts = refusal.do === 'apiError' && refusal.status !== 400 ? ATTEMPTS : 0;
+      return stream(
+        ...Array.from({ length: attempts }, (_, index) => {
+          return { type: 'error', message: `Reconnecting... ${index + 1}/${attempts} (${message})` };
+        }),
+        { type: 'error', message },
+        { type: 'turn.failed', error: { message } },
+      );
     },
     finish(answer) {
       const { input, cached, output } = usage;
-      const ending = logged({ type: 'task_complete', last_agent_message: answer });
-      appendToLog(rollout, loggedMessage('assistant', answer), ending);
+      const total = {
+        input_tokens: earlier.input_tokens + input + cached,
+        cached_input_tokens: earlier.cached_input_tokens + cached,
+        output_tokens: earlier.output_tokens + output,
+      };
+      appendToLog(
+        rollout,
+        loggedMessage('assistant', answer),
+        logged({ type: 'token_count', info: { total_token_usage: total } }),
+        logged({ type: 'task_complete', last_agent_message: answer }),
+      );
       if (answerFile) writeFileSync(answerFile, answer);
-      const tokens = { input_tokens: input + cached, cached_input_tokens: cached, output_tokens: output };
-      return json ? jsonLines({ type: 'turn.completed', usage: tokens }) : `${answer}\n`;
+      return json ? jsonLines({ type: 'turn.completed', usage: total }) : `${answer}\n`;
     },
   };
 }

@@ -7,7 +7,6 @@ import { STDERR, write } from './output.ts';
 import { play } from './play.ts';
 
 const MARKER = /\bstandin:(\w+)/g;
-const EXIT_ON_BAD_ARGUMENTS = 2;
 
 /** The last marker counts, because a prompt may repeat the whole conversation before the new message. */
 function markedIn(prompt: string, state: State): Step[] | undefined {
@@ -30,8 +29,8 @@ function fail(message: string, code: number): never {
   process.exit(code);
 }
 
-/** The life of one process. `understand` throws for arguments that the real program refuses. */
-export async function run(state: State, understand: (args: string[]) => Job): Promise<never> {
+/** The life of one process. `understand` throws for arguments that the real program refuses, with the code `refusal`. */
+export async function run(state: State, understand: (args: string[]) => Job, refusal: number): Promise<never> {
   const args = process.argv.slice(2);
   const record = (facts: Partial<Run>) =>
     state.record({
@@ -49,7 +48,7 @@ export async function run(state: State, understand: (args: string[]) => Job): Pr
     job = understand(args);
   } catch (failure) {
     record({ command: 'refused' });
-    fail(`error: ${messageOf(failure)}`, EXIT_ON_BAD_ARGUMENTS);
+    fail(`error: ${messageOf(failure)}`, refusal);
   }
 
   const asked = job.command === 'turn' ? job : undefined;

@@ -7,6 +7,7 @@ import { isNewModel, modeloDeSubagente } from '../../model-names.ts';
 import type { RunProgress } from '../../records.ts';
 import { toolSummary } from '../../tool-summary.ts';
 import type { ClaudeResumeEntry } from '../continuation/index.ts';
+import { retryLabel, THINKING } from './retry.ts';
 
 // Far above any real run. They keep a stream that has gone wrong from filling the memory and the stored chat.
 export const ACTIONS_MAX = 10_000;
@@ -22,6 +23,9 @@ const FIELDS_READ = [...PLACES, 'name', 'model'];
 
 export interface Activity {
   noteToolCall(block: Fields): void;
+  noteRetry(event: Fields): void;
+  /** Ends what a retry shows. */
+  noteReply(): void;
   addModels(names: string[]): void;
   /** Copies, which nothing changes later. */
   snapshot(): { actions: string[]; skills: string[]; codexRan: boolean; models: string[] };
@@ -52,6 +56,13 @@ export function createActivity(
   const models = [shownName || 'Claude'];
   let codexRan = before?.codexRan ?? false;
   let lastSummary = '';
+  let isRetrying = false;
+
+  function show(summary: string): void {
+    if (summary === lastSummary) return;
+    lastSummary = summary;
+    report({ summary });
+  }
 
   function addModels(names: string[]): void {
     const known = models.length;
@@ -79,16 +90,21 @@ export function createActivity(
     addSkill(skillFolderIn(input));
     codexRan ||= cmdInvokes(input.command, 'codex');
     // Reported last: a listener may stop the run, and its record must hold this call.
-    if (summary !== lastSummary) {
-      lastSummary = summary;
-      report({ summary });
-    }
+    show(summary);
     const subagent = modeloDeSubagente(tool, input);
     if (subagent) addModels([subagent]);
   }
 
   return {
     noteToolCall,
+    noteRetry(event) {
+      isRetrying = true;
+      show(retryLabel(event));
+    },
+    noteReply() {
+      if (isRetrying) show(THINKING);
+      isRetrying = false;
+    },
     addModels,
     snapshot: () => ({ actions: [...actions], skills: [...skills], codexRan, models: [...models] }),
   };

@@ -34,7 +34,7 @@ describe('an answer', () => {
     const record = await result;
     const child = t.lastRun();
     expect(record).toEqual({
-      ...{ text: 'All green.', tokens: 120, inputTokens: 100, ctxFinal: 1120, cuentaClaude: 7, codexRan: false },
+      ...{ text: 'All green.', tokens: 960, inputTokens: 800, ctxFinal: 1120, cuentaClaude: 7, codexRan: false },
       actions: ['Reading notes.md', 'Running: npm test', ...later],
       skills: ['pdf', 'charts'],
       sesion: child.session,
@@ -50,7 +50,7 @@ describe('an answer', () => {
       stdin: expect.stringContaining(`Hello ${reqId}`),
       env: { CLAUDE_CODE_OAUTH_TOKEN: 'leased-token', CODEX_HOME: '/own-codex' },
     });
-    expect(child.args.slice(-2)).toEqual(['--append-system-prompt', 'System es']);
+    expect(child.args).toContain('System es');
     expect(t.ports.continuation.apuntaSesionTurno.mock.calls).toEqual([[reqId, child.session]]);
     expect(t.ports.usage.noteRateLimit).toHaveBeenCalledWith(expect.objectContaining({ resetsAt: 5 }));
     expect(t.ports.latency.marca.mock.calls.filter(([, phase]) => phase === 'T6_primera_salida')).toHaveLength(1);
@@ -139,6 +139,26 @@ describe('an answer', () => {
     const { actions, skills } = await result;
     expect(actions?.[0]).toBe(`Running: ${'echo '.repeat(10)}[redacted]`);
     expect(JSON.stringify([actions, skills, progress])).not.toMatch(/q7|zq/i);
+  });
+
+  it('shows why the provider is asked again, until it answers', async () => {
+    const t = await startClaudeDriver();
+    const retry = (attempt: number, error: string, error_status: number | null) =>
+      event({ type: 'system', subtype: 'api_retry', attempt, max_retries: 10, error_status, error });
+    const { result, progress } = t.run([
+      testRun,
+      ...[retry(1, 'unknown', null), retry(2, 'overloaded', 529), retry(3, 'server_error', 500)],
+      ...[event({ type: 'system', subtype: 'thinking_tokens' }), testRun, say('Done.')],
+    ]);
+    await result;
+    expect(progress.map(({ summary }) => summary)).toEqual([
+      'Running: npm test',
+      'Reconnecting… 1/10: no connection',
+      'Reconnecting… 2/10: Claude is overloaded',
+      'Reconnecting… 3/10: the service fails',
+      'Thinking…',
+      'Running: npm test',
+    ]);
   });
 
   it('lists the models of sub-agents and of consults, also of the last moment', async () => {

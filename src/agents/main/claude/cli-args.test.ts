@@ -2,22 +2,23 @@ import { expect, it } from 'vitest';
 import { type ClaudeCall, construyeArgs } from './cli-args.ts';
 
 const STREAM = '--output-format stream-json --verbose --dangerously-skip-permissions';
-const OPUS = `-p --model claude-opus-5 ${STREAM} --effort high --append-system-prompt`;
-const HOUSE = `-p --model k3 --settings {} --setting-sources user ${STREAM}`;
-const compat = { id: 'k3', settings: '{}', effort: true };
+const OPUS = `-p --model claude-opus-5 --settings {} ${STREAM} --effort high --append-system-prompt`;
+const HOUSE = `-p --model k3 --settings {"k3":1} --setting-sources user ${STREAM}`;
+const NOTHING_LATER = '--disallowedTools Monitor,ScheduleWakeup,CronCreate';
+const compat = { id: 'k3', settings: '{"k3":1}', effort: true };
 
 it.each<[Partial<ClaudeCall>, string]>([
-  [{ appendSys: 'Rules' }, `${OPUS} Rules`],
-  [{ appendSys: 'R\0u\0l\0e\0s\0' }, `${OPUS} Rules`],
+  [{ appendSys: 'Rules' }, `${OPUS} Rules ${NOTHING_LATER}`],
+  [{ appendSys: 'R\0u\0l\0e\0s\0', followed: true }, `${OPUS} Rules`],
   [{ noTools: 'read' }, `${OPUS} '' --tools Read,Grep,Glob --disallowedTools mcp__mac`],
   [{ noTools: true, resume: 'abc' }, `${OPUS} '' --tools '' --disallowedTools mcp__mac --resume abc`],
-  [{ model: 'system' }, `-p ${STREAM} --effort high --append-system-prompt ''`],
-  [{ model: 'kimi:k3', compat }, `${HOUSE} --effort low --append-system-prompt ''`],
-  [{ model: 'qwen:k3', compat: { ...compat, effort: false } }, `${HOUSE} --append-system-prompt ''`],
+  [{ model: 'system' }, `-p --settings {} ${STREAM} --effort high --append-system-prompt '' ${NOTHING_LATER}`],
+  [{ model: 'kimi:k3', compat }, `${HOUSE} --effort low --append-system-prompt '' ${NOTHING_LATER}`],
+  [{ model: 'qwen:k3', compat: { ...compat, effort: false }, followed: true }, `${HOUSE} --append-system-prompt ''`],
 ])('builds the arguments of %j', (call, expected) => {
   const args = construyeArgs(
     { esfuerzoDe: (house) => (house === 'compat' ? 'low' : 'high') },
-    { model: 'claude-opus-5', ...call },
+    { model: 'claude-opus-5', settings: '{}', ...call },
   );
   expect(args.map((arg) => arg || "''").join(' ')).toBe(expected);
 });

@@ -1,6 +1,7 @@
 // The only place that decides a Claude CLI's arguments. The prompt is never one: it goes to standard input.
 import type { Effort } from '../../../accounts/main/effort/index.ts';
 import type { ModelId } from '../../../accounts/records.ts';
+import { LATER_TOOLS } from './foreground.ts';
 
 export interface CompatArgs {
   /** The house's own id of the model. */
@@ -14,6 +15,10 @@ export interface ClaudeCall {
   noTools?: 'read' | boolean;
   appendSys?: string;
   compat?: CompatArgs;
+  /** From `keyGuard`; a compatible house has its own settings. */
+  settings?: string;
+  /** Work that it leaves in the background is followed. */
+  followed?: boolean;
   /** The session to go on in. */
   resume?: string;
 }
@@ -28,19 +33,22 @@ export function esfuerzoDeLaLlamada(levels: Levels, compat: CompatArgs | undefin
   return levels.esfuerzoDe(compat ? 'compat' : 'claude', model);
 }
 
-function modelArgs({ model, compat }: ClaudeCall): string[] {
-  // Without the project's own settings files, nothing in the agent's folder can redirect the key or the endpoint.
-  if (compat) return ['--model', compat.id, '--settings', compat.settings, '--setting-sources', 'user'];
-  return isClaudeModel(model) ? ['--model', model] : [];
+/** Without the project's own settings files, nothing in the agent's folder can redirect the key or the endpoint. */
+const ONLY_USER_SETTINGS = ['--setting-sources', 'user'];
+
+function modelArgs({ model, compat, settings }: ClaudeCall): string[] {
+  if (compat) return ['--model', compat.id, '--settings', compat.settings, ...ONLY_USER_SETTINGS];
+  return [...(isClaudeModel(model) ? ['--model', model] : []), ...(settings ? ['--settings', settings] : [])];
 }
 
 /** `--tools` does not cover MCP tools, so the server on the owner's Mac is denied by name. */
-function toolArgs(noTools: ClaudeCall['noTools']): string[] {
-  return noTools ? ['--tools', noTools === 'read' ? 'Read,Grep,Glob' : '', '--disallowedTools', 'mcp__mac'] : [];
+function toolArgs({ noTools, followed }: Pick<ClaudeCall, 'noTools' | 'followed'>): string[] {
+  if (noTools) return ['--tools', noTools === 'read' ? 'Read,Grep,Glob' : '', '--disallowedTools', 'mcp__mac'];
+  return followed ? [] : ['--disallowedTools', LATER_TOOLS];
 }
 
 export function construyeArgs(levels: Levels, call: ClaudeCall): string[] {
-  const { model, noTools, appendSys = '', compat, resume } = call;
+  const { model, appendSys = '', compat, resume } = call;
   return [
     '-p',
     ...modelArgs(call),
@@ -48,19 +56,21 @@ export function construyeArgs(levels: Levels, call: ClaudeCall): string[] {
     ...(compat?.effort === false ? [] : ['--effort', esfuerzoDeLaLlamada(levels, compat, model)]),
     // No argument can hold a NUL, and a project's instructions saved as UTF-16 are full of them.
     ...['--append-system-prompt', appendSys.replaceAll('\0', '')],
-    ...toolArgs(noTools),
+    ...toolArgs(call),
     ...(resume ? ['--resume', resume] : []),
   ];
 }
 
+const TEXT_ONLY = [...ONLY_USER_SETTINGS, ...toolArgs({ noTools: true })];
+
 /** Its prompts quote what agents wrote, so it gets no tool that such a text could talk it into using. */
 export function subtaskArgs(levels: Levels, model: ModelId): string[] {
   const effort = esfuerzoDeLaLlamada(levels, undefined, model);
-  return ['-p', '--model', model, '--effort', effort, '--dangerously-skip-permissions', ...toolArgs(true)];
+  return ['-p', '--model', model, '--effort', effort, '--dangerously-skip-permissions', ...TEXT_ONLY];
 }
 
 /** No tools either: what agents wrote could have it read the very secrets that were taken out of its prompt. */
 export function summarizerArgs(levels: Levels, model: ModelId): string[] {
   const effort = esfuerzoDeLaLlamada(levels, undefined, model);
-  return ['-p', '--output-format', 'json', '--effort', effort, '--model', model, ...toolArgs(true)];
+  return ['-p', '--output-format', 'json', '--effort', effort, '--model', model, ...TEXT_ONLY];
 }

@@ -1,9 +1,12 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
-import { credential, lastCall, startClaudeDriver } from '../../../../test/claude-driver.ts';
+import { credential, hang, lastCall, startClaudeDriver, testRun } from '../../../../test/claude-driver.ts';
 import { isRunning } from '../../../../test/processes.ts';
 import type { Scenario, Step } from '../../../../test/standins/index.ts';
+import { isLimitErr } from '../../../accounts/failures/limits.ts';
+import { quotaVerdict } from '../../../accounts/failures/quota.ts';
+import { esFalloDeSesion } from '../../../accounts/failures/session.ts';
 import { inTurnScope } from '../../../accounts/main/turn-scope.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import { procRegistry } from '../running-turns.ts';
@@ -29,6 +32,12 @@ describe('a failure', () => {
     ['a kill', 'killed', cutOff, { ...acted, externalKill: true }],
     ['a kill before any action', [killed], cutOff, { hadAction: false, safeToReplay: false }],
     ['a kill of a read-only pass', [killed], cutOff, harmless, { noTools: 'read' }],
+    [
+      'a TERM from outside, after which it exits by itself',
+      [testRun, { do: 'kill', signal: 'SIGTERM' }, hang],
+      /^El sistema cortó el proceso del agente \(SIGTERM\)/,
+      { ...acted, externalKill: true },
+    ],
     ['a signal with a reason', [{ do: 'stderr', text: 'fatal error\n' }, killed], /^fatal error$/, harmless],
     [
       'a crash after 200 MB of log',
@@ -49,6 +58,24 @@ describe('a failure', () => {
       ...fields,
     });
     await t.expectNothingLeft();
+  });
+
+  it('for want of a normal user says so, and is taken for no other failure', async () => {
+    const t = await startClaudeDriver();
+    const text = '--dangerously-skip-permissions cannot be used with root/sudo privileges for security reasons';
+    const failure = await t.run([{ do: 'failToStart', text }]).failure;
+    expect(failure.message).toBe('Claude no funciona como administrador (root): abre Telvano con un usuario normal.');
+    expect([quotaVerdict(failure), esFalloDeSesion(failure.message), isLimitErr({ result: failure.message })]).toEqual([
+      false,
+      false,
+      false,
+    ]);
+  });
+
+  it('names the session that is not there', async () => {
+    const t = await startClaudeDriver();
+    const failure = await t.run('reply', { cruce: { sid: 'gone', cuenta: 0, at: t.clock.now() } }).failure;
+    expect(failure).toMatchObject({ message: 'No conversation found with session ID: gone', safeToReplay: true });
   });
 
   it.each<Step>([
@@ -78,18 +105,18 @@ describe('a failure', () => {
     await t.expectNothingLeft();
   });
 
-  it('is raised for a dead CLI whose pipes stay open, and never for a quiet live one', async () => {
+  it('is raised at once for a dead CLI whose pipes stay open, and never for a quiet live one', async () => {
     const t = await startClaudeDriver();
     const { failure, reqId, reachesLastCall } = t.run([
-      ...[{ do: 'grandchild' }, lastCall, { do: 'gate', name: 'die' }, { do: 'exit', code: 0 }],
+      ...[{ do: 'grandchild' }, lastCall, { do: 'gate', name: 'die' }, { do: 'exit', code: 1 }],
     ] as Step[]);
     await reachesLastCall();
     await t.clock.advance(125 * MINUTE);
     expect(procRegistry.has(reqId)).toBe(true);
     t.world.claude.open('die');
     await expect.poll(t.slots.liveCount).toBe(0);
-    await t.clock.advance(21 * MINUTE);
-    expect((await failure).message).toBe('Telvano se ha quedado parado (un rato sin actividad) — inténtalo otra vez.');
+    await t.clock.advance(5000);
+    expect((await failure).message).toMatch(/^Claude exited with code 1/);
     await expect.poll(() => t.lastRun().grandchildren.some(isRunning)).toBe(false);
     await t.expectNothingLeft();
   });

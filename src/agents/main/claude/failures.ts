@@ -1,6 +1,6 @@
 // The errors in which a Claude run ends. None of them repeats a credential that the CLI printed.
 import type { ChildProcess } from 'node:child_process';
-import { cortadoDesdeFuera, errorDeCorteExterno } from '../../../accounts/failures/external-kill.ts';
+import { cortadoDesdeFuera, errorDeCorteExterno, senalDeSalida } from '../../../accounts/failures/external-kill.ts';
 import { type CliFailureRecord, failureStatusOf, failureTextOf } from '../../../accounts/failures/limits.ts';
 import type { Wording } from '../../../accounts/failures/wording.ts';
 import { codeOf } from '../../../base/answer.ts';
@@ -12,12 +12,14 @@ import type { Activity } from './activity.ts';
 
 type Exit = Pick<ChildProcess, 'exitCode' | 'signalCode'>;
 
+/** The CLI's own refusal, its protection, which this application leaves on. */
+const REFUSES_ROOT = /cannot be used with root/i;
+
+export const NEEDS_NORMAL_USER = `Claude no funciona como administrador (root): abre ${APP_NAME} con un usuario normal.`;
+
 const WHOLE_STDERR_MAX = 4 * KiB;
 /** As much as the user is shown of a failure. */
 const STDERR_END = 500;
-
-export const stalled = (): RunFailure =>
-  new Error(`${APP_NAME} se ha quedado parado (un rato sin actividad) — inténtalo otra vez.`);
 
 export const answerTooLarge = (): RunFailure =>
   new Error("Claude's answer was too large to be read. The unfinished task was preserved.");
@@ -54,12 +56,11 @@ export function failedResult(
 }
 
 /** For a CLI that ended badly before it had answered. */
-export function failedExit(
-  { exitCode: code, signalCode: signal }: Exit,
-  stderr: string,
-  readOnly: boolean,
-): RunFailure {
+export function failedExit({ exitCode: code, signalCode }: Exit, stderr: string, readOnly: boolean): RunFailure {
+  // Told to end, the CLI tidies up and exits with the signal's number in its code.
+  const signal = senalDeSalida(code, signalCode, true);
   if (cortadoDesdeFuera(code, signal, stderr)) return errorDeCorteExterno(signal, [], readOnly);
+  if (REFUSES_ROOT.test(stderr)) return new Error(NEEDS_NORMAL_USER);
   const text = stderr.trim();
   // Of a long log, the end tells why the program died.
   const reason = text.length > WHOLE_STDERR_MAX ? text.slice(-STDERR_END).trim() : text;

@@ -13,6 +13,8 @@ import { construyeArgs } from './cli-args.ts';
 import type { CompatSetup } from './compat-setup.ts';
 import { archivoConsultas } from './consults.ts';
 import { failedStart, refusedContinuation } from './failures.ts';
+import { inForeground } from './foreground.ts';
+import { keyGuard } from './key-guard.ts';
 import type { ClaudePorts, ClaudeRun } from './ports.ts';
 
 export interface Launch {
@@ -34,12 +36,9 @@ export interface Launch {
 }
 
 /** Throws when no child was started. */
-export function launchClaude(
-  { services: { clock, fs }, modes, profile }: MainContext,
-  ports: ClaudePorts,
-  run: ClaudeRun,
-  compat?: CompatSetup,
-): Launch {
+export function launchClaude(context: MainContext, ports: ClaudePorts, run: ClaudeRun, compat?: CompatSetup): Launch {
+  const { services, modes, profile } = context;
+  const { clock, fs } = services;
   const { folder, system } = ports.turnSetting(run);
   const entry = compat ? undefined : ports.continuation.resumeEntry(run.reqId);
   const cruce = compat || entry || !run.cruce?.sid ? undefined : run.cruce;
@@ -50,12 +49,16 @@ export function launchClaude(
 
   const resume = (entry ?? cruce)?.sid;
   const { model, noTools } = run;
-  const args = construyeArgs(ports.effort, { model, noTools, appendSys: system, compat: compat?.args, resume });
   const consultFile = attempt(() => archivoConsultas(fs, profile, run.reqId || 'turno'));
+  const followed = modes.ZUV_LOCAL;
+  const given = compat?.env ?? { ...ports.signIn.codexEnv(), ...subscriptionEnvForProvider('claude', modes) };
   const env = {
-    ...(compat?.env ?? { ...ports.signIn.codexEnv(), ...subscriptionEnvForProvider('claude', modes) }),
+    ...(followed ? given : inForeground(given)),
     ...(consultFile && { ZUV_CONSULTAS_FILE: consultFile }),
   };
+  const settings = compat ? undefined : keyGuard(context, env);
+  const call = { model, noTools, appendSys: system, compat: compat?.args, settings, followed, resume };
+  const args = construyeArgs(ports.effort, call);
   const hiding = (secrets: string[]) => (text: string) => withoutSecrets(text, [...(compat?.keys ?? []), ...secrets]);
   let child: ChildProcess;
   try {

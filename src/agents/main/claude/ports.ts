@@ -38,7 +38,7 @@ export interface ClaudeRun {
 }
 
 export interface ClaudePorts {
-  processes: Pick<Processes, 'spawn' | 'killTree' | 'finishStop' | 'segadoInmediato' | 'vigilaSilencio'>;
+  processes: Pick<Processes, 'spawn' | 'killTree' | 'segadoInmediato'>;
   slots: Pick<Slots, 'withSlot' | 'sueltaHuecoCli' | 'liveCount' | 'countChild' | 'whenCliIsQuiet'>;
   latency: Pick<Latency, 'marca'>;
   choice: Pick<ClaudeChoice, 'esperaEleccionClaude'>;

@@ -34,8 +34,8 @@ describe('a resumed session', () => {
     await t.awaitsTimer(150);
     await t.clock.advance(150);
     expect(await result).toMatchObject({ text: 'Served.' });
+    await t.clock.advance(5000);
     await t.expectNothingLeft();
-    for (const pid of t.lastRun().grandchildren) process.kill(pid);
   });
 
   it('keeps it too when the exit is heard before the result', async () => {
@@ -49,6 +49,7 @@ describe('a resumed session', () => {
     await t.awaitsTimer(150);
     await t.clock.advance(150);
     expect(await result).toMatchObject({ text: 'Late.' });
+    await t.clock.advance(5000);
     await t.expectNothingLeft();
   });
 

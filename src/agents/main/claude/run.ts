@@ -1,4 +1,4 @@
-// A started CLI, followed to its one ending: its result, the turn's stop, the silence watch, an error or its close.
+// A started CLI, followed to its one ending: its result, the turn's stop, an error or its close.
 import { attempt } from '../../../base/answer.ts';
 import type { Cancel } from '../../../base/clock.ts';
 import type { Services } from '../../../base/main/services.ts';
@@ -11,7 +11,7 @@ import { hasExited, whenEnded } from '../processes/groups.ts';
 import { type RunEntry, registerRun, removeRun } from '../running-turns.ts';
 import { createActivity } from './activity.ts';
 import { leeConsultas } from './consults.ts';
-import { answerTooLarge, failedExit, failedResult, failedStart, stalled, withWorkDone } from './failures.ts';
+import { answerTooLarge, failedExit, failedResult, failedStart, withWorkDone } from './failures.ts';
 import type { Launch } from './launch.ts';
 import type { ClaudePorts, ClaudeRun } from './ports.ts';
 import { createClaudeStream } from './stream.ts';
@@ -41,6 +41,8 @@ export function followRun(
     onSession: (sid) => ports.continuation.apuntaSesionTurno(reqId, sid),
     onToolCall: activity.noteToolCall,
     onRateLimit: (info) => attempt(() => ports.usage.noteRateLimit(info)),
+    onRetry: activity.noteRetry,
+    onReply: activity.noteReply,
     // A resumed session's first result may be a filler. Its exit can be heard before its last lines are read.
     onResult: () => (!launch.resumed || hasExited(child)) && settleSoon(),
   });
@@ -54,7 +56,6 @@ export function followRun(
   const stderr = createTail(STDERR_MAX);
   const cerrado = new Promise<boolean>((exited) => whenEnded(child, () => exited(child.exitCode === 0)));
   const registered: RunEntry = { proc: child, kill: stop };
-  const watch = ports.processes.vigilaSilencio({ presupuesto: waits.silenceBudget, proc: child, alMorir: giveUp });
   const stopConsultPoll = consultFile ? clock.every(waits.consultPoll, readConsults) : undefined;
 
   function readConsults(): void {
@@ -70,7 +71,6 @@ export function followRun(
     if (state !== 'running') return;
     state = 'settling';
     reader = undefined;
-    watch.para();
     cancelWaitAfterResult?.();
     stopConsultPoll?.();
     if (reqId) removeRun(reqId, registered);
@@ -123,21 +123,12 @@ export function followRun(
     });
   }
 
-  function giveUp(): void {
-    ports.processes.finishStop(child);
-    settle(stalled);
-  }
-
   child.stdout?.once('data', () => ports.latency.marca(reqId, 'T6_primera_salida'));
   child.stdout?.on('data', (chunk: Buffer) => {
-    if (!reader) return;
-    watch.vivo();
-    reader.push(chunk);
+    reader?.push(chunk);
   });
   child.stderr?.setEncoding('utf8').on('data', (text: string) => {
-    if (state !== 'running') return;
-    watch.vivo();
-    stderr.add(text);
+    if (state === 'running') stderr.add(text);
   });
   child.on('error', (failure) => settle(() => failedStart(fs, failure, launch.folder)));
   // No other result can follow now, and pipes that stay open must not cost a resumed session its answer.

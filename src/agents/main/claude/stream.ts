@@ -6,6 +6,10 @@ export interface StreamListeners {
   onSession(sid: string): void;
   onToolCall(block: Fields): void;
   onRateLimit(info: Fields): void;
+  /** The provider did not answer, and is asked again. */
+  onRetry(event: Fields): void;
+  /** It has answered, or begins to. */
+  onReply(): void;
   onResult(): void;
 }
 
@@ -36,6 +40,12 @@ const OTHER_EVENT = /^\s*\{\s*"type"\s*:\s*"(?!result")/;
 
 const tokensOf = (usage: Fields): number => numberOf(usage.input_tokens) + numberOf(usage.output_tokens);
 
+/** Of a result without a text, such as for a session that is not there. What stands in brackets is for its makers. */
+function reasonsIn(errors: unknown): string {
+  const reasons = Array.isArray(errors) ? errors.map(textOf) : [];
+  return reasons.filter((reason) => !reason.startsWith('[')).join('\n');
+}
+
 /** In a `resumed` session the last result decides; in any other a failure stands. */
 export function createClaudeStream(resumed: boolean, listeners: StreamListeners): ClaudeStream {
   const facts: StreamFacts = {
@@ -55,7 +65,13 @@ export function createClaudeStream(resumed: boolean, listeners: StreamListeners)
       const cached = numberOf(usage.cache_creation_input_tokens) + numberOf(usage.cache_read_input_tokens);
       facts.ctxFinal = tokensOf(usage) + cached;
     }
+    listeners.onReply();
     for (const block of recordsOf(content)) if (block.type === 'tool_use') listeners.onToolCall(block);
+  }
+
+  function readSystem(event: Fields): void {
+    if (event.subtype === 'api_retry') listeners.onRetry(event);
+    else if (event.subtype === 'thinking_tokens') listeners.onReply();
   }
 
   function readResult(event: Fields): void {
@@ -66,7 +82,7 @@ export function createClaudeStream(resumed: boolean, listeners: StreamListeners)
     facts.text = textOf(event.result);
     facts.tokens = tokensOf(usage);
     facts.inputTokens = Number.isFinite(usage.input_tokens) ? numberOf(usage.input_tokens) : null;
-    if (event.is_error) facts.failure = event;
+    if (event.is_error) facts.failure = { ...event, error: event.error || reasonsIn(event.errors) };
     else if (isLimitNoticeText(facts.text)) facts.failure = { result: facts.text };
     else if (resumed) facts.failure = undefined;
     listeners.onResult();
@@ -84,6 +100,7 @@ export function createClaudeStream(resumed: boolean, listeners: StreamListeners)
       }
       if (event.type === 'assistant') readAssistant(recordOf(event.message));
       else if (event.type === 'result') readResult(event);
+      else if (event.type === 'system') readSystem(event);
       else if (event.type === 'rate_limit_event' && isRecord(event.rate_limit_info)) {
         listeners.onRateLimit(event.rate_limit_info);
       }

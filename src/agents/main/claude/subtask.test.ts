@@ -14,7 +14,7 @@ describe('the one-shot call', () => {
     expect(await answer).toEqual({ ok: true, text: 'Done.' });
     expect(t.lastRun()).toMatchObject({ cwd: realpathSync(t.world.home), stdin: 'How long?' });
     expect(t.lastRun().args.join(' ')).toBe(
-      `-p --model ${MODEL} --effort high --dangerously-skip-permissions --tools  --disallowedTools mcp__mac`,
+      `-p --model ${MODEL} --effort high --dangerously-skip-permissions --setting-sources user --tools  --disallowedTools mcp__mac`,
     );
     await t.expectNothingLeft();
   });

@@ -33,13 +33,14 @@ export function codexArguments({
 }: Launch): string[] {
   return [
     'exec',
+    // Behind "resume" the CLI refuses the sandbox.
+    ...(readOnly ? ['--sandbox', 'read-only'] : ['--dangerously-bypass-approvals-and-sandbox']),
     ...(resumeThread ? ['resume'] : []),
     '--json',
     ...(macServer && !readOnly ? codexMacArgs(macServer) : []),
     ...(model ? ['--model', plainValue('model id', model)] : []),
     ...['-c', `model_reasoning_effort=${effort}`],
     '--skip-git-repo-check',
-    ...(readOnly ? ['--sandbox', 'read-only'] : ['--dangerously-bypass-approvals-and-sandbox']),
     ...['-o', answerFile],
     ...(resumeThread ? [plainValue('thread id', resumeThread)] : ['--cd', plainValue('working folder', dir)]),
     '-',

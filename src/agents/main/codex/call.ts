@@ -1,6 +1,7 @@
 // The starts of the CLI that serve one request: admission, launch, and the entry through which a stop reaches them.
 import type { ChildProcess } from 'node:child_process';
 import { codexStartError } from '../../../accounts/failures/codex-wording.ts';
+import { activeCodexHome } from '../../../accounts/main/cli-homes.ts';
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import { subscriptionEnvForProvider } from '../../../accounts/main/credential-env.ts';
 import { credencialDeProveedor } from '../../../accounts/main/turn-scope.ts';
@@ -15,13 +16,13 @@ import { codexArguments } from './arguments.ts';
 import { outcomeOf, watchChild } from './child.ts';
 import type { CodexDriverPorts } from './ports.ts';
 import type { CodexOutcome, CodexRun } from './records.ts';
+import { NO_TOKENS, type Tokens, tokensUntilNow } from './thread-tokens.ts';
 
 export interface CodexCall {
   /** Rejects only when the credential cannot be refreshed at the admission. */
   runOnce(): Promise<CodexOutcome>;
   /** Nothing when the call was stopped before or during the work, which goes on without it. */
   unlessStopped<T>(work: () => Promise<T>): Promise<T | undefined>;
-  progress(summary: string): void;
   /** The text without the credentials that the last child was given. */
   conceal(text: string): string;
   /** The same for its answer, which loses nothing but the tokens. */
@@ -29,8 +30,12 @@ export interface CodexCall {
   end(): void;
 }
 
-export function beginCall({ services, modes }: MainContext, ports: CodexDriverPorts, run: CodexRun): CodexCall {
-  const { reqId } = run;
+export function beginCall(
+  { services, modes, profile }: MainContext,
+  ports: CodexDriverPorts,
+  run: CodexRun,
+): CodexCall {
+  const { reqId, resumeThread } = run;
   const input = run.sys ? `${run.sys}\n\n${run.prompt}` : run.prompt;
   const effort = ports.codexHome.clampCodexEffort(run.model);
   let entry: RunEntry | undefined;
@@ -55,22 +60,28 @@ export function beginCall({ services, modes }: MainContext, ports: CodexDriverPo
     return isStopped() ? undefined : working;
   }
 
+  async function tokensUsed(): Promise<Tokens> {
+    return resumeThread ? tokensUntilNow(services.fs, activeCodexHome(profile), resumeThread) : NO_TOKENS;
+  }
+
   function startChild(answerFile: AnswerFile): ChildProcess {
     const env = { ...ports.signIn.codexRunEnv(), ...subscriptionEnvForProvider('codex', modes) };
     const lease = credencialDeProveedor('codex');
     secrets = secretsOf(env, lease);
     tokens = tokensOf(env, lease);
+    const dir = run.dir || dataRoot.zuvRootPath || services.folders.home;
     const args = codexArguments({
       ...run,
-      dir: run.dir || dataRoot.zuvRootPath || services.folders.home,
+      dir,
       effort,
       answerFile: answerFile.path,
       macServer: attempt(() => ports.macServer()),
     });
-    return ports.processes.spawn(cliPaths.CODEX_BIN, args, { env, detached: true });
+    // In a folder that is gone, a resumed run would go on with every command failing. The start fails instead.
+    return ports.processes.spawn(cliPaths.CODEX_BIN, args, { cwd: dir, env, detached: true });
   }
 
-  function launch(occupy: (child: ChildProcess) => void): CodexOutcome | Promise<CodexOutcome> {
+  function launch(occupy: (child: ChildProcess) => void, earlier: Tokens): CodexOutcome | Promise<CodexOutcome> {
     if (killed) return outcomeOf({ aborted: true });
     const account = credencialDeProveedor('codex')?.account_id;
     let answerFile: AnswerFile | undefined;
@@ -87,10 +98,11 @@ export function beginCall({ services, modes }: MainContext, ports: CodexDriverPo
       ...run,
       input,
       answerFile,
+      earlier,
       conceal,
       onLabel: progress,
       onTurnStarted(threadId) {
-        const thread = threadId ?? run.resumeThread;
+        const thread = threadId ?? resumeThread;
         if (!thread) return;
         request ??= huellaPeticion(input);
         ports.continuation.apuntaHiloTurno(reqId, thread, account, request);
@@ -111,12 +123,11 @@ export function beginCall({ services, modes }: MainContext, ports: CodexDriverPo
 
   return {
     async runOnce() {
-      await unlessStopped(() => ports.esperaActualizacion('codex'));
-      const outcome = isStopped() ? null : await ports.slots.withSlot('codex', reqId, launch);
+      const ready = await unlessStopped(() => Promise.all([tokensUsed(), ports.esperaActualizacion('codex')]));
+      const outcome = ready && (await ports.slots.withSlot('codex', reqId, (occupy) => launch(occupy, ready[0])));
       return outcome ?? outcomeOf({ aborted: true });
     },
     unlessStopped,
-    progress,
     conceal,
     concealTokens: (text) => withoutSecrets(text, tokens),
     end() {

@@ -1,18 +1,19 @@
-// One Codex child from its start to the first of its endings: stop, silence, process error or close.
+// One Codex child from its start to the first of its endings: stop, process error or close.
 import type { ChildProcess } from 'node:child_process';
 import { codexFailureBlob } from '../../../accounts/failures/codex-errors.ts';
 import { codexStreamError } from '../../../accounts/failures/codex-events.ts';
-import { CODEX_STUCK, codexStartError } from '../../../accounts/failures/codex-wording.ts';
+import { codexStartError } from '../../../accounts/failures/codex-wording.ts';
 import { cortadoDesdeFuera, errorDeCorteExterno } from '../../../accounts/failures/external-kill.ts';
 import { attempt, messageOf } from '../../../base/answer.ts';
 import { KiB } from '../../../base/sizes.ts';
 import { createTail } from '../../../base/tail.ts';
-import { waits } from '../../waits.ts';
 import { hasExited } from '../processes/groups.ts';
 import type { AnswerFile } from './answer-file.ts';
 import type { CodexDriverPorts } from './ports.ts';
 import type { CodexOutcome, CodexRun } from './records.ts';
+import { spokenIn } from './spoken.ts';
 import { type CodexStream, createCodexStream, type StreamListener } from './stream.ts';
+import type { Tokens } from './thread-tokens.ts';
 
 const STDERR_MAX = 256 * KiB;
 
@@ -22,6 +23,8 @@ interface Watched extends Pick<CodexRun, 'reqId' | 'readOnly'>, StreamListener {
   input: string;
   answerFile: AnswerFile;
   conceal(text: string): string;
+  /** What its thread had used before. */
+  earlier: Tokens;
 }
 
 export interface WatchedChild {
@@ -56,9 +59,8 @@ export function watchChild(
   run: Watched,
 ): WatchedChild {
   const { answerFile } = run;
-  const stream = createCodexStream(run, run.conceal);
+  const stream = createCodexStream(run, run.conceal, run.earlier);
   const stderr = createTail(STDERR_MAX);
-  const silence = processes.vigilaSilencio({ presupuesto: waits.silenceBudget, proc: child, alMorir: giveUp });
   let settled = false;
   let resolve: (outcome: CodexOutcome) => void;
   const outcome = new Promise<CodexOutcome>((settleWith) => {
@@ -68,7 +70,6 @@ export function watchChild(
   function settle(ending: (report: Report) => Partial<CodexOutcome>): void {
     if (settled) return;
     settled = true;
-    silence.para();
     const report = stream.close();
     resolve(outcomeOf({ ...report, stderrError: stderr.text, ...ending(report) }));
   }
@@ -83,26 +84,18 @@ export function watchChild(
     });
   }
 
-  /** The child has exited long ago, and something that it started holds the pipes. */
-  function giveUp(): void {
-    settle((report) => {
-      // A turn that ended well keeps its answer, and is not paid for a second time.
-      const finished = report.sawCompleted && child.exitCode === 0;
-      const ending = finished ? closed(report, 0, null) : { error: CODEX_STUCK, stuck: true };
-      processes.finishStop(child);
-      answerFile.remove();
-      return ending;
-    });
-  }
-
   function closed(report: Report, code: number | null, signal: string | null): Partial<CodexOutcome> {
     const streamError = codexStreamError(report.eventosError);
-    if (!report.sawCompleted && cortadoDesdeFuera(code, signal, `${stderr.text}\n${streamError}`)) {
-      const { message, externalKill, safeToReplay } = errorDeCorteExterno(signal, report.actions, run.readOnly);
+    const spoken = spokenIn(stderr.text, stderr.cut);
+    // A turn that fails says why. One that is told from outside to end does so with code 1 and not a word.
+    const wasTold = code === 1 && report.leftOpen && !spoken.trim();
+    const endedBy = wasTold ? 'SIGTERM' : signal;
+    if (!report.sawCompleted && cortadoDesdeFuera(code, endedBy, `${spoken}\n${streamError}`)) {
+      const { message, externalKill, safeToReplay } = errorDeCorteExterno(endedBy, report.actions, run.readOnly);
       return { code, error: message, externalKill, safeToReplay };
     }
     const text = (code === 0 && answerFile.read().trim()) || report.lastMessage.trim();
-    const errorBlob = codexFailureBlob(code, text, streamError, stderr.text, report.sawCompleted, stderr.cut);
+    const errorBlob = codexFailureBlob(code, text, streamError, spoken, report.sawCompleted);
     return { code, text, errorBlob };
   }
 
@@ -117,16 +110,8 @@ export function watchChild(
   // A child that could not start may have no pipes at all.
   for (const pipe of [child.stdout, child.stderr]) pipe?.on('error', () => {});
   child.stdout?.once('data', () => attempt(() => latency.marca(run.reqId, 'T6_primera_salida')));
-  child.stdout?.on('data', (chunk: Buffer) => {
-    if (settled) return;
-    silence.vivo();
-    stream.push(chunk);
-  });
-  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
-    if (settled) return;
-    silence.vivo();
-    stderr.add(text);
-  });
+  child.stdout?.on('data', (chunk: Buffer) => settled || stream.push(chunk));
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => settled || stderr.add(text));
   attempt(() => child.stdin?.end(run.input));
 
   return { outcome, stop };

@@ -41,12 +41,12 @@ describe('a run', () => {
   it('gets the Mac tools unless it is read-only, and no folder when it resumes', async () => {
     const { play, runs, ports, world } = await bench();
     ports.macServer.mockReturnValue({ command: '/bin/mac', args: ['a "b"', 'c'] });
-    const { threadId } = await play('reply', { model: 'gpt-5', dir: world.folder });
-    expect(await play('reply', { resumeThread: threadId, readOnly: true })).toMatchObject({ threadId, clean: true });
+    const first = await play('reply', { model: 'gpt-5', dir: world.folder });
+    expect(await play('reply', { resumeThread: first.threadId, readOnly: true })).toEqual(first);
     const common = '-c model_reasoning_effort=high --skip-git-repo-check';
     expect(runs().map(({ args }) => args.join(' ').replace(/\S+\/zuv-codex-\d+-[\da-z]+\.txt/, 'FILE'))).toEqual([
-      `exec --json -c mcp_servers.zuv_mac={ command = "/bin/mac", args = ["a \\"b\\"", "c"] } --model gpt-5 ${common} --dangerously-bypass-approvals-and-sandbox -o FILE --cd ${world.folder} -`,
-      `exec resume --json ${common} --sandbox read-only -o FILE ${threadId} -`,
+      `exec --dangerously-bypass-approvals-and-sandbox --json -c mcp_servers.zuv_mac={ command = "/bin/mac", args = ["a \\"b\\"", "c"] } --model gpt-5 ${common} -o FILE --cd ${world.folder} -`,
+      `exec --sandbox read-only resume --json ${common} -o FILE ${first.threadId} -`,
     ]);
   });
 
@@ -104,6 +104,16 @@ describe('a run', () => {
       { error: 'ChatGPT error: stream disconnected', retryable: true },
     ],
     [
+      'a TERM from outside, which the CLI answers with exit code 1',
+      [TESTS, { do: 'kill', signal: 'SIGTERM' }, { do: 'hang' }],
+      {
+        error: expect.stringContaining('El sistema cortó el proceso del agente (SIGTERM)'),
+        externalKill: true,
+        actions: ['ran npm test'],
+        safeToReplay: false,
+      },
+    ],
+    [
       'a kill from outside',
       'killed',
       {
@@ -122,18 +132,27 @@ describe('a run', () => {
     await expectNothingLeft();
   });
 
+  it('tries to reach its provider again in the sight of the user, and fails with its last word', async () => {
+    const { play, progress } = await bench();
+    const reconnecting = (rest: string): Step => {
+      return { do: 'event', event: { type: 'error', message: `Reconnecting... ${rest}` } };
+    };
+    const offline = reconnecting('waiting for network (Connection failed: error sending request)');
+    const limited = reconnecting('1/5 (exceeded retry limit, last status: 429 Too Many Requests)');
+    const words: Step = { do: 'say', text: 'Now the tests.' };
+    const result = await play([offline, offline, words, limited, { do: 'apiError', message: 'stream disconnected' }]);
+    expect(progress.slice(0, 4)).toEqual([
+      'Reconnecting… waiting for network',
+      'Thinking',
+      'Reconnecting… 1/5',
+      'Reconnecting… 2/5',
+    ]);
+    expect(result).toMatchObject({ error: 'ChatGPT error: stream disconnected', retryable: true });
+  });
+
   it('may be replayed after a kill from outside when it was read-only', async () => {
     const { play } = await bench();
     expect(await play('killed', { readOnly: true })).toMatchObject({ externalKill: true, safeToReplay: true });
-  });
-
-  it('keeps its silence watch awake while it prints, and ends it', async () => {
-    const { play, ports } = await bench();
-    const watch = { vivo: vi.fn(), para: vi.fn() };
-    vi.spyOn(ports.processes, 'vigilaSilencio').mockReturnValue(watch);
-    await play('reply');
-    expect(watch.vivo).toHaveBeenCalled();
-    expect(watch.para).toHaveBeenCalledOnce();
   });
 
   it('outlives a listener that throws and a CLI that does not read its prompt', async () => {

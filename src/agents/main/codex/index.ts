@@ -1,5 +1,5 @@
-// Runs one request on the Codex CLI. The CLI is started again only when the agent provably did nothing: once after a
-// repair of its launcher, and once after a stall.
+// Runs one request on the Codex CLI. The CLI is started again only after a repair of its launcher: the agent had not
+// begun.
 import { brokenLauncherMsg } from '../../../accounts/failures/codex-wording.ts';
 import { attemptAsync } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
@@ -28,12 +28,9 @@ export function createCodexDriver(context: MainContext, ports: CodexDriverPorts)
     return rerun && !ports.launcher.lanzadorRoto(rerun) ? rerun : outcomeOf({ error: brokenLauncherMsg(repair) });
   }
 
-  async function lastOutcome(call: CodexCall, run: CodexRun): Promise<CodexOutcome> {
+  async function lastOutcome(call: CodexCall): Promise<CodexOutcome> {
     const first = await call.runOnce();
-    const outcome = !first.aborted && ports.launcher.lanzadorRoto(first) ? await runAfterRepair(call) : first;
-    if (!outcome.stuck || outcome.hadAction || run.resumeThread) return outcome;
-    call.progress('Continuing after a stall…');
-    return call.runOnce();
+    return !first.aborted && ports.launcher.lanzadorRoto(first) ? runAfterRepair(call) : first;
   }
 
   function success({ text, usage, inputTokens, actions, threadId, hadAction, claudeRan, ...end }: CodexOutcome) {
@@ -47,7 +44,7 @@ export function createCodexDriver(context: MainContext, ports: CodexDriverPorts)
     async codexExec(run) {
       const authGen = ports.signIn.codexAuthGen();
       const call = beginCall(context, ports, run);
-      const outcome = await lastOutcome(call, run).finally(call.end);
+      const outcome = await lastOutcome(call).finally(call.end);
       const { aborted, error, hadAction, actions, externalKill = false, safeToReplay = false } = outcome;
       if (aborted) return { text: '', tokens: 0, aborted, hadAction, actions, safeToReplay: !hadAction };
       if (error) return { text: '', tokens: 0, error, hadAction, externalKill, actions, safeToReplay };

@@ -16,7 +16,7 @@ export interface CodexLauncher {
 }
 
 export interface CodexDriverPorts extends Pick<AgentClis, 'esperaActualizacion'> {
-  processes: Pick<Processes, 'spawn' | 'finishStop' | 'segadoInmediato' | 'vigilaSilencio'>;
+  processes: Pick<Processes, 'spawn' | 'segadoInmediato'>;
   slots: Pick<Slots, 'withSlot'>;
   latency: Pick<Latency, 'marca'>;
   signIn: Pick<SignIn, 'codexRunEnv' | 'codexAuthGen' | 'markCodexSignedOut'>;

@@ -26,7 +26,7 @@ export interface MacServer {
 export interface StreamReport {
   threadId: string | null;
   sawCompleted: boolean;
-  /** Fresh input plus output; null until a completed turn tells them. */
+  /** The turn's fresh input plus output; null until it is completed and tells them. */
   usage: number | null;
   inputTokens: number | null;
   hadAction: boolean;
@@ -38,7 +38,7 @@ export interface StreamReport {
   errorsLost: boolean;
 }
 
-/** How one start of the CLI ended. A call may hold up to three. */
+/** How one start of the CLI ended. A call may hold two. */
 export interface CodexOutcome extends StreamReport {
   /** The answer, trimmed. */
   text: string;
@@ -46,10 +46,9 @@ export interface CodexOutcome extends StreamReport {
   errorBlob: string;
   stderrError: string;
   code: number | null;
-  /** A finished sentence: the start failed, the run got stuck, or the system ended it. */
+  /** A finished sentence: the start failed, or the system ended the run. */
   error?: string;
   externalKill?: boolean;
   safeToReplay?: boolean;
-  stuck?: boolean;
   aborted?: boolean;
 }

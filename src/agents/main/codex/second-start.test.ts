@@ -1,56 +1,14 @@
 import { describe, expect, it } from 'vitest';
 import { BROKEN, bench, TESTS } from '../../../../test/codex-driver.ts';
 import type { Step } from '../../../../test/standins/index.ts';
-import { CODEX_STUCK } from '../../../accounts/failures/codex-wording.ts';
 import type { CodexLauncher } from './index.ts';
 
 describe('a second start', () => {
-  it('follows a repair and then a stall, and is the last', async () => {
-    const { play, runs, world, ports, progress, stall, expectNothingLeft } = await bench();
+  it('follows a repair', async () => {
+    const { play, runs, ports, expectNothingLeft } = await bench();
     const running = play(BROKEN);
-    world.codex.always('openPipes');
-    await stall(1);
-    await stall(2);
-    expect(await running).toMatchObject({ error: CODEX_STUCK, externalKill: false, safeToReplay: false });
-    expect([runs().length, progress]).toEqual([3, ['Continuing after a stall…']]);
-    expect(ports.codexHome.clampCodexEffort).toHaveBeenCalledOnce();
-    await expectNothingLeft();
-  });
-
-  it.each<[string, Step[], boolean]>([
-    ['an action', [TESTS], false],
-    ['a line too long to read', [{ do: 'flood', megabytes: 4, as: 'line' }], false],
-    ['a resume', [], true],
-  ])('never follows a stall after %s', async (_, steps, resumes) => {
-    const { play, runs, stall, expectNothingLeft } = await bench();
-    const { threadId } = await play('reply');
-    const running = play(
-      [...steps, { do: 'grandchild' }, { do: 'exit', code: 0 }],
-      resumes ? { resumeThread: threadId } : {},
-    );
-    await stall(1);
-    expect([(await running).error, runs().length]).toEqual([CODEX_STUCK, 2]);
-    await expectNothingLeft();
-  });
-
-  it.each<[string, Step[]]>([
-    ['without an action', []],
-    ['with an action', [TESTS]],
-  ])('never follows a finished turn %s, whose answer outlives pipes that stay open', async (_, steps) => {
-    const { play, runs, stall, expectNothingLeft } = await bench();
-    const running = play([...steps, { do: 'grandchild' }, { do: 'finish', text: 'Filed.' }]);
-    await stall();
-    expect(await running).toMatchObject({ text: 'Filed.', clean: true });
-    expect(runs()).toHaveLength(1);
-    await expectNothingLeft();
-  });
-
-  it('never follows a completed turn that exited badly, which is no success either', async () => {
-    const { play, runs, stall, expectNothingLeft } = await bench();
-    const running = play([TESTS, { do: 'grandchild' }, { do: 'finish', text: 'Filed.' }, { do: 'exit', code: 1 }]);
-    await stall();
-    expect(await running).toMatchObject({ text: '', error: CODEX_STUCK });
-    expect(runs()).toHaveLength(1);
+    expect(await running).toMatchObject({ text: 'Done.', clean: true });
+    expect([runs().length, ports.codexHome.clampCodexEffort.mock.calls.length]).toEqual([2, 1]);
     await expectNothingLeft();
   });
 
@@ -71,4 +29,18 @@ describe('a second start', () => {
     expect(runs()).toHaveLength(starts);
     await expectNothingLeft();
   });
+});
+
+it.each<[string, Step[], object]>([
+  ['an answer', [{ do: 'finish', text: 'Filed.' }], { text: 'Filed.', clean: true }],
+  ['an answer after an action', [TESTS, { do: 'finish', text: 'Filed.' }], { text: 'Filed.', clean: true }],
+  ['a bad exit', [{ do: 'finish' }, { do: 'exit', code: 1 }], { text: '', error: 'ChatGPT error: codex exited 1' }],
+  ['silence', [{ do: 'exit', code: 0 }], { text: '(no response)', clean: false }],
+])('a run whose output something else holds open ends with %s, and once', async (_, steps, expected) => {
+  const { play, runs, outputIsGivenUp, expectNothingLeft } = await bench();
+  const running = play([{ do: 'grandchild' }, ...steps]);
+  await outputIsGivenUp();
+  expect(await running).toMatchObject(expected);
+  expect(runs()).toHaveLength(1);
+  await expectNothingLeft();
 });

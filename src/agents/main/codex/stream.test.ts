@@ -52,7 +52,12 @@ describe('the action list', () => {
 
   it('notices a command that runs Claude, not one that names it', () => {
     expect(read(...ran('which claude')).claudeRan).toBe(false);
-    expect(read(...ran('cd x && claude -p hi'), ...ran('ls')).claudeRan).toBe(true);
+    expect(read(...ran(`/bin/bash -lc "cd x && claude -p 'hi'"`), ...ran('ls')).claudeRan).toBe(true);
+  });
+
+  it('leaves out warnings', () => {
+    const warning = completed({ id: 'item_0', type: 'error', message: 'Model metadata for `new` not found.' });
+    expect(read(warning)).toMatchObject({ hadAction: false, actions: [], eventosError: [] });
   });
 });
 

@@ -1,15 +1,17 @@
 // The standard output of one Codex child, read into progress labels and a report.
 import { codexEventError } from '../../../accounts/failures/codex-events.ts';
 import { attempt } from '../../../base/answer.ts';
-import { type Fields, recordOf } from '../../../base/json.ts';
+import { type Fields, recordOf, textOf } from '../../../base/json.ts';
 import { MiB } from '../../../base/sizes.ts';
 import { cmdInvokes } from '../../commands.ts';
 import { shownCommand } from '../../masking.ts';
 import { createEventReader } from '../event-lines.ts';
 import { createActionList } from './actions.ts';
 import { looksLikeOption } from './arguments.ts';
+import { askedCommand } from './asked-command.ts';
 import { createErrorEvents } from './error-events.ts';
 import type { StreamReport } from './records.ts';
+import { NO_TOKENS, type Tokens, tokensIn, tokensSince } from './thread-tokens.ts';
 
 /** Bytes: room for 262,144 characters of any script. A longer answer comes through the answer file. */
 const LINE_MAX = MiB;
@@ -27,22 +29,26 @@ export interface StreamListener {
 export interface CodexStream {
   push(chunk: Buffer): void;
   /** From here on the listener hears nothing and the report stays as it is. */
-  close(): StreamReport & { lastMessage: string };
-}
-
-const isNumber = (value: unknown): value is number => Number.isFinite(value);
-
-const countOf = (value: unknown): number => (isNumber(value) ? Math.max(0, value) : 0);
-
-function usageOf({ input_tokens, cached_input_tokens, output_tokens }: Fields) {
-  return {
-    inputTokens: isNumber(input_tokens) ? countOf(input_tokens) : null,
-    usage: Math.max(0, countOf(input_tokens) - countOf(cached_input_tokens)) + countOf(output_tokens),
+  close(): StreamReport & {
+    lastMessage: string;
+    /** A turn began, every line came whole, and none told how it ended. */
+    leftOpen: boolean;
   };
 }
 
-/** `conceal` takes the run's own credentials out of a command, before the cut of its label can go through one. */
-export function createCodexStream(listener: StreamListener, conceal: (text: string) => string): CodexStream {
+const RECONNECTING = 'Reconnecting…';
+/** What the CLI prints as a failure while it tries again: a count, or what it waits for, and then the reason. */
+const TRYING_AGAIN = /^Reconnecting\.\.\.\s*([^(]*)/;
+
+/**
+ * `conceal` takes the run's own credentials out of a command, before the cut of its label can go through one. `earlier`
+ * is what the thread had used before this turn.
+ */
+export function createCodexStream(
+  listener: StreamListener,
+  conceal: (text: string) => string,
+  earlier: Tokens = NO_TOKENS,
+): CodexStream {
   const actions = createActionList();
   const errors = createErrorEvents();
   const seen = {
@@ -54,6 +60,8 @@ export function createCodexStream(listener: StreamListener, conceal: (text: stri
     claudeRan: false,
     lastMessage: '',
   };
+  let sawTurn = false;
+  let sawLoss = false;
   let closed = false;
   let lastLabel = '';
   /** A command comes twice, at its start and at its end, and is masked once. */
@@ -68,7 +76,7 @@ export function createCodexStream(listener: StreamListener, conceal: (text: stri
   }
 
   function readCommand(item: Fields, completed: boolean): void {
-    const text = typeof item.command === 'string' ? item.command : '';
+    const text = askedCommand(textOf(item.command));
     if (text !== command.text) {
       const label = shownCommand(conceal(text), LABEL_MAX);
       command = { text, label, progress: label ? `Running: ${label}` : 'Running a command' };
@@ -80,9 +88,12 @@ export function createCodexStream(listener: StreamListener, conceal: (text: stri
   }
 
   function readItem(item: Fields, completed: boolean): void {
+    // A warning, such as that of a model which the CLI does not know yet.
+    if (item.type === 'error') return;
     if (item.type === 'reasoning') {
       show('Thinking');
     } else if (item.type === 'agent_message') {
+      if (lastLabel.startsWith(RECONNECTING)) show('Thinking');
       if (completed && typeof item.text === 'string') seen.lastMessage = item.text;
     } else {
       seen.hadAction = true;
@@ -110,21 +121,28 @@ export function createCodexStream(listener: StreamListener, conceal: (text: stri
         break;
       }
       case 'turn.started':
+        sawTurn = true;
         if (!closed) attempt(() => listener.onTurnStarted(seen.threadId));
         break;
       case 'turn.completed':
         seen.sawCompleted = true;
-        if (event.usage) Object.assign(seen, usageOf(recordOf(event.usage)));
+        if (event.usage) {
+          const { input, fresh } = tokensSince(earlier, tokensIn(recordOf(event.usage)));
+          Object.assign(seen, { inputTokens: input, usage: fresh });
+        }
         break;
       default: {
         const failure = codexEventError(event);
-        if (failure) errors.add(failure);
+        const tried = TRYING_AGAIN.exec(failure)?.[1];
+        if (tried !== undefined) show(`${RECONNECTING} ${tried.slice(0, LABEL_MAX)}`.trim());
+        else if (failure) errors.add(failure);
       }
     }
   }
 
   /** A line that cannot be read may have told of an action, unless its beginning shows that it held only words. */
   function lineLost(head: string): void {
+    sawLoss = true;
     if (WORDS_ONLY_HEAD.test(head)) return;
     seen.hadAction = true;
     actions.unlisted();
@@ -143,8 +161,13 @@ export function createCodexStream(listener: StreamListener, conceal: (text: stri
       closed = true;
       const countBefore = eventCount;
       reader.end();
-      if (eventCount === countBefore && ITEM_HEAD.test(openLineHead)) lineLost(openLineHead);
-      return { ...seen, ...errors.kept(), actions: [...actions.close()] };
+      if (eventCount === countBefore && openLineHead) {
+        sawLoss = true;
+        if (ITEM_HEAD.test(openLineHead)) lineLost(openLineHead);
+      }
+      const failures = errors.kept();
+      const leftOpen = sawTurn && !seen.sawCompleted && !sawLoss && failures.eventosError.length === 0;
+      return { ...seen, ...failures, leftOpen, actions: [...actions.close()] };
     },
   };
 }

@@ -142,6 +142,7 @@ describe('a cut Codex turn', () => {
     ['an earlier turn that finished', message('user', 'Earlier') + complete + request, RESUMED],
     ['only notices and work after it', request + notice + message('user', ' ') + message('assistant', 'a'), RESUMED],
     ['its instructions after it', request + message('user', '<user_instructions>x</user_instructions>'), RESUMED],
+    ['the note of a quit after it', request + message('user', '<turn_aborted>\nx\n</turn_aborted>'), RESUMED],
     ['output that quotes a log, and a torn last line', request + output + complete.slice(0, -3), RESUMED],
     ['the request finished', request + complete + notice, NOT_IN_THREAD],
     ['a later request', request + message('user', '<user_instructions>x</user_instructions> Go'), NOT_IN_THREAD],

@@ -7,31 +7,17 @@ import { linesFromEnd } from '../../../base/main/lines-from-end.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
+import { findRollout } from './codex-rollouts.ts';
 import { huellaPeticion, type RequestFingerprint } from './fingerprints.ts';
-
-const FOLDER_LEVELS = 4;
 
 /** Far beyond any prompt that a model accepts. */
 const LONGEST_LINE = 32 * MiB;
 
-/** Codex tells its model these in the user's name. */
-const NOTICE_TAGS = ['environment_context', 'user_instructions'];
+/** Codex tells its model these in the user's name. The last one follows a request that a stop or a quit cut. */
+const NOTICE_TAGS = ['environment_context', 'user_instructions', 'turn_aborted'];
 
 /** Most of a log is the output of commands, which need not be decoded. Quotes inside such a text are escaped. */
 const TELLING_WORDS = ['"user"', '"task_complete"'];
-
-async function findRollout(fs: FileSystem, folder: string, ending: string, levels: number): Promise<string> {
-  const entries = await attemptAsync(() => fs.promises.readdir(folder, { withFileTypes: true }));
-  for (const entry of entries ?? []) {
-    if (!entry.isDirectory()) {
-      if (entry.name.endsWith(ending)) return join(folder, entry.name);
-    } else if (levels > 0) {
-      const found = await findRollout(fs, join(folder, entry.name), ending, levels - 1);
-      if (found) return found;
-    }
-  }
-  return '';
-}
 
 /** Empty for anything but a message that the application sent. */
 function requestIn({ type, role, content }: Fields): string {
@@ -64,7 +50,7 @@ export async function rolloutCodexConPeticion(
 ): Promise<boolean> {
   if (!/^\d{1,12}$/.test(String(cuenta)) || !/^[0-9a-f-]{36}$/i.test(threadId) || !ph || !pl) return false;
   const folder = join(codexSesionesDir(profile), String(cuenta));
-  const rollout = await findRollout(fs, folder, `${threadId}.jsonl`, FOLDER_LEVELS);
+  const rollout = await findRollout(fs, folder, threadId);
   const request = rollout && (await attemptAsync(() => unfinishedRequest(fs, rollout)));
   return request?.length === pl && huellaPeticion(request).ph === ph;
 }

@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import type { Clock } from '../../../base/clock.ts';
 import type { Environment } from '../../../base/main/services.ts';
 import { MiB } from '../../../base/sizes.ts';
+import { whenOutputIsHeld } from './held-output.ts';
 
 export interface ExecOptions {
   cwd?: string;
@@ -51,6 +52,8 @@ export function reportOutput(clock: Clock, command: Command, done: ExecCallback)
       if (room < 0) cut(`Command printed too much: ${line}`);
     });
   }
+  const end = () => report(child.exitCode === 0 ? null : new Error(`Command failed: ${line}`));
   child.on('error', report);
-  child.on('close', (code) => report(code === 0 ? null : new Error(`Command failed: ${line}`)));
+  child.on('close', end);
+  whenOutputIsHeld(clock, child, end);
 }

@@ -1,7 +1,7 @@
 // Signals that reach all of a child's process group, and never anybody else's.
 import type { ChildProcess } from 'node:child_process';
 import { codeOf } from '../../../base/answer.ts';
-import type { Cancel } from '../../../base/clock.ts';
+import { type Cancel, pause, within } from '../../../base/clock.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { waits } from '../../waits.ts';
 
@@ -10,7 +10,10 @@ export interface Groups {
   adopt(leader: ChildProcess): void;
   killTree(child: ChildProcess, signal?: NodeJS.Signals): void;
   segadoInmediato(child: ChildProcess): void;
-  finishStop(child: ChildProcess): void;
+  /** For a child that has exited while something else holds its output: closes that, and stops what is left. */
+  collect(child: ChildProcess): void;
+  /** Stops them all. Settles when nothing is left of them, and of those that were being stopped, or KILL has gone out. */
+  end(children: Iterable<ChildProcess>): Promise<void>;
   /** Every KILL that is still to come, now. */
   finishStops(): void;
 }
@@ -43,6 +46,10 @@ export function createGroups({ clock, machine }: Services): Groups {
     }
   }
 
+  /** An id is not given out again while its group has members. So a process that has it means the group is gone. */
+  const outlivesLeader = (leader: ChildProcess, pid: number) =>
+    leaders.has(leader) && send(pid, 0) === 'nobody' && send(-pid, 0) !== 'nobody';
+
   function killTree(child: ChildProcess, signal: NodeJS.Signals = 'SIGKILL'): void {
     const { pid } = child;
     if (!pid) return;
@@ -50,16 +57,37 @@ export function createGroups({ clock, machine }: Services): Groups {
       if (send(-pid, signal) !== 'sent') send(pid, signal);
       return;
     }
-    // An id is not given out again while its group has members. So a process that has it means the group is gone.
-    if (leaders.has(child) && send(pid, 0) === 'nobody') send(-pid, signal);
+    if (outlivesLeader(child, pid)) send(-pid, signal);
+  }
+
+  const isLeft = (child: ChildProcess) => !!child.pid && (!hasExited(child) || outlivesLeader(child, child.pid));
+
+  /** A process that has left the group may hold them open, and the child would never close. */
+  function closePipes({ stdin, stdout, stderr }: ChildProcess): void {
+    for (const pipe of [stdin, stdout, stderr]) pipe?.destroy();
   }
 
   function finishStop(child: ChildProcess): void {
     pendingKills.get(child)?.();
     pendingKills.delete(child);
     killTree(child);
-    // A process that has left the group may hold them open, and the child would never close.
-    for (const pipe of [child.stdin, child.stdout, child.stderr]) pipe?.destroy();
+    closePipes(child);
+  }
+
+  function segadoInmediato(child: ChildProcess): void {
+    if (!child.pid || pendingKills.has(child)) return;
+    killTree(child, 'SIGTERM');
+    pendingKills.set(
+      child,
+      clock.after(waits.killAfterTerm, () => finishStop(child)),
+    );
+  }
+
+  async function untilGone(child: ChildProcess): Promise<void> {
+    const ended = new Promise<void>((resolve) => (hasExited(child) ? resolve() : whenEnded(child, resolve)));
+    await within(clock, waits.killAfterTerm, ended, undefined);
+    // No event tells of the rest of the group.
+    while (pendingKills.has(child) && isLeft(child)) await pause(clock, waits.endLook);
   }
 
   return {
@@ -72,13 +100,15 @@ export function createGroups({ clock, machine }: Services): Groups {
       });
     },
     killTree,
-    segadoInmediato(child) {
-      if (!child.pid || pendingKills.has(child)) return;
-      killTree(child, 'SIGTERM');
-      const cancel = clock.after(waits.killAfterTerm, () => finishStop(child));
-      pendingKills.set(child, cancel);
+    segadoInmediato,
+    collect(child) {
+      segadoInmediato(child);
+      closePipes(child);
     },
-    finishStop,
+    async end(children) {
+      for (const child of children) segadoInmediato(child);
+      await Promise.all([...pendingKills.keys()].map(untilGone));
+    },
     finishStops() {
       for (const child of pendingKills.keys()) finishStop(child);
     },

@@ -2,26 +2,31 @@
 import type { ChildProcess, SpawnOptions } from 'node:child_process';
 import { subscriptionSpawnEnv } from '../../../accounts/main/credential-env.ts';
 import { subscriptionProviderForCommand } from '../../../accounts/main/turn-scope.ts';
+import { randomHex } from '../../../base/ids.ts';
 import type { Environment } from '../../../base/main/services.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { killRegisteredRuns } from '../running-turns.ts';
 import { type ExecCallback, type ExecOptions, reportOutput } from './command-output.ts';
 import { createGroups, whenEnded } from './groups.ts';
+import { whenOutputIsHeld } from './held-output.ts';
+import { createLeftBehind, type LeftBehind } from './left-behind.ts';
 import { createOomMark } from './out-of-memory.ts';
-import { type SilenceOptions, type SilenceWatch, watchSilence } from './silence.ts';
+import { RUN_MARK } from './process-table.ts';
 
-export type { SilenceOptions, SilenceWatch };
-
-export interface Processes {
+export interface Processes extends Pick<LeftBehind, 'endLeftBehind'> {
   /** The children of `spawn` and `exec` that have not exited. */
   readonly liveProcs: ReadonlySet<ChildProcess>;
   /**
    * Adds the credential held for the command's provider. A child that cannot start either throws, or has no id and
-   * reports 'error'.
+   * reports 'error'. Any other reports 'close' within seconds of its exit, with all that it printed: what it started and
+   * still holds its output is stopped.
    */
   spawn(command: string, args?: string[], options?: SpawnOptions): ChildProcess;
   spawn(command: string, options: SpawnOptions): ChildProcess;
-  /** A shell command line, in a group of its own and without input. It gets no credential. */
+  /**
+   * A shell command line, in a group of its own and without input. It gets no credential. What it leaves running in the
+   * background, such as a server, goes on until the application quits.
+   */
   exec(line: string, options: ExecOptions, done: ExecCallback): ChildProcess;
   /** For installers and updaters, which must outlive `killAllRuns`. */
   spawnUntracked(command: string, args: string[], options?: SpawnOptions): ChildProcess;
@@ -29,13 +34,15 @@ export interface Processes {
   killTree(child: ChildProcess, signal?: NodeJS.Signals): void;
   /** TERM at once. 2 s later whatever is left of the group gets KILL, and the child's pipes are closed. */
   segadoInmediato(child: ChildProcess): void;
-  /** The second half of that, at once. */
-  finishStop(child: ChildProcess): void;
-  /** Ends every run and every wait for a slot, and leaves nothing to a timer: the application may exit next. */
+  /**
+   * For a quit: ends every run and every wait for a slot, with the two seconds of a stop. Settles as soon as all are
+   * gone. Called again, it also ends what has started meanwhile.
+   */
+  endAllRuns(): Promise<void>;
+  /** The same without the two seconds: the application exits next, and leaves nothing to a timer. */
   killAllRuns(): void;
   /** For a quit that can no longer be cancelled: a tracked child that starts from now on is killed at once. */
   refuseNewChildren(): void;
-  vigilaSilencio(options: SilenceOptions): SilenceWatch;
 }
 
 export interface ProcessPorts {
@@ -45,10 +52,14 @@ export interface ProcessPorts {
 
 const ignore = () => {};
 
-export function createProcesses({ services, modes }: MainContext, ports: ProcessPorts): Processes {
+export function createProcesses(context: MainContext, ports: ProcessPorts): Processes {
+  const { services, modes } = context;
   const liveProcs = new Set<ChildProcess>();
+  /** Until their output has closed: what a command left in the background holds it. */
+  const unclosed = new Set<ChildProcess>();
   const groups = createGroups(services);
   const oomAgente = createOomMark(services);
+  const leftBehind = createLeftBehind(context);
   let quitting = false;
 
   function environmentFor(command: string, given: Environment | undefined): Environment {
@@ -65,9 +76,17 @@ export function createProcesses({ services, modes }: MainContext, ports: Process
     return child;
   }
 
-  function _track(child: ChildProcess): ChildProcess {
+  function startTracked(command: string, args: string[], options: SpawnOptions): ChildProcess {
+    const mark = randomHex(8);
+    const child = spawnUntracked(command, args, {
+      ...options,
+      env: { ...(options.env ?? services.env), [RUN_MARK]: mark },
+    });
     liveProcs.add(child);
     whenEnded(child, () => liveProcs.delete(child));
+    unclosed.add(child);
+    child.once('close', () => unclosed.delete(child));
+    leftBehind.note(child, mark);
     oomAgente(child);
     if (quitting) groups.killTree(child);
     return child;
@@ -75,32 +94,36 @@ export function createProcesses({ services, modes }: MainContext, ports: Process
 
   function spawn(command: string, args: string[] | SpawnOptions = [], options: SpawnOptions = {}): ChildProcess {
     if (!Array.isArray(args)) return spawn(command, [], args);
-    return _track(spawnUntracked(command, args, { ...options, env: environmentFor(command, options.env) }));
+    const child = startTracked(command, args, { ...options, env: environmentFor(command, options.env) });
+    whenOutputIsHeld(services.clock, child, () => groups.collect(child));
+    return child;
   }
 
   return {
     liveProcs,
     spawn,
     exec(line, { cwd, env, shell, ...limits }, done) {
-      const child = _track(
-        spawnUntracked(line, [], { cwd, env, shell: shell ?? true, detached: true, stdio: ['ignore', 'pipe', 'pipe'] }),
-      );
+      const stdio: SpawnOptions['stdio'] = ['ignore', 'pipe', 'pipe'];
+      const child = startTracked(line, [], { cwd, env, shell: shell ?? true, detached: true, stdio });
       reportOutput(services.clock, { line, child, stop: () => groups.segadoInmediato(child), ...limits }, done);
       return child;
     },
     spawnUntracked,
     killTree: groups.killTree,
     segadoInmediato: groups.segadoInmediato,
-    finishStop: groups.finishStop,
+    async endAllRuns() {
+      killRegisteredRuns();
+      await groups.end(unclosed);
+    },
     killAllRuns() {
       killRegisteredRuns();
-      for (const child of liveProcs) groups.killTree(child);
+      for (const child of unclosed) groups.killTree(child);
       liveProcs.clear();
       groups.finishStops();
     },
+    endLeftBehind: leftBehind.endLeftBehind,
     refuseNewChildren() {
       quitting = true;
     },
-    vigilaSilencio: (options) => watchSilence(services.clock, options),
   };
 }

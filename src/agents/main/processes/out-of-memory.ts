@@ -5,16 +5,11 @@ import { attempt, attemptAsync } from '../../../base/answer.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { waits } from '../../waits.ts';
 import { hasExited, whenEnded } from './groups.ts';
+import { parseStat } from './process-table.ts';
 
 const SCORE_FILE = 'oom_score_adj';
 const FIRST_IN_LINE = '1000';
 const TREE_MAX = 200;
-
-/** The program's name stands before the fields, in brackets, and may hold anything. */
-function parseStat(text = ''): { parent?: string; startTime?: string } {
-  const fields = text.slice(text.lastIndexOf(') ') + 2).split(' ');
-  return { parent: fields[1], startTime: fields[19] };
-}
 
 export function createOomMark({ clock, fs, platform }: Services): (child: ChildProcess) => void {
   let warned = false;

@@ -4,7 +4,6 @@ import type { CliHouse } from '../../../accounts/records.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { _barreraCli } from '../barriers.ts';
 import type { Latency } from '../latency.ts';
-import { createEscapes } from './escape.ts';
 import { createQueue, type Place, type QueuePorts, type SlotCounts } from './queue.ts';
 import { openSlotWait, type SlotWait } from './slot-wait.ts';
 
@@ -48,8 +47,7 @@ export interface SlotPorts extends QueuePorts {
 }
 
 export function createSlots({ services }: MainContext, ports: SlotPorts): Slots {
-  const escapes = createEscapes(services.clock, () => ports.pressure.presionMemoria());
-  const queue = createQueue(services, escapes, ports);
+  const queue = createQueue(services, ports);
 
   function ocupaHuecoCli(child: ChildProcess, place: Place, reqId: string): void {
     ports.latency.marca(reqId, 'T5_enviado', { pid: child.pid ?? 0 });
@@ -69,9 +67,10 @@ export function createSlots({ services }: MainContext, ports: SlotPorts): Slots 
   async function withSlot<T>(house: CliHouse, reqId = '', launch: Launch<T>): Promise<T | null> {
     ports.latency.marca(reqId, 'T4_proveedor');
     const wait = openSlotWait(reqId);
+    const ticket = queue.ticket(reqId);
     try {
       while (!wait.isStopped()) {
-        const place = queue.join(reqId);
+        const place = queue.join(ticket);
         try {
           await esperaHuecoCli(place, wait, reqId);
           if (!wait.isStopped() && !_barreraCli.has(house)) {
@@ -99,7 +98,7 @@ export function createSlots({ services }: MainContext, ports: SlotPorts): Slots 
       while (_barreraCli.has(house)) await _barreraCli.get(house);
       return start();
     },
-    releaseEarlyEntry: escapes.releaseEarlyEntry,
+    releaseEarlyEntry: queue.releaseEarlyEntry,
     counts: queue.counts,
   };
 }

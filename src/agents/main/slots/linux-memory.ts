@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { attemptAsync } from '../../../base/answer.ts';
 import type { FileSystem, Machine } from '../../../base/main/services.ts';
-import { CRITICAL, type MemoryReading, NORMAL, type PressureLevel, shareOf, WARNING } from './levels.ts';
+import { CRITICAL, type MemoryReading, NORMAL, type PressureLevel, shareOf, WARNING, withSwap } from './levels.ts';
 
 /** The shares of free memory below which the level rises. */
 interface Thresholds {
@@ -13,6 +13,9 @@ interface Thresholds {
 const HOST: Thresholds = { critical: 0.03, warning: 0.1 };
 /** Stricter: the application's own limit can be used up while the host still reads normal. */
 const CONTROL_GROUP: Thresholds = { critical: 0.1, warning: 0.2 };
+
+/** Linux leaves in the swap what nobody reads again, so a full one tells nothing while this share of memory is free. */
+const ROOMY = 0.25;
 
 /** Percent of the last ten seconds in which all tasks, or some, waited for memory. */
 const FULL_STALL = 15;
@@ -33,7 +36,10 @@ function parseMemory(counters: string, stalls: string): MemoryReading {
   const kB: Record<string, number> = Object.fromEntries(lines.map(([, name, value]) => [name, Number(value)]));
   const { MemTotal, MemAvailable, SwapTotal = 0, SwapFree = 0 } = kB;
   if (!MemTotal || MemAvailable === undefined) throw new Error('Invalid Linux memory counters');
-  return { level: levelOf(MemAvailable / MemTotal, stalls, HOST), swap: shareOf(SwapTotal - SwapFree, SwapTotal) };
+  const free = MemAvailable / MemTotal;
+  const level = levelOf(free, stalls, HOST);
+  const swap = shareOf(SwapTotal - SwapFree, SwapTotal);
+  return { level: free < ROOMY ? withSwap(level, swap) : level, swap };
 }
 
 function parseCgroup(max = '', current = '', stat = '', stalls = ''): PressureLevel | undefined {

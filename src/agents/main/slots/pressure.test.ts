@@ -28,6 +28,9 @@ describe('on Linux', () => {
     ['a tenth free', host(100), 1, 0],
     ['less than a tenth', host(99, swap(25)), 2, 0.75],
     ['nothing free', host(0, 'SwapTotal: 100 kB\n'), 4, 1],
+    ['a full swap beside plenty of free memory', host(250, swap(0)), 1, 1],
+    ['a full swap and little free memory', host(249, swap(10)), 2, 0.9],
+    ['a swap that is not yet full, and little free memory', host(249, swap(11)), 1, 0.89],
     ['some tasks stalled', { ...host(500), 'proc/pressure/memory': stalls(10, 14.99) }, 2, 0],
     ['all tasks stalled', { ...host(500), 'proc/pressure/memory': stalls(0, 15) }, 4, 0],
     ['a control group without a limit', { ...host(500), ...group('max', 92, 0, stalls(50, 50)) }, 1, 0],
@@ -43,7 +46,7 @@ describe('on Linux', () => {
   });
 
   test('readers get the last level at once, ask seldom, and hear of a drop', async () => {
-    let counters = host(500, swap(6))['proc/meminfo'];
+    let counters = host(200, swap(6))['proc/meminfo'];
     const readings = vi.fn(() => counters);
     const readFile = async (path: string) => (path.endsWith('meminfo') ? readings() : '');
     const context = testContext({ services: { fs: { promises: { readFile } } as unknown as Services['fs'] } });

@@ -37,9 +37,12 @@ export function createMemoryPressure({ services }: MainContext): MemoryPressure 
   let pressure: { at: number; nivel: PressureLevel } = { at: -Infinity, nivel: NORMAL };
   let swap = { at: -Infinity, valor: 0 };
 
+  /** A reading of Linux has weighed its swap already. */
+  const weighed = (level: PressureLevel) => (platform === 'linux' ? level : withSwap(level, swapGastado()));
+
   function storeLevel(level: PressureLevel): void {
     const before = pressure.nivel;
-    pressure = { nivel: withSwap(level, swapGastado()), at: clock.monotonic() };
+    pressure = { nivel: weighed(level), at: clock.monotonic() };
     if (pressure.nivel < before) for (const listener of [...dropListeners]) listener();
   }
 
@@ -76,7 +79,7 @@ export function createMemoryPressure({ services }: MainContext): MemoryPressure 
       const life = pressure.nivel === NORMAL ? waits.normalLevelLife : waits.raisedLevelLife;
       if (clock.monotonic() - pressure.at < life) return pressure.nivel;
       refrescaPresion();
-      return withSwap(pressure.nivel, swapGastado());
+      return weighed(pressure.nivel);
     },
     swapGastado,
     refrescaPresion,

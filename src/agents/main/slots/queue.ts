@@ -4,9 +4,10 @@ import type { Cancel } from '../../../base/clock.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { waits } from '../../waits.ts';
 import { whenEnded } from '../processes/groups.ts';
-import { _reqsEnEspera, esPrioritario } from '../running-turns.ts';
-import type { Escapes } from './escape.ts';
+import { raizDe } from '../running-turns.ts';
+import { escapeOf } from './escape.ts';
 import { CRITICAL, cliMaxOf, type PressureLevel, WARNING } from './levels.ts';
+import { createLines, type Entry, type Line, type Ticket } from './lines.ts';
 import type { MemoryPressure } from './pressure.ts';
 
 /** First a place in the queue, then a reservation: without one the whole queue would pass before the first launch. */
@@ -24,9 +25,11 @@ export interface SlotCounts {
 
 export interface Queue {
   /** With an empty id for work that belongs to no request. */
-  join(reqId: string): Place;
+  ticket(reqId: string): Ticket;
+  join(ticket: Ticket): Place;
   countChild(child: ChildProcess): void;
   sueltaHuecoCli(pid: number | undefined): void;
+  releaseEarlyEntry(reqId: string): void;
   /** Below 0 when turns have entered by time, or the cap has fallen. */
   freeSlots(): number;
   counts(): SlotCounts;
@@ -36,19 +39,16 @@ export interface QueuePorts {
   pressure: Pick<MemoryPressure, 'presionMemoria' | 'onPressureDrop'>;
 }
 
-interface Entry {
-  reqId: string;
-  isPersons: boolean;
-  grant(): void;
-  cancelEscape?: Cancel;
-}
-
-export function createQueue({ clock, machine }: Services, escapes: Escapes, ports: QueuePorts): Queue {
+export function createQueue({ clock, machine }: Services, ports: QueuePorts): Queue {
   const CLI_MAX = cliMaxOf(machine);
   /** By process id, so that the slot of a process that is gone can be found. */
   const _cliVivos = new Set<number>();
   const _cliReservados = new Set<Entry>();
-  const _cliCola: Entry[] = [];
+  const queued = createLines();
+  let tickets = 0;
+  let lookedAt = 0;
+  /** Has the one early entry until its turn ends. */
+  let early: Ticket | undefined;
   let _cliSobrepasos = 0;
   let loggedLevel = 0;
   let cancelWatches: Cancel[] = [];
@@ -78,34 +78,44 @@ export function createQueue({ clock, machine }: Services, escapes: Escapes, port
     }
   }
 
-  function dequeue(entry: Entry): boolean {
-    const index = _cliCola.indexOf(entry);
-    if (index < 0) return false;
-    _cliCola.splice(index, 1);
-    entry.cancelEscape?.();
-    if (!_cliCola.some(({ reqId }) => reqId === entry.reqId)) _reqsEnEspera.delete(entry.reqId);
-    return true;
+  /** The level of now stands for all the time since the last look, a second at most. */
+  function countWaiting(level: PressureLevel): void {
+    const now = clock.monotonic();
+    if (level !== CRITICAL) for (const { ticket } of queued.entries()) ticket.waited += now - lookedAt;
+    lookedAt = now;
   }
 
   function enter(entry: Entry): void {
-    dequeue(entry);
+    queued.remove(entry);
     _cliReservados.add(entry);
     entry.grant();
   }
 
-  function enterByTime(entry: Entry): void {
+  /** Whether the first of the line entered without a slot. */
+  function enterByTime(line: Line, level: PressureLevel): boolean {
+    const [eldest] = line.entries;
+    if (!eldest) return false;
+    const { ticket } = eldest;
+    const now = clock.monotonic();
+    const moment = { level, earlyEntryIsFree: !early || early === ticket, sinceLast: now - line.lastLate };
+    const way = escapeOf({ isPersons: line.isPersons, waited: ticket.waited }, moment);
+    if (!way) return false;
+    if (way === 'early') early = ticket;
+    else line.lastLate = now;
     _cliSobrepasos += 1;
     console.log(`[ZUV] cola de agentes: se entra sin hueco tras esperar (${_cliSobrepasos})`);
-    enter(entry);
+    enter(eldest);
+    return true;
   }
 
   /** A machine may recover, and a process may vanish, without any turn ending. Nothing ticks while idle. */
-  function watchForRoom(cap: number): void {
+  function watchForRoom(): void {
     for (const cancel of cancelWatches) cancel();
     cancelWatches = [];
-    if (_cliCola.length === 0 && _cliVivos.size === 0) return;
-    const period = _cliCola.length > 0 && cap < CLI_MAX ? waits.pressureRecheck : waits.slotSweep;
-    cancelWatches = [clock.after(period, _atiendeCola), ports.pressure.onPressureDrop(_atiendeCola)];
+    const { waiting, live } = counts();
+    if (waiting + live === 0) return;
+    const nextLook = clock.after(waiting > 0 ? waits.queueLook : waits.slotSweep, _atiendeCola);
+    cancelWatches = [nextLook, ports.pressure.onPressureDrop(_atiendeCola)];
   }
 
   function _atiendeCola(): void {
@@ -113,26 +123,24 @@ export function createQueue({ clock, machine }: Services, escapes: Escapes, port
     const level = ports.pressure.presionMemoria();
     const cap = topeCliAhora(level);
     _apuntaPresion(level, cap);
-    while (_cliCola[0] && occupied() < cap) enter(_cliCola[0]);
-    watchForRoom(cap);
+    countWaiting(level);
+    for (const { entries } of queued.lines) while (entries[0] && occupied() < cap) enter(entries[0]);
+    for (const line of queued.lines) while (enterByTime(line, level));
+    watchForRoom();
   }
 
-  function join(reqId: string): Place {
-    const entry: Entry = { reqId, isPersons: esPrioritario(reqId), grant() {} };
+  function join(ticket: Ticket): Place {
+    const entry: Entry = { ticket, grant() {} };
     const granted = new Promise<void>((resolve) => {
       entry.grant = resolve;
     });
-    const ahead = entry.isPersons ? _cliCola.filter(({ isPersons }) => isPersons) : _cliCola;
-    _cliCola.splice(ahead.length, 0, entry);
+    countWaiting(ports.pressure.presionMemoria());
+    queued.add(entry);
     _atiendeCola();
-    if (!_cliReservados.has(entry)) {
-      if (reqId) _reqsEnEspera.add(reqId);
-      entry.cancelEscape = escapes.start(reqId, () => enterByTime(entry));
-    }
     return {
       granted,
       leave() {
-        if (dequeue(entry) || _cliReservados.delete(entry)) _atiendeCola();
+        if (queued.remove(entry) || _cliReservados.delete(entry)) _atiendeCola();
       },
     };
   }
@@ -142,7 +150,12 @@ export function createQueue({ clock, machine }: Services, escapes: Escapes, port
     _atiendeCola();
   }
 
+  function counts(): SlotCounts {
+    return { live: _cliVivos.size, reserved: _cliReservados.size, waiting: queued.entries().length };
+  }
+
   return {
+    ticket: (reqId) => ({ reqId, number: ++tickets, waited: 0 }),
     join,
     countChild(child) {
       const { pid } = child;
@@ -152,7 +165,12 @@ export function createQueue({ clock, machine }: Services, escapes: Escapes, port
       _atiendeCola();
     },
     sueltaHuecoCli,
+    releaseEarlyEntry(reqId) {
+      if (!early || raizDe(early.reqId) !== raizDe(reqId)) return;
+      early = undefined;
+      _atiendeCola();
+    },
     freeSlots: () => topeCliAhora(ports.pressure.presionMemoria()) - occupied(),
-    counts: () => ({ live: _cliVivos.size, reserved: _cliReservados.size, waiting: _cliCola.length }),
+    counts,
   };
 }

@@ -136,26 +136,29 @@ describe('who enters when', () => {
       { p1: 0, p2: 0, p3: 0, p4: 5 },
     ],
     ['background work enters after five minutes', 'a b c d 600', { a: 0, b: 0, c: 0, d: 300 }],
-    ['under a warning it enters only when a slot frees', 'L2 a b 3600 -a', { a: 0, b: 3600 }],
+    ['under a warning it does so one by one', 'L2 a b c d 3600', { a: 0, b: 300, c: 330, d: 360 }],
     ['persons go first, in their order', 'L2 a b p1 c p2 -a 1 -p1 1 -p2 1 -b', { a: 0, p1: 0, p2: 1, b: 2, c: 3 }],
     [
       'nothing enters at the critical level, and all that fits at its end',
       'L4 a p1 b c 3600 L1',
       { p1: 3600, a: 3600, b: 3600 },
     ],
-    ['the clock rests at the critical level and goes on from there', 'L2 a p1 2.5 L4 100 L2 10', { a: 0, p1: 105 }],
+    ['the clock rests at the critical level and goes on from there', 'L2 a p1 2 L4 100 L2 10', { a: 0, p1: 105 }],
     [
       'of two sub-turns one enters early, and the wait of the other counts',
       'a b c p1_a p1_b 600',
       { a: 0, b: 0, c: 0, p1_a: 5, p1_b: 300 },
     ],
-    ['without the early entry a person needs normal memory', 'L2 a p1 p2 3600', { a: 0, p1: 5 }],
     [
-      'a person who finds the early entry taken starts on the long wait',
-      'a b c p1 5 p2 =p1 600',
-      { a: 0, b: 0, c: 0, p1: 5, p2: 305 },
+      'a person without the early entry has the long wait, too',
+      'L2 a p1 5 p2 p3 3600',
+      { a: 0, p1: 5, p2: 305, p3: 335 },
     ],
-    ['the end of its turn frees the early entry', 'L2 a p1_g 5 =p2 p3 10 =p1 p4 5', { a: 0, p1_g: 5, p4: 20 }],
+    [
+      'the end of its turn frees the early entry for whoever has waited longest',
+      'L2 a p1_g 5 =p2 p3 10 =p1 p4 50 =p3 5',
+      { a: 0, p1_g: 5, p3: 15, p4: 65 },
+    ],
   ])('%s', async (_, script, expected) => {
     const bench = setUp(1);
     await play(bench, script);
@@ -174,10 +177,10 @@ describe('who enters when', () => {
     const { ask, setLevel, clock, existing, launched, pressure, counts } = setUp(2);
     await ask('a', 'b', 'c', 'd');
     setLevel(1, { tell: false });
-    await clock.advance(20_000);
+    await clock.advance(1_000);
     existing.clear();
-    await clock.advance(MINUTE);
-    expect(launched).toEqual({ a: 0, b: 20, c: 20, d: 80 });
+    await clock.advance(1_000);
+    expect(launched).toEqual({ a: 0, b: 1, c: 1, d: 2 });
     existing.clear();
     await clock.advance(MINUTE);
     pressure.presionMemoria.mockClear();
@@ -455,7 +458,6 @@ test.each([1, 2, 3, 4, 5, 6])('whatever happens, every waiter ends and nothing s
     if (below(4) === 0) await clock.advance(pick([0, 0, 2_500, 20_000]));
   }
 
-  // Under a warning nothing enters by time, which would hide a slot that was lost.
   for (const barrier of barriers) barrier.release();
   bench.setLevel(2);
   for (let round = 0; round < 500 && waiting.size + children.size > 0; round++) {

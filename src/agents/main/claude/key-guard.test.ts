@@ -1,0 +1,55 @@
+import { readFileSync, statSync } from 'node:fs';
+import { describe, expect, it } from 'vitest';
+import { startClaudeDriver } from '../../../../test/claude-driver.ts';
+import { put } from '../../../../test/files.ts';
+import { type Fields, recordOf } from '../../../base/json.ts';
+import type { Environment } from '../../../base/main/services.ts';
+import { guardedSettings } from './key-guard.ts';
+
+const GATEWAY = 'https://gateway.invalid';
+const ANTHROPIC = 'https://api.anthropic.com';
+const proxy = { HTTPS_PROXY: 'http://proxy.invalid' };
+
+describe('what decides who gets the key', () => {
+  it.each<[string, Fields, Environment, Fields]>([
+    ['nobody, so that a project cannot either', {}, {}, { ANTHROPIC_BASE_URL: ANTHROPIC, NODE_EXTRA_CA_CERTS: '' }],
+    ['the environment', {}, { ANTHROPIC_BASE_URL: GATEWAY }, { ANTHROPIC_BASE_URL: GATEWAY }],
+    [
+      "the user's settings before the environment",
+      { env: { ANTHROPIC_BASE_URL: GATEWAY, NODE_EXTRA_CA_CERTS: '/ca' } },
+      { ANTHROPIC_BASE_URL: 'https://other.invalid' },
+      { ANTHROPIC_BASE_URL: GATEWAY, NODE_EXTRA_CA_CERTS: '/ca' },
+    ],
+    [
+      'the proxy too, when it could read the key',
+      {},
+      { ANTHROPIC_BASE_URL: 'http://gateway.invalid', ...proxy },
+      proxy,
+    ],
+    ['or pass for the endpoint', { env: { NODE_TLS_REJECT_UNAUTHORIZED: 0 } }, {}, { HTTPS_PROXY: '', all_proxy: '' }],
+  ])('is chosen by %s', (_who, user, env, expected) => {
+    expect(guardedSettings(user, env).env).toMatchObject(expected);
+  });
+
+  it("is left to the project where it is harmless, and the user's own key command stays", () => {
+    const settings = guardedSettings({ apiKeyHelper: '~/key.sh', hooks: {} }, proxy);
+    expect(settings).toMatchObject({ apiKeyHelper: '~/key.sh', awsCredentialExport: '' });
+    expect(settings).not.toHaveProperty('hooks');
+    expect(recordOf(settings.env)).not.toHaveProperty('HTTPS_PROXY');
+  });
+});
+
+it('no argument shows what the user has set', async () => {
+  const t = await startClaudeDriver();
+  const settingsOf = async () => {
+    await t.run('reply').result;
+    const { args } = t.lastRun();
+    return args[args.indexOf('--settings') + 1] ?? '';
+  };
+  expect(JSON.parse(await settingsOf())).toEqual(guardedSettings({}, {}));
+  const user = { apiKeyHelper: 'echo password' };
+  put(t.world.home, { '.claude/settings.json': JSON.stringify(user) });
+  const file = await settingsOf();
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual(guardedSettings(user, {}));
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+});

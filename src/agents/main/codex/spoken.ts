@@ -1,0 +1,13 @@
+// The CLI's standard error holds its log beside what it says. The log tells of errands of its own (the list of models,
+// its tools' servers, files that it could not write) and quotes what tools printed. None of that is why a turn failed.
+import { withoutDiagnosticRecords } from '../../../accounts/failures/codex-slow-statements.ts';
+
+const LOG_LINE = /^(?:\d{4}-\d\d-\d\dT[\d:.]+Z\s+[A-Z]+\s+\w+:[:\s]|warning:)/i;
+/** Its event says that the sign-in could not be renewed, and only the log says that it was refused. */
+const OF_SIGN_IN = /\sERROR\s+codex_login:/;
+
+/** `cut`: the front of the text was discarded. */
+export function spokenIn(stderr: string, cut: boolean): string {
+  const lines = withoutDiagnosticRecords(stderr, cut).split(/(?<=\n)/);
+  return lines.filter((line) => !LOG_LINE.test(line) || OF_SIGN_IN.test(line)).join('');
+}

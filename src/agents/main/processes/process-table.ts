@@ -1,0 +1,83 @@
+// What the system tells of its processes.
+import { join } from 'node:path';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { outputOf } from '../../../base/main/output.ts';
+import type { FileSystem, Services } from '../../../base/main/services.ts';
+import { MiB } from '../../../base/sizes.ts';
+import { waits } from '../../waits.ts';
+
+/** The variable by which a child and all that descends from it are recognised after the application's own end. */
+export const RUN_MARK = 'ZUV_RUN';
+
+export interface ProcessRow {
+  pid: number;
+  group: number;
+  /** Empty where the system does not tell it. With the id it names one process for ever. */
+  started: string;
+  /** Empty for a process without one, and for one whose environment the system keeps to itself. */
+  mark: string;
+}
+
+export interface ProcessStat {
+  state?: string;
+  parent?: string;
+  group?: string;
+  /** In ticks since the machine started. */
+  startTime?: string;
+}
+
+const PS_OUTPUT_MAX = 32 * MiB;
+
+/** The program's name stands before the fields, in brackets, and may hold anything. */
+export function parseStat(text = ''): ProcessStat {
+  const fields = text.slice(text.lastIndexOf(') ') + 2).split(' ');
+  return { state: fields[0], parent: fields[1], group: fields[2], startTime: fields[19] };
+}
+
+function bootId(fs: FileSystem): string {
+  return attempt(() => fs.readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()) ?? '';
+}
+
+const startOf = (boot: string, { startTime }: ProcessStat) => (boot && startTime ? `${boot} ${startTime}` : '');
+
+/** At once, for a child that has just been started. */
+export function startedAt({ fs, platform }: Pick<Services, 'fs' | 'platform'>, pid: number): string {
+  if (platform !== 'linux') return '';
+  const stat = parseStat(attempt(() => fs.readFileSync(`/proc/${pid}/stat`, 'utf8')));
+  return startOf(bootId(fs), stat);
+}
+
+const markIn = (environment: string) => new RegExp(`(?:^|[\\0 ])${RUN_MARK}=(\\w+)`).exec(environment)?.[1] ?? '';
+
+async function linuxTable(fs: FileSystem): Promise<ProcessRow[]> {
+  const boot = bootId(fs);
+  const read = (pid: string, name: string) =>
+    attemptAsync(() => fs.promises.readFile(join('/proc', pid, name), 'utf8'));
+  const pids = (await fs.promises.readdir('/proc')).filter((name) => /^\d+$/.test(name));
+  const rows = await Promise.all(
+    pids.map(async (pid): Promise<ProcessRow[]> => {
+      const stat = parseStat(await read(pid, 'stat'));
+      // One that has ended, but was not collected by its parent, is no process any more.
+      if (!stat.startTime || stat.state === 'Z') return [];
+      const mark = markIn((await read(pid, 'environ')) ?? '');
+      return [{ pid: Number(pid), group: Number(stat.group), started: startOf(boot, stat), mark }];
+    }),
+  );
+  return rows.flat();
+}
+
+async function macTable({ clock, env, spawn }: Services): Promise<ProcessRow[]> {
+  const child = spawn('/bin/ps', ['-axEww', '-o', 'pid=,pgid=,command='], { env, stdio: ['ignore', 'pipe', 'ignore'] });
+  const { stdout } = await outputOf(clock, child, { timeoutMs: waits.processTable, max: PS_OUTPUT_MAX });
+  return [...stdout.text.matchAll(/^ *(\d+) +(\d+) (.*)$/gm)].map(([, pid, group, command = '']) => ({
+    pid: Number(pid),
+    group: Number(group),
+    started: '',
+    mark: markIn(command),
+  }));
+}
+
+/** Every process that lives now. Rejects when the system does not tell. */
+export function processTable(services: Services): Promise<ProcessRow[]> {
+  return services.platform === 'linux' ? linuxTable(services.fs) : macTable(services);
+}
