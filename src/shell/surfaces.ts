@@ -101,7 +101,10 @@ export interface Power {
 export interface Opener {
   /** Opens a file or folder with its default program. Answers an error text, empty on success. */
   openPath(path: string): Promise<string>;
+  /** Opens a file in the text editor, whatever its kind. Answers an error text, empty on success. */
+  openText(path: string): Promise<string>;
   /** Rejects when no browser could be started. */
   openExternal(address: string): Promise<void>;
-  showInFolder(path: string): Promise<void>;
+  /** Answers an error text, empty on success. */
+  showInFolder(path: string): Promise<string>;
 }

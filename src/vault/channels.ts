@@ -17,6 +17,9 @@ export interface VaultSurfaceEntry {
   incomplete: boolean;
 }
 
+/** `locked` tells the user which file opens a vault that no key of this installation does. */
+export type VaultUnavailable = Refusal & { locked?: string };
+
 export type VaultShareScope = { kind: 'project'; project: string } | { kind: 'entry'; project: string; name: string };
 
 export interface VaultShareEntry {
@@ -54,7 +57,7 @@ export type PrivilegedOutcome = Answer<{ output: string }, { cancelled?: boolean
 
 declare module '../bridge/channels.ts' {
   interface Invokes {
-    'vault:surface'(): VaultSurfaceEntry[] | Refusal;
+    'vault:surface'(): VaultSurfaceEntry[] | VaultUnavailable;
     'vault:set'(request: VaultAddress & { data: string }): Answer;
     'vault:delete'(request: VaultAddress): Answer;
     'vault:share'(request: { email: string; scope: VaultShareScope }): Answer<VaultShareCreated>;

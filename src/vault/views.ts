@@ -1,24 +1,35 @@
-// What agents and the page are shown of the vault. For agents, undefined stands for a vault that could not be loaded.
+// What agents and the page are shown of the vault.
 import type { VaultSurfaceEntry } from './channels.ts';
 import { isIncomplete } from './incomplete.ts';
+import { LockedStore } from './locked.ts';
 import type { Vault, VaultItem } from './records.ts';
 
 const UNAVAILABLE =
   'The encrypted vault is UNAVAILABLE because it could not be read or decrypted. Do not treat it as empty and do not modify it.';
 const EMPTY = 'The encrypted vault is currently EMPTY.';
 
-function describe(vault: Vault | undefined, list: (entries: Map<string, VaultItem>) => string): string {
-  if (!vault) return UNAVAILABLE;
-  return [...vault].map(([project, entries]) => `Project "${project}":${list(entries)}`).join('\n') || EMPTY;
+/** The lock behind a failed load or save, when that is why. */
+export function lockOf(failure: unknown): LockedStore | undefined {
+  const { cause } = failure as { cause?: unknown };
+  return cause instanceof LockedStore ? cause : undefined;
 }
 
-/** With every value in the clear: only for an agent's prompt. */
-export function snapshotOf(vault: Vault | undefined): string {
-  return describe(vault, (entries) => [...entries].map(([name, { data }]) => `\n  - ${name}: ${data}`).join(''));
+function describe(load: () => Vault, list: (entries: Map<string, VaultItem>) => string): string {
+  try {
+    return [...load()].map(([project, entries]) => `Project "${project}":${list(entries)}`).join('\n') || EMPTY;
+  } catch (failure) {
+    return [UNAVAILABLE, lockOf(failure)?.forAgents].filter(Boolean).join(' ');
+  }
 }
 
-export function indexOf(vault: Vault | undefined): string {
-  return describe(vault, (entries) => ` ${[...entries.keys()].join(', ')}`);
+/** With every value in the clear: only for an agent's prompt. Never throws. */
+export function snapshotOf(load: () => Vault): string {
+  return describe(load, (entries) => [...entries].map(([name, { data }]) => `\n  - ${name}: ${data}`).join(''));
+}
+
+/** Never throws. */
+export function indexOf(load: () => Vault): string {
+  return describe(load, (entries) => ` ${[...entries.keys()].join(', ')}`);
 }
 
 export function surfaceOf(vault: Vault): VaultSurfaceEntry[] {

@@ -5,7 +5,7 @@ import { randomBase36 } from '../../base/ids.ts';
 import { flushFolderAsync } from '../../base/main/flush.ts';
 import { isBelow } from '../../base/paths.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { dataRoot } from '../../workspaces/main/index.ts';
+import { dataRoot, rootIsThere } from '../../workspaces/main/index.ts';
 import { localPathOf } from '../markdown/index.ts';
 
 const NAME_MAX = 80;
@@ -36,6 +36,7 @@ export function openCopies({ services, profile }: MainContext): Copies {
   return {
     async add(name, write) {
       await swept;
+      if (!rootIsThere({ services })) throw new Error('The data root is away');
       const place = folder();
       const copyName = `${services.clock.now()}-${randomBase36(6)}-${safeName(name)}`;
       const draft = join(place, DRAFT + copyName);

@@ -5,6 +5,8 @@ import { registerDictation } from './dictation.ts';
 import type { DictationPorts } from './dictation-ports.ts';
 import { type CurrentProject, registerOpening } from './opening.ts';
 
+export { showFile } from './show-file.ts';
+
 export function register(context: MainContext, project: CurrentProject, dictation: DictationPorts): void {
   registerAttachments(context);
   registerClipboard(context);

@@ -5,6 +5,7 @@ import type { Services } from '../../base/main/services.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { isWebAddress, withoutTrailingPunctuation } from '../markdown/index.ts';
 import { exists } from './files.ts';
+import { showFile } from './show-file.ts';
 
 /** The folder that an agent's tools last opened. Read at the time of use. */
 export interface CurrentProject {
@@ -41,14 +42,15 @@ export async function resolveLocalOpenTarget({ fs, folders }: Services, value: u
   return path;
 }
 
-export function registerOpening({ registry, shell, services }: MainContext, project: CurrentProject): void {
+export function registerOpening(context: MainContext, project: CurrentProject): void {
+  const { registry, shell, services } = context;
   const targetOf = (path: unknown, base: unknown) =>
     resolveLocalOpenTarget(services, path, textOf(base) || project.projectDir || '');
 
   registry.handle('open:path', async (asked, base) => {
     try {
       const path = await targetOf(asked, base);
-      const error = await shell.opener.openPath(path);
+      const { error } = await showFile(context, path);
       return error ? { ok: false, path, error } : { ok: true, path, error: '' };
     } catch (failure) {
       return { ok: false, path: String(asked ?? ''), error: messageOf(failure) };

@@ -1,1 +1,2 @@
+export { readProjectFile } from './project-file.ts';
 export { instruccionesDelProyecto } from './project-instructions.ts';

@@ -28,7 +28,10 @@ export interface ShellOptions {
 }
 
 /** Starts nothing. */
-export function createShell({ services, profile, switches, environment }: ShellOptions): { shell: Shell; control: SurfaceControl } {
+export function createShell({ services, profile, switches, environment }: ShellOptions): {
+  shell: Shell;
+  control: SurfaceControl;
+} {
   const { fs, folders } = services;
   const events = createEmitter<LifecycleEvents>();
   const created = createEmitter<{ window: IsolatedWorld }>();

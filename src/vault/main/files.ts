@@ -2,6 +2,8 @@ import { dirname, join } from 'node:path';
 
 export type VaultMarkerKind = 'data' | 'keys';
 
+const SHARES = ['vault-shares.json', 'vault-shares.json.bak'];
+
 /** It exists once no store needs the system's keychain any more. */
 export const CRYPTO_MARKER = (profile: string): string => join(profile, '.zuv-crypto-v1');
 
@@ -12,29 +14,19 @@ export type SecretFiles = ReturnType<typeof secretFiles>;
 
 export function secretFiles(profile: string, vaultFile: string | null) {
   const vaultFolder = vaultFile ? dirname(vaultFile) : profile;
-  const besideVault = (...names: string[]) => names.map((name) => join(vaultFolder, name));
+  const inProfile = (...names: string[]) => names.map((name) => join(profile, name));
   const sessionFile = join(profile, 'session');
-  const cryptoMarker = CRYPTO_MARKER(profile);
-  const swept = vaultFile ? [vaultFile, sessionFile] : [sessionFile];
-  const shares = besideVault('vault-shares.json', 'vault-shares.json.bak');
   return {
     seed: join(profile, '.zuv-keyseed'),
-    cryptoMarker,
+    cryptoMarker: CRYPTO_MARKER(profile),
     sessionFile,
     vaultFile,
     vaultFolder,
     /** The stores that the start-up sweep converts. */
-    swept,
-    /** Every store under the store key. */
-    encrypted: [...swept, ...shares, join(profile, 'subscriptions-api.enc'), join(profile, 'claude-oauth.enc')],
-    /** Any of these shows that the installation is not new. */
-    established: [
-      cryptoMarker,
-      ...swept,
-      ...shares,
-      ...besideVault('vault-keys.json', 'vault-ignored.json'),
-      vaultMarkerFile(vaultFolder, 'data'),
-      vaultMarkerFile(vaultFolder, 'keys'),
-    ],
+    swept: vaultFile ? [vaultFile, sessionFile] : [sessionFile],
+    /** Older versions kept the vault here too. */
+    ofProfile: [sessionFile, ...inProfile('subscriptions-api.enc', 'claude-oauth.enc', 'vault.enc', ...SHARES)],
+    /** They may have come from another installation, with the data root. */
+    ofRoot: vaultFile ? [...SHARES.map((name) => join(vaultFolder, name)), vaultFile] : [],
   };
 }

@@ -1,9 +1,9 @@
-import { type Answer, attempt, messageOf } from '../../base/answer.ts';
+import { type Answer, messageOf } from '../../base/answer.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import type { VaultSurfaceEntry } from '../channels.ts';
+import type { VaultSurfaceEntry, VaultUnavailable } from '../channels.ts';
 import { asText, deleteEntry, setEntry } from '../document.ts';
 import type { Vault } from '../records.ts';
-import { indexOf, snapshotOf, surfaceOf } from '../views.ts';
+import { indexOf, lockOf, snapshotOf, surfaceOf } from '../views.ts';
 import type { VaultPorts } from './ports.ts';
 import type { Secrets } from './secrets.ts';
 import { createVaultStore, type VaultStore } from './store.ts';
@@ -25,6 +25,14 @@ export function createVault({ services, registry }: MainContext, secrets: Secret
   const store = createVaultStore(services.fs, secrets, ports);
   const vaultSurface = () => surfaceOf(store.loadVault());
 
+  function surfaceAnswer(): VaultSurfaceEntry[] | VaultUnavailable {
+    try {
+      return vaultSurface();
+    } catch (failure) {
+      return { ok: false, error: 'vault_unavailable', locked: lockOf(failure)?.message };
+    }
+  }
+
   /** `apply` says whether there is anything to save. */
   function change(apply: (vault: Vault) => boolean): Answer {
     try {
@@ -38,11 +46,11 @@ export function createVault({ services, registry }: MainContext, secrets: Secret
 
   return {
     ...store,
-    vaultSnapshot: () => snapshotOf(attempt(store.loadVault)),
-    vaultIndex: () => indexOf(attempt(store.loadVault)),
+    vaultSnapshot: () => snapshotOf(store.loadVault),
+    vaultIndex: () => indexOf(store.loadVault),
     vaultSurface,
     register() {
-      registry.handle('vault:surface', () => attempt(vaultSurface) ?? { ok: false, error: 'vault_unavailable' });
+      registry.handle('vault:surface', surfaceAnswer);
       registry.handle('vault:set', (request) =>
         change((vault) => {
           setEntry(vault, request, { data: asText(request.data), updatedAt: services.clock.now() });

@@ -75,31 +75,19 @@ test('without its seed nothing is read or written, until the seed is back', asyn
 });
 
 test.each([
-  ['profile', '.zuv-crypto-v1'],
-  ['profile', '.zuv-keyseed.initialized'],
-  ['profile', 'session'],
-  ['root', 'vault.enc'],
-  ['root', 'vault-shares.json'],
-  ['root', 'vault-shares.json.bak'],
-  ['root', 'vault-keys.json'],
-  ['root', 'vault-ignored.json'],
-  ['root', '.vault-data-initialized'],
-  ['root', '.vault-keys-initialized'],
-])('no first seed is made while the %s holds %s', (place, name) => {
+  ['.zuv-crypto-v1', '1'],
+  ['.zuv-keyseed.initialized', 'zuv-keyseed-1'],
+  ['session', 'ZUVENC1 and more'],
+  ['subscriptions-api.enc', 'ZUVENC1 and more'],
+  ['vault.enc', 'ZUVENC1 and more'],
+])('no first seed is made while %s in the profile shows that there was one', (name, content) => {
   const world = createWorld();
-  put(join(place === 'root' ? dirname(vaultFileOf(world)) : world.profile, name), 'zuv-keyseed-1');
+  put(join(world.profile, name), content);
   const before = filesIn(world.home);
   const { secrets } = start(world);
   secrets.migrateCryptoStores();
   expect(secrets.storeKey).toThrow(SEED_LOST);
   expect(filesIn(world.home)).toEqual(before);
-});
-
-test("until the data root is known, the vault's files are looked for in the profile", () => {
-  const { secrets, vault, profile } = openVault(testContext(), { vaultFile: () => null });
-  put(join(profile, 'vault-keys.json'), '{}');
-  expect(secrets.storeKey).toThrow(SEED_LOST);
-  expect(vault.vaultIndex()).toContain('UNAVAILABLE');
 });
 
 test('on the local platform a marker that vouches for nothing does not lock the profile', async () => {

@@ -1,64 +1,52 @@
-// The store key of this installation, and the files that are kept under it.
-import { basename } from 'node:path';
+// The files that are kept encrypted, most of them under the store key of this installation.
+import { basename, dirname } from 'node:path';
 import { attempt, messageOf } from '../../base/answer.ts';
-import { decrypt, encrypt, isEncryptedStore, startsWithMagic } from '../../base/main/encrypted/format.ts';
-import { deriveStoreKey, keySeedMarkerFile, keySeedMarkerSeen } from '../../base/main/encrypted/store-key.ts';
-import { readFileBufBounded, readFileBufStrict } from '../../base/main/read.ts';
+import { encrypt, isEncryptedStore, startsWithMagic } from '../../base/main/encrypted/format.ts';
+import { keySeedMarkerFile } from '../../base/main/encrypted/store-key.ts';
+import { readFileBufBounded } from '../../base/main/read.ts';
 import { statusOf } from '../../base/main/status.ts';
 import { PRIVATE, writeFileWhole } from '../../base/main/write.ts';
-import { MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { type SecretFiles, secretFiles } from './files.ts';
+import { createKeyRing, STORE_CAP } from './key-ring.ts';
 import type { SecretsPorts } from './ports.ts';
+import { takeOver } from './take-over.ts';
 
-export const STORE_CAP = 64 * MiB;
+const ROOT_AWAY = 'La carpeta de datos no está disponible. En la bóveda no se guarda nada hasta que vuelva.';
 
 /** Whatever needs the key throws while the seed is lost or damaged. */
 export interface Secrets {
   files(): SecretFiles;
   storeKey(): Buffer;
   zuvEncrypt(text: string): Buffer;
-  /** Null for bytes of another format. Throws when they were changed or belong to another installation. */
+  /** Null for bytes of another format. Throws when they were changed, or no key opens them. */
   zuvDecrypt(bytes: Buffer | null | undefined): string | null;
-  /** Throws for a store that is missing or cannot be read. One from the keychain's days is converted on the way. */
+  /**
+   * Throws for a store that is missing or cannot be read. One from the keychain's days, or from another installation
+   * whose seed was brought, is encrypted anew on the way.
+   */
   readEncStore(file: string): string;
   /** Private, flushed, and whole or not at all. Whether the old file may be replaced is for the caller to know. */
   writeEncStore(file: string, text: string): void;
+  /** Before anything is written beside the vault. Throws while the data root is away. */
+  requireRoot(): void;
   /** The start-up sweep, once the data root is known. Never throws: the next start tries again. */
   migrateCryptoStores(): void;
 }
 
-export function createSecrets({ services, profile, modes, logError }: MainContext, ports: SecretsPorts): Secrets {
+export function createSecrets(context: MainContext, ports: SecretsPorts): Secrets {
+  const { services, profile, modes, logError } = context;
   const { fs } = services;
   const files = () => secretFiles(profile, ports.vaultFile());
-  const anyPresent = (paths: string[]) => paths.some((path) => statusOf(fs, path));
-  let _storeKey: Buffer | undefined;
+  const keys = createKeyRing(context, files);
+  const zuvEncrypt = (text: string) => encrypt(keys.storeKey(), text);
 
-  function keySeedHasEstablishedState(): boolean {
-    return keySeedMarkerSeen(fs, files().seed) || anyPresent(files().established);
+  function requireRoot(): void {
+    if (ports.rootIsThere?.() === false) throw new Error(ROOT_AWAY);
   }
-
-  /** The narrower test for a conversion: stores of the keychain's days are older than any seed. */
-  function seedWasUsed(): boolean {
-    const { seed, cryptoMarker, encrypted } = files();
-    if (keySeedMarkerSeen(fs, seed) || statusOf(fs, cryptoMarker)) return true;
-    return encrypted.some((file) => {
-      const bytes = readFileBufStrict(fs, file, STORE_CAP);
-      return bytes !== null && startsWithMagic(bytes);
-    });
-  }
-
-  function holdKey(isEstablished: () => boolean): Buffer {
-    _storeKey ??= deriveStoreKey(services, files().seed, isEstablished);
-    return _storeKey;
-  }
-
-  const storeKey = () => holdKey(keySeedHasEstablishedState);
-  const zuvEncrypt = (text: string) => encrypt(storeKey(), text);
-  const zuvDecrypt: Secrets['zuvDecrypt'] = (bytes) =>
-    bytes && isEncryptedStore(bytes) ? decrypt(storeKey(), bytes) : null;
 
   function writeEncStore(file: string, text: string): void {
+    if (dirname(file) === files().vaultFolder) requireRoot();
     const bytes = zuvEncrypt(text);
     // It could never be read again.
     if (bytes.length > STORE_CAP)
@@ -80,45 +68,45 @@ export function createSecrets({ services, profile, modes, logError }: MainContex
     return ports.decryptLegacy(blob);
   }
 
-  function convert(file: string, text: string): void {
-    holdKey(seedWasUsed);
-    writeEncStore(file, text);
-  }
-
   function readEncStore(file: string): string {
     const bytes = bytesOf(file);
-    const stored = zuvDecrypt(bytes);
-    if (stored !== null) return stored;
-    const text = legacyText(file, bytes);
-    attempt(() => convert(file, text));
+    if (!isEncryptedStore(bytes)) {
+      const text = legacyText(file, bytes);
+      attempt(() => writeEncStore(file, text));
+      return text;
+    }
+    const { text, broughtBy } = keys.open(bytes);
+    if (broughtBy?.used === false)
+      attempt(() => takeOver(services, { keys, writeEncStore }, files().ofRoot, broughtBy));
     return text;
   }
 
   function sweepStore(file: string): true {
     if (!statusOf(fs, file)) return true;
     const bytes = bytesOf(file);
-    if (!startsWithMagic(bytes)) convert(file, legacyText(file, bytes));
+    if (!startsWithMagic(bytes)) writeEncStore(file, legacyText(file, bytes));
     return true;
   }
 
   function sweep(): void {
     const { seed, cryptoMarker, swept } = files();
-    if (modes.ZUV_LOCAL && !anyPresent([seed, keySeedMarkerFile(seed), ...swept]))
-      fs.rmSync(cryptoMarker, { force: true });
+    const anyPresent = [seed, keySeedMarkerFile(seed), ...swept].some((path) => statusOf(fs, path));
+    if (modes.ZUV_LOCAL && !anyPresent) fs.rmSync(cryptoMarker, { force: true });
     if (statusOf(fs, cryptoMarker)) return;
     if (!swept.map((file) => attempt(() => sweepStore(file))).every(Boolean)) return;
-    // The marker makes the installation an established one, which would never be given its first seed.
-    storeKey();
+    // The marker tells that there is a seed: without one, the profile would never be given its first.
+    keys.storeKey();
     writeFileWhole(fs, cryptoMarker, '1');
   }
 
   return {
     files,
-    storeKey,
+    storeKey: keys.storeKey,
     zuvEncrypt,
-    zuvDecrypt,
+    zuvDecrypt: (bytes) => (bytes && isEncryptedStore(bytes) ? keys.open(bytes).text : null),
     readEncStore,
     writeEncStore,
+    requireRoot,
     migrateCryptoStores() {
       try {
         sweep();

@@ -8,8 +8,9 @@ import { PRIVATE, writeFileWhole } from '../../base/main/write.ts';
 import { parseInOrder, stringifyInOrder, vaultOf } from '../document.ts';
 import type { Vault } from '../records.ts';
 import { type VaultMarkerKind, vaultMarkerFile } from './files.ts';
+import { STORE_CAP } from './key-ring.ts';
 import type { VaultPorts } from './ports.ts';
-import { type Secrets, STORE_CAP } from './secrets.ts';
+import type { Secrets } from './secrets.ts';
 
 const NO_ROOT = 'The vault is not available before the data root is chosen.';
 const LOST = 'Falta la boveda local establecida; no se trata como vacia. Restaura vault.enc antes de sincronizar.';
@@ -33,7 +34,7 @@ function explained<T>(explain: (why: string) => string, step: () => T): T {
   try {
     return step();
   } catch (failure) {
-    throw new Error(explain(messageOf(failure)));
+    throw new Error(explain(messageOf(failure)), { cause: failure });
   }
 }
 
@@ -54,8 +55,10 @@ export function createVaultStore(fs: FileSystem, secrets: Secrets, ports: VaultP
   const contentOf = (file: string) => parseInOrder(secrets.readEncStore(file));
 
   function vaultMarkerSet(kind: VaultMarkerKind): true {
+    if (vaultMarkerSeen(kind)) return true;
     const { file, text } = markerOf(kind);
-    if (!vaultMarkerSeen(kind)) writeFileWhole(fs, file, text, PRIVATE);
+    secrets.requireRoot();
+    writeFileWhole(fs, file, text, PRIVATE);
     return true;
   }
 
@@ -66,6 +69,7 @@ export function createVaultStore(fs: FileSystem, secrets: Secrets, ports: VaultP
   }
 
   function refuseIfLost(): void {
+    secrets.requireRoot();
     // The marker goes with its folder. A save would also make a new root at the old path, and hide the renamed one.
     if (!existingRealPath(fs, secrets.files().vaultFolder)) throw new Error(LOST);
     if (vaultMarkerSeen('data') || ports.hasShares()) throw new Error(LOST);

@@ -123,7 +123,7 @@ test.each<[string, (opened: Opened) => void, string]>([
     .then(() => '', messageOf);
   expect(refusal).toMatch(/^Vault not saved: .* Refusing to overwrite it\.$|boveda/);
   expect(JSON.stringify([answers, refusal, logError.mock.calls])).not.toContain('hunter');
-  expect(await invoke('vault:surface')).toEqual(UNAVAILABLE);
+  expect(await invoke('vault:surface')).toMatchObject(UNAVAILABLE);
   for (const text of [vault.vaultSnapshot(), vault.vaultIndex()]) expect(text).toContain('vault is UNAVAILABLE');
   expect(filesIn(world.home)).toEqual(before);
 });
@@ -141,6 +141,25 @@ test.each([
   expect(await invoke('vault:surface')).toEqual(UNAVAILABLE);
   expect(await set('mail', 'x')).toMatchObject({ ok: false });
   expect(filesIn(world.home)).toEqual({});
+});
+
+test.each([
+  ['empty', false],
+  ['as it was', true],
+])('while the data root is away and its place is %s, nothing is written there', async (_, hasVault) => {
+  let there = true;
+  const { set, vault, world, file } = openVault(testContext(), { rootIsThere: () => there });
+  await set('mail', 'x');
+  const loaded = vault.loadVault();
+  if (!hasVault) fs.rmSync(world.root, { recursive: true });
+  there = false;
+  const before = filesIn(world.home);
+  const refused = { ok: false, error: expect.stringContaining('La carpeta de datos no está disponible') };
+  expect(await set('other', 'y')).toEqual(refused);
+  for (const write of [() => vault.saveVault(loaded), () => vault.vaultMarkerSet('keys')]) {
+    expect(write).toThrow('no está disponible');
+  }
+  expect([filesIn(world.home), fs.existsSync(dirname(file))]).toEqual([before, hasVault]);
 });
 
 test.each<[string, (operation: FileOperation) => boolean]>([

@@ -32,6 +32,8 @@ function keySeedMarkerSet(disk: Disk, seedFile: string): boolean {
   return markerSeen(disk.fs, marker) || createOnce(disk, marker.file, marker.text) || markerSeen(disk.fs, marker);
 }
 
+const keyOf = (seed: Buffer) => createHash('sha256').update(KEY_LABEL).update(seed).digest();
+
 function readSeed(fs: FileSystem, seedFile: string): Buffer | null {
   const seed = readFileBufStrict(fs, seedFile, SEED_CAP);
   if (!seed || seed.length === SEED_BYTES) return seed;
@@ -64,5 +66,11 @@ export function deriveStoreKey(disk: Disk, seedFile: string, isEstablished: () =
   attempt(() => disk.fs.chmodSync(seedFile, PRIVATE));
   keySeedMarkerSet(disk, seedFile);
   for (const file of [seedFile, keySeedMarkerFile(seedFile)]) clearDrafts(disk.fs, file);
-  return createHash('sha256').update(KEY_LABEL).update(seed).digest();
+  return keyOf(seed);
+}
+
+/** The key of a seed that another installation made. Undefined when the file holds none. */
+export function foreignStoreKey(fs: FileSystem, seedFile: string): Buffer | undefined {
+  const seed = attempt(() => readSeed(fs, seedFile));
+  return seed ? keyOf(seed) : undefined;
 }

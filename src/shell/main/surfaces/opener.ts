@@ -2,6 +2,7 @@ import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { attemptAsync } from '../../../base/answer.ts';
 import { within } from '../../../base/clock.ts';
+import { outputOf } from '../../../base/main/output.ts';
 import type { Opener } from '../../surfaces.ts';
 import type { SurfaceHost } from '../host.ts';
 import { remember } from './history.ts';
@@ -9,7 +10,7 @@ import { desktopProgram, launch } from './programs.ts';
 import { waits } from './waits.ts';
 
 export interface Opened {
-  kind: 'path' | 'external' | 'folder';
+  kind: 'path' | 'text' | 'external' | 'folder';
   target: string;
 }
 
@@ -45,6 +46,22 @@ export function createOpener(
 
   const open = (target: string) => run(mac ? 'open' : 'xdg-open', [target]);
 
+  /** The desktop's program for plain texts; empty when it names none. */
+  async function textEditor(): Promise<string> {
+    const { clock, spawn, env } = services;
+    const program = desktopProgram(services, 'xdg-mime');
+    if (!program) return '';
+    const question = spawn(program, ['query', 'default', 'text/plain'], { env, cwd: '/', stdio: 'pipe' });
+    const answer = await attemptAsync(() => outputOf(clock, question, { timeoutMs: waits.opener }));
+    return answer?.stdout.text.trim() ?? '';
+  }
+
+  async function openInTextEditor(path: string): Promise<string> {
+    if (mac || onlyRecords()) return run('open', ['-t', path]);
+    const editor = await textEditor();
+    return editor ? run('gtk-launch', [editor, path]) : 'Falta un editor de texto.';
+  }
+
   async function selectInFileManager(path: string): Promise<boolean> {
     if (mac) return !(await run('open', ['-R', path]));
     if (!services.env.DBUS_SESSION_BUS_ADDRESS) return false;
@@ -61,6 +78,10 @@ export function createOpener(
         const found = await attemptAsync(() => services.fs.promises.stat(path));
         return found ? open(resolve(path)) : 'No existe ese archivo o carpeta.';
       },
+      async openText(path) {
+        remember(history, { kind: 'text', target: path });
+        return openInTextEditor(resolve(path));
+      },
       async openExternal(address) {
         remember(history, { kind: 'external', target: address });
         const error = await open(new URL(address).href);
@@ -68,7 +89,7 @@ export function createOpener(
       },
       async showInFolder(path) {
         remember(history, { kind: 'folder', target: path });
-        if (!(await selectInFileManager(resolve(path)))) await open(dirname(resolve(path)));
+        return (await selectInFileManager(resolve(path))) ? '' : open(dirname(resolve(path)));
       },
     },
     control: { opened: () => [...history] },

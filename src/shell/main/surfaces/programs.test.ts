@@ -70,6 +70,13 @@ describe('opener', () => {
     expect(argsOf('xdg-open')).toBeUndefined();
   });
 
+  test('a text goes to the editor that the desktop names for texts, whatever its own kind', async () => {
+    const { opener, home, argsOf } = desktopWith({ 'xdg-mime': 'echo mousepad.desktop', 'gtk-launch': '' });
+    expect(await opener.openText(join(home, 'deploy.sh'))).toBe('');
+    expect(argsOf('gtk-launch')).toEqual(['mousepad.desktop', join(home, 'deploy.sh')]);
+    expect(await desktopWith({ 'gtk-launch': '' }).opener.openText(home)).toBe('Falta un editor de texto.');
+  });
+
   test('when it only records, it starts nothing', async () => {
     const { opener, control, home, argsOf } = desktopWith({ 'xdg-open': 'exit 3' });
     control.recordOnly();

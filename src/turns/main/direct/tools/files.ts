@@ -4,13 +4,15 @@ import { readHeadStrict } from '../../../../base/main/read.ts';
 import { unlessAbsent } from '../../../../base/main/status.ts';
 import { KiB } from '../../../../base/sizes.ts';
 import type { MainContext } from '../../../../bridge/main/context.ts';
+import { showFile } from '../../../../chat/main/index.ts';
 import { optionalText, requiredText, resolvePath, type Tool, type ToolScope } from './tool.ts';
 import { writeUserFile } from './user-file.ts';
 
 const READ_BYTES = 256 * KiB;
 const READ_CHARACTERS = 60_000;
 
-export function fileTools({ services: { fs, folders }, shell }: MainContext) {
+export function fileTools(context: MainContext) {
+  const { fs, folders } = context.services;
   const pathOf = (input: Fields, scope: ToolScope) => resolvePath(requiredText(input, 'path'), scope, folders.home);
 
   return {
@@ -31,8 +33,9 @@ export function fileTools({ services: { fs, folders }, shell }: MainContext) {
 
     async open_path(input, scope) {
       const path = pathOf(input, scope);
-      const error = await shell.opener.openPath(path);
-      return error ? `Could not open: ${error}` : `Opened ${path} on screen.`;
+      const { way, error } = await showFile(context, path);
+      if (error) return `Could not open: ${error}`;
+      return way === 'folder' ? `Not run, but shown in its folder: ${path}` : `Opened ${path} on screen.`;
     },
   } satisfies Record<string, Tool>;
 }

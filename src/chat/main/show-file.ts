@@ -1,0 +1,61 @@
+import type { Stats } from 'node:fs';
+import { basename } from 'node:path';
+import { attemptAsync } from '../../base/answer.ts';
+import { textOf } from '../../base/json.ts';
+import type { Services } from '../../base/main/services.ts';
+import { KiB } from '../../base/sizes.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
+import type { Opener } from '../../shell/index.ts';
+import { type Sight, type WayToOpen, wayToOpen } from './way-to-open.ts';
+
+const HEAD_BYTES = 4 * KiB;
+const ANY_EXECUTE = 0o111;
+
+export interface Shown {
+  way: WayToOpen;
+  /** Empty on success. */
+  error: string;
+}
+
+interface TextOpener {
+  /** Opens a file in the text editor. Answers an error text, empty on success. */
+  openText?(path: string): Promise<string>;
+}
+
+const kindOf = (status: Stats) => (status.isFile() ? 'file' : status.isDirectory() ? 'folder' : 'other');
+
+async function headOf({ promises, constants }: Services['fs'], path: string): Promise<Buffer> {
+  // Without O_NONBLOCK, opening a FIFO waits for a writer for ever.
+  const file = await promises.open(path, constants.O_RDONLY | constants.O_NONBLOCK);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await attemptAsync(() => file.close());
+  }
+}
+
+async function lookAt({ fs, platform }: Services, path: string): Promise<Sight> {
+  const real = await fs.promises.realpath(path);
+  const status = await fs.promises.stat(real);
+  const head = status.isFile() ? await attemptAsync(() => headOf(fs, real)) : Buffer.alloc(0);
+  return {
+    // What cannot be read can still be run.
+    kind: head ? kindOf(status) : 'other',
+    names: [basename(path), basename(real)],
+    head: head ?? Buffer.alloc(0),
+    executable: (status.mode & ANY_EXECUTE) !== 0,
+    mac: platform === 'darwin',
+  };
+}
+
+/** The only way by which a file goes to the desktop. What would run is shown in its folder instead. */
+export async function showFile({ services, shell }: MainContext, path: string): Promise<Shown> {
+  const opener: Opener & TextOpener = shell.opener;
+  const seen = await attemptAsync(() => lookAt(services, path));
+  // One that is not there gets the opener's own sentence.
+  const way = seen ? wayToOpen(seen) : 'open';
+  if (way === 'open') return { way, error: await opener.openPath(path) };
+  if (way === 'text' && (await opener.openText?.(path)) === '') return { way, error: '' };
+  return { way: 'folder', error: textOf(await opener.showInFolder(path)) };
+}

@@ -1,0 +1,6 @@
+export const waits = {
+  /** From the page's start to the question whether the vault opens, which reads it whole. */
+  firstLook: 3_000,
+  /** The notice names a file and its place, so it stays longer than other toasts. */
+  lockNotice: 15_000,
+};
