@@ -9,11 +9,17 @@ export function pointAtRoot({ profile, root }: World): void {
   writeFileSync(join(profile, 'zuv-root'), root);
 }
 
-/** Makes the world's root the data root of this process, with no move pending. */
+/** Makes the world's root the data root of this process, with no move pending. It counts as there, whatever it holds. */
 export function useRoot({ world }: { world: World }): void {
   mkdirSync(zuvPaths(world.root).data, { recursive: true });
   placeRoot(world.root);
-  Object.assign(dataRoot, { zuvRootMovedFrom: '', zuvRootMovedConv: '' });
+  Object.assign(dataRoot, {
+    rootId: '',
+    zuvRootMovedFrom: '',
+    zuvRootMovedConv: '',
+    isSilent: false,
+    deletedAtStart: [],
+  });
 }
 
 /** The lines of `main-errors.log`, without their times. */

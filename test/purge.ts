@@ -1,8 +1,9 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect } from 'vitest';
+import { expect, vi } from 'vitest';
 import type { PurgeAnswer, PurgeOptions } from '../src/workspaces/channels.ts';
 import { encodeProj } from '../src/workspaces/main/links/index.ts';
+import type { DeletedRecords } from '../src/workspaces/main/ports.ts';
 import { createWorkspacePurge } from '../src/workspaces/main/purge/index.ts';
 import { testContext } from './context.ts';
 import { NO_TURNS } from './crash/workspace-purge.ts';
@@ -79,9 +80,19 @@ export function startPurge({
   useRoot(context);
   const workspaces = workspacesOf(context.world);
   if (!world) workspaces.create();
-  const purge = createWorkspacePurge(context, turns);
+  const records = {
+    unlist: vi.fn<DeletedRecords['unlist']>(() => []),
+    deleteChats: vi.fn(() => ({ ok: true })),
+    chatsSaved: vi.fn(async () => true),
+  };
+  const purge = createWorkspacePurge(context, turns, records);
   purge.register();
-  const ask = (options?: PurgeOptions, folder = workspaces.folder) =>
-    context.invoke('ws:purge', folder, options) as Promise<PurgeAnswer>;
-  return { ...workspaces, ...purge, context, world: context.world, ask };
+  context.registry.handle('conv:delete-folder', records.deleteChats as never);
+  /** Without options as the page does it: once the files are gone, the chats follow. */
+  async function ask(options?: PurgeOptions, folder = workspaces.folder): Promise<PurgeAnswer> {
+    const answer = (await context.invoke('ws:purge', folder, options)) as PurgeAnswer;
+    if (answer.ok && !options) await context.invoke('conv:delete-folder', folder);
+    return answer;
+  }
+  return { ...workspaces, ...purge, context, world: context.world, records, ask };
 }

@@ -8,6 +8,14 @@ export interface RootInfo {
   skills: string;
   /** The old root that stored paths must still be rebased from; empty when there is none. */
   movedFrom: string;
+  /** Only of an export copy: the time of the export, which tells it from other copies. */
+  exportedAt?: number;
+}
+
+/** What a page that starts is told of the data root. */
+export interface RootAtStart extends RootInfo {
+  /** Names of workspaces whose deletion had been cut short, and went on at this start. Told once. */
+  deleted?: string[];
 }
 
 export interface PickedFolder {
@@ -70,7 +78,7 @@ declare module '../bridge/channels.ts' {
   }
 
   interface Calls {
-    'zuv:root-sync'(): RootInfo;
+    'zuv:root-sync'(): RootAtStart;
     /** False when the board and the layout on disk could not be rebased; the next start tries again. */
     'zuv:root-rebased'(): boolean;
     /** The file as it was parsed: the page checks its shape. */

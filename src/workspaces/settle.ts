@@ -3,6 +3,7 @@ import { isRecord, parseJsonList } from '../base/json.ts';
 import { readStored } from '../base/storage.ts';
 import { restoreExportedState } from './exported-state.ts';
 import { restauraDisposicionDelDisco } from './layout-choice.ts';
+import { exchangeRootState } from './root-state.ts';
 import type { StartContext } from './start-context.ts';
 import type { StartState } from './start-state.ts';
 import { rebaseStoredPaths } from './stored-paths.ts';
@@ -11,7 +12,10 @@ import { rebaseStoredPaths } from './stored-paths.ts';
 export function settle(context: StartContext, state: StartState): void {
   const { clock, storage } = context;
   state.loadedAt = Math.round(clock.now() - clock.monotonic());
-  attempt(() => rebaseStoredPaths(context, state));
+  const root = attempt(() => context.api.zuvRootSync()) ?? null;
+  state.deletedAtStart = root?.deleted ?? [];
+  attempt(() => exchangeRootState(context, root));
+  attempt(() => rebaseStoredPaths(context, state, root));
   attempt(() => restoreExportedState(context, state));
   attempt(() => restauraDisposicionDelDisco(context, state));
   for (const entry of parseJsonList(readStored(storage, 'workspaces')) ?? []) {

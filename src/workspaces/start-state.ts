@@ -16,6 +16,8 @@ export interface StartState {
   _zuvRebase: Rebase | null;
   /** The new root after a move, else empty. */
   _rootMovedTo: string;
+  /** Names of the workspaces whose deletion had been cut short and went on at this start. */
+  deletedAtStart: string[];
   /** The chosen layout, or else the cached one, must be written to disk at once. */
   _kbUiMigrar: boolean;
   /** The chosen layout: it counts before the cache. */
@@ -42,6 +44,7 @@ export function createStartState(): StartState {
     _zuvRootCached: '',
     _zuvRebase: null,
     _rootMovedTo: '',
+    deletedAtStart: [],
     _kbUiMigrar: false,
     _kbUiElegida: null,
     _kbUiDocElegido: null,

@@ -2,12 +2,12 @@ import { attempt } from '../base/answer.ts';
 import { withoutTrailingSlashes } from '../base/paths.ts';
 import { createRebase, type Rebase } from '../base/rebase.ts';
 import type { KeyValueStorage } from '../base/storage.ts';
+import type { RootAtStart } from './channels.ts';
 import type { StartContext } from './start-context.ts';
 import type { StartState } from './start-state.ts';
 
-const KEYS_WITH_PATHS = [
-  'workspaces',
-  'kanban',
+/** What only page storage knows of a data root. */
+export const KEYS_OF_ROOT = [
   'zuvShares',
   'loops',
   'panelQueues',
@@ -17,6 +17,8 @@ const KEYS_WITH_PATHS = [
   'loopChatQueue',
 ];
 
+const KEYS_WITH_PATHS = ['workspaces', 'kanban', ...KEYS_OF_ROOT];
+
 function rebaseKey(storage: KeyValueStorage, key: string, rebase: Rebase): true {
   const stored = storage.getItem(key) ?? '';
   const rebased = rebase(stored);
@@ -24,8 +26,7 @@ function rebaseKey(storage: KeyValueStorage, key: string, rebase: Rebase): true 
   return true;
 }
 
-export function rebaseStoredPaths({ api, storage }: StartContext, state: StartState): void {
-  const answer = api.zuvRootSync();
+export function rebaseStoredPaths({ api, storage }: StartContext, state: StartState, answer: RootAtStart | null): void {
   const root = withoutTrailingSlashes(answer?.root ?? '');
   state._zuvRootCached = root;
   const rebase = createRebase(answer?.movedFrom ?? '', root);

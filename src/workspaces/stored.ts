@@ -15,7 +15,7 @@ interface Marks {
 
 type Refused<Fields> = { ok: false } & Fields & Omit<Marks, keyof Fields>;
 
-/** No data root is set yet: nothing was read or written. */
+/** No data root is set yet, or it has gone away: nothing was read or written. */
 export type NoRootYet = Refused<{ pending: true }>;
 
 export interface Loaded<Document> {

@@ -6,6 +6,9 @@ export const waits = {
   folderNotice: 4000,
   /** Why a workspace or its folder was not deleted takes longer to read than other toasts. */
   deletionNotice: 8000,
+  /** How often the main process looks whether the data root is there, and after how long a look counts as hanging. */
+  rootLook: 3000,
+  rootSilence: 15_000,
   /** Changes of the layout travel together; one that could not be saved is tried again. */
   layoutDebounce: 800,
   layoutRetry: 15_000,

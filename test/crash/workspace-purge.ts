@@ -1,18 +1,20 @@
 import { join } from 'node:path';
 import type { FileSystem } from '../../src/base/main/services.ts';
 import { linkProjectDir } from '../../src/workspaces/main/links/index.ts';
-import type { TurnFolders } from '../../src/workspaces/main/ports.ts';
+import type { DeletedRecords, TurnFolders } from '../../src/workspaces/main/ports.ts';
 import { createWorkspacePurge } from '../../src/workspaces/main/purge/index.ts';
 import type { CrashAct } from '../crash.ts';
 import { systemError } from '../faults.ts';
 
 export const NO_TURNS: TurnFolders = { folders: () => new Map(), isLive: () => false, abort() {} };
 
+const NO_RECORDS: DeletedRecords = { unlist: () => [], chatsSaved: async () => true };
+
 function purging(options?: object): CrashAct {
   return async (context, arm) => {
     // Without a process table, every run makes the same operations.
     context.services.platform = 'darwin';
-    createWorkspacePurge(context, NO_TURNS).register();
+    createWorkspacePurge(context, NO_TURNS, NO_RECORDS).register();
     arm();
     const answer = await context.invoke('ws:purge', join(context.world.root, 'my_app'), options);
     return (answer as { ok: boolean }).ok;

@@ -6,7 +6,9 @@ import { createWorld } from '../../../test/world.ts';
 import { crearDocumento } from './two-copy.ts';
 
 function open(disk = fs) {
-  const file = join(createWorld().folder, 'new', 'doc');
+  const folder = join(createWorld().folder, 'new');
+  fs.mkdirSync(folder);
+  const file = join(folder, 'doc');
   const valid = (value: unknown): value is string => typeof value === 'string';
   return crearDocumento({ fs: disk, platform: 'linux' }, file, 100, valid, Date.now);
 }
@@ -37,12 +39,12 @@ test('both copies are on the device before either is published, the second one f
   expect(document.genEnDisco()).toBe(7);
 });
 
-test('a write does not bring back a folder that was moved away with its parent', () => {
+test('a write does not bring back a folder that went away', () => {
   const document = open();
   document.escribe(1, 'x');
-  const parent = join(document.file, '..', '..');
-  fs.renameSync(parent, `${parent} moved`);
-  expect([document.escribe(1, 'y'), fs.existsSync(parent)]).toEqual([{ ok: false, error: 'ENOENT' }, false]);
+  const folder = join(document.file, '..');
+  fs.renameSync(folder, `${folder} moved`);
+  expect([document.escribe(1, 'y'), fs.existsSync(folder)]).toEqual([{ ok: false, error: 'ENOENT' }, false]);
 });
 
 test('a generation that could not be read back is never written', () => {

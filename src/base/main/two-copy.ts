@@ -21,7 +21,6 @@ import {
   writeDraft,
 } from './two-copy-envelope.ts';
 import { createSlots, type Slots } from './two-copy-slots.ts';
-import { PRIVATE_FOLDER } from './write.ts';
 
 /** The winning copy, and how the other one stands to it. With both copies missing: generation 0, null, no bytes. */
 export interface Found<T> extends Pick<Copy<T>, 'gen' | 'content' | 'apartada' | 'apartadaBase'> {
@@ -133,10 +132,11 @@ export function crearDocumento<T>(
     for (const copy of [file, bak]) attempt(() => fs.unlinkSync(draftOf(copy)));
   }
 
-  /** Gives the fingerprint that the main copy had at the commit. */
+  /**
+   * Gives the fingerprint that the main copy had at the commit. It makes no folder: a data root that was moved, or whose
+   * drive was pulled, would come back empty, and the next start would open that.
+   */
   function commit(content: Buffer, huella: string | undefined): string {
-    // Never its parents: a data root that was moved meanwhile would come back empty, and the next start would open that.
-    if (!fs.existsSync(dirname(file))) fs.mkdirSync(dirname(file), PRIVATE_FOLDER);
     discardDrafts();
     for (const copy of [file, bak]) writeDraft(fs, draftOf(copy), content);
     const main = fingerprintOf(fs, file);

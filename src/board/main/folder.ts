@@ -2,7 +2,7 @@
 import type { FSWatcher } from 'node:fs';
 import { attempt } from '../../base/answer.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { dataRoot, zuvPaths } from '../../workspaces/main/index.ts';
+import { dataRoot, rootIsThere, zuvPaths } from '../../workspaces/main/index.ts';
 import { purgedIds } from '../document.ts';
 import type { StoredBoardDocument } from '../records.ts';
 import { crearAlmacenKanban, type KanbanStore } from './store/index.ts';
@@ -10,7 +10,7 @@ import { crearAlmacenKanban, type KanbanStore } from './store/index.ts';
 export type BoardRead = { ok: true; value: StoredBoardDocument | null } | { ok: false; value?: undefined };
 
 export interface BoardFolder {
-  /** Undefined while no data root is set. */
+  /** Undefined while no data root is set, and while it is away. */
   kbAlmacen(): KanbanStore | undefined;
   /** From the store's memory while the files are unchanged. Unless `mayLoad` is false, else from the disk. */
   readBoard(mayLoad?: boolean): BoardRead;
@@ -42,15 +42,30 @@ export function createBoardFolder(context: MainContext): BoardFolder {
     return watcher.on('error', () => watcher.close());
   }
 
+  /** The folder that comes back is another one to the system, so it is watched anew. */
+  function unwatch(): void {
+    if (!open?.watcher) return;
+    attempt(() => open?.watcher?.close());
+    open.watcher = undefined;
+    folder.filesTouched = true;
+  }
+
   function kbAlmacen(): KanbanStore | undefined {
     if (!dataRoot.zuvRootPath) return undefined;
+    if (!rootIsThere(context)) {
+      unwatch();
+      return undefined;
+    }
     const dir = zuvPaths(dataRoot.zuvRootPath).data;
     if (open?.dir !== dir) {
       const { fs, platform, clock } = context.services;
-      const store = crearAlmacenKanban({ fs, platform, dir, now: () => clock.now(), alCargar: kbRegistroCargado });
-      attempt(() => open?.watcher?.close());
-      open = { dir, store, watcher: attempt(() => watch(dir)) };
+      unwatch();
+      open = {
+        dir,
+        store: crearAlmacenKanban({ fs, platform, dir, now: () => clock.now(), alCargar: kbRegistroCargado }),
+      };
     }
+    open.watcher ??= attempt(() => watch(dir));
     return open.store;
   }
 

@@ -1,10 +1,11 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type FileOperation, systemError, watchedFs } from '../../../test/faults.ts';
-import { boardWith, startBoard } from '../../../test/trash.ts';
+import { boardWith, replaceBoard, startBoard } from '../../../test/trash.ts';
 import { MINUTE } from '../../base/durations.ts';
 import { dataRoot, zuvPaths } from '../../workspaces/main/index.ts';
+import type { LayoutDocument } from '../../workspaces/records.ts';
 
 const LAYOUT = { keys: { workspaces: '[{"id":"w1"}]' } };
 const BOARD = { value: JSON.stringify(boardWith({ cards: ['k1'] })) };
@@ -48,6 +49,49 @@ test('what the page saved comes back at the next start, under the moved root', a
   expect(call('kb:load-sync')).toMatchObject({ ok: true, value: boardWith({ cards: ['k1'] }) });
   expect(call('ui:load-sync')).toMatchObject({ value: { keys: { workspaces: workspaces.replace('/old', '/new') } } });
   expect(call('kb:recuerdo-load')).toEqual({ ...photo, fotos: [photo] });
+});
+
+test('while the root is away nothing is saved or made there, and what comes later is merged with what is there', async () => {
+  const { call, invoke, world, service } = startBoard();
+  writeFileSync(join(zuvPaths(world.root).data, 'root-id'), 'own');
+  dataRoot.rootId = 'own';
+  expect(call('kb:save-sync', BOARD)).toMatchObject({ ok: true, gen: 1 });
+  const drive = `${world.root} elsewhere`;
+  renameSync(world.root, drive);
+  mkdirSync(world.root);
+  for (const [channel, , request] of SAVES)
+    expect(await invoke(channel, request)).toEqual({ ok: false, pending: true });
+  expect([call('kb:load-sync'), service.unlist('/x')]).toEqual([{ ok: false, pending: true }, undefined]);
+  expect(readdirSync(world.root)).toEqual([]);
+
+  rmdirSync(world.root);
+  renameSync(drive, world.root);
+  replaceBoard(world, 2, { cards: ['theirs'] });
+  expect(call('kb:save-sync', { ...BOARD, baseGen: 1 })).toMatchObject({ conflict: true, externo: true, gen: 2 });
+  expect(await invoke('ui:save', LAYOUT)).toMatchObject({ ok: true });
+});
+
+test('copied documents become others, so that no page takes them for those that it knows', () => {
+  const first = startBoard();
+  first.call('kb:save-sync', BOARD);
+  first.call('ui:save-sync', LAYOUT);
+  const identities = ({ call }: typeof first) =>
+    ['kb:load-sync', 'ui:load-sync'].map((channel) => (call(channel) as { value: { docId: string } }).value.docId);
+  const before = identities(first);
+  const copy = startBoard({ world: first.world });
+  expect(copy.service.rebasa('/old', '/new', true)).toEqual({ ok: true });
+  const after = identities(startBoard({ world: first.world }));
+  expect(new Set([...before, ...after]).size).toBe(4);
+});
+
+test('the workspace on a deleted folder leaves the layout for good', () => {
+  const { call, service } = startBoard();
+  const workspaces = JSON.stringify(['a', 'b'].map((id) => ({ id, name: id, folder: `/d/${id}`, panels: [] })));
+  call('ui:save-sync', { keys: { workspaces } });
+  expect([service.unlist('/d/a'), service.unlist('/d/a')]).toEqual([['a'], []]);
+  const { gen, value } = call('ui:load-sync') as { gen: number; value: LayoutDocument };
+  expect([gen, JSON.parse(value.keys.workspaces)]).toMatchObject([2, [{ id: 'b' }]]);
+  expect(value.keys.wsBorrados).toMatch(/^{"a":\d+}$/);
 });
 
 test('a load that throws is read-only, never a missing board', () => {

@@ -10,8 +10,10 @@ import { createResync } from './resync.ts';
 export interface BoardService {
   /** For the conversation store's writer. */
   purgeFilter: PurgeFilter;
-  /** Rewrites the paths in the board and the layout on disk, after the data root has moved. */
-  rebasa(from: string, to: string): { ok: boolean };
+  /** Rewrites the paths in the board and the layout on disk. Copied documents get an identity of their own. */
+  rebasa(from: string, to: string, copied?: boolean): { ok: boolean };
+  /** Takes the workspaces on a deleted folder out of the layout on disk. Answers their names; nothing when that failed. */
+  unlist(folder: string): string[] | undefined;
   /** Serves the `kb:` and `ui:` channels and starts the timer of the trash. */
   register(chats: StoredChats): void;
   /** False while a published save still lacks its folder flush. A restart for an update waits for it. */
@@ -24,7 +26,8 @@ export function createBoardService(context: MainContext): BoardService {
   const { kbResincroniza, _kbDirAlDia } = createResync(context, folder);
   return {
     purgeFilter: createPurgeFilter(context, folder),
-    rebasa: (from, to) => folder.kbAlmacen()?.rebasa(from, to) ?? { ok: false },
+    rebasa: (from, to, copied) => folder.kbAlmacen()?.rebasa(from, to, copied) ?? { ok: false },
+    unlist: (deleted) => folder.kbAlmacen()?.unlist(deleted),
     register(chats) {
       const passes = createPasses(context, folder, chats);
       const kbProgramaPurga = createScheduler(context, folder, passes);

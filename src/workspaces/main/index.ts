@@ -1,7 +1,10 @@
 import type { MainContext } from '../../bridge/main/context.ts';
 import { finishUiMove } from './moves.ts';
+import { watchRoot } from './presence.ts';
 import { dataRoot, type RootPorts } from './root.ts';
 
+export { assignZuvRoot, canHoldData, getZuvRoot } from './adopt.ts';
+export { adoptChosen } from './choice.ts';
 export { registerExport } from './export/index.ts';
 export { primeraVez } from './first-run/index.ts';
 export { registerFolders } from './folders.ts';
@@ -12,7 +15,7 @@ export { projectsFolder } from './links/names.ts';
 export { clearConvMove, noteRootMoved, rebaseText } from './moves.ts';
 export { rootIsThere } from './presence.ts';
 export { createWorkspacePurge } from './purge/index.ts';
-export { assignZuvRoot, canHoldData, getZuvRoot, type RootPreset, resolveDataRoot } from './resolve.ts';
+export { type RootPreset, resolveDataRoot } from './resolve.ts';
 export { dataRoot, type RootPorts, zuvPaths } from './root.ts';
 
 export function register(context: MainContext, ports: RootPorts): void {
@@ -21,8 +24,10 @@ export function register(context: MainContext, ports: RootPorts): void {
     root: dataRoot.zuvRootPath,
     skills: dataRoot.zuvSkillsDir,
     movedFrom: dataRoot.zuvRootMovedFrom,
+    exportedAt: dataRoot.exportedAt,
   });
   registry.handle('zuv:root', describeRoot);
-  registry.handleSync('zuv:root-sync', describeRoot);
+  registry.handleSync('zuv:root-sync', () => ({ ...describeRoot(), deleted: dataRoot.deletedAtStart.splice(0) }));
   registry.handleSync('zuv:root-rebased', () => finishUiMove(context, ports));
+  watchRoot(context);
 }

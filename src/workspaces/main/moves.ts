@@ -55,6 +55,12 @@ export async function finishUiMove(context: MainContext, ports: RootPorts): Prom
   return true;
 }
 
+/** The conversation file of an export copy still holds the paths of the exported root. */
+export function rebaseChatsFrom(context: MainContext, from: string): void {
+  dataRoot.zuvRootMovedConv = from;
+  writeNote(context.services.fs, movedNotePath(context, 'conv'), from);
+}
+
 /** The page has taken over the state of an export copy. The copy's stores still hold the paths of the exported root. */
 export async function followRestoredCopy(
   context: MainContext,
@@ -63,8 +69,7 @@ export async function followRestoredCopy(
 ): Promise<void> {
   const { zuvRootPath } = dataRoot;
   if (!from || !zuvRootPath || from === zuvRootPath) return;
-  dataRoot.zuvRootMovedConv = from;
-  writeNote(context.services.fs, movedNotePath(context, 'conv'), from);
+  rebaseChatsFrom(context, from);
   // The page restores only once. When the documents cannot follow now, the note makes the next start a move.
   noteRootMoved(context, from);
   const rebased = await attemptAsync(() => ports.rebasa(from, zuvRootPath));

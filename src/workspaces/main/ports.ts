@@ -14,3 +14,11 @@ export interface LinkPorts {
   /** Moves the workspace's own skills into the global skills folder. */
   ensureWorkspaceSkills(folder: string): void;
 }
+
+/** What a deletion that was cut short needs, to take along more than the files. */
+export interface DeletedRecords {
+  /** Takes the workspaces on that folder out of the layout on disk. Answers their names; nothing when that failed. */
+  unlist(folder: string): string[] | undefined;
+  /** Whether every change of the chats until now is on disk. */
+  chatsSaved(): Promise<boolean>;
+}

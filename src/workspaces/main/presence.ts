@@ -1,13 +1,47 @@
+// The data root may go away while the application runs, as with a drive that is pulled. Its mount point is then an
+// empty folder, in which nothing may be written or created; work waits until the root is back.
+import { attemptAsync } from '../../base/answer.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { readNote } from './notes.ts';
+import { waits } from '../waits.ts';
+import { holdsWork } from './marks.ts';
 import { dataRoot } from './root.ts';
-import { ID_CAP, rootIdFile } from './root-id.ts';
+import { idOf, rootIdFile } from './root-id.ts';
 
-/**
- * False while the data root is away, as with a drive that is not plugged in: its mount point is then an empty folder,
- * in which nothing may be written or created. A root without an id cannot be told from its mount point.
- */
+/** To ask before every write. A root that could not be given an id cannot be told from its mount point. */
 export function rootIsThere({ services: { fs } }: Pick<MainContext, 'services'>): boolean {
-  const { zuvRootPath, rootId } = dataRoot;
-  return !zuvRootPath || !rootId || readNote(fs, rootIdFile(zuvRootPath), ID_CAP) === rootId;
+  const { zuvRootPath, rootId, isSilent } = dataRoot;
+  if (isSilent) return false;
+  if (!zuvRootPath || !rootId) return true;
+  const id = idOf(fs, zuvRootPath);
+  // Somebody may have deleted the id alone.
+  return id ? id === rootId : holdsWork(fs, zuvRootPath);
+}
+
+/** Tells the page when the root goes and when it is back. While it is away it is told again, for a page that reloads. */
+export function watchRoot(context: MainContext): void {
+  const { clock, fs } = context.services;
+  let askedAt: number | undefined;
+  let wasThere = true;
+
+  function tell(): void {
+    const there = rootIsThere(context);
+    if (!there || !wasThere) context.sendToPage('zuv:root-state', { there });
+    wasThere = there;
+  }
+
+  /** The first touch never blocks: a network drive that does not answer would hold up the whole application. */
+  async function look(): Promise<void> {
+    askedAt = clock.monotonic();
+    await attemptAsync(() => fs.promises.stat(rootIdFile(dataRoot.zuvRootPath ?? '')));
+    askedAt = undefined;
+    dataRoot.isSilent = false;
+    tell();
+  }
+
+  clock.every(waits.rootLook, () => {
+    if (askedAt === undefined) return void look();
+    if (clock.monotonic() - askedAt < waits.rootSilence) return;
+    dataRoot.isSilent = true;
+    tell();
+  });
 }

@@ -1,14 +1,16 @@
-import { join, resolve } from 'node:path';
+// Which folder is the data root of this run.
+import { resolve } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import { PRIVATE_FOLDER } from '../../base/main/write.ts';
-import { APP_NAME } from '../../base/product.ts';
-import { MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { copyProfileStores } from './legacy.ts';
-import { type MoveNote, noteRootMoved, OLD_PATH_CAP, readRootMoved, removeNote } from './moves.ts';
-import { readNote, writeNote } from './notes.ts';
-import { dataRoot, placeRoot, type RootPorts, zuvPaths } from './root.ts';
-import { findMovedRoot, ID_CAP, lastRootId, localMarkerFile, rememberRootId, rootIdFile } from './root-id.ts';
+import { assignZuvRoot, getZuvRoot, makeDataFolders, zuvRootPointer } from './adopt.ts';
+import { chooseFirstRoot, recoverLostRoot } from './choice.ts';
+import { settleExportCopy } from './export/opened.ts';
+import { type LostRoot, lostRoot } from './lost.ts';
+import { type MoveNote, noteRootMoved, readRootMoved, removeNote } from './moves.ts';
+import { writeNote } from './notes.ts';
+import { dataRoot, placeRoot, type RootPorts } from './root.ts';
+import { findMovedRoot, idOf, localMarkerFile, rememberRootId } from './root-id.ts';
 
 /** Roots that the environment names, already checked by the run modes. */
 export interface RootPreset {
@@ -16,54 +18,13 @@ export interface RootPreset {
   localDevRoot?: string;
 }
 
-export const POINTER_CAP = 8 * MiB;
+interface Resolved {
+  root: string;
+  /** Where the root was at the last start, when it has moved since. */
+  oldRoot?: string;
+}
+
 const WEB_ROOT_MISSING = 'Web data root is missing; restore the configured directory before starting the worker.';
-
-const ROOT_PICKER = {
-  title: `Choose a folder for ${APP_NAME} — all projects, skills, the vault and history will live inside it (back it up by copying this one folder)`,
-  buttonLabel: 'Use this folder',
-};
-
-export const zuvRootPointer = (context: MainContext) => join(context.profile, 'zuv-root');
-
-/** The folder that the profile points at, when it exists. */
-export function getZuvRoot(context: MainContext): string | null {
-  const { fs } = context.services;
-  const root = readNote(fs, zuvRootPointer(context), POINTER_CAP);
-  return root && fs.existsSync(root) ? root : null;
-}
-
-/** Whether the application's own files can be written in a folder that exists. Creates their folder. */
-export function canHoldData({ services: { fs } }: MainContext, folder: string): boolean {
-  const { data } = zuvPaths(folder);
-  attempt(() => fs.mkdirSync(data));
-  const writable = attempt(() => {
-    fs.accessSync(data, fs.constants.W_OK);
-    return fs.statSync(data).isDirectory();
-  });
-  return writable === true;
-}
-
-function makeDataFolders(context: MainContext, root: string): void {
-  attempt(() => context.services.fs.mkdirSync(zuvPaths(root).skills, { recursive: true }));
-}
-
-/**
- * Adopts a folder as the root of every later start. Failures are passed over: `getZuvRoot` tells whether it took.
- * The pointer is written after the copies, so an adoption cut short is simply made again.
- */
-export function assignZuvRoot(
-  context: MainContext,
-  ports: Pick<RootPorts, 'ensureGlobalSkills'>,
-  folder: string,
-): string {
-  makeDataFolders(context, folder);
-  copyProfileStores(context, folder);
-  ports.ensureGlobalSkills(folder);
-  // The last id belongs to the pointer: with another folder's id, a search would take that folder for the moved root.
-  if (writeNote(context.services.fs, zuvRootPointer(context), folder)) rememberRootId(context, folder);
-  return folder;
-}
 
 function adoptLocalDevRoot(context: MainContext, ports: RootPorts, folder: string): string {
   const { fs, clock } = context.services;
@@ -73,36 +34,45 @@ function adoptLocalDevRoot(context: MainContext, ports: RootPorts, folder: strin
   return folder;
 }
 
-async function promptZuvRoot(context: MainContext, ports: RootPorts, { localDevRoot }: RootPreset): Promise<string> {
+async function promptZuvRoot(
+  context: MainContext,
+  ports: RootPorts,
+  { localDevRoot }: RootPreset,
+  lost: LostRoot | undefined,
+): Promise<string> {
   if (context.modes.ZUV_LOCAL) {
     return localDevRoot ? adoptLocalDevRoot(context, ports, localDevRoot) : ports.chooseLocalRoot();
   }
   if (context.modes.ZUV_WEB_MODE) throw new Error(WEB_ROOT_MISSING);
-  const { documents } = context.services.folders;
-  const picked = await context.shell.dialogs.pickFolder({ ...ROOT_PICKER, defaultPath: documents });
-  return assignZuvRoot(context, ports, picked || join(documents, APP_NAME));
+  return lost ? recoverLostRoot(context, ports, lost) : chooseFirstRoot(context, ports);
 }
 
-function followMovedRoot(context: MainContext): { root: string; oldRoot: string } | undefined {
-  const { fs } = context.services;
-  const oldRoot = readNote(fs, zuvRootPointer(context), OLD_PATH_CAP);
-  const root = oldRoot && findMovedRoot(context.services, oldRoot, lastRootId(context));
+function followMovedRoot(context: MainContext, { path: oldRoot, lastId }: LostRoot): Resolved | undefined {
+  const root = findMovedRoot(context.services, oldRoot, lastId);
   if (!root) return undefined;
   // The notes go first: once the pointer is rewritten, nothing else remembers the old root.
   noteRootMoved(context, oldRoot);
-  writeNote(fs, zuvRootPointer(context), root);
+  writeNote(context.services.fs, zuvRootPointer(context), root);
   return { root, oldRoot };
 }
 
-/** Fills `dataRoot` from the pointer, else the moved root, else the first-run choice. Web mode rejects, never asks. */
+async function findRoot(context: MainContext, ports: RootPorts, preset: RootPreset): Promise<Resolved> {
+  if (preset.selfTestRoot) return { root: resolve(preset.selfTestRoot) };
+  const lost = lostRoot(context);
+  const known = lost ? undefined : getZuvRoot(context);
+  if (known) return { root: known };
+  // While something stands at its path, a copy of the root elsewhere is no sign that it has moved.
+  const moved = lost?.trouble === 'missing' ? followMovedRoot(context, lost) : undefined;
+  return moved ?? { root: await promptZuvRoot(context, ports, preset, lost) };
+}
+
+/** Fills `dataRoot` from the pointer, else the moved root, else the user's choice. Web mode rejects, never asks. */
 export async function resolveDataRoot(context: MainContext, ports: RootPorts, preset: RootPreset): Promise<string> {
-  const known = preset.selfTestRoot ? resolve(preset.selfTestRoot) : getZuvRoot(context);
-  const move = known ? undefined : followMovedRoot(context);
-  const root = known ?? move?.root ?? (await promptZuvRoot(context, ports, preset));
+  const { root, oldRoot } = await findRoot(context, ports, preset);
   rememberRootId(context, root);
 
   function pendingOrigin(note: MoveNote): string {
-    const origin = readRootMoved(context, note) || move?.oldRoot || '';
+    const origin = readRootMoved(context, note) || oldRoot || '';
     if (origin !== root) return origin;
     // The root is back where the stored paths point. Left there, the note would make a later change of root a move.
     removeNote(context, note);
@@ -112,7 +82,8 @@ export async function resolveDataRoot(context: MainContext, ports: RootPorts, pr
   dataRoot.zuvRootMovedFrom = pendingOrigin('ui');
   dataRoot.zuvRootMovedConv = pendingOrigin('conv');
   placeRoot(root);
-  dataRoot.rootId = readNote(context.services.fs, rootIdFile(root), ID_CAP);
+  dataRoot.rootId = idOf(context.services.fs, root);
   makeDataFolders(context, root);
+  await settleExportCopy(context, ports);
   return root;
 }

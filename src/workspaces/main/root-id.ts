@@ -24,9 +24,15 @@ export const exportedStateFile = (root: string) => join(zuvPaths(root).data, 'zu
 
 export const lastRootIdPath = (profile: string) => join(profile, 'zuv-root-id');
 
+/** Holds the root in which the last id was seen. */
+export const knownRootPath = (profile: string) => join(profile, 'zuv-root-known');
+
+/** The id that lies in a folder, or empty. */
+export const idOf = (fs: FileSystem, root: string) => readNote(fs, rootIdFile(root), ID_CAP);
+
 /** The root's id, a new one when it had none. Empty when none could be written. */
 export function ensureRootId(fs: FileSystem, root: string): string {
-  const known = readNote(fs, rootIdFile(root), ID_CAP);
+  const known = idOf(fs, root);
   if (known) return known;
   const id = `zuv-${randomHex(12)}`;
   return writeNote(fs, rootIdFile(root), id) ? id : '';
@@ -34,7 +40,10 @@ export function ensureRootId(fs: FileSystem, root: string): string {
 
 export function rememberRootId({ services: { fs }, profile }: MainContext, root: string): void {
   const id = ensureRootId(fs, root);
-  if (id) writeNote(fs, lastRootIdPath(profile), id);
+  if (!id) return;
+  writeNote(fs, lastRootIdPath(profile), id);
+  // Last, so that an id is never taken for that of a root in which it was not seen.
+  writeNote(fs, knownRootPath(profile), root);
 }
 
 export function lastRootId({ services: { fs }, profile }: MainContext): string {
@@ -61,7 +70,7 @@ export function findMovedRoot({ fs, folders: { home } }: Services, oldPath: stri
   for (const base of new Set(oldPath ? [dirname(oldPath), ...inHome] : inHome)) {
     let examined = 0;
     for (const folder of foldersFrom(fs, base)) {
-      if (readNote(fs, rootIdFile(folder), ID_CAP) === id) return folder;
+      if (idOf(fs, folder) === id) return folder;
       if (++examined === FOLDERS_PER_BASE) break;
     }
   }

@@ -14,6 +14,12 @@ export interface DataRoot {
   zuvRootMovedFrom: string;
   /** The old root still to be rebased inside the conversation file, or empty. See `clearConvMove`. */
   zuvRootMovedConv: string;
+  /** When the root is an export copy: the time of the export, which tells it from other copies. */
+  exportedAt?: number;
+  /** Its drive has stopped answering: whoever touched it would hang. */
+  isSilent: boolean;
+  /** The workspaces whose deletion had been cut short and went on at this start, until the user was told. */
+  deletedAtStart: string[];
 }
 
 /** Where the user's work lies. Filled by `resolveDataRoot`, before any channel exists. */
@@ -26,13 +32,15 @@ export const dataRoot: DataRoot = {
   attachmentsDir: null,
   zuvRootMovedFrom: '',
   zuvRootMovedConv: '',
+  isSilent: false,
+  deletedAtStart: [],
 };
 
 export interface RootPorts {
   /** Makes the root's skills folder and the CLI's link to it. Never throws. */
   ensureGlobalSkills(root: string): void;
-  /** Rewrites the paths in the board and layout documents on disk. */
-  rebasa(from: string, to: string): { ok: boolean } | Promise<{ ok: boolean }>;
+  /** Rewrites the paths in the board and layout documents on disk. Copied documents get an identity of their own. */
+  rebasa(from: string, to: string, copied?: boolean): { ok: boolean } | Promise<{ ok: boolean }>;
   /** The first-run dialogs of the local platform. The folder that it answers is already adopted. */
   chooseLocalRoot(): Promise<string>;
 }

@@ -8,6 +8,7 @@ import { startFolders } from './folder/index.ts';
 import { startLayout } from './layout/index.ts';
 import { startWsMenu } from './menu/index.ts';
 import { outside, type Ports } from './outside.ts';
+import { followRoot, tellOfDeletions } from './root.ts';
 import { startState } from './state.ts';
 
 const MOVED_NOTICE = 'Carpeta raíz de datos movida: rutas actualizadas';
@@ -31,4 +32,6 @@ export function start(context: PageContext, ports: Ports): void {
   startWsMenu();
   startFolders();
   startLayout();
+  followRoot();
+  tellOfDeletions();
 }

@@ -1,10 +1,12 @@
 // The store of one `.zuv` folder: the board, the workspace layout and the undo photos, each as a two-copy document.
+import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { Answer } from '../../../base/answer.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { crearDocumento, type TwoCopyDocument } from '../../../base/main/two-copy.ts';
 import { createRebase } from '../../../base/rebase.ts';
 import type { LayoutLoadAnswer, LayoutSaveAnswer, LayoutSaveRequest } from '../../../workspaces/stored.ts';
+import { unlistFolder } from '../../../workspaces/unlist.ts';
 import type { BoardLoadAnswer, BoardSaveAnswer, BoardSaveRequest, KeptPhotos } from '../../channels.ts';
 import { validaTablero } from '../../document.ts';
 import { idsEspacios, validaUi } from '../../layout.ts';
@@ -40,7 +42,10 @@ export interface KanbanStore {
   leeRecuerdo(): KeptPhotos | null;
   /** True when the photos are known to be free of these cards, of the board's purged ones and of expired photos. */
   purgaRecuerdo(ids?: readonly string[]): boolean;
-  rebasa(from: string, to: string): { ok: boolean };
+  /** Copied documents get an identity of their own, so that no page takes them for those that they were copied from. */
+  rebasa(from: string, to: string, copied?: boolean): { ok: boolean };
+  /** Takes the workspaces on a deleted folder out of the layout. Answers their names; nothing when that failed. */
+  unlist(folder: string): string[] | undefined;
   /** Flushes the folder again, after a save that answered `dirsync` false. */
   resincroniza(): boolean;
   files: Record<'tablero' | 'tableroBak' | 'ui' | 'uiBak' | 'recuerdo', string>;
@@ -74,12 +79,23 @@ export function crearAlmacenKanban(options: KanbanStoreOptions): KanbanStore {
     },
   });
 
-  function rebasa(from: string, to: string): { ok: boolean } {
+  function rebasa(from: string, to: string, copied = false): { ok: boolean } {
     const rebase = createRebase(from, to);
     if (!rebase) return { ok: true };
-    const boardDone = rewrite(board, load, (value) => rebasedBoard(value, rebase));
-    const layoutDone = rewrite(layout, loadUi, (value) => rebasedLayout(value, rebase));
+    const withIdentity = <T>(value: T): T => (copied ? { ...value, docId: randomUUID() } : value);
+    const boardDone = rewrite(board, load, (value) => withIdentity(rebasedBoard(value, rebase)));
+    const layoutDone = rewrite(layout, loadUi, (value) => withIdentity(rebasedLayout(value, rebase)));
     return { ok: boardDone && layoutDone };
+  }
+
+  function unlist(folder: string): string[] | undefined {
+    let names: string[] = [];
+    const done = rewrite(layout, loadUi, (value) => {
+      const left = unlistFolder(value.keys, folder, now());
+      names = left.names;
+      return left.keys === value.keys ? value : { ...value, keys: left.keys };
+    });
+    return done ? names : undefined;
   }
 
   return {
@@ -92,6 +108,7 @@ export function crearAlmacenKanban(options: KanbanStoreOptions): KanbanStore {
     leeRecuerdo: () => leeRecuerdo(photos),
     purgaRecuerdo: purge.purgaRecuerdo,
     rebasa,
+    unlist,
     resincroniza: () => tablero.sincronizaDir() && ui.sincronizaDir(),
     files: { tablero: tablero.file, tableroBak: tablero.bak, ui: ui.file, uiBak: ui.bak, recuerdo: recuerdo.file },
   };

@@ -7,9 +7,12 @@ import { type FileOperation, systemError, watchedFs } from '../../../../test/fau
 import { filesIn, put } from '../../../../test/files.ts';
 import { useRoot } from '../../../../test/profile.ts';
 import { createWorld, type World } from '../../../../test/world.ts';
+import { sealEnvelope } from '../../../base/main/two-copy-envelope.ts';
+import { createBoardService } from '../../../board/main/index.ts';
 import { readRootMoved } from '../moves.ts';
 import { dataRoot, type RootPorts } from '../root.ts';
 import { registerExport } from './index.ts';
+import { settleExportCopy } from './opened.ts';
 
 const NAME = 'Telvano-copia-20260101';
 const WORK = { '.zuv/conversations.json': '["hola"]', 'project/notes.txt': 'notas' };
@@ -83,6 +86,11 @@ describe('an export', () => {
   test.each<[string, string, (scene: ReturnType<typeof setUp>) => unknown, string?]>([
     ['no_root', 'there is no root', () => Object.assign(dataRoot, { zuvRootPath: null })],
     ['cancelled', 'there is no destination', () => {}, ''],
+    [
+      'no_root',
+      'the root is away',
+      ({ root }) => Object.assign(dataRoot, { rootId: 'x' }) && fs.renameSync(root, `${root}2`),
+    ],
     ['inside_zuv', 'the destination is the root', () => {}, 'Documents/Telvano'],
     ['inside_zuv', 'a link leads into the root', ({ root, home }) => fs.symlinkSync(root, `${home}/in`), 'in/new'],
     ['conv_write_failed', 'the chats are not saved', ({ chats }) => chats.caughtUp.mockResolvedValue(false)],
@@ -151,6 +159,79 @@ describe('an export', () => {
       }),
     240_000,
   );
+});
+
+describe('an export copy that becomes the data root', () => {
+  const AT = 42;
+  const exported = (root: string) =>
+    JSON.stringify({ root, at: AT, app: '1', state: { workspaces: JSON.stringify([{ folder: `${root}/"a"` }]) } });
+
+  function open(text = exported('/old/"Root"'), movedFrom = '') {
+    const scene = setUp();
+    put(scene.root, { [STATE_FILE]: text });
+    dataRoot.zuvRootMovedFrom = movedFrom;
+    const settle = () => settleExportCopy(scene.context, { rebasa: scene.rebasa });
+    return { ...scene, settle, state: () => fs.readFileSync(join(scene.root, STATE_FILE), 'utf8') };
+  }
+
+  test('brings its stores and its state along once', async () => {
+    const { context, settle, rebasa, root, state } = open();
+    await settle();
+    expect(rebasa.mock.calls).toEqual([['/old/"Root"', root, true]]);
+    expect([dataRoot.zuvRootMovedConv, readRootMoved(context, 'conv')]).toEqual(['/old/"Root"', '/old/"Root"']);
+    expect([state(), dataRoot.exportedAt]).toEqual([exported(root), AT]);
+    await settle();
+    expect(rebasa).toHaveBeenCalledOnce();
+  });
+
+  test('cut short at any file operation, is brought along whole by the next start', async () => {
+    const OLD = '/old/Root';
+    const layout = { keys: { workspaces: JSON.stringify([{ id: 'w', folder: `${OLD}/a` }]) }, docId: 'original' };
+    async function start(world: World, see: (operation: FileOperation) => void) {
+      const context = testContext({ world, services: { fs: watchedFs(see) } });
+      useRoot(context);
+      await settleExportCopy(context, createBoardService(context));
+      return context;
+    }
+    for (let at = 0, wasCut = true; wasCut; at++) {
+      const world = createWorld();
+      put(world.root, { [STATE_FILE]: exported(OLD), '.zuv/ui-keys.json': String(sealEnvelope(3, layout)) });
+      let left = at;
+      wasCut = false;
+      await start(world, () => {
+        if (left-- > 0) return;
+        wasCut = true;
+        throw systemError('EIO');
+      });
+      const context = await start(world, () => {});
+      const { value } = JSON.parse(fs.readFileSync(join(world.root, '.zuv/ui-keys.json'), 'utf8'));
+      expect(JSON.parse(value.keys.workspaces)).toEqual([{ id: 'w', folder: `${world.root}/a` }]);
+      expect([value.docId === 'original', readRootMoved(context, 'conv')]).toEqual([false, OLD]);
+      expect(fs.readFileSync(join(world.root, STATE_FILE), 'utf8')).toBe(exported(world.root));
+    }
+  });
+
+  test('is brought along by the page when its documents cannot be written, and by the next start', async () => {
+    const { settle, rebasa, state } = open();
+    rebasa.mockReturnValueOnce({ ok: false });
+    await settle();
+    expect([dataRoot.zuvRootMovedFrom, state()]).toEqual(['/old/"Root"', exported('/old/"Root"')]);
+    dataRoot.zuvRootMovedFrom = '';
+    await settle();
+    expect(rebasa).toHaveBeenCalledTimes(2);
+  });
+
+  test('and has moved since keeps its documents, which follow the move', async () => {
+    const { settle, rebasa, root, state } = open(exported('/old'), '/old');
+    await settle();
+    expect([rebasa.mock.calls, state()]).toEqual([[], exported(root)]);
+  });
+
+  test.each(['', '{"state":{}}', '{"root":5,"at":1}'])('with the state %j is a root like any other', async (text) => {
+    const { settle, rebasa } = open(text);
+    await settle();
+    expect([rebasa.mock.calls, dataRoot.exportedAt]).toEqual([[], undefined]);
+  });
 });
 
 describe('a restore', () => {

@@ -3,21 +3,20 @@ import { readJsonBounded } from '../../../base/main/read.ts';
 import { realPathOf } from '../../../base/main/real-path.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
 import { createQueue } from '../../../base/queue.ts';
-import { MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { ExportedState, ExportRequest } from '../../channels.ts';
 import { followRestoredCopy } from '../moves.ts';
+import { rootIsThere } from '../presence.ts';
 import { dataRoot, type RootPorts, zuvPaths } from '../root.ts';
 import { exportedStateFile } from '../root-id.ts';
 import { makeCopy } from './copy.ts';
+import { STATE_CAP } from './opened.ts';
 
 /** What an export needs of the conversation store. */
 export interface ExportChats {
   /** Waits until the changes so far are written; false when that failed. */
   caughtUp(): Promise<boolean>;
 }
-
-const STATE_CAP = 64 * MiB;
 
 async function exportRoot(
   context: MainContext,
@@ -26,7 +25,8 @@ async function exportRoot(
 ): Promise<Answer<{ path: string }>> {
   const { fs, clock, version } = context.services;
   const root = dataRoot.zuvRootPath;
-  if (!root) return { ok: false, error: 'no_root' };
+  // A copy of an empty mount point would pass for a copy of the work.
+  if (!root || !rootIsThere(context)) return { ok: false, error: 'no_root' };
   if (!destDir) return { ok: false, error: 'cancelled' };
   // The data folder may be a link to another place, and a copy into what is being copied would never end.
   const copied = [root, zuvPaths(root).data].map((folder) => realPathOf(fs, folder));

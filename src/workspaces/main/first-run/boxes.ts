@@ -1,5 +1,6 @@
 import { APP_NAME } from '../../../base/product.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
+import type { LostRoot, RootTrouble } from '../lost.ts';
 
 export interface Box {
   message: string;
@@ -38,16 +39,32 @@ export const CLOUD_SYNCED: Box = {
   buttons: [USE_ANYWAY, 'Elegir otra'],
 };
 
-/** `code` is that of the failure when the folder is unreachable, not missing. */
-export function lostRootBox(path: string, code?: string): Box {
-  const advice = code
-    ? 'Si macOS pidió permiso para esa carpeta, concédelo en Ajustes del Sistema › Privacidad y seguridad y pulsa «Reintentar».'
-    : 'Si está en un disco externo o en la nube, conéctalo y pulsa «Reintentar».';
+const plugIn = (what: string) => `Si ${what} en un disco externo o en la nube, conéctalo y pulsa «Reintentar».`;
+const OR_ANOTHER = 'También puedes elegir otra carpeta.';
+
+const TROUBLES: Record<RootTrouble, { message: string; advice: string }> = {
+  missing: { message: `No se encuentra tu carpeta de ${APP_NAME}.`, advice: `${plugIn('está')} ${OR_ANOTHER}` },
+  unreachable: {
+    message: `No se puede abrir tu carpeta de ${APP_NAME}`,
+    advice: `Comprueba que el disco está conectado y que tienes permiso, y pulsa «Reintentar». ${OR_ANOTHER}`,
+  },
+  bare: {
+    message: `Tu carpeta de ${APP_NAME} está en su sitio, pero sin tus datos.`,
+    advice: `${plugIn('están')} ${OR_ANOTHER}`,
+  },
+  replaced: {
+    message: `En el sitio de tu carpeta de ${APP_NAME} hay ahora otra.`,
+    advice: `${plugIn('la tuya está')} Si quieres usar la que hay, elígela con «${PICK}».`,
+  },
+};
+
+const MAC_PERMISSION = `Si macOS pidió permiso para esa carpeta, concédelo en Ajustes del Sistema › Privacidad y seguridad y pulsa «Reintentar». ${OR_ANOTHER}`;
+
+export function lostRootBox({ path, trouble, code }: LostRoot, platform: NodeJS.Platform): Box {
+  const { message, advice } = TROUBLES[trouble];
   return {
-    message: code
-      ? `No se puede abrir tu carpeta de ${APP_NAME} (${code}).`
-      : `No se encuentra tu carpeta de ${APP_NAME}.`,
-    detail: `${path}\n\n${advice} También puedes elegir otra carpeta.`,
+    message: code ? `${message} (${code}).` : message,
+    detail: `${path}\n\n${code && platform === 'darwin' ? MAC_PERMISSION : advice}`,
     buttons: [RETRY, PICK, QUIT],
   };
 }

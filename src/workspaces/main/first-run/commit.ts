@@ -6,15 +6,13 @@ import { readFileBufStrict } from '../../../base/main/read.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { writeFileWhole } from '../../../base/main/write.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
+import { type AdoptionPorts, assignZuvRoot, getZuvRoot, POINTER_CAP, zuvRootPointer } from '../adopt.ts';
 import { MOVE_NOTES, noteRootMoved, readRootMoved, removeNote } from '../moves.ts';
-import { assignZuvRoot, getZuvRoot, POINTER_CAP, zuvRootPointer } from '../resolve.ts';
-import { type RootPorts, zuvPaths } from '../root.ts';
-import { lastRootIdPath } from '../root-id.ts';
+import { zuvPaths } from '../root.ts';
+import { knownRootPath, lastRootIdPath } from '../root-id.ts';
 import type { Destination } from './destination.ts';
 import { idDe, identityOf, isRealFolder, leeId } from './entries.ts';
 import { prepare, requireAcceptable, requireUnchanged } from './prepare.ts';
-
-export type FirstRunPorts = Pick<RootPorts, 'ensureGlobalSkills'>;
 
 export interface Choice extends Destination {
   /** The root id that the folder must hold. */
@@ -72,11 +70,14 @@ function requireAdopted(context: MainContext, { fin, requiredId }: Choice, ident
 }
 
 /** Adopts the chosen folder and answers its path, or throws with a sentence for the user. */
-export function confirma(context: MainContext, ports: FirstRunPorts, choice: Choice): string {
+export function confirma(context: MainContext, ports: AdoptionPorts, choice: Choice): string {
   const { fs } = context.services;
   const { fin, movedFrom } = choice;
   requireAcceptable(context, fin);
-  const saved = [zuvRootPointer(context), lastRootIdPath(context.profile)].map((file) => save(fs, file));
+  const { profile } = context;
+  const saved = [zuvRootPointer(context), lastRootIdPath(profile), knownRootPath(profile)].map((file) =>
+    save(fs, file),
+  );
   requireSameFolder(fs, choice);
   const formerMode = prepare(context, choice);
   // Nothing is undone through a path that may now name another folder.

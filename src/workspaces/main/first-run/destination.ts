@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { Services } from '../../../base/main/services.ts';
 import { statusOf } from '../../../base/main/status.ts';
 import { APP_NAME } from '../../../base/product.ts';
@@ -20,6 +20,10 @@ export interface Destination {
 const NOMBRE = APP_NAME;
 const LAST_NUMBER = 99;
 
+/** The folders that the application may make for itself in a chosen one, in the order of trying. */
+export const ownNames = (chosen: string) =>
+  Array.from({ length: LAST_NUMBER }, (_, index) => join(chosen, index === 0 ? NOMBRE : `${NOMBRE} ${index + 1}`));
+
 /** Where the root goes for a chosen folder; undefined when no name is free. Nothing is created. */
 export function destino(
   services: Services,
@@ -32,9 +36,7 @@ export function destino(
   if ((!special || isVolume(fs, chosen)) && esRaiz(fs, chosen)) return existing(chosen, 'raiz');
   if (!special && vacia(fs, chosen)) return existing(chosen, 'vacia');
 
-  for (let number = 1; number <= LAST_NUMBER; number++) {
-    const name = number === 1 ? NOMBRE : `${NOMBRE} ${number}`;
-    const fin = join(chosen, name);
+  for (const fin of ownNames(chosen)) {
     if (!statusOf(fs, fin)) {
       // After a failed commit the old pointer would lead to a new, empty folder.
       if (missingRoot && isSamePlace(fs, fin, missingRoot)) continue;
@@ -42,7 +44,7 @@ export function destino(
     }
     if (isRealRoot(fs, fin)) return existing(fin, 'raiz');
     if (especial(services, fin) || !isRealFolder(fs, fin)) continue;
-    if (statusOf(fs, zuvPaths(fin).data)) return { error: `«${name}» ${DAMAGED_DATA}` };
+    if (statusOf(fs, zuvPaths(fin).data)) return { error: `«${basename(fin)}» ${DAMAGED_DATA}` };
     if (vacia(fs, fin)) return existing(fin, 'vacia');
   }
   return undefined;

@@ -3,12 +3,12 @@ import { dirname, join, resolve } from 'node:path';
 import { attempt } from '../../../base/answer.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { statusOf, unlessAbsent } from '../../../base/main/status.ts';
+import { DATA_FILES } from '../marks.ts';
 import { zuvPaths } from '../root.ts';
 import { exportedStateFile, ID_CAP, localMarkerFile, rootIdFile } from '../root-id.ts';
 
 const ID_OK = /^[A-Za-z0-9_-]{1,100}$/;
 const DATA_FOLDERS = ['skills', 'attachments', 'prompts', 'paginas'];
-const DATA_FILES = ['vault.enc', 'conversations.json', 'kanban.json', 'vault-keys.json'];
 
 export const isRealFolder = (fs: FileSystem, path: string) => statusOf(fs, path)?.isDirectory() === true;
 

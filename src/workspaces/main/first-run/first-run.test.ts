@@ -19,6 +19,7 @@ const CHANGED = 'la carpeta cambió mientras elegías: vuelve a elegirla';
 
 const rootAt = (path: string, id = 'zuv-1'): Disk => ({ [`${path}/.zuv/root-id`]: id });
 const recorded = (path: string): Disk => ({ [`${PROFILE}/zuv-root`]: path, [`${PROFILE}/zuv-root-id`]: 'zuv-1' });
+const pointingAt = (root: string, id = 'zuv-1') => ({ 'zuv-root': root, 'zuv-root-id': id, 'zuv-root-known': root });
 
 function setUp(disk: Disk, see?: (operation: FileOperation) => void) {
   const context = macContext(see);
@@ -73,7 +74,7 @@ describe('a picked folder', () => {
     expect([await run(picked), said]).toEqual([root, []]);
     const data = filesIn(at(`${root}/.zuv`));
     expect(data).toEqual({ 'mac-2745-root': String(context.clock.now()), 'root-id': expect.stringMatching(/^zuv-/) });
-    expect(profile()).toEqual({ 'zuv-root': root, 'zuv-root-id': data['root-id'] });
+    expect(profile()).toEqual(pointingAt(root, data['root-id']));
     expect(['', '/.zuv', '/.zuv/mac-2745-root'].map((name) => modeOf(root + name))).toEqual([0o700, 0o700, 0o600]);
     expect(fs.readdirSync(at('/'), { recursive: true }).join()).not.toContain('.qor-prueba-');
   });
@@ -173,7 +174,7 @@ describe('a recorded root that is not there', () => {
   test('is taken without the picker once its disk is back', async () => {
     const { context, add, run, said, profile } = setUp(recorded(LOST));
     expect(await run('Reintentar', () => add(rootAt(LOST)), 'Reintentar')).toBe(LOST);
-    expect([said, profile()]).toEqual([[missing, missing], { 'zuv-root': LOST, 'zuv-root-id': 'zuv-1' }]);
+    expect([said, profile()]).toEqual([[missing, missing], pointingAt(LOST)]);
     expect(context.shell.dialogs.pickFolder).not.toHaveBeenCalled();
   });
 
@@ -185,6 +186,18 @@ describe('a recorded root that is not there', () => {
     const { add, run, said } = setUp(recorded(path));
     expect(await run(() => add({ [`${HOME}/later`]: 'dir', ...rootAt(path, id) }), 'Reintentar')).toBeUndefined();
     expect(said.slice(1)).toEqual([expect.stringContaining(refusal), expect.stringContaining(next)]);
+  });
+
+  test('is announced too while its mount point is empty, or holds another root, and is taken once it is back', async () => {
+    const { add, at, run, said } = setUp({ ...recorded(LOST), [`${PROFILE}/zuv-root-known`]: LOST, [LOST]: 'dir' });
+    const mountAnother = () => add(rootAt(LOST, 'zuv-2'));
+    const mountOwn = () => fs.writeFileSync(at(`${LOST}/.zuv/root-id`), 'zuv-1');
+    expect(await run('Reintentar', mountAnother, 'Reintentar', mountOwn, 'Reintentar')).toBe(LOST);
+    expect(said).toEqual([
+      expect.stringContaining('sin tus datos'),
+      expect.stringContaining('sin tus datos'),
+      expect.stringContaining('hay ahora otra'),
+    ]);
   });
 
   test('is announced as unreachable when its status is denied, and the user may quit', async () => {
@@ -207,7 +220,7 @@ describe('a recorded root that is not there', () => {
   ])('has moved only when the picked root has its id: %s', async (id, notes) => {
     const { run, profile } = setUp({ ...recorded(LOST), ...rootAt(WORK, id) });
     await run('Elegir carpeta', WORK);
-    expect(profile()).toEqual({ 'zuv-root': WORK, 'zuv-root-id': id, ...notes });
+    expect(profile()).toEqual({ ...pointingAt(WORK, id), ...notes });
   });
 });
 

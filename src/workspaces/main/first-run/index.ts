@@ -1,10 +1,8 @@
 // On the local platform there is no default folder: the user chooses one, or quits.
-import { attempt, attemptAsync, codeOf, messageOf } from '../../../base/answer.ts';
-import { unlessAbsent } from '../../../base/main/status.ts';
+import { attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import { readNote } from '../notes.ts';
-import { POINTER_CAP, zuvRootPointer } from '../resolve.ts';
-import { lastRootIdPath } from '../root-id.ts';
+import type { AdoptionPorts } from '../adopt.ts';
+import { type LostRoot, lostRoot } from '../lost.ts';
 import {
   ask,
   CLOUD_SYNCED,
@@ -18,40 +16,20 @@ import {
   RETRY,
   USE_ANYWAY,
 } from './boxes.ts';
-import { type Choice, confirma, type FirstRunPorts } from './commit.ts';
+import { type Choice, confirma } from './commit.ts';
 import { type Destination, destino } from './destination.ts';
-import { esRaiz, idDe, identityOf, isRealFolder, leeId } from './entries.ts';
+import { esRaiz, idDe, identityOf, isRealFolder } from './entries.ts';
 import { isSamePlace, rechazoElegida, rechazoFinal, sincronizada } from './places.ts';
-
-/** The recorded root, when it is not there. */
-interface LostRoot {
-  path: string;
-  /** Empty when the profile holds none. */
-  lastId: string;
-  /** Set when it is unreachable, not missing. */
-  code?: string;
-}
 
 /** A folder to commit, or what comes next: the same question again, the picker, or the end. */
 type Outcome = Choice | 'again' | 'pick' | 'quit';
 
-function lostRoot(context: MainContext): LostRoot | undefined {
-  const { fs } = context.services;
-  const path = readNote(fs, zuvRootPointer(context), POINTER_CAP);
-  if (!path) return undefined;
-  const lost = { path, lastId: leeId(fs, lastRootIdPath(context.profile)) };
-  try {
-    return unlessAbsent(() => fs.statSync(path)) ? undefined : lost;
-  } catch (failure) {
-    return { ...lost, code: codeOf(failure) ?? 'error' };
-  }
-}
-
-async function announce(context: MainContext, { path, lastId, code }: LostRoot): Promise<Outcome> {
-  const { fs, folders } = context.services;
-  const pressed = await ask(context, lostRootBox(path, code));
+async function announce(context: MainContext, lost: LostRoot): Promise<Outcome> {
+  const { fs, folders, platform } = context.services;
+  const { path, lastId } = lost;
+  const pressed = await ask(context, lostRootBox(lost, platform));
   if (pressed !== RETRY) return pressed === PICK ? 'pick' : 'quit';
-  if (!attempt(() => isRealFolder(fs, path))) return 'again';
+  if (lostRoot(context) || !attempt(() => isRealFolder(fs, path))) return 'again';
   if (!lastId || !esRaiz(fs, path) || idDe(fs, path) !== lastId || isSamePlace(fs, path, folders.home)) {
     await ask(context, NOT_PROVEN);
     return 'pick';
@@ -86,7 +64,7 @@ async function pick(context: MainContext, lost?: LostRoot): Promise<Outcome> {
   return moved ? { ...destination, movedFrom: lost.path } : destination;
 }
 
-async function chooseOrQuit(context: MainContext, ports: FirstRunPorts): Promise<string | undefined> {
+async function chooseOrQuit(context: MainContext, ports: AdoptionPorts): Promise<string | undefined> {
   const lost = lostRoot(context);
   let announcing = lost;
   for (;;) {
@@ -94,7 +72,8 @@ async function chooseOrQuit(context: MainContext, ports: FirstRunPorts): Promise
       const outcome = await (announcing ? announce(context, announcing) : pick(context, lost));
       if (outcome === 'quit') return undefined;
       if (outcome === 'pick') announcing = undefined;
-      else if (outcome !== 'again') return confirma(context, ports, outcome);
+      else if (outcome === 'again') announcing &&= lostRoot(context) ?? announcing;
+      else return confirma(context, ports, outcome);
     } catch (failure) {
       const pressed = await attemptAsync(() => ask(context, failureBox(messageOf(failure))));
       if (pressed !== PICK_ANOTHER) return undefined;
@@ -103,6 +82,6 @@ async function chooseOrQuit(context: MainContext, ports: FirstRunPorts): Promise
 }
 
 /** The root that the user chose, already adopted. Without one the application ends. */
-export async function primeraVez(context: MainContext, ports: FirstRunPorts): Promise<string> {
+export async function primeraVez(context: MainContext, ports: AdoptionPorts): Promise<string> {
   return (await chooseOrQuit(context, ports)) ?? context.shell.lifecycle.exit(0);
 }

@@ -1,10 +1,12 @@
 // Which folders of a Mac may hold the data root. Paths are compared in their real, lower-case form.
 import { dirname, join } from 'node:path';
 import { codeOf } from '../../../base/answer.ts';
+import { readFileBounded } from '../../../base/main/read.ts';
 import { comparablePath, realPathOf } from '../../../base/main/real-path.ts';
 import type { FileSystem, Services } from '../../../base/main/services.ts';
 import { statusOf } from '../../../base/main/status.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
+import { KiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { zuvPaths } from '../root.ts';
 import { dentroId, esRaiz, isRealFolder, withAncestors } from './entries.ts';
@@ -45,6 +47,8 @@ const ICLOUD_MIRRORS = ['Desktop', 'Documents'];
 const CLOUD_FOLDERS = ['library/mobile documents', 'library/cloudstorage'];
 const CLOUD_CLIENT = /\/(dropbox|onedrive|google drive)/;
 
+const NAMED_FOLDERS_CAP = 64 * KiB;
+
 const NOT_A_FOLDER = 'Elige una carpeta normal (no un alias ni un archivo).';
 
 export const DAMAGED_DATA =
@@ -60,11 +64,19 @@ export const isSamePlace = (fs: FileSystem, a: string, b: string) => comparableP
 
 export const isVolume = (fs: FileSystem, folder: string) => dirname(comparablePath(fs, folder)) === '/volumes';
 
+/** What the Linux desktop calls documents, pictures and so on, in the user's language. */
+function namedFolders({ fs, folders }: Services): string[] {
+  const read = readFileBounded(fs, join(folders.appData, 'user-dirs.dirs'), NAMED_FOLDERS_CAP);
+  const lines = read.ok ? [...read.text.matchAll(/^XDG_\w+_DIR="(\$HOME)?(.*)"$/gm)] : [];
+  return lines.map(([, inHome, path = '']) => comparablePath(fs, join(inHome ? folders.home : '/', path)));
+}
+
 /** A folder that has other uses: the root goes into a new folder inside it. */
-export function especial({ fs, folders }: Services, folder: string): boolean {
+export function especial(services: Services, folder: string): boolean {
+  const { fs, folders } = services;
   const home = comparablePath(fs, folders.home);
   const inHome = [...ESPECIALES, ...ICLOUD_MIRRORS.map((name) => join(ICLOUD_DRIVE, name).toLowerCase())];
-  const places = ['/', home, ...inHome.map((name) => join(home, name))];
+  const places = ['/', home, ...inHome.map((name) => join(home, name)), ...namedFolders(services)];
   return places.includes(comparablePath(fs, folder)) || isVolume(fs, folder);
 }
 

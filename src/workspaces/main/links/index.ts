@@ -4,6 +4,7 @@ import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { createQueue, type InTurn } from '../../../base/queue.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { LinkPorts } from '../ports.ts';
+import { rootIsThere } from '../presence.ts';
 import { dataRoot } from '../root.ts';
 import { cleanupOldProjectTree } from './cleanup.ts';
 import { linkProject } from './project.ts';
@@ -19,7 +20,8 @@ async function linkInTurn(context: MainContext, work: (root: string) => Promise<
   const root = dataRoot.zuvRootPath;
   const inTurn = queues.get(context) ?? createQueue();
   queues.set(context, inTurn);
-  if (root) await attemptAsync(() => inTurn(() => work(root)));
+  // Asked in its turn: copies of gigabytes may run before it.
+  if (root) await attemptAsync(() => inTurn(async () => rootIsThere(context) && work(root)));
 }
 
 /** Links the project folder of one working folder: a workspace's, or the root for the manager. Never rejects. */

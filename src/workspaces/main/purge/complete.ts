@@ -1,8 +1,9 @@
 // The page asks once and promises the user a permanent deletion, so its purge runs all three stages here. The record
-// is the first thing written and the last to go: whenever the path is closed, a new start knows why.
+// is the first thing written and the last to go: whenever the path is closed, a new start knows why, and it finishes
+// what the page could not.
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { statusOf } from '../../../base/main/status.ts';
-import { purgeRecordOf } from './journals.ts';
+import { type PurgeRecord, purgeRecordOf } from './journals.ts';
 import { moveStage } from './move.ts';
 import type { Purger } from './purger.ts';
 import { confirmMoved, deleteOwned, wsMovidaReal, wsPapelera } from './trash.ts';
@@ -23,8 +24,12 @@ async function emptyAndRelease(purger: Purger, folder: string): Promise<void> {
   } finally {
     purger.journals.release(folder);
   }
-  purger.journals.drop(folder);
+  purger.journals.put(folder, purgeRecordOf({ completar: true, movida: true }));
 }
+
+/** Its files are gone for good. The record stays until its workspace and its chats are gone too. */
+export const hasNoFilesLeft = ({ completar, movida, destinos }: PurgeRecord) =>
+  completar === true && movida && destinos.length === 0;
 
 /** Only its trash entries are left of a purge whose path was opened again. */
 const isReleased = (purger: Purger, folder: string) =>

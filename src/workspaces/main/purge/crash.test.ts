@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { setImmediate } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { crashMatrix } from '../../../../test/crash.ts';
 import { put, treeOf } from '../../../../test/files.ts';
@@ -16,9 +17,13 @@ test('after any fault in the page’s purge, a new start finds the folder whole 
     prepare,
     async check(world, { confirmed }) {
       const next = startPurge({ world });
-      if (confirmed) next.expectPurged();
+      if (confirmed)
+        expect([existsSync(next.folder), treeOf(next.trash), treeOf(next.claude)]).toEqual([false, {}, next.cliAfter]);
       await next.finishInterrupted();
+      await setImmediate();
       expect(next.wsPurgadaContiene(next.folder)).toBe(false);
+      const listed = existsSync(next.folder) ? [] : [[next.folder]];
+      expect([next.records.unlist.mock.calls, next.records.deleteChats.mock.calls]).toEqual([listed, listed]);
       if (existsSync(next.folder)) {
         next.expectUntouched();
         expect(await next.ask()).toEqual({ ok: true, movida: true });

@@ -2,11 +2,13 @@
 // folder and takes it into the trash, the release opens its path again, the emptying deletes it for good.
 import { resolve } from 'node:path';
 import { attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
+import { statusOf } from '../../../base/main/status.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { PurgeAnswer, PurgeOptions } from '../../channels.ts';
-import type { TurnFolders } from '../ports.ts';
+import type { DeletedRecords, TurnFolders } from '../ports.ts';
+import { rootIsThere } from '../presence.ts';
 import { dataRoot } from '../root.ts';
-import { purgeCompletely, resumePurge } from './complete.ts';
+import { hasNoFilesLeft, purgeCompletely, resumePurge } from './complete.ts';
 import { PurgeRefusal } from './failure.ts';
 import { createHistoryCleaner } from './history.ts';
 import { createJournals } from './journals.ts';
@@ -17,13 +19,18 @@ import { deleteOwned, sweepTrash, wsMovidaReal } from './trash.ts';
 
 export interface WorkspacePurge {
   register(): void;
-  /** For start-up: finishes the page's deletions that were cut short, or opens their folders again. Never rejects. */
+  /**
+   * For start-up, before the page reads anything: finishes its deletions that were cut short, with the workspaces and
+   * their chats, or opens their folders again. Never rejects.
+   */
   finishInterrupted(): Promise<void>;
   /** Deletes the trash entries that no purge owns. Never rejects. */
   wsPapeleraBarre(): Promise<void>;
   /** Whether no turn may run there. Throws when the list of closed folders is broken, which counts as closed. */
   wsPurgadaContiene(cwd: string): boolean;
 }
+
+type ChatDeletion = (folder: string) => Promise<unknown>;
 
 type Stage = 'move' | 'release' | 'empty' | 'resume';
 
@@ -42,15 +49,26 @@ function failed(failure: unknown): PurgeAnswer {
   return { ok: false, error: failure instanceof PurgeRefusal ? message : message.slice(0, MESSAGE_CAP) };
 }
 
-export function createWorkspacePurge(context: MainContext, turns: TurnFolders): WorkspacePurge {
+export function createWorkspacePurge(
+  context: MainContext,
+  turns: TurnFolders,
+  deleted: DeletedRecords,
+): WorkspacePurge {
   const { services } = context;
   const journals = createJournals(context);
   const cleanHistory = createHistoryCleaner(services);
   const wsEnCurso = new Map<string, Promise<PurgeAnswer>>();
+  /** Deleted folders whose chats are gone for good too, or belong to a new folder at that path. */
+  const withoutChats = new Set<string>();
+  let offerChatDeletion: (deleteChats: ChatDeletion) => void = () => {};
+  /** The conversation store's own, once its channel is there. */
+  const chatDeletion = new Promise<ChatDeletion>((resolve) => {
+    offerChatDeletion = resolve;
+  });
 
   function currentPurger(): Purger | undefined {
     const root = dataRoot.zuvRootPath;
-    return root ? { services, journals, turns, cleanHistory, root: resolve(root) } : undefined;
+    return root && rootIsThere(context) ? { services, journals, turns, cleanHistory, root: resolve(root) } : undefined;
   }
 
   function singleFlight(stage: Stage, folder: string, run: () => Promise<PurgeAnswer>): Promise<PurgeAnswer> {
@@ -89,6 +107,7 @@ export function createWorkspacePurge(context: MainContext, turns: TurnFolders): 
 
   function purgeForPage(purger: Purger, folder: string): Promise<PurgeAnswer> {
     return singleFlight('move', folder, async () => {
+      withoutChats.delete(folder);
       try {
         await purgeCompletely(purger, folder);
         return { ok: true, movida: true };
@@ -110,15 +129,53 @@ export function createWorkspacePurge(context: MainContext, turns: TurnFolders): 
   async function resume(purger: Purger, folder: string): Promise<void> {
     const answer = await runStage(purger, 'resume', folder, () => resumePurge(purger, folder));
     if (!answer.ok) context.logError(`workspace purge of ${folder} is not finished: ${answer.error}`);
+    if (statusOf(services.fs, folder)) withoutChats.add(folder);
+    dropIfDone(folder);
+  }
+
+  /** And nobody has made a new one there, whose workspace and chats would be its own. */
+  const isGone = (purger: Purger, folder: string) => wsMovidaReal(purger, folder) && !statusOf(services.fs, folder);
+
+  function dropIfDone(folder: string): void {
+    const record = journals.records().get(folder);
+    if (record && hasNoFilesLeft(record) && withoutChats.delete(folder)) journals.drop(folder);
+  }
+
+  async function settle(folder: string): Promise<void> {
+    if (!(await deleted.chatsSaved())) return;
+    withoutChats.add(folder);
+    dropIfDone(folder);
+  }
+
+  function register(): void {
+    context.registry.handle('ws:purge', purgeWorkspaceFolder);
+    // The page's last step, and that of its deletions that were cut short.
+    context.registry.wrap('conv:delete-folder', (deleteChats) => {
+      async function deleteAndSettle(folder: string) {
+        const answer = await deleteChats(folder);
+        if (answer.ok) void attemptAsync(() => settle(folder));
+        return answer;
+      }
+      offerChatDeletion(deleteAndSettle);
+      return deleteAndSettle;
+    });
+  }
+
+  function takeRecordsAlong(purger: Purger, folder: string): void {
+    const names = isGone(purger, folder) && deleted.unlist(folder);
+    if (!names) return;
+    dataRoot.deletedAtStart.push(...names);
+    void attemptAsync(async () => (await chatDeletion)(folder));
   }
 
   return {
-    register: () => context.registry.handle('ws:purge', purgeWorkspaceFolder),
+    register,
     async finishInterrupted() {
       const purger = currentPurger();
       if (!purger) return;
       const interrupted = [...(attempt(journals.records) ?? [])].filter(([, record]) => record.completar);
-      await Promise.all(interrupted.map(([folder]) => resume(purger, folder)));
+      for (const [folder] of interrupted) attempt(() => takeRecordsAlong(purger, folder));
+      await Promise.all(interrupted.map(([folder]) => attemptAsync(() => resume(purger, folder))));
     },
     async wsPapeleraBarre() {
       const purger = currentPurger();

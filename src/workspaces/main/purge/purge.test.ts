@@ -226,12 +226,47 @@ describe('a new start', () => {
     expect([treeOf(claude), started.journals()]).toEqual([started.cliAfter, '[]{}']);
   });
 
+  test('finishes what the page could not: the workspace, its chats, and one word to the user', async () => {
+    const first = startPurge();
+    await first.context.invoke('ws:purge', first.folder);
+    const next = startPurge({ world: first.world });
+    next.records.unlist.mockReturnValue(['Tienda']);
+    next.records.chatsSaved.mockResolvedValueOnce(false);
+    const finished = next.finishInterrupted();
+    expect([next.records.unlist.mock.calls, dataRoot.deletedAtStart]).toEqual([[[next.folder]], ['Tienda']]);
+    await finished;
+    await vi.waitFor(() => expect(next.records.chatsSaved).toHaveBeenCalled());
+    expect([next.records.deleteChats.mock.calls, next.journals()]).toEqual([
+      [[next.folder]],
+      expect.stringContaining(next.folder),
+    ]);
+
+    const last = startPurge({ world: first.world });
+    await last.finishInterrupted();
+    await vi.waitFor(last.expectPurged);
+    expect(dataRoot.deletedAtStart).toEqual([]);
+  });
+
+  test.each<[string, (scene: Started) => unknown]>([
+    ['a new folder has its path', ({ folder }) => put(folder, { new: 'x' })],
+    ['the layout cannot be written', ({ records }) => records.unlist.mockReturnValue(undefined)],
+  ])('deletes no chats when %s', async (_when, arrange) => {
+    const first = startPurge();
+    await first.context.invoke('ws:purge', first.folder);
+    const next = startPurge({ world: first.world });
+    arrange(next);
+    await next.finishInterrupted();
+    await new Promise(setImmediate);
+    expect(next.records.deleteChats).not.toHaveBeenCalled();
+    expect(next.journals() === '[]{}').toBe(fs.existsSync(next.folder));
+  });
+
   test('takes no name in a journal for a path', async () => {
     const started = startPurge();
     interrupted(started, { destinos: ['../../my_app2'], sids: ['..', sessionId(1)], movida: true });
     fs.rmSync(started.folder, { recursive: true });
     await started.finishInterrupted();
-    started.expectPurged();
+    await vi.waitFor(started.expectPurged);
   });
 });
 

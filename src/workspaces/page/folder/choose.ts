@@ -13,7 +13,7 @@ import { outside } from '../outside.ts';
 import { activeWs, workspaceState } from '../state.ts';
 import { checkWsFolder } from './check.ts';
 import { missingFolders } from './lock.ts';
-import { saveMovedFolders } from './moved.ts';
+import { linkWorkspaceFolders, saveMovedFolders } from './moved.ts';
 
 export const CHOOSE_INSIDE_ROOT = 'Elige una carpeta DENTRO de la carpeta raíz de datos (la raíz no vale).';
 export const FOLDER_TAKEN = 'Esa carpeta ya es un espacio de trabajo.';
@@ -38,6 +38,8 @@ export function addWorkspace({ path, name }: PickedFolder): Workspace {
   missingFolders.delete(path);
   guardaMetadatosWs();
   renderWsChips();
+  // Before the first agent works there: from then on its transcripts go wherever the folder goes.
+  linkWorkspaceFolders([path]);
   return workspace;
 }
 

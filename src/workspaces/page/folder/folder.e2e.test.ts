@@ -166,6 +166,7 @@ test.each([
   expect(await api.calls('pickFolder')).toEqual([['/data']]);
   expect(await toast()).toMatch(notice);
   expect((await stored()).slice(3)).toMatchObject(added);
+  expect(await api.calls('linkProjects')).toEqual(added.map(({ folder }) => [[folder]]));
 });
 
 test('a turn runs in the renamed folder although another check was told of the rename', async () => {

@@ -8,6 +8,10 @@ import { activeWs, workspaceState } from '../state.ts';
 /** By the latest answer about each. So a workspace is locked, or free, from the moment it comes into view. */
 export const missingFolders = new Set<string>();
 
+const withTheRoot = (name: string) =>
+  `Espacio de trabajo “${name}”: su carpeta está en el disco que falta. Se abrirá solo en cuanto vuelva.`;
+
+let rootIsAway = false;
 let shownWsId: string | null = null;
 let panelsWatch: MutationObserver | undefined;
 
@@ -52,11 +56,21 @@ export function refreshWsLock(): void {
   shownWsId = workspaceState.activeWsId;
   workspaceState.activeFolderMissing = locked;
   if (workspace && locked) {
-    $('wsLockText').textContent = fillPlaceholder(t('wsFolderMissingCtx'), 'name', workspace.name);
+    const { name } = workspace;
+    $('wsLockText').textContent = rootIsAway
+      ? withTheRoot(name)
+      : fillPlaceholder(t('wsFolderMissingCtx'), 'name', name);
+    setShown($('wsLockBtn'), !rootIsAway);
     offerStop();
   }
   if (locked === wasLocked && !(locked && switched)) return;
   const focused = document.activeElement;
   cover(locked);
   if (switched || focused === document.body || focused?.closest('.chat-stage')) handFocusOver(locked);
+}
+
+/** The folders of the workspaces went, or came back, with the data root: there is none to locate. */
+export function noteRootAway(away: boolean): void {
+  rootIsAway = away;
+  refreshWsLock();
 }

@@ -13,8 +13,10 @@ import { workspaceState } from '../state.ts';
 
 const CHATS_NOT_SAVED = '⚠ No he podido guardar la nueva carpeta en el historial de chats — lo volveré a intentar';
 
-export function linkWorkspaceFolders(): void {
-  const folders = workspaceState.WORKSPACES.flatMap(({ folder }) => folder || []);
+const workspaceFolders = () => workspaceState.WORKSPACES.flatMap(({ folder }) => folder || []);
+
+/** Brings what the agents remember of these folders into them. */
+export function linkWorkspaceFolders(folders = workspaceFolders()): void {
   void attemptAsync(() => outside.api.linkProjects(folders));
 }
 

@@ -1,6 +1,6 @@
 import { writeStored } from '../../../base/storage.ts';
 import { halfKeyOf } from '../../../conversations/grid/half.ts';
-import { chatState } from '../../../conversations/page/index.ts';
+import { buildHistory, chatState } from '../../../conversations/page/index.ts';
 import { defaultWorkspace, listed } from '../../list.ts';
 import { openWorkspace, persistWs } from '../layout/index.ts';
 import { cachedPanels } from '../layout/mount.ts';
@@ -9,7 +9,7 @@ import { outside } from '../outside.ts';
 import { wsBorradosMapa } from '../start.ts';
 import { startState, workspaceState } from '../state.ts';
 import { renderWsChips } from './chips.ts';
-import { deleteChatsOf, purgeFolder } from './purge.ts';
+import { deleteChatsOf, purgeFolder, sweepChatsOf } from './purge.ts';
 
 /** While the workspace is still listed: a chat that is saved now must get its folder, not that of the next one. */
 function endPanelsOf(id: string): void {
@@ -36,6 +36,8 @@ function unlist(id: string): void {
   else {
     persistWs();
     renderWsChips();
+    // Its chats may belong to no workspace now, and so to this history too.
+    buildHistory();
   }
   outside.managerView.scheduleRenderZuvBoard();
 }
@@ -50,7 +52,9 @@ export async function deleteWorkspace(id: string, purge: boolean): Promise<false
   // Before the chats go, for a panel saves what it still holds.
   endPanelsOf(id);
   if (folder) deleteChatsOf(folder);
-  if (!listed(workspaceState.WORKSPACES, id)) return false;
-  unlist(id);
-  return undefined;
+  const isListed = listed(workspaceState.WORKSPACES, id) !== undefined;
+  if (isListed) unlist(id);
+  // Last: with it the deletion counts as finished, and until then the next start would finish it.
+  if (folder) sweepChatsOf(folder);
+  return isListed ? undefined : false;
 }

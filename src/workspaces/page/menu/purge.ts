@@ -62,8 +62,12 @@ export async function purgeFolder(workspace: Workspace, folder: string): Promise
   return !failure;
 }
 
-/** Wherever they are open. The store also knows those that the page's index lacks. */
+/** Wherever they are open. */
 export function deleteChatsOf(folder: string): void {
-  void attemptAsync(() => outside.api.convDeleteFolder(folder));
   deleteChats(new Set(chatState.conversations.flatMap((chat) => (chat.folder === folder ? chat.id : []))), 'close');
+}
+
+/** The store also knows chats that the page's index lacks. */
+export function sweepChatsOf(folder: string): void {
+  void attemptAsync(() => outside.api.convDeleteFolder(folder));
 }

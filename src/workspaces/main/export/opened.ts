@@ -1,0 +1,55 @@
+// An export copy that becomes the data root. Its stores and the page's state in it still name the root that was
+// exported, which may be on this computer too: nothing may go on working there.
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { isRecord, parseJson, textEntries } from '../../../base/json.ts';
+import { readHeadUtf8, readJsonBounded } from '../../../base/main/read.ts';
+import type { FileSystem } from '../../../base/main/services.ts';
+import { PRIVATE, writeFileWhole } from '../../../base/main/write.ts';
+import { createRebase } from '../../../base/rebase.ts';
+import { KiB, MiB } from '../../../base/sizes.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { ExportedState } from '../../channels.ts';
+import { rebaseChatsFrom } from '../moves.ts';
+import { dataRoot, type RootPorts } from '../root.ts';
+import { exportedStateFile } from '../root-id.ts';
+
+export const STATE_CAP = 64 * MiB;
+
+const HEAD = 64 * KiB;
+
+/** Every start asks, and the state behind these two fields may be megabytes. */
+function headOf(fs: FileSystem, root: string): Pick<ExportedState, 'root' | 'at'> | undefined {
+  const head = readHeadUtf8(fs, exportedStateFile(root), HEAD, { keepPartialLine: true });
+  const [, path = '', at] = /^\{"root":("(?:[^"\\]|\\.)*"),"at":(\d+)/.exec(head) ?? [];
+  const exported = parseJson(path);
+  return typeof exported === 'string' ? { root: exported, at: Number(at) } : undefined;
+}
+
+function rebaseState(fs: FileSystem, from: string, root: string): void {
+  const file = exportedStateFile(root);
+  const stored = readJsonBounded(fs, file, STATE_CAP);
+  const rebase = createRebase(from, root);
+  if (!isRecord(stored) || !rebase) return;
+  const state = isRecord(stored.state) ? textEntries(stored.state).map(([key, text]) => [key, rebase(text)]) : [];
+  writeFileWhole(fs, file, JSON.stringify({ ...stored, root, state: Object.fromEntries(state) }), PRIVATE);
+}
+
+/** Before the page reads anything. The state is written last: until it names this root, the next start does it again. */
+export async function settleExportCopy(context: MainContext, ports: Pick<RootPorts, 'rebasa'>): Promise<void> {
+  const { fs } = context.services;
+  const root = dataRoot.zuvRootPath ?? '';
+  const exported = headOf(fs, root);
+  dataRoot.exportedAt = exported?.at;
+  if (!exported || exported.root === root) return;
+  // The stores of a copy that was opened before and has moved since follow as those of any other root.
+  if (!dataRoot.zuvRootMovedFrom) {
+    rebaseChatsFrom(context, exported.root);
+    const rebased = await attemptAsync(() => ports.rebasa(exported.root, root, true));
+    if (!rebased?.ok) {
+      // For this run the page brings the paths along, as after a move.
+      dataRoot.zuvRootMovedFrom = exported.root;
+      return;
+    }
+  }
+  attempt(() => rebaseState(fs, exported.root, root));
+}

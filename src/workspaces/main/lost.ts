@@ -1,0 +1,74 @@
+// The profile remembers a data root by its path and its id. A folder at that path is not proof enough: the mount point
+// of a drive that is away looks like an empty root, and work that went in there would be hidden when the drive is back.
+import { codeOf } from '../../base/answer.ts';
+import { isAbsence } from '../../base/main/status.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
+import { POINTER_CAP, zuvRootPointer } from './adopt.ts';
+import { holdsWork } from './marks.ts';
+import { readNote } from './notes.ts';
+import { idOf, knownRootPath, lastRootId } from './root-id.ts';
+
+export interface RootEvidence {
+  /** "unreachable": its status fails for another reason than absence. */
+  folder: 'there' | 'absent' | 'unreachable';
+  /** The id that lies in the folder, or empty. */
+  id: string;
+  holdsWork: boolean;
+  /** The id that the profile saw last, and where; empty when it saw none. */
+  lastId: string;
+  lastIdWasHere: 'yes' | 'no' | 'unknown';
+}
+
+/** "bare": a folder without any of a root's marks. "replaced": another root stands there. */
+export type RootTrouble = 'missing' | 'unreachable' | 'bare' | 'replaced';
+
+/** The recorded root, when it is not there. */
+export interface LostRoot {
+  path: string;
+  trouble: RootTrouble;
+  /** Empty when the profile holds none. */
+  lastId: string;
+  /** That of the failure, when the root is unreachable. */
+  code?: string;
+}
+
+/** Undefined when the recorded folder is the root. A pointer that was set to another folder by hand is followed. */
+export function judgeRoot(evidence: RootEvidence): RootTrouble | undefined {
+  const { folder, id, lastId, lastIdWasHere } = evidence;
+  if (folder === 'absent') return 'missing';
+  if (folder === 'unreachable') return 'unreachable';
+  if (!lastId || lastIdWasHere === 'no' || id === lastId) return undefined;
+  if (!id) return evidence.holdsWork ? undefined : 'bare';
+  return lastIdWasHere === 'yes' ? 'replaced' : undefined;
+}
+
+function statusOfRoot(
+  { services: { fs } }: MainContext,
+  path: string,
+): Pick<LostRoot, 'code'> & Pick<RootEvidence, 'folder'> {
+  try {
+    fs.statSync(path);
+    return { folder: 'there' };
+  } catch (failure) {
+    return isAbsence(failure) ? { folder: 'absent' } : { folder: 'unreachable', code: codeOf(failure) ?? 'error' };
+  }
+}
+
+/** Undefined also when no root is recorded. */
+export function lostRoot(context: MainContext): LostRoot | undefined {
+  const { fs } = context.services;
+  const path = readNote(fs, zuvRootPointer(context), POINTER_CAP);
+  if (!path) return undefined;
+  const lastId = lastRootId(context);
+  const seenAt = readNote(fs, knownRootPath(context.profile), POINTER_CAP);
+  const { folder, code } = statusOfRoot(context, path);
+  const id = idOf(fs, path);
+  const trouble = judgeRoot({
+    folder,
+    id,
+    holdsWork: id !== '' || holdsWork(fs, path),
+    lastId,
+    lastIdWasHere: seenAt ? (seenAt === path ? 'yes' : 'no') : 'unknown',
+  });
+  return trouble && { path, trouble, lastId, code };
+}

@@ -1,0 +1,37 @@
+// What the page shows and does when the data root goes away, and when it is back.
+import { APP_NAME } from '../../base/product.ts';
+import { holdNotice, showToast } from '../../ui/page/index.ts';
+import { waits } from '../waits.ts';
+import { checkWsFolder, noteRootAway } from './folder/index.ts';
+import { persistWs } from './layout/index.ts';
+import { outside } from './outside.ts';
+import { startState } from './state.ts';
+
+const ROOT_AWAY = `No se encuentra tu carpeta de ${APP_NAME}. Si está en un disco, conéctalo: lo que hagas mientras tanto se guardará cuando vuelva.`;
+const ROOT_BACK = `Tu carpeta de ${APP_NAME} ha vuelto: todo se guarda otra vez.`;
+
+const deletedNotice = (names: string[]) =>
+  `Se ha terminado de eliminar ${names.map((name) => `“${name}”`).join(', ')} con todos sus archivos: se había quedado a medias.`;
+
+export function followRoot(): void {
+  let hideNotice: (() => void) | undefined;
+  outside.api.onRootState(({ there }) => {
+    if (there === (hideNotice === undefined)) return;
+    if (there) {
+      hideNotice?.();
+      hideNotice = undefined;
+      showToast(ROOT_BACK, waits.folderNotice);
+      persistWs();
+    } else {
+      hideNotice = holdNotice(ROOT_AWAY);
+    }
+    noteRootAway(!there);
+    void checkWsFolder();
+  });
+}
+
+export function tellOfDeletions(): void {
+  const names = startState.deletedAtStart;
+  if (names.length > 0)
+    outside.clock.after(waits.movedNotice, () => showToast(deletedNotice(names), waits.deletionNotice));
+}
