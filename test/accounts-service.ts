@@ -32,7 +32,7 @@ export async function openAccountsService(
   context.world.env.QOR_MODELOS_LOCAL = service.origin;
   onTestFinished(() => _subscriptionRuntime.clear());
 
-  const secrets = createSecrets(context, { vaultFile: () => null });
+  const secrets = createSecrets(context, { vaultFile: () => null, rootIsThere: () => true });
   const mirror = { invalida: vi.fn(), clave: vi.fn() };
   const installers = { grok: fileInstaller('grok.json'), meta: fileInstaller('meta.json') };
   const client = createServiceClient(context);

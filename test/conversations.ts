@@ -1,6 +1,9 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { AnswerOf, Invokes } from '../src/bridge/channels.ts';
+import type { MergedChats } from '../src/conversations/channels.ts';
 import { type ChatThreads, createConversationStore, type PurgeFilter } from '../src/conversations/main/index.ts';
+import { isChat } from '../src/conversations/merge.ts';
 import type { ChatMessage, Conversation } from '../src/conversations/records.ts';
 import { zuvPaths } from '../src/workspaces/main/index.ts';
 import { testContext } from './context.ts';
@@ -41,6 +44,15 @@ export function chatFile(world: World) {
   };
 }
 
+/** What waits in the profile for the next start, by the name of its file. */
+export function unsavedChats({ profile }: World): Conversation[] {
+  const names = readdirSync(profile).filter((name) => /^unsaved-chats-\w+\.json$/.test(name));
+  return names.flatMap((name) => JSON.parse(readFileSync(join(profile, name), 'utf8')).filter(isChat));
+}
+
+/** Another computer or profile on the same data root. */
+export const besideWorld = (world: World): World => ({ ...world, profile: `${world.profile}-beside` });
+
 /** A store on a context whose data root is set. `ask` copies its arguments, as the bridge does. */
 export function storeOn(context: TestContext, purgeFilter: PurgeFilter = { current: () => undefined }) {
   const threads = new Map<string, unknown>();
@@ -72,10 +84,12 @@ export function startStore({ stored, world, web = false, purgeFilter }: StoreOpt
   const operations: FileOperation[] = [];
   const disk = {
     see: (_: FileOperation): void => {},
-    count: (name: string) => operations.filter((operation) => operation.name === name).length,
-    refuse(name: string, code = 'EIO') {
+    count: (name: string, within = '') =>
+      operations.filter((operation) => operation.name === name && operation.path.includes(within)).length,
+    /** From now on, for every path that holds `within`. */
+    refuse(name: string, code = 'EIO', within = '') {
       disk.see = (operation) => {
-        if (operation.name === name) throw systemError(code);
+        if (operation.name === name && operation.path.includes(within)) throw systemError(code);
       };
     },
     /** Runs `step` just before the next operation of that name. */
@@ -100,12 +114,18 @@ export function startStore({ stored, world, web = false, purgeFilter }: StoreOpt
   useRoot(context);
   const file = chatFile(context.world);
   if (stored !== undefined) file.put(stored);
+  const sent = () => context.window.send.mock.calls;
   return {
     ...storeOn(context, purgeFilter),
     context,
     disk,
     file,
-    told: () => context.window.send.mock.calls.map(([, value]) => Object.values(value as object)[0]),
+    /** The troubles that the page heard of. */
+    told: () =>
+      sent()
+        .filter(([channel]) => channel !== 'zuv:chats-merged')
+        .map(([, value]) => Object.values(value as object)[0]),
+    merged: () => sent().flatMap(([channel, value]) => (channel === 'zuv:chats-merged' ? [value as MergedChats] : [])),
     logged: () => context.logError.mock.calls.map(([line]) => String(line)),
   };
 }

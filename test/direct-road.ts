@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
+import { createWording } from '../src/accounts/failures/wording.ts';
 import { createProcesses } from '../src/agents/main/processes/index.ts';
 import { httpsClient } from '../src/base/main/https.ts';
 import type { Services } from '../src/base/main/services.ts';
@@ -36,6 +37,7 @@ export async function openDirectRoad(services: Partial<Services> = {}) {
     setting: createSetting(context, texts),
     effort: { esfuerzoDe: vi.fn<DirectPorts['effort']['esfuerzoDe']>(() => 'xhigh') },
     models: { anthropicModel: () => 'claude-opus-9' },
+    wording: createWording({ accountsPage: '', sessionReset: () => null, now: context.services.clock.now }),
     citations: { sinNotas: vi.fn<DirectPorts['citations']['sinNotas']>((ctx) => ctx) },
     approveRun: vi.fn<DirectPorts['approveRun']>(async () => 'once'),
   };

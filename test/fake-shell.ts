@@ -86,8 +86,9 @@ export function fakeShell() {
     power: { on },
     opener: {
       openPath: vi.fn(async () => ''),
+      openText: vi.fn(async () => ''),
       openExternal: vi.fn(async () => {}),
-      showInFolder: vi.fn(async () => {}),
+      showInFolder: vi.fn(async () => ''),
     },
   } satisfies Shell;
   const emit = (event: string, ...args: unknown[]) => Promise.all(events.listeners(event).map((run) => run(...args)));

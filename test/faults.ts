@@ -11,6 +11,8 @@ export interface FileOperation {
   to?: string;
   /** Of a write: does half of it, as a full disk or a kill in its middle would. */
   tear?(): void;
+  /** Set by `see`: an asynchronous operation waits for it, as on a drive that is slow or gone. */
+  until?: Promise<unknown>;
 }
 
 const TWO_PATHS = new Set(['rename', 'copyFile', 'cp', 'link', 'symlink']);
@@ -41,10 +43,13 @@ function tearOf(name: string, target: string | number, [data, options]: unknown[
 export function watchedFs(see: (operation: FileOperation) => void): FileSystem {
   const opened = new Map<number, string>();
 
-  function show(name: string, subject: unknown, rest: unknown[]): void {
+  function show(name: string, subject: unknown, rest: unknown[]): FileOperation {
     const target = typeof subject === 'number' ? subject : String(subject);
     const path = typeof target === 'number' ? (opened.get(target) ?? '') : target;
-    see({ name, path, to: TWO_PATHS.has(name) ? String(rest[0]) : undefined, tear: tearOf(name, target, rest) });
+    const to = TWO_PATHS.has(name) ? String(rest[0]) : undefined;
+    const operation: FileOperation = { name, path, to, tear: tearOf(name, target, rest) };
+    see(operation);
+    return operation;
   }
 
   type Call = (...args: unknown[]) => unknown;
@@ -76,7 +81,8 @@ export function watchedFs(see: (operation: FileOperation) => void): FileSystem {
   }
 
   const promises = wrapEach(realFs.promises, (name, call) => async (subject, ...rest) => {
-    show(name, subject, rest);
+    const { until } = show(name, subject, rest);
+    if (until) await until;
     const result = await call(subject, ...rest);
     if (name !== 'open') return result;
     opened.set((result as FileHandle).fd, String(subject));

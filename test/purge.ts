@@ -14,11 +14,12 @@ import { createWorld, type World } from './world.ts';
 
 export const sessionId = (digit: number) => `${digit}`.repeat(36);
 
-export const cliName = (cwd: string) => cwd.replace(/[^a-z0-9]/gi, '-');
+/** The name under which older versions linked a workspace. */
+export const formerName = (cwd: string) => cwd.replace(/[/ .]/g, '-');
 
 export const historyLine = (project: string) => `${JSON.stringify({ display: 'hola', project })}\n`;
 
-/** The workspace "my_app", whose name the CLI spells in its own way, and the neighbour "my_app2", which must stay. */
+/** The workspace "my_app", linked by an older version, and the neighbour "my_app2", which must stay. */
 export function workspacesOf({ home, root, profile }: World) {
   const folder = join(root, 'my_app');
   const neighbour = `${folder}2`;
@@ -33,8 +34,8 @@ export function workspacesOf({ home, root, profile }: World) {
   };
   const cliBefore: Files = {
     ...cliAfter,
-    [`projects/${encodeProj(folder)}`]: `-> ${folder}/.zuv`,
-    [`projects/${cliName(folder)}/${sessionId(2)}.jsonl`]: 'in the home folder',
+    [`projects/${formerName(folder)}`]: `-> ${folder}/.zuv`,
+    [`projects/${encodeProj(folder)}/${sessionId(2)}.jsonl`]: 'in the home folder',
     [`file-history/${sessionId(1)}`]: 'ours',
     [`todos/${sessionId(2)}-agent.json`]: 'ours',
     'history.jsonl': historyLine(folder) + historyLine(neighbour),

@@ -31,7 +31,7 @@ export async function openSignIn(options: Parameters<typeof testContext>[0] = {}
     ensureCodex: vi.fn<AgentClis['ensureCodex']>(async () => {}),
   };
   const grok: GrokStatus = { ...SIGNED_OUT, installed: false, userId: '', authMode: '' };
-  const secrets = createSecrets(context, { vaultFile: () => null });
+  const secrets = createSecrets(context, { vaultFile: () => null, rootIsThere: () => true });
   const signIn = createSignIn(context, { secrets, clis, grok: { authInfo: () => grok } });
   signIn.register();
   const { claude, codex } = context.world;

@@ -10,7 +10,7 @@ export const vaultFileOf = ({ root }: World): string => join(root, '.zuv', 'vaul
 export function openVault(context: ReturnType<typeof testContext>, ports: Partial<SecretsPorts & VaultPorts> = {}) {
   const file = vaultFileOf(context.world);
   mkdirSync(dirname(file), { recursive: true });
-  const secrets = createSecrets(context, { vaultFile: () => file, ...ports });
+  const secrets = createSecrets(context, { vaultFile: () => file, rootIsThere: () => true, ...ports });
   const vault = createVault(context, secrets, { hasShares: () => false, ...ports });
   vault.register();
   return {

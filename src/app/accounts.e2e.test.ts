@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { startApp } from '../../test/app.ts';
+import { launchApp, startApp } from '../../test/app.ts';
 import { atDesk, onDisk, panelAt, write } from '../../test/at-desk.ts';
 import { filesIn, put } from '../../test/files.ts';
 import { isRunning } from '../../test/processes.ts';
@@ -137,7 +137,7 @@ test('the page sets up the accounts service and reads usage and models, and neve
   expect(secrets.filter((secret) => seen.includes(secret))).toEqual([]);
 });
 
-test.each(['a quit', 'a crash', 'a bare exit'])(
+test.each(['a quit', 'a crash', 'a bare exit', 'a hard kill and the next start'])(
   '%s leaves no agent behind and starts none that waited',
   async (ending) => {
     const app = await startApp({ signedIn: true });
@@ -155,8 +155,11 @@ test.each(['a quit', 'a crash', 'a bare exit'])(
 
     if (ending === 'a quit') await app.control.choose('Telvano', 'Salir de Telvano');
     else if (ending === 'a crash') await app.main(() => void setImmediate(() => JSON.parse('broken')));
-    else await app.main(({ context }) => void setImmediate(() => context.shell.lifecycle.exit(1)));
+    else if (ending === 'a bare exit')
+      await app.main(({ context }) => void setImmediate(() => context.shell.lifecycle.exit(1)));
+    else await app.kill();
     await app.exitCode;
+    if (ending === 'a hard kill and the next start') await launchApp({ world: app.world });
     if (ending === 'a crash') await app.relaunched();
     const processes = () => runs().flatMap(({ pid, grandchildren }) => [pid, ...grandchildren]);
     await expect.poll(() => processes().filter(isRunning)).toEqual([]);

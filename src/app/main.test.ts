@@ -204,7 +204,9 @@ describe('starting', () => {
 describe('ending', () => {
   test('a launch during the slowest quit outwaits it', () => {
     const { lockHolder, save, silence, pageEnd, browserEnd } = shellWaits;
-    expect(lockHolder).toBeGreaterThan(save + silence + pageEnd + waits.storesAtQuit + browserEnd);
+    expect(lockHolder).toBeGreaterThan(
+      save + silence + pageEnd + waits.storesAtQuit + waits.unsavedAtQuit + browserEnd,
+    );
   });
 
   test.each<[NodeJS.Platform, Partial<RunModes>, number]>([
@@ -228,34 +230,57 @@ describe('ending', () => {
   test('a quit waits for the stores even when ending the runs fails, but not for ever', async () => {
     const app = application();
     const { processes } = app.context.agents;
-    const killAllRuns = vi.spyOn(processes, 'killAllRuns').mockImplementation(() => expect.fail('no runs'));
+    const endAllRuns = vi.spyOn(processes, 'endAllRuns').mockRejectedValue(new Error('no runs'));
     await app.start();
     vi.spyOn(app.context.stores.chats, 'convFlushedRef').mockReturnValue(new Promise(() => {}));
     app.window().emit('load-finished');
     const over = vi.fn();
     void app.shell.emit('will-quit').then(over);
     await app.clock.advance(waits.storesAtQuit - 1);
-    expect([killAllRuns.mock.calls.length, over.mock.calls.length]).toEqual([1, 0]);
+    expect([endAllRuns.mock.calls.length, over.mock.calls.length]).toEqual([1, 0]);
     await app.clock.advance(1);
     expect(over).toHaveBeenCalled();
     expect(errorLog(app.world)).toEqual(['quit before the stores had finished writing']);
   });
 
-  test.each<[string, (world: World) => void]>([
+  test.each<[string, (boolean | 'never')[], number[], number, string[]]>([
+    ['that the next start takes in', [true], [], 0, []],
+    ['that nothing could take, until there is room', [false, false, true], [0, 0], 2, []],
+    ['that the user gives up', [false], [1], 1, ['quit with unsaved chats']],
+    ['on a drive that never answers, with nobody there', ['never'], [2, 2, 2], 3, ['quit with unsaved chats']],
+  ])('a quit with work %s', async (_, kept, pressed, questions, log) => {
+    const app = await started();
+    app.window().emit('load-finished');
+    const keepUnsaved = vi.spyOn(app.context.stores.chats, 'keepUnsaved');
+    for (const answer of kept) {
+      if (answer === 'never') keepUnsaved.mockReturnValue(new Promise(() => {}));
+      else keepUnsaved.mockResolvedValueOnce(answer);
+    }
+    for (const button of pressed) app.shell.dialogs.message.mockResolvedValueOnce(button);
+    const over = vi.fn();
+    void app.shell.emit('will-quit').then(over);
+    for (let left = 4; left > 0 && over.mock.calls.length === 0; left--) await app.clock.advance(waits.unsavedAtQuit);
+    await expect.poll(() => over.mock.calls.length).toBe(1);
+    expect([app.shell.dialogs.message.mock.calls.length, errorLog(app.world)]).toEqual([questions, log]);
+  });
+
+  test.each<[string, string, (world: World) => void]>([
     [
       'recorded',
+      'new',
       ({ profile }) => {
         rmSync(join(profile, 'zuv-root'));
         mkdirSync(join(profile, 'zuv-root', 'in the way'), { recursive: true });
       },
     ],
-    ['written', ({ home }) => writeFileSync(join(home, '.zuv'), 'in the way')],
-  ])('a new data root that cannot be %s is an error, not a restart', async (_name, spoil) => {
+    ['written', 'file/new', ({ home }) => writeFileSync(join(home, 'file'), 'in the way')],
+  ])('a new data root that cannot be %s is an error, not a restart', async (_name, picked, spoil) => {
     const { context, shell, world } = await started();
     spoil(world);
-    shell.dialogs.pickFolder.mockResolvedValue(world.home);
+    const folder = join(world.home, picked);
+    shell.dialogs.pickFolder.mockResolvedValue(folder);
     await changeDataRoot(context, menuPorts(context));
-    expect(shell.dialogs.error).toHaveBeenCalledWith('Telvano', expect.stringContaining(world.home));
+    expect(shell.dialogs.error).toHaveBeenCalledWith('Telvano', expect.stringContaining(folder));
     expect(shell.lifecycle.quit).not.toHaveBeenCalled();
   });
 });
@@ -315,7 +340,7 @@ describe('running', () => {
     expect(app.window().send.mock.calls).toEqual([['motion:active', false]]);
     await app.clock.advance(250);
     expect(app.window().send).toHaveBeenLastCalledWith('motion:active', true);
-    expect(sleepState).toMatchObject({ suspending: false, _dormidoTotal: 1_000 });
+    expect(sleepState).toMatchObject({ _dormidoTotal: 1_000 });
   });
 
   test('the edit menu is for fields and selections only', async () => {

@@ -39,13 +39,14 @@ export const assemble = ({ services, runMode, shell }: Opening) => createContext
 
 export async function runMain(context: AppContext, runtime: Runtime): Promise<void> {
   const { lifecycle } = context.shell;
-  const { killAllRuns, refuseNewChildren } = context.agents.processes;
+  const { killAllRuns, endAllRuns, refuseNewChildren } = context.agents.processes;
   installCrashNet(context, runtime, killAllRuns);
   try {
     if (!(await lifecycle.takeSingleInstanceLock())) return lifecycle.exit(0);
     installLifecycle(context, {
-      killAllRuns,
+      endAllRuns,
       flushStores: () => context.stores.chats.convFlushedRef(),
+      keepUnsaved: () => context.stores.chats.keepUnsaved(),
       showUi: later.showUi,
       refuseNewChildren,
     });
@@ -62,6 +63,7 @@ async function startUp(context: AppContext): Promise<void> {
 
   if (modes.ZUV_WEB_MODE) registerWorkerChannels(context, later.openWorkerStores(), stores.chats.convFlushedRef);
   if (later.migrateLegacyBundleName()) return shell.lifecycle.exit(0);
+  void agents.processes.endLeftBehind();
   // Before the first child: it takes variables out of the environment that none may inherit.
   const clisLocated = loadCliPaths(context);
   accounts.effort.watchEffortFile();

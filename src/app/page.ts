@@ -8,6 +8,7 @@ import * as conversations from '../conversations/page/index.ts';
 import * as settings from '../settings/page/index.ts';
 import * as turns from '../turns/page/index.ts';
 import * as ui from '../ui/page/index.ts';
+import * as vault from '../vault/page/index.ts';
 import * as workspaces from '../workspaces/page/index.ts';
 import { boot } from './page/boot.ts';
 import { publishHooks } from './page/hooks.ts';
@@ -32,6 +33,7 @@ export function startFeatures(context: PageContext, ports: conversations.Neighbo
   workspaces.start(context, ports);
   later.start.cards(context);
   settings.start(context, ports);
+  vault.start(context);
   later.start.updates(context);
   ui.applyAppearance();
 }

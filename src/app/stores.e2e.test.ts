@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, realpathSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type App, startApp } from '../../test/app.ts';
@@ -73,11 +73,15 @@ test('an export copy opens in another installation, at another path', async () =
   await original.kill();
 
   pointAtRoot({ ...world, root: answer.path });
-  await expectWork(await startApp({ world }), answer.path);
-  expect(errorLog(world)).toEqual([expect.stringContaining('Restore the original seed')]);
+  const copy = await startApp({ world });
+  await expectWork(copy, answer.path);
+  // The vault came with another installation's key.
+  const vault = await copy.page.evaluate(() => window.api.vaultSurface());
+  expect(vault).toMatchObject({ ok: false, locked: expect.stringContaining('.zuv-keyseed-anterior') });
+  expect(errorLog(world)).toEqual([]);
 });
 
-test('a chat file that cannot be loaded is told of and never written', async () => {
+test('a chat file that cannot be loaded is told of, and kept beside the new work', async () => {
   const world = createWorld();
   const { data, conv } = zuvPaths(world.root);
   pointAtRoot(world);
@@ -87,7 +91,9 @@ test('a chat file that cannot be loaded is told of and never written', async () 
   await app.page.getByText('No he podido cargar el archivo de chats').waitFor();
   await app.page.evaluate(() => void window.api.convUpsert({ id: 'new' }).then(() => window.api.quit()));
   expect(await app.exitCode).toBe(0);
-  expect(readFileSync(conv, 'utf8')).toBe('[{"id":"c","mess');
+  expect(JSON.parse(readFileSync(conv, 'utf8'))).toEqual([{ id: 'new' }]);
+  const copy = readdirSync(data).find((name) => name.startsWith('conversations.json.corrupt-'));
+  expect(readFileSync(join(data, String(copy)), 'utf8')).toBe('[{"id":"c","mess');
 });
 
 test("a workspace's transcripts come into its folder, and go with it", async () => {

@@ -6,6 +6,8 @@ export const waits = {
   afterProcessLoss: 1_500,
   /** How long a quit waits for the stores' last writes. */
   storesAtQuit: 30_000,
+  /** How long it then waits for what could not be written to be kept elsewhere, before it asks the user. */
+  unsavedAtQuit: 10_000,
   memoryPressure: 800,
   hygiene: 20_000,
   trashSweep: 60_000,

@@ -7,6 +7,7 @@ import { atDesk, onDisk, onScreen, write } from '../../test/at-desk.ts';
 import { chatFile } from '../../test/conversations.ts';
 import { storedSpaces } from '../../test/desk.ts';
 import type { World } from '../../test/world.ts';
+import { FOLDER_GONE } from '../turns/folder-gone.ts';
 
 const regainFocus = (page: Page) => page.evaluate(() => void window.dispatchEvent(new Event('focus')));
 
@@ -88,8 +89,6 @@ test('a turn whose folder goes while it waits for a slot runs nowhere else', asy
     }) as typeof withSlot;
   }, at('uno'));
   await write(page, 0, 'Borra todo');
-  await expect
-    .poll(() => onDisk(world, 'a')?.slice(2))
-    .toEqual(['Borra todo', expect.stringContaining('folder does not exist')]);
+  await expect.poll(() => onDisk(world, 'a')?.slice(2)).toEqual(['Borra todo', expect.stringContaining(FOLDER_GONE)]);
   expect(ranIn(world)).toEqual([]);
 });

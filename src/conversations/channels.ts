@@ -14,7 +14,7 @@ export interface SearchHit {
   count: number;
 }
 
-/** Given only after the file was written and read back. A store that does not write says "store_read_only". */
+/** Given only after the change was written and read back, from the profile when the chats' own file refuses it. */
 export type ProvenAnswer = Answer<{ error: '' }>;
 
 export type ExistsAnswer =
@@ -23,7 +23,9 @@ export type ExistsAnswer =
   | { ok: false; exists: false; conversation: null }
   | Refusal;
 
-/** The first three last: changes wait in memory. "replaced": another program changed the file. */
+/**
+ * The first three last: the file lacks changes. "replaced": another program left a damaged file, of which a copy is kept.
+ */
 export type StoreTrouble = 'disk-full' | 'too-big' | 'write-failed' | 'replaced';
 
 /** What the page must take over after another program has written the file, and the store has merged both. */
@@ -38,9 +40,9 @@ export interface MergedChats {
 // "-sync" means confirmed on disk. A change that answers a bare `ok` has reached memory only.
 declare module '../bridge/channels.ts' {
   interface Invokes {
-    /** Reads the file anew, unless changes wait to be written; a bad file gives an empty or partial list, never a failure. */
+    /** With what other programs have written until now; a bad file gives an empty or partial list, never a failure. */
     'conv:load'(): ConversationIndexEntry[];
-    /** `partial`: the store is read-only and the index may lack chats, so nothing may be pruned by it. */
+    /** `partial`: the index may lack chats, so nothing may be pruned by it. */
     'conv:store-state'(): { partial: boolean };
     /** Empty for an unknown id. */
     'conv:get'(id: string): ChatMessage[];
@@ -50,7 +52,7 @@ declare module '../bridge/channels.ts' {
     'conv:upsert'(patch: ConversationPatch): { ok: true };
     /** "not_on_disk" when the chat or a proof is missing. A web checkpoint that changes nothing is not written. */
     'conv:upsert-sync'(patch: ConversationPatch & SaveProofs, options?: { webCheckpoint?: boolean }): ProvenAnswer;
-    /** The whole index: sets order, title, time, folder and model, and drops every chat that it lacks. */
+    /** The whole index: sets order, title, time, folder and model, and drops what it lacks of the chats that the page knew. */
     'conv:save-meta'(index: ConversationIndexEntry[]): Answer;
 
     'conv:delete'(id: string): { ok: true };
@@ -74,7 +76,7 @@ declare module '../bridge/channels.ts' {
   }
 
   interface Events {
-    /** The file could not be loaded cleanly, and is left untouched from now on. */
+    /** The file cannot be read, or not all of it. It is kept as it is, and new work is stored all the same. */
     'zuv:store-readonly': { why: string };
     /** A trouble that lasts, told to each page; null when everything is saved again. */
     'zuv:store-trouble': { trouble: StoreTrouble | null };

@@ -9,7 +9,7 @@ export function isChat(value: unknown): value is Conversation {
 }
 
 /** Undefined removes a key. Through a map, because a key may be `__proto__`. */
-function withFields(chat: Conversation | undefined, changes: [string, unknown][]): Conversation {
+export function withFields(chat: Conversation | undefined, changes: [string, unknown][]): Conversation {
   const fields = new Map<string, unknown>(Object.entries(chat ?? {}));
   for (const [key, value] of changes) {
     if (value === undefined) fields.delete(key);

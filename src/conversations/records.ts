@@ -126,6 +126,12 @@ export interface Conversation {
 
   /** sharing: a copy of another user's chat. */
   sharedClone?: true;
+
+  /**
+   * conversations: the chat whose other version this is. Two writers went on with it at the same time, and this history
+   * gave way. It goes again once that chat holds all of it.
+   */
+  branchOf?: string;
 }
 
 /** What a save carries: null deletes the stored key, an absent key keeps it, any other value replaces it whole. */

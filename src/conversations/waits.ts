@@ -1,6 +1,12 @@
 export const waits = {
   /** After a failed write, so that a disk with room again gets the chats without waiting for the next save. */
   writeAgain: 30_000,
+  /** After which a quit no longer counts on a write, and keeps what is unsaved in the profile. */
+  hangingWrite: 4_000,
+  /** A version that returns sooner after it was overruled is wanted by another writer. */
+  insisting: 60_000,
+  /** Between two looks for what another program has written, or for a drive that is away. */
+  lookAgain: 4_000,
   /** Such a notice comes only once, so it stays longer than other toasts. */
   storeNotice: 12_000,
   /** Why something that the user asked for was not done takes longer to read than other toasts. */
@@ -11,6 +17,8 @@ export const waits = {
   workspaceSettles: 350,
   /** Between showing a chat that a search found and finding the text in it; again and again while the chat loads. */
   beforeFind: 350,
+  /** Between two looks at a busy chat that another program has continued. */
+  catchUp: 1000,
   /** How long a chat's scroll bar stays after its last move. */
   scrollBar: 700,
   /** As long as the animation of `panel-spotlight`. */

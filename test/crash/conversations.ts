@@ -1,5 +1,6 @@
 import { writeSync } from 'node:fs';
 import { join } from 'node:path';
+import { deletionsFile } from '../../src/conversations/main/deleted-chats.ts';
 import { dataRoot, noteRootMoved } from '../../src/workspaces/main/index.ts';
 import { chatOf, said, storeOn } from '../conversations.ts';
 import type { CrashAct } from '../crash.ts';
@@ -35,13 +36,20 @@ export const verifiedWebSave = afterLoad(verified, true);
 
 export const verifiedDelete = afterLoad(async ({ ask }) => (await ask('conv:delete-sync', 'a')).ok);
 
+/** Another program has written the file, and knows of a deletion. */
 export const saveOverForeign: CrashAct = async (context, arm) => {
   const opened = storeOn(context);
   await opened.ask('conv:load');
-  context.services.fs.writeFileSync(String(dataRoot.convFile), JSON.stringify([chatOf('foreign')]));
+  const { fs } = context.services;
+  const file = String(dataRoot.convFile);
+  fs.writeFileSync(file, JSON.stringify([chatOf('a', 'old'), chatOf('foreign')]));
+  fs.writeFileSync(deletionsFile(file), JSON.stringify({ b: { at: Date.now(), upTo: 0 } }));
   arm();
   return verified(opened);
 };
+
+/** For a file that cannot be read. */
+export const saveAside: CrashAct = afterLoad(verified);
 
 export const load: CrashAct = async (context, arm) => {
   const opened = storeOn(context);

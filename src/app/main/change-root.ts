@@ -1,6 +1,6 @@
 import { APP_NAME } from '../../base/product.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { assignZuvRoot, canHoldData, getZuvRoot, type RootPorts } from '../../workspaces/main/index.ts';
+import { adoptChosen, type RootPorts } from '../../workspaces/main/index.ts';
 
 export interface ChangeRootPorts {
   root: RootPorts;
@@ -13,8 +13,7 @@ export async function changeDataRoot(context: MainContext, ports: ChangeRootPort
     buttonLabel: 'Usar esta carpeta',
   });
   if (!folder) return;
-  if (canHoldData(context, folder)) assignZuvRoot(context, ports.root, folder);
-  if (getZuvRoot(context) !== folder) {
+  if (!adoptChosen(context, ports.root, folder)) {
     await dialogs.error(APP_NAME, `No se pudo cambiar a la carpeta ${folder}. ${APP_NAME} sigue usando la anterior.`);
     return;
   }

@@ -5,9 +5,11 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import { isDesktop } from '../../bridge/main/context.ts';
 import { waits } from '../waits.ts';
 import { traceOf } from './error-log.ts';
+import { settleUnsaved, type UnsavedPorts } from './unsaved.ts';
 
-export interface LifecyclePorts {
-  killAllRuns(): void;
+export interface LifecyclePorts extends UnsavedPorts {
+  /** With the time that a stop gives them. Settles when none is left. */
+  endAllRuns(): Promise<void>;
   /** Resolves once every pending write of every store has been attempted. */
   flushStores(): Promise<void>;
   /** Brings up the local platform's own window. */
@@ -31,10 +33,12 @@ export function installLifecycle(context: MainContext, ports: LifecyclePorts): v
   /** The page's last saves have been answered by now, but a store answers before it writes. */
   async function endWork(): Promise<void> {
     attempt(ports.refuseNewChildren);
-    attempt(ports.killAllRuns);
+    const ended = attemptAsync(ports.endAllRuns);
     const flushing = attemptAsync(() => ports.flushStores().then(() => true));
     const flushed = await within(services.clock, waits.storesAtQuit, flushing, false);
     if (!flushed) context.logError('quit before the stores had finished writing');
+    await settleUnsaved(context, ports);
+    await ended;
   }
 
   shell.lifecycle.on('second-launch', () =>
@@ -53,7 +57,8 @@ export function installLifecycle(context: MainContext, ports: LifecyclePorts): v
     await endWork();
     shell.lifecycle.exit(1);
   });
-  shell.lifecycle.beforeQuit(ports.killAllRuns);
+  // The pages save and close meanwhile.
+  shell.lifecycle.beforeQuit(() => void attemptAsync(ports.endAllRuns));
   shell.lifecycle.willQuit(endWork);
 }
 

@@ -1,11 +1,10 @@
 import type { Stats } from 'node:fs';
 import { basename } from 'node:path';
 import { attemptAsync } from '../../base/answer.ts';
-import { textOf } from '../../base/json.ts';
 import type { Services } from '../../base/main/services.ts';
 import { KiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import type { Opener } from '../../shell/index.ts';
+import { exists } from './files.ts';
 import { type Sight, type WayToOpen, wayToOpen } from './way-to-open.ts';
 
 const HEAD_BYTES = 4 * KiB;
@@ -15,11 +14,6 @@ export interface Shown {
   way: WayToOpen;
   /** Empty on success. */
   error: string;
-}
-
-interface TextOpener {
-  /** Opens a file in the text editor. Answers an error text, empty on success. */
-  openText?(path: string): Promise<string>;
 }
 
 const kindOf = (status: Stats) => (status.isFile() ? 'file' : status.isDirectory() ? 'folder' : 'other');
@@ -49,13 +43,17 @@ async function lookAt({ fs, platform }: Services, path: string): Promise<Sight> 
   };
 }
 
-/** The only way by which a file goes to the desktop. What would run is shown in its folder instead. */
-export async function showFile({ services, shell }: MainContext, path: string): Promise<Shown> {
-  const opener: Opener & TextOpener = shell.opener;
+async function wayFor(services: Services, path: string): Promise<WayToOpen> {
   const seen = await attemptAsync(() => lookAt(services, path));
+  if (seen) return wayToOpen(seen);
   // One that is not there gets the opener's own sentence.
-  const way = seen ? wayToOpen(seen) : 'open';
+  return (await exists(services.fs, path)) ? 'folder' : 'open';
+}
+
+/** The only way by which a file goes to the desktop. What would run is shown in its folder instead. */
+export async function showFile({ services, shell: { opener } }: MainContext, path: string): Promise<Shown> {
+  const way = await wayFor(services, path);
   if (way === 'open') return { way, error: await opener.openPath(path) };
-  if (way === 'text' && (await opener.openText?.(path)) === '') return { way, error: '' };
-  return { way: 'folder', error: textOf(await opener.showInFolder(path)) };
+  if (way === 'text' && !(await opener.openText(path))) return { way, error: '' };
+  return { way: 'folder', error: await opener.showInFolder(path) };
 }

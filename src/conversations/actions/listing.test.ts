@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import type { Workspace } from '../../workspaces/records.ts';
 import type { ConversationIndexEntry } from '../records.ts';
-import { listChats } from './listing.ts';
+import { chatsOfHistory, isHomeless, listChats } from './listing.ts';
 
 const CHATS = [
   { id: 'old', title: 'Informe (v1)', updatedAt: 1 },
@@ -21,4 +22,31 @@ test.each([
       .map(({ id }) => id)
       .join(' '),
   ).toBe(ids);
+});
+
+test.each([
+  ['/uno', 'own gone moved'],
+  ['/dos', 'other gone moved'],
+  [undefined, 'none gone moved'],
+])('the history of the workspace on %s lists its chats and those of no workspace: %s', (inView, ids) => {
+  const workspaces = [{ folder: '/uno' }, { folder: '/dos', formerFolders: ['/antes'] }, {}] as Workspace[];
+  const chats = [
+    { id: 'own', folder: '/uno' },
+    { id: 'other', folder: '/dos' },
+    { id: 'none', folder: null },
+    { id: 'gone', folder: '/borrado' },
+    { id: 'on its way', folder: '/antes' },
+    { id: 'moved', folder: '/dos/dentro' },
+  ];
+  const workspace = workspaces.find(({ folder }) => folder === inView) ?? null;
+  expect(
+    chatsOfHistory(chats, workspace, workspaces)
+      .map(({ id }) => id)
+      .join(' '),
+  ).toBe(ids);
+});
+
+test('when the last workspace without a folder is gone, its chats belong to none', () => {
+  const uno = { folder: '/uno' } as Workspace;
+  expect([isHomeless({}, [uno]), isHomeless({}, [uno, {} as Workspace])]).toEqual([true, false]);
 });

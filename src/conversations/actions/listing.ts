@@ -1,10 +1,31 @@
+import { formerFoldersOf } from '../../workspaces/folder-moves.ts';
+import type { Workspace } from '../../workspaces/records.ts';
 import type { ConversationIndexEntry } from '../records.ts';
+
+type Placed = Pick<ConversationIndexEntry, 'folder'>;
 
 /** The file may have been edited by hand. */
 export const titleOf = ({ title }: ConversationIndexEntry): string => (typeof title === 'string' ? title : '');
 
 /** Having no folder is a folder too. */
 export const sameFolder = (one?: string | null, other?: string | null) => (one || null) === (other || null);
+
+/** The folders by which a chat belongs to some workspace; null stands for having none. */
+const homesOf = (workspaces: Workspace[]) =>
+  new Set(workspaces.flatMap((workspace) => [workspace.folder || null, ...formerFoldersOf(workspace)]));
+
+/** A chat whose workspace was deleted, or that never had one. */
+export const isHomeless = ({ folder }: Placed, workspaces: Workspace[]) => !homesOf(workspaces).has(folder || null);
+
+/** The chats of a workspace, and those of none: they stand in every history, or nobody would find them again. */
+export function chatsOfHistory<Chat extends Placed>(
+  chats: Chat[],
+  inView: Workspace | null,
+  workspaces: Workspace[],
+): Chat[] {
+  const homes = homesOf(workspaces);
+  return chats.filter(({ folder }) => sameFolder(folder, inView?.folder) || !homes.has(folder || null));
+}
 
 const timeOf = ({ updatedAt }: ConversationIndexEntry) => (Number.isFinite(updatedAt) ? updatedAt : 0);
 

@@ -1,17 +1,26 @@
 // Changes to the list in memory. One that waits for a write can be taken back: the list returns to what it was before,
 // and every later change is made again, so the result is what it would have been without that one.
+import { holdsAllOf } from '../histories.ts';
 import { isChat, mergeConv, withMeta } from '../merge.ts';
+import { historyOf, type JoinedChat, joinChats } from '../merge-chats.ts';
+import { withBranch } from '../merge-lists.ts';
 import type { Conversation, ConversationIndexEntry, ConversationPatch } from '../records.ts';
+import type { StoreParts } from './parts.ts';
 import type { ChatThreads } from './ports.ts';
-import type { StoreState } from './state.ts';
 
 export interface Change {
   keep(): void;
   undo(): void;
 }
 
-/** Makes the new list. `bury` takes a chat's thread and, unless told otherwise, marks the chat as deleted for good. */
-type Rule = (chats: Conversation[], bury: (id: string, forGood?: boolean) => void) => Conversation[];
+/**
+ * "deleted": for good, here. "unlisted": a later save may still bring it back, so it is not dead. "elsewhere": another
+ * writer did it.
+ */
+type Burial = 'deleted' | 'unlisted' | 'elsewhere';
+
+/** Makes the new list. `bury` takes a chat's thread, and notes that the chat was deleted. */
+type Rule = (chats: Conversation[], bury: (id: string, how: Burial) => void) => Conversation[];
 
 interface Step {
   rule: Rule;
@@ -21,36 +30,47 @@ interface Step {
   revivals: (() => void)[];
 }
 
-function withIndex(chats: Conversation[], index: ConversationIndexEntry[], dropUnlisted: boolean): Conversation[] {
-  const stored = new Map(chats.toReversed().map((chat) => [chat.id, chat]));
-  const listed = new Map<string, Conversation>();
-  for (const entry of index.filter((entry) => isChat(entry))) {
-    listed.set(entry.id, withMeta(stored.get(entry.id) ?? { id: entry.id, messages: [] }, entry));
-  }
-  // A hand-edited file may hold an id twice, and the second stays with the first.
-  const others = chats.filter((chat) => (listed.has(chat.id) ? stored.get(chat.id) !== chat : !dropUnlisted));
-  return [...listed.values(), ...others];
+interface PageIndex {
+  entries: ConversationIndexEntry[];
+  /** Whether the page leaves this chat out on purpose. */
+  drops(id: string): boolean;
+  /** Whether an entry without a stored chat is a new one. */
+  mayAdd(id: string): boolean;
 }
 
-export function createChanges(state: StoreState, threads: ChatThreads, deadConvs: Set<string>) {
+function withIndex(chats: Conversation[], { entries, drops, mayAdd }: PageIndex): Conversation[] {
+  const stored = new Map(chats.map((chat) => [chat.id, chat]));
+  const listed = new Map<string, Conversation>();
+  for (const entry of entries) {
+    const chat = stored.get(entry.id) ?? (mayAdd(entry.id) ? { id: entry.id, messages: [] } : undefined);
+    if (chat) listed.set(entry.id, withMeta(chat, entry));
+  }
+  return [...listed.values(), ...chats.filter(({ id }) => !listed.has(id) && !drops(id))];
+}
+
+export function createChanges({ state, deleted, notices }: StoreParts, threads: ChatThreads, deadConvs: Set<string>) {
   /** From the oldest change that may still be taken back. */
   const steps: Step[] = [];
 
   const find = (id: string) => state.convFull.find((chat) => chat.id === id);
 
-  function bury(id: string, forGood = true): () => void {
+  function bury(id: string, how: Burial): () => void {
     const wasDead = deadConvs.has(id);
-    if (forGood) deadConvs.add(id);
+    const wasBuried = deleted.isBuried(id);
+    if (how === 'deleted') deadConvs.add(id);
+    if (how === 'elsewhere') state.deletedElsewhere.add(id);
+    else deleted.bury(id, find(id));
     const thread = threads.take(id);
     return () => {
       if (!wasDead) deadConvs.delete(id);
+      if (!wasBuried) deleted.revive(id);
       if (thread !== undefined) threads.put(id, thread);
     };
   }
 
   function run(step: Step): void {
     step.before = state.convFull;
-    state.convFull = step.rule(step.before, (id, forGood) => step.revivals.push(bury(id, forGood)));
+    state.convFull = step.rule(step.before, (id, how) => step.revivals.push(bury(id, how)));
     steps.push(step);
   }
 
@@ -78,39 +98,83 @@ export function createChanges(state: StoreState, threads: ChatThreads, deadConvs
     };
   }
 
+  /** What the page still sends of a chat that is deleted brings it back only if it is the chat, and used again. */
+  function staysDeleted(sent: Conversation, isProof: boolean): boolean {
+    if (!deleted.isBuried(sent.id)) return false;
+    if (historyOf(sent).length === 0) return true;
+    return !isProof && state.deletedElsewhere.has(sent.id) && deleted.isDeleted(sent);
+  }
+
+  /** The page may not have seen yet what another writer added. Its copy is one more version then. */
+  function joinSent(stored: Conversation, patch: ConversationPatch, seen: Conversation): JoinedChat {
+    const joined = joinChats(stored, mergeConv(seen, patch), seen);
+    if (holdsAllOf(patch.messages ?? [], historyOf(joined.chat))) state.outdated.delete(patch.id);
+    return joined;
+  }
+
   return {
     find,
 
-    upsert(patch: ConversationPatch): void {
+    upsert(patch: ConversationPatch, { isProof = false } = {}): void {
       if (!isChat(patch)) throw new Error('A conversation needs an id');
+      const { id } = patch;
+      state.listed.add(id);
+      const seen = patch.messages ? state.outdated.get(id) : undefined;
+      const before = state.convFull;
+      let hasBranch = false;
       change((chats) => {
-        const at = chats.findIndex(({ id }) => id === patch.id);
-        const chat = mergeConv(chats[at], patch);
-        return at < 0 ? [...chats, chat] : chats.with(at, chat);
+        const at = chats.findIndex((chat) => chat.id === id);
+        const stored = chats[at];
+        if (!stored) {
+          const chat = mergeConv(undefined, patch);
+          if (staysDeleted(chat, isProof)) return chats;
+          deleted.revive(id);
+          return [...chats, chat];
+        }
+        if (!seen) return chats.with(at, mergeConv(stored, patch));
+        const { chat, branch } = joinSent(stored, patch, seen);
+        hasBranch = branch !== undefined && !deleted.isDeleted(branch);
+        return withBranch(chats.with(at, chat), hasBranch ? branch : undefined);
+      }).keep();
+      if (hasBranch) notices.merged(state, before, state.outdated.has(id) ? [id] : []);
+    },
+
+    /** Takes over what another writer did. */
+    join(joinList: (chats: Conversation[]) => Conversation[]): void {
+      change((chats, bury) => {
+        const joined = joinList(chats);
+        const ids = new Set(joined.map(({ id }) => id));
+        for (const { id } of chats) if (!ids.has(id)) bury(id, 'elsewhere');
+        return joined;
       }).keep();
     },
 
     deleteChat: (id: string): Change =>
       change((chats, bury) => {
-        bury(id);
+        bury(id, 'deleted');
         return chats.filter((chat) => chat.id !== id);
       }),
 
     deleteFolder: (folder: string): Change =>
       change((chats, bury) => {
         const ids = new Set(chats.filter((chat) => folder && chat.folder === folder).map(({ id }) => id));
-        for (const id of ids) bury(id);
+        for (const id of ids) bury(id, 'deleted');
         return chats.filter(({ id }) => !ids.has(id));
       }),
 
     applyIndex(index: ConversationIndexEntry[]): Change {
-      // A page that never got the index cannot mean that the chats it lacks should go.
-      const dropUnlisted = state.indexSent;
+      const entries = index.filter((entry) => isChat(entry));
+      // A page that never got the index, or that has not heard of a chat, cannot mean that it should go.
+      const known = state.indexSent ? new Set(state.listed) : new Set<string>();
+      for (const { id } of entries) state.listed.add(id);
       return change((chats, bury) => {
-        const left = withIndex(chats, index, dropUnlisted);
+        const left = withIndex(chats, {
+          entries,
+          drops: (id) => known.has(id),
+          mayAdd: (id) => !deleted.isBuried(id),
+        });
         const ids = new Set(left.map(({ id }) => id));
-        // The history list deletes a chat this way alone. A later save may still bring it back, so it is not dead.
-        for (const { id } of chats) if (!ids.has(id)) bury(id, false);
+        for (const { id } of chats) if (!ids.has(id)) bury(id, 'unlisted');
         return left;
       });
     },

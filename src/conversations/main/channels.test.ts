@@ -18,8 +18,12 @@ async function loaded() {
 
 type Loaded = Awaited<ReturnType<typeof loaded>>;
 
+/** The disk of the chats stays full for this write, and that of the profile too. */
 function failWriteDuring({ disk }: Loaded, meanwhile: () => unknown): void {
   disk.once('writev', () => {
+    disk.once('writev', () => {
+      throw systemError('ENOSPC');
+    });
     meanwhile();
     throw systemError('ENOSPC');
   });
@@ -177,7 +181,7 @@ test('questions about the file wait for a plain save, and ask the file itself', 
   ]);
   disk.mend();
   file.put('[{');
-  const failure = { ok: false, error: expect.stringContaining('JSON') };
+  const failure = { ok: false, error: 'conversations.json is damaged' };
   expect(await both()).toEqual([{ ...failure, lines: [] }, failure]);
   rmSync(file.path);
   expect(await both()).toEqual([

@@ -78,8 +78,9 @@ test('after a failed write nothing counts as durable until one succeeds', async 
   expect(await ask('conv:exists-sync', 'a')).toMatchObject({ exists: true });
 });
 
-test('a read-only store is not durable', async () => {
-  const { ask, store } = startStore({ web: true, stored: '' });
+test('a file that cannot be read is not durable', async () => {
+  const { ask, store, disk, file } = startStore({ web: true, stored: [] });
+  disk.refuse('open', 'EACCES', file.path);
   await ask('conv:load');
   await expect(store.convFlushedRef()).rejects.toThrow(NOT_DURABLE);
 });

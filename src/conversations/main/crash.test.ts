@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -42,21 +42,64 @@ test.each([
     act,
     prepare: (world) => plant(world, OLD),
     async check(world, { confirmed }) {
+      // A sync client may bring back the file from before a deletion, but not the chat.
+      if (confirmed && act === 'verifiedDelete') plant(world, OLD);
       expect(confirmed ? [changed] : [OLD, changed]).toContainEqual(await restart(world, act === 'verifiedWebSave'));
     },
   }),
 );
 
-test("another program's file survives a save, in its place or beside it", () =>
+test("another program's chats and deletions outlast a save that meets them", () =>
   crashMatrix({
     script,
     act: 'saveOverForeign',
     prepare: (world) => plant(world, OLD),
     async check(world, { confirmed }) {
-      const file = chatFile(world);
-      expect([file.text(), ...Object.values(file.beside())]).toContain(JSON.stringify([chatOf('foreign')]));
-      expect(confirmed ? [SAVED] : [[chatOf('foreign')], SAVED]).toContainEqual(await restart(world));
+      const merged = [chatOf('a', 'old', 'new'), chatOf('foreign')];
+      expect(confirmed ? [merged] : [[chatOf('a', 'old'), chatOf('foreign')], merged]).toContainEqual(
+        await restart(world),
+      );
     },
+  }));
+
+/** The chats' file cannot be read: a folder has its name. */
+function hideFile(world: World): void {
+  const { path } = chatFile(world);
+  renameSync(path, `${path}-hidden`);
+  mkdirSync(path);
+}
+
+function showFile(world: World): void {
+  const { path } = chatFile(world);
+  rmdirSync(path);
+  renameSync(`${path}-hidden`, path);
+}
+
+test('new work that waits in the profile is whole there, or was not confirmed', () =>
+  crashMatrix({
+    script,
+    act: 'saveAside',
+    prepare(world) {
+      plant(world, OLD);
+      hideFile(world);
+    },
+    async check(world, { confirmed }) {
+      showFile(world);
+      expect(confirmed ? [SAVED] : [OLD, SAVED]).toContainEqual(await restart(world));
+    },
+  }));
+
+test('what waits in the profile goes only once the file holds it', () =>
+  crashMatrix({
+    script,
+    act: 'load',
+    async prepare(world) {
+      plant(world, OLD);
+      hideFile(world);
+      expect((await startStore({ world }).ask('conv:upsert-sync', SAVED[0])).ok).toBe(true);
+      showFile(world);
+    },
+    check: async (world) => expect(await restart(world)).toEqual(SAVED),
   }));
 
 test('a repair never costs the chats or the damaged original', () => {

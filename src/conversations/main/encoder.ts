@@ -30,6 +30,12 @@ interface Encoded {
   pieces?: Buffer[];
 }
 
+/** A list in its compact JSON text, in pieces. */
+export interface EncodedList {
+  pieces: Buffer[];
+  bytesOf: Map<string, Buffer[]>;
+}
+
 /** True only when both have the same JSON text, so the order of keys counts. Plain loops: it meets every field. */
 function serializeAlike(a: unknown, b: unknown): boolean {
   if (a === b) return true;
@@ -122,6 +128,10 @@ async function encodeChat(
   return [head, ...pieces, tail];
 }
 
+export function listPieces(elements: Buffer[][]): Buffer[] {
+  return [OPEN, ...elements.flatMap((pieces, at) => (at > 0 ? [COMMA, ...pieces] : pieces)), CLOSE];
+}
+
 export function createEncoder() {
   const byId = new Map<string, Encoded>();
 
@@ -153,17 +163,22 @@ export function createEncoder() {
     return encoded.pieces;
   }
 
-  /** The compact JSON of the chats, then of the strays, in pieces. One call at a time. */
-  async function encode(chats: Conversation[], strays: unknown[], filter: ChatEdit | undefined, pause: Pause) {
+  /** The chats, then the strays. One call at a time. */
+  async function encode(
+    chats: Conversation[],
+    strays: unknown[],
+    filter: ChatEdit | undefined,
+    pause: Pause,
+  ): Promise<EncodedList> {
     const ids = new Set(chats.map(({ id }) => id));
     for (const id of byId.keys()) if (!ids.has(id)) byId.delete(id);
-    const elements: Buffer[][] = [];
+    const bytesOf = new Map<string, Buffer[]>();
     for (const chat of chats) {
-      elements.push(await piecesOf(chat, filter, pause));
+      bytesOf.set(chat.id, await piecesOf(chat, filter, pause));
       await pause();
     }
-    for (const stray of strays) elements.push([Buffer.from(JSON.stringify(stray))]);
-    return [OPEN, ...elements.flatMap((pieces, at) => (at > 0 ? [COMMA, ...pieces] : pieces)), CLOSE];
+    const others = strays.map((stray) => [Buffer.from(JSON.stringify(stray))]);
+    return { pieces: listPieces([...bytesOf.values(), ...others]), bytesOf };
   }
 
   return { edit, encode, clear: () => byId.clear() };

@@ -1,17 +1,20 @@
-import { existsSync, mkdirSync, renameSync, rmSync, truncateSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
-import { chatOf, said, startStore, storeOn } from '../../../test/conversations.ts';
+import { chatOf, said, startStore, storeOn, unsavedChats } from '../../../test/conversations.ts';
 import { systemError } from '../../../test/faults.ts';
+import { MiB } from '../../base/sizes.ts';
 import { dataRoot, noteRootMoved } from '../../workspaces/main/index.ts';
-import { CONV_MAX } from './store-file.ts';
+import type { Conversation } from '../records.ts';
+import { waits } from '../waits.ts';
 
 type Started = ReturnType<typeof startStore>;
 
-const CHATS = [chatOf('a', 'año 🙂'), chatOf('b', 'two')];
+const CHATS = [chatOf('a', 'año 🙂'), chatOf('b', 'two', 'three')];
 const TEXT = JSON.stringify(CHATS);
-const UNREPAIRABLE = 'conversations.json could not be parsed or repaired';
+const NEW = chatOf('new', 'hi');
+const DAMAGED = 'conversations.json is damaged, and not all of it could be read';
 
 const idsOf = (chats: { id: string }[]) => chats.map(({ id }) => id);
 
@@ -31,67 +34,124 @@ test('a first run is writable', async () => {
   expect([file.chats(), store.isLoaded(), told()]).toEqual([[CHATS[0]], true, []]);
 });
 
-test.each<[string, (started: Started) => void, string, string[]]>([
-  ['an empty file', ({ file }) => file.put(''), UNREPAIRABLE, []],
-  ['a record', ({ file }) => file.put('{}'), UNREPAIRABLE, []],
-  ['null', ({ file }) => file.put('null'), UNREPAIRABLE, []],
-  ['a truncated file', ({ file }) => file.put(TEXT.slice(0, -9)), UNREPAIRABLE, []],
-  ['an empty list before stray bytes', ({ file }) => file.put(`[]${TEXT.slice(2)}`), UNREPAIRABLE, []],
-  [
-    'too many stray bytes',
-    ({ file }) => file.put(TEXT + 'ñ'.repeat(32_768)),
-    'the repair discarded 64 KB — too much to adopt on disk',
-    ['a', 'b'],
-  ],
-  [
-    'a repair without its copy',
-    ({ file, disk }) => [file.put(`${TEXT}x`), disk.refuse('copyFile', 'ENOSPC')],
-    'the original could not be backed up before repair',
-    ['a', 'b'],
-  ],
-  [
-    'an unreadable file',
-    ({ disk }) => disk.refuse('read', 'EACCES'),
-    'conversations.json could not be read (EACCES)',
-    [],
-  ],
-  [
-    'a folder',
-    ({ file }) => [rmSync(file.path), mkdirSync(file.path)],
-    'conversations.json could not be read (conversations.json is not a regular file)',
-    [],
-  ],
-  [
-    'one byte too many',
-    ({ file }) => truncateSync(file.path, CONV_MAX + 1),
-    'conversations.json is 192 MB, over the 192 MB safety cap',
-    [],
-  ],
-])('%s makes the store read-only until a load succeeds', async (_, spoil, why, served) => {
-  const started = startStore({ stored: TEXT });
-  const { ask, store, disk, file, told, logged } = started;
-  spoil(started);
-  expect(idsOf(await ask('conv:load'))).toEqual(served);
+const cutIn = (word: string) => TEXT.slice(0, TEXT.indexOf(word));
+const spoilt = (word: string) => TEXT.replace(word, '\0'.repeat(word.length));
+
+test.each<[string, string, Conversation[]]>([
+  ['is empty', '', []],
+  ['is a record', '{}', []],
+  ['is null', 'null', []],
+  ['is empty after a power cut', '\0'.repeat(9000), []],
+  ['ends in a chat', cutIn('"three'), [chatOf('a', 'año 🙂'), chatOf('b', 'two')]],
+  ['ends between two chats', cutIn('{"id":"b"'), [chatOf('a', 'año 🙂')]],
+  ['has a hole in a message', spoilt('two"}'), [chatOf('a', 'año 🙂'), chatOf('b', 'three')]],
+  ['has a hole over the end of a chat', spoilt('🙂"}]},'), [chatOf('a'), CHATS[1] as Conversation]],
+  ['lost its beginning', spoilt('[{"id":"a","ti'), [CHATS[1] as Conversation]],
+])('of a file that %s, what can be read is shown, and new work is saved', async (_, stored, served) => {
+  const { ask, file, disk, told, context } = startStore({ stored });
+  expect(idsOf(await ask('conv:load'))).toEqual(idsOf(served));
   expect(await ask('conv:store-state')).toEqual({ partial: true });
+  expect([told(), disk.count('writev'), file.text() === stored]).toEqual([[DAMAGED], 0, true]);
 
-  expect(await ask('conv:upsert', chatOf('new', 'hi'))).toEqual({ ok: true });
-  expect(await ask('conv:get', 'new')).toEqual([said('hi')]);
-  const refused = { ok: false, error: 'store_read_only' };
-  expect(await ask('conv:upsert-sync', chatOf('new'))).toEqual(refused);
-  expect(await ask('conv:delete-sync', 'a')).toEqual(refused);
-  expect(await ask('conv:save-meta', [])).toEqual(refused);
-  await store.convFlushedRef();
-  expect(disk.count('writev')).toBe(0);
-  expect(told()).toEqual([why]);
-  expect(logged()).toEqual([
-    `conv store READ-ONLY — ${why} (the file on disk is untouched; ZUV will not write to it until it loads cleanly)`,
-  ]);
+  expect(await ask('conv:upsert-sync', NEW)).toEqual({ ok: true, error: '' });
+  expect([file.chats(), Object.values(file.beside())]).toEqual([[...served, NEW], [stored]]);
+  const next = startStore({ world: context.world });
+  expect(idsOf(await next.ask('conv:load'))).toEqual([...idsOf(served), 'new']);
+  expect([await next.ask('conv:store-state'), next.told()]).toEqual([{ partial: false }, []]);
+});
 
-  disk.mend();
-  rmSync(file.path, { recursive: true });
-  file.put(TEXT);
-  expect(idsOf(await ask('conv:load'))).toEqual(['a', 'b']);
+test('a damaged file is replaced only once it has a second name or a copy', async () => {
+  const { ask, file, disk } = startStore({ stored: cutIn('"three') });
+  await ask('conv:load');
+  disk.see = ({ name }) => {
+    if (name === 'link' || name === 'copyFile') throw systemError('ENOSPC');
+  };
+  await ask('conv:upsert-sync', NEW);
+  expect([file.text(), file.beside()]).toEqual([cutIn('"three'), {}]);
+  disk.refuse('link', 'EPERM');
+  await ask('conv:upsert-sync', NEW);
+  expect(Object.values(file.beside())).toEqual([cutIn('"three')]);
+});
+
+test.each<[string, (started: Started) => void, string]>([
+  ['refuses to be read', ({ disk, file }) => disk.refuse('open', 'EACCES', file.path), 'EACCES'],
+  ['is a placeholder', ({ disk, file }) => disk.refuse('read', 'ETIMEDOUT', file.path), 'ETIMEDOUT'],
+  [
+    'has a folder in its place',
+    ({ file }) => [renameSync(file.path, `${file.path}-moved`), mkdirSync(file.path)],
+    'conversations.json is not a regular file',
+  ],
+])('while the file %s, it stays as it is, and new work waits in the profile', async (_, spoil, why) => {
+  const first = startStore({ stored: TEXT });
+  const { world } = first.context;
+  spoil(first);
+  expect(await first.ask('conv:load')).toEqual([]);
+  expect(await first.ask('conv:store-state')).toEqual({ partial: true });
+  expect(await first.ask('conv:upsert-sync', NEW)).toEqual({ ok: true, error: '' });
+  await first.ask('conv:upsert', { ...NEW, title: 'renamed' });
+  expect(await first.store.keepUnsaved()).toBe(true);
+  expect(unsavedChats(world)).toEqual([{ ...NEW, title: 'renamed' }]);
+  expect([first.store.isReadOnly(), first.store.convWriteFailed()]).toEqual([true, true]);
+  expect(first.told()).toEqual([`conversations.json could not be read (${why})`]);
+
+  const next = startStore({ world });
+  next.disk.refuse('open', 'EACCES', next.file.path);
+  expect(idsOf(await next.ask('conv:load'))).toEqual(['new']);
+  next.disk.mend();
+  if (existsSync(`${next.file.path}-moved`)) {
+    rmSync(next.file.path, { recursive: true });
+    renameSync(`${next.file.path}-moved`, next.file.path);
+  }
+  await next.context.clock.advance(waits.lookAgain);
+  await next.store.convFlushedRef();
+  expect(next.file.chats()).toEqual([...CHATS, { ...NEW, title: 'renamed' }]);
+  expect([unsavedChats(world), await next.ask('conv:store-state')]).toEqual([[], { partial: false }]);
+  expect(
+    next
+      .merged()
+      .at(-1)
+      ?.index.map(({ id }) => id),
+  ).toEqual(['a', 'b', 'new']);
+});
+
+test('a file over the cap is shown whole, and the work of the day waits in the profile', {
+  timeout: 300_000,
+}, async () => {
+  const huge = { id: 'huge', messages: Array(100).fill(said('x'.repeat(2 * MiB))) };
+  const { ask, store, file, told, context } = startStore({ stored: [...CHATS, huge] });
+  expect(idsOf(await ask('conv:load'))).toEqual(['a', 'b', 'huge']);
   expect(await ask('conv:store-state')).toEqual({ partial: false });
+  expect(await ask('conv:upsert-sync', NEW)).toEqual({ ok: true, error: '' });
+  expect([told(), unsavedChats(context.world)]).toEqual([['too-big'], [NEW]]);
+  expect(await store.keepUnsaved()).toBe(true);
+  await ask('conv:delete-sync', 'huge');
+  expect([file.chats(), told(), unsavedChats(context.world)]).toEqual([[...CHATS, NEW], ['too-big', null], []]);
+});
+
+test('a drive that is away is neither written to nor taken for an empty history', async () => {
+  const { ask, store, file, disk, told, context } = startStore({ stored: TEXT });
+  const { root } = context.world;
+  dataRoot.rootId = 'zuv-1';
+  const id = join(dirname(file.path), 'root-id');
+  writeFileSync(id, 'zuv-1');
+  await ask('conv:load');
+  renameSync(root, `${root}-away`);
+  mkdirSync(dirname(file.path), { recursive: true });
+  await ask('conv:upsert', NEW);
+  expect(await store.keepUnsaved()).toBe(true);
+  expect([readdirSync(dirname(file.path)), told(), unsavedChats(context.world)]).toEqual([[], [], [NEW]]);
+
+  const next = startStore({ world: context.world });
+  dataRoot.rootId = 'zuv-1';
+  expect(idsOf(await next.ask('conv:load'))).toEqual(['new']);
+  expect([await next.ask('conv:store-state'), next.told()]).toEqual([{ partial: true }, []]);
+  rmSync(root, { recursive: true });
+  renameSync(`${root}-away`, root);
+  const writes = disk.count('writev');
+  await next.context.clock.advance(waits.lookAgain);
+  await next.store.convFlushedRef();
+  expect([next.file.chats(), disk.count('writev')]).toEqual([[...CHATS, NEW], writes]);
+  dataRoot.rootId = '';
 });
 
 test.each(['"}]}]', '\0'.repeat(65_535)])('stray bytes are cut off, after a copy was made (%#)', async (stray) => {
@@ -105,7 +165,14 @@ test.each(['"}]}]', '\0'.repeat(65_535)])('stray bytes are cut off, after a copy
   ]);
 });
 
-test('elements that are no chats stay in the file and out of the index', async () => {
+test('a shorter list that was written over a longer one does not hide what that one still holds', async () => {
+  const { ask, file } = startStore({ stored: `[]${TEXT.slice(2)}` });
+  await ask('conv:load');
+  await ask('conv:upsert-sync', NEW);
+  expect(file.chats()).toEqual([CHATS[1], NEW]);
+});
+
+test('elements that are no chats stay in the file and out of the index, and a chat that stands twice is one', async () => {
   const odd = [
     { id: 'a', messages: [null, 7] },
     { id: 'b', messages: 'none' },
@@ -113,10 +180,10 @@ test('elements that are no chats stay in the file and out of the index', async (
   ];
   const { ask, file } = startStore({ stored: [null, ...odd, { title: 'no id' }] });
   const index = await ask('conv:load');
-  expect(idsOf(index)).toEqual(['a', 'b', 'a']);
+  expect(idsOf(index)).toEqual(['a', 'b']);
   expect(await ask('conv:search', 'x')).toEqual([]);
   expect(await ask('conv:save-meta', index)).toEqual({ ok: true });
-  expect(file.chats()).toMatchObject([...odd, null, { title: 'no id' }]);
+  expect(file.chats()).toMatchObject([{ ...odd[0], title: 'twin' }, odd[1], null, { title: 'no id' }]);
 });
 
 test('a moved root is followed, and its note goes only after the write', async () => {
@@ -134,6 +201,17 @@ test('a moved root is followed, and its note goes only after the write', async (
   expect([file.chats(), existsSync(note), dataRoot.zuvRootMovedConv]).toEqual([[{ id: 'a', folder }], false, '']);
 });
 
+test('a restored export copy is followed at the next load, with what was saved meanwhile', async () => {
+  const { ask, store, file, context } = startStore({ stored: [{ id: 'a', folder: '/old/work' }] });
+  await ask('conv:load');
+  await ask('conv:upsert-sync', NEW);
+  dataRoot.zuvRootMovedConv = '/old';
+  const folder = join(context.world.root, 'work');
+  expect(await ask('conv:load')).toMatchObject([{ id: 'a', folder }, { id: 'new' }]);
+  await store.convFlushedRef();
+  expect([file.chats(), dataRoot.zuvRootMovedConv]).toEqual([[{ id: 'a', folder }, NEW], '']);
+});
+
 test.each<[string, (started: Started) => unknown]>([
   ['a write', ({ store }) => store.writeConvFull()],
   ['a save', ({ ask }) => ask('conv:upsert', { id: 'a', title: 'renamed' })],
@@ -144,17 +222,16 @@ test.each<[string, (started: Started) => unknown]>([
   const started = startStore({ stored: TEXT });
   await act(started);
   await started.store.convFlushedRef();
-  expect(started.disk.count('rename')).toBe(1);
+  expect(started.disk.count('rename', 'conversations.json')).toBe(1);
   expect(started.file.chats().map(({ messages }) => messages)).toEqual(CHATS.map(({ messages }) => messages));
 });
 
-test('the page takes over a list loaded without it, and hears what it missed', async () => {
-  const { ask, store, file, told } = startStore({ stored: TEXT + 'x'.repeat(70_000) });
+test('the page hears of the damage that a load without it has met', async () => {
+  const { ask, store, told } = startStore({ stored: cutIn('"three') });
   await store.loadWithoutPage();
   const before = told().length;
   expect(idsOf(await ask('conv:load'))).toEqual(['a', 'b']);
-  expect(told().slice(before)).toEqual(['the repair discarded 68 KB — too much to adopt on disk']);
-  expect(Object.keys(file.beside())).toHaveLength(1);
+  expect(told().slice(before)).toEqual([DAMAGED]);
 });
 
 test.each(['pending', 'failed'])('a reload keeps a change whose write is %s', async (how) => {
@@ -171,27 +248,17 @@ test.each(['pending', 'failed'])('a reload keeps a change whose write is %s', as
   expect(idsOf(file.chats())).toEqual(['a', 'b', 'before', 'during']);
 });
 
-test('a reload takes a restored older file, and keeps what was confirmed since beside it', async () => {
-  const { ask, file, told } = startStore({ stored: TEXT });
-  await ask('conv:load');
-  await ask('conv:upsert-sync', chatOf('confirmed'));
-  const confirmed = file.text();
-  file.put(TEXT);
-  expect(idsOf(await ask('conv:load'))).toEqual(['a', 'b']);
-  expect([Object.values(file.beside()), told()]).toEqual([[confirmed], ['replaced']]);
-});
-
-test('a reload that cannot read the file put in its place keeps what was confirmed too', async () => {
+test('a reload merges an older file that was put back, or that cannot be read', async () => {
   const { ask, disk, file } = startStore({ stored: TEXT });
-  await ask('conv:upsert-sync', chatOf('confirmed'));
   await ask('conv:load');
-  const confirmed = file.text();
+  await ask('conv:upsert-sync', NEW);
   file.put(TEXT);
-  disk.see = ({ name, path }) => {
-    if (name === 'open' && path === file.path) throw systemError('EACCES');
-  };
-  expect(await ask('conv:load')).toEqual([]);
-  expect(Object.values(file.beside())).toEqual([confirmed]);
+  disk.refuse('open', 'EACCES', file.path);
+  expect(idsOf(await ask('conv:load'))).toEqual(['a', 'b', 'new']);
+  disk.mend();
+  expect(idsOf(await ask('conv:load'))).toEqual(['a', 'b', 'new']);
+  await ask('conv:upsert-sync', { id: 'a' });
+  expect(file.chats()).toEqual([...CHATS, NEW]);
 });
 
 test('a data root that was moved away is not made anew, and its chats stay on show', async () => {

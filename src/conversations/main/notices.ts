@@ -1,69 +1,78 @@
-import { join } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import type { StoreTrouble } from '../channels.ts';
+import { lightConv } from '../index-entry.ts';
+import type { Conversation } from '../records.ts';
+import type { StoreState } from './state.ts';
 
 type WriteTrouble = Exclude<StoreTrouble, 'replaced'>;
 
-/** Tells the user of each trouble once, however often the store runs into it. */
+const DAMAGED = 'conversations.json is damaged, and not all of it could be read';
+
+/** What the page must know of the store. A trouble that lasts is told once, and again to each page that arrives. */
 export function createNotices(context: MainContext) {
-  const { fs } = context.services;
-  /** Left for the next start when the window has closed already: it may show other chats than the user last saw. */
-  const replacedNote = join(context.profile, 'zuv-convs-replaced');
   let failing: WriteTrouble | undefined;
-  let contested = false;
-  /** What was said before any page had asked for the chats, when probably none was listening. */
-  let unheard: Map<string, () => void> | undefined = new Map();
+  let unread: string | undefined;
 
-  function say(subject: string, send: () => void): void {
-    unheard?.set(subject, send);
-    attempt(send);
-  }
+  const tellTrouble = () => attempt(() => context.sendToPage('zuv:store-trouble', { trouble: failing ?? null }));
 
-  const tell = (trouble: StoreTrouble) => context.sendToPage('zuv:store-trouble', { trouble });
+  const tellUnread = (why: string) => attempt(() => context.sendToPage('zuv:store-readonly', { why }));
 
-  function takeReplacedNote(): boolean {
-    fs.unlinkSync(replacedNote);
-    return true;
+  function setUnread(why: string, whatFollows: string): void {
+    if (unread === why) return;
+    unread = why;
+    tellUnread(why);
+    context.logError(`conv store READ-ONLY — ${why} (${whatFollows})`);
   }
 
   return {
-    readOnly(why: string): void {
-      say('read-only', () => context.sendToPage('zuv:store-readonly', { why }));
-      context.logError(
-        `conv store READ-ONLY — ${why} (the file on disk is untouched; ZUV will not write to it until it loads cleanly)`,
+    unreadable(why: string): void {
+      setUnread(
+        `conversations.json could not be read (${why})`,
+        'the file on disk is untouched, and new chats wait in the profile until it can be read',
       );
+    },
+
+    damaged(): void {
+      setUnread(DAMAGED, 'what could be read is shown, and the damaged file is kept under a name of its own');
+    },
+
+    /** Another program's version that cannot be read whole gets a name of its own before ours takes its place. */
+    replaced(): void {
+      attempt(() => context.sendToPage('zuv:store-trouble', { trouble: 'replaced' }));
+      context.logError('conv store REPLACED by a damaged file — what could be read is merged, and the file is kept');
+    },
+
+    /** The damage of a file stays a loss, although the file can be used again. */
+    readable(): void {
+      if (unread !== DAMAGED) unread = undefined;
     },
 
     writeFailed(trouble: WriteTrouble, why: string): void {
       if (failing === trouble) return;
       failing = trouble;
-      attempt(() => tell(trouble));
+      tellTrouble();
       context.logError(`conv store NOT SAVED — ${why} (the changes wait in memory, and the write is tried again)`);
     },
 
-    replaced(kept: string): void {
-      if (!contested) {
-        if (context.mainWin()) say('replaced', () => tell('replaced'));
-        else attempt(() => fs.writeFileSync(replacedNote, ''));
-      }
-      contested = true;
-      context.logError(`conv store REPLACED by another program — ${kept}`);
+    written(): void {
+      if (!failing) return;
+      failing = undefined;
+      tellTrouble();
+      context.logError('conv store saved again');
     },
 
-    written({ overForeign }: { overForeign: boolean }): void {
-      if (failing) context.logError('conv store saved again');
-      failing = undefined;
-      contested = overForeign;
+    /** Another writer's work, or a branch that was made of it, is in the list. Told of one branch for each chat. */
+    merged({ convFull }: StoreState, before: readonly Conversation[], changed: string[]): void {
+      const branched = new Set(before.map(({ branchOf }) => branchOf));
+      const forked = convFull.filter(({ branchOf }) => branchOf && !branched.has(branchOf)).map(({ id }) => id);
+      const index = convFull.map(lightConv);
+      attempt(() => context.sendToPage('zuv:chats-merged', { index, changed, forked }));
     },
 
-    /** A new page knows of nothing. Its load repeats a failed write, which then speaks for itself. */
-    pageArrived({ repeat }: { repeat: boolean }): void {
-      if (repeat) for (const send of unheard?.values() ?? []) attempt(send);
-      if (attempt(takeReplacedNote)) attempt(() => tell('replaced'));
-      unheard = undefined;
-      failing = undefined;
-      contested = false;
+    pageArrived(): void {
+      if (unread) tellUnread(unread);
+      if (failing) tellTrouble();
     },
   };
 }

@@ -1,15 +1,22 @@
 import type { MainContext } from '../../bridge/main/context.ts';
 import { type CheckpointCache, createCheckpointCache } from './checkpoint-cache.ts';
+import { createDeletedChats, type DeletedChats } from './deleted-chats.ts';
 import { createEncoder, type Encoder } from './encoder.ts';
 import { createNotices, type Notices } from './notices.ts';
+import { writeDesktopFile, writeDurableFile } from './replace.ts';
 import { emptyState, type StoreState } from './state.ts';
 import { createStoreFile, type StoreFile } from './store-file.ts';
+import { createUnsavedFile, type UnsavedFile } from './unsaved-file.ts';
+import { createVersions, type Versions } from './versions.ts';
 
 /** What the loader, the writer and the channels share. */
 export interface StoreParts {
   context: MainContext;
   state: StoreState;
   file: StoreFile;
+  unsaved: UnsavedFile;
+  deleted: DeletedChats;
+  versions: Versions;
   encoder: Encoder;
   notices: Notices;
   /** In web mode only. */
@@ -17,12 +24,17 @@ export interface StoreParts {
 }
 
 export function createParts(context: MainContext, convFile: string): StoreParts {
+  const { services, modes } = context;
+  const replaceFile = modes.ZUV_WEB_MODE ? writeDurableFile : writeDesktopFile;
   return {
     context,
     state: emptyState(),
-    file: createStoreFile(context, convFile),
+    file: createStoreFile(services, convFile, replaceFile),
+    unsaved: createUnsavedFile(context),
+    deleted: createDeletedChats(services, convFile, replaceFile),
+    versions: createVersions(services.clock),
     encoder: createEncoder(),
     notices: createNotices(context),
-    checkpoints: context.modes.ZUV_WEB_MODE ? createCheckpointCache(context.services, convFile) : undefined,
+    checkpoints: modes.ZUV_WEB_MODE ? createCheckpointCache(services, convFile) : undefined,
   };
 }

@@ -19,6 +19,32 @@ export async function writePieces(handle: FileHandle, pieces: Buffer[]): Promise
   }
 }
 
+/** As many bytes as are read at once, to their place in the buffer. Answers how many there were. */
+export async function readFilePiece(handle: FileHandle, bytes: Buffer, at: number): Promise<number> {
+  return (await handle.read(bytes, at, Math.min(CHUNK, bytes.length - at), at)).bytesRead;
+}
+
+/** The last few bytes as text. Throws when the file cannot be read. */
+export function readEnd(fs: FileSystem, file: string, size: number): string {
+  const bytes = Buffer.alloc(Math.min(size, 16));
+  const fd = fs.openSync(file, fs.constants.O_RDONLY | fs.constants.O_NONBLOCK);
+  try {
+    fs.readSync(fd, bytes, 0, bytes.length, size - bytes.length);
+  } finally {
+    fs.closeSync(fd);
+  }
+  return bytes.toString('latin1');
+}
+
+export function holdsBytes(pieces: Buffer[], bytes: Buffer): boolean {
+  let at = 0;
+  for (const piece of pieces) {
+    if (at + piece.length > bytes.length || piece.compare(bytes, at, at + piece.length) !== 0) return false;
+    at += piece.length;
+  }
+  return at === bytes.length;
+}
+
 async function reads(handle: FileHandle, pieces: Buffer[], size: number): Promise<boolean> {
   const chunk = Buffer.allocUnsafe(Math.min(size, CHUNK));
   let unread = chunk.subarray(0, 0);

@@ -27,6 +27,7 @@ export interface StoredChats {
   loadWithoutPage(): Promise<void>;
   /** A load has produced a list. */
   isLoaded(): boolean;
+  /** Not all stored chats can be reached, so nothing can be said to be gone from them. */
   isReadOnly(): boolean;
   /** Runs `edit` over every chat in memory, letting other work in between, and answers the sum. Asks for no write. */
   editEach(edit: ChatEdit): Promise<number>;

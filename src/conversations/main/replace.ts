@@ -20,6 +20,9 @@ export interface Replacement {
   renamed(stamp: string): void;
 }
 
+/** Web mode answers the new file's identity. */
+export type ReplaceFile = (services: Services, file: string, work: Replacement) => Promise<string | undefined>;
+
 async function replace(services: Services, file: string, draft: string, work: Replacement): Promise<BigIntStats> {
   const { promises } = services.fs;
   const handle = await promises.open(draft, 'wx', PRIVATE);

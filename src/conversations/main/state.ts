@@ -5,13 +5,20 @@ export interface StoreState {
   convFull: Conversation[];
   /** Elements of a hand-edited file that are no chats. They are written back, and otherwise left alone. */
   strays: unknown[];
-  convStoreReadOnly: boolean;
+  /** The file is there, or its drive is away, and it cannot be read. New work goes into the profile meanwhile. */
+  isUnread: boolean;
+  /** The list may lack chats that the file held. */
+  isPartial: boolean;
   /** A load has produced a list. */
   _convCargado: boolean;
-  /** The list was loaded without a page, and the next page takes it over as it is. */
-  _convPorMain: boolean;
   /** A page has been given the index. */
   indexSent: boolean;
+  /** The chats that this page has named or been given: only such a one can be missing in its index on purpose. */
+  listed: Set<string>;
+  /** What the page had of a chat when another writer changed it, until a save shows that it has all of it. */
+  outdated: Map<string, Conversation>;
+  /** Chats that another writer deleted, and which this page may still show. */
+  deletedElsewhere: Set<string>;
   /** Memory holds something that neither the file nor the running write has. */
   unwritten: boolean;
   /** The list has followed a moved root, and the file has not yet. */
@@ -22,10 +29,13 @@ export function emptyState(): StoreState {
   return {
     convFull: [],
     strays: [],
-    convStoreReadOnly: false,
+    isUnread: false,
+    isPartial: false,
     _convCargado: false,
-    _convPorMain: false,
     indexSent: false,
+    listed: new Set(),
+    outdated: new Map(),
+    deletedElsewhere: new Set(),
     unwritten: false,
     rebaseUnwritten: false,
   };

@@ -1,144 +1,200 @@
-// The file, and what it held when it was last read or written here. That knowledge tells another program's file from
-// our own, and lets a read-back compare bytes instead of parsing them.
+// A file of chats, and what it held when it was last read or written here. That knowledge tells another program's work
+// from our own, and spares what has not changed from being read again.
 import { basename } from 'node:path';
 import { attempt, attemptAsync } from '../../base/answer.ts';
-import { readFileBounded, readFileBufBounded, readFileBufStrict } from '../../base/main/read.ts';
-import { copyIfAbsent, PRIVATE, writeFileWhole } from '../../base/main/write.ts';
-import { MiB } from '../../base/sizes.ts';
-import type { MainContext } from '../../bridge/main/context.ts';
+import type { Pause } from '../../base/main/pace.ts';
+import { isMissing, readFileBufStrict } from '../../base/main/read.ts';
+import type { Services } from '../../base/main/services.ts';
+import { GiB, MiB } from '../../base/sizes.ts';
 import { isChat } from '../merge.ts';
 import type { Conversation } from '../records.ts';
+import type { EncodedList } from './encoder.ts';
 import { EXACT, stampOf } from './identity.ts';
-import { fileHolds } from './pieces.ts';
-import { writeDesktopFile, writeDurableFile } from './replace.ts';
+import { type Damage, keepDamaged } from './keep-damaged.ts';
+import { readStoredList, type StoredList } from './list-reader.ts';
+import { fileHolds, holdsBytes, readEnd, readFilePiece } from './pieces.ts';
+import type { ReplaceFile } from './replace.ts';
 
-/** Far below the longest text that the process can hold, so that a larger file is a refusal and not a crash. */
+/** The largest list that is written. Earlier versions of the application read no larger one. */
 export const CONV_MAX = 192 * MiB;
 
+/** A larger one could not be held in memory. */
+const READ_MAX = GiB;
+
+const NO_FILE = '';
+
 interface Known {
+  /** Empty for a missing file. */
   stamp: string;
   pieces: Buffer[];
-  /** What the bytes parse to, when that is known. */
-  chats?: Conversation[];
-  /** Written in this run, and so confirmed to someone, with no copy beside the file. */
-  needsKeeping: boolean;
+  chats: Conversation[];
+  /** The bytes of each chat, once they are asked for. */
+  bytesOf?: Map<string, Buffer[]>;
+  /** Of a file that is damaged and has no copy yet. */
+  damage?: Damage;
 }
 
-export type DiskRead =
-  /** Without `chats` when the file holds something else than a list. */
-  { ok: true; chats?: Conversation[] } | { ok: false; reason: 'enoent' | 'too-big' | 'error' };
+export interface FoundList extends StoredList {
+  stamp: string;
+  bytes: Buffer;
+}
+
+/** Another program is writing the file, or has done so since. It must be taken in before it is replaced. */
+export class FileChanged extends Error {
+  override message = 'another program keeps writing the file';
+}
+
+type Reading = { pause: Pause; parse(text: string): unknown };
+
+/** Only what this application writes starts like this. Anything else is read like new. */
+const idIn = (bytes: Buffer) => /^\{"id":"([^"\\]+)"/.exec(bytes.toString('latin1', 0, 200))?.[1] ?? '';
+
+const chatsIn = (list: StoredList) => list.items.map(({ value }) => value).filter(isChat);
+
+const bytesIn = ({ items, bytes }: FoundList) =>
+  new Map(items.map(({ start, end }) => bytes.subarray(start, end)).map((part) => [idIn(part), [part]]));
+
+async function bytesOfEach(known: Known, pause: Pause): Promise<Map<string, Buffer[]>> {
+  const bytesOf = new Map<string, Buffer[]>();
+  const recall = (bytes: Buffer) => bytesOf.set(idIn(bytes), [bytes]);
+  for (const bytes of known.pieces) await readStoredList(bytes, { pause, parse: () => undefined, recall });
+  return bytesOf;
+}
 
 /** Its callers take turns: nothing here may run beside a write. */
-export function createStoreFile({ services, modes }: MainContext, path: string) {
-  const { fs, clock } = services;
+export function createStoreFile(services: Services, path: string, replaceFile: ReplaceFile) {
+  const { fs } = services;
+  const { promises } = fs;
   let known: Known | undefined;
-  /** The stamp of a foreign file that has its copy already. */
-  let keptAside: string | undefined;
-  let lastForeignCopy: string | undefined;
 
-  const status = () => fs.statSync(path, { ...EXACT, throwIfNoEntry: false });
-
-  function freeName(kind: string): string {
-    for (let time = clock.now(); ; time++) {
-      const name = `${path}.${kind}-${time}`;
-      if (!fs.lstatSync(name, { throwIfNoEntry: false })) return name;
+  async function currentStamp(): Promise<string> {
+    try {
+      return stampOf(await promises.stat(path, EXACT));
+    } catch (failure) {
+      if (isMissing(failure)) return NO_FILE;
+      throw failure;
     }
   }
 
-  function copyAside(kind: 'corrupt' | 'foreign'): string {
-    const copy = freeName(kind);
-    copyIfAbsent(fs, path, copy);
-    return copy;
-  }
-
   /** Rejects when the file cannot be read. */
-  async function isUnchanged(): Promise<boolean> {
-    return known !== undefined && status() !== undefined && (await fileHolds(fs, path, known.pieces));
+  const isUnchanged = async () => known !== undefined && (await fileHolds(fs, path, known.pieces));
+
+  async function readBytes(): Promise<{ bytes: Buffer; stamp: string } | undefined> {
+    const handle = await promises.open(path, fs.constants.O_RDONLY | fs.constants.O_NONBLOCK);
+    try {
+      const status = await handle.stat(EXACT);
+      if (!status.isFile()) throw new Error(`${basename(path)} is not a regular file`);
+      if (status.size > READ_MAX) throw new Error(`${basename(path)} is too large to be read`);
+      const bytes = Buffer.allocUnsafe(Number(status.size));
+      for (let filled = 0; filled < bytes.length; ) {
+        const count = await readFilePiece(handle, bytes, filled);
+        if (count === 0) throw new Error(`${basename(path)} could not be read fully`);
+        filled += count;
+      }
+      const stamp = stampOf(await handle.stat(EXACT));
+      if (stamp !== stampOf(status)) throw new FileChanged();
+      return { bytes, stamp };
+    } finally {
+      await attemptAsync(() => handle.close());
+    }
   }
 
-  function hasKnownStamp(): boolean {
-    const found = attempt(status);
-    return found !== undefined && stampOf(found) === known?.stamp;
-  }
-
-  /** A program that puts its version back after every save would otherwise fill the disk with equal copies. */
-  async function copyForeign(): Promise<string> {
-    const copied = lastForeignCopy && readFileBufBounded(fs, lastForeignCopy, CONV_MAX);
-    if (!lastForeignCopy || !copied || !(await fileHolds(fs, path, [copied]))) lastForeignCopy = copyAside('foreign');
-    return lastForeignCopy;
-  }
-
-  async function keepForeignFile(): Promise<string | undefined> {
-    const found = status();
+  /** Nothing when there is no file. Rejects for one that cannot be read. */
+  async function readList({ pause, parse }: Reading): Promise<FoundList | undefined> {
+    const found = await readBytes().catch((failure) => {
+      if (isMissing(failure)) return undefined;
+      throw failure;
+    });
     if (!found) return undefined;
-    if (!found.isFile()) throw new Error(`${basename(path)} is not a regular file`);
-    const stamp = stampOf(found);
-    if (stamp === known?.stamp || stamp === keptAside) return undefined;
-    const copy = (await isUnchanged()) ? undefined : await copyForeign();
-    const after = status();
-    if (after && stampOf(after) !== stamp) throw new Error(`another program keeps changing ${basename(path)}`);
-    keptAside = stamp;
-    return copy;
+    const before = known;
+    if (before) before.bytesOf ??= await bytesOfEach(before, pause);
+    const chats = new Map(before?.chats.map((chat) => [chat.id, chat]));
+    function recall(bytes: Buffer): Conversation | undefined {
+      const id = idIn(bytes);
+      const pieces = before?.bytesOf?.get(id);
+      return pieces && holdsBytes(pieces, bytes) ? chats.get(id) : undefined;
+    }
+    return { ...found, ...(await readStoredList(found.bytes, { pause, parse, recall })) };
   }
 
   return {
-    path,
-    copyAside,
-    isUnchanged,
-    hasKnownStamp,
+    readList,
 
-    /** The text; nothing for a missing file; the size of one that is too large. Throws when it cannot be read. */
-    load(): string | { size: number } | undefined {
+    isKnown: () => known !== undefined,
+
+    /** The chats that it held when it was last read or written here. */
+    chats: (): readonly Conversation[] => known?.chats ?? [],
+
+    forget(): void {
       known = undefined;
+    },
+
+    /**
+     * The text of a file that seems sound; nothing for a missing one; null for one that only `readList` can read. Throws
+     * when it cannot be read at all.
+     */
+    load(): string | null | undefined {
       // Taken first: should the file change under the read, the stamp is the one that is out of date.
-      const found = status();
-      if (found?.isFile() && found.size > CONV_MAX) return { size: Number(found.size) };
+      const found = fs.statSync(path, { ...EXACT, throwIfNoEntry: false });
+      // A file that was cut is not worth an attempt to parse it whole, and neither is one with a hole.
+      if (found?.isFile() && (found.size > CONV_MAX || !/\]\s*$/.test(readEnd(fs, path, Number(found.size)))))
+        return null;
       const bytes = readFileBufStrict(fs, path, CONV_MAX);
-      if (!bytes) return undefined;
-      known = { stamp: found ? stampOf(found) : '', pieces: [bytes], needsKeeping: false };
-      return bytes.toString('utf8');
+      if (bytes?.includes(0)) return null;
+      known = { stamp: found && bytes ? stampOf(found) : NO_FILE, pieces: bytes ? [bytes] : [], chats: [] };
+      return bytes?.toString('utf8');
     },
 
     loadedAs(chats: Conversation[]): void {
       if (known) known.chats = chats;
     },
 
-    /** What the file holds now. Rejects when it does not parse. */
-    async read(): Promise<DiskRead> {
-      if (known?.chats && (await attemptAsync(isUnchanged))) return { ok: true, chats: known.chats };
-      const read = readFileBounded(fs, path, CONV_MAX);
-      if (!read.ok) return read;
-      const list: unknown = JSON.parse(read.text);
-      return { ok: true, chats: Array.isArray(list) ? list.filter(isChat) : undefined };
+    /** Costs one look at the file's status, unless another program has touched it. */
+    async hasChanged(): Promise<boolean> {
+      const stamp = await currentStamp();
+      if (stamp === known?.stamp) return false;
+      if (!known || stamp === NO_FILE || !(await isUnchanged())) return true;
+      known.stamp = stamp;
+      return false;
     },
 
-    /** Another program's file is copied first, and `onForeign` told where to. Web mode answers the file's identity. */
-    write(pieces: Buffer[], chats: Conversation[], onForeign: (copy: string) => void): Promise<string | undefined> {
-      return (modes.ZUV_WEB_MODE ? writeDurableFile : writeDesktopFile)(services, path, {
+    /** From now on the file may be replaced. `found` is nothing for a missing one. */
+    takenIn(found: FoundList | undefined): void {
+      const kind = known ? 'unread' : 'corrupt';
+      if (found) {
+        const { stamp, bytes, isDamaged } = found;
+        const damage = isDamaged ? kind : undefined;
+        known = { stamp, pieces: [bytes], chats: chatsIn(found), bytesOf: bytesIn(found), damage };
+      } else {
+        known = { pieces: [], chats: [], ...known, stamp: NO_FILE, damage: undefined };
+      }
+    },
+
+    /** What the file holds now; nothing when it is missing. Rejects when it cannot be read or is damaged. */
+    async read(reading: Reading): Promise<Conversation[] | undefined> {
+      if (known && (await attemptAsync(isUnchanged))) return known.chats;
+      const found = await readList(reading);
+      if (found?.isDamaged) throw new Error(`${basename(path)} is damaged`);
+      return found && chatsIn(found);
+    },
+
+    /** Rejects with `FileChanged` rather than replace what was not taken in. Web mode answers the file's identity. */
+    write({ pieces, bytesOf }: EncodedList, chats: Conversation[]): Promise<string | undefined> {
+      return replaceFile(services, path, {
         pieces,
         async beforeRename() {
-          const copy = await keepForeignFile();
-          if (copy) onForeign(copy);
+          const stamp = await currentStamp();
+          if (stamp !== known?.stamp) throw new FileChanged();
+          if (known.damage) await keepDamaged(services, path, known.damage);
+          known.damage = undefined;
         },
         renamed(stamp) {
-          known = { stamp, pieces, chats, needsKeeping: true };
-          keptAside = undefined;
+          known = { stamp, pieces, chats, bytesOf };
         },
       });
     },
 
-    /** Costs one look at the file's status, unless it has changed. */
-    lostLastWrite: async () => known?.needsKeeping && !hasKnownStamp() && !(await attemptAsync(isUnchanged)),
-
-    /** Gives the last write of this run, if any, a name of its own beside another program's file. Throws without one. */
-    keepLastWrite(): string | undefined {
-      if (!known?.needsKeeping) return undefined;
-      if (!status()) throw new Error(`${basename(path)} is gone`);
-      const copy = freeName('previous');
-      writeFileWhole(fs, copy, Buffer.concat(known.pieces), PRIVATE);
-      known.needsKeeping = false;
-      return copy;
-    },
+    remove: () => attempt(() => fs.rmSync(path, { force: true })),
   };
 }
 

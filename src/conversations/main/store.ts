@@ -3,10 +3,12 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
 import { splitProofs } from '../proof-check.ts';
 import { searchChats } from '../search.ts';
+import { waits } from '../waits.ts';
 import { createChanges } from './changes.ts';
 import { createLoader } from './loader.ts';
 import { createParts } from './parts.ts';
 import type { ChatEdit, ChatThreads, PurgeFilter, StoredChats } from './ports.ts';
+import { createTakeIn } from './take-in.ts';
 import { createVerified } from './verified.ts';
 import { createWriter } from './writer.ts';
 
@@ -20,13 +22,19 @@ export interface ConversationStore extends StoredChats {
   deadConvs: ReadonlySet<string>;
   /** Whether every change until now is written. Unlike `convFlushedRef`, it does not wait for saves to cease. */
   caughtUp(): Promise<boolean>;
+  /**
+   * For a quit. True when nothing would be lost by ending now: every change is written, or waits in the profile for the
+   * next start. It may be asked again at any time.
+   */
+  keepUnsaved(): Promise<boolean>;
   register(): void;
 }
 
 function openStore(context: MainContext, ports: StorePorts, convFile: string, deadConvs: Set<string>) {
   const parts = createParts(context, convFile);
-  const writer = createWriter(parts, ports.purgeFilter);
-  const changes = createChanges(parts.state, ports.threads, deadConvs);
+  const changes = createChanges(parts, ports.threads, deadConvs);
+  const writer = createWriter(parts, ports.purgeFilter, createTakeIn(parts, changes));
+  context.services.clock.every(waits.lookAgain, () => void writer.lookWhenIdle());
   return {
     ...parts,
     writer,
@@ -55,7 +63,7 @@ async function editEach({ context, state, encoder, writer, changes }: OpenStore,
 
 function registerChannels({ registry, services }: MainContext, open: () => OpenStore): void {
   function loaded(): OpenStore {
-    open().loader.loadWithoutPage();
+    open().loader.loadNow();
     return open();
   }
 
@@ -66,7 +74,7 @@ function registerChannels({ registry, services }: MainContext, open: () => OpenS
   }
 
   registry.handle('conv:load', () => open().loader.cargaConversaciones());
-  registry.handle('conv:store-state', () => ({ partial: open().state.convStoreReadOnly }));
+  registry.handle('conv:store-state', () => ({ partial: open().state.isPartial }));
   registry.handle('conv:get', (id) => loaded().changes.find(id)?.messages ?? []);
   registry.handle('conv:search', (query) => searchChats(loaded().state.convFull, query, pacing(services.clock)));
 
@@ -93,22 +101,22 @@ export function createConversationStore(context: MainContext, ports: StorePorts)
     return store;
   }
 
-  function loadWithoutPage(): void {
-    if (dataRoot.convFile) open().loader.loadWithoutPage();
-  }
-
   return {
     deadConvs,
     register: () => registerChannels(context, open),
-    loadWithoutPage: async () => loadWithoutPage(),
+    async loadWithoutPage() {
+      if (dataRoot.convFile) await open().loader.load();
+    },
     isLoaded: () => store?.state._convCargado ?? false,
-    isReadOnly: () => store?.state.convStoreReadOnly ?? false,
+    isReadOnly: () => Boolean(store?.state.isUnread || store?.state.isPartial),
     editEach: async (edit) => (store ? editEach(store, edit) : 0),
     writeConvFull() {
-      loadWithoutPage();
-      store?.writer.writeConvFull();
+      if (!dataRoot.convFile) return;
+      open().loader.loadNow();
+      open().writer.writeConvFull();
     },
     caughtUp: async () => store?.writer.caughtUp() ?? true,
+    keepUnsaved: async () => store?.writer.keepUnsaved() ?? true,
     convFlushedRef: async () => store?.writer.convFlushedRef(),
     convWriteFailed: () => store?.writer.convWriteFailed() ?? false,
   };

@@ -1,25 +1,23 @@
 // The channels whose answer speaks of the file, not of memory.
-import { type Answer, messageOf, type Refusal } from '../../base/answer.ts';
+import { type Answer, codeOf, messageOf, type Refusal } from '../../base/answer.ts';
 import type { ExistsAnswer, ProvenAnswer } from '../channels.ts';
 import { lineKeysOf, linesIn, proofsHold, splitProofs } from '../proof-check.ts';
 import type { SaveProofs } from '../proofs.ts';
 import type { Conversation, ConversationIndexEntry, ConversationPatch } from '../records.ts';
 import type { Change, Changes } from './changes.ts';
 import type { StoreParts } from './parts.ts';
-import type { DiskRead } from './store-file.ts';
 import { NOT_DURABLE, type Writer } from './writer.ts';
 
 const PROVEN = { ok: true, error: '' } as const;
 
-const refusal = (error: string): Refusal => ({ ok: false, error });
+const ABSENT = { ok: false, exists: false, conversation: null } as const;
 
-const chatsIn = (disk: DiskRead | undefined) => (disk?.ok ? disk.chats : undefined);
+const refusal = (error: string): Refusal => ({ ok: false, error });
 
 const chatIn = (chats: Conversation[] | undefined, id: string) => chats?.find((chat) => chat.id === id);
 
-export function createVerified({ context, state, file, checkpoints }: StoreParts, writer: Writer, changes: Changes) {
+export function createVerified({ context, checkpoints }: StoreParts, writer: Writer, changes: Changes) {
   async function changing<T>(work: () => Promise<T>): Promise<T | Refusal> {
-    if (state.convStoreReadOnly) return refusal('store_read_only');
     try {
       return await work();
     } catch (failure) {
@@ -54,11 +52,11 @@ export function createVerified({ context, state, file, checkpoints }: StoreParts
     const key = isCheckpoint ? checkpoints?.key(sent) : undefined;
     if (key && writer.isSettled() && checkpoints?.hit(key)) return PROVEN;
     const { patch, proofs } = splitProofs(sent);
-    changes.upsert(patch);
+    changes.upsert(patch, { isProof: true });
     const merged = changes.find(patch.id);
     const outcome = await writeAndReadBack();
     if (!outcome) return refusal('not_on_disk');
-    const stored = chatIn(chatsIn(outcome.disk), patch.id);
+    const stored = chatIn(outcome.disk, patch.id);
     const written = chatIn(outcome.written, patch.id);
     // An older copy of the chat, put back by another program, would pass every proof that is not about what is new.
     if (stored !== written && JSON.stringify(stored) !== JSON.stringify(written)) {
@@ -77,7 +75,7 @@ export function createVerified({ context, state, file, checkpoints }: StoreParts
     deleteSync: (id: string): Promise<ProvenAnswer> =>
       changing(async () => {
         const gone = await keepIf(changes.deleteChat(id), async () => {
-          const chats = chatsIn((await writeAndReadBack())?.disk);
+          const chats = (await writeAndReadBack())?.disk;
           return chats !== undefined && !chatIn(chats, id);
         });
         return gone ? PROVEN : refusal('still_on_disk');
@@ -92,12 +90,12 @@ export function createVerified({ context, state, file, checkpoints }: StoreParts
 
     async existsSync(id: string): Promise<ExistsAnswer> {
       try {
-        const chats = chatsIn(await writer.inTurn(file.read));
-        if (!chats) return { ok: false, exists: false, conversation: null };
+        const chats = await writer.inTurn(writer.readChats);
+        if (!chats) return ABSENT;
         const conversation = chatIn(chats, id) ?? null;
         return { ok: true, exists: conversation !== null, conversation };
       } catch (failure) {
-        return refusal(messageOf(failure));
+        return codeOf(failure) ? ABSENT : refusal(messageOf(failure));
       }
     },
 
@@ -107,11 +105,9 @@ export function createVerified({ context, state, file, checkpoints }: StoreParts
         try {
           writer.requireDurable();
           const keys = lineKeysOf(asked);
-          const disk = keys.size > 0 ? await file.read() : undefined;
-          if (disk?.ok === false && disk.reason !== 'enoent') throw new Error(disk.reason);
-          return { ok: true, lines: linesIn(chatsIn(disk) ?? [], keys) };
+          return { ok: true, lines: keys.size > 0 ? linesIn((await writer.readChats()) ?? [], keys) : [] };
         } catch (failure) {
-          return { ...refusal(messageOf(failure)), lines: [] };
+          return { ...refusal(codeOf(failure) ? 'error' : messageOf(failure)), lines: [] };
         }
       }),
   };

@@ -1,9 +1,8 @@
-import { mkdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { readdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { chatOf, said, startStore } from '../../../test/conversations.ts';
-import { MiB } from '../../base/sizes.ts';
+import { chatOf, said, startStore, unsavedChats } from '../../../test/conversations.ts';
 import type { Conversation } from '../records.ts';
 import { waits } from '../waits.ts';
 import { writePieces } from './pieces.ts';
@@ -81,104 +80,91 @@ test('a write that stops short goes on from where it stopped', async () => {
   expect(writeFile.mock.calls.join('|')).toBe('ef|gh');
 });
 
-test('a full disk is told once, leaves the old file, and is tried again by itself', async () => {
+test('a full disk is told of until everything is saved, and costs nothing at a quit when another has room', async () => {
   const { ask, store, disk, file, told, logged, context } = await loaded();
   disk.refuse('writev', 'ENOSPC');
   for (let n = 0; n < 3; n++) expect(await ask('conv:upsert-sync', B)).toEqual({ ok: false, error: 'not_on_disk' });
   expect([store.convWriteFailed(), told(), logged().length]).toEqual([true, ['disk-full'], 1]);
-  expect([file.chats(), file.beside()]).toEqual([[A], {}]);
+  expect([file.chats(), file.beside(), await store.keepUnsaved()]).toEqual([[A], {}, false]);
+  await ask('conv:load');
+  expect(told()).toEqual(['disk-full', 'disk-full']);
+
+  disk.refuse('writev', 'ENOSPC', file.path);
+  await context.clock.advance(waits.writeAgain);
+  await ask('conv:delete-sync', 'a');
+  for (let quit = 0; quit < 2; quit++) expect(await store.keepUnsaved()).toBe(true);
+  expect([file.chats(), unsavedChats(context.world)]).toEqual([[A], [B]]);
+  const left = readdirSync(context.profile).filter((name) => name.startsWith('unsaved-chats'));
+  expect(left.map((name) => statSync(join(context.profile, name)).mode & 0o777)).toEqual([0o600]);
+
+  const next = await loaded({ world: context.world, stored: undefined });
+  await next.store.convFlushedRef();
+  expect([next.file.chats(), unsavedChats(context.world), next.told()]).toEqual([[B], [], []]);
 
   disk.mend();
   await context.clock.advance(waits.writeAgain);
   await expect.poll(store.convWriteFailed, { timeout: 4000 }).toBe(false);
-  expect(file.chats()).toEqual([A, B]);
-
+  expect([file.chats(), told().at(-1)]).toEqual([[B], null]);
   disk.refuse('rename');
-  await ask('conv:upsert-sync', B);
-  expect(told()).toEqual(['disk-full', 'write-failed']);
+  await ask('conv:upsert-sync', A);
+  expect(told().at(-1)).toBe('write-failed');
 });
 
-test("a folder put in the file's place stays, and the chats are written once it is gone", async () => {
-  const { ask, store, file, told } = await loaded();
-  rmSync(file.path);
-  mkdirSync(file.path);
-  expect((await ask('conv:upsert-sync', B)).ok).toBe(false);
-  expect([told(), file.beside()]).toEqual([['write-failed'], {}]);
-  rmSync(file.path, { recursive: true });
-  await store.convFlushedRef();
-  expect(file.chats()).toEqual([A, B]);
+test('what waits in the profile is not replaced before the list holds it', async () => {
+  const first = await loaded();
+  const { world } = first.context;
+  first.disk.refuse('writev', 'ENOSPC', first.file.path);
+  await first.ask('conv:upsert-sync', B);
+  const next = startStore({ world });
+  next.disk.refuse('open', 'EIO', 'unsaved-chats');
+  await next.ask('conv:upsert', chatOf('c'));
+  await next.store.convFlushedRef();
+  expect([next.file.chats(), unsavedChats(world)]).toEqual([[A, chatOf('c')], [B]]);
+  next.disk.mend();
+  await next.ask('conv:load');
+  await next.store.convFlushedRef();
+  expect([next.file.chats(), unsavedChats(world)]).toEqual([[A, chatOf('c'), B], []]);
 });
 
-test('chats that the loader would refuse are not written, until one is deleted', { timeout: 60_000 }, async () => {
-  const { ask, store, file, told, context } = await loaded();
-  await context.invoke('conv:upsert', { id: 'huge', messages: Array(96).fill(said('ñ'.repeat(MiB))) });
-  await store.convFlushedRef();
-  expect([store.convWriteFailed(), told(), file.chats()]).toEqual([true, ['too-big'], [A]]);
-  expect((await ask('conv:delete-sync', 'huge')).ok).toBe(true);
+test.each<[string, Conversation[], Conversation[]]>([
+  ['a newer file', [A, chatOf('foreign')], [A, chatOf('foreign'), B]],
+  ['an older file', [], [A, B]],
+  ['the same bytes', [A], [A, B]],
+])('%s that arrives in the middle of a write is merged', async (_, foreign, merged) => {
+  const { ask, disk, file, told } = await loaded();
+  disk.once('fsync', () => {
+    writeFileSync(`${file.path}-synced`, JSON.stringify(foreign));
+    utimesSync(`${file.path}-synced`, 1, 1);
+    renameSync(`${file.path}-synced`, file.path);
+  });
+  expect((await ask('conv:upsert-sync', B)).ok).toBe(true);
+  expect(new Set(file.chats())).toEqual(new Set(merged));
+  expect([file.beside(), told()]).toEqual([{}, []]);
 });
 
-test.each<[string, Conversation[], boolean]>([
-  ['a newer file', [A, chatOf('foreign')], true],
-  ['an older file', [], true],
-  ['a file of the same size', [chatOf('a', 'uno')], true],
-  ['the same bytes', [A], false],
-])('%s from another program is kept aside when it differs', async (_, foreign, differs) => {
-  for (const wroteBefore of [false, true]) {
-    const { ask, disk, file, told, logged, context } = await loaded();
-    if (wroteBefore) await ask('conv:upsert-sync', A);
-    disk.once('fsync', () => {
-      writeFileSync(`${file.path}-synced`, JSON.stringify(foreign));
-      utimesSync(`${file.path}-synced`, 1, 1);
-      renameSync(`${file.path}-synced`, file.path);
-    });
-    for (let n = 0; n < 2; n++) expect((await ask('conv:upsert-sync', B)).ok).toBe(true);
-    const ending = `foreign-${context.clock.now()}`;
-    expect(file.chats()).toEqual([A, B]);
-    expect([file.beside(), told(), logged()]).toEqual(
-      differs ? [{ [ending]: JSON.stringify(foreign) }, ['replaced'], [expect.stringContaining(ending)]] : [{}, [], []],
-    );
-  }
-});
-
-test('a foreign file that cannot be copied is not overwritten, and one copy serves every later try', async () => {
-  const { ask, disk, file } = await loaded();
-  file.put('foreign');
-  disk.refuse('copyFile');
-  expect((await ask('conv:upsert-sync', B)).ok).toBe(false);
-  disk.see = ({ name, to }) => {
-    if (name === 'rename' && to === file.path) throw new Error('locked');
+test('a program that writes all the time is not overwritten, and loses nothing of ours', async () => {
+  const { ask, disk, file, store, told } = await loaded();
+  let version = 0;
+  disk.see = ({ name, path }) => {
+    if (name === 'fsync' && path === `${file.path}.tmp`) file.put([A, chatOf('foreign', `version ${version++}`)]);
   };
-  for (let n = 0; n < 2; n++) await ask('conv:upsert-sync', B);
-  expect([file.text(), Object.values(file.beside())]).toEqual(['foreign', ['foreign']]);
-});
-
-test('a program that keeps replacing the file gets one copy of each version, and is told of once', async () => {
-  const { ask, file, told } = await loaded();
-  for (const text of ['first', 'the second', 'the second']) {
-    file.put(text);
-    await ask('conv:upsert-sync', B);
-  }
-  expect([Object.values(file.beside()), told()]).toEqual([['first', 'the second'], ['replaced']]);
-});
-
-test('a version that arrives while the one before is being copied is not overwritten', async () => {
-  const { ask, disk, file } = await loaded();
-  file.put('first');
-  disk.once('rename', () => file.put('the second'));
-  for (const ok of [false, true]) expect((await ask('conv:upsert-sync', B)).ok).toBe(ok);
-  expect(Object.values(file.beside())).toEqual(['first', 'the second']);
-});
-
-test('a quit keeps what was confirmed beside a file put back since, and the next start says so once', async () => {
-  const { ask, store, file, context } = await loaded();
   await ask('conv:upsert-sync', B);
-  file.put([A]);
-  Object.assign(context, { mainWin: () => undefined });
-  for (let n = 0; n < 2; n++) await store.convFlushedRef();
-  expect([file.chats(), Object.values(file.beside())]).toEqual([[A], [JSON.stringify([A, B])]]);
-  for (const heard of [['replaced'], []]) {
-    expect((await loaded({ world: context.world, stored: undefined })).told()).toEqual(heard);
+  expect([told(), file.chats().length, await store.keepUnsaved()]).toEqual([['write-failed'], 2, true]);
+  disk.mend();
+  await store.convFlushedRef();
+  expect(file.chats().map(({ id }) => id)).toEqual(expect.arrayContaining(['a', 'b', 'foreign']));
+});
+
+test('of the damaged versions that another program leaves, what can be read is merged, and three are kept', async () => {
+  const { ask, file, context, told } = await loaded();
+  const damaged = [1, 2, 3, 4].map((n) => JSON.stringify([chatOf(`c${n}`, 'whole'), chatOf('cut')]).slice(0, -20));
+  for (const text of damaged) {
+    file.put(text);
+    await context.clock.advance(1);
+    expect((await ask('conv:upsert-sync', B)).ok).toBe(true);
   }
+  expect(file.chats().map(({ id }) => id)).toEqual(expect.arrayContaining(['a', 'b', 'c1', 'c2', 'c3', 'c4']));
+  expect([Object.values(file.beside()), told()]).toEqual([damaged.slice(1), Array(4).fill('replaced')]);
 });
 
 test.each<[string, (path: string) => void]>([
@@ -285,4 +271,15 @@ test('an edit reaches the file also when it comes in the middle of a write or of
   store.writeConvFull();
   await store.convFlushedRef();
   expect(file.text().includes('secret')).toBe(false);
+});
+
+test('a quit does not wait for a drive that no longer answers', async () => {
+  const { ask, store, context, disk, file } = await loaded();
+  disk.see = (operation) => {
+    if (operation.name === 'rename' && operation.path.startsWith(file.path)) operation.until = new Promise(() => {});
+  };
+  await ask('conv:upsert', B);
+  const quitting = store.keepUnsaved();
+  await context.clock.advance(waits.hangingWrite);
+  expect([await quitting, unsavedChats(context.world)]).toEqual([true, [B]]);
 });

@@ -1,31 +1,38 @@
 // The one lock on the file. Writes and reads take turns, and all who ask while a write runs share the next one.
 
 import { attempt, attemptAsync, codeOf, messageOf } from '../../base/answer.ts';
-import type { Cancel } from '../../base/clock.ts';
+import { type Cancel, within } from '../../base/clock.ts';
 import { pacing } from '../../base/main/pace.ts';
 import { createQueue } from '../../base/queue.ts';
 import { MiB } from '../../base/sizes.ts';
-import { clearConvMove } from '../../workspaces/main/index.ts';
+import { clearConvMove, rootIsThere } from '../../workspaces/main/index.ts';
 import type { Conversation } from '../records.ts';
 import { waits } from '../waits.ts';
 import type { Receipt } from './checkpoint-cache.ts';
+import type { EncodedList } from './encoder.ts';
 import type { StoreParts } from './parts.ts';
 import { sizeOf } from './pieces.ts';
 import type { PurgeFilter } from './ports.ts';
-import { CONV_MAX, type DiskRead } from './store-file.ts';
+import { CONV_MAX, FileChanged } from './store-file.ts';
+import { RootAway, type TakeIn } from './take-in.ts';
 
 export const NOT_DURABLE = 'El historial no tiene un guardado durable';
 
 const TOO_BIG = 'EFBIG';
 
+const TRIES = 5;
+
 interface Written {
   chats: Conversation[];
   /** In web mode only. */
   identity?: string;
+  /** Their file did not take them, and the profile holds those that it lacks. */
+  isAside?: boolean;
 }
 
 interface ReadBack {
-  disk: DiskRead;
+  /** Nothing when the file is missing. */
+  disk: Conversation[] | undefined;
   /** In web mode, when the file that was read is the one that was written. */
   receipt?: Receipt;
 }
@@ -41,54 +48,109 @@ function troubleOf(failure: unknown) {
   return code === 'ENOSPC' || code === 'EDQUOT' ? 'disk-full' : 'write-failed';
 }
 
-export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter) {
-  const { context, state, file, encoder, notices, checkpoints } = parts;
+export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn: TakeIn) {
+  const { context, state, file, unsaved, deleted, versions, encoder, notices, checkpoints } = parts;
   const { clock } = context.services;
   const inTurn = createQueue();
   let waiting: Round | undefined;
   let writing = false;
   let failed = false;
+  /** The list of which the profile holds whatever the file lacks. */
+  let kept: Conversation[] | undefined;
   let cancelRetry: Cancel | undefined;
 
   const earlierTurns = () => inTurn(() => {});
   const isBusy = () => writing || waiting !== undefined;
+  /** The user has been told why nothing is written there, so only the loss of the way out is news. */
+  const isOutOfReach = () => state.isUnread || !rootIsThere(context);
 
-  async function writeList(): Promise<Written> {
-    const chats = state.convFull;
+  function encodeList(chats: Conversation[]): Promise<EncodedList> {
     const filter = attempt(() => purgeFilter.current());
-    const pieces = await encoder.encode(chats, state.strays, filter, pacing(clock));
-    const size = sizeOf(pieces);
+    return encoder.encode(chats, state.strays, filter, pacing(clock));
+  }
+
+  async function writeOnce(): Promise<Written> {
+    const chats = state.convFull;
+    const list = await encodeList(chats);
+    const size = sizeOf(list.pieces);
     if (size > CONV_MAX) {
       const why = `the chats take ${Math.round(size / MiB)} MB, over the ${CONV_MAX / MiB} MB safety cap`;
       throw Object.assign(new Error(why), { code: TOO_BIG });
     }
-    let overForeign = false;
-    const identity = await file.write(pieces, chats, (copy) => {
-      overForeign = true;
-      notices.replaced(`its version is kept as ${copy}`);
-    });
-    notices.written({ overForeign });
-    if (state.rebaseUnwritten) clearConvMove(context);
-    state.rebaseUnwritten = false;
+    const before = file.chats();
+    const identity = await file.write(list, chats);
+    versions.follow(before, chats);
     return { chats, identity };
+  }
+
+  /** What another program has written meanwhile is taken in first, so it is never replaced unread. */
+  async function writeList(): Promise<Written> {
+    let isTakenIn = file.isKnown() && unsaved.isTakenIn();
+    for (let left = TRIES; ; left--) {
+      try {
+        if (!isTakenIn) await takeIn();
+        state.unwritten = false;
+        return await writeOnce();
+      } catch (failure) {
+        if (!(failure instanceof FileChanged) || left === 0) throw failure;
+        isTakenIn = false;
+      }
+    }
   }
 
   async function tryWrite(): Promise<Written | undefined> {
     cancelRetry?.();
     state.unwritten = false;
     try {
-      return await writeList();
+      if (!rootIsThere(context)) throw new RootAway();
+      const written = await writeList();
+      await deleted.write();
+      unsaved.clear();
+      kept = undefined;
+      notices.written();
+      if (state.rebaseUnwritten) clearConvMove(context);
+      state.rebaseUnwritten = false;
+      return written;
     } catch (failure) {
       markChanged();
-      notices.writeFailed(troubleOf(failure), messageOf(failure));
-      cancelRetry = clock.after(waits.writeAgain, writeUnwritten);
+      if (!isOutOfReach()) notices.writeFailed(troubleOf(failure), messageOf(failure));
+      const isSoonOver = failure instanceof FileChanged || isOutOfReach();
+      cancelRetry = clock.after(isSoonOver ? waits.lookAgain : waits.writeAgain, writeUnwritten);
       return undefined;
     }
   }
 
-  async function readBack({ identity }: Written): Promise<ReadBack> {
-    if (!checkpoints) return { disk: await file.read() };
-    const receipt = await checkpoints.read(file.read);
+  /** Another disk may have room, or be there. Answers the chats that the file lacks. */
+  async function keepAside(): Promise<Written | undefined> {
+    const saved = new Set(file.chats());
+    const list = state.convFull;
+    const chats = list.filter((chat) => !saved.has(chat));
+    try {
+      if (kept !== list) await unsaved.keep(chats, await encodeList(list), deleted.all());
+      kept = list;
+      if (isOutOfReach()) notices.written();
+      return { chats, isAside: true };
+    } catch (failure) {
+      kept = undefined;
+      if (isOutOfReach()) notices.writeFailed(troubleOf(failure), messageOf(failure));
+      return undefined;
+    }
+  }
+
+  const readFile = () => file.read({ pause: pacing(clock), parse: JSON.parse });
+
+  /** What the disk holds, with what waits in the profile. Nothing when there is no file. To be asked in turn. */
+  async function readChats(): Promise<Conversation[] | undefined> {
+    const [stored, aside] = [await readFile(), await unsaved.read(pacing(clock))];
+    if (aside.length === 0) return stored;
+    const ids = new Set(aside.map(({ id }) => id));
+    return [...(stored ?? []).filter((chat) => !ids.has(chat.id) && !deleted.isDeleted(chat)), ...aside];
+  }
+
+  async function readBack({ identity, isAside }: Written): Promise<ReadBack> {
+    if (isAside) return { disk: await unsaved.read(pacing(clock)) };
+    if (!checkpoints) return { disk: await readFile() };
+    const receipt = await checkpoints.read(readFile);
     return { disk: receipt.data, receipt: receipt.identity === identity ? receipt : undefined };
   }
 
@@ -96,8 +158,11 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter) {
   async function play(round: Round): Round['done'] {
     waiting = undefined;
     writing = true;
-    const written = await tryWrite();
+    let written = await tryWrite();
     failed = !written;
+    written ??= await keepAside();
+    // Only the file itself counts as durable there.
+    if (failed && context.modes.ZUV_WEB_MODE) written = undefined;
     const reading = written && round.wantsReadBack ? readBack(written) : undefined;
     await attemptAsync(() => reading);
     writing = false;
@@ -109,10 +174,9 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter) {
     state.unwritten = true;
   }
 
-  /** The write that will carry the list as it is now; none while the store is read-only. */
-  function nextRound(): Round | undefined {
+  /** The write that will carry the list as it is now. */
+  function nextRound(): Round {
     markChanged();
-    if (state.convStoreReadOnly) return undefined;
     if (!waiting) {
       const round: Round = { wantsReadBack: false, done: inTurn(() => play(round)) };
       waiting = round;
@@ -124,49 +188,55 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter) {
     if (state.unwritten) nextRound();
   }
 
-  /**
-   * For a file that no longer holds the last write. Another program's may be the newer one, so it stays and ours goes
-   * beside it; where that fails, or the file is gone, ours is written again.
-   */
-  function rescueLastWrite(): void {
-    if (state.unwritten) return;
-    try {
-      const copy = file.keepLastWrite();
-      if (copy) notices.replaced(`its version stays, and the one before is kept as ${copy}`);
-    } catch {
-      nextRound();
-    }
+  /** Takes in what another program has written. Costs one look at the file's status when there is nothing. */
+  async function look(): Promise<void> {
+    const isTaken = await inTurn(() => attemptAsync(() => takeIn().then(() => true)));
+    if (isTaken) writeUnwritten();
   }
 
   /** This may be the last moment before a quit, so nothing is left to exist in memory alone. */
   async function caughtUp(): Promise<boolean> {
     writeUnwritten();
-    await inTurn(async () => {
-      if (await file.lostLastWrite()) rescueLastWrite();
-    });
+    await earlierTurns();
+    if (!failed) await look();
     return inTurn(() => !failed);
   }
 
+  async function keepUnsaved(): Promise<boolean> {
+    const saved = await within(clock, waits.hangingWrite, caughtUp(), undefined);
+    // A network drive that no longer answers holds up the write, and all that wait for it. The profile lies elsewhere.
+    if (saved === undefined) await keepAside();
+    return saved || kept !== undefined;
+  }
+
   function requireDurable(): void {
-    if (context.modes.ZUV_WEB_MODE && (state.convStoreReadOnly || failed)) throw new Error(NOT_DURABLE);
+    if (context.modes.ZUV_WEB_MODE && (failed || state.isUnread)) throw new Error(NOT_DURABLE);
   }
 
   return {
     inTurn,
+    readChats,
+    look,
+
+    /** A write that failed has its own next time, unless it waits for the file to be readable again. */
+    async lookWhenIdle(): Promise<void> {
+      const isDue = state.isUnread || (state._convCargado && !state.unwritten);
+      if (isDue && !isBusy()) await look();
+    },
+
     markChanged,
     requireDurable,
-    rescueLastWrite,
     writeConvFull: (): void => void nextRound(),
     convWriteFailed: () => failed && !waiting,
 
     /** Whether the write landed. */
-    write: async () => Boolean((await nextRound()?.done)?.written),
+    write: async () => Boolean((await nextRound().done).written),
 
     /** The chats that were written and what the file then held; nothing when the write failed. */
     async writeAndReadBack(): Promise<(ReadBack & { written: Conversation[] }) | undefined> {
       const round = nextRound();
-      if (round) round.wantsReadBack = true;
-      const { written, readBack } = (await round?.done) ?? {};
+      round.wantsReadBack = true;
+      const { written, readBack } = await round.done;
       return written && readBack && { written: written.chats, ...(await readBack) };
     },
 
@@ -174,6 +244,8 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter) {
     isSettled: () => !isBusy() && !state.unwritten,
 
     caughtUp,
+
+    keepUnsaved,
 
     async convFlushedRef(): Promise<void> {
       await caughtUp();

@@ -2,6 +2,7 @@ import { type Answer, messageOf } from '../../base/answer.ts';
 import type { ConversationIndexEntry } from '../records.ts';
 import { outside } from './outside.ts';
 import { chatState } from './state.ts';
+import { onItsWay } from './store-calls.ts';
 
 export function convOf(convId: string | null | undefined): ConversationIndexEntry | undefined {
   return convId ? chatState.conversations.find(({ id }) => id === convId) : undefined;
@@ -11,7 +12,7 @@ export function convOf(convId: string | null | undefined): ConversationIndexEntr
 export async function saveConversations(): Promise<Answer> {
   if (!chatState._convsLoaded) return { ok: false, error: 'index_not_loaded' };
   try {
-    return await outside.api.convSaveMeta(chatState.conversations);
+    return await onItsWay(outside.api.convSaveMeta(chatState.conversations));
   } catch (error) {
     return { ok: false, error: messageOf(error) };
   }

@@ -12,7 +12,7 @@ export type { ManagerChat, Neighbours, ShareView, TurnRunner, TurnStarter } from
 export * from './record/index.ts';
 export { panelRunFolder } from './run-folder.ts';
 export { start } from './start.ts';
-export { type ChatState, chatState, gridState, pushUndo, runUndo } from './state.ts';
+export { type ChatState, chatState, gridState, newestUndo, pushUndo, runUndo } from './state.ts';
 export { dropPersistedQueues, savePanelQueues, storedQueueOf } from './stored-queues.ts';
 export { killTurnsForConvs } from './teardown.ts';
 export * from './transfer/index.ts';

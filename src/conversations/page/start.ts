@@ -1,6 +1,7 @@
 import type { PageContext } from '../../bridge/page/index.ts';
 import { startActions } from './actions/index.ts';
 import { startGrid } from './grid/index.ts';
+import { followMergedChats } from './merged-chats.ts';
 import { outside, type Ports } from './outside.ts';
 import { followStoreNotices } from './store-notices.ts';
 import { startTransfer } from './transfer/index.ts';
@@ -8,6 +9,7 @@ import { startTransfer } from './transfer/index.ts';
 export function start(context: PageContext, ports: Ports): void {
   Object.assign(outside, context, ports);
   followStoreNotices(context);
+  followMergedChats();
   startGrid();
   startActions();
   startTransfer();

@@ -46,4 +46,4 @@ export const gridState = {
   colFrByRow: [[1]],
 };
 
-export const { pushUndo, runUndo } = createUndoStack();
+export const { newestUndo, pushUndo, runUndo } = createUndoStack();

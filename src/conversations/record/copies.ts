@@ -26,12 +26,17 @@ function isSame(a: ChatMessage, b: ChatMessage | undefined): boolean {
   return a.role === b?.role && (a.content || '') === (b.content || '') && attachmentsOf(a) === attachmentsOf(b);
 }
 
+/** How many messages they share from the start on. */
+export function sharedStart([first = [], ...others]: readonly (readonly ChatMessage[])[]): number {
+  const parting = first.findIndex((message, at) => !others.every((other) => isSame(message, other[at])));
+  return parting < 0 ? first.length : parting;
+}
+
 /** The start that all of them share comes once, then the rest of each. */
 export function mergedHistory(histories: readonly (readonly ChatMessage[])[]): ChatMessage[] {
-  const [first = [], ...others] = histories.map(withoutSystemNotes);
-  const parting = first.findIndex((message, at) => !others.every((other) => isSame(message, other[at])));
-  const shared = parting < 0 ? first.length : parting;
-  return structuredClone([first, ...others.map((other) => other.slice(shared))].flat());
+  const stored = histories.map(withoutSystemNotes);
+  const shared = sharedStart(stored);
+  return structuredClone(stored.flatMap((history, at) => (at === 0 ? history : history.slice(shared))));
 }
 
 export const mergedTitle = (titles: readonly string[]) => titles.join(' + ').slice(0, AUTOMATIC_TITLE_MAX);

@@ -19,6 +19,7 @@ const modals: Modal[] = [];
 /** Where the focus goes when the last layer closes. */
 let focusBehind: Element | null = null;
 
+/** Asked before anything else in the page. */
 let claimant: ((event: KeyboardEvent) => boolean) | undefined;
 
 export function startModals(): void {
@@ -28,9 +29,18 @@ export function startModals(): void {
 
 export const isModalOpen = () => modals.length > 0;
 
-/** `takes` is asked before anything else in the page. A key that it takes does nothing more, not in the menu either. */
-export function claimKeys(takes: typeof claimant): void {
+/**
+ * While `holder` has the focus, every key is offered to `takes` first. One that it takes does nothing more, not in the
+ * menu either. A claim ends with that focus, so none outlives the window that it was made in, however that closes.
+ */
+export function claimKeys(holder: HTMLElement, takes: (event: KeyboardEvent) => boolean, onEnd: () => void): void {
+  holder.focus();
   claimant = takes;
+  const end = () => {
+    claimant = undefined;
+    onEnd();
+  };
+  holder.addEventListener('blur', end, { once: true });
 }
 
 /** Shows a layer and keeps the keyboard inside it. Opening an open layer replaces its options. */

@@ -3,8 +3,10 @@ import type { PageContext } from '../../bridge/page/index.ts';
 import { LANG } from '../strings.ts';
 import { startBusy } from './busy.ts';
 import { startConfirm } from './confirm.ts';
+import { startFocus } from './focus.ts';
 import { startMenus } from './menu.ts';
 import { startModals } from './modal.ts';
+import { startNotices } from './notice.ts';
 import { startQuestions } from './questions.ts';
 import { startToast } from './toast.ts';
 
@@ -12,6 +14,8 @@ export function start({ api, storage, clock }: PageContext): void {
   writeStored(storage, 'lang', LANG);
   api.setLang(LANG);
   startToast(clock);
+  startNotices();
+  startFocus();
   startModals();
   startMenus();
   startBusy();

@@ -1,11 +1,9 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-
-const LONGEST_PROJECT_NAME = 200;
+import { encodeProj } from '../../../src/workspaces/main/links/names.ts';
 
 export function newTranscript(claudeHome: string, session: string): string {
-  const project = process.cwd().replace(/[^A-Za-z0-9]/g, '-');
-  return join(claudeHome, 'projects', project.slice(0, LONGEST_PROJECT_NAME), `${session}.jsonl`);
+  return join(claudeHome, 'projects', encodeProj(process.cwd()), `${session}.jsonl`);
 }
 
 export function findTranscript(claudeHome: string, session: string): string | undefined {

@@ -157,3 +157,78 @@ test.each(['confirms', 'refuses', 'throws'])('the button stops the turn before t
   await inside.evaluate(({ chat }, panel) => chat.setPanelBusy(panel, false), panel);
   expect(await page.locator('.sendBtn:not(.stop)[aria-label=Enviar] span').textContent()).toBe('↑');
 });
+
+/** The button of a chat whose messages start a turn at once, and what was done with it. */
+async function sendButton() {
+  const { page, inside, panel } = await composer();
+  const log = await inside.evaluateHandle(({ app: { neighbours }, chat }) => {
+    const log: string[] = [];
+    neighbours.turns.sendMessage = (panel) => {
+      if (!panel.input.value) return;
+      log.push(`sent ${panel.input.value}`);
+      panel.input.value = '';
+      chat.setPanelBusy(panel, true);
+    };
+    neighbours.turns.markUserStopped = (panel) => {
+      log.push('stopped');
+      chat.setPanelBusy(panel, false);
+    };
+    return log;
+  });
+  await page.fill('.composer textarea', 'uno');
+  return { page, panel, button: page.locator('.sendBtn'), done: () => log.jsonValue() };
+}
+
+test('a double click sends or stops, never both, and the next words go to the field', async () => {
+  const { page, button, done } = await sendButton();
+  await button.dblclick();
+  await page.keyboard.type(' a medias');
+  expect(await done()).toEqual(['sent uno']);
+  await button.dblclick();
+  expect([await done(), await page.inputValue('textarea:focus')]).toEqual([['sent uno', 'stopped'], ' a medias']);
+  await button.click();
+  expect(await done()).toEqual(['sent uno', 'stopped', 'sent  a medias']);
+});
+
+test('a turn that ends under the pointer does not send the draft', async () => {
+  const { page, button, done } = await sendButton();
+  await button.click();
+  await page.keyboard.type('a medias');
+  await button.hover();
+  await page.mouse.down();
+  await button.evaluate((element) => element.dispatchEvent(new MouseEvent('click', { detail: 0 })));
+  await page.mouse.up();
+  expect(await done()).toEqual(['sent uno', 'stopped']);
+});
+
+test('a key on the button presses it once, however long it is held', async () => {
+  const { page, button, done } = await sendButton();
+  await button.focus();
+  for (let count = 0; count < 4; count++) await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+  expect(await done()).toEqual(['sent uno']);
+  await page.keyboard.press('Space');
+  expect(await done()).toEqual(['sent uno', 'stopped']);
+});
+
+test('a file that is copied for long enough reaches the chat that it was pasted for', async () => {
+  const { page, inside, panel, paste, answer, chips } = await composer();
+  const show = (convId: string) =>
+    inside.evaluate(
+      async ({ conversations }, { panel, convId }) => {
+        const entry = { id: convId, title: convId, titleCustom: true, updatedAt: 1, folder: '/data/uno' };
+        if (!conversations.convOf(convId)) conversations.chatState.conversations.push(entry);
+        await conversations.loadConversation(panel, conversations.convOf(convId) ?? entry);
+      },
+      { panel, convId },
+    );
+  await page.evaluate(() => Reflect.get(window, 'fakeAnswers').set('convGet', []));
+  await show('a');
+  await paste({ files: [['plan.pdf', '']] });
+  await answer('clipFiles', ['/home/plan.pdf']);
+  await show('b');
+  await answer('attachFromPath', copyOf('plan.pdf'));
+  expect(await chips()).toEqual([]);
+  await show('a');
+  expect(await chips()).toEqual(['📎 plan.pdf']);
+});

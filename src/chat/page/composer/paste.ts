@@ -1,5 +1,5 @@
 import { type Answer, attemptAsync } from '../../../base/answer.ts';
-import type { ChatPanel } from '../../../conversations/page/index.ts';
+import { type ChatPanel, keepDraftFor } from '../../../conversations/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
 import { isImageName } from '../../image-names.ts';
 import type { Attachment } from '../../records.ts';
@@ -17,25 +17,33 @@ export const pasteState = {
   lastPasteHandled: 0,
 };
 
-const pastesUnderWay = new Set<{ panel: ChatPanel }>();
+/** The panel may show another chat by the time that the files are copied. */
+type Paste = Pick<ChatPanel, 'convId'> & { panel: ChatPanel };
+
+const pastesUnderWay = new Set<Paste>();
 
 /** A message that left now would go without what is being pasted. */
 export const isPasting = (panel: ChatPanel) => [...pastesUnderWay].some((paste) => paste.panel === panel);
 
-async function attach(panel: ChatPanel, makeCopy: () => Promise<Answer<Attachment>>): Promise<void> {
+async function attach({ panel, convId }: Paste, makeCopy: () => Promise<Answer<Attachment>>): Promise<void> {
   if (panel._disposed) return;
   const copy = await attemptAsync(makeCopy);
   if (panel._disposed) return;
-  if (copy?.ok) {
-    panel.attachments.push({ name: copy.name, path: copy.path });
-    renderAttachs(panel);
-  } else {
+  if (!copy?.ok) {
     showToast(copy?.error === 'NO_SPACE' ? NO_SPACE : NOT_SAVED, FAILURE_MS);
+    return;
+  }
+  const attachment = { name: copy.name, path: copy.path };
+  if (convId && convId !== panel.convId) {
+    keepDraftFor(convId, { text: '', attachments: [attachment] });
+  } else {
+    panel.attachments.push(attachment);
+    renderAttachs(panel);
   }
 }
 
 export function addAttachment(panel: ChatPanel, name: string, data: Uint8Array): Promise<void> {
-  return attach(panel, () => outside.api.saveAttachment(name, data));
+  return attach({ panel, convId: panel.convId }, () => outside.api.saveAttachment(name, data));
 }
 
 function pastedName(mediaType: string): string {
@@ -56,16 +64,16 @@ async function copyOfFile(file: File): Promise<Answer<Attachment>> {
 }
 
 /** Exactly one source counts: the copied files themselves, else the event's data, else a bare picture. */
-async function attachPasted(panel: ChatPanel, files: File[]): Promise<void> {
+async function attachPasted(paste: Paste, files: File[]): Promise<void> {
   const { api } = outside;
   const paths = (await attemptAsync(() => api.clipFiles())) ?? [];
   if (paths.length > 0) {
-    for (const path of paths) await attach(panel, () => copyOfPath(path));
+    for (const path of paths) await attach(paste, () => copyOfPath(path));
   } else if (files.length > 0) {
-    for (const file of files) await attach(panel, () => copyOfFile(file));
+    for (const file of files) await attach(paste, () => copyOfFile(file));
   } else {
     const image = await attemptAsync(() => api.readClipboardImage());
-    if (image?.ok) await addAttachment(panel, pastedName('image/png'), image.data);
+    if (image?.ok) await attach(paste, () => api.saveAttachment(pastedName('image/png'), image.data));
   }
 }
 
@@ -78,7 +86,7 @@ export async function handlePaste(panel: ChatPanel, event: ClipboardEvent): Prom
   else if (event.clipboardData?.getData('text/plain')) return;
   pasteState.lastPasteHandled = outside.clock.now();
 
-  const paste = { panel };
+  const paste = { panel, convId: panel.convId };
   pastesUnderWay.add(paste);
-  await attachPasted(panel, files).finally(() => pastesUnderWay.delete(paste));
+  await attachPasted(paste, files).finally(() => pastesUnderWay.delete(paste));
 }

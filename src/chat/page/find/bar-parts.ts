@@ -1,9 +1,7 @@
 // What the find bar and the board's filter bar are made of.
 import { chatState } from '../../../conversations/page/index.ts';
-import { create, hide, isShown, show } from '../../../ui/page/index.ts';
+import { borrowFocus, create, hide, isShown, returnFocus, show } from '../../../ui/page/index.ts';
 import { QUERY_MAX } from '../../find-text.ts';
-
-const focusBefore = new WeakMap<HTMLElement, Element | null>();
 
 export function searchField(id: string, placeholder: string, ariaLabel: string, onText: (text: string) => void) {
   const field = create('input', { id, placeholder, ariaLabel, className: 'field', type: 'text' });
@@ -30,16 +28,12 @@ export function isBarShown(id: string): boolean {
 }
 
 export function showBar(bar: HTMLElement, field: HTMLElement): void {
-  if (!bar.contains(document.activeElement)) focusBefore.set(bar, document.activeElement);
+  borrowFocus(bar);
   show(bar);
   field.focus();
 }
 
-/** A focus that is in the bar goes back to where it was, or else to the active chat. */
 export function hideBar(bar: HTMLElement): void {
-  for (const next of [focusBefore.get(bar), chatState.activePanel?.input]) {
-    if (bar.contains(document.activeElement) && next instanceof HTMLElement) next.focus({ preventScroll: true });
-  }
-  focusBefore.delete(bar);
+  returnFocus(bar, chatState.activePanel?.input);
   hide(bar);
 }

@@ -32,6 +32,19 @@ test.each([
   expect(importaSkillsAGlobal.mock.calls).toEqual([[source, dataRoot.zuvSkillsDir]]);
 });
 
+test('a prompt that leads out of the project is not taken along', async () => {
+  const { source, target, prompt, copy } = setUp(['CLAUDE.md']);
+  fs.writeFileSync(join(source, '../key'), 'PRIVATE KEY');
+  fs.symlinkSync('../key', join(source, 'PROMPT.md'));
+  expect(await copy()).toEqual({ ok: true });
+  expect(fs.readFileSync(prompt, 'utf8')).toBe('from CLAUDE.md');
+
+  fs.rmSync(join(source, 'CLAUDE.md'));
+  fs.rmSync(prompt);
+  expect(await copy()).toEqual({ ok: true });
+  expect(fs.readdirSync(target)).toEqual(['.zuv']);
+});
+
 test("the workspace's own prompt stays, and a failure of the skills does not count", async () => {
   const { target, prompt, importaSkillsAGlobal, copy } = setUp(['PROMPT.md']);
   fs.mkdirSync(target, { recursive: true });

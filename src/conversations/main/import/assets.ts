@@ -1,7 +1,8 @@
 import { join, resolve } from 'node:path';
-import { type Answer, attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
+import { type Answer, attemptAsync, messageOf } from '../../../base/answer.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { copyIfAbsent } from '../../../base/main/write.ts';
+import { readProjectFile } from '../../../prompts/main/index.ts';
 import { dataRoot } from '../../../workspaces/main/index.ts';
 
 const PROMPT = 'PROMPT.md';
@@ -22,9 +23,8 @@ export async function importAssets(
   try {
     if (!source || !target || resolve(source) === resolve(target)) return { ok: true };
     fs.mkdirSync(join(target, '.zuv'), { recursive: true });
-    const prompts = PROMPT_SOURCES.map((name) => join(source, name));
-    const prompt = prompts.find((file) => attempt(() => fs.statSync(file).isFile()));
-    if (prompt) copyIfAbsent(fs, prompt, join(target, PROMPT));
+    const prompt = PROMPT_SOURCES.find((name) => readProjectFile(fs, source, name) !== undefined);
+    if (prompt) copyIfAbsent(fs, join(source, prompt), join(target, PROMPT));
     if (dataRoot.zuvSkillsDir) await attemptAsync(() => ports.importaSkillsAGlobal(source, dataRoot.zuvSkillsDir));
     return { ok: true };
   } catch (failure) {

@@ -1,9 +1,11 @@
 import {
   $,
+  borrowFocus,
   editName,
   followMenuKeys,
   isShown,
   placeBelow,
+  returnFocus,
   setShown,
   t,
   walkWithArrows,
@@ -27,9 +29,9 @@ import { openConvFromSearch, workspaceOfFolder } from './open-chat.ts';
 import { renameChat } from './rename.ts';
 import { requestDeleteAll, requestDeleteConv } from './requests.ts';
 
-/** A popup that closes hands the focus back to its button. */
 function setOpen(popup: HTMLElement, button: HTMLElement, open: boolean): void {
-  if (!open && popup.contains(document.activeElement)) button.focus();
+  if (open) borrowFocus(popup);
+  else returnFocus(popup, button);
   setShown(popup, open);
   button.ariaExpanded = String(open);
 }

@@ -14,5 +14,5 @@ export {
   requestMerge,
 } from './requests.ts';
 export { retirePanel } from './retire.ts';
-export { convIdsOpenInAnyWorkspace, convsInHistoryScope } from './scope.ts';
+export { adoptChat, convIdsOpenInAnyWorkspace, convsInHistoryScope } from './scope.ts';
 export { startActions } from './start.ts';

@@ -4,11 +4,11 @@ import { openWorkspace, workspaceState } from '../../../workspaces/page/index.ts
 import { sameFolder } from '../../actions/listing.ts';
 import { waits } from '../../waits.ts';
 import { convOf } from '../chat-index.ts';
-import { createPanel, focusPanel, spotlightPanel } from '../grid/index.ts';
+import { focusPanel, spotlightPanel } from '../grid/index.ts';
 import { allLivePanels, holdsChat } from '../live-panels.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
-import { loadConversation } from '../record/index.ts';
+import { loadConversation, panelForChat } from '../record/index.ts';
 import { chatState } from '../state.ts';
 
 /** A chat that still waits for its workspace, or a find for its chat, gives way to the next chat that is opened. */
@@ -52,9 +52,12 @@ export async function openConvFromSearch(
   if (target) {
     focusPanel(target);
   } else {
-    // A chat of no workspace never takes the place of another. One that is open out of view, the load only reveals.
-    const needsOwnPanel = !home && !allLivePanels().some((panel) => holdsChat(panel, chat.id));
-    const panel = (!needsOwnPanel && (chatState.activePanel ?? chatState.panels[0])) || createPanel();
+    const { activePanel, panels } = chatState;
+    // A chat of no workspace never takes the place of another.
+    const replaceable = home ? [...(activePanel ? [activePanel] : []), ...panels] : [];
+    // One that is open out of view is only revealed, and needs no panel here.
+    const isOpen = allLivePanels().some((panel) => holdsChat(panel, chat.id));
+    const panel = (isOpen && panels[0]) || panelForChat(replaceable);
     target = (await loadConversation(panel, chat)) ?? undefined;
   }
   if (target) spotlightPanel(target);

@@ -1,15 +1,26 @@
-import { activeWs, workspaceState } from '../../../workspaces/page/index.ts';
-import { sameFolder } from '../../actions/listing.ts';
+import { activeWs, panelWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
+import { chatsOfHistory, isHomeless } from '../../actions/listing.ts';
 import type { ConversationIndexEntry } from '../../records.ts';
+import { convOf, saveConversations } from '../chat-index.ts';
 import { allLivePanels, chatIdOf } from '../live-panels.ts';
 import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
 
-/** The chats of the workspace in view; in the manager's view, all. */
+/** In the manager's view, all chats. */
 export function convsInHistoryScope(): ConversationIndexEntry[] {
-  const everywhere = outside.managerView.isShown();
-  const folder = activeWs()?.folder;
-  return chatState.conversations.filter((chat) => everywhere || sameFolder(chat.folder, folder));
+  const { conversations } = chatState;
+  if (outside.managerView.isShown()) return [...conversations];
+  return chatsOfHistory(conversations, activeWs(), workspaceState.WORKSPACES);
+}
+
+/** A chat that belongs to no workspace is given to the one in which the user opens it. */
+export function adoptChat(panel: ChatPanel): void {
+  const chat = convOf(panel.convId);
+  const home = panelWorkspace(panel);
+  if (!chat || !home || !isHomeless(chat, workspaceState.WORKSPACES)) return;
+  chat.folder = home.folder;
+  void saveConversations();
 }
 
 export function convIdsOpenInAnyWorkspace(): Set<string> {

@@ -1,4 +1,4 @@
-import { abortMessage, handlePaste } from '../../../chat/page/index.ts';
+import { followSendBtn, handlePaste } from '../../../chat/page/index.ts';
 import { create } from '../../../ui/page/index.ts';
 import { persistWs, workspaceState } from '../../../workspaces/page/index.ts';
 import { mountModelPill } from '../model/index.ts';
@@ -48,9 +48,8 @@ function emptyPanel(): ChatPanel {
 }
 
 function wireComposer(panel: ChatPanel): void {
-  const { input, sendBtn } = panel;
-  sendBtn.addEventListener('click', () => (panel.busy ? abortMessage(panel) : outside.turns.sendMessage(panel)));
-  input.addEventListener('paste', (event) => outside.web.zuvWebTrack(handlePaste(panel, event)));
+  followSendBtn(panel, () => outside.turns.sendMessage(panel));
+  panel.input.addEventListener('paste', (event) => outside.web.zuvWebTrack(handlePaste(panel, event)));
 }
 
 function addGrips(panel: ChatPanel): void {

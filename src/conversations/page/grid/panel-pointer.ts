@@ -27,6 +27,11 @@ function press(panel: ChatPanel, event: MouseEvent): void {
   } else {
     clearSelection();
     setActivePanel(panel);
+    // Or the button would keep the focus: the next words would be lost, and the first space would press it again.
+    if (isOn(event, 'button')) {
+      event.preventDefault();
+      focusPanel(panel);
+    }
   }
 }
 
@@ -39,7 +44,7 @@ function focusIsTaken(panel: ChatPanel, event: MouseEvent): boolean {
 }
 
 function click(panel: ChatPanel, event: MouseEvent): void {
-  if (event.shiftKey || isOn(event, '.sendBtn') || String(getSelection()) || focusIsTaken(panel, event)) return;
+  if (event.shiftKey || String(getSelection()) || focusIsTaken(panel, event)) return;
   focusPanel(panel);
 }
 

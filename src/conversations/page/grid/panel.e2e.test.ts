@@ -39,6 +39,21 @@ test('a click activates, Shift selects, and neither a right click nor selected t
   expect(await states(chat)).toEqual(['']);
 });
 
+test.each(['#historyBtn', '.model-pill'])(
+  'after a press on %s and Escape, the next words are still a draft',
+  async (button) => {
+    const { page, inside } = await open({ panels: 2 });
+    await inside.evaluate(({ conversations: { chatState, updateModelPill } }) => {
+      for (const panel of chatState.panels) updateModelPill(Object.assign(panel, { model: 'gpt-5.5' }));
+    });
+    await page.keyboard.type('uno');
+    await page.locator(button).last().click();
+    await page.keyboard.press('Escape');
+    await page.keyboard.type(' dos');
+    expect(await page.inputValue('textarea:focus')).toBe('uno dos');
+  },
+);
+
 test('Enter sends once and breaks no line; Shift+Enter and a composition do not send', async () => {
   const { page, inside } = await open();
   const sent = await inside.evaluateHandle(({ app }) => {

@@ -137,7 +137,9 @@ test.each([1, 2])('a snapshot that the chat has outgrown is never saved over it 
   await chat.act('closePanel', 0);
   await chat.load(0, 'a', A);
   await chat.say(0, 'a3');
-  await chat.load(0, 'b', talk('b1'));
+  await chat.inside.evaluate(({ conversations: { chatState, clearPanel } }) =>
+    clearPanel(chatState.panels[0] as ChatPanel),
+  );
   await chat.undo();
   if (times > 1) {
     await chat.act('closePanel', 0);

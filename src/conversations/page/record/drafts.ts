@@ -1,16 +1,14 @@
-// What was typed outlives its panel: a closed one's comes back with the undo, a moved one's with its chat.
+// What was typed stays with its chat, also when that leaves its panel.
 import { renderAttachs } from '../../../chat/page/index.ts';
-import type { Attachment } from '../../../chat/records.ts';
+import { type Draft, splitDraft } from '../../record/draft.ts';
 import { chatIdOf } from '../live-panels.ts';
 import type { ChatPanel } from '../panel.ts';
 
-export interface Draft {
-  text: string;
-  attachments: Attachment[];
-}
-
 /** By chat, until a panel takes that chat again. */
 const kept = new Map<string, Draft>();
+
+/** What each panel's composer held when the load under way began. */
+const atStart = new WeakMap<ChatPanel, string>();
 
 export const draftOf = ({ input, attachments }: ChatPanel): Draft => ({
   text: input.value,
@@ -38,6 +36,20 @@ export function keepDraftFor(convId: string, { text, attachments }: Draft): void
     text: [text, waiting?.text].filter(Boolean).join('\n'),
     attachments: [...attachments, ...(waiting?.attachments ?? [])],
   });
+}
+
+export function noteDraftAtStart(panel: ChatPanel): void {
+  atStart.set(panel, panel.input.value);
+}
+
+/** For a panel that changes over to another chat. */
+export function leaveDraftBehind(panel: ChatPanel): void {
+  // The words in a panel without a chat wait for the one that comes.
+  if (!panel.convId) return;
+  const { left, next } = splitDraft(atStart.get(panel) ?? '', panel.input.value);
+  keepDraftFor(panel.convId, { text: left, attachments: panel.attachments.splice(0) });
+  panel.input.value = next;
+  renderAttachs(panel);
 }
 
 export function takeKeptDraft(panel: ChatPanel, convId: string): void {

@@ -10,6 +10,9 @@ import { chatState } from '../state.ts';
 export const isAtWork = (panel: ChatPanel) =>
   Boolean(panel.busy || panel._finalizing || panel._hydrating || panel._queueCommitting);
 
+/** It can take another chat. */
+export const isFree = (panel: ChatPanel) => !isAtWork(panel) && !panel._layoutConvId;
+
 export const isInView = (panel: ChatPanel) => chatState.panels.includes(panel);
 
 export function holderOf(convId: string, besides?: ChatPanel): ChatPanel | undefined {

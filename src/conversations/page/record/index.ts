@@ -1,12 +1,14 @@
+export { catchUp } from './catch-up.ts';
 export { clearPanel } from './clear.ts';
 export { closePanel } from './close.ts';
 export { duplicateChat, mergeChats } from './copies.ts';
 export { deleteChat, deleteChats } from './delete.ts';
-export { keepDraft } from './drafts.ts';
+export { keepDraft, keepDraftFor } from './drafts.ts';
 export { drawMessage, renderMsgRange } from './draw.ts';
-export { loadConversation } from './load.ts';
+export { isAtWork } from './holders.ts';
+export { loadConversation, panelForChat } from './load.ts';
 export { cancelLoad } from './load-marks.ts';
-export { persistConversation, saveIfUnsaved } from './persist.ts';
+export { isUnsaved, persistConversation, saveIfUnsaved } from './persist.ts';
 export { bindBottomOnImageLoad } from './pin.ts';
 export {
   drawEarlierSlice,

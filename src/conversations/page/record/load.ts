@@ -3,18 +3,21 @@
 import { persistWs, workspaceState } from '../../../workspaces/page/index.ts';
 import { withoutSystemNotes } from '../../record/sent.ts';
 import type { ChatMessage, ConversationIndexEntry } from '../../records.ts';
+import { adoptChat } from '../actions/index.ts';
 import { convOf } from '../chat-index.ts';
 import { createPanel, setActivePanel } from '../grid/index.ts';
 import { agenteConModeloDeLaApp, ownModel } from '../model/index.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
-import { chatState } from '../state.ts';
+import { chatState, pushUndo } from '../state.ts';
 import { bindChat } from './bind.ts';
+import { noteDraftAtStart } from './drafts.ts';
 import { guarded, tellFailure } from './failures.ts';
-import { activate, holderOf, isAtWork, isInView, reveal } from './holders.ts';
+import { activate, holderOf, isAtWork, isFree, isInView, reveal } from './holders.ts';
 import { cancelLoad, choseDuringLoad, markLoad, unmarkLoad } from './load-marks.ts';
 import { persistConversation } from './persist.ts';
 import { drainSoon } from './queue.ts';
+import { undoOfReplacing } from './reopen.ts';
 import { readStoredHistory } from './stored-history.ts';
 
 type Landing = ChatPanel | null | undefined;
@@ -23,20 +26,29 @@ interface Request {
   conv: ConversationIndexEntry;
   /** Part of opening a workspace: it opens where it was asked to or nowhere, and moves neither view nor focus. */
   inBuild: boolean;
-  /** Its cut task and its queue go on. */
-  resumes: boolean;
+  /** It brings back a chat that the user had left, whose turn may already have acted: nothing goes on by itself. */
+  isUndo: boolean;
 }
 
 const isBuilding = () => workspaceState.wsRebuilding || chatState._bgSwitching;
 
-/** A blank one before one that shows a chat. */
-function freePanel(): ChatPanel {
-  const idle = chatState.panels.filter((panel) => !isAtWork(panel) && !panel._layoutConvId);
-  return idle.find(({ convId, history }) => !convId && history.length === 0) ?? idle[0] ?? createPanel();
+const hasChat = ({ convId, history }: ChatPanel) => Boolean(convId) || history.length > 0;
+
+const hasDraft = ({ input, attachments }: ChatPanel) => input.value !== '' || attachments.length > 0;
+
+/**
+ * An empty panel, else the first of `replaceable` whose chat can make room, else a new one.
+ * A draft that has no chat yet stays where it is: nothing would bring it back.
+ */
+export function panelForChat(replaceable: readonly ChatPanel[]): ChatPanel {
+  const isEmpty = (panel: ChatPanel) => isFree(panel) && !hasChat(panel) && !hasDraft(panel);
+  const { activePanel, panels } = chatState;
+  if (activePanel && isEmpty(activePanel)) return activePanel;
+  return panels.find(isEmpty) ?? replaceable.find((panel) => isFree(panel) && hasChat(panel)) ?? createPanel();
 }
 
 function openElsewhere(request: Request): Promise<Landing> {
-  const panel = freePanel();
+  const panel = panelForChat(chatState.panels);
   setActivePanel(panel);
   return open(panel, request);
 }
@@ -66,6 +78,7 @@ function takePlace(panel: ChatPanel, { inBuild }: Request): void {
   if (inBuild || isBuilding()) return;
   if (isInView(panel)) activate(panel);
   persistWs();
+  adoptChat(panel);
 }
 
 function land(
@@ -77,9 +90,11 @@ function land(
   const { id } = request.conv;
   const isAhead = panel.convId === id && (savedSince || withoutSystemNotes(panel.history).length > messages.length);
   if (!isAtWork(panel) && !isAhead) {
+    const undo = request.inBuild || request.isUndo ? undefined : undoOfReplacing(panel, id);
     bindChat(panel, request.conv, messages);
+    if (undo) pushUndo('reopen chat', undo);
     guarded(() => takePlace(panel, request));
-    if (request.resumes) {
+    if (!request.isUndo) {
       guarded(() => drainSoon(panel, id));
       guarded(() => outside.turns.maybeResume(panel));
     }
@@ -95,6 +110,7 @@ function land(
 
 async function fetchInto(panel: ChatPanel, request: Request): Promise<Landing> {
   const { id } = request.conv;
+  if (!panel._cargandoConv) noteDraftAtStart(panel);
   const gen = markLoad(panel, id);
   const isCurrent = () => panel._loadGen === gen && !panel._disposed && !chatState.deletedConvs.has(id);
   const savedAt = convOf(id)?.updatedAt;
@@ -138,10 +154,9 @@ async function open(panel: ChatPanel, request: Request): Promise<Landing> {
 export function loadConversation(panel: ChatPanel, conv: ConversationIndexEntry): Promise<Landing> {
   // Only a workspace that mounts its chats claims a panel's place before it asks for the load.
   const isClaimed = panel._layoutConvId === conv.id && panel._cargandoConv !== conv.id;
-  return open(panel, { conv, inBuild: isBuilding() || isClaimed, resumes: true });
+  return open(panel, { conv, inBuild: isBuilding() || isClaimed, isUndo: false });
 }
 
-/** Starts nothing: the turn that the user cut by closing the chat may already have acted. */
 export function loadClosedChat(panel: ChatPanel, conv: ConversationIndexEntry): Promise<Landing> {
-  return open(panel, { conv, inBuild: false, resumes: false });
+  return open(panel, { conv, inBuild: false, isUndo: true });
 }

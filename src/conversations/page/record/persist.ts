@@ -14,6 +14,7 @@ import { ownModel } from '../model/index.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
+import { onItsWay } from '../store-calls.ts';
 import { guarded, tellFailure } from './failures.ts';
 import { choseDuringLoad } from './load-marks.ts';
 
@@ -100,7 +101,10 @@ async function save(panel: ChatPanel, wanted: Wanted): Promise<Answer> {
   unsaved.delete(panel);
   try {
     const options = wanted.webCheckpoint ? { webCheckpoint: true } : undefined;
-    const answer = await (proofs ? api.convUpsertSync({ ...patch, ...proofs }, options) : api.convUpsert(patch));
+    const saving: Promise<Answer> = proofs
+      ? api.convUpsertSync({ ...patch, ...proofs }, options)
+      : api.convUpsert(patch);
+    const answer = await onItsWay(saving);
     if (checkpoint && answer?.ok) {
       if (readStored(storage, key) === recoveryCopy) writeStored(storage, key, null);
       if (panel.convId === patch.id && panel._recoveredCheckpointId === checkpoint._qid) {
@@ -138,6 +142,8 @@ export function persistConversation(
   });
   return saving;
 }
+
+export const isUnsaved = (panel: ChatPanel) => unsaved.has(panel) || Boolean(panel._persistPending);
 
 /** Before a panel lets go of its history. A chat that the store has is not written again: that would count as activity. */
 export function saveIfUnsaved(panel: ChatPanel): void {

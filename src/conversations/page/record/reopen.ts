@@ -1,7 +1,9 @@
-// The undo of a close. It never starts a turn by itself: the one that was cut may already have acted.
+// The undo of a close, and of opening a chat over another.
+// It never starts a turn by itself: the one that was cut may already have acted.
 import type { ModelId } from '../../../accounts/records.ts';
 import { attemptAsync } from '../../../base/answer.ts';
-import { openWorkspace, persistWs, workspaceState } from '../../../workspaces/page/index.ts';
+import { openWorkspace, panelWorkspace, persistWs, workspaceState } from '../../../workspaces/page/index.ts';
+import type { Draft } from '../../record/draft.ts';
 import { withoutSystemNotes } from '../../record/sent.ts';
 import type { ChatMessage } from '../../records.ts';
 import { refuse } from '../actions/notices.ts';
@@ -14,16 +16,15 @@ import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
 import { showChat } from './bind.ts';
 import { leaveChat } from './clear.ts';
-import { type Draft, draftOf, keepDraftFor, restoreDraft, takeKeptDraft } from './drafts.ts';
+import { draftOf, keepDraftFor, restoreDraft, takeKeptDraft } from './drafts.ts';
 import { guarded, tellFailure } from './failures.ts';
-import { activate, holderOf, reveal } from './holders.ts';
+import { activate, holderOf, isFree, isInView, reveal } from './holders.ts';
 import { loadClosedChat } from './load.ts';
-import { persistConversation } from './persist.ts';
+import { persistConversation, saveIfUnsaved } from './persist.ts';
 import { restoreQueue } from './queue.ts';
 import { holdReadsUntil, readStoredHistory } from './stored-history.ts';
 
-const HOME_IS_GONE =
-  'El espacio de trabajo de ese chat ya no existe. El chat volverá a su historial si creas un espacio en su carpeta.';
+const HOME_IS_GONE = 'El espacio de trabajo de ese chat ya no existe. Puedes abrir el chat desde el historial.';
 
 export interface CloseSnapshot {
   convId: string | null;
@@ -45,18 +46,29 @@ const reopenedFrom = new WeakMap<ChatPanel, CloseSnapshot>();
 
 const copyOf = (history: ChatMessage[]) => history.map((message) => ({ ...message }));
 
+/** Enough for a chat that the store has: it comes back by a load. */
+const placeOf = (panel: ChatPanel): CloseSnapshot => ({
+  convId: chatIdOf(panel),
+  wasBound: false,
+  history: [],
+  savedAt: undefined,
+  folder: convOf(chatIdOf(panel))?.folder,
+  title: null,
+  model: null,
+  draft: { text: '', attachments: [] },
+  wsId: panelWorkspace(panel)?.id ?? null,
+  index: chatState.panels.indexOf(panel),
+});
+
 export function snapshotOf(panel: ChatPanel): CloseSnapshot {
   return {
-    convId: chatIdOf(panel),
+    ...placeOf(panel),
     wasBound: Boolean(panel.convId),
     history: copyOf(panel.history),
     savedAt: panel._hydrating ? reopenedFrom.get(panel)?.savedAt : convOf(panel.convId)?.updatedAt,
-    folder: convOf(chatIdOf(panel))?.folder,
     title: panel._pendingTitle ?? null,
     model: ownModel(panel),
     draft: draftOf(panel),
-    wsId: workspaceState.activeWsId,
-    index: chatState.panels.indexOf(panel),
   };
 }
 
@@ -143,7 +155,8 @@ function reopenAtItsPlace(snapshot: CloseSnapshot): ChatPanel {
   return panel;
 }
 
-export function reopenPanel(snapshot: CloseSnapshot): void {
+/** `replaceable`: a panel in which the chat may take the place of another. */
+export function reopenPanel(snapshot: CloseSnapshot, replaceable?: ChatPanel): void {
   const { convId } = snapshot;
   if (convId && chatState.deletedConvs.has(convId)) return;
   const findHolder = () => (convId ? holderOf(convId) : undefined);
@@ -154,6 +167,24 @@ export function reopenPanel(snapshot: CloseSnapshot): void {
   }
   // Opening that workspace may have mounted the chat.
   const holder = findHolder();
+  const entry = convOf(convId);
   if (holder) reveal(holder);
+  else if (entry && replaceable && isInView(replaceable) && isFree(replaceable)) {
+    void loadClosedChat(replaceable, entry);
+    return;
+  }
   restoreDraft(holder ?? reopenAtItsPlace(snapshot), snapshot.draft);
+}
+
+/** Asked before the chat `nextId` comes into the panel. Nothing when no chat has to make room. */
+export function undoOfReplacing(panel: ChatPanel, nextId: string): (() => void) | undefined {
+  saveIfUnsaved(panel);
+  if (panel.convId === nextId || !convOf(panel.convId)) return undefined;
+  const snapshot = placeOf(panel);
+  const openedAt = convOf(nextId)?.updatedAt;
+  return () => {
+    // A chat in which the user has gone on since keeps its panel.
+    const isUntouched = panel.convId === nextId && convOf(nextId)?.updatedAt === openedAt;
+    reopenPanel(snapshot, isUntouched ? panel : undefined);
+  };
 }

@@ -3,6 +3,7 @@ import type { ImportedSession } from '../../imported.ts';
 import { importTitle, opensWithInjected } from '../../transfer/title.ts';
 import { outside } from '../outside.ts';
 import { chatState } from '../state.ts';
+import { onItsWay } from '../store-calls.ts';
 
 export interface Placing {
   id: string;
@@ -30,7 +31,7 @@ export async function storeChat(chat: ImportedSession, { id, folder, prefix, oth
   };
   // Listed before it is sent: an index that is saved while the answer is on its way would delete it.
   chatState.conversations.push(entry);
-  const answer = await attemptAsync(() => outside.api.convUpsert({ ...entry, messages: chat.messages }));
+  const answer = await attemptAsync(() => onItsWay(outside.api.convUpsert({ ...entry, messages: chat.messages })));
   if (!answer?.ok) chatState.conversations = chatState.conversations.filter((listed) => listed.id !== id);
   return answer?.ok === true;
 }

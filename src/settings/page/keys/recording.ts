@@ -12,13 +12,14 @@ import {
   toAccelerator,
 } from '../../shortcuts.ts';
 import { outside } from '../outside.ts';
-import { isSettingsOpen } from '../window/index.ts';
 import { SHORTCUTS, saveShortcuts, shortcutState } from './state.ts';
 
 /** A button's id is also the key of its label. */
 const BUTTONS = { newPanel: 'scNew', close: 'scClose', dictate: 'scDictate' } as const;
 const NOT_SAVED = 'No se pudo guardar el atajo: solo valdrá hasta que cierres la aplicación.';
 const NOTICE_MS = 8000;
+
+const isPlainEscape = (event: KeyboardEvent) => event.key === 'Escape' && isBareKey(shortcutOf(event));
 
 function paintButtons(): void {
   for (const action of ACTIONS) {
@@ -47,30 +48,37 @@ function record(action: Action, event: KeyboardEvent): void {
   SHORTCUTS[action] = shortcutOf(event);
   shortcutState.recordingAction = null;
   if (!saveShortcuts()) showToast(NOT_SAVED, NOTICE_MS);
-  else if (isBareKey(SHORTCUTS[action]) || !isSettingsOpen()) explainShortcut(action);
+  else if (isBareKey(SHORTCUTS[action])) explainShortcut(action);
   refreshShortcutUI();
 }
 
+/** The Enter that pressed the button, or the key that was just recorded, may still be held. */
+let isHeld = false;
+
 function takeKey(event: KeyboardEvent): boolean {
   if (event.isComposing || outside.updates.holdsInput()) return false;
-  // The Enter that pressed the button, or the key just recorded, is still held.
-  if (event.repeat) return true;
+  if (event.repeat) return isHeld;
   const action = shortcutState.recordingAction;
-  if (!action) {
-    claimKeys(undefined);
-    return false;
-  }
-  // A shortcut cannot hold AltGr: what remained would be a key that typing needs.
-  if (!isRecordable(event) || event.getModifierState('AltGraph')) return false;
+  // Whoever presses Escape wants to leave. And a shortcut cannot hold AltGr: what remained would be a key for typing.
+  const isOffered = action && isRecordable(event) && !isPlainEscape(event) && !event.getModifierState('AltGraph');
+  isHeld = Boolean(action);
+  if (!isOffered) return false;
   record(action, event);
   return true;
 }
 
+function endRecording(): void {
+  shortcutState.recordingAction = null;
+  paintButtons();
+}
+
 export function startRecording(): void {
   for (const action of ACTIONS) {
-    $(BUTTONS[action]).addEventListener('click', () => {
+    const button = $(BUTTONS[action]);
+    button.addEventListener('click', () => {
+      claimKeys(button, takeKey, endRecording);
       shortcutState.recordingAction = action;
-      claimKeys(takeKey);
+      isHeld = true;
       paintButtons();
     });
   }

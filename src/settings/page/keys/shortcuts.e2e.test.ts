@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { chatPages } from '../../../../test/chat-page.ts';
 import type { Shortcuts } from '../../shortcuts.ts';
@@ -54,12 +55,9 @@ test('a held key is neither recorded after it pressed the button, nor presses it
   }
 });
 
-test('Escape is recorded, and as a shortcut it still closes the window first', async () => {
-  const { page, startRecording, hold, shown, panels } = await open();
-  await startRecording('#scClose');
-  await hold('Escape');
-  expect([(await shown())[1], await page.isVisible('#settings')]).toEqual(['Esc', true]);
-  expect(await page.textContent('#toast')).toContain('«Esc» es el atajo de «Cerrar chat»');
+test('as a shortcut, Escape still closes the window and the history first', async () => {
+  const { page, api, panels } = await open({ close: { code: 'Escape' } });
+  await api.emit('onOpenSettings', 'shortcuts');
   await page.keyboard.press('Escape');
   await page.click('#historyBtn');
   await page.keyboard.press('Escape');
@@ -72,13 +70,22 @@ test('Escape is recorded, and as a shortcut it still closes the window first', a
   expect(await panels()).toBe(1);
 });
 
-test('a recording outlasts the window, and its key does nothing else', async () => {
+test.each<[string, (page: Page) => Promise<unknown>]>([
+  ['Escape', (page) => page.keyboard.press('Escape')],
+  ['the cross', (page) => page.click('#setClose')],
+  ['a click beside the window', (page) => page.mouse.click(5, 300)],
+  ['another tab', (page) => page.click('#setTitle')],
+  ['another application', (page) => page.$eval('#scClose', (button) => button.blur())],
+])('a recording ends with %s, and the next letter is only a letter', async (_, leave) => {
   const { page, startRecording, shown, panels } = await open();
-  await startRecording('#scDictate');
-  await page.click('#setClose');
-  await page.keyboard.press('Control+w');
-  expect([(await shown())[2], await panels()]).toEqual(['Ctrl+W', 2]);
-  expect(await page.textContent('#toast')).toMatch(/«Ctrl\+W» es el atajo de «Dictado.*Ctrl\+D/s);
+  await startRecording('#scClose');
+  expect((await shown())[1]).toBe('…');
+  await leave(page);
+  await page.keyboard.press('x');
+  expect(await shown()).toEqual(['Ctrl+T', 'Ctrl+W', 'Ctrl+D']);
+  if (await page.isVisible('#settings')) await page.click('#setClose');
+  await page.keyboard.press('x');
+  expect([await panels(), await page.inputValue('textarea:focus')]).toEqual([2, expect.stringMatching(/^xx?$/)]);
 });
 
 test('a shortcut that cannot be stored says so', async () => {

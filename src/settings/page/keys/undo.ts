@@ -1,16 +1,19 @@
 // Who gets the undo key: a field, the settings, the board, a closed chat or the look.
 import { chatView } from '../../../chat/page/index.ts';
-import { runUndo } from '../../../conversations/page/index.ts';
+import { newestUndo, runUndo } from '../../../conversations/page/index.ts';
 import { isPressed } from '../../../shell/accelerator.ts';
 import { isModalOpen, isShown } from '../../../ui/page/index.ts';
 import { outside } from '../outside.ts';
 import { isSettingsOpen, redoLook, revertAppearanceDraft, undoLook } from '../window/index.ts';
 
 let lastEdited: EventTarget | null = null;
+/** The newest undo of a chat by then; none once such an undo has run, so that the next one goes on with the chats. */
+let undoAtEdit = 0;
 
 export function watchEdits(): void {
   document.addEventListener('input', ({ target }) => {
     lastEdited = target;
+    undoAtEdit = newestUndo();
   });
   document.addEventListener('beforeinput', spareOtherFields);
 }
@@ -40,11 +43,18 @@ function hasOwnUndo(focus: EventTarget | null): boolean {
 const canBringTextBack = (redo: boolean) =>
   document.activeElement === lastEdited && document.queryCommandEnabled(redo ? 'redo' : 'undo');
 
+/** A chat that was closed or replaced since the last word was typed comes back before that word goes. */
+function isChatNext(): boolean {
+  const { board } = outside;
+  const inFront = isShown(chatView()) && !isModalOpen() && !board.isShown() && !board.isEditorOpen();
+  return inFront && newestUndo() > undoAtEdit;
+}
+
 export function routeUndo(event: KeyboardEvent): void {
   const { board } = outside;
   const redo = event.shiftKey;
   const inSettings = isSettingsOpen();
-  if (!inSettings && hasOwnUndo(document.activeElement)) return;
+  if (!inSettings && hasOwnUndo(document.activeElement) && (redo || !isChatNext())) return;
   if (event.repeat) {
     // A key that is held down to undo typing must stop when the field is empty.
     event.preventDefault();
@@ -57,6 +67,8 @@ export function routeUndo(event: KeyboardEvent): void {
   } else if (redo || isModalOpen() || !isShown(chatView()) || !runUndo()) {
     if (canBringTextBack(redo)) return;
     if (!isModalOpen()) (redo ? redoLook : undoLook)();
+  } else {
+    undoAtEdit = 0;
   }
   event.preventDefault();
 }

@@ -1,0 +1,78 @@
+// The deletions that every writer of the chats knows of, in a small file beside theirs.
+import { basename } from 'node:path';
+import { attempt } from '../../base/answer.ts';
+import { recordOf } from '../../base/json.ts';
+import { readFileBounded } from '../../base/main/read.ts';
+import type { Services } from '../../base/main/services.ts';
+import { MiB } from '../../base/sizes.ts';
+import { type Deletion, type Deletions, deletionsIn, isDeleted, joinDeletions, knowsMore } from '../deletions.ts';
+import { newestTime } from '../histories.ts';
+import { historyOf } from '../merge-chats.ts';
+import type { Conversation } from '../records.ts';
+import type { ReplaceFile } from './replace.ts';
+
+const SIZE_MAX = 8 * MiB;
+
+export const deletionsFile = (convFile: string) => convFile.replace(/(\.json)?$/, '-deleted.json');
+
+export function createDeletedChats(services: Services, convFile: string, replaceFile: ReplaceFile) {
+  const path = deletionsFile(convFile);
+  let known: Deletions = new Map();
+  let isUnwritten = false;
+
+  function note(id: string, deletion: Omit<Deletion, 'at'>): void {
+    // A clock that was set back must not make this the older word.
+    const at = Math.max(services.clock.now(), (known.get(id)?.at ?? 0) + 1);
+    known = joinDeletions(known, new Map([[id, { at, ...deletion }]]));
+    isUnwritten = true;
+  }
+
+  /** False when the file cannot be read, and so must stay. One that makes no sense can be replaced. */
+  function takeIn(): boolean {
+    const read = readFileBounded(services.fs, path, SIZE_MAX);
+    if (!read.ok && read.reason !== 'enoent') return false;
+    const theirs = deletionsIn(read.ok ? recordOf(attempt<unknown>(() => JSON.parse(read.text))) : {});
+    isUnwritten = knowsMore(known, theirs);
+    known = joinDeletions(known, theirs);
+    return true;
+  }
+
+  return {
+    takeIn,
+
+    all: (): Deletions => known,
+    isUnwritten: () => isUnwritten,
+    isDeleted: (chat: Conversation) => isDeleted(known, chat),
+    isBuried: (id: string) => known.get(id)?.upTo !== undefined,
+
+    bury(id: string, chat: Conversation | undefined): void {
+      note(id, { upTo: chat ? newestTime(historyOf(chat)) : services.clock.now() });
+    },
+
+    revive(id: string): void {
+      if (known.get(id)?.upTo !== undefined) note(id, {});
+    },
+
+    join(others: Deletions): void {
+      isUnwritten ||= knowsMore(others, known);
+      known = joinDeletions(known, others);
+    },
+
+    /** Joined with what the file holds by now. Rejects when it cannot be written. */
+    async write(): Promise<void> {
+      if (!isUnwritten) return;
+      if (!takeIn()) throw new Error(`${basename(path)} could not be read`);
+      if (!isUnwritten) return;
+      const written = known;
+      await replaceFile(services, path, {
+        pieces: [Buffer.from(JSON.stringify(Object.fromEntries(written)))],
+        async beforeRename() {},
+        renamed() {
+          isUnwritten = known !== written;
+        },
+      });
+    },
+  };
+}
+
+export type DeletedChats = ReturnType<typeof createDeletedChats>;

@@ -1,0 +1,38 @@
+// A damaged file gets a name of its own before it is replaced: somebody may yet read more of it than we could.
+import { basename, dirname, join } from 'node:path';
+import { attemptAsync } from '../../base/answer.ts';
+import { flushAsync } from '../../base/main/flush.ts';
+import type { FileSystem, Services } from '../../base/main/services.ts';
+
+/** "corrupt": the user's own, from before this run. "unread": what another program left in its place since. */
+export type Damage = 'corrupt' | 'unread';
+
+const UNREAD_KEPT = 3;
+
+async function copyWhole(fs: FileSystem, path: string, copy: string): Promise<void> {
+  const { COPYFILE_EXCL, COPYFILE_FICLONE } = fs.constants;
+  try {
+    await fs.promises.copyFile(path, copy, COPYFILE_EXCL | COPYFILE_FICLONE);
+    await flushAsync(fs, copy);
+  } catch (failure) {
+    await attemptAsync(() => fs.promises.unlink(copy));
+    throw failure;
+  }
+}
+
+/** A program that damages the file again and again would otherwise fill the disk. */
+async function removeOldUnread({ promises }: FileSystem, path: string): Promise<void> {
+  const start = `${basename(path)}.unread-`;
+  const copies = (await promises.readdir(dirname(path))).filter((name) => name.startsWith(start)).sort();
+  for (const name of copies.slice(0, -UNREAD_KEPT)) await promises.unlink(join(dirname(path), name));
+}
+
+/** Rejects when it can be kept in no way. */
+export async function keepDamaged({ fs, clock }: Services, path: string, kind: Damage): Promise<void> {
+  let time = clock.now();
+  while (fs.lstatSync(`${path}.${kind}-${time}`, { throwIfNoEntry: false })) time++;
+  const copy = `${path}.${kind}-${time}`;
+  // A second name costs no space, but not every disk can give one.
+  await fs.promises.link(path, copy).catch(() => copyWhole(fs, path, copy));
+  if (kind === 'unread') await attemptAsync(() => removeOldUnread(fs, path));
+}

@@ -1,0 +1,123 @@
+// The one way by which chats that were not made here get into the list: those of the first load, of a damaged file, of
+// another program that wrote it, and those that an earlier run could not save.
+import { codeOf, messageOf } from '../../base/answer.ts';
+import { pacing } from '../../base/main/pace.ts';
+import { clearConvMove, rebaseText, rootIsThere } from '../../workspaces/main/index.ts';
+import { isChat } from '../merge.ts';
+import { foldTwins, joinWith } from '../merge-lists.ts';
+import type { Conversation } from '../records.ts';
+import { sameValue } from '../same-value.ts';
+import type { Changes } from './changes.ts';
+import type { StoreParts } from './parts.ts';
+import { FileChanged, type FoundList } from './store-file.ts';
+
+/** Nothing is wrong with the file. Its drive is not there, which others tell the user. */
+export class RootAway extends Error {}
+
+const byId = (chats: readonly Conversation[]) => new Map(chats.map((chat) => [chat.id, chat]));
+
+export function createTakeIn(parts: StoreParts, changes: Changes) {
+  const { context, state, file, unsaved, deleted, versions, notices } = parts;
+  const { clock } = context.services;
+  let isUnsavedTold = false;
+
+  /** Only what comes from before the move of the data root can hold old paths. */
+  function parseMoved(text: string): unknown {
+    const moved = rebaseText(text);
+    if (moved !== text) state.rebaseUnwritten = true;
+    return JSON.parse(moved);
+  }
+
+  /** The page still has the versions before. */
+  function tellPage(before: readonly Conversation[]): void {
+    if (!state.indexSent) return;
+    const now = byId(state.convFull);
+    const replaced = before.filter((chat) => !sameValue(now.get(chat.id), chat));
+    if (replaced.length === 0 && now.size === before.length) return;
+    const changed = replaced.filter(({ id, messages }) => now.has(id) && !sameValue(now.get(id)?.messages, messages));
+    for (const chat of changed) if (!state.outdated.has(chat.id)) state.outdated.set(chat.id, chat);
+    notices.merged(
+      state,
+      before,
+      changed.map(({ id }) => id),
+    );
+  }
+
+  async function join(theirs: Conversation[], base: readonly Conversation[]): Promise<void> {
+    const { isDeleted } = deleted;
+    const list = joinWith({ theirs, base: byId(base), isDeleted, isOutdated: versions.isOutdated });
+    const pause = pacing(clock);
+    for (const chat of state.convFull) {
+      list.prepare(chat);
+      await pause();
+    }
+    const before = state.convFull;
+    changes.join(list.join);
+    tellPage(before);
+  }
+
+  function noteStrays({ items }: FoundList): void {
+    const known = new Set(state.strays.map((stray) => JSON.stringify(stray)));
+    const strays = items.map(({ value }) => value).filter((value) => !isChat(value));
+    state.strays = [...state.strays, ...strays.filter((stray) => !known.has(JSON.stringify(stray)))];
+  }
+
+  async function takeInFile(): Promise<void> {
+    const isFirst = !state._convCargado;
+    const found = await file.readList({ pause: pacing(clock), parse: isFirst ? parseMoved : JSON.parse });
+    deleted.takeIn();
+    const theirs = foldTwins(found?.items.map(({ value }) => value).filter(isChat) ?? []);
+    if (found) {
+      await join(theirs, file.chats());
+      noteStrays(found);
+      versions.follow(file.chats(), theirs);
+    }
+    file.takenIn(found);
+    if (!found?.isPartial) state.isPartial = false;
+    else if (isFirst) state.isPartial = true;
+    if (found?.isPartial) (isFirst ? notices.damaged : notices.replaced)();
+    state._convCargado = true;
+
+    const held = new Set(theirs);
+    const isAhead = state.convFull.length !== held.size || state.convFull.some((chat) => !held.has(chat));
+    // What can be mended without a loss is mended at once. Else the damaged file stays for as long as nothing is new.
+    const isMended = found?.isDamaged && !found.isPartial;
+    if (isAhead || isMended || state.rebaseUnwritten || deleted.isUnwritten()) state.unwritten = true;
+    if (isFirst && !state.rebaseUnwritten) clearConvMove(context);
+  }
+
+  /** It is tried again with the next look, and nothing replaces it until then. */
+  function noteUnsaved(failure: unknown): void {
+    if (!isUnsavedTold) context.logError(`the chats of the last run that wait in the profile: ${messageOf(failure)}`);
+    isUnsavedTold = true;
+  }
+
+  async function takeInUnsaved(): Promise<void> {
+    const left = await unsaved.takeIn(pacing(clock), parseMoved);
+    if (!left) return;
+    deleted.join(left.deletions);
+    const ids = new Set(left.chats.map(({ id }) => id));
+    // Behind the chats that are there, where they would have been saved.
+    await join([...state.convFull.filter(({ id }) => !ids.has(id)), ...foldTwins(left.chats)], []);
+    state.unwritten = true;
+  }
+
+  /** Rejects when the file cannot be read, which then must stay as it is. */
+  return async function takeIn(): Promise<void> {
+    if (!unsaved.isTakenIn()) await takeInUnsaved().catch(noteUnsaved);
+    try {
+      if (!rootIsThere(context)) throw new RootAway();
+      if (await file.hasChanged()) await takeInFile();
+      state.isUnread = false;
+      notices.readable();
+    } catch (failure) {
+      if (!state._convCargado) state.isPartial = true;
+      if (failure instanceof FileChanged) throw failure;
+      state.isUnread = true;
+      if (!(failure instanceof RootAway)) notices.unreadable(codeOf(failure) ?? messageOf(failure));
+      throw failure;
+    }
+  };
+}
+
+export type TakeIn = ReturnType<typeof createTakeIn>;

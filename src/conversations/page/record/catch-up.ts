@@ -1,0 +1,85 @@
+// Chats that another program has continued, until the panels that show them have caught up.
+import { attemptAsync } from '../../../base/answer.ts';
+import type { Cancel } from '../../../base/clock.ts';
+import { sharedStart } from '../../record/copies.ts';
+import { withoutSystemNotes } from '../../record/sent.ts';
+import type { ChatMessage } from '../../records.ts';
+import { waits } from '../../waits.ts';
+import { scrollToBottom } from '../grid/index.ts';
+import { outside } from '../outside.ts';
+import type { ChatPanel } from '../panel.ts';
+import { readUpToDate } from '../store-calls.ts';
+import { showChat } from './bind.ts';
+import { drawMessage } from './draw.ts';
+import { guarded } from './failures.ts';
+import { holderOf, isFree } from './holders.ts';
+import { isUnsaved } from './persist.ts';
+import { readStoredHistory } from './stored-history.ts';
+import { RENDER_TAIL } from './window.ts';
+
+const behind = new Set<string>();
+let stopLooking: Cancel | undefined;
+
+/** Nothing would be lost by taking the stored messages. */
+const isAtRest = (panel: ChatPanel) => isFree(panel) && !isUnsaved(panel);
+
+function drawBelow(panel: ChatPanel, messages: ChatMessage[]): void {
+  const { stick } = panel;
+  for (const message of messages) guarded(() => drawMessage(panel, message));
+  // A user's bubble turns the following on.
+  panel.stick = stick;
+  scrollToBottom(panel);
+}
+
+/** False when someone reads further up, and a chat drawn anew would take them from their place. */
+function show(panel: ChatPanel, stored: ChatMessage[]): boolean {
+  const known = withoutSystemNotes(panel.history);
+  const shared = sharedStart([known, stored]);
+  const isContinued = shared === known.length;
+  const isReading = panel.stick === false;
+  if (isReading && !isContinued) return false;
+  panel.history = [...stored];
+  const added = stored.slice(shared);
+  const isShort = isReading || added.length <= RENDER_TAIL;
+  if (isContinued && isShort && panel.queue.length === 0) drawBelow(panel, added);
+  else showChat(panel);
+  return true;
+}
+
+async function refresh(panel: ChatPanel, convId: string): Promise<void> {
+  const { history } = panel;
+  const { length } = history;
+  const stored = await attemptAsync(() => readUpToDate(() => readStoredHistory(convId)));
+  const isAsBefore = panel.convId === convId && panel.history === history && history.length === length;
+  // An empty answer stands for a chat that is gone. Its panel keeps what it shows.
+  if (stored?.length === 0 || (stored && isAsBefore && isAtRest(panel) && show(panel, stored))) return;
+  behind.add(convId);
+  lookAgain();
+}
+
+function lookAgain(): void {
+  stopLooking ??= outside.clock.every(waits.catchUp, look);
+}
+
+function look(): void {
+  for (const convId of behind) {
+    const panel = holderOf(convId);
+    const isShown = panel?.convId === convId;
+    if (panel && !(isShown && isAtRest(panel))) continue;
+    behind.delete(convId);
+    // Without a panel nothing is owed: the next load reads what is stored.
+    if (panel) void refresh(panel, convId);
+  }
+  if (behind.size === 0) {
+    stopLooking?.();
+    stopLooking = undefined;
+  } else {
+    lookAgain();
+  }
+}
+
+/** At once where the chat is at rest, else as soon as it is. Draft and place stay as they are. */
+export function catchUp(convIds: string[]): void {
+  for (const id of convIds) behind.add(id);
+  look();
+}

@@ -1,0 +1,26 @@
+// Where the words go that are typed after a press on a button, or after a popup.
+
+const focusBefore = new WeakMap<HTMLElement, Element | null>();
+
+/** As on a toolbar, a pressed button leaves the cursor in the text that is being written. */
+export function startFocus(): void {
+  document.addEventListener('mousedown', (event) => {
+    const button = event.target instanceof Element && event.target.closest('button');
+    // It would not be dragged either.
+    if (!button || button.closest('[draggable="true"]')) return;
+    if (document.activeElement instanceof HTMLTextAreaElement) event.preventDefault();
+  });
+}
+
+/** Before a popup takes the focus. */
+export function borrowFocus(popup: HTMLElement): void {
+  if (!popup.contains(document.activeElement)) focusBefore.set(popup, document.activeElement);
+}
+
+/** A focus that is in the popup goes back to where it was, or else to `otherwise`. */
+export function returnFocus(popup: HTMLElement, otherwise?: HTMLElement | null): void {
+  for (const next of [focusBefore.get(popup), otherwise]) {
+    if (popup.contains(document.activeElement) && next instanceof HTMLElement) next.focus({ preventScroll: true });
+  }
+  focusBefore.delete(popup);
+}
