@@ -99,7 +99,7 @@ test('a chat file that cannot be loaded is told of, and kept beside the new work
 test("a workspace's transcripts come into its folder, and go with it", async () => {
   const { page, world } = await startApp();
   const folder = join(world.root, 'shop');
-  const project = join(world.home, '.claude', 'projects', folder.replace(/[/ .]/g, '-'));
+  const project = join(world.home, '.claude', 'projects', folder.replace(/[^A-Za-z0-9]/g, '-'));
   put(folder, { 'notes.md': 'mine' });
   put(project, { 'one.jsonl': '{}\n' });
 

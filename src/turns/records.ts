@@ -88,6 +88,8 @@ export interface TurnFailureFlags {
   rotada: boolean;
   /** `error` tells how a leased session was lost, and is shown by itself. */
   sesionSuscripcion: boolean;
+  /** `error` asks the user for something without which any new try fails too: never to be taken for a cut. */
+  needsUser: boolean;
   /** The agent's process was killed from outside. */
   externalKill: boolean;
   /** The driver's hint that the failure is a passing one. */

@@ -33,7 +33,8 @@ export function exchangeRootState(context: StartContext, root: RootAtStart | nul
   if (!writeStored(storage, PLACE, JSON.stringify({ of: left, aside }))) return;
   const { [opened]: waiting, ...others } = aside;
   const copied = !isRecord(waiting) && opened ? readCopiedState(context) : undefined;
-  const state = isRecord(waiting) ? waiting : copied && Object.fromEntries(copied.entries);
+  // A copy whose state cannot be read begins without one: that of the root before would work on the root before.
+  const state = isRecord(waiting) ? waiting : opened && Object.fromEntries(copied?.entries ?? []);
   if (state && !putBack(storage, state)) return;
   writeStored(storage, PLACE, JSON.stringify({ of: opened, aside: others }));
   if (copied) announceRestored(context);

@@ -145,8 +145,10 @@ describe('the state that only page storage holds of a root', () => {
     const back = startPage({ cache: worked });
     expect(stateOf(back)).toEqual(OWN);
     expect(stateOf(startPage({ ...copy, cache: back.stored }))).toEqual({ ...COPIED, loops: '["later"]' });
-    const other = { exportedAt: 43, exported: { ...copy.exported, state: {} } };
-    expect(stateOf(startPage({ ...other, cache: back.stored }))).toEqual({});
+    for (const exported of [{ ...copy.exported, state: {} }, null]) {
+      const other = startPage({ exportedAt: 43, exported, cache: back.stored });
+      expect([stateOf(other), stateOf(startPage({ cache: other.stored }))]).toEqual([{}, OWN]);
+    }
   });
 
   test('is whole again after a change that found no room half-way', () => {

@@ -1,8 +1,11 @@
 // When a limit lifts, as a CLI's own words tell it. It writes the time of this computer.
+import { MINUTE } from '../../base/durations.ts';
 
 const ANNOUNCED = /\b(?:try again at|resets?(?: at)?)\s+([^."·()\r\n]*)/i;
 const CLOCK_TIME = /(?<![\d:])([01]?\d|2[0-3])(?::([0-5]\d)(?::\d\d)?\s*(am|pm)?|\s*(am|pm))(?![\d:a-z])/i;
 const DAY_OF_YEAR = /\b(jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*\.? (\d{1,2})\b/i;
+/** The words leave out the seconds, and the provider's clock is another one: such a time has come, not a day to go. */
+const JUST_PASSED = 5 * MINUTE;
 const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];
 
 /** The date parser makes some day of 2001 out of nearly anything without a year, and refuses an ordinal. */
@@ -22,7 +25,7 @@ function nextTimeIn(text: string, now: number): number {
     month
       ? new Date(today.getFullYear() + later, MONTHS.indexOf(month.toLowerCase()), Number(day), hours, Number(minute))
       : new Date(today.getFullYear(), today.getMonth(), today.getDate() + later, hours, Number(minute));
-  return [from(0), from(1)].map(Number).find((time) => time >= now) ?? 0;
+  return [from(0), from(1)].map(Number).find((time) => time >= now - JUST_PASSED) ?? 0;
 }
 
 /** In milliseconds since the epoch; 0 when the words tell none. */

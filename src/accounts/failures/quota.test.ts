@@ -38,6 +38,7 @@ test.each<[unknown, ReturnType<typeof readingOf>]>([
   [{ message: OUR_SENTENCE, providerStatus: 500, providerDiagnostic: 'Internal server error' }, 'no quota'],
   [{ message: OUR_SENTENCE, providerStatus: 0, providerDiagnostic: '' }, 'no quota'],
   [{ message: 'x', providerStatus: 429, providerDiagnostic: "You've hit your 5-hour limit · resets 3pm" }, 'spent'],
+  [{ message: 'x', providerStatus: 429, providerDiagnostic: "You're out of extra usage · resets 3pm" }, 'spent'],
   ['ChatGPT error: exceeded retry limit, last status: 429 Too Many Requests', 'try another'],
   ['You’ve hit your usage limit. Upgrade to Pro or try again at 10:43 PM.', 'spent'],
   ['Selected model is at capacity', 'try another'],

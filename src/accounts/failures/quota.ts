@@ -39,7 +39,7 @@ const SPENT = anyOf(
   // Each search ends at the next "hit your", which keeps a line full of them linear.
   /hit your(?:(?!hit your).)*?limit/,
   /reached your (?:(?:Fable|Opus|Claude|usage|weekly|session) )?limit/,
-  /(?:weekly|\d hour) limit reached/,
+  /(?:weekly|\d hour) limit reached|out of (?:extra )?usage/,
 );
 const NOT_TEMPORARY = anyOf(SPENT, /billing|credit balance/);
 const ACCOUNT_VERDICT = anyOf(SPENT, CUENTA_NO_SIRVE_MODELO, /exceeded (?:your )?current quota/);

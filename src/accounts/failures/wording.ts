@@ -37,7 +37,7 @@ export interface WordingPorts {
 
 const NO_DIAGNOSTIC = 'Claude stopped without returning a diagnostic. The unfinished task was preserved; retry it.';
 const UNAVAILABLE = 'The AI service is temporarily unavailable — try again in a moment.';
-const BUSY = 'The AI is busy right now — try again in a moment.';
+export const BUSY = 'The AI is busy right now — try again in a moment.';
 const NAMED_BY = { claude: /claude/i, openai: /codex|chatgpt|openai/i, grok: /grok/i };
 
 const OVERLOADED = 529;
@@ -102,7 +102,8 @@ export function createWording(ports: WordingPorts): Wording {
         return isBusy ? BUSY : tokenLimitMsg(liftTimeIn(said, ports.now()));
       }
       const diagnostic = sanitizeProviderDiagnostic(said);
-      if (esFalloDeSesion(diagnostic, status)) {
+      // On the very text that is judged later: masking can make a long one short.
+      if (esFalloDeSesion(said, status)) {
         return AUTH_MSG(CASAS_SESION.find((house) => NAMED_BY[house].test(diagnostic)) ?? 'claude');
       }
       const isOverloaded = status === OVERLOADED || SAYS_OVERLOADED.test(diagnostic);

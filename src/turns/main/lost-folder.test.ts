@@ -11,7 +11,7 @@ import { createWorld } from '../../../test/world.ts';
 import { waits as accountWaits } from '../../accounts/waits.ts';
 import { FOLDER_GONE } from '../folder-gone.ts';
 
-const FAILED = { ok: false, error: FOLDER_GONE, safeToReplay: true };
+const FAILED = { ok: false, error: FOLDER_GONE, safeToReplay: true, needsUser: true };
 /** Too little memory for a second agent. */
 const ONE_SLOT = { 'proc/meminfo': 'MemTotal: 1000 kB\nMemAvailable: 50 kB\n' };
 

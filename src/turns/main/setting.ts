@@ -41,7 +41,9 @@ export function createSetting(context: MainContext, texts: () => InstructionText
 
   function carpetaDeTrabajo(cwd: string | undefined, mode: string | undefined, homeFallback = true): string {
     const own = cwd || (mode === 'manager' && dataRoot.zuvRootPath);
-    if (own && !isThere(own)) throw turnFailure(FOLDER_GONE, { safeToReplay: true, hadAction: false, actions: [] });
+    if (own && !isThere(own)) {
+      throw turnFailure(FOLDER_GONE, { needsUser: true, safeToReplay: true, hadAction: false, actions: [] });
+    }
     const { projectDir } = project;
     return own || (projectDir && isFolder(projectDir) ? projectDir : homeFallback ? folders.home : '');
   }

@@ -43,6 +43,7 @@ export interface TurnFailure extends RunFailure {
   sesionOtra?: boolean;
   rotada?: boolean;
   sesionSuscripcion?: boolean;
+  needsUser?: boolean;
 }
 
 export type FailureFlags = Omit<TurnFailure, keyof Error>;

@@ -29,7 +29,7 @@ export function createVault({ services, registry }: MainContext, secrets: Secret
     try {
       return vaultSurface();
     } catch (failure) {
-      return { ok: false, error: 'vault_unavailable', locked: lockOf(failure)?.message };
+      return { ok: false, error: 'vault_unavailable', locked: lockOf(failure)?.forUser };
     }
   }
 

@@ -62,7 +62,7 @@ export function createKeyRing({ services, profile }: MainContext, files: () => S
         if (text !== undefined) return { text, broughtBy };
       }
       const tried = seeds.filter(({ used }) => !used).map(({ file }) => basename(file));
-      throw new LockedStore(freePlace(profile, seeds), tried);
+      throw new LockedStore(freePlace(profile, seeds), services.folders.home, tried);
     },
   };
 }

@@ -45,7 +45,9 @@ test('on a new computer everything but the vault works, and the vault says which
   secrets.writeEncStore(secrets.files().sessionFile, 'token');
   expect(start(world).secrets.readEncStore(secrets.files().sessionFile)).toBe('token');
 
-  const sentence = expect.stringContaining(`copia el archivo .zuv-keyseed de aquella a ${placeIn(world)} (`);
+  const sentence = expect.stringMatching(
+    /copia de allí ~\/\.config\/ZUV\/\.zuv-keyseed\s+y guárdalo aquí como ~\/\.config\/ZUV\/\.zuv-keyseed-anterior$/,
+  );
   expect(await set('new', 'x')).toEqual({ ok: false, error: sentence });
   expect(await invoke('vault:surface')).toEqual({ ok: false, error: 'vault_unavailable', locked: sentence });
   for (const text of [vault.vaultIndex(), vault.vaultSnapshot()]) {
@@ -83,7 +85,7 @@ test('a seed that does not fit is named, changes nothing, and leaves room for th
   fs.writeFileSync(placeIn(world, '-2'), 'no seed');
   const { set, vault } = start(world);
   const refusal = JSON.stringify(await set('new', 'x'));
-  expect(refusal).toContain(`a ${placeIn(world, '-3')} (`);
+  expect(refusal).toContain('aquí como ~/.config/ZUV/.zuv-keyseed-anterior-3');
   expect(refusal).toContain('No la abre .zuv-keyseed-anterior, .zuv-keyseed-anterior-2.');
   expect(bytes()).toEqual(before);
 

@@ -28,7 +28,7 @@ export interface Secrets {
   readEncStore(file: string): string;
   /** Private, flushed, and whole or not at all. Whether the old file may be replaced is for the caller to know. */
   writeEncStore(file: string, text: string): void;
-  /** Before anything is written beside the vault. Throws while the data root is away. */
+  /** Before the vault, or anything beside it, is touched. Throws while the data root is away. */
   requireRoot(): void;
   /** The start-up sweep, once the data root is known. Never throws: the next start tries again. */
   migrateCryptoStores(): void;
@@ -42,7 +42,7 @@ export function createSecrets(context: MainContext, ports: SecretsPorts): Secret
   const zuvEncrypt = (text: string) => encrypt(keys.storeKey(), text);
 
   function requireRoot(): void {
-    if (ports.rootIsThere?.() === false) throw new Error(ROOT_AWAY);
+    if (!ports.rootIsThere()) throw new Error(ROOT_AWAY);
   }
 
   function writeEncStore(file: string, text: string): void {

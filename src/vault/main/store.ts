@@ -55,9 +55,9 @@ export function createVaultStore(fs: FileSystem, secrets: Secrets, ports: VaultP
   const contentOf = (file: string) => parseInOrder(secrets.readEncStore(file));
 
   function vaultMarkerSet(kind: VaultMarkerKind): true {
+    secrets.requireRoot();
     if (vaultMarkerSeen(kind)) return true;
     const { file, text } = markerOf(kind);
-    secrets.requireRoot();
     writeFileWhole(fs, file, text, PRIVATE);
     return true;
   }
@@ -65,11 +65,12 @@ export function createVaultStore(fs: FileSystem, secrets: Secrets, ports: VaultP
   function vaultFile(): string {
     const file = secrets.files().vaultFile;
     if (!file) throw new Error(NO_ROOT);
+    // First of all: a network drive that no longer answers would hold up the whole application.
+    secrets.requireRoot();
     return file;
   }
 
   function refuseIfLost(): void {
-    secrets.requireRoot();
     // The marker goes with its folder. A save would also make a new root at the old path, and hide the renamed one.
     if (!existingRealPath(fs, secrets.files().vaultFolder)) throw new Error(LOST);
     if (vaultMarkerSeen('data') || ports.hasShares()) throw new Error(LOST);

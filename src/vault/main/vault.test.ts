@@ -146,9 +146,12 @@ test.each([
 test.each([
   ['empty', false],
   ['as it was', true],
-])('while the data root is away and its place is %s, nothing is written there', async (_, hasVault) => {
+])('while the data root is away and its place is %s, nothing there is touched', async (_, hasVault) => {
   let there = true;
-  const { set, vault, world, file } = openVault(testContext(), { rootIsThere: () => there });
+  const touched: string[] = [];
+  const disk = watchedFs(({ path }) => void (there || touched.push(path)));
+  const context = testContext({ services: { fs: disk } });
+  const { set, vault, world, file } = openVault(context, { rootIsThere: () => there });
   await set('mail', 'x');
   const loaded = vault.loadVault();
   if (!hasVault) fs.rmSync(world.root, { recursive: true });
@@ -159,7 +162,8 @@ test.each([
   for (const write of [() => vault.saveVault(loaded), () => vault.vaultMarkerSet('keys')]) {
     expect(write).toThrow('no está disponible');
   }
-  expect([filesIn(world.home), fs.existsSync(dirname(file))]).toEqual([before, hasVault]);
+  expect(vault.vaultIndex()).toContain('vault is UNAVAILABLE');
+  expect([touched, filesIn(world.home), fs.existsSync(dirname(file))]).toEqual([[], before, hasVault]);
 });
 
 test.each<[string, (operation: FileOperation) => boolean]>([

@@ -3,7 +3,7 @@ import type { PageContext } from '../../bridge/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { waits } from '../waits.ts';
 
-const lockNotice = (why: string) => `⚠ La bóveda no se abre aquí: ${why}`;
+const lockNotice = (why: string) => `La bóveda está cerrada: ${why}`;
 
 /** Says at each start that the vault stays locked: until an agent needs a credential, nothing else would. */
 export function start({ api, clock }: Pick<PageContext, 'api' | 'clock'>): void {

@@ -6,6 +6,7 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import { assignZuvRoot, getZuvRoot, makeDataFolders, zuvRootPointer } from './adopt.ts';
 import { chooseFirstRoot, recoverLostRoot } from './choice.ts';
 import { settleExportCopy } from './export/opened.ts';
+import { isOnMissingDrive } from './first-run/places.ts';
 import { type LostRoot, lostRoot } from './lost.ts';
 import { type MoveNote, noteRootMoved, readRootMoved, removeNote } from './moves.ts';
 import { writeNote } from './notes.ts';
@@ -61,8 +62,10 @@ async function findRoot(context: MainContext, ports: RootPorts, preset: RootPres
   const lost = lostRoot(context);
   const known = lost ? undefined : getZuvRoot(context);
   if (known) return { root: known };
-  // While something stands at its path, a copy of the root elsewhere is no sign that it has moved.
-  const moved = lost?.trouble === 'missing' ? followMovedRoot(context, lost) : undefined;
+  // A backup is a copy of the folder, with its id. While something stands at the root's path, or its drive is not
+  // plugged in, a folder with that id elsewhere is no sign that the root has moved.
+  const mayHaveMoved = lost?.trouble === 'missing' && !isOnMissingDrive(context.services.fs, lost.path);
+  const moved = mayHaveMoved ? followMovedRoot(context, lost) : undefined;
   return moved ?? { root: await promptZuvRoot(context, ports, preset, lost) };
 }
 

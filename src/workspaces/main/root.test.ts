@@ -178,6 +178,16 @@ describe('a known root that is not there', () => {
     },
   );
 
+  test('is not replaced by its backup while its drive is not plugged in', async () => {
+    const { startWith, said, home, profile, context } = await away('goes');
+    const onDrive = '/Volumes/Away/Telvano';
+    const id = filesIn(profile)['zuv-root-id'] ?? '';
+    put(home, { 'Documents/Backup/.zuv/root-id': id });
+    put(profile, { 'zuv-root': onDrive, 'zuv-root-known': onDrive });
+    await expect(startWith(QUIT)).rejects.toThrow('ended');
+    expect([said.length, filesIn(context.profile)['zuv-root']]).toEqual([1, onDrive]);
+  });
+
   test('gives way to the folder that the user picks, which cannot take its name', async () => {
     const { startWith, pickFolder, root, home, context } = await away('goes');
     pickFolder.mockResolvedValueOnce(null).mockResolvedValueOnce(join(home, 'Documents'));
@@ -238,8 +248,8 @@ describe('a chosen folder', () => {
     expect([await start(), getZuvRoot(context)]).toEqual([root, root]);
   });
 
-  test('that cannot be written leaves the pointer alone', async () => {
-    const { context, ports, home, profile } = setUp({
+  test('that cannot be written leaves the pointer alone, and the first run asks again', async () => {
+    const { context, ports, home, profile, start, pickFolder } = setUp({
       services: {
         fs: watchedFs(({ name, path }) => {
           if (name === 'access' && path.includes('full')) throw systemError('EROFS');
@@ -247,6 +257,8 @@ describe('a chosen folder', () => {
       },
     });
     expect([adoptChosen(context, ports, join(home, 'full')), filesIn(profile)]).toEqual([undefined, {}]);
+    pickFolder.mockResolvedValueOnce(join(home, 'full')).mockResolvedValueOnce(join(home, 'free'));
+    expect(await start()).toBe(join(home, 'free'));
   });
 });
 

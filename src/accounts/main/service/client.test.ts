@@ -208,6 +208,21 @@ test('a service that has answered may take its time to restart, but is not waite
   expect([await waitForLease(), await waitForLease()]).toEqual([24, 4]);
 });
 
+test('of many turns that ask one after the other, only the first waits for a service that is not there', async () => {
+  const context = testContext({ services: { https: () => Promise.reject(systemError('ECONNREFUSED')) } });
+  const client = createServiceClient(context);
+  const ended: number[] = [];
+  async function askInLine(): Promise<void> {
+    for (let turn = 0; turn < 10; turn++) {
+      await client.requestCredential('codex', KEY).catch(() => ended.push(context.clock.monotonic()));
+    }
+  }
+  const start = context.clock.monotonic();
+  void askInLine();
+  await context.clock.advance(60_000);
+  expect(ended.map((time) => time - start)).toEqual(Array(10).fill(4000));
+});
+
 test('no request is sent with less than a second of the budget left', async () => {
   const https = vi.fn(async () => {
     await context.clock.advance(24_500);

@@ -56,6 +56,8 @@ export function createServiceClient(context: MainContext): ServiceClient {
   const ruta: ServiceClient['ruta'] = (name) => prefix + name;
   /** It has answered, and nobody has waited for it in vain since. */
   let wasThere = false;
+  /** Turns ask one after the other. Whoever stood in line behind a wait in vain needs no wait of his own. */
+  let gaveUpAt = Number.NEGATIVE_INFINITY;
 
   async function send(url: string, key: string, timeoutMs: number) {
     try {
@@ -90,7 +92,8 @@ export function createServiceClient(context: MainContext): ServiceClient {
     function nextWait(failure: ClientError): number | undefined {
       if (!isServiceDown(failure)) return retryWaits.shift();
       refusals++;
-      const isWorthIt = mayRetry && (wasThere || refusals < MOST_REFUSALS);
+      const othersWaited = clock.monotonic() - gaveUpAt < waits.engineRestart;
+      const isWorthIt = mayRetry && !othersWaited && (wasThere || refusals < MOST_REFUSALS);
       return isWorthIt ? waits.engineRestart : undefined;
     }
 
@@ -103,7 +106,10 @@ export function createServiceClient(context: MainContext): ServiceClient {
           // The account stays the same: a hiccup of the network says nothing about it.
           const wait = nextWait(failure);
           if (wait === undefined || wait >= timeLeft()) {
-            if (mayRetry && isServiceDown(failure)) wasThere = false;
+            if (mayRetry && isServiceDown(failure)) {
+              wasThere = false;
+              gaveUpAt = clock.monotonic();
+            }
             throw failure;
           }
           await pause(clock, wait);

@@ -28,7 +28,7 @@ const NO_ACCOUNT_CODE = 'zuv_s4_none';
 /** The page takes its beginning for a passing failure, and tries again by itself. */
 const SERVICE_DOWN =
   'No se pudo hablar con la API de suscripciones: las cuentas de Redezod están activadas, pero su servicio no está en ' +
-  'marcha. Arráncalo, o desactiva las cuentas de Redezod, y vuelve a enviar el mensaje.';
+  'marcha. Arráncalo, espera a que vuelva o desactiva esas cuentas.';
 const COMPATIBLE_HOUSES: Provider[] = ['kimi', 'glm', 'qwen', 'minimax'];
 const WITH_FILES: Provider[] = ['codex', 'grok', 'meta'];
 
@@ -83,7 +83,7 @@ export function createLeases(context: MainContext, ports: LeasesPorts): Leases {
       if (codeOf(error) === NO_ACCOUNT_CODE && COMPATIBLE_HOUSES.includes(provider)) {
         error.message = noAccountSentence(provider);
       }
-      if (isServiceDown(error)) error.message = SERVICE_DOWN;
+      if (isServiceDown(error)) Object.assign(error, { message: SERVICE_DOWN, needsUser: true });
       throw error;
     }
   }

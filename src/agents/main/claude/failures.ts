@@ -60,7 +60,7 @@ export function failedExit({ exitCode: code, signalCode }: Exit, stderr: string,
   // Told to end, the CLI tidies up and exits with the signal's number in its code.
   const signal = senalDeSalida(code, signalCode, true);
   if (cortadoDesdeFuera(code, signal, stderr)) return errorDeCorteExterno(signal, [], readOnly);
-  if (REFUSES_ROOT.test(stderr)) return new Error(NEEDS_NORMAL_USER);
+  if (REFUSES_ROOT.test(stderr)) return Object.assign(new Error(NEEDS_NORMAL_USER), { needsUser: true });
   const text = stderr.trim();
   // Of a long log, the end tells why the program died.
   const reason = text.length > WHOLE_STDERR_MAX ? text.slice(-STDERR_END).trim() : text;

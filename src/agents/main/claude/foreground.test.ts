@@ -1,16 +1,24 @@
 import { expect, it } from 'vitest';
 import { startClaudeDriver } from '../../../../test/claude-driver.ts';
+import type { Environment } from '../../../base/main/services.ts';
 
-it.each([
-  ['elsewhere', false, { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', BASH_DEFAULT_TIMEOUT_MS: '600000' }],
-  ['on the local platform', true, {}],
-])('an agent may leave work in the background only where it is followed: %s', async (_where, ZUV_LOCAL, expected) => {
+const SWITCH = { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1' };
+
+it.each<[string, boolean, Environment, Environment]>([
+  ['elsewhere', false, {}, { ...SWITCH, BASH_DEFAULT_TIMEOUT_MS: '600000', BASH_MAX_TIMEOUT_MS: '7200000' }],
+  [
+    "elsewhere, on the user's limit",
+    false,
+    { BASH_MAX_TIMEOUT_MS: '5000' },
+    { ...SWITCH, BASH_MAX_TIMEOUT_MS: '5000' },
+  ],
+  ['on the local platform', true, {}, {}],
+])('an agent may leave work in the background only where it is followed: %s', async (_, ZUV_LOCAL, own, expected) => {
   const t = await startClaudeDriver({ modes: { ZUV_LOCAL } });
-  t.ports.signIn.codexEnv = () => ({ PATH: t.world.env.PATH, BASH_MAX_TIMEOUT_MS: '5000' }) as never;
+  t.ports.signIn.codexEnv = () => ({ PATH: t.world.env.PATH, ...own }) as never;
   await t.run('reply').result;
   const { args, env } = t.lastRun();
-  const { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS, BASH_DEFAULT_TIMEOUT_MS, BASH_MAX_TIMEOUT_MS } = env;
-  expect({ CLAUDE_CODE_DISABLE_BACKGROUND_TASKS, BASH_DEFAULT_TIMEOUT_MS }).toEqual(expected);
-  expect(BASH_MAX_TIMEOUT_MS).toBe('5000');
+  const isOfCommands = ([name]: [string, unknown]) => /^BASH_|_BACKGROUND_/.test(name);
+  expect(Object.fromEntries(Object.entries(env).filter(isOfCommands))).toEqual(expected);
   expect(args.includes('Monitor,ScheduleWakeup,CronCreate')).toBe(!ZUV_LOCAL);
 });

@@ -7,12 +7,14 @@ import type { Environment } from '../../../base/main/services.ts';
 export const LATER_TOOLS = 'Monitor,ScheduleWakeup,CronCreate';
 
 /**
- * With the switch, a command is killed at its time limit, where it would else have gone on in the background. So the
- * limits give a long build or test run the time that it had there, unless the user has set them himself.
+ * With the switch, a command is killed at its time limit, where it would else have gone on in the background. So these
+ * give a long build or test run the time that it had there.
  */
+const LIMITS = { BASH_DEFAULT_TIMEOUT_MS: String(10 * MINUTE), BASH_MAX_TIMEOUT_MS: String(2 * HOUR) };
+
+/** The user's own limits stand. The CLI takes the larger of the two, so beside his longest, our default could outdo it. */
 export const inForeground = (env: Environment): Environment => ({
-  BASH_DEFAULT_TIMEOUT_MS: String(10 * MINUTE),
-  BASH_MAX_TIMEOUT_MS: String(2 * HOUR),
+  ...(env.BASH_MAX_TIMEOUT_MS ? {} : LIMITS),
   ...env,
   CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1',
 });

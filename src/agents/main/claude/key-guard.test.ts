@@ -13,6 +13,7 @@ const proxy = { HTTPS_PROXY: 'http://proxy.invalid' };
 describe('what decides who gets the key', () => {
   it.each<[string, Fields, Environment, Fields]>([
     ['nobody, so that a project cannot either', {}, {}, { ANTHROPIC_BASE_URL: ANTHROPIC, NODE_EXTRA_CA_CERTS: '' }],
+    ['nobody, on a service of another house too', {}, {}, { ANTHROPIC_BEDROCK_MANTLE_BASE_URL: '' }],
     ['the environment', {}, { ANTHROPIC_BASE_URL: GATEWAY }, { ANTHROPIC_BASE_URL: GATEWAY }],
     [
       "the user's settings before the environment",
@@ -48,7 +49,7 @@ it('no argument shows what the user has set', async () => {
   };
   expect(JSON.parse(await settingsOf())).toEqual(guardedSettings({}, {}));
   const user = { apiKeyHelper: 'echo password' };
-  put(t.world.home, { '.claude/settings.json': JSON.stringify(user) });
+  put(t.world.home, { '.claude/settings.json': `\ufeff${JSON.stringify(user)}` });
   const file = await settingsOf();
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual(guardedSettings(user, {}));
   expect(statSync(file).mode & 0o777).toBe(0o600);

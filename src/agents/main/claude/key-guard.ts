@@ -15,7 +15,9 @@ const ANTHROPIC = 'https://api.anthropic.com';
 
 /** Commands that the CLI runs with the key in their environment, which it hides from all others. */
 const KEY_COMMANDS = ['apiKeyHelper', 'awsAuthRefresh', 'awsCredentialExport', 'gcpAuthRefresh', 'proxyAuthHelper'];
-const OTHER_ENDPOINTS = ['ANTHROPIC_BEDROCK_BASE_URL', 'ANTHROPIC_VERTEX_BASE_URL', 'ANTHROPIC_FOUNDRY_BASE_URL'];
+const OTHER_ENDPOINTS = ['AWS', 'BEDROCK', 'BEDROCK_MANTLE', 'FOUNDRY', 'GOOGLE_CLOUD', 'VERTEX'].map(
+  (service) => `ANTHROPIC_${service}_BASE_URL`,
+);
 /** With these, a proxy can pass for the endpoint. */
 const TRUST = ['NODE_TLS_REJECT_UNAUTHORIZED', 'NODE_EXTRA_CA_CERTS'];
 const PROXIES = ['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY', 'http_proxy', 'https_proxy', 'all_proxy'];
@@ -40,7 +42,9 @@ const NOTHING_CHOSEN = JSON.stringify(guardedSettings({}, {}));
 /** For `--settings`: the settings, or the file that holds them. `env` is the child's. */
 export function keyGuard({ services: { fs, folders }, profile }: MainContext, env: Environment): string {
   const userFile = join(env.CLAUDE_CONFIG_DIR || claudeFolder(folders.home), 'settings.json');
-  const settings = JSON.stringify(guardedSettings(recordOf(parseJson(readHeadUtf8(fs, userFile, MiB))), env));
+  // Like the CLI, the trim takes off the mark that some editors put in front of a text.
+  const user = recordOf(parseJson(readHeadUtf8(fs, userFile, MiB).trim()));
+  const settings = JSON.stringify(guardedSettings(user, env));
   if (settings === NOTHING_CHOSEN) return settings;
   // Everybody on this computer can read arguments, and an address or a command of the user's may hold a password.
   const folder = baseSuscripciones(profile);

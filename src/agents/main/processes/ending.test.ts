@@ -107,15 +107,16 @@ describe('output that outlives its program', () => {
     const { start, clock } = openProcesses();
     const { child, exit, close } = await start('while sleep 0.001; do echo more; done & echo $!');
     await exit;
-    child.stdout?.resume();
-    const { bytesRead } = child.stdout as Socket;
+    const output = child.stdout as Socket;
+    output.resume();
     let looks = 0;
-    const closed = close.then(() => true);
-    while (!(await Promise.race([closed, pause(5)]))) {
+    while (!output.destroyed) {
+      const { bytesRead } = output;
+      await expect.poll(() => output.bytesRead, { interval: 1 }).toBeGreaterThan(bytesRead);
       looks += 1;
       await clock.advance(waits.heldOutputLook);
     }
-    expect((child.stdout as Socket).bytesRead).toBeGreaterThan(bytesRead);
+    await close;
     expect(looks).toBeLessThanOrEqual(GRACE / waits.heldOutputLook + 1);
   });
 });

@@ -25,7 +25,7 @@ export interface Processes extends Pick<LeftBehind, 'endLeftBehind'> {
   spawn(command: string, options: SpawnOptions): ChildProcess;
   /**
    * A shell command line, in a group of its own and without input. It gets no credential. What it leaves running in the
-   * background, such as a server, goes on until the application quits.
+   * background, such as a server, goes on, until the application quits if it still holds the output.
    */
   exec(line: string, options: ExecOptions, done: ExecCallback): ChildProcess;
   /** For installers and updaters, which must outlive `killAllRuns`. */

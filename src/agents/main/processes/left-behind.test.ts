@@ -12,13 +12,26 @@ import type { ProcessRow } from './process-table.ts';
 
 describe('of what still runs', () => {
   const notes = [{ pid: 100, started: 'boot 5', mark: 'a' }];
-  const row = (pid: number, group: number, started = '', mark = ''): ProcessRow => ({ pid, group, started, mark });
+  const row = (pid: number, group: number, started = '', mark = '', more = {}): ProcessRow => {
+    return { pid, parent: 1, group, started, mark, inUse: false, ...more };
+  };
 
   test.each<[string, ProcessRow[], number[], number[]]>([
     ['the agent with its whole group', [row(100, 100, 'boot 5'), row(101, 100)], [-100], []],
     ['the rest of a group whose leader is gone', [row(101, 100, '', 'a'), row(102, 100)], [-100], []],
     ['an agent that never had a group of its own', [row(100, 1, 'boot 5', 'a'), row(1, 1)], [100], []],
     ['what has left the group is told apart', [row(100, 100, 'boot 5'), row(300, 300, '', 'a')], [-100], [300]],
+    [
+      'an editor that the user may be working in is spared, with its parent and its children',
+      [
+        row(300, 300, '', 'a'),
+        row(301, 301, '', 'a', { parent: 300, inUse: true }),
+        row(302, 302, '', 'a', { parent: 301 }),
+        row(400, 400, '', 'a'),
+      ],
+      [],
+      [400],
+    ],
     ['another process under the same id is not', [row(100, 100, 'boot 9'), row(101, 100)], [], []],
     ['nor one after a restart of the machine', [row(100, 100, 'reboot 5')], [], []],
     ['nor another group under the same id', [row(101, 100), row(102, 100, '', 'b')], [], []],

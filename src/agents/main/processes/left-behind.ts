@@ -22,7 +22,7 @@ export interface RunNote {
 export interface Leftovers {
   /** Ids to signal; a negative one means a whole group. */
   runs: number[];
-  /** What has left its run's group, such as a command of an agent, or a browser that it opened for the user. */
+  /** What has left its run's group, as the commands of an agent do, unless the user may be working in it. */
   strays: number[];
 }
 
@@ -34,6 +34,17 @@ export interface LeftBehind {
 }
 
 const JOURNAL = 'zuv-running.json';
+
+/** Without what has a terminal or a window, such as an editor that an agent opened, and all that belongs to it. */
+function withoutUsed(strays: ProcessRow[]): ProcessRow[] {
+  const byId = new Map(strays.map((row) => [row.pid, row]));
+  function eldest(row: ProcessRow): ProcessRow {
+    const parent = byId.get(row.parent);
+    return parent ? eldest(parent) : row;
+  }
+  const used = new Set(strays.filter(({ inUse }) => inUse).map(eldest));
+  return strays.filter((row) => !used.has(eldest(row)));
+}
 
 /**
  * An id alone proves nothing, since the system gives it out again. A group is ours when its leader started at the noted
@@ -53,7 +64,7 @@ export function leftoversOf(notes: RunNote[], table: ProcessRow[], proven: Set<n
       ...[...proven].filter((id) => table.some(({ group }) => group === id)).map((id) => -id),
       ...others.filter(isNoted).map(({ pid }) => pid),
     ],
-    strays: others.filter((row) => marks.has(row.mark) && !isNoted(row)).map(({ pid }) => pid),
+    strays: withoutUsed(others.filter((row) => marks.has(row.mark) && !isNoted(row))).map(({ pid }) => pid),
   };
 }
 
@@ -90,7 +101,7 @@ export function createLeftBehind({ services, profile }: Pick<MainContext, 'servi
       const { runs, strays } = leftoversOf(inherited, await processTable(services), proven);
       const found = [...runs, ...strays].filter((id) => !asked.has(id));
       if (runs.length + found.length === 0) return;
-      // Strays are only asked to end: among them may be a program in which the user has work of his own.
+      // Strays are only asked to end: a server among them may have something to save.
       signal(found, 'SIGTERM');
       for (const id of found) asked.add(id);
       if (clock.monotonic() >= deadline) return signal(runs, 'SIGKILL');

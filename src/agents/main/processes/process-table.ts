@@ -11,17 +11,22 @@ export const RUN_MARK = 'ZUV_RUN';
 
 export interface ProcessRow {
   pid: number;
+  parent: number;
   group: number;
   /** Empty where the system does not tell it. With the id it names one process for ever. */
   started: string;
   /** Empty for a process without one, and for one whose environment the system keeps to itself. */
   mark: string;
+  /** It carries a mark, and has a terminal or a window: somebody may be working in it. */
+  inUse: boolean;
 }
 
 export interface ProcessStat {
   state?: string;
   parent?: string;
   group?: string;
+  /** The number of its terminal, or "0". */
+  terminal?: string;
   /** In ticks since the machine started. */
   startTime?: string;
 }
@@ -31,7 +36,7 @@ const PS_OUTPUT_MAX = 32 * MiB;
 /** The program's name stands before the fields, in brackets, and may hold anything. */
 export function parseStat(text = ''): ProcessStat {
   const fields = text.slice(text.lastIndexOf(') ') + 2).split(' ');
-  return { state: fields[0], parent: fields[1], group: fields[2], startTime: fields[19] };
+  return { state: fields[0], parent: fields[1], group: fields[2], terminal: fields[4], startTime: fields[19] };
 }
 
 function bootId(fs: FileSystem): string {
@@ -47,6 +52,9 @@ export function startedAt({ fs, platform }: Pick<Services, 'fs' | 'platform'>, p
   return startOf(bootId(fs), stat);
 }
 
+/** Whatever opens a window has one of these in its memory. */
+const OF_WINDOWS = /\/lib(?:X11|xcb|wayland-client)\.so/;
+
 const markIn = (environment: string) => new RegExp(`(?:^|[\\0 ])${RUN_MARK}=(\\w+)`).exec(environment)?.[1] ?? '';
 
 async function linuxTable(fs: FileSystem): Promise<ProcessRow[]> {
@@ -60,21 +68,24 @@ async function linuxTable(fs: FileSystem): Promise<ProcessRow[]> {
       // One that has ended, but was not collected by its parent, is no process any more.
       if (!stat.startTime || stat.state === 'Z') return [];
       const mark = markIn((await read(pid, 'environ')) ?? '');
-      return [{ pid: Number(pid), group: Number(stat.group), started: startOf(boot, stat), mark }];
+      const inUse = mark !== '' && (stat.terminal !== '0' || OF_WINDOWS.test((await read(pid, 'maps')) ?? ''));
+      const [parent, group] = [Number(stat.parent), Number(stat.group)];
+      return [{ pid: Number(pid), parent, group, started: startOf(boot, stat), mark, inUse }];
     }),
   );
   return rows.flat();
 }
 
 async function macTable({ clock, env, spawn }: Services): Promise<ProcessRow[]> {
-  const child = spawn('/bin/ps', ['-axEww', '-o', 'pid=,pgid=,command='], { env, stdio: ['ignore', 'pipe', 'ignore'] });
+  const columns = 'pid=,ppid=,pgid=,tty=,command=';
+  const child = spawn('/bin/ps', ['-axEww', '-o', columns], { env, stdio: ['ignore', 'pipe', 'ignore'] });
   const { stdout } = await outputOf(clock, child, { timeoutMs: waits.processTable, max: PS_OUTPUT_MAX });
-  return [...stdout.text.matchAll(/^ *(\d+) +(\d+) (.*)$/gm)].map(([, pid, group, command = '']) => ({
-    pid: Number(pid),
-    group: Number(group),
-    started: '',
-    mark: markIn(command),
-  }));
+  const rows = stdout.text.matchAll(/^ *(\d+) +(\d+) +(\d+) +(\S+) +(.*)$/gm);
+  return [...rows].map(([, pid, parent, group, terminal, command = '']) => {
+    const mark = markIn(command);
+    const inUse = mark !== '' && (terminal !== '??' || command.includes('.app/Contents/MacOS/'));
+    return { pid: Number(pid), parent: Number(parent), group: Number(group), started: '', mark, inUse };
+  });
 }
 
 /** Every process that lives now. Rejects when the system does not tell. */

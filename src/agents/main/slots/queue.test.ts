@@ -90,3 +90,23 @@ test.each([1, 2, 4].flatMap((level) => [1, 2, 3].map((seed) => [level as Pressur
     expect(late).toEqual([]);
   },
 );
+
+test('the hours that the machine slept are no wait, so its turns do not all enter when it wakes', async () => {
+  const { clock, services } = testContext();
+  const log = vi.spyOn(console, 'log').mockImplementation(() => {});
+  onTestFinished(() => log.mockRestore());
+  const awake = clock.monotonic;
+  let slept = 0;
+  services.clock.monotonic = () => awake() + slept;
+  services.machine.kill = () => {};
+  const queue = createQueue(services, { pressure: { presionMemoria: () => 2, onPressureDrop: () => () => {} } });
+  queue.countChild(Object.assign(new EventEmitter(), { pid: 1 }) as ChildProcess);
+  const place = queue.join(queue.ticket('t'));
+  await clock.advance(MINUTE);
+  slept = HOUR;
+  await clock.advance(MINUTE);
+  expect(queue.counts().waiting).toBe(1);
+  await clock.advance(waits.CLI_ESPERA_MAX_MS);
+  expect(queue.counts().waiting).toBe(0);
+  place.leave();
+});

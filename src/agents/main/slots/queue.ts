@@ -78,10 +78,11 @@ export function createQueue({ clock, machine }: Services, ports: QueuePorts): Qu
     }
   }
 
-  /** The level of now stands for all the time since the last look, a second at most. */
+  /** The level of now stands for all the time since the last look. It is longer than a second when the machine slept. */
   function countWaiting(level: PressureLevel): void {
     const now = clock.monotonic();
-    if (level !== CRITICAL) for (const { ticket } of queued.entries()) ticket.waited += now - lookedAt;
+    const passed = Math.min(now - lookedAt, waits.queueLook);
+    if (level !== CRITICAL) for (const { ticket } of queued.entries()) ticket.waited += passed;
     lookedAt = now;
   }
 

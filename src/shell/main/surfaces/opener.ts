@@ -89,7 +89,10 @@ export function createOpener(
       },
       async showInFolder(path) {
         remember(history, { kind: 'folder', target: path });
-        return (await selectInFileManager(resolve(path))) ? '' : open(dirname(resolve(path)));
+        const full = resolve(path);
+        if (await selectInFileManager(full)) return '';
+        // On a Mac the folder may itself be an application, which opening would run.
+        return mac ? run('open', ['-R', dirname(full)]) : open(dirname(full));
       },
     },
     control: { opened: () => [...history] },

@@ -11,7 +11,7 @@ import { startCompanion } from './programs.ts';
 import { waits } from './waits.ts';
 
 /** A desktop that has only the given programs: shell scripts that also note their arguments. */
-function desktopWith(programs: Record<string, string>, env: Record<string, string> = {}) {
+function desktopWith(programs: Record<string, string>, env: Record<string, string> = {}, platform = process.platform) {
   const world = createWorld();
   const bin = join(world.folder, 'desktop');
   mkdirSync(bin);
@@ -19,7 +19,7 @@ function desktopWith(programs: Record<string, string>, env: Record<string, strin
     writeFileSync(join(bin, name), `#!/bin/sh\nprintf '%s\\n' "$@" > "$0.args"\n${script}\n`, { mode: 0o755 });
   }
   const clock = manualClock();
-  const services = testServices(world, { clock, env: { ...world.env, PATH: bin, ...env } });
+  const services = testServices(world, { clock, platform, env: { ...world.env, PATH: bin, ...env } });
   const host = { services, hasDisplay: true, onWindow: vi.fn(), openBareWindow: vi.fn(), quit: vi.fn() };
   const { surfaces, control } = createSurfaces(host);
   function argsOf(name: string) {
@@ -68,6 +68,12 @@ describe('opener', () => {
     await opener.showInFolder('/a, b');
     expect(argsOf('dbus-send')).toContain('array:string:file:///a%2C%20b');
     expect(argsOf('xdg-open')).toBeUndefined();
+  });
+
+  test('on a Mac, where an application is a folder, none is opened to show what is missing in it', async () => {
+    const { opener, argsOf } = desktopWith({ open: 'exit 1' }, {}, 'darwin');
+    await opener.showInFolder('/a/Cosas.app/informe.pdf');
+    expect(argsOf('open')).toEqual(['-R', '/a/Cosas.app']);
   });
 
   test('a text goes to the editor that the desktop names for texts, whatever its own kind', async () => {

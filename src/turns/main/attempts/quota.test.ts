@@ -88,6 +88,7 @@ describe('the first account', () => {
     expect(await t.run([answers])).toMatchObject({
       error: expect.stringMatching(/^No se pudo hablar con la API de suscripciones: .* su servicio no está en marcha/),
       safeToReplay: true,
+      needsUser: true,
       ranOn: [],
     });
   });

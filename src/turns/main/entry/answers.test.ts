@@ -33,6 +33,7 @@ test.each<Partial<TurnOutcome>>([{ safeToReplay: false }, { hadAction: true }, {
 
 test.each<[string, FailureFlags, Partial<FailedTurn>]>([
   ['x', {}, { authRequired: false, cuentaSinSesion: '', sesionSuscripcion: false, externalKill: false }],
+  ['x', { needsUser: true }, { needsUser: true, authRequired: false }],
   ['x', { authRequired: true }, { authRequired: true }],
   ['x', { providerStatus: 401 }, { authRequired: true }],
   ['x', { providerDiagnostic: 'Not logged in' }, { authRequired: true }],
@@ -40,6 +41,8 @@ test.each<[string, FailureFlags, Partial<FailedTurn>]>([
   ['x', { sesionRenovable: true, authRequired: true }, { authRequired: false, sesionRenovable: true }],
   ['x', { cuentaSinSesion: 12, cuentaSaturada: true }, { cuentaSinSesion: '12', cuentaSaturada: true }],
   ['x', { rotada: true, sesionOtra: true, retryable: true }, { rotada: true, sesionOtra: true, retryable: true }],
+  ['Rate limit reached. Try again in 11s.', {}, { error: expect.stringContaining('busy right now') }],
+  ['Rate limit: your usage limit is reached', {}, { error: 'Rate limit: your usage limit is reached' }],
   ['no:\n Bearer abc', {}, { error: 'no: Bearer [redacted]' }],
 ])('the failure %j with %j is classified', (message, flags, expected) => {
   expect(failedAnswer(turnFailure(message, flags))).toMatchObject({ ok: false, ...expected });

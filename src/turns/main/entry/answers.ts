@@ -1,6 +1,8 @@
 // What the page learns of a turn's end. Only the fields named here leave the main process.
 import { sanitizeProviderDiagnostic } from '../../../accounts/failures/diagnostic.ts';
+import { isThrottling } from '../../../accounts/failures/quota.ts';
 import { esFalloDeSesion } from '../../../accounts/failures/session.ts';
+import { BUSY } from '../../../accounts/failures/wording.ts';
 import type { RunEffects } from '../../../agents/records.ts';
 import { messageOf } from '../../../base/answer.ts';
 import { textOf } from '../../../base/json.ts';
@@ -40,6 +42,14 @@ function replayVerdict(failure: TurnFailure): boolean | undefined {
   return mayHaveActed(failure) ? false : failure.safeToReplay;
 }
 
+/** The page takes these words for a spent plan, and would wait for its renewal. */
+const NAMES_A_RATE_LIMIT = /rate.?limit/i;
+
+function sentenceOf(failure: TurnFailure): string {
+  const message = messageOf(failure);
+  return NAMES_A_RATE_LIMIT.test(message) && isThrottling(failure) ? BUSY : sanitizeProviderDiagnostic(message);
+}
+
 export function failedAnswer(failure: TurnFailure): FailedTurn {
   const { providerDiagnostic, providerStatus, retryable, actions } = failure;
   const sesionRenovable = failure.sesionRenovable === true;
@@ -48,7 +58,7 @@ export function failedAnswer(failure: TurnFailure): FailedTurn {
   const safeToReplay = replayVerdict(failure);
   return {
     ok: false,
-    error: sanitizeProviderDiagnostic(messageOf(failure)),
+    error: sentenceOf(failure),
     authRequired: signedOut && !sesionRenovable,
     cuentaSaturada: failure.cuentaSaturada === true,
     cuentaSinSesion: String(failure.cuentaSinSesion || ''),
@@ -56,6 +66,7 @@ export function failedAnswer(failure: TurnFailure): FailedTurn {
     sesionOtra: failure.sesionOtra === true,
     rotada: failure.rotada === true,
     sesionSuscripcion,
+    needsUser: failure.needsUser === true,
     externalKill: failure.externalKill === true,
     ...(retryable !== undefined && { retryable }),
     ...(safeToReplay !== undefined && { safeToReplay }),

@@ -94,9 +94,13 @@ export function createCliRoad({ services: { fs } }: MainContext, ports: CliRoadP
       turn.onProgress({ tokens: 0, models: [prompt.shownName] });
       try {
         return await (ports.twoModels.applies(turn) ? ports.twoModels : ports.houses).run(turn, prompt);
-      } catch (failure) {
-        // Every CLI has its own words for a folder that went during the wait for a slot.
-        if (!hasActed(failureOf(failure))) ports.setting.carpetaDeTrabajo(turn.cwd, turn.mode);
+      } catch (thrown) {
+        const failure = failureOf(thrown);
+        // Every CLI has its own words for a folder that went during the wait for a slot. A run that may have worked in
+        // it keeps its own failure, which says so.
+        if (failure.safeToReplay !== false && !hasActed(failure)) {
+          ports.setting.carpetaDeTrabajo(turn.cwd, turn.mode);
+        }
         throw failure;
       }
     },

@@ -14,7 +14,7 @@ import type { InstructionTexts } from '../../instructions/index.ts';
 import { serialize } from '../../transcript.ts';
 import type { Summary } from '../compaction/index.ts';
 import { createSetting } from '../setting.ts';
-import type { CliRoad, Turn, TurnPrompt } from '../turn.ts';
+import { type CliRoad, type Turn, type TurnPrompt, turnFailure } from '../turn.ts';
 import { createCliRoad } from './index.ts';
 
 const KIMI = { name: 'Kimi K3', maker: 'Moonshot' } as CompatModel;
@@ -149,6 +149,18 @@ describe('the folder', () => {
       expect(houses.run).not.toHaveBeenCalled();
     },
   );
+
+  test('that goes during the run hides nothing of what the run may have done', async () => {
+    const { runTurnCli, world, houses } = road();
+    const project = join(world.folder, 'project');
+    mkdirSync(project);
+    const cut = turnFailure('Cut', { externalKill: true, safeToReplay: false, actions: [] });
+    houses.run.mockImplementation(async () => {
+      rmSync(project, { recursive: true });
+      throw cut;
+    });
+    await expect(runTurnCli(turnOf({ cwd: project }))).rejects.toBe(cut);
+  });
 
   test.each([' \n', 'x'.repeat(8 * MiB + 1)])('gives no instructions from a blank or huge file (%#)', async (text) => {
     const { promptFor, world } = road();

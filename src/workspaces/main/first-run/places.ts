@@ -1,6 +1,6 @@
 // Which folders of a Mac may hold the data root. Paths are compared in their real, lower-case form.
 import { dirname, join } from 'node:path';
-import { codeOf } from '../../../base/answer.ts';
+import { attempt, codeOf } from '../../../base/answer.ts';
 import { readFileBounded } from '../../../base/main/read.ts';
 import { comparablePath, realPathOf } from '../../../base/main/real-path.ts';
 import type { FileSystem, Services } from '../../../base/main/services.ts';
@@ -42,6 +42,9 @@ const SISTEMA = [
   '/applications',
 ];
 
+/** Where systems mount the drives that come and go. */
+const DRIVES = ['/media', '/run/media', '/mnt', '/Volumes'];
+
 const ICLOUD_DRIVE = 'Library/Mobile Documents/com~apple~CloudDocs';
 const ICLOUD_MIRRORS = ['Desktop', 'Documents'];
 const CLOUD_FOLDERS = ['library/mobile documents', 'library/cloudstorage'];
@@ -63,6 +66,15 @@ function dentro(fs: FileSystem, child: string, parent: string): boolean {
 export const isSamePlace = (fs: FileSystem, a: string, b: string) => comparablePath(fs, a) === comparablePath(fs, b);
 
 export const isVolume = (fs: FileSystem, folder: string) => dirname(comparablePath(fs, folder)) === '/volumes';
+
+export const isMountPoint = (fs: FileSystem, folder: string) =>
+  attempt(() => fs.statSync(folder).dev !== fs.statSync(dirname(folder)).dev) === true;
+
+/** Whether a missing folder lay on a drive that is not plugged in. */
+export function isOnMissingDrive(fs: FileSystem, folder: string): boolean {
+  const onDrives = withAncestors(folder).filter((path) => DRIVES.some((drives) => isAtOrBelow(path, drives)));
+  return onDrives.length > 0 && !onDrives.some((path) => isMountPoint(fs, path));
+}
 
 /** What the Linux desktop calls documents, pictures and so on, in the user's language. */
 function namedFolders({ fs, folders }: Services): string[] {

@@ -46,7 +46,6 @@ describe('link:projects', () => {
     expect(calls).toEqual([`prompt ${root}`, `skills ${app}`, `prompt ${app}`]);
     expect(fs.existsSync(missing)).toBe(false);
     expect(await linkAll(null)).toEqual({ ok: true });
-    expect(encodeProj('/data/web.app 2/é_x')).toBe('-data-web-app-2-é_x');
   });
 
   test('calls that overlap merge a real folder once, overwrite nothing, and set it aside whole', async () => {
@@ -106,6 +105,71 @@ describe('link:projects', () => {
     await linkProjectDir(context, app);
     expect(fs.readlinkSync(place)).toBe(target);
   });
+});
+
+const LONG = 'ñ'.repeat(63);
+
+test.each([
+  ['/tmp/casa/ñandú_x [uno] (dos).b 😀', '-tmp-casa--and--x--uno---dos--b---'],
+  [`/tmp/casa/${LONG}/${LONG}/${LONG.slice(1)}`, `-tmp-casa-${'-'.repeat(190)}`],
+  [`/tmp/casa/${LONG}/${LONG}/${LONG}`, `-tmp-casa-${'-'.repeat(190)}-2eutzt`],
+])('the project of %s has the name that the CLI gives it', (cwd, name) => expect(encodeProj(cwd)).toBe(name));
+
+describe('what older versions linked under a name of their own', () => {
+  const asOlderVersion = (cwd: string) => cwd.replace(/[/ .]/g, '-');
+
+  function startFormer() {
+    const started = start();
+    const app = join(started.root, 'mi_año');
+    const former = join(started.projects, asOlderVersion(app));
+    put(app, { '.zuv/memory/notes.md': 'second' });
+    return { ...started, app, former, place: join(started.projects, encodeProj(app)), target: join(app, '.zuv') };
+  }
+
+  test('goes, and the transcripts that were never linked come in', async () => {
+    const { linkAll, app, former, place, target } = startFormer();
+    put(former, { '': `-> ${target}` });
+    put(place, { 'one.jsonl': 'first' });
+    for (const _time of [1, 2]) await linkAll([app]);
+    expect([fs.readlinkSync(place), treeOf(target), fs.existsSync(former)]).toEqual([target, TRANSCRIPTS, false]);
+  });
+
+  test('is brought over from the old tree, which can go then', async () => {
+    const { linkAll, root, app, former, target } = startFormer();
+    const old = join(root, '.claude/projects/app');
+    put(old, { 'one.jsonl': 'first' });
+    put(former, { '': `-> ${old}` });
+    await linkAll([app]);
+    expect([treeOf(target), fs.existsSync(old), treeOf(former)]).toEqual([TRANSCRIPTS, false, {}]);
+  });
+
+  test("stays when it is another folder's", async () => {
+    const { linkAll, root, app, former } = startFormer();
+    const theirs = { '': `-> ${join(root, 'app')}` };
+    put(former, theirs);
+    await linkAll([app]);
+    expect(treeOf(former)).toEqual(theirs);
+  });
+});
+
+test('a folder behind a link is linked under its real name, as the CLI works there', async () => {
+  const { linkAll, home, root, projects, target, place } = start();
+  put(home, { alias: `-> ${root}` });
+  const app = join(home, 'alias/app');
+  const former = join(projects, encodeProj(app));
+  put(former, { '': `-> ${target}` });
+  put(place, TRANSCRIPTS);
+  await linkAll([app]);
+  expect([fs.realpathSync(place), treeOf(target), fs.existsSync(former)]).toEqual([target, TRANSCRIPTS, false]);
+});
+
+test('an empty target gives way, so that nothing is copied and set aside', async () => {
+  const { linkAll, projects, place, target } = start();
+  put(place, TRANSCRIPTS);
+  fs.mkdirSync(target);
+  await linkAll();
+  expect(treeOf(target)).toEqual(TRANSCRIPTS);
+  expect(fs.readdirSync(projects).filter((name) => name.includes('pre-zuv'))).toEqual([]);
 });
 
 describe('the old tree in the root', () => {

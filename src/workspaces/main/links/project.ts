@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path';
-import { attemptAsync, codeOf } from '../../../base/answer.ts';
+import { attempt, attemptAsync, codeOf } from '../../../base/answer.ts';
 import { copyTreeAsync } from '../../../base/main/copy.ts';
 import { flushFolder, flushFolderAsync } from '../../../base/main/flush.ts';
 import type { FileSystem, Services } from '../../../base/main/services.ts';
@@ -8,7 +8,7 @@ import { removeTreeAsync } from '../../../base/main/tree.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
 import { zuvPaths } from '../root.ts';
 import { oldProjectTree } from './cleanup.ts';
-import { encodeProj, projectsFolder } from './names.ts';
+import { encodeProj, projectNames, projectsFolder } from './names.ts';
 import { carryLinks, mustStay, setAside } from './symlink.ts';
 
 /** The target's name holds a whole, flushed copy or nothing. Transcripts run to gigabytes, so this one waits. */
@@ -56,6 +56,8 @@ function tryRename(services: Services, source: string, target: string): boolean 
 
 async function replaceFolder(services: Services, place: string, target: string): Promise<void> {
   const { fs } = services;
+  // An empty one, as a link makes it, would only turn the rename into a copy.
+  attempt(() => fs.rmdirSync(target));
   const merging = statusOf(fs, target) !== undefined;
   if (!merging && tryRename(services, place, target)) return fs.symlinkSync(target, place, 'dir');
   await (merging ? copyLacking(services, place, target) : copyWhole(services, place, target));
@@ -85,13 +87,8 @@ function requireFolder(fs: FileSystem, folder: string): void {
   if (!fs.statSync(folder).isDirectory()) throw new Error(`${folder} is not a folder`);
 }
 
-/** Rejects at the first failure, with every transcript still in the place, in the target or set aside. */
-export async function linkProject(services: Services, root: string, cwd: string, manager: boolean): Promise<void> {
-  const { fs, folders } = services;
-  const place = join(projectsFolder(folders.home), encodeProj(cwd));
-  const target = manager ? join(zuvPaths(root).data, 'agent') : join(cwd, '.zuv');
-  if (manager) requireFolder(fs, dirname(target));
-  else if (!existingRealPath(fs, cwd)) return;
+async function linkPlace(services: Services, root: string, place: string, target: string): Promise<void> {
+  const { fs } = services;
   if (mustStay(fs, place, target)) return;
 
   const status = statusOf(fs, place);
@@ -101,4 +98,30 @@ export async function linkProject(services: Services, root: string, cwd: string,
   if (status) return;
   fs.mkdirSync(dirname(place), { recursive: true });
   fs.symlinkSync(target, place, 'dir');
+}
+
+/** The CLI never came that way. Only what lies in the old tree, which is about to go, must be brought over. */
+async function dropFormerLink(services: Services, root: string, link: string, target: string): Promise<void> {
+  const { fs } = services;
+  const source = statusOf(fs, link)?.isSymbolicLink() && existingRealPath(fs, link);
+  if (!source) return;
+  if (isAtOrBelow(source, oldProjectTree(fs, root))) await copyLacking(services, source, target);
+  else if (source !== existingRealPath(fs, target)) return;
+  fs.unlinkSync(link);
+}
+
+/** Rejects at the first failure, with every transcript still in the place, in the target or set aside. */
+export async function linkProject(services: Services, root: string, cwd: string, manager: boolean): Promise<void> {
+  const { fs, folders } = services;
+  const realCwd = existingRealPath(fs, cwd);
+  if (!realCwd) return;
+  const target = manager ? join(zuvPaths(root).data, 'agent') : join(cwd, '.zuv');
+  if (manager) requireFolder(fs, dirname(target));
+  // The CLI does not see by which links its working folder was reached.
+  const name = encodeProj(realCwd);
+  const entry = (of: string) => join(projectsFolder(folders.home), of);
+  await linkPlace(services, root, entry(name), target);
+  for (const former of projectNames(cwd)) {
+    if (former !== name) await dropFormerLink(services, root, entry(former), target);
+  }
 }

@@ -3,7 +3,7 @@ import { attempt, codeOf } from '../../../base/answer.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { isAbsence, statusOf } from '../../../base/main/status.ts';
 import { isAtOrBelow, isBelow } from '../../../base/paths.ts';
-import { encodeProj } from '../links/names.ts';
+import { mayLeadTo, projectNames } from '../links/names.ts';
 import { zuvPaths } from '../root.ts';
 import { orRefuse, PurgeRefusal } from './failure.ts';
 
@@ -15,12 +15,6 @@ export function wsDentroR(fs: FileSystem, path: string, folder: string): boolean
   if (!isAbsolute(path)) return false;
   return isAtOrBelow(resolve(path), folder) || isAtOrBelow(attempt(() => fs.realpathSync(path)) ?? '', folder);
 }
-
-/** The CLI's own form of a project's name, which keeps only ASCII letters and digits. */
-const cliName = (cwd: string) => cwd.replace(/[^a-zA-Z0-9]/g, '-');
-
-/** The names under which the CLI may keep a working folder's project. */
-export const wsEncs = (cwd: string) => [...new Set([encodeProj(cwd), cliName(cwd)])];
 
 function subfoldersOf(fs: FileSystem, folder: string): string[] {
   try {
@@ -35,9 +29,8 @@ function subfoldersOf(fs: FileSystem, folder: string): string[] {
 /** The folders below `from` whose project has that name: "my app", "my_app" and "my/app" share one. */
 export function foldersNamed(fs: FileSystem, name: string, from: string): string[] {
   return subfoldersOf(fs, from).flatMap((folder) => {
-    const names = wsEncs(folder);
-    if (names.includes(name)) return [folder];
-    return names.some((start) => name.startsWith(`${start}-`)) ? foldersNamed(fs, name, folder) : [];
+    if (projectNames(folder).includes(name)) return [folder];
+    return mayLeadTo(folder, name) ? foldersNamed(fs, name, folder) : [];
   });
 }
 

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { systemError } from '../../../../test/faults.ts';
 import { put, treeOf } from '../../../../test/files.ts';
-import { cliName, historyLine, sessionId, startPurge } from '../../../../test/purge.ts';
+import { formerName, historyLine, sessionId, startPurge } from '../../../../test/purge.ts';
 import { encodeProj } from '../links/index.ts';
 import type { TurnFolders } from '../ports.ts';
 import { dataRoot } from '../root.ts';
@@ -84,7 +84,7 @@ describe('the stages', () => {
   test('a move closes the path and keeps the files, until the release and the emptying', async () => {
     const { world, folder, neighbour, ask, trash, claude, cliAfter } = startPurge();
     const cwds = [join(folder, 'sub'), neighbour];
-    put(claude, { [`projects/${cliName(join(folder, 'sub'))}/memory`]: 'x' });
+    put(claude, { [`projects/${encodeProj(join(folder, 'sub'))}/memory`]: 'x' });
     expect(await ask({ cwds })).toEqual(MOVED);
     expect(treeOf(claude)).toEqual(cliAfter);
     const record = JSON.parse(fs.readFileSync(join(world.profile, 'ws-purgas-motor.json'), 'utf8'))[folder];
@@ -135,7 +135,7 @@ describe('the stages', () => {
     });
     expect(wsPurgadaContiene(folder)).toBe(false);
     put(folder, { new: 'x' });
-    put(claude, { [`projects/${cliName(folder)}/new`]: 'x' });
+    put(claude, { [`projects/${encodeProj(folder)}/new`]: 'x' });
     const cli = treeOf(claude);
     const next = startPurge({ world });
     await next.finishInterrupted();
@@ -284,7 +284,7 @@ describe('what works in the folder', () => {
   test('its turns are stopped first; a second move shares the answer and a release waits', async () => {
     const started = withTurns();
     const { ask, folder, claude } = started;
-    put(claude, { [`projects/${cliName(join(folder, 'sub'))}/memory`]: 'x' });
+    put(claude, { [`projects/${encodeProj(join(folder, 'sub'))}/memory`]: 'x' });
     const answers = Promise.all([ask({}), ask({}), ask({ liberar: true })]);
     await started.context.clock.advance(19_000);
     expect(started.abort.mock.calls).toEqual([['inner', 'se borró su espacio de trabajo']]);
@@ -339,8 +339,8 @@ describe('what works in the folder', () => {
 describe('what others use', () => {
   test('a link into another workspace goes, but its sessions stay', async () => {
     const { ask, claude, folder, neighbour, cliAfter } = startPurge();
-    fs.unlinkSync(join(claude, 'projects', encodeProj(folder)));
-    put(claude, { [`projects/${encodeProj(folder)}`]: `-> ${folder}/out/.zuv` });
+    fs.unlinkSync(join(claude, 'projects', formerName(folder)));
+    put(claude, { [`projects/${formerName(folder)}`]: `-> ${folder}/out/.zuv` });
     // The neighbour is linked only afterwards, so that nothing else speaks for its sessions.
     const theirLink = join(claude, 'projects', encodeProj(neighbour));
     fs.unlinkSync(theirLink);
@@ -357,7 +357,7 @@ describe('what others use', () => {
       const namesake = join(world.root, 'my/app');
       if (who === 'the disk') put(namesake, { a: '' });
       expect(await ask(who === 'the disk' ? undefined : { otros: [namesake] })).toEqual(MOVED);
-      expect(fs.readdirSync(join(claude, 'projects', cliName(folder)))).toHaveLength(1);
+      expect(fs.readdirSync(join(claude, 'projects', encodeProj(folder)))).toHaveLength(1);
       expect(fs.readdirSync(join(claude, 'todos'))).toHaveLength(2);
       expect(fs.readdirSync(join(claude, 'file-history'))).toEqual([]);
     },
@@ -375,11 +375,10 @@ describe('what others use', () => {
 
   test('deleting a copy of a workspace spares the sessions of the original', async () => {
     const { ask, claude, folder, cliAfter } = startPurge();
-    const setAside = { [`projects/${encodeProj(folder)}.pre-zuv-1/${sessionId(1)}.jsonl`]: 'ours' };
-    put(claude, setAside);
+    put(claude, { [`projects/${encodeProj(folder)}.pre-zuv-1/${sessionId(1)}.jsonl`]: 'set aside by a link' });
     put(folder, { [`.zuv/${sessionId(3)}.jsonl`]: 'theirs' });
     expect(await ask()).toEqual(MOVED);
-    expect(treeOf(claude)).toEqual({ ...cliAfter, ...setAside });
+    expect(treeOf(claude)).toEqual(cliAfter);
   });
 
   test.each(['server', 'page'])('a retry by the %s spares a new workspace at that path', async (who) => {
@@ -391,7 +390,7 @@ describe('what others use', () => {
     const { world, folder, claude } = first;
     const error = 'no se pudieron leer sus listas del CLI';
     expect(await first.ask(who === 'page' ? undefined : {})).toEqual({ ok: false, error, movida: true });
-    const theirs = { [`projects/${cliName(folder)}/${sessionId(4)}.jsonl`]: 'new' };
+    const theirs = { [`projects/${encodeProj(folder)}/${sessionId(4)}.jsonl`]: 'new' };
     put(folder, { new: 'x' });
     put(claude, theirs);
     expect(await startPurge({ world }).ask(who === 'page' ? undefined : { otros: [folder] })).toEqual(MOVED);

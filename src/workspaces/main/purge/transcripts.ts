@@ -2,10 +2,10 @@ import { basename, dirname, join, relative, resolve } from 'node:path';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { existingRealPath, statusOf, unlessAbsent } from '../../../base/main/status.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
-import { claudeFolder, projectsFolder, SET_ASIDE } from '../links/names.ts';
+import { claudeFolder, projectNames, projectsFolder, SET_ASIDE } from '../links/names.ts';
 import { wsBorraDeVerdad } from './delete.ts';
 import { orRefuse, orRefuseWithCode } from './failure.ts';
-import { foldersNamed, wsEncs } from './paths.ts';
+import { foldersNamed } from './paths.ts';
 import { type Move, save } from './purger.ts';
 import { folderEntry, renameIntoTrash } from './trash.ts';
 
@@ -21,23 +21,28 @@ function linkTarget({ services: { fs } }: Move, link: string): string {
 /** Whether the entry may hold the transcripts of a folder that stays. */
 function isShared(move: Move, entry: string): boolean {
   const { services, folder, record, otros } = move;
-  const name = basename(entry);
-  if (otros) return otros.some((other) => wsEncs(other).includes(name));
+  const [name = ''] = basename(entry).split(SET_ASIDE);
+  if (otros) return otros.some((other) => projectNames(other).includes(name));
   // From the root as well: a folder above it may be closed to listing.
   const search = () => ['/', move.root].flatMap((from) => foldersNamed(services.fs, name, from));
   const namesakes = orRefuse(UNKNOWN_TRANSCRIPTS, search);
   return namesakes.some((other) => !isAtOrBelow(other, folder) && !record.cwds.includes(other));
 }
 
-const projectNames = ({ record }: Move) => [...new Set(record.cwds.flatMap(wsEncs))];
+const ownNames = ({ record }: Move) => [...new Set(record.cwds.flatMap(projectNames))];
 
-/** Those that exist, or cannot be examined. */
+const isSetAside = (name: string, names: string[]) => names.some((own) => name.startsWith(own + SET_ASIDE));
+
+/** Those that exist, or cannot be examined, and what gave way to a link. */
 function projectEntries(move: Move): string[] {
   const { fs, folders } = move.services;
-  return projectNames(move)
-    .filter((name) => !/^\.{0,2}$|[/\\]/.test(name))
-    .map((name) => join(projectsFolder(folders.home), name))
-    .filter((entry) => !attempt(() => !statusOf(fs, entry)));
+  const projects = projectsFolder(folders.home);
+  const own = ownNames(move).filter((name) => !/^\.{0,2}$|[/\\]/.test(name));
+  const all = orRefuse(UNKNOWN_TRANSCRIPTS, () => unlessAbsent(() => fs.readdirSync(projects)) ?? []);
+  return [
+    ...own.filter((name) => !attempt(() => !statusOf(fs, join(projects, name)))),
+    ...all.filter((name) => isSetAside(name, own)),
+  ].map((name) => join(projects, name));
 }
 
 const sessionsAmong = (names: string[]) =>
@@ -126,10 +131,10 @@ async function sessionsOfOthers(move: Move): Promise<Set<string>> {
   const { fs, folders } = move.services;
   const list = async (folder: string) => (await attemptAsync(() => fs.promises.readdir(folder))) ?? [];
   const projects = projectsFolder(folders.home);
-  const own = projectNames(move);
+  const own = ownNames(move);
   const sids = new Set<string>();
   for (const name of await list(projects)) {
-    if (own.some((ours) => name === ours || name.startsWith(ours + SET_ASIDE))) continue;
+    if (own.includes(name) || isSetAside(name, own)) continue;
     for (const sid of sessionsAmong(await list(join(projects, name)))) sids.add(sid);
   }
   return sids;

@@ -1,6 +1,15 @@
 // The top bar's button and its drop-down of workspaces.
 import { chatState, closeHistory, focusPanel } from '../../../conversations/page/index.ts';
-import { $, followMenuKeys, hide, isShown, placeBelow, show } from '../../../ui/page/index.ts';
+import {
+  $,
+  borrowFocus,
+  followMenuKeys,
+  hide,
+  isShown,
+  placeBelow,
+  returnFocus,
+  show,
+} from '../../../ui/page/index.ts';
 import { muestraEnPanel, openWorkspace } from '../layout/index.ts';
 import { workspaceState } from '../state.ts';
 import { chipAt, chips, idOf, renderWsChips } from './chips.ts';
@@ -28,6 +37,7 @@ function setFilter(text: string): void {
 }
 
 export function openWsMenu(): void {
+  borrowFocus(menu());
   closeHistory();
   show(menu());
   button().ariaExpanded = 'true';
@@ -37,7 +47,7 @@ export function openWsMenu(): void {
 }
 
 export function closeWsMenu(): void {
-  if (menu().contains(document.activeElement)) button().focus();
+  returnFocus(menu(), button());
   hide(menu());
   button().ariaExpanded = 'false';
   setFilter('');
