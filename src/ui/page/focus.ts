@@ -2,13 +2,16 @@
 
 const focusBefore = new WeakMap<HTMLElement, Element | null>();
 
-/** As on a toolbar, a pressed button leaves the cursor in the text that is being written. */
+/**
+ * As on a toolbar, a pressed button leaves the cursor in the text that is being written. One that closes its popup
+ * leaves it there, so that the popup hands it back.
+ */
 export function startFocus(): void {
   document.addEventListener('mousedown', (event) => {
     const button = event.target instanceof Element && event.target.closest('button');
     // It would not be dragged either.
     if (!button || button.closest('[draggable="true"]')) return;
-    if (document.activeElement instanceof HTMLTextAreaElement) event.preventDefault();
+    if (document.activeElement instanceof HTMLTextAreaElement || button.ariaExpanded === 'true') event.preventDefault();
   });
 }
 

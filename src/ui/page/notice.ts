@@ -1,6 +1,6 @@
 // Notices that stand until what they tell of is over. They have a line of their own, so they cover nothing.
 import { canonicalProductText } from '../product-text.ts';
-import { $, create, setShown } from './elements.ts';
+import { $, create } from './elements.ts';
 
 let standing: HTMLElement[] = [];
 
@@ -12,10 +12,7 @@ export function startNotices(): void {
   }).observe(place, { box: 'border-box' });
 }
 
-function draw(): void {
-  $('notices').replaceChildren(...standing);
-  setShown($('notices'), standing.length > 0);
-}
+const draw = () => $('notices').replaceChildren(...standing);
 
 /** For a trouble that lasts. It stays in view until the answer is called. */
 export function holdNotice(text: string): () => void {

@@ -8,6 +8,7 @@ import { startMenus } from './menu.ts';
 import { startModals } from './modal.ts';
 import { startNotices } from './notice.ts';
 import { startQuestions } from './questions.ts';
+import { startSecondPress } from './second-press.ts';
 import { startToast } from './toast.ts';
 
 export function start({ api, storage, clock }: PageContext): void {
@@ -16,6 +17,7 @@ export function start({ api, storage, clock }: PageContext): void {
   startToast(clock);
   startNotices();
   startFocus();
+  startSecondPress();
   startModals();
   startMenus();
   startBusy();

@@ -1,5 +1,5 @@
 import { type Answer, attemptAsync } from '../../../base/answer.ts';
-import { type ChatPanel, keepDraftFor } from '../../../conversations/page/index.ts';
+import { allLivePanels, type ChatPanel, keepDraftFor } from '../../../conversations/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
 import { isImageName } from '../../image-names.ts';
 import type { Attachment } from '../../records.ts';
@@ -34,11 +34,13 @@ async function attach({ panel, convId }: Paste, makeCopy: () => Promise<Answer<A
     return;
   }
   const attachment = { name: copy.name, path: copy.path };
-  if (convId && convId !== panel.convId) {
+  const isElsewhere = convId && convId !== panel.convId;
+  const holder = isElsewhere ? allLivePanels().find((other) => other.convId === convId) : panel;
+  if (holder) {
+    holder.attachments.push(attachment);
+    renderAttachs(holder);
+  } else if (convId) {
     keepDraftFor(convId, { text: '', attachments: [attachment] });
-  } else {
-    panel.attachments.push(attachment);
-    renderAttachs(panel);
   }
 }
 

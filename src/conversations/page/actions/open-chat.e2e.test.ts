@@ -40,6 +40,17 @@ test('a draft stays with its chat when another takes the panel, and the undo key
   expect(await drafts()).toEqual(['b: para b']);
 });
 
+test('the undo key, pressed again before the chat has loaded, goes on in the same panel', async () => {
+  const { page, api, openFromHistory, drafts } = await open(['a']);
+  await page.keyboard.type('para a');
+  await openFromHistory('b');
+  await openFromHistory('c');
+  await page.evaluate(() => Reflect.get(window, 'fakeAnswers').delete('convGet'));
+  for (let count = 0; count < 2; count++) await page.keyboard.press('Control+z');
+  for (let count = 0; count < 2; count++) await api.answer('convGet', []);
+  await expect.poll(drafts).toEqual(['a: para a']);
+});
+
 test('an empty panel is taken first, and one with words for a new chat never', async () => {
   const { page, openFromHistory, drafts } = await open(['a', null, null]);
   await page.fill('textarea >> nth=2', 'nuevo');

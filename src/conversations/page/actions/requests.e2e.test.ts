@@ -30,6 +30,18 @@ test('deleting all takes the workspace that it was asked for, and empties its pa
   expect(await inView()).toEqual([null, null]);
 });
 
+test('deleting all in a workspace spares the chats of no workspace that its history lists', async () => {
+  const opened = await open(['a'], [{ id: 'suelto', folder: '/data/borrado' }]);
+  await askToDeleteAll(opened);
+  await opened.page.click('#confirmYes');
+  expect([await savedIds(opened), await opened.toast()]).toEqual([
+    ['d', 'suelto'],
+    expect.stringContaining('uno a uno'),
+  ]);
+  await askToDeleteAll(opened);
+  expect([await opened.page.isVisible('#confirmClose'), await savedIds(opened)]).toEqual([false, ['d', 'suelto']]);
+});
+
 test('in the manager view, deleting all spares the chats that are open nowhere', async () => {
   const opened = await open(['a', null]);
   await opened.inside.evaluate(({ app }) => Object.assign(app.neighbours.managerView, { isShown: () => true }));

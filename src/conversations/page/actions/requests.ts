@@ -2,6 +2,8 @@
 // so a yes applies to the chats that it was asked about, whatever their panels show by then.
 import { attemptAsync } from '../../../base/answer.ts';
 import { askConfirm, type TextKey, t } from '../../../ui/page/index.ts';
+import { activeWs } from '../../../workspaces/page/index.ts';
+import { sameFolder } from '../../actions/listing.ts';
 import { convOf } from '../chat-index.ts';
 import { chatIdOf } from '../live-panels.ts';
 import { outside } from '../outside.ts';
@@ -12,6 +14,7 @@ import { refuse } from './notices.ts';
 import { convIdsOpenInAnyWorkspace, convsInHistoryScope } from './scope.ts';
 
 const NOT_THERE = 'Ese chat aún se está cargando o ya no está a la vista: no se ha hecho nada.';
+const SPARED = 'Los chats que no son de ningún espacio de trabajo siguen en el historial: elimínalos uno a uno.';
 
 const agrees = async (question: TextKey) => (await askConfirm({ text: t(question) })) === 'yes';
 
@@ -56,9 +59,20 @@ export async function requestDeleteConv(convId: string): Promise<void> {
   if ((await agrees('confirmDelete')) && convOf(convId)) deleteChats(new Set([convId]), 'close');
 }
 
-/** The manager's view lists every chat, but deletes only those that are open somewhere. */
+/**
+ * The manager's view lists every chat, but deletes only those that are open somewhere. A workspace's history lists the
+ * chats of no workspace too, but they are not its own to lose.
+ */
 export async function requestDeleteAll(): Promise<void> {
-  const open = outside.managerView.isShown() ? convIdsOpenInAnyWorkspace() : undefined;
-  const convIds = convsInHistoryScope().flatMap(({ id }) => (!open || open.has(id) ? id : []));
-  if (await agrees('confirmDeleteAll')) deleteChats(new Set(convIds), 'clear');
+  const inManager = outside.managerView.isShown();
+  const open = convIdsOpenInAnyWorkspace();
+  const folder = activeWs()?.folder;
+  const listed = convsInHistoryScope();
+  const meant = listed.filter((chat) => (inManager ? open.has(chat.id) : sameFolder(chat.folder, folder)));
+  const sparesSome = !inManager && meant.length < listed.length;
+  if (meant.length > 0 || !sparesSome) {
+    if (!(await agrees('confirmDeleteAll'))) return;
+    deleteChats(new Set(meant.map(({ id }) => id)), 'clear');
+  }
+  if (sparesSome) refuse(SPARED);
 }

@@ -54,6 +54,17 @@ test.each(['#historyBtn', '.model-pill'])(
   },
 );
 
+test.each(['#historyBtn', '#wsMenuBtn'])(
+  '%s, pressed again to close what it opened, gives the cursor back',
+  async (button) => {
+    const { page } = await open({ panels: 2 });
+    await page.keyboard.type('uno');
+    for (let count = 0; count < 2; count++) await page.click(button);
+    await page.keyboard.type(' dos');
+    expect(await page.inputValue('textarea:focus')).toBe('uno dos');
+  },
+);
+
 test('Enter sends once and breaks no line; Shift+Enter and a composition do not send', async () => {
   const { page, inside } = await open();
   const sent = await inside.evaluateHandle(({ app }) => {

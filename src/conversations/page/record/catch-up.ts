@@ -17,7 +17,8 @@ import { isUnsaved } from './persist.ts';
 import { readStoredHistory } from './stored-history.ts';
 import { RENDER_TAIL } from './window.ts';
 
-const behind = new Set<string>();
+/** True for a chat that has to wait until its reader is back at its end. */
+const behind = new Map<string, boolean>();
 let stopLooking: Cancel | undefined;
 
 /** Nothing would be lost by taking the stored messages. */
@@ -51,9 +52,10 @@ async function refresh(panel: ChatPanel, convId: string): Promise<void> {
   const { length } = history;
   const stored = await attemptAsync(() => readUpToDate(() => readStoredHistory(convId)));
   const isAsBefore = panel.convId === convId && panel.history === history && history.length === length;
+  const mayShow = stored !== undefined && isAsBefore && isAtRest(panel);
   // An empty answer stands for a chat that is gone. Its panel keeps what it shows.
-  if (stored?.length === 0 || (stored && isAsBefore && isAtRest(panel) && show(panel, stored))) return;
-  behind.add(convId);
+  if (stored?.length === 0 || (mayShow && show(panel, stored))) return;
+  behind.set(convId, mayShow);
   lookAgain();
 }
 
@@ -62,10 +64,10 @@ function lookAgain(): void {
 }
 
 function look(): void {
-  for (const convId of behind) {
+  for (const [convId, waitsForEnd] of behind) {
     const panel = holderOf(convId);
     const isShown = panel?.convId === convId;
-    if (panel && !(isShown && isAtRest(panel))) continue;
+    if (panel && (!isShown || !isAtRest(panel) || (waitsForEnd && panel.stick === false))) continue;
     behind.delete(convId);
     // Without a panel nothing is owed: the next load reads what is stored.
     if (panel) void refresh(panel, convId);
@@ -80,6 +82,6 @@ function look(): void {
 
 /** At once where the chat is at rest, else as soon as it is. Draft and place stay as they are. */
 export function catchUp(convIds: string[]): void {
-  for (const id of convIds) behind.add(id);
+  for (const id of convIds) behind.set(id, false);
   look();
 }

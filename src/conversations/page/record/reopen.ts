@@ -18,7 +18,7 @@ import { showChat } from './bind.ts';
 import { leaveChat } from './clear.ts';
 import { draftOf, keepDraftFor, restoreDraft, takeKeptDraft } from './drafts.ts';
 import { guarded, tellFailure } from './failures.ts';
-import { activate, holderOf, isFree, isInView, reveal } from './holders.ts';
+import { activate, holderOf, isAtWork, isInView, reveal } from './holders.ts';
 import { loadClosedChat } from './load.ts';
 import { persistConversation, saveIfUnsaved } from './persist.ts';
 import { restoreQueue } from './queue.ts';
@@ -169,7 +169,7 @@ export function reopenPanel(snapshot: CloseSnapshot, replaceable?: ChatPanel): v
   const holder = findHolder();
   const entry = convOf(convId);
   if (holder) reveal(holder);
-  else if (entry && replaceable && isInView(replaceable) && isFree(replaceable)) {
+  else if (entry && replaceable && isInView(replaceable) && !isAtWork(replaceable)) {
     void loadClosedChat(replaceable, entry);
     return;
   }
@@ -183,8 +183,10 @@ export function undoOfReplacing(panel: ChatPanel, nextId: string): (() => void) 
   const snapshot = placeOf(panel);
   const openedAt = convOf(nextId)?.updatedAt;
   return () => {
+    // Its undo may still be loading it when the next one comes.
+    const inPanel = panel._layoutConvId || panel.convId;
     // A chat in which the user has gone on since keeps its panel.
-    const isUntouched = panel.convId === nextId && convOf(nextId)?.updatedAt === openedAt;
+    const isUntouched = inPanel === nextId && convOf(nextId)?.updatedAt === openedAt;
     reopenPanel(snapshot, isUntouched ? panel : undefined);
   };
 }

@@ -45,8 +45,8 @@ test('Escape clears the search, then closes; so does a click outside', async () 
   await page.keyboard.press('Escape');
   expect(await names()).toHaveLength(3);
   await page.keyboard.press('Escape');
-  expect([await page.isVisible('#wsMenu'), await page.locator('#wsMenuBtn:focus').count()]).toEqual([false, 1]);
-  await page.keyboard.press('Enter');
+  expect([await page.isVisible('#wsMenu'), await page.locator('textarea:focus').count()]).toEqual([false, 1]);
+  await page.press('#wsMenuBtn', 'Enter');
   expect(await page.isVisible('#wsMenu')).toBe(true);
   await page.click('.brandlabel');
   expect(await page.isVisible('#wsMenu')).toBe(false);

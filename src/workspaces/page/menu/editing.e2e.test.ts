@@ -127,7 +127,7 @@ test('the keyboard moves a chip past hidden ones, and opens its menu', async () 
   for (const key of ['ContextMenu', 'ArrowUp', 'Enter']) await page.keyboard.press(key);
   expect(await page.textContent('#confirmText')).toContain('“xc”');
   await page.keyboard.press('Escape');
-  expect(await page.locator('#wsMenuBtn:focus').count()).toBe(1);
+  expect(await page.locator('textarea:focus').count()).toBe(1);
 });
 
 test('the menus hand a workspace to its neighbours, but not from behind a dialog or the sign-in', async () => {

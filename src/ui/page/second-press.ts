@@ -1,0 +1,19 @@
+// A double click where one was enough: by its second half a menu may have closed, or a question have opened.
+
+const popupAt = ({ target }: Event) =>
+  target instanceof Element ? target.closest('[role="menu"], [role="dialog"], [role="alertdialog"]') : null;
+
+let pressed: Element | null = null;
+
+/** The second half is for what the first one hit, never for what lies there now: a chat, or the button that agrees. */
+function swallowStray(event: MouseEvent): void {
+  if (event.detail < 2) pressed = popupAt(event);
+  else if (popupAt(event) !== pressed) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+}
+
+export function startSecondPress(): void {
+  for (const type of ['mousedown', 'click'] as const) window.addEventListener(type, swallowStray, true);
+}
