@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
@@ -58,6 +58,17 @@ test.each<[string, string, Conversation[]]>([
   const next = startStore({ world: context.world });
   expect(idsOf(await next.ask('conv:load'))).toEqual([...idsOf(served), 'new']);
   expect([await next.ask('conv:store-state'), next.told()]).toEqual([{ partial: false }, []]);
+});
+
+test('a file that is being written at the start is shown as soon as it is whole', async () => {
+  const { ask, file, disk, context, merged } = startStore({ stored: cutIn('"three') });
+  disk.see = ({ name, path }) => name === 'read' && path === file.path && utimesSync(path, 1, disk.count('read'));
+  expect([await ask('conv:load'), await ask('conv:store-state')]).toEqual([[], { partial: true }]);
+  disk.mend();
+  file.put(TEXT);
+  await context.clock.advance(waits.lookAgain);
+  await expect.poll(() => merged().map(({ index }) => idsOf(index))).toEqual([['a', 'b']]);
+  expect(await ask('conv:store-state')).toEqual({ partial: false });
 });
 
 test('a damaged file is replaced only once it has a second name or a copy', async () => {

@@ -68,8 +68,9 @@ export function createLoader(parts: StoreParts, writer: Writer) {
         loadAgain();
         await writer.look();
       }
+      // A later answer may cross an index that its page is saving, and which lacks what is new in it.
+      if (!state.indexSent) for (const { id } of state.convFull) state.listed.add(id);
       state.indexSent = true;
-      for (const { id } of state.convFull) state.listed.add(id);
       return state.convFull.map(lightConv);
     },
   };

@@ -3,7 +3,7 @@ import { type CheckpointCache, createCheckpointCache } from './checkpoint-cache.
 import { createDeletedChats, type DeletedChats } from './deleted-chats.ts';
 import { createEncoder, type Encoder } from './encoder.ts';
 import { createNotices, type Notices } from './notices.ts';
-import { writeDesktopFile, writeDurableFile } from './replace.ts';
+import { desktopWriter, writeDurableFile } from './replace.ts';
 import { emptyState, type StoreState } from './state.ts';
 import { createStoreFile, type StoreFile } from './store-file.ts';
 import { createUnsavedFile, type UnsavedFile } from './unsaved-file.ts';
@@ -25,7 +25,7 @@ export interface StoreParts {
 
 export function createParts(context: MainContext, convFile: string): StoreParts {
   const { services, modes } = context;
-  const replaceFile = modes.ZUV_WEB_MODE ? writeDurableFile : writeDesktopFile;
+  const replaceFile = modes.ZUV_WEB_MODE ? writeDurableFile : desktopWriter(context);
   return {
     context,
     state: emptyState(),

@@ -4,9 +4,11 @@ import type { BigIntStats } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { attemptAsync } from '../../base/answer.ts';
 import { flushFolderAsync } from '../../base/main/flush.ts';
+import { sha256Hex } from '../../base/main/hash.ts';
 import { openFolderWithoutLinks } from '../../base/main/open-folder.ts';
 import type { FileSystem, Services } from '../../base/main/services.ts';
 import { PRIVATE } from '../../base/main/write.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
 import { durableFileIdentity, EXACT, stampOf } from './identity.ts';
 import { writePieces } from './pieces.ts';
 
@@ -44,10 +46,20 @@ async function replace(services: Services, file: string, draft: string, work: Re
   }
 }
 
-export async function writeDesktopFile(services: Services, file: string, work: Replacement): Promise<undefined> {
-  const draft = `${file}.tmp`;
-  await attemptAsync(() => services.fs.promises.unlink(draft));
-  await replace(services, file, draft, work);
+/**
+ * Each profile has a draft of its own, which its next write clears after a crash. Two writers that met in one would give
+ * half a file its name.
+ */
+export function desktopWriter({ services, profile }: MainContext): ReplaceFile {
+  // The path alone may be the same on two computers.
+  const place = services.fs.statSync(profile, { throwIfNoEntry: false })?.ino;
+  const writer = sha256Hex(`${profile}:${place}`).slice(0, 8);
+  return async ({ fs }, file, work) => {
+    const draft = `${file}.${writer}.tmp`;
+    await attemptAsync(() => fs.promises.unlink(draft));
+    await replace(services, file, draft, work);
+    return undefined;
+  };
 }
 
 /** No later write uses such a name again, and each is as large as the store. */

@@ -13,7 +13,7 @@ export interface StoreState {
   _convCargado: boolean;
   /** A page has been given the index. */
   indexSent: boolean;
-  /** The chats that this page has named or been given: only such a one can be missing in its index on purpose. */
+  /** The chats that a page has named, or was given at first: only such a one can be missing in its index on purpose. */
   listed: Set<string>;
   /** What the page had of a chat when another writer changed it, until a save shows that it has all of it. */
   outdated: Map<string, Conversation>;

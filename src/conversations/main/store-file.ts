@@ -32,6 +32,8 @@ interface Known {
   bytesOf?: Map<string, Buffer[]>;
   /** Of a file that is damaged and has no copy yet. */
   damage?: Damage;
+  /** Another file stands in its place, and was not read yet. */
+  isReplaced?: boolean;
 }
 
 export interface FoundList extends StoredList {
@@ -125,6 +127,10 @@ export function createStoreFile(services: Services, path: string, replaceFile: R
     /** The chats that it held when it was last read or written here. */
     chats: (): readonly Conversation[] => known?.chats ?? [],
 
+    /** Those of them that are still there, as far as the last look could tell. */
+    heldChats: (): readonly Conversation[] =>
+      known && known.stamp !== NO_FILE && !known.isReplaced ? known.chats : [],
+
     forget(): void {
       known = undefined;
     },
@@ -152,9 +158,11 @@ export function createStoreFile(services: Services, path: string, replaceFile: R
     /** Costs one look at the file's status, unless another program has touched it. */
     async hasChanged(): Promise<boolean> {
       const stamp = await currentStamp();
-      if (stamp === known?.stamp) return false;
-      if (!known || stamp === NO_FILE || !(await isUnchanged())) return true;
-      known.stamp = stamp;
+      if (!known) return true;
+      known.isReplaced = stamp !== known.stamp;
+      if (!known.isReplaced) return false;
+      if (stamp === NO_FILE || !(await isUnchanged())) return true;
+      Object.assign(known, { stamp, isReplaced: false });
       return false;
     },
 

@@ -119,6 +119,29 @@ test('an index leaves out on purpose only what its page knew of', async () => {
   expect(await idsIn(other)).toEqual(['b']);
 });
 
+test('an index that was on its way when its page was told of a new chat does not drop it', async () => {
+  const [one, other] = await startBoth([chatOf('a', 'one')]);
+  await other.ask('conv:upsert-sync', chatOf('new', 'hi'));
+  await one.ask('conv:load');
+  await one.ask('conv:save-meta', [{ id: 'a', title: 'renamed' }]);
+  expect(one.file.chats()).toMatchObject([{ id: 'a', title: 'renamed' }, { id: 'new' }]);
+});
+
+test("two writers at the same moment stand in nobody's way", async () => {
+  const [one, other] = await startBoth([chatOf('a', 'one')]);
+  one.disk.once('rename', (operation) => {
+    operation.until = other.ask('conv:upsert-sync', chatOf('c', 'three'));
+  });
+  await one.ask('conv:upsert-sync', chatOf('b', 'two'));
+  await exchange(one, other);
+  expect([await idsIn(one), await idsIn(other), one.told(), other.told()]).toEqual([
+    ['a', 'b', 'c'],
+    ['a', 'b', 'c'],
+    [],
+    [],
+  ]);
+});
+
 test.each<[string, (page: Started) => unknown, string[]]>([
   ['nothing', () => {}, ['b']],
   ['an index that lists it', ({ ask }) => ask('conv:save-meta', [{ id: 'a', title: 'A' }, { id: 'b' }]), ['b']],

@@ -11,7 +11,8 @@ import { type Deletions, deletionsIn } from '../deletions.ts';
 import { isChat } from '../merge.ts';
 import type { Conversation } from '../records.ts';
 import { type EncodedList, listPieces } from './encoder.ts';
-import { writeDesktopFile } from './replace.ts';
+import { keepDamaged } from './keep-damaged.ts';
+import { desktopWriter } from './replace.ts';
 import { createStoreFile } from './store-file.ts';
 
 export interface UnsavedChats {
@@ -33,7 +34,8 @@ function unsavedFile({ services: { fs }, profile }: MainContext): string {
 }
 
 export function createUnsavedFile(context: MainContext) {
-  const file = createStoreFile(context.services, unsavedFile(context), writeDesktopFile);
+  const path = unsavedFile(context);
+  const file = createStoreFile(context.services, path, desktopWriter(context));
   let isThere = false;
 
   return {
@@ -43,6 +45,8 @@ export function createUnsavedFile(context: MainContext) {
     /** Rejects when it is there and cannot be read. It is not replaced then. */
     async takeIn(pause: Pause, parse: (text: string) => unknown): Promise<UnsavedChats | undefined> {
       const found = await file.readList({ pause, parse });
+      // It goes once the list is saved, and nothing else holds what could not be read of it.
+      if (found?.isPartial) await keepDamaged(context.services, path, 'unread');
       file.takenIn(found);
       isThere = found !== undefined;
       const values = found?.items.map(({ value }) => value) ?? [];

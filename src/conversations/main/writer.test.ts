@@ -30,7 +30,9 @@ test('a private file is flushed before it gets its name, and the folder after', 
   const steps: string[] = [];
   disk.see = ({ name, path }) => /fsync|rename/.test(name) && steps.push(`${name} ${basename(path)}`);
   await ask('conv:upsert-sync', B);
-  expect(steps).toEqual(['fsync conversations.json.tmp', 'rename conversations.json.tmp', 'fsync .zuv']);
+  const draft = expect.stringMatching(/ conversations\.json\.\w+\.tmp$/);
+  expect(steps).toEqual([draft, draft, 'fsync .zuv']);
+  expect(steps.map((step) => step.split(' ')[0])).toEqual(['fsync', 'rename', 'fsync']);
   expect(statSync(file.path).mode & 0o777).toBe(0o600);
 });
 
@@ -146,7 +148,7 @@ test('a program that writes all the time is not overwritten, and loses nothing o
   const { ask, disk, file, store, told } = await loaded();
   let version = 0;
   disk.see = ({ name, path }) => {
-    if (name === 'fsync' && path === `${file.path}.tmp`) file.put([A, chatOf('foreign', `version ${version++}`)]);
+    if (name === 'fsync' && path.startsWith(file.path)) file.put([A, chatOf('foreign', `version ${version++}`)]);
   };
   await ask('conv:upsert-sync', B);
   expect([told(), file.chats().length, await store.keepUnsaved()]).toEqual([['write-failed'], 2, true]);

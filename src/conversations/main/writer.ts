@@ -52,6 +52,8 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
   const { context, state, file, unsaved, deleted, versions, encoder, notices, checkpoints } = parts;
   const { clock } = context.services;
   const inTurn = createQueue();
+  /** Apart, because a quit keeps what it can beside a write that hangs. */
+  const asideInTurn = createQueue();
   let waiting: Round | undefined;
   let writing = false;
   let failed = false;
@@ -105,14 +107,19 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
       if (!rootIsThere(context)) throw new RootAway();
       const written = await writeList();
       await deleted.write();
-      unsaved.clear();
-      kept = undefined;
+      // A quit may have kept what was said during this write.
+      if (!state.unwritten) {
+        unsaved.clear();
+        kept = undefined;
+      }
       notices.written();
       if (state.rebaseUnwritten) clearConvMove(context);
       state.rebaseUnwritten = false;
       return written;
     } catch (failure) {
       markChanged();
+      // What is kept aside is what the file lacks, and another program may have taken chats from it.
+      if (!isOutOfReach()) await attemptAsync(takeIn);
       if (!isOutOfReach()) notices.writeFailed(troubleOf(failure), messageOf(failure));
       const isSoonOver = failure instanceof FileChanged || isOutOfReach();
       cancelRetry = clock.after(isSoonOver ? waits.lookAgain : waits.writeAgain, writeUnwritten);
@@ -121,21 +128,22 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
   }
 
   /** Another disk may have room, or be there. Answers the chats that the file lacks. */
-  async function keepAside(): Promise<Written | undefined> {
-    const saved = new Set(file.chats());
-    const list = state.convFull;
-    const chats = list.filter((chat) => !saved.has(chat));
-    try {
-      if (kept !== list) await unsaved.keep(chats, await encodeList(list), deleted.all());
-      kept = list;
-      if (isOutOfReach()) notices.written();
-      return { chats, isAside: true };
-    } catch (failure) {
-      kept = undefined;
-      if (isOutOfReach()) notices.writeFailed(troubleOf(failure), messageOf(failure));
-      return undefined;
-    }
-  }
+  const keepAside = () =>
+    asideInTurn(async (): Promise<Written | undefined> => {
+      const saved = new Set(file.heldChats());
+      const list = state.convFull;
+      const chats = list.filter((chat) => !saved.has(chat));
+      try {
+        if (kept !== list) await unsaved.keep(chats, await encodeList(list), deleted.all());
+        kept = list;
+        if (isOutOfReach()) notices.written();
+        return { chats, isAside: true };
+      } catch (failure) {
+        kept = undefined;
+        if (isOutOfReach()) notices.writeFailed(troubleOf(failure), messageOf(failure));
+        return undefined;
+      }
+    });
 
   const readFile = () => file.read({ pause: pacing(clock), parse: JSON.parse });
 
@@ -220,7 +228,7 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
 
     /** A write that failed has its own next time, unless it waits for the file to be readable again. */
     async lookWhenIdle(): Promise<void> {
-      const isDue = state.isUnread || (state._convCargado && !state.unwritten);
+      const isDue = state.isUnread || ((state._convCargado || state.isPartial) && !state.unwritten);
       if (isDue && !isBusy()) await look();
     },
 
