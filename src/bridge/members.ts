@@ -60,7 +60,7 @@ export const MEMBERS = {
 
   // Conversations and import
   convLoad: invoke('conv:load', 0),
-  convGet: invoke('conv:get', 1),
+  convGet: invoke('conv:get', 2),
   convSearch: invoke('conv:search', 1),
   convUpsert: invoke('conv:upsert', 1),
   convUpsertSync: invoke('conv:upsert-sync', 2),
@@ -95,6 +95,7 @@ export const MEMBERS = {
     't0',
     'modelPinned',
   ]),
+  requestTurn: invoke('chat:send', 1),
   replyStored: invoke('chat:reply-stored', ['convId', 'sha', 'reqId']),
   abort: send('chat:abort', 2),
   onProgress: event('chat:progress'),

@@ -2,7 +2,13 @@ import type { Answer, Refusal } from '../base/answer.ts';
 import type {} from '../bridge/channels.ts';
 import type { CursorChat, CursorListing, ImportedProject, ProjectListing } from './imported.ts';
 import type { SaveProofs } from './proofs.ts';
-import type { ChatMessage, Conversation, ConversationIndexEntry, ConversationPatch } from './records.ts';
+import type {
+  ChatMessage,
+  Conversation,
+  ConversationIndexEntry,
+  ConversationPatch,
+  HistoryChanges,
+} from './records.ts';
 
 export interface SearchHit {
   id: string;
@@ -16,6 +22,9 @@ export interface SearchHit {
 
 /** Given only after the change was written and read back, from the profile when the chats' own file refuses it. */
 export type ProvenAnswer = Answer<{ error: '' }>;
+
+/** A patch carries all messages, what has changed in them, or nothing of them. */
+export type SentConversation = ConversationPatch & { changes?: HistoryChanges };
 
 export type ExistsAnswer =
   | { ok: true; exists: boolean; conversation: Conversation | null }
@@ -44,14 +53,15 @@ declare module '../bridge/channels.ts' {
     'conv:load'(): ConversationIndexEntry[];
     /** `partial`: the index may lack chats, so nothing may be pruned by it. */
     'conv:store-state'(): { partial: boolean };
-    /** Empty for an unknown id. */
-    'conv:get'(id: string): ChatMessage[];
+    /** Empty for an unknown id. `name`: what later changes will call this list. */
+    'conv:get'(id: string, name?: string): ChatMessage[];
     /** At most 50 hits, the highest count first. */
     'conv:search'(query: string): SearchHit[];
 
-    'conv:upsert'(patch: ConversationPatch): { ok: true };
+    /** Refuses only changes since a list that the store does not know, with "unknown_history". Send all of it then. */
+    'conv:upsert'(patch: SentConversation): Answer;
     /** "not_on_disk" when the chat or a proof is missing. A web checkpoint that changes nothing is not written. */
-    'conv:upsert-sync'(patch: ConversationPatch & SaveProofs, options?: { webCheckpoint?: boolean }): ProvenAnswer;
+    'conv:upsert-sync'(patch: SentConversation & SaveProofs, options?: { webCheckpoint?: boolean }): ProvenAnswer;
     /** The whole index: sets order, title, time, folder and model, and drops what it lacks of the chats that the page knew. */
     'conv:save-meta'(index: ConversationIndexEntry[]): Answer;
 

@@ -139,6 +139,16 @@ export type ConversationPatch = Pick<Conversation, 'id'> & {
   [Key in Exclude<keyof Conversation, 'id'>]?: Conversation[Key] | null;
 };
 
+/** A chat's messages, told by what has changed since a list that the store knows. */
+export interface HistoryChanges {
+  /** The name of that list. Absent when `parts` holds every message. */
+  since?: string;
+  /** In order: a message, or the place and the number of messages that stand in that list just so. */
+  parts: (ChatMessage | [first: number, count: number])[];
+  /** What the store calls the result, so that later changes can name it. */
+  name?: string;
+}
+
 /** A chat without its messages, as the page holds it for every chat. Owners as in `Conversation`. */
 export interface ConversationIndexEntry extends Omit<Conversation, 'messages' | 'lastError' | 'state' | 'lastModels'> {
   titleCustom: boolean;

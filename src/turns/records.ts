@@ -2,12 +2,14 @@
 import type { ModelId } from '../accounts/records.ts';
 import type { RunProgress } from '../agents/records.ts';
 import type { Refusal } from '../base/answer.ts';
-import type { ChatMessage } from '../conversations/records.ts';
+import type { ChatMessage, HistoryChanges } from '../conversations/records.ts';
 
 /** Written on the page, by `turns` for a chat and by `loops` for a pass. The main process copes with any gap. */
 export interface TurnRequest {
   /** Oldest first. A board card on the last message of the user makes the turn background work. */
   messages?: ChatMessage[];
+  /** In place of `messages`: what the stored chat `convId` lacks of them. */
+  changes?: HistoryChanges;
   /** Random base-36 text; a further pass of the same turn adds "_" and a suffix. Without it nothing is registered. */
   reqId?: string;
   /** The absolute working folder; absent for the manager and the loop agent. */
