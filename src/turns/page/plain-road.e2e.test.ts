@@ -1,11 +1,15 @@
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { actionPages } from '../../../test/chat-actions.ts';
-import { FOLDER } from '../../../test/chat-page.ts';
+import { type ChatPage, FOLDER } from '../../../test/chat-page.ts';
 import type { ChatPanel } from '../../conversations/page/index.ts';
 import type { ChatMessage, Conversation } from '../../conversations/records.ts';
+import type { TurnRequest } from '../records.ts';
 
 const open = actionPages();
+
+const requests = async ({ calls }: Pick<ChatPage['api'], 'calls'>) =>
+  (await calls('requestTurn')).map(([request]) => request as TurnRequest);
 
 const ran = (text: string, more = {}) => ({ ok: true, text, tokens: 0, trabajadoMs: 0, actions: [], ...more });
 
@@ -41,10 +45,10 @@ test('a message is saved before it is answered, and the engine learns how its re
   const { api, write, saved } = await twoChats();
   await write('Trabaja');
   expect(await saved()).toMatchObject([{ role: 'user', content: 'Trabaja' }]);
-  const [, reqId, cwd, , , , convId] = (await api.calls('send'))[0] ?? [];
+  const { reqId, cwd, convId } = (await requests(api))[0] ?? {};
   expect([cwd, convId]).toEqual([FOLDER, 'a']);
 
-  await api.answer('send', ran('Añadido'));
+  await api.answer('requestTurn', ran('Añadido'));
   const digest = createHash('sha256').update('Añadido').digest('hex');
   await expect.poll(() => api.calls('replyStored')).toEqual([['a', digest, reqId]]);
   expect(await api.calls('setBusy')).toEqual([[true], [false]]);
@@ -55,7 +59,7 @@ test('a message of the user lifts the stop that a chat was imported with', async
   await inside.evaluate(({ conversations }) => void Object.assign(conversations.convOf('a') ?? {}, { userStopped: 1 }));
   await write('Sigue');
   expect((await api.calls('convUpsert')).at(-1)?.[0]).toMatchObject({ id: 'a', userStopped: null });
-  expect(await api.calls('send')).toHaveLength(1);
+  expect(await api.calls('requestTurn')).toHaveLength(1);
 });
 
 test.each([
@@ -74,7 +78,7 @@ test.each([
 ])('%s is shown and saved, and frees the chat', async (_name, answer, ending) => {
   const { api, page, write, saved } = await twoChats();
   await write('Trabaja');
-  await (answer ? api.answer('send', answer) : api.fail('send', 'sin puente'));
+  await (answer ? api.answer('requestTurn', answer) : api.fail('requestTurn', 'sin puente'));
   expect(await saved()).toMatchObject([{ content: 'Trabaja' }, { role: 'assistant', ...ending }]);
   expect(await page.locator('.panel').first().locator('.msg').last().textContent()).toContain('⚠');
   expect(await page.locator('.status-line, .sendBtn.stop').count()).toBe(0);
@@ -97,8 +101,8 @@ test.each(LEAVINGS)('a reply that comes after a %s is neither shown nor saved', 
   const { api, page, write } = opened;
   await write('Trabaja');
   await leave(opened, way);
-  await api.answer('send', ran('Tardía'));
-  expect((await api.calls('abort')).map(([reqId]) => reqId)).toEqual([(await api.calls('send'))[0]?.[1]]);
+  await api.answer('requestTurn', ran('Tardía'));
+  expect((await api.calls('abort')).map(([reqId]) => reqId)).toEqual([(await requests(api))[0]?.reqId]);
   expect(JSON.stringify(await api.calls('convUpsert')) + (await page.textContent('#panels'))).not.toContain('Tardía');
   expect((await api.calls('setBusy')).at(-1)).toEqual([false]);
 });
@@ -110,7 +114,7 @@ test.each(LEAVINGS)('after a %s, a message that still waited for the sign-ins is
   await leave(opened, way);
   await signInsArrive();
   await expect.poll(() => opened.api.calls('setBusy')).toEqual([[true], [false]]);
-  expect(await opened.api.calls('send')).toEqual([]);
+  expect(await opened.api.calls('requestTurn')).toEqual([]);
 });
 
 test('a stop during that wait names the request that follows it', async () => {
@@ -118,9 +122,9 @@ test('a stop during that wait names the request that follows it', async () => {
   const signInsArrive = await holdSignIns();
   await write('Trabaja');
   await page.getByRole('button', { name: 'Detener' }).click();
-  expect(await api.calls('send')).toEqual([]);
+  expect(await api.calls('requestTurn')).toEqual([]);
   await signInsArrive();
-  expect(await api.calls('abort')).toEqual([[(await api.calls('send'))[0]?.[1], 'lo detuviste tú']]);
+  expect(await api.calls('abort')).toEqual([[(await requests(api))[0]?.reqId, 'lo detuviste tú']]);
 });
 
 test('another model takes up an unanswered message, but neither a running turn nor an answered one', async () => {
@@ -133,9 +137,9 @@ test('another model takes up an unanswered message, but neither a running turn n
   await panel.evaluate(({ history }) => history.push({ role: 'user', content: 'Cortada' }));
   await choose('gpt-uno');
   await choose('gpt-dos');
-  await api.answer('send', ran('Lista'));
+  await api.answer('requestTurn', ran('Lista'));
   await choose('gpt-tres');
-  expect((await api.calls('send')).map((args) => [args[5], args[11]])).toEqual([['gpt-uno', true]]);
+  expect((await requests(api)).map(({ model, modelPinned }) => [model, modelPinned])).toEqual([['gpt-uno', true]]);
   expect(await saved()).toMatchObject([{ content: 'Cortada' }, { content: 'Lista' }]);
 });
 
@@ -143,7 +147,7 @@ test('a compaction during the turn stands before the reply, on screen as in the 
   const { api, page, write, saved } = await twoChats();
   await write('Trabaja');
   await api.emit('onCompacted', { convId: 'a' });
-  await api.answer('send', ran('Lista'));
+  await api.answer('requestTurn', ran('Lista'));
   expect((await saved()).map(({ content }) => content.split(' ')[0])).toEqual(['Trabaja', '⟦COMPACT_NOTE⟧', 'Lista']);
   expect(await page.textContent('.compact-note + .msg')).toContain('Lista');
 });
@@ -157,7 +161,7 @@ test('a message does not leave without the file that is still being pasted', asy
   });
   await api.answer('clipFiles', ['/home/plan.pdf']);
   await write('Mira');
-  expect([await input.inputValue(), await api.calls('send')]).toEqual(['Mira', []]);
+  expect([await input.inputValue(), await api.calls('requestTurn')]).toEqual(['Mira', []]);
   expect(await toast()).toContain('aún se está guardando');
 
   await api.answer('attachFromPath', { ok: true, name: 'plan.pdf', path: '/copies/plan.pdf' });
@@ -169,5 +173,5 @@ test('a message stays in the composer while another chat is on its way to the pa
   const { api, input, write, startLoading } = await twoChats();
   await startLoading(0, 'c');
   await write('¿Para quién?');
-  expect([await input.inputValue(), await api.calls('send')]).toEqual(['¿Para quién?', []]);
+  expect([await input.inputValue(), await api.calls('requestTurn')]).toEqual(['¿Para quién?', []]);
 });

@@ -23,6 +23,7 @@ import { FOLDER_GONE } from '../folder-gone.ts';
 import type { TurnAnswer } from '../records.ts';
 import { hasRunFolder, throughFolderGate } from './folder-gate.ts';
 import { outside } from './outside.ts';
+import { requestTurn } from './request-turn.ts';
 
 const STILL_WORKING = 'El agente sigue trabajando. Envía tu mensaje cuando termine, o detenlo.';
 const STILL_OPENING = 'El chat aún se está abriendo.';
@@ -76,25 +77,17 @@ export function startTurn(panel: ChatPanel): void {
 const tellTray = () => outside.api.setBusy(allLivePanels().some(({ busy }) => busy));
 
 async function request(panel: ChatPanel, reqId: string, model: ModelId | null): Promise<TurnAnswer> {
-  const { api, clock } = outside;
-  const none = undefined;
+  panel._turnModel = model ?? appModel();
   try {
-    panel._turnModel = model ?? appModel();
-    const [cwd, key] = [panelRunFolder(panel), panel.convId ?? `panel:${reqId}`];
-    return await api.send(
-      panel.history,
+    return await requestTurn({
+      messages: panel.history,
       reqId,
-      cwd,
-      none,
-      none,
-      panel._turnModel,
-      key,
-      none,
-      none,
-      none,
-      clock.now(),
-      !!model,
-    );
+      cwd: panelRunFolder(panel),
+      model: panel._turnModel,
+      convId: panel.convId ?? `panel:${reqId}`,
+      t0: outside.clock.now(),
+      modelPinned: Boolean(model),
+    });
   } catch (error) {
     return { ok: false, error: messageOf(error) || 'request failed' };
   }

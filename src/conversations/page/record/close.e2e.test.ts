@@ -47,7 +47,7 @@ test('a busy chat comes back at its place with its draft, model and queue, and s
   expect((await chat.stored('workspaces'))[0].panels).toEqual([null, 'a', null]);
   expect(await chat.page.locator('textarea:focus').inputValue()).toBe('a medias');
   expect(await chat.page.getByText('nota.txt').count()).toBe(1);
-  expect(await chat.api.calls('send')).toEqual([]);
+  expect(await chat.api.calls('requestTurn')).toEqual([]);
 });
 
 test('a chat that was never saved is saved by its close and comes back as itself; the last panel stays', async () => {

@@ -1,6 +1,7 @@
 // A user who does anything at any moment, over a store that answers late, out of order or not at all.
 import { expect, test } from 'vitest';
 import { type ChatPage, chatPages } from '../../../../test/chat-page.ts';
+import type { TurnRequest } from '../../../turns/records.ts';
 import type { Conversation, ConversationIndexEntry } from '../../records.ts';
 import type { ChatPanel } from '../panel.ts';
 
@@ -75,13 +76,14 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
       // After any other abort the panel has left the turn, and its answer is dropped.
       if (second === 'stop') stopped.add(id);
       else running.delete(id);
-    } else if (member === 'send') {
-      running.set(second, args[6] as string);
+    } else if (member === 'requestTurn') {
+      const { reqId = '', convId = '' } = args[0] as TurnRequest;
+      running.set(reqId, convId);
       late.push(() => {
         const text = `respuesta ${++now}`;
-        said.get(running.get(second) ?? '')?.push(text);
-        outcome?.resolve({ ok: true, text, aborted: stopped.has(second), abortReason: text });
-        log.push(`${text} for ${args[6]}`);
+        said.get(running.get(reqId) ?? '')?.push(text);
+        outcome?.resolve({ ok: true, text, aborted: stopped.has(reqId), abortReason: text });
+        log.push(`${text} for ${convId}`);
       });
     }
   }

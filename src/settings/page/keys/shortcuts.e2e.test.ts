@@ -105,7 +105,7 @@ test.each(['KeyF', 'KeyZ', 'KeyW', 'Equal', 'Enter'])('Ctrl+%s, once chosen, onl
   const draft = page.locator('#panels textarea').nth(1);
   await page.keyboard.type('hola');
   await page.keyboard.press(`Control+${code}`);
-  expect([await panels(), await draft.inputValue(), await api.calls('send')]).toEqual([3, 'hola', []]);
+  expect([await panels(), await draft.inputValue(), await api.calls('requestTurn')]).toEqual([3, 'hola', []]);
   expect(await page.locator('#zoomBadge, input:visible').count()).toBe(0);
 });
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { actionPages, OTHER_FOLDER } from '../../../../test/chat-actions.ts';
 import { FOLDER } from '../../../../test/chat-page.ts';
 import type { ChatPanel } from '../../../conversations/page/index.ts';
+import type { TurnRequest } from '../../../turns/records.ts';
 import type { Workspace } from '../../records.ts';
 
 const open = actionPages();
@@ -48,11 +49,15 @@ test('the lock keeps the draft from keys and sends, stops working agents, and gi
   await inside.evaluate(({ conversations, turns }) =>
     turns.sendMessage(conversations.chatState.panels[0] as ChatPanel),
   );
-  expect([await toast(), (await api.calls('send')).length, await api.calls('pickFolder')]).toEqual([BLOCKED, 1, []]);
+  expect([await toast(), (await api.calls('requestTurn')).length, await api.calls('pickFolder')]).toEqual([
+    BLOCKED,
+    1,
+    [],
+  ]);
 
   await page.getByRole('button', { name: 'Detener el agente' }).click();
   expect(await api.calls('abort')).toHaveLength(1);
-  await api.answer('send', { ok: true, aborted: true, text: '' });
+  await api.answer('requestTurn', { ok: true, aborted: true, text: '' });
   await page.waitForSelector('#wsLockStop', { state: 'hidden' });
   expect(await focused()).toBe('wsLockCard');
 
@@ -175,7 +180,7 @@ test('a turn runs in the renamed folder although another check was told of the r
   await input.fill('Sigue');
   await input.press('Enter');
   for (const answer of [RENAMED, GONE, { ok: true, folder: NEW }]) await api.answer('wsResolve', answer);
-  expect((await api.calls('send')).map((args) => args[2])).toEqual([NEW]);
+  expect((await api.calls('requestTurn')).map(([request]) => (request as TurnRequest).cwd)).toEqual([NEW]);
 });
 
 test('no turn is sent to the old name of a folder whose rename did not last', async () => {
@@ -187,7 +192,7 @@ test('no turn is sent to the old name of a folder whose rename did not last', as
   await input.fill('Sigue');
   await input.press('Enter');
   await api.answer('wsResolve', RENAMED);
-  expect(await api.calls('send')).toEqual([]);
+  expect(await api.calls('requestTurn')).toEqual([]);
   expect(await page.textContent('#panels')).toContain('⚠ La carpeta');
 });
 
@@ -199,7 +204,7 @@ test('an agent that is closed while its folder is checked sends nothing', async 
     conversations.closePanel(conversations.chatState.panels[0] as ChatPanel),
   );
   await api.answer('wsResolve', THERE);
-  expect([await api.calls('send'), await api.calls('setBusy')]).toEqual([[], [[true], [false]]]);
+  expect([await api.calls('requestTurn'), await api.calls('setBusy')]).toEqual([[], [[true], [false]]]);
 });
 
 test('an agent that the user shares is held back by the folder that it runs in', async () => {
@@ -214,5 +219,5 @@ test('an agent that the user shares is held back by the folder that it runs in',
   await input.press('Enter');
   await input.press('Enter');
   for (const _ of [1, 2, 3]) await api.answer('wsResolve', { ok: true, folder: '/data/origen' });
-  expect((await api.calls('send')).map((args) => args[2])).toEqual(['/data/origen']);
+  expect((await api.calls('requestTurn')).map(([request]) => (request as TurnRequest).cwd)).toEqual(['/data/origen']);
 });
