@@ -1,13 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import type { Readable } from 'node:stream';
-import { text } from 'node:stream/consumers';
 import { messageOf } from '../src/base/answer.ts';
 import { createQueue } from '../src/base/queue.ts';
 import { bundleTextForNode } from '../tools/build.ts';
 import type { Fault, Order, Report } from './crash/child.ts';
+import { type Ending, HOST, openStarter, type Starter } from './crash/starter.ts';
 import { currentKit } from './kit.ts';
 import { createWorld, type World } from './world.ts';
 
@@ -33,55 +31,54 @@ interface CrashMatrix extends Act {
   check(world: World, outcome: CrashOutcome): unknown;
 }
 
-const RUNS_AT_ONCE = 4;
+const PROCESSES_AT_ONCE = 4;
 
 const programs = new Map<string, Promise<string>>();
 
 async function buildProgram(script: string): Promise<string> {
   const file = join(mkdtempSync(join(currentKit().folder, 'crash')), `${script}.cjs`);
   const source = `import * as acts from './test/crash/${script}.ts';
-    import { play } from './test/crash/child.ts';
-    play(acts);`;
+    import { playAct } from './test/crash/child.ts';
+    export const play = (order) => playAct(acts, order);`;
   const standIn = resolve('test/crash/packages.ts');
   await bundleTextForNode(source, file, { vitest: standIn, esbuild: standIn });
   return file;
 }
 
-async function start({ script, ...order }: Act & Order): Promise<{ child: ChildProcess; reports: Readable }> {
-  if (!programs.has(script)) programs.set(script, buildProgram(script));
-  const child = spawn(process.execPath, [String(await programs.get(script)), JSON.stringify(order)], {
-    env: order.world.env,
-    stdio: ['pipe', 'pipe', 'pipe', 'pipe'],
-  });
-  return { child, reports: child.stdio[3] as Readable };
+function programOf(script: string): Promise<string> {
+  const program = programs.get(script) ?? buildProgram(script);
+  programs.set(script, program);
+  return program;
+}
+
+const orderOf = (act: string, world: World, fault?: Fault): Order => {
+  return { act, world, fault, reports: join(world.folder, 'reports') };
+};
+
+function writePlan(world: World, orders: Order[]): string {
+  const plan = join(world.folder, 'plan');
+  writeFileSync(plan, JSON.stringify(orders));
+  return plan;
 }
 
 /** The act in a process of its own, for a test that reads what it prints and kills it when it likes. */
 export async function startAct({ script, act, world }: Act & { world: World }): Promise<ChildProcess> {
-  const { child, reports } = await start({ script, act, world });
-  reports.resume();
-  return child;
+  const program = await programOf(script);
+  return spawn(process.execPath, [HOST, program, writePlan(world, [orderOf(act, world)])], { env: world.env });
 }
 
-async function runOnce({ script, act, prepare, check }: CrashMatrix, fault?: Fault): Promise<string[]> {
-  const world = createWorld();
-  await prepare(world);
-  const { child, reports } = await start({ script, act, world, fault });
-  child.stdout?.resume();
-  const [lines, errors, [code, signal]] = await Promise.all([
-    text(reports),
-    text(child.stderr as Readable),
-    once(child, 'exit'),
-  ]);
-  const said = (lines.match(/.+/g) ?? []).map((line): Report => JSON.parse(line));
+/** Answers the operations of the run. */
+async function judge({ check }: CrashMatrix, order: Order, { killed, errors }: Ending): Promise<string[]> {
+  const { act, world, fault, reports } = order;
+  const lines = (existsSync(reports) && readFileSync(reports, 'utf8').match(/.+/g)) || [];
+  const said = lines.map((line): Report => JSON.parse(line));
   const operations = said.flatMap((line) => ('operation' in line ? [line.operation] : []));
   const end = said.find((line) => 'confirmed' in line);
   const operation = (fault && operations[fault.at]) ?? '';
   const how = fault?.how ?? 'none';
   try {
-    if (code) throw new Error(`The process crashed:\n${errors}`);
-    const killed = how === 'kill' && operation !== '' && signal === 'SIGKILL';
-    if (!end && !killed) throw new Error('The act never came to its end.');
+    const cut = killed && how === 'kill' && operation !== '';
+    if (!end && !cut) throw new Error(`The act never came to its end. ${errors}`);
     if (!fault && !end?.confirmed) throw new Error(`The act was not confirmed. ${end?.thrown ?? ''}`);
     await check(world, { confirmed: end?.confirmed ?? false, how, operation });
   } catch (failure) {
@@ -98,26 +95,43 @@ async function runOnce({ script, act, prepare, check }: CrashMatrix, fault?: Fau
  */
 export async function crashMatrix(matrix: CrashMatrix): Promise<void> {
   const inTurn = createQueue();
-  const serial: CrashMatrix = {
-    ...matrix,
-    prepare: (world) => inTurn(() => matrix.prepare(world)),
-    check: (world, outcome) => inTurn(() => matrix.check(world, outcome)),
-  };
+  const program = await programOf(matrix.script);
 
-  const operations = await runOnce(serial);
-  if (operations.length === 0) throw new Error(`${matrix.act} touched no file after arm().`);
-  const faults = operations.flatMap((_, at): Fault[] => [
-    { how: 'fail', at },
-    { how: 'kill', at },
-  ]);
-
-  async function work(): Promise<void> {
-    try {
-      for (let fault = faults.shift(); fault; fault = faults.shift()) await runOnce(serial, fault);
-    } finally {
-      faults.length = 0;
-    }
+  async function prepared(fault?: Fault): Promise<Order> {
+    const world = createWorld();
+    await matrix.prepare(world);
+    return orderOf(matrix.act, world, fault);
   }
-  const ends = await Promise.allSettled(Array.from({ length: RUNS_AT_ONCE }, work));
-  for (const end of ends) if (end.status === 'rejected') throw end.reason;
+
+  async function runAlone(starter: Starter): Promise<string[]> {
+    const order = await prepared();
+    return judge(matrix, order, await starter.run(writePlan(order.world, [order])));
+  }
+
+  /** Both runs share a process, which the second one ends. */
+  async function failAndKill(starter: Starter, at: number): Promise<void> {
+    const failing = await inTurn(() => prepared({ how: 'fail', at }));
+    const dying = await inTurn(() => prepared({ how: 'kill', at }));
+    const ending = await starter.run(writePlan(dying.world, [failing, dying]));
+    await inTurn(() => judge(matrix, failing, ending));
+    await inTurn(() => judge(matrix, dying, ending));
+  }
+
+  const starters = Array.from({ length: PROCESSES_AT_ONCE }, () => openStarter(program));
+  try {
+    const operations = await runAlone(starters[0] as Starter);
+    if (operations.length === 0) throw new Error(`${matrix.act} touched no file after arm().`);
+    const left = [...operations.keys()];
+    const work = async (starter: Starter) => {
+      try {
+        for (let at = left.shift(); at !== undefined; at = left.shift()) await failAndKill(starter, at);
+      } finally {
+        left.length = 0;
+      }
+    };
+    const ends = await Promise.allSettled(starters.map(work));
+    for (const end of ends) if (end.status === 'rejected') throw end.reason;
+  } finally {
+    for (const starter of starters) starter.close();
+  }
 }

@@ -11,7 +11,7 @@ export interface FileOperation {
   to?: string;
   /** Of a write: does half of it, as a full disk or a kill in its middle would. */
   tear?(): void;
-  /** Set by `see`: an asynchronous operation waits for it, as on a drive that is slow or gone. */
+  /** Set by `see`: the operation waits for it, as on a drive that is slow or gone. One that blocks fails instead. */
   until?: Promise<unknown>;
 }
 
@@ -70,7 +70,8 @@ export function watchedFs(see: (operation: FileOperation) => void): FileSystem {
   function watchHandle(handle: FileHandle): FileHandle {
     return wrapEach(handle, (name, call) => async (...args) => {
       try {
-        show(name === 'sync' ? 'fsync' : name, handle.fd, args);
+        const { until } = show(name === 'sync' ? 'fsync' : name, handle.fd, args);
+        if (until) await until;
       } catch (failure) {
         // A close that fails has given up its descriptor all the same.
         if (name === 'close') await handle.close();
@@ -94,7 +95,8 @@ export function watchedFs(see: (operation: FileOperation) => void): FileSystem {
     const name = key.slice(0, -'Sync'.length);
     return (subject, ...rest) => {
       try {
-        show(name, subject, rest);
+        const { until } = show(name, subject, rest);
+        if (until) throw systemError('ETIMEDOUT');
       } catch (failure) {
         if (name === 'exists') return false;
         throw failure;

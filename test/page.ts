@@ -16,6 +16,8 @@ export interface ScriptedApi {
   fail(member: keyof Api, message: string): Promise<void>;
   /** From now on every call is answered at once with this value. */
   always(member: keyof Api, value?: unknown): Promise<void>;
+  /** From now on every call waits for the test again. */
+  hold(member: keyof Api): Promise<void>;
   /** Sends an event to those who subscribed through `member`. */
   emit(member: keyof Api, value?: unknown): Promise<void>;
 }
@@ -51,6 +53,11 @@ function installFakeApi(webMode: boolean): void {
   const fakeAnswers = new Map<string, unknown>();
   const record = (member: string) => {
     return (...args: unknown[]) => {
+      // It remembers no list of messages, so a test sees every save and every request with all of them.
+      if (!Reflect.get(window, 'fakeListsAreKnown')) {
+        if (Reflect.get(Object(args[0]), 'changes')) return Promise.resolve({ ok: false, error: 'unknown_history' });
+        if (member === 'convGet') args.length = 1;
+      }
       const outcome = Promise.withResolvers();
       const atOnce = fakeAnswers.has(member);
       // As they were when they left: the page goes on changing its lists.
@@ -66,6 +73,7 @@ function installFakeApi(webMode: boolean): void {
 
 function drive([action, member, value]: [keyof ScriptedApi, string, unknown]): unknown[][] | undefined {
   if (action === 'always') return void (window as unknown as Globals).fakeAnswers.set(member, value);
+  if (action === 'hold') return void (window as unknown as Globals).fakeAnswers.delete(member);
   const calls = (window as unknown as Globals).fakeCalls.filter((call) => call.member === member);
   if (action === 'calls') return calls.map((call) => call.args);
   if (action === 'emit') {
@@ -86,9 +94,26 @@ function scriptedApi(page: Page): ScriptedApi {
     answer: async (member, value) => void (await send('answer', member, value)),
     fail: async (member, message) => void (await send('fail', member, message)),
     always: async (member, value) => void (await send('always', member, value)),
+    hold: async (member) => void (await send('hold', member, undefined)),
     emit: async (member, value) => void (await send('emit', member, value)),
   };
 }
+
+/**
+ * Starting a process costs Chromium more than a page does. Left alone, it starts three for each page: another storage,
+ * another site than "about:blank", and one to spare.
+ */
+const ONE_PROCESS = ['--renderer-process-limit=1', '--disable-site-isolation-trials'];
+
+async function emptyStorage(page: Page): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Storage.clearDataForOrigin', { origin: 'file://', storageTypes: 'all' });
+  await session.detach();
+}
+
+/** A clock that a test has installed stays for every later page of the context. */
+const hasOwnClock = (page: Page) =>
+  page.evaluate(() => !String(window.setTimeout).includes('[native code]')).catch(() => true);
 
 async function buildPage(kit: Kit, folder: string, features: string[]): Promise<void> {
   const doorOf = (name: string) => (name === 'app' ? 'app/page.ts' : `${name}/page/index.ts`);
@@ -115,12 +140,25 @@ export async function startPageBench<Features>(
   const { folder, env } = createWorld(kit);
   await buildPage(kit, folder, features);
   // Chromium puts a socket below its temporary folder, and a socket's path must be short.
-  const browser = await chromium.launch({ executablePath: kit.chromium, env: { ...env, TMPDIR: '/tmp' } });
+  const browser = await chromium.launch({
+    executablePath: kit.chromium,
+    args: ONE_PROCESS,
+    env: { ...env, TMPDIR: '/tmp' },
+  });
+  const openContext = () => browser.newContext({ viewport: { width: 1000, height: 700 } });
+  let context = await openContext();
   let page: Page | undefined;
   return {
     async open({ webMode = false } = {}) {
-      await page?.close();
-      page = await browser.newPage({ viewport: { width: 1000, height: 700 } });
+      const previous = page;
+      if (previous && (await hasOwnClock(previous))) {
+        await context.close();
+        context = await openContext();
+      }
+      page = await context.newPage();
+      // Not before, because the process ends with its last page.
+      await previous?.close();
+      await emptyStorage(page);
       await page.addInitScript(installFakeApi, webMode);
       await page.goto(pathToFileURL(join(folder, 'index.html')).href);
       const inside: JSHandle = await page.evaluateHandle(() => (window as unknown as Globals).underTest);

@@ -45,9 +45,12 @@ export async function run(args: string[]): Promise<number> {
   const { paths, options } = selection;
   const chromium = setUp('testing');
   if (!chromium) return 1;
+  const building = openTestKit(chromium);
+  // Told below, after the findings that explain it.
+  building.catch(() => {});
   const sourceIsSound = await checkSource(paths);
 
-  const kit = await openTestKit(chromium);
+  const kit = await building;
   const { env } = createWorld(kit);
   const mayHaveNoTests = `--passWithNoTests=${paths.length > 0}`;
   const vitest = ['run', mayHaveNoTests, ...paths, ...options];

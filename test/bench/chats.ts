@@ -12,6 +12,9 @@ const TYPED = 'Mientras trabajan, escribo la siguiente tarea con calma. '.repeat
 
 const CHATS = longChats(WORKING + 1);
 
+const VERY_LONG = 5000;
+const JUMPS = 9;
+
 /** From the click in the history list to the end of the first frame that holds a message. */
 async function timeToOpen(page: Page, title: string): Promise<number> {
   await page.click('#historyBtn');
@@ -44,6 +47,51 @@ async function framesWhileTyping(page: Page): Promise<number[]> {
   await page.locator('.panel textarea').last().pressSequentially(TYPED, { delay: 40 });
   const times = await frames.jsonValue();
   return times.slice(1).map((time, index) => time - Number(times[index]));
+}
+
+/** From the event to the end of the first frame in which the element shows the chat's first message, which holds "(0)". */
+async function timeToFirst(page: Page, event: 'keydown' | 'input', selector: string, act: () => Promise<void>) {
+  const measured = await page.evaluateHandle(
+    ([event, selector]) => {
+      const isShown = () => {
+        const element = document.querySelector(selector);
+        const top = element?.getBoundingClientRect().top ?? -1;
+        return top > 0 && top < innerHeight && element?.textContent.includes('(0)');
+      };
+      const time = new Promise<number>((resolve) => {
+        const measure = async () => {
+          const start = performance.now();
+          do await new Promise(requestAnimationFrame);
+          while (!isShown());
+          setTimeout(() => resolve(performance.now() - start));
+        };
+        document.addEventListener(event, measure, { capture: true, once: true });
+      });
+      return { time };
+    },
+    [event, selector] as const,
+  );
+  await act();
+  return measured.evaluate(({ time }) => time);
+}
+
+async function jumpsToFirst({ page }: Running) {
+  const times = { key: [] as number[], find: [] as number[] };
+  const press = async (key: string) => {
+    await page.keyboard.press(key);
+    await pause(200);
+  };
+  await page.focus('.panel textarea');
+  for (let jump = 0; jump < JUMPS; jump++) {
+    times.key.push(await timeToFirst(page, 'keydown', '.msg', () => page.keyboard.press('Control+ArrowUp')));
+    await press('Control+ArrowDown');
+    await press('Control+f');
+    const find = () => page.fill('#findInput', '(0)');
+    times.find.push(await timeToFirst(page, 'input', '.find-hit.current', find));
+    await press('Escape');
+    await press('Control+ArrowDown');
+  }
+  return times;
 }
 
 /** The turns are real, but most wait for a slot, so the main process sends the progress of all of them itself. */
@@ -79,7 +127,10 @@ export async function benchChats(kit: Kit): Promise<Figure[]> {
     await setToWork(app);
     return { memory, frames: await framesWhileTyping(app.page) };
   });
+  const jumps = await inWindow(kit, { uno: ['chat0'] }, longChats(1, VERY_LONG), jumpsToFirst);
   return [
+    besideLimit(`to the start of ${VERY_LONG} messages`, median(jumps.key), 33),
+    besideLimit(`first match in ${VERY_LONG} messages`, median(jumps.find), 300),
     besideLimit(`opening ${MESSAGES} messages`, median(one.times), 100),
     besideLimit('the same, the first time', Number(one.times[0]), 100),
     besideLimit(`frame 95 of 100, ${WORKING} agents at work`, percentile(nine.frames, 95), 32),

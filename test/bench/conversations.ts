@@ -5,7 +5,7 @@ import { systemClock } from '../../src/base/clock.ts';
 import { keepHeapTight } from '../../src/base/main/heap.ts';
 import { MiB } from '../../src/base/sizes.ts';
 import { createBoardService } from '../../src/board/main/index.ts';
-import type { ChatMessage, Conversation } from '../../src/conversations/records.ts';
+import type { ChatMessage, Conversation, HistoryChanges } from '../../src/conversations/records.ts';
 import { zuvPaths } from '../../src/workspaces/main/index.ts';
 import { testContext } from '../context.ts';
 import { chatFile, storeOn } from '../conversations.ts';
@@ -19,7 +19,7 @@ import { collectGarbage, megabytesInUse } from './memory.ts';
 const LOADS = 5;
 const SAVES = 9;
 const PURGED_CARDS = 500;
-const SMALL_CHATS = 395;
+export const SMALL_CHATS = 395;
 export const LARGE_CHATS = [
   { megabytes: 1, standstill: 50 },
   { megabytes: 20, standstill: 100 },
@@ -40,7 +40,7 @@ export function messageAt(n: number): ChatMessage {
   return { role: 'assistant', ...common, appRk: `chat|${n}`, appSummary: 'Paginación corregida' };
 }
 
-function chatOfSize(id: string, megabytes: number): Conversation {
+export function chatOfSize(id: string, megabytes: number): Conversation {
   const messages: ChatMessage[] = [];
   for (let size = 0; size < megabytes * MiB; size += Buffer.byteLength(JSON.stringify(messages.at(-1))) + 1) {
     messages.push(messageAt(messages.length));
@@ -66,11 +66,12 @@ function start(world: World) {
 
 type Started = ReturnType<typeof start>;
 
-/** The chat arrives as from the page: whole, and freshly parsed. */
+/** Told as the page does it, by what is new since the list that it has loaded. */
 async function saveOneMore({ context, store, ask }: Started, id: string, how: 'plain' | 'verified') {
-  const stored = await ask('conv:get', id);
+  const stored = await ask('conv:get', id, 'loaded');
   const added = { ...messageAt(stored.length), _qid: `added${stored.length}` };
-  const patch = JSON.parse(JSON.stringify({ id, updatedAt: Date.now(), messages: [...stored, added] }));
+  const changes: HistoryChanges = { since: 'loaded', parts: [[0, stored.length], added] };
+  const patch = { id, updatedAt: Date.now(), changes };
   return measure(async () => {
     const answer = await (how === 'plain'
       ? context.invoke('conv:upsert', patch)

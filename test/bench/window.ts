@@ -18,11 +18,11 @@ import { messageAt } from './conversations.ts';
 export const MESSAGES = 500;
 export const SETTLED = 2_000;
 
-export const longChats = (count: number): Conversation[] =>
+export const longChats = (count: number, length = MESSAGES): Conversation[] =>
   Array.from({ length: count }, (_, n) => ({
     id: `chat${n}`,
     title: `Chat ${n}`,
-    messages: Array.from({ length: MESSAGES }, (_, index) => messageAt(index)),
+    messages: Array.from({ length }, (_, index) => messageAt(index)),
   }));
 
 export interface Running extends MainProcess {

@@ -1,5 +1,5 @@
-// The process that a crash test lets fail or die. It tells its parent what happens, a line at a time.
-import { writeSync } from 'node:fs';
+// The inside of a process that a crash test lets fail or die.
+import { openSync, writeSync } from 'node:fs';
 import { attempt, messageOf } from '../../src/base/answer.ts';
 import { testContext } from '../context.ts';
 import { type FileOperation, systemError, watchedFs } from '../faults.ts';
@@ -19,23 +19,27 @@ export interface Order {
   act: string;
   world: World;
   fault?: Fault;
+  /** The file for what happens, a `Report` a line. */
+  reports: string;
 }
 
 export type Report = { operation: string } | { confirmed: boolean; thrown?: string };
 
-const REPORTS = 3;
-
-const report = (line: Report) => writeSync(REPORTS, `${JSON.stringify(line)}\n`);
-
-export async function play(acts: Record<string, CrashAct>): Promise<void> {
-  const { act, world, fault } = JSON.parse(process.argv[2] ?? '') as Order;
+export async function playAct(acts: Record<string, CrashAct>, { act, world, fault, reports }: Order): Promise<void> {
   const run = acts[act];
   if (!run) throw new Error(`There is no act ${act}`);
+  Object.assign(process.env, world.env);
+  const file = openSync(reports, 'w');
+  const report = (line: Report) => writeSync(file, `${JSON.stringify(line)}\n`);
   let count: number | undefined;
   let diskFull = false;
+  let isOver = false;
 
-  function see({ name, path, tear }: FileOperation): void {
-    if (count === undefined) return;
+  function see(operation: FileOperation): void {
+    const { name, path, tear } = operation;
+    // What an act leaves undone stays so, as if its process had ended.
+    if (isOver) operation.until = new Promise(() => {});
+    if (isOver || count === undefined) return;
     report({ operation: `${name} ${path.replace(world.home, '~')}` });
     const due = count++ === fault?.at;
     if (!due && !(diskFull && tear)) return;
@@ -56,5 +60,5 @@ export async function play(acts: Record<string, CrashAct>): Promise<void> {
   } catch (failure) {
     report({ confirmed: false, thrown: messageOf(failure) });
   }
-  process.exit(0);
+  isOver = true;
 }
