@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { capForRender, collapseReviewBlock, RENDER_MSG_CAP } from './drawn-text.ts';
+import { capForRender, collapseReviewBlock, RENDER_MSG_CAP, textsOfMarkup } from './drawn-text.ts';
+import { renderMarkdown } from './markdown/index.ts';
 
 test('a text is cut only beyond the cap, and says how much is missing', () => {
   const fits = 'a'.repeat(RENDER_MSG_CAP);
@@ -24,3 +25,12 @@ test.each([` ${split('codex')}Approved`, `Hecho.${split('codex')} `, `Hecho.${sp
   'what is no reply with a review stays whole: %j',
   (text) => expect(collapseReviewBlock(text)).toBe(text),
 );
+
+test.each([
+  ['formatting cuts a word', 'ga**to** y `gato`', ['ga', 'to', ' y ', 'gato']],
+  ['markup of the reply is text', '<b title=">">a &lt; b</b>', ['<b title=">">a &lt; b</b>']],
+  ['targets and icons are no text', 'ver [esto](/tmp/a.ts), ya', ['ver ', 'esto', ', ya']],
+  ['nor are the buttons of code', '```ts\na < b\n```', ['a < b']],
+])('the words of a drawn reply: %s', (_, reply, texts) => {
+  expect(textsOfMarkup(renderMarkdown(reply))).toEqual(texts);
+});

@@ -1,6 +1,7 @@
 // What is drawn of a long text. The history keeps all of it.
 
 import { _trimWords } from '../base/prose.ts';
+import { unescapeMarkup } from './markdown/index.ts';
 
 export const RENDER_MSG_CAP = 120_000;
 
@@ -31,3 +32,11 @@ export function collapseReviewBlock(text: string): string {
   const verdict = lines.find((line) => VERDICT.test(line)) ?? lines.at(-1) ?? '';
   return `${head}\n\n> ${split[1]}: ${_trimWords(verdict, VERDICT_WORDS)}`;
 }
+
+/** Their signs stand for icons, and are no words of the reply. */
+const CONTROL = /<(button|span) class="(?:code-copy|file-reveal)\b[^>]*>[^<]*<\/\1>/g;
+const TAG = /<[^>]*>/;
+
+/** The words of a drawn reply, cut where an element begins or ends, as the page holds them. */
+export const textsOfMarkup = (markup: string): string[] =>
+  markup.replace(CONTROL, '<>').split(TAG).filter(Boolean).map(unescapeMarkup);

@@ -24,6 +24,9 @@ test.each([
   ['~/a.txt, y algo más', 'a.txt'],
   ['~/fin. Y algo más', 'fin.'],
   ['~/... y algo más', '... y algo más'],
+  ['~/a.txt:12:3 falla porque', 'a.txt'],
+  ['~/a.txt contiene b/c', 'a.txt'],
+  ['~/a.txt#L12-L20', 'a.txt'],
   ['~/Mis cosas/no existe', 'Mis cosas/no existe'],
   [`~/Mis fotos${' y'.repeat(60_000)}`, 'Mis fotos'],
 ])('path %# leads to what exists of it', async (asked, found) => {

@@ -3,7 +3,7 @@ import { attemptAsync, messageOf } from '../../base/answer.ts';
 import { textOf } from '../../base/json.ts';
 import type { Services } from '../../base/main/services.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { isWebAddress, withoutTrailingPunctuation } from '../markdown/index.ts';
+import { isWebAddress, shownPath, withoutTrailingPunctuation } from '../markdown/index.ts';
 import { exists } from './files.ts';
 import { showFile } from './show-file.ts';
 
@@ -20,17 +20,25 @@ function absolutePath(text: string, base: string, home: string): string {
   return isAbsolute(text) ? normalize(text) : resolve(base || home, text);
 }
 
-/** The path, then its beginnings that end at a blank of its last name, the longest first. */
-function* readingsOf(path: string): Generator<string> {
+/** ":12:3", or as agents write it in links: "#L12C3", "#L12-L20". */
+const LOCATION = /(?:(?::\d{1,9}){1,2}|#L[\dCL-]{1,30})$/;
+
+/** The path, then without the punctuation of its sentence, then without the line to which it points. */
+function* endingsOf(path: string): Generator<string> {
   yield path;
+  const bare = withoutTrailingPunctuation(path);
+  if (bare !== path && !bare.endsWith(sep)) yield bare;
+  if (LOCATION.test(bare)) yield bare.replace(LOCATION, '');
+}
+
+/** The path, then its beginnings that end at a blank of its last name, the longest first, then what its link shows. */
+function* readingsOf(path: string): Generator<string> {
+  yield* endingsOf(path);
   const slash = path.lastIndexOf(sep);
   for (let cut = path.lastIndexOf(' ', slash + NAME_REACH); cut > slash; cut = path.lastIndexOf(' ', cut - 1)) {
-    const shorter = path.slice(0, cut);
-    yield shorter;
-    // In "/tmp/a.txt, and then" the comma is the sentence's.
-    const bare = withoutTrailingPunctuation(shorter);
-    if (bare !== shorter && bare.length > slash + 1) yield bare;
+    yield* endingsOf(path.slice(0, cut));
   }
+  yield* endingsOf(shownPath(path));
 }
 
 /** A path in a chat may run on into its sentence. Answers the longest reading that exists, else the whole path. */

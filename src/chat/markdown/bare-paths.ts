@@ -2,10 +2,12 @@ import { escapeHtml } from '../../ui/escape.ts';
 import { fileLinkHtml } from './link-markup.ts';
 import { unescapeMarkup } from './unescape.ts';
 
-/** A name may hold blanks, so a candidate takes all that follows: only the disk knows where the path ends. */
-const RUTA_SUELTA = /(?<![^\s(])(?:~|\/(?:Users|Applications|Volumes|Library|System|private|tmp|opt|etc|var))\/.*/s;
+const ROOT = '(?:~|/(?:Users|home|root|Applications|Volumes|Library|System|private|tmp|opt|etc|var))/';
+/** A name may hold blanks, so a path takes all that follows, up to the next path: only the disk knows where it ends. */
+const RUTA_SUELTA = new RegExp(`(?<![^\\s(])${ROOT}.*?(?=[\\s(]${ROOT}|$)`, 'gs');
 
-const SENTENCE_GOES_ON = /[,;:!?]\s|\s[—–]\s|\s\(/;
+/** Where a reader sees the path end: at punctuation, behind a last slash, behind the ending of a file's name. */
+const SENTENCE_GOES_ON = /[,;:!?]\s|\s[—–]\s|\s\(|\s\s|(?<=\/)\s|\s(?<=\.[a-z]\w{0,9}(?::\d{1,9}){0,2}\.?\s)/i;
 const PUNCTUATION = /[\s.,;:!?)\]}'"]/;
 const SHORTEST_PATH = 4;
 
@@ -15,13 +17,24 @@ export function withoutTrailingPunctuation(text: string): string {
   return text.slice(0, end);
 }
 
+/** Up to a ")" whose "(" stands before the path. */
+function withinBrackets(path: string): string {
+  const [inner = ''] = path.split(')', 1);
+  return inner.includes('(') ? path : inner;
+}
+
+export function shownPath(path: string): string {
+  const inner = withinBrackets(path);
+  const cut = inner.search(SENTENCE_GOES_ON);
+  return withoutTrailingPunctuation(cut < 0 ? inner : inner.slice(0, cut)) || path;
+}
+
 function linkCandidate(escaped: string): string {
   // As plain text, or the ";" of an escape would pass for punctuation.
   const candidate = unescapeMarkup(escaped);
   const path = withoutTrailingPunctuation(candidate);
   if (path.length < SHORTEST_PATH) return escaped;
-  const cut = path.search(SENTENCE_GOES_ON);
-  const shown = cut < 0 ? path : withoutTrailingPunctuation(path.slice(0, cut));
+  const shown = shownPath(path);
   return fileLinkHtml(escapeHtml(shown), { path }) + escapeHtml(candidate.slice(shown.length));
 }
 

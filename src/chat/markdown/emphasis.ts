@@ -3,11 +3,47 @@
 const MARKS: Record<string, string> = { code: '`', strong: '**', em: '*' };
 const TAG = /<(\/?)(code|strong|em)>/g;
 
+// What agents write is full of asterisks that mean neither: "5*3*2", "2*x + 3*y", "*.ts and *.js", "count(*)",
+// "src/**/*.ts", "**/dist/**". Taken for marks, they would vanish. So a pair clings to its text, and within a word only
+// bold letters count.
+const BOLD = /\*\*(?<![\p{L}\p{N}/\\]\*\*)(?![\s*)]|\/[^*]*\/\*\*)([^*]*[^*\s(])\*\*|\*\*(?<=\p{L}\*\*)(\p{L}+)\*\*/gu;
+const ITALIC = /\*(?<![\p{L}\p{N}/*\\_-]\*)(?![\s*.,;:)])([^*]*[^*\s(/])\*(?!\*(?!\*))/gu;
+
+const LINK_TARGET = /(\]\()([^()\s]+)(?=\))/g;
+
+/** No step finds its marks in there, and a browser shows them as written. */
+const sheltered = (code: string) => code.replace(/[*[\]]/g, (mark) => `&#${mark.charCodeAt(0)};`);
+
+/** A run of backticks ends at the next run of the same length. */
+function markCode(line: string): string {
+  const runs = Array.from(line.matchAll(/`+/g), ({ 0: { length }, index }) => ({ length, index }));
+  const last = new Map(runs.map(({ length }, at) => [length, at]));
+  let markup = '';
+  let done = 0;
+  for (let at = 0; at < runs.length; at++) {
+    const { length = 0, index = 0 } = runs[at] ?? {};
+    if (last.get(length) === at) continue;
+    do at++;
+    while (runs[at]?.length !== length);
+    const end = runs[at]?.index ?? 0;
+    const code = line.slice(index + length, end);
+    // Around code that holds backticks itself, one blank keeps the marks apart.
+    const shown = length > 1 ? code.replace(/^ (.*) $/, '$1') : code;
+    markup += `${line.slice(done, index)}<code>${sheltered(shown)}</code>`;
+    done = end + length;
+  }
+  return markup + line.slice(done);
+}
+
 export function emphasize(escapedLine: string): string {
-  return escapedLine
-    .replace(/`([^`]+)`/g, '<code>$1</code>')
-    .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
-    .replace(/(?<!\*)\*(?!\s)([^*]+)\*/g, '<em>$1</em>');
+  const line = escapedLine.includes('`') ? markCode(escapedLine) : escapedLine;
+  if (!line.includes('*')) return line;
+  // Italic within bold, then around it.
+  return line
+    .replace(LINK_TARGET, (_, start, target) => start + sheltered(target))
+    .replace(ITALIC, '<em>$1</em>')
+    .replace(BOLD, '<strong>$1$2</strong>')
+    .replace(ITALIC, '<em>$1</em>');
 }
 
 /** Turns the tags back into the marks that were written, all of them or those at the chosen places. */
@@ -17,16 +53,18 @@ export function restoreMarks(markup: string, chosen?: ReadonlySet<number>): stri
   );
 }
 
-/** For tags whose other half went into a link's target. Left open, one would style the whole rest of the reply. */
+/**
+ * For tags whose other half lies beyond a link's label, or in its target. Left open, one would style the whole rest of
+ * the reply.
+ */
 export function restoreLoneMarks(markup: string): string {
   const lone = new Set<number>();
-  const opened = new Map<string, number>();
+  const opened: Record<string, number[]> = { code: [], strong: [], em: [] };
   for (const { 1: slash, 2: name = '', index } of markup.matchAll(TAG)) {
-    const opening = opened.get(name);
-    if (slash && opening !== undefined) lone.delete(opening);
+    const opening = slash ? opened[name]?.pop() : undefined;
+    if (opening !== undefined) lone.delete(opening);
     else lone.add(index);
-    if (slash) opened.delete(name);
-    else opened.set(name, index);
+    if (!slash) opened[name]?.push(index);
   }
   return lone.size > 0 ? restoreMarks(markup, lone) : markup;
 }

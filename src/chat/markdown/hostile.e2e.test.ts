@@ -6,6 +6,7 @@ const PIECES = [
   ...'* ** ` ``` [ ] ]( ) ( < > \\ " \' & ; : :1 = # - 1. / ~/ a'.split(' '),
   ...'file:// http:// javascript: /tmp/ %22 %27 %3C %3E %20 %26 %00 %0A % &quot; &lt; &#34; $1 $& $`'.split(' '),
   ...'<em> </code> </a> <!-- <script> onclick=x [a]( [a](< >) [a](file:// [a](http://'.split(' '),
+  ...['\n|', '\n|-|\n', '\n2. ', '\n123. ', '\n  - ', '├', '  ', '*', '**'],
   ...[' ', ' ', ' ', ')', ')', '\n', '\r', '\t', '\0', '\u2028', '\ud83d', '<img src=x onerror=x>'],
 ];
 
@@ -25,6 +26,7 @@ function shapesIn(replies: string[]): string[] {
   const chosen: Record<string, RegExp> = {
     href: /^https?:\/\//i,
     'data-path': /^/,
+    value: /^[1-9]\d*$/,
     'data-line': /^[1-9]\d*$/,
     'data-column': /^[1-9]\d*$/,
   };
@@ -52,6 +54,12 @@ test('no reply makes an element or an attribute of its own, or leaves one open',
   expect(shapes.filter((shape) => !/^h[1-6]$/.test(shape)).sort()).toEqual(
     [
       ...'p br hr ul ol li blockquote pre code strong em'.split(' '),
+      'pre class=columns',
+      'p class=joined',
+      'pre class=columns joined',
+      'li value',
+      'li value class=long-number',
+      'li class=long-number',
       'div class=code-wrap',
       'button class=code-copy code-copy-top title=Copy code aria-label=Copiar código',
       'button class=code-copy code-copy-bot title=Copy code aria-label=Copiar código',

@@ -1,5 +1,5 @@
 export { isWebAddress, localPathOf, pathOfFileAddress } from './addresses.ts';
-export { withoutTrailingPunctuation } from './bare-paths.ts';
+export { shownPath, withoutTrailingPunctuation } from './bare-paths.ts';
 export { REVEAL_LABEL } from './link-markup.ts';
 export { renderMarkdown } from './render.ts';
 export { unescapeMarkup } from './unescape.ts';

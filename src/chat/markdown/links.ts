@@ -35,6 +35,18 @@ function closingParentheses(line: string): Map<number, number> {
   return closing;
 }
 
+/** Each "](" with the "[" that belongs to it: a label may hold brackets, as in "[items[0]](a.ts)". */
+function* labelsOf(line: string): Generator<{ start: number; end: number }> {
+  const open: number[] = [];
+  for (const { 0: bracket, index } of line.matchAll(/\[|\]/g)) {
+    if (bracket === '[') open.push(index);
+    else {
+      const start = open.pop();
+      if (start !== undefined && line[index + 1] === '(') yield { start, end: index };
+    }
+  }
+}
+
 /** Reads the target that begins at `start`, behind its "(". `end` lies behind its ")". */
 function targetReader(line: string): (start: number) => { text: string; end: number } | undefined {
   const closing = closingParentheses(line);
@@ -55,17 +67,11 @@ export function replaceMarkdownLinks(line: string): string {
   const targetAt = targetReader(line);
   let markup = '';
   let done = 0;
-  for (let start = line.indexOf('['); start >= 0; start = line.indexOf('[', done)) {
-    const labelEnd = line.indexOf('](', start);
-    if (labelEnd < 0) break;
-    const target = targetAt(labelEnd + 2);
-    if (target?.text.trim()) {
-      markup += line.slice(done, start) + markdownLinkHtml(line.slice(start + 1, labelEnd), target.text);
-      done = target.end;
-    } else {
-      markup += line.slice(done, labelEnd + 2);
-      done = labelEnd + 2;
-    }
+  for (const { start, end } of labelsOf(line)) {
+    const target = start < done ? undefined : targetAt(end + 2);
+    if (!target?.text.trim()) continue;
+    markup += line.slice(done, start) + markdownLinkHtml(restoreLoneMarks(line.slice(start + 1, end)), target.text);
+    done = target.end;
   }
   return restoreLoneMarks(markup + line.slice(done));
 }

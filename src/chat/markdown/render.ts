@@ -1,68 +1,77 @@
 import { escapeHtml } from '../../ui/escape.ts';
-import { linkifyBarePaths } from './bare-paths.ts';
-import { emphasize } from './emphasis.ts';
-import { replaceMarkdownLinks } from './links.ts';
-
-const FENCE = '```';
-/** A name such as "c++" counts whole only where it ends the line. */
-const LANGUAGE = /^[ \t]*(?:\w[\w+#-]*(?=\r?\n)|\w*)(?:\r?\n)?/;
-/** With the indentation of the closing fence, as in a list item. Copied into a terminal, a last break runs the code. */
-const TRAILING_BREAKS = /(?<![\r\n])[\r\n]+[ \t]*$/;
+import { cutFences } from './fences.ts';
+import { inlineHtml } from './inline.ts';
+import { indentOf, openLists } from './lists.ts';
+import { paragraphHtml } from './paragraph.ts';
 
 const HEADING = /^(#{1,6})\s+/;
-const BULLET = /^\s*[-*+]\s+/;
-const NUMBER = /^\s*\d+\.\s+/;
+const ITEM = /^\s*(?:[-*+]|(\d{1,4})\.)\s+/;
 const QUOTE = /^\s*>\s?/;
 const RULE = /^\s*(?:---|\*\*\*|___)\s*$/;
-
-/** The element that neighbouring lines of one kind share. */
-type Group = 'p' | 'ul' | 'ol';
-
-export function mdInline(escapedLine: string): string {
-  return linkifyBarePaths(replaceMarkdownLinks(emphasize(escapedLine)));
-}
-
-function lineHtml(line: string): { html: string; group?: Group } {
-  const element = (tag: string, marker: RegExp) => `<${tag}>${mdInline(escapeHtml(line.replace(marker, '')))}</${tag}>`;
-  if (!line.trim()) return { html: '' };
-  const level = HEADING.exec(line)?.[1]?.length;
-  if (level) return { html: element(`h${level}`, HEADING) };
-  if (BULLET.test(line)) return { html: element('li', BULLET), group: 'ul' };
-  if (NUMBER.test(line)) return { html: element('li', NUMBER), group: 'ol' };
-  if (QUOTE.test(line)) return { html: element('blockquote', QUOTE) };
-  if (RULE.test(line)) return { html: '<hr>' };
-  return { html: mdInline(escapeHtml(line)), group: 'p' };
-}
-
-function proseHtml(text: string): string {
-  let markup = '';
-  let open: Group | undefined;
-  for (const line of text.split(/\r?\n/)) {
-    const { html, group } = lineHtml(line);
-    if (group !== open) markup += (open ? `</${open}>` : '') + (group ? `<${group}>` : '');
-    else if (group === 'p') markup += '<br>';
-    markup += html;
-    open = group;
-  }
-  return open ? `${markup}</${open}>` : markup;
-}
 
 const copyButton = (place: 'top' | 'bot') =>
   `<button class="code-copy code-copy-${place}" title="Copy code" aria-label="Copiar código">📋</button>`;
 
-function codeBlockHtml(fenced: string): string {
-  // A block within one line names no language: its first word is code.
-  const code = fenced.includes('\n') ? fenced.replace(LANGUAGE, '').replace(TRAILING_BREAKS, '') : fenced;
-  return `<div class="code-wrap">${copyButton('top')}<pre><code>${escapeHtml(code)}</code></pre>${copyButton('bot')}</div>`;
+const codeBlockHtml = (code: string) =>
+  `<div class="code-wrap">${copyButton('top')}<pre><code>${escapeHtml(code)}</code></pre>${copyButton('bot')}</div>`;
+
+function blockWriter() {
+  const lists = openLists();
+  let markup = '';
+  let paragraph: string[] = [];
+  let startsItem = false;
+
+  function endParagraph(): void {
+    if (paragraph.length > 0) {
+      markup += paragraphHtml(paragraph, startsItem ? 'item' : lists.isInside() ? 'inner' : 'top');
+    }
+    paragraph = [];
+    startsItem = false;
+  }
+
+  /** `indent` tells whether it is part of an item. */
+  function addBlock(html: string, indent: number): void {
+    endParagraph();
+    markup += lists.endAt(indent) + html;
+  }
+
+  return {
+    addBlock,
+    addLine(line: string): void {
+      const indent = indentOf(/^\s*/.exec(line)?.[0] ?? '');
+      const level = HEADING.exec(line)?.[1]?.length;
+      const item = ITEM.exec(line);
+      if (!line.trim()) {
+        endParagraph();
+      } else if (level) {
+        addBlock(`<h${level}>${inlineHtml(line.replace(HEADING, ''))}</h${level}>`, 0);
+      } else if (item) {
+        endParagraph();
+        markup += lists.begin(indent, item[1]);
+        paragraph = [line.slice(item[0].length)];
+        startsItem = true;
+      } else if (QUOTE.test(line)) {
+        addBlock(`<blockquote>${inlineHtml(line.replace(QUOTE, ''))}</blockquote>`, indent);
+      } else if (RULE.test(line)) {
+        addBlock('<hr>', indent);
+      } else {
+        if (lists.isPast(indent)) addBlock('', indent);
+        paragraph.push(line);
+      }
+    },
+    end(): string {
+      addBlock('', 0);
+      return markup;
+    },
+  };
 }
 
-/**
- * The markup of a reply, whatever its text. Code and prose are cut apart and never meet again, so there is no stand-in
- * for a block that a reply could forge or carry into a link. A fence in mid-line ends that line.
- */
+/** The markup of a reply, whatever its text. A fence in mid-line ends that line. */
 export function renderMarkdown(text: string): string {
-  const pieces = text.split(FENCE);
-  const lastFenceIsOpen = pieces.length % 2 === 0;
-  if (lastFenceIsOpen) pieces.push(pieces.splice(-2).join(FENCE));
-  return pieces.map((piece, index) => (index % 2 === 0 ? proseHtml(piece) : codeBlockHtml(piece))).join('');
+  const writer = blockWriter();
+  for (const piece of cutFences(text)) {
+    if (typeof piece === 'string') piece.split(/\r?\n/).forEach(writer.addLine);
+    else writer.addBlock(codeBlockHtml(piece.code), piece.indent);
+  }
+  return writer.end();
 }

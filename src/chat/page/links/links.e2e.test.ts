@@ -95,9 +95,13 @@ test('both buttons copy the code, and the tick goes away also after two clicks',
   expect(await texts()).toEqual(['📋', '📋']);
 });
 
-test('long words and wide code do not widen the chat', async () => {
+test('long words, wide code and deep lists do not widen the chat', async () => {
   const word = 'w'.repeat(900);
-  const { inside } = await withReply(`# ${word}\n- \`${word}\`\n> /tmp/${word}\n\`\`\`\n${word}\n\`\`\``);
+  const deep = Array.from({ length: 12 }, (_, level) => `${'  '.repeat(level)}- a`).join('\n');
+  const { inside, page } = await withReply(
+    `# ${word}\n- \`${word}\`\n> /tmp/${word}\n\`\`\`\n${word}\n\`\`\`\n${deep}`,
+  );
+  await page.setViewportSize({ width: 340, height: 700 });
   const widths = await inside.evaluate(({ conversations }) => {
     const area = conversations.chatState.panels[0]?.messages;
     return area && [area.scrollWidth - area.clientWidth, area.clientWidth <= innerWidth];

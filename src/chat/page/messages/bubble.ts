@@ -8,6 +8,7 @@ import type { ChatMessage } from '../../../conversations/records.ts';
 import { textoPintable } from '../../../outcome/paintable.ts';
 import { create } from '../../../ui/page/index.ts';
 import { capForRender, collapseReviewBlock } from '../../drawn-text.ts';
+import { wasStopped } from '../../endings.ts';
 import { renderMarkdown } from '../../markdown/index.ts';
 import { fmtMsgTs, fullTimeInSpanish, fullTimeOfSystem } from '../../message-time.ts';
 import type { Attachment } from '../../records.ts';
@@ -40,10 +41,14 @@ function userBubble(text: string, attachments: unknown, cardId: string, snapshot
   return bubble;
 }
 
+function replyClass(text: string): string {
+  if (!errorIn(text)) return 'msg assistant';
+  return wasStopped(text) ? 'msg assistant stopped' : 'msg assistant warning';
+}
+
 function replyBubble(text: string): HTMLElement {
   const innerHTML = renderMarkdown(capForRender(collapseReviewBlock(textoPintable(text))));
-  const className = errorIn(text) ? 'msg assistant warning' : 'msg assistant';
-  return create('div', { className }, create('div', { className: 'md', innerHTML }));
+  return create('div', { className: replyClass(text) }, create('div', { className: 'md', innerHTML }));
 }
 
 function appendTime(bubble: HTMLElement, ts: number, inFull: (date: Date) => string): void {
