@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import type { ChatScene } from '../../../../test/chat-page.ts';
-import { recordPages, TWO_SPACES, talk } from '../../../../test/chat-record.ts';
+import { type ChatScene, chatPages, TWO_SPACES, talk } from '../../../../test/chat-page.ts';
+import { playView } from '../../../../test/views.ts';
 import type { ChatPanel } from '../../../conversations/page/index.ts';
 
-const open = recordPages();
+const open = chatPages();
 
 const filler = (count: number) => Array.from({ length: count }, (_, at) => `mensaje ${at}`);
 
@@ -19,11 +19,12 @@ async function finding(texts: string[], scene?: ChatScene) {
     type: (query: string) => page.fill('#findInput', query),
     reads: (counter: string) => expect.poll(() => page.textContent('#findCount'), { timeout: 20_000 }).toBe(counter),
     marks: () => page.locator('.find-hit').allTextContents(),
-    /** The text around the current match, if nothing covers it and it is in view. */
+    /** The text around the current match, if nothing covers it and it is in view. In one step: a new count renews the marks. */
     current: () =>
-      page.locator('.find-hit.current').evaluate((mark) => {
-        const { x, y, width, height } = mark.getBoundingClientRect();
-        return document.elementFromPoint(x + width / 2, y + height / 2) === mark && mark.parentElement?.textContent;
+      page.evaluate(() => {
+        const mark = document.querySelector('.find-hit.current');
+        const { x, y, width, height } = mark?.getBoundingClientRect() ?? new DOMRect();
+        return document.elementFromPoint(x + width / 2, y + height / 2) === mark && mark?.parentElement?.textContent;
       }),
   };
 }
@@ -54,7 +55,7 @@ test('matches are marked and stepped through in a circle, and closing leaves the
   expect(await page.locator('textarea:focus').count()).toBe(1);
 });
 
-test('messages that are not drawn are found, and no more of them drawn than the text asks for', async () => {
+test('messages that are not drawn are found, and none of those in between drawn', async () => {
   const texts = filler(500).with(200, 'una aguja').with(490, 'otra aguja');
   const { page, type, reads, current } = await finding(texts);
   await page.evaluate(() => {
@@ -66,18 +67,63 @@ test('messages that are not drawn are found, and no more of them drawn than the 
   await type('aguja');
   await reads('1/2');
   expect(await current()).toBe('una aguja');
-  expect(await page.locator('.msg').count()).toBeLessThan(340);
+  expect(await page.locator('.msg').count()).toBeLessThan(150);
+  await page.keyboard.press('Enter');
+  await reads('2/2');
+  expect(await current()).toBe('otra aguja');
+  await page.keyboard.press('Enter');
+  await reads('1/2');
+  expect(await current()).toBe('una aguja');
 });
 
-test('what a find drew stays while it is read, and goes once the chat is back at its end', async () => {
+test('of a message that is not drawn, just what it will show counts', async () => {
+  const { page, inside, panel, load, type, reads } = await finding([]);
+  await inside.evaluate(({ app, ui }) => {
+    app.neighbours.board.kbEmbedEl = (id) => ui.create('div', {}, `aguja ${id}`, ui.create('b', {}, 'aguja'));
+  });
+  const reply = (content: string, more = {}) => ({ role: 'assistant', content, ...more });
+  const user = (content: string, more = {}) => ({ role: 'user', content, ...more });
+  const kinds = [
+    user('una Aguja **aguja**', { ts: 5 }),
+    user('hola aguja', { text: 'hola', attachments: [{ name: 'aguja.png' }, { name: 'aguja.txt' }] }),
+    user('aguja', { kbCard: 'k1' }),
+    user('aguja', { _hidden: true }),
+    reply('**aguja**s, ag**uja**, [aguja](https://a.b/aguja), `/tmp/aguja` <i>aguja</i> &amp;', {
+      ts: 1_760_000_000_000,
+    }),
+    reply('```ts\naguja: "a < b"\n```\n1. aguja\n\n| aguja | b |\n|---|---|\n| 1 | aguja |'),
+    reply('@@ZUV:AGUJA@@ la aguja'),
+    reply('@@ZUV:AGUJA@@'),
+    reply('hecho', { runTask: 'aguja', worked: '5m', tokens: 818, appSummary: 'la aguja', appRk: 'a|1' }),
+    reply('hecho', { appActions: ['aguja', 'otra aguja'], appSoloRegistro: true }),
+    reply('⟦COMPACT_NOTE⟧ aguja'),
+    reply('⟦USAGE_NOTE⟧aguja␟aguja'),
+    reply('aguja', { _system: true }),
+  ];
+  const queries = ['aguja', ' ', ':', '—', 'a'];
+  await load(0, 'b', kinds);
+  const drawn = await inside.evaluate(
+    ({ chat }, [{ messages }, queries]) => queries.map((query) => chat.highlightFind(messages, query).length),
+    [panel, queries] as const,
+  );
+  await load(0, 'c', [...kinds, ...talk(...Array.from({ length: 90 }, () => '.'))]);
+  await page.keyboard.press('Control+f');
+  for (const [at, query] of queries.entries()) {
+    await type(query);
+    await reads(`1/${drawn[at]}`);
+  }
+});
+
+test('a match that was found stays in view after the find, until the chat goes back to its end', async () => {
   const texts = filler(200).with(3, 'una aguja');
   const { page, type, reads } = await finding(texts);
-  const drawn = () => page.locator('.msg > :is(.md, .msg-text)').allTextContents();
+  const drawn = () => page.locator('.msg > :is(.md, .msg-text)').filter({ visible: true }).allTextContents();
   for (const _ of ['first', 'again']) {
     await type('aguja');
     await reads('1/1');
     await page.keyboard.press('Escape');
-    expect(await drawn()).toEqual(texts);
+    const stretch = await drawn();
+    expect(stretch).toEqual(texts.slice(0, stretch.length));
     await page.keyboard.press('Control+ArrowDown');
     await expect.poll(drawn).toEqual(texts.slice(-30));
     await page.keyboard.press('Control+f');
@@ -162,18 +208,15 @@ test.each<[string, (page: Finding) => Promise<unknown>]>([
   ['its panel is closed', ({ act }) => act('closePanel', 0)],
   ['its panel gets another chat', ({ load }) => load(0, 'b', talk('aguja'))],
   ['its workspace is left', ({ enter }) => enter('w2')],
-  [
-    'the board covers it',
-    ({ inside }) => inside.evaluate(({ app }) => Object.assign(app.neighbours.board, { isShown: () => true })),
-  ],
-])('the bar closes when %s', async (_, change) => {
+  ['the board covers it', (page) => playView(page, 'board', 'board')],
+])('the bar closes when %s', async (cause, change) => {
   const opened = await finding(['aguja'], { panels: 2, spaces: TWO_SPACES });
   await opened.type('aguja');
   await opened.reads('1/1');
   await change(opened);
   await opened.page.waitForSelector('#findBar', { state: 'hidden' });
   expect(await opened.panel.evaluate(({ messages }) => messages.querySelector('.find-hit'))).toBeNull();
-  expect(await opened.page.locator('textarea:focus').count()).toBe(1);
+  expect(await opened.page.locator('textarea:focus').count()).toBe(cause.includes('board') ? 0 : 1);
 });
 
 test('the key moves the bar to the active chat and leaves no marks behind', async () => {

@@ -1,5 +1,5 @@
 import type { Cancel } from '../../../base/clock.ts';
-import { type ChatPanel, chatState, dropSlicesAtEnd, releasePlace } from '../../../conversations/page/index.ts';
+import { type ChatPanel, chatState, releasePlace } from '../../../conversations/page/index.ts';
 import { $, create, isModalOpen } from '../../../ui/page/index.ts';
 import { NO_MATCHES } from '../../find-text.ts';
 import { outside } from '../outside.ts';
@@ -86,9 +86,7 @@ function leaveScope(): void {
   search?.end();
   scope.container.classList.remove('under-find-bar');
   findState.container = null;
-  if (!scope.panel) return;
-  releasePlace(scope.panel);
-  dropSlicesAtEnd(scope.panel);
+  if (scope.panel) releasePlace(scope.panel);
 }
 
 function openOn(scope: Scope | undefined, query = ''): void {

@@ -2,5 +2,5 @@ export { applyKbFilter, closeKbFilter, kbFilterState, openKbBoardFilter } from '
 export { closeFind, ensureFindBar, findInPanel, gotoHit, openFindInAgent, openFindInKbCard } from './find-bar.ts';
 export { openGlobalSearch } from './global-search.ts';
 export { startFind } from './keys.ts';
-export { clearFindHighlights, highlightFind, htmlWithoutFindMarks } from './marks.ts';
-export { findState } from './search.ts';
+export { clearFindHighlights, htmlWithoutFindMarks } from './marks.ts';
+export { findState, highlightFind } from './search.ts';

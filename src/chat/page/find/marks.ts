@@ -1,21 +1,23 @@
 // Putting find marks into text and taking them out. A text node stays the same node through both.
+import type { ChatMessage } from '../../../conversations/records.ts';
 import { create } from '../../../ui/page/index.ts';
-import { countMatches, patternOf } from '../../find-text.ts';
-import { keepingSelection, textNodesOf } from './text-nodes.ts';
+import { countMatches } from '../../find-text.ts';
+import { keepingSelection } from './text-nodes.ts';
 
 const MARK = 'mark.find-hit';
 
 /** What is rewritten all the time while a turn runs, and the characters that stand behind icons. */
 const NOT_SEARCHED = '.status-line, .zuv-thinking, .status-meta, .glyph, .code-copy, .file-reveal, textarea';
 
-/** A text node with matches. */
+/** Text with matches. */
 export interface Piece {
-  node: Text;
-  /** As it was when the matches were counted. */
-  parent: Element;
+  /** What holds it for as long as the find is open: a chat's message, else the element around the text. */
+  holder: ChatMessage | Element;
   /** The number of its first match in the container, from 0. */
   first: number;
   count: number;
+  /** Absent for text that is not on screen and must be drawn first. */
+  node?: Text;
 }
 
 export const isSearched = (node: Node) => !(node instanceof Element ? node : node.parentElement)?.closest(NOT_SEARCHED);
@@ -25,16 +27,20 @@ export function totalOf(pieces: Piece[]): number {
   return last ? last.first + last.count : 0;
 }
 
-/** Adds the node to `pieces` if the user can see a match in it. */
-export function collect(pieces: Piece[], node: Text, pattern: RegExp): void {
-  const { data, parentElement: parent } = node;
-  const count = countMatches(data, pattern);
-  if (count === 0 || !data.trim() || !isSearched(node)) return;
-  if (parent?.checkVisibility({ visibilityProperty: true }))
-    pieces.push({ node, parent, first: totalOf(pieces), count });
+export function collect(pieces: Piece[], piece: Omit<Piece, 'first'>): void {
+  if (piece.count > 0) pieces.push({ ...piece, first: totalOf(pieces) });
 }
 
-function markPiece({ node, first }: Piece, pattern: RegExp, from: number, to: number): HTMLElement[] {
+/** `isSeen`: whether an element would show its text. */
+export function countIn(node: Text, pattern: RegExp, isSeen: (element: Element) => boolean): number {
+  const { data, parentElement } = node;
+  const count = countMatches(data, pattern);
+  return count > 0 && data.trim() && parentElement && isSearched(node) && isSeen(parentElement) ? count : 0;
+}
+
+export const isOnScreen = (element: Element) => element.checkVisibility({ visibilityProperty: true });
+
+function markPiece(node: Text, first: number, pattern: RegExp, from: number, to: number): HTMLElement[] {
   const text = node.data;
   const matches = [
     ...text
@@ -58,7 +64,9 @@ function markPiece({ node, first }: Piece, pattern: RegExp, from: number, to: nu
 export function markMatches(container: Element, pieces: Piece[], pattern: RegExp, from: number, to: number) {
   const due = pieces.filter(({ first, count }) => first < to && first + count > from);
   return due.length > 0
-    ? keepingSelection(container, () => due.flatMap((piece) => markPiece(piece, pattern, from, to)))
+    ? keepingSelection(container, () =>
+        due.flatMap(({ node, first }) => (node ? markPiece(node, first, pattern, from, to) : [])),
+      )
     : [];
 }
 
@@ -80,16 +88,6 @@ function dissolve(mark: Element): void {
 export function clearFindHighlights(container: Element | null | undefined): void {
   const marks = container?.querySelectorAll(MARK);
   if (container && marks?.length) keepingSelection(container, () => marks.forEach(dissolve));
-}
-
-/** Every match, in one go. The find bar takes the same steps in slices. */
-export function highlightFind(container: Element | null | undefined, query: string): HTMLElement[] {
-  clearFindHighlights(container);
-  if (!container || !query) return [];
-  const pattern = patternOf(query);
-  const pieces: Piece[] = [];
-  for (const node of textNodesOf(container)) collect(pieces, node, pattern);
-  return markMatches(container, pieces, pattern, 0, totalOf(pieces));
 }
 
 /** The element's content as it is to be stored. The marks on screen stay. */

@@ -1,6 +1,12 @@
 // What the find bar searches, and for how long that is in front.
-import { type ChatPanel, chatIdOf, chatState, holdsChat } from '../../../conversations/page/index.ts';
-import { outside } from '../outside.ts';
+import {
+  areChatsInFront,
+  type ChatPanel,
+  chatIdOf,
+  chatState,
+  holdsChat,
+  viewInFront,
+} from '../../../conversations/page/index.ts';
 
 export interface Scope {
   container: HTMLElement;
@@ -19,21 +25,24 @@ export function panelScope(panel: ChatPanel): Scope {
     if (panel.history === history) convId = panel.convId;
     return panel.history === history;
   }
-  const isCovered = () => outside.board.isShown() || outside.board.isEditorOpen() || outside.managerView.isShown();
   return {
     container: panel.messages,
     panel,
-    stands: () => chatState.panels.includes(panel) && !isCovered() && showsSameChat(),
+    stands: () => areChatsInFront() && chatState.panels.includes(panel) && showsSameChat(),
   };
 }
 
 export function scopeInFront(): Scope | undefined {
-  if (!outside.managerView.isShown()) return chatState.activePanel ? panelScope(chatState.activePanel) : undefined;
-  const { panel } = outside.manager;
-  return panel ? { container: panel.messages, panel, stands: () => outside.managerView.isShown() } : undefined;
+  const view = viewInFront();
+  const panel = view?.chat?.();
+  if (!panel) return undefined;
+  return areChatsInFront()
+    ? panelScope(panel)
+    : { container: panel.messages, panel, stands: () => viewInFront() === view };
 }
 
 export function openCard(): Scope | undefined {
   const container = document.getElementById('kbEdContent');
-  return container ? { container, stands: () => outside.board.isEditorOpen() } : undefined;
+  const view = viewInFront();
+  return container ? { container, stands: () => viewInFront() === view } : undefined;
 }

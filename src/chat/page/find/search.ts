@@ -1,17 +1,22 @@
 // One query in one container: its count, its marks and its current match, kept true while the content changes.
 import type { Cancel } from '../../../base/clock.ts';
-import { type ChatPanel, holdPlace, unfold } from '../../../conversations/page/index.ts';
+import { type ChatPanel, goTo, holdPlace, unfold } from '../../../conversations/page/index.ts';
 import { NO_MATCHES, patternOf } from '../../find-text.ts';
 import { outside } from '../outside.ts';
 import { clearFindHighlights, isSearched, markMatches, type Piece, totalOf } from './marks.ts';
-import { drawBackTo, earliestUndrawn, inSlices, isStored, survey, type Work } from './slices.ts';
+import { atOnce, inSlices, isStored, type Work } from './slices.ts';
+import { type Counts, surveyChat, surveyText } from './survey.ts';
 
 /** The layout of more marks would stop the page. Further matches are counted, and marked when a step nears them. */
 const MARKS_MAX = 2000;
-/** A word's first letters match nearly everywhere, so earlier messages are drawn only once the typing rests. */
-const TYPING_RESTS_MS = 200;
+/** A word's first letters match nearly everywhere, so another part of the chat is drawn only once the typing rests. */
+const TYPING_RESTS_MS = 100;
 /** Changes of the content within these ms make one new count. */
 const CHANGES_MS = 100;
+/** A count that takes longer says so. */
+const SLOW_MS = 400;
+/** What is drawn decides: a message may show fewer matches than were expected, and the next one is drawn. */
+const DRAWN_MOST = 3;
 
 const SEARCHING = 'Buscando…';
 const ONLY_UNSEEN = 'En texto oculto';
@@ -31,24 +36,35 @@ export interface Search {
   end(): void;
 }
 
-/** A match by the element that holds it, which outlasts changes around it; by its number, once that element is gone. */
+/** A match by what holds it, which outlasts changes around it; by its number, once that holder is gone. */
 interface Place {
   number: number;
-  parent?: Element;
+  holder?: Piece['holder'];
   nth: number;
 }
 
+const pieceAt = (pieces: Piece[], number: number) => pieces.findLast(({ first }) => first <= number);
+
 function placeOf(pieces: Piece[], number: number): Place {
-  const parent = pieces.findLast(({ first }) => first <= number)?.parent;
-  return { number, parent, nth: number - (pieces.find((piece) => piece.parent === parent)?.first ?? 0) };
+  const holder = pieceAt(pieces, number)?.holder;
+  return { number, holder, nth: number - (pieces.find((piece) => piece.holder === holder)?.first ?? 0) };
 }
 
-function numberAt(pieces: Piece[], { number, parent, nth }: Place): number {
-  const piece = pieces.find((each) => each.parent === parent);
+function numberAt(pieces: Piece[], { number, holder, nth }: Place): number {
+  const piece = pieces.find((each) => each.holder === holder);
   return Math.min(piece ? piece.first + nth : number, totalOf(pieces) - 1);
 }
 
 const wrap = (number: number, total: number) => ((number % total) + total) % total;
+
+/** Every match of a text that is drawn whole, in one go. */
+export function highlightFind(container: Element | null | undefined, query: string): HTMLElement[] {
+  clearFindHighlights(container);
+  if (!container || !query) return [];
+  const pattern = patternOf(query);
+  const pieces = atOnce(surveyText(container, pattern));
+  return markMatches(container, pieces, pattern, 0, totalOf(pieces));
+}
 
 /** `tell` gets the counter's text. */
 export function startSearch(
@@ -59,6 +75,8 @@ export function startSearch(
 ): Search {
   const pattern = patternOf(query);
   const changes = new MutationObserver(noteChanges);
+  const startedAt = outside.clock.monotonic();
+  const counts: Counts = new Map();
   let pieces: Piece[] = [];
   let place: Place = { number: 0, nth: 0 };
   let firstMarked = 0;
@@ -85,9 +103,11 @@ export function startSearch(
   }
 
   function markAround(number: number): void {
-    firstMarked = Math.max(0, Math.min(number - MARKS_MAX / 2, totalOf(pieces) - MARKS_MAX));
+    const drawn = pieces.filter(({ node }) => node);
+    const nearest = Math.min(number - MARKS_MAX / 2, totalOf(drawn) - MARKS_MAX);
+    firstMarked = Math.max(drawn[0]?.first ?? 0, nearest);
     unnoticed(() => {
-      findState.hits = markMatches(container, pieces, pattern, firstMarked, firstMarked + MARKS_MAX);
+      findState.hits = markMatches(container, drawn, pattern, firstMarked, firstMarked + MARKS_MAX);
     });
   }
 
@@ -103,29 +123,30 @@ export function startSearch(
     if (panel) holdPlace(panel);
   }
 
-  /** Answers whether there were any. What is drawn already shows its marks meanwhile. */
-  function* drawEarlierMatches(chat: ChatPanel): Work<boolean> {
-    const earliest = yield* earliestUndrawn(chat, pattern);
-    if (earliest === undefined) return false;
-    tell(SEARCHING);
-    unmark();
-    pieces = yield* survey(container, pattern);
-    markAround(totalOf(pieces));
-    yield TYPING_RESTS_MS;
-    yield* drawBackTo(chat, earliest);
-    return true;
+  const survey = () => (panel ? surveyChat(panel, pattern, counts) : surveyText(container, pattern));
+
+  /** Draws the part of the chat that holds the match which is to be current. */
+  function* drawCurrent(chat: ChatPanel): Work {
+    for (let times = 0; times < DRAWN_MOST && totalOf(pieces) > 0; times++) {
+      place = placeOf(pieces, wrap(numberAt(pieces, place) + (owedSteps ?? 0), totalOf(pieces)));
+      owedSteps = 0;
+      if (pieceAt(pieces, place.number)?.node) return;
+      const rest = startedAt + TYPING_RESTS_MS - outside.clock.monotonic();
+      if (rest > 0) yield rest;
+      unnoticed(() => goTo(chat, place.holder));
+      pieces = atOnce(survey());
+    }
   }
 
   function* count(): Work {
     // Folded messages would pass for hidden text.
     if (panel) unfold(panel);
-    // A chat that is drawn anew meanwhile is back at its last messages.
-    while (panel && (yield* drawEarlierMatches(panel)));
     unmark();
     changes.takeRecords();
     cancelRecount?.();
     cancelRecount = undefined;
-    pieces = yield* survey(container, pattern);
+    pieces = yield* survey();
+    if (panel && owedSteps !== undefined) yield* drawCurrent(panel);
     const total = totalOf(pieces);
     if (total === 0) {
       tell(panel && (yield* isStored(panel, pattern)) ? ONLY_UNSEEN : NO_MATCHES);
@@ -147,6 +168,7 @@ export function startSearch(
 
   function recount(): void {
     isCounting = true;
+    outside.clock.after(SLOW_MS, () => isCounting && !isEnded && tell(SEARCHING));
     void inSlices(count(), () => !isEnded);
   }
 

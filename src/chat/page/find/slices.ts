@@ -1,10 +1,8 @@
 // Long work of a search, cut so that keys and frames get through.
 import { pause } from '../../../base/clock.ts';
-import { mayShowMatch, storesMatch } from '../../../conversations/message-matches.ts';
-import { type ChatPanel, drawEarlierSlice } from '../../../conversations/page/index.ts';
+import { storesMatch } from '../../../conversations/message-matches.ts';
+import { type ChatPanel, hostOf } from '../../../conversations/page/index.ts';
 import { outside } from '../outside.ts';
-import { collect, type Piece } from './marks.ts';
-import { textNodesOf } from './text-nodes.ts';
 
 const SLICE_MS = 8;
 
@@ -23,34 +21,15 @@ export async function inSlices(work: Work, isWanted: () => boolean): Promise<voi
   }
 }
 
-/** The container must hold no marks. */
-export function* survey(container: Element, pattern: RegExp): Work<Piece[]> {
-  const pieces: Piece[] = [];
-  for (const node of textNodesOf(container)) {
-    collect(pieces, node, pattern);
-    yield;
-  }
-  return pieces;
-}
-
-/** The place of the earliest message that is not drawn yet and may show a match. */
-export function* earliestUndrawn(panel: ChatPanel, pattern: RegExp): Work<number | undefined> {
-  for (const [at, message] of (panel._allMsgs ?? []).slice(0, panel._renderStart ?? 0).entries()) {
-    if (mayShowMatch(message, pattern)) return at;
-    yield;
-  }
-  return undefined;
-}
-
-export function* drawBackTo(panel: ChatPanel, at: number): Work {
-  while ((panel._renderStart ?? 0) > at) {
-    drawEarlierSlice(panel);
-    yield;
-  }
+/** For work whose half must not be seen. */
+export function atOnce<Result>(work: Work<Result>): Result {
+  let step = work.next();
+  while (!step.done) step = work.next();
+  return step.value;
 }
 
 export function* isStored(panel: ChatPanel, pattern: RegExp): Work<boolean> {
-  for (const message of panel === outside.manager.panel ? outside.manager.history : panel.history) {
+  for (const message of hostOf(panel).history()) {
     if (storesMatch(message, pattern)) return true;
     yield;
   }

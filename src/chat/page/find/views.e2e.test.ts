@@ -1,18 +1,23 @@
 // The searches that belong to the board, the card editor and the manager's view, which the tests play.
 import { expect, test } from 'vitest';
-import { recordPages, TWO_SPACES, talk } from '../../../../test/chat-record.ts';
+import { chatPages, TWO_SPACES, talk } from '../../../../test/chat-page.ts';
 import type { KanbanCard } from '../../../board/records.ts';
 import type { ChatPanel } from '../../../conversations/page/index.ts';
 
-const open = recordPages();
+const open = chatPages();
 
 const hit = (id: string, more = {}) => ({ id, title: id, folder: '/data/uno', snippet: 'aguja', count: 1, ...more });
 
 async function inManagerView() {
   const opened = await open();
-  await opened.inside.evaluate(({ app: { neighbours } }) => {
-    let shown = true;
-    Object.assign(neighbours.managerView, { isShown: () => shown, hide: () => (shown = false) });
+  await opened.inside.evaluate(({ chat, conversations: { addView, showView } }) => {
+    addView({
+      name: 'zuv',
+      level: 'ground',
+      element: () => document.createElement('div'),
+      find: chat.openGlobalSearch,
+    });
+    showView('zuv');
   });
   await opened.page.keyboard.press('Control+f');
   return { ...opened, rows: () => opened.page.locator('#gsResults > *').allTextContents() };
@@ -66,11 +71,18 @@ test('of two chats that are opened in quick succession, the later one stays', as
 
 test("the manager's chat is searched while its view is shown", async () => {
   const { page, inside } = await open();
-  const manager = await inside.evaluateHandle(({ app: { neighbours }, chat, ui }) => {
+  const manager = await inside.evaluateHandle(({ chat, conversations, ui }) => {
     const messages = document.body.appendChild(ui.create('div', { className: 'messages' }));
-    const panel = { messages, stick: true } as unknown as ChatPanel;
-    Object.assign(neighbours.manager, { panel, history: [{ role: 'user', content: 'dedal', _hidden: true }] });
-    Object.assign(neighbours.managerView, { isShown: () => true });
+    const panel = { messages, input: ui.create('textarea'), stick: true } as unknown as ChatPanel;
+    const history = () => [{ role: 'user' as const, content: 'dedal', _hidden: true }];
+    conversations.addChat({ ...conversations.hostOf(panel), panel, isLive: true, history });
+    conversations.addView({
+      name: 'zuv',
+      level: 'ground',
+      element: () => document.createElement('div'),
+      chat: () => panel,
+    });
+    conversations.showView('zuv');
     chat.addMsg(panel, 'assistant', 'aguja y aguja');
     chat.openFindInAgent();
     return messages;
@@ -79,7 +91,7 @@ test("the manager's chat is searched while its view is shown", async () => {
   await page.waitForSelector('#findCount:text-is("En texto oculto")');
   await page.fill('#findInput', 'aguja');
   await page.waitForSelector('#findCount:text-is("1/2")');
-  await inside.evaluate(({ app }) => Object.assign(app.neighbours.managerView, { isShown: () => false }));
+  await inside.evaluate(({ conversations }) => conversations.showView(conversations.CHATS));
   await page.waitForSelector('#findBar', { state: 'hidden' });
   expect(await manager.$('.find-hit')).toBeNull();
 });
@@ -113,7 +125,7 @@ test('the key opens nothing with other modifiers, behind a dialog or on the sign
 
 test('the board is filtered by title and text, and a card is read again only after it changed', async () => {
   const { page, inside } = await open();
-  const board = await inside.evaluateHandle(({ app, ui }) => {
+  const board = await inside.evaluateHandle(({ app, chat, conversations, ui }) => {
     const cards = [
       { id: '1', title: 'Pan', content: '<b>Harina</b>', updatedAt: 1 },
       { id: '2', title: 'Harina', content: '' },
@@ -121,7 +133,14 @@ test('the board is filtered by title and text, and a card is read again only aft
     ] as KanbanCard[];
     const read: string[] = [];
     const kbText = (html: string) => (read.push(html) ? html.replace(/<.*?>/g, '') : '');
-    Object.assign(app.neighbours.board, { isShown: () => true, activeCards: () => cards, kbText });
+    Object.assign(app.neighbours.board, { activeCards: () => cards, kbText });
+    conversations.addView({
+      name: 'board',
+      level: 'board',
+      element: () => document.createElement('div'),
+      find: chat.openKbBoardFilter,
+    });
+    conversations.showView('board');
     for (const id of '1234') document.body.appendChild(ui.create('div', { className: 'kb-card' }, id)).dataset.id = id;
     return { cards, read };
   });
@@ -140,8 +159,14 @@ test('the board is filtered by title and text, and a card is read again only aft
 test('marks in a card reach neither its save nor what is typed into it', async () => {
   const { page, inside } = await open();
   const innerHTML = '<p>una aguja <mark>fina</mark></p><p hidden="">aguja</p><p>aguja</p>';
-  const content = await inside.evaluateHandle(({ app, ui }, innerHTML) => {
-    Object.assign(app.neighbours.board, { isShown: () => true, isEditorOpen: () => true });
+  const content = await inside.evaluateHandle(({ chat, conversations, ui }, innerHTML) => {
+    conversations.addView({
+      name: 'card',
+      level: 'card',
+      element: () => document.createElement('div'),
+      find: chat.openFindInKbCard,
+    });
+    conversations.showView('card');
     return document.body.appendChild(ui.create('div', { id: 'kbEdContent', contentEditable: 'true', innerHTML }));
   }, innerHTML);
   const counter = () => page.textContent('#findCount');

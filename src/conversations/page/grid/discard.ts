@@ -1,4 +1,5 @@
 import { clearProgress, clearStatus } from '../../../chat/page/index.ts';
+import { endAllWaits } from '../fresh.ts';
 import { unwatchModelPill } from '../model/index.ts';
 import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
@@ -8,11 +9,7 @@ import { setActivePanel, toggleSelect } from './selection.ts';
 
 /** For good, never for a mere change of workspace: nothing that waits may wake the panel again. */
 export function disconnectPillObserver(panel: ChatPanel): void {
-  panel._apiRetryTimer?.();
-  panel._codexRetryTimer?.();
-  panel._apiRetryTimer = null;
-  panel._codexRetryTimer = null;
-  panel._codexRetrying = false;
+  endAllWaits(panel);
   unwatchModelPill(panel);
   unwatchScrolling(panel);
   panel._disposed = true;

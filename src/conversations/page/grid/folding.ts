@@ -27,7 +27,7 @@ function boxesOutOfView({ messages, stick }: ChatPanel): { message: HTMLElement;
   return [...messages.querySelectorAll<HTMLElement>(':scope > .msg')].flatMap((message) => {
     const { top, bottom, height } = message.getBoundingClientRect();
     const outOfView = bottom < view.top || (!stick && top > view.bottom);
-    const isFree = !message.style.contentVisibility && !message.contains(document.activeElement);
+    const isFree = height > 0 && !message.style.contentVisibility && !message.contains(document.activeElement);
     return outOfView && isFree ? { message, height } : [];
   });
 }

@@ -46,8 +46,12 @@ function noteHeldPlace(panel: ChatPanel): void {
 export function followUser(panel: ChatPanel): void {
   noteHeldPlace(panel);
   const move = noteScroll(panel, isHeadingUp(panel));
-  if (move === 'up') yieldToUser(panel);
-  else if (move === 'to the end') endGesture(panel);
+  if (move === 'up') {
+    yieldToUser(panel);
+  } else if (move === 'to the end') {
+    forgetGesture(panel);
+    followEnd(panel);
+  }
 }
 
 /** Now, or once the gesture under way has ended without taking the chat away from its end. */

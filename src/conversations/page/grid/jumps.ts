@@ -1,15 +1,10 @@
 // Moves of a chat that the user asks for by a key.
 import { distanceToEnd } from '../../grid/scroll-cause.ts';
 import type { ChatPanel } from '../panel.ts';
-import { NEAR_TOP, renderEarlier } from '../record/index.ts';
+import { goTo } from '../record/index.ts';
 import { followUser, resumeFollowing, yieldToUser } from './following.ts';
 import { acceptPlace, measure, restorePlace } from './scroll-place.ts';
 import { scrollToBottom } from './scrolling.ts';
-
-/** Each message that is drawn makes every later frame dearer: the start of a longer chat takes another jump. */
-const WINDOWS_PER_JUMP = 20;
-
-const climbs = new WeakMap<ChatPanel, AbortController>();
 
 /** For a change of the content's size: the reader stays at their line, or at the end. */
 export function keepingPlace(panel: ChatPanel, change: () => void): void {
@@ -20,36 +15,26 @@ export function keepingPlace(panel: ChatPanel, change: () => void): void {
 }
 
 export function jumpToEnd(panel: ChatPanel): void {
-  climbs.get(panel)?.abort();
   resumeFollowing(panel);
   scrollToBottom(panel);
 }
 
-/** Answers whether earlier messages remain. */
-function climb(panel: ChatPanel): boolean {
-  // Usually the last step's scroll has drawn them already.
-  if (panel.messages.scrollTop < NEAR_TOP) renderEarlier(panel);
+export function jumpToStart(panel: ChatPanel): void {
+  const first = panel._allMsgs?.[0];
+  if (first) goTo(panel, first);
   panel.messages.scrollTop = 0;
   const area = measure(panel);
-  if (!area) return false;
+  if (!area) return;
   panel.stick = distanceToEnd(area) < 1;
   yieldToUser(panel);
   acceptPlace(panel);
-  return Boolean(panel._renderStart);
 }
 
-/** Drawing a long chat whole would stop the page, so it climbs one window a frame, until the user does something else. */
-export function jumpToStart(panel: ChatPanel): void {
-  climbs.get(panel)?.abort();
-  const going = new AbortController();
-  climbs.set(panel, going);
-  const options = { capture: true, passive: true, signal: going.signal };
-  for (const type of ['wheel', 'pointerdown', 'keydown']) panel.el.addEventListener(type, () => going.abort(), options);
-  const drawn = panel._allMsgs;
-  function step(left: number): void {
-    const goesOn = !going.signal.aborted && panel._allMsgs === drawn && climb(panel) && left > 0;
-    if (goesOn) requestAnimationFrame(() => step(left - 1));
-    else going.abort();
-  }
-  step(WINDOWS_PER_JUMP);
+/** The browser itself gets no further than to the first and the last message that are drawn. */
+export function jumpByListKey(panel: ChatPanel, event: KeyboardEvent): void {
+  const { key, shiftKey, altKey, target } = event;
+  if ((key !== 'Home' && key !== 'End') || shiftKey || altKey || target instanceof HTMLTextAreaElement) return;
+  event.preventDefault();
+  if (key === 'Home') jumpToStart(panel);
+  else jumpToEnd(panel);
 }

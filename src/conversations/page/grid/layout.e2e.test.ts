@@ -88,22 +88,22 @@ test('a drag whose release the page never saw ends at the next move', async () =
   expect(await chat.page.evaluate(() => document.body.style.cursor)).toBe('');
 });
 
-test('a panel moves by ⌘-drag or by key, and typing goes on at the caret', async () => {
+test('a panel moves by Ctrl-drag, swaps places by key, and typing goes on at the caret', async () => {
   const chat = await openChats(4);
   const { page } = chat;
   await page.locator('#a textarea').fill('ac');
   await page.keyboard.press('ArrowLeft');
-  await page.keyboard.down('Meta');
+  await page.keyboard.down('Control');
   await drag(chat, '#a .messages', 500, 320);
   expect(await structure(chat)).toBe('b|c/d|a');
   expect((await savedSpace(chat))?.panels).toEqual(['b', 'c', 'd', 'a']);
-  await page.keyboard.up('Meta');
+  await page.keyboard.up('Control');
 
   await page.keyboard.press('Alt+Shift+ArrowUp');
   await page.keyboard.press('Alt+Shift+ArrowUp');
-  expect(await structure(chat)).toBe('b|a/c|d');
+  expect(await structure(chat)).toBe('b|a/d|c');
   await page.keyboard.press('Alt+Shift+ArrowLeft');
-  expect((await savedSpace(chat))?.panels).toEqual(['a', 'b', 'c', 'd']);
+  expect((await savedSpace(chat))?.panels).toEqual(['a', 'b', 'd', 'c']);
   await page.keyboard.type('b');
   expect(await page.inputValue('#a textarea')).toBe('abc');
 
@@ -111,7 +111,7 @@ test('a panel moves by ⌘-drag or by key, and typing goes on at the caret', asy
   await drag(chat, '#a textarea', 500, 0);
   await drag(chat, '#b .messages', 3, 2, false);
   expect(await page.locator('.reordering, .reordering-active').count()).toBe(0);
-  expect(await structure(chat)).toBe('a|b/c|d');
+  expect(await structure(chat)).toBe('a|b/d|c');
 });
 
 test('the window decides the shape, and the rows are built anew only when that changes', async () => {

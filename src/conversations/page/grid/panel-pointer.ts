@@ -1,4 +1,5 @@
 // What the pointer does on a panel.
+import { onMac } from '../../../shell/page/index.ts';
 import { closeHistory, openCtx } from '../actions/index.ts';
 import { convOf } from '../chat-index.ts';
 import type { ChatPanel } from '../panel.ts';
@@ -17,8 +18,9 @@ const isOn = ({ target }: Event, selector: string) => target instanceof Element 
 function press(panel: ChatPanel, event: MouseEvent): void {
   // The cursor stays in its composer, where the menu hands it back.
   if (event.button === 2 && !isOn(event, FIELDS)) event.preventDefault();
-  if (event.button !== 0 || event.ctrlKey) return;
-  if (event.metaKey && !isOn(event, `${FIELDS}, .sendBtn, .attachs`)) {
+  // On a Mac this opens the menu, for which a selection stays.
+  if (event.button !== 0 || (event.ctrlKey && onMac())) return;
+  if ((event.metaKey || event.ctrlKey) && !isOn(event, `${FIELDS}, .sendBtn, .attachs`)) {
     startPanelReorder(panel, event);
   } else if (event.shiftKey && !isOn(event, FIELDS)) {
     // Or the browser would select all the text between this panel and the last click.

@@ -11,6 +11,7 @@ import { panelRC } from './rows.ts';
 
 const DRAG_THRESHOLD = 6;
 
+/** As the pointer passes over them, the panels in between make room. */
 function takePlaceOf(panel: ChatPanel, other: ChatPanel | undefined): void {
   const { panels } = chatState;
   const from = panels.indexOf(panel);
@@ -18,6 +19,15 @@ function takePlaceOf(panel: ChatPanel, other: ChatPanel | undefined): void {
   if (from < 0 || to < 0 || from === to) return;
   panels.splice(from, 1);
   panels.splice(to, 0, panel);
+  applyGrid();
+}
+
+function swap(panel: ChatPanel, other: ChatPanel | undefined): void {
+  const { panels } = chatState;
+  if (!other) return;
+  const [from, to] = [panels.indexOf(panel), panels.indexOf(other)];
+  panels[from] = other;
+  panels[to] = panel;
   applyGrid();
 }
 
@@ -61,7 +71,7 @@ export function movePanelByKey(panel: ChatPanel, arrow: Arrow): void {
   if (halfPanel() && arrow.x !== 0) {
     setHalfSide(arrow.x < 0 === isMain ? 'left' : 'right');
   } else if (!isMain) {
-    takePlaceOf(panel, neighbourOf(panel, arrow));
+    swap(panel, neighbourOf(panel, arrow));
     persistWs();
   }
 }

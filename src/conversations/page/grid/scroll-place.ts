@@ -1,6 +1,10 @@
 // Where each chat is scrolled to. Only the user's own moves decide whether it follows its end.
 import { distanceToEnd, isNearEnd, isResized, isUsersMove, type Measures } from '../../grid/scroll-cause.ts';
 import type { ChatPanel } from '../panel.ts';
+import { backToEnd, stretchOf } from '../record/index.ts';
+
+/** Stands for the height of later messages that are not drawn: so far away, in px, is the end from anywhere else. */
+const UNDRAWN = 1_000_000;
 
 interface Place extends Measures {
   /** The first message in view and the part of it that lies above: that outlasts a change of width. */
@@ -10,8 +14,9 @@ interface Place extends Measures {
 const places = new WeakMap<ChatPanel, Place>();
 
 /** Nothing for an area that is hidden or out of the page. */
-export function measure({ messages }: ChatPanel): Measures | undefined {
-  const { scrollTop: top, scrollHeight: total, clientWidth: width, clientHeight: height } = messages;
+export function measure(panel: ChatPanel): Measures | undefined {
+  const { scrollTop: top, scrollHeight, clientWidth: width, clientHeight: height } = panel.messages;
+  const total = scrollHeight + (stretchOf(panel) ? UNDRAWN : 0);
   return height > 0 ? { top, total, width, height } : undefined;
 }
 
@@ -54,6 +59,7 @@ function scrollTo(panel: ChatPanel, top: number, anchor?: Place['anchor']): void
 }
 
 export function pinToEnd(panel: ChatPanel): void {
+  backToEnd(panel);
   scrollTo(panel, panel.messages.scrollHeight + 99_999);
 }
 

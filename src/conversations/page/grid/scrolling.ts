@@ -3,10 +3,11 @@ import type { Cancel } from '../../../base/clock.ts';
 import { waits } from '../../waits.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
-import { NEAR_TOP, renderEarlier } from '../record/index.ts';
+import { drawNearby } from '../record/index.ts';
 import { chatState } from '../state.ts';
 import { followUser, forgetGesture, isHeadingUp, pinIfFollowing, yieldToUser } from './following.ts';
-import { acceptPlace, restorePlace } from './scroll-place.ts';
+import { jumpByListKey } from './jumps.ts';
+import { restorePlace } from './scroll-place.ts';
 
 /** Markdown, pictures and shrinking panels settle late, so the end is sought again at these ms. */
 const PASSES_AFTER_CONTENT = [60, 160, 320, 600, 1000];
@@ -55,13 +56,6 @@ function showScrollBar(panel: ChatPanel): void {
   panel._scrollTimer = outside.clock.after(waits.scrollBar, () => panel.messages.classList.remove('scrolling'));
 }
 
-function drawEarlierAtTop(panel: ChatPanel): void {
-  const { messages } = panel;
-  if (!panel._renderStart || messages.clientHeight === 0 || messages.scrollTop >= NEAR_TOP) return;
-  renderEarlier(panel);
-  acceptPlace(panel);
-}
-
 export function scrollByPage(panel: ChatPanel, direction: -1 | 1): void {
   panel.messages.scrollBy(0, direction * panel.messages.clientHeight * 0.85);
   followUser(panel);
@@ -72,10 +66,13 @@ export function watchScrolling(panel: ChatPanel): void {
   messages.addEventListener('scroll', () => {
     followUser(panel);
     showScrollBar(panel);
-    drawEarlierAtTop(panel);
+    drawNearby(panel);
   });
   messages.addEventListener('wheel', ({ deltaY }) => deltaY < 0 && yieldToUser(panel), { passive: true });
-  messages.addEventListener('keydown', ({ key }) => UP_KEYS.includes(key) && yieldToUser(panel));
+  messages.addEventListener('keydown', (event) => {
+    if (UP_KEYS.includes(event.key)) yieldToUser(panel);
+    jumpByListKey(panel, event);
+  });
   const watch = new ResizeObserver(() => {
     followUser(panel);
     restorePlace(panel);

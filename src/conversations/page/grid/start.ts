@@ -1,6 +1,6 @@
 import { chatView } from '../../../chat/page/index.ts';
 import { isShown } from '../../../ui/page/index.ts';
-import { applyWsGrid, muestraEnPanel, workspaceState } from '../../../workspaces/page/index.ts';
+import { applyWsGrid, muestraEnPanel, openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
 import { outside } from '../outside.ts';
 import { chatState } from '../state.ts';
 import { createPanel } from './create-panel.ts';
@@ -10,8 +10,12 @@ import { followDividers } from './resizing.ts';
 import { scrollAllToBottom } from './scrolling.ts';
 
 export function requestNewPanel(): void {
+  const { activeWsId } = workspaceState;
   if (!isShown(chatView())) return;
-  if (workspaceState.activeWsId) muestraEnPanel(workspaceState.activeWsId);
+  if (activeWsId) {
+    muestraEnPanel(activeWsId);
+    openWorkspace(activeWsId);
+  }
   createPanel();
 }
 

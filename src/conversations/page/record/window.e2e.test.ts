@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
-import { recordPages, talk } from '../../../../test/chat-record.ts';
+import { chatPages, talk } from '../../../../test/chat-page.ts';
 import { COMPACT_MARKER } from '../../index-entry.ts';
+import type { ChatPanel } from '../panel.ts';
 
-const open = recordPages();
+const open = chatPages();
 
 const numbered = (count: number) => talk(...Array.from({ length: count }, (_, at) => `m${at}`));
 
@@ -26,6 +27,88 @@ test('a long chat draws its end, and earlier messages come above it without movi
   });
   expect(moved).toBeLessThanOrEqual(1);
   expect(await texts()).toEqual(history.slice(440).map(({ content }) => content));
+});
+
+test('at the start of a long chat, what comes meanwhile lands at its end, and every way leads back there', async () => {
+  const { page, inside, load } = await open();
+  const history = numbered(200);
+  await load(0, 'a', history);
+  const panel = await inside.evaluateHandle(({ conversations }) => conversations.chatState.panels[0] as ChatPanel);
+  const add = (role: 'user' | 'assistant', text: string) =>
+    inside.evaluate(({ chat }, [panel, role, text]) => void chat.addMsg(panel, role, text), [
+      panel,
+      role,
+      text,
+    ] as const);
+  const seen = async () =>
+    (await page.locator('.msg').filter({ visible: true }).allTextContents()).map((text) => text.trim());
+  const ways = {
+    'the key': () => page.keyboard.press('Control+ArrowDown'),
+    'the end key in the list': () => page.press('.messages', 'End'),
+    'a message of the user': () => add('user', 'mío'),
+  };
+  const end = history.slice(-30).map(({ content }) => content);
+  for (const [way, goBack] of Object.entries(ways)) {
+    await page.focus('textarea');
+    await page.keyboard.press('Control+ArrowUp');
+    await add('assistant', way);
+    end.push(way);
+    await inside.evaluate(({ chat }, panel) => chat.showStatus(panel), panel);
+    const start = await seen();
+    expect(start, way).toEqual(history.slice(0, start.length).map(({ content }) => content));
+    expect(await panel.evaluate(({ messages, stick }) => [messages.scrollTop, stick]), way).toEqual([0, false]);
+    await goBack();
+    if (way === 'a message of the user') end.push('mío');
+    await expect.poll(seen, { message: way }).toEqual(end);
+    expect(await panel.evaluate(({ stick, statusEl }) => [stick, statusEl?.checkVisibility()]), way).toEqual([
+      true,
+      true,
+    ]);
+  }
+});
+
+test('from the start of a chat, scrolling down leads through every message to its end', async () => {
+  const { page, load } = await open();
+  const history = numbered(150);
+  await load(0, 'a', [...history.slice(0, 90), ...hidden(40), ...history.slice(90)]);
+  await page.keyboard.press('Control+ArrowUp');
+  const scrollOn = () =>
+    page.locator('.messages').evaluate((list) => {
+      list.scrollTop = list.scrollHeight;
+      return [...list.querySelectorAll('.msg')].filter((message) => message.checkVisibility()).length;
+    });
+  await expect.poll(scrollOn).toBe(150);
+  const texts = await page.locator('.msg').allTextContents();
+  expect(texts.map((text) => text.trim())).toEqual(history.map(({ content }) => content));
+});
+
+test('a chat that was read through to its end keeps but its last messages drawn, unless some are selected', async () => {
+  const { page, load } = await open();
+  await load(0, 'a', numbered(400));
+  await page.keyboard.press('Control+ArrowUp');
+  await page.getByText('m0', { exact: true }).dblclick();
+  const drawnAfterReadingOn = () =>
+    page.locator('.messages').evaluate(async (list) => {
+      for (const top of [list.scrollTop - 200, list.scrollHeight]) {
+        list.scrollTop = top;
+        for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+      }
+      return list.childElementCount;
+    });
+  await expect.poll(drawnAfterReadingOn).toBe(400);
+  expect([await drawnAfterReadingOn(), await page.evaluate(() => String(getSelection()))]).toEqual([400, 'm0']);
+  await page.evaluate(() => getSelection()?.empty());
+  await expect.poll(drawnAfterReadingOn).toBe(30);
+});
+
+test('the keys that scroll work on when the line that had the focus leaves the view', async () => {
+  const { page, load } = await open();
+  await load(0, 'a', [...numbered(200), { role: 'assistant', content: 'hecho', appSummary: 'Hecho', appRk: 'a|1' }]);
+  await page.focus('.app-action');
+  await page.keyboard.press('Home');
+  await page.locator('.msg').first().getByText('m0').waitFor();
+  await page.keyboard.press('End');
+  await page.waitForSelector('.app-action');
 });
 
 test('huge messages are drawn one at a time', async () => {

@@ -1,96 +1,150 @@
-// Only the end of a chat is drawn; the rest follows window by window as the user scrolls up.
+// Which part of a chat is drawn: its end, or a stretch further up. The rest follows as the user scrolls towards it.
 import { textOf } from '../../../base/json.ts';
 import { RENDER_MSG_CAP } from '../../../chat/drawn-text.ts';
-import { distanceToEnd } from '../../grid/scroll-cause.ts';
 import { dispText } from '../../message-kinds.ts';
 import type { ChatMessage } from '../../records.ts';
-import { acceptPlace, measure } from '../grid/index.ts';
+import { acceptPlace } from '../grid/index.ts';
 import type { ChatPanel } from '../panel.ts';
-import { isRetiredLine, renderMsgRange } from './draw.ts';
+import { isRetiredLine, messageOf, renderMsgRange } from './draw.ts';
+import { joinEnd, leaveEnd, type Stretch, stretchOf } from './stretch.ts';
 
 export const RENDER_TAIL = 30;
 
-/** Nearer to the top than this, in pixels, earlier messages are due. */
-export const NEAR_TOP = 60;
+/** Nearer than this, in pixels, to the first or last drawn message, more are due. */
+const NEAR = 60;
 
-/** As much text as a short chat draws within a frame. */
-const SLICE_CHARACTERS = 8000;
+/** A window holds one message at least, and beyond that no more text than one may: its layout stops the whole page. */
+const WINDOW = { messages: RENDER_TAIL, characters: RENDER_MSG_CAP, least: 1 };
+
+/** Beside a message that the user is taken to: enough to fill a panel, within a frame. */
+const BESIDE = { messages: 10, characters: 4000, least: 0 };
+
+/** Thousands of drawn messages slow every key and frame of the page, so a chat that is back at its end keeps no more. */
+const KEPT_AT_END = 300;
+
+/** What is drawn of a chat goes by its element, the rest by the message. */
+export type ChatPart = ChatMessage | Element;
 
 const sizeWatchers = new WeakMap<ChatPanel, ResizeObserver>();
 
-/** Where a chat began before its first slice, and the wait for the moment to go back to that. */
-const beforeSlices = new WeakMap<ChatPanel, { first: Element | null; start: number; waiting?: AbortController }>();
+const chatOf = (panel: ChatPanel): ChatMessage[] => panel._allMsgs ?? [];
 
-/** A window holds one message at least, and beyond that no more text than one may: its layout stops the whole page. */
-function windowStart(messages: ChatMessage[], end: number, characters = RENDER_MSG_CAP): number {
+function countFitting(messages: ChatMessage[], { characters, least }: typeof WINDOW): number {
   let room = characters;
-  let count = 0;
-  for (const message of messages.slice(Math.max(0, end - RENDER_TAIL), end).reverse()) {
+  const tooMuch = messages.findIndex((message, at) => {
     room -= textOf(dispText(message)).length;
-    if (room < 0 && count > 0) break;
-    count++;
-  }
-  return end - count;
+    return room < 0 && at >= least;
+  });
+  return tooMuch < 0 ? messages.length : tooMuch;
 }
 
-function prependWindow(panel: ChatPanel, end: number, characters?: number): void {
+const startOfWindow = (all: ChatMessage[], end: number, limits = WINDOW) =>
+  end - countFitting(all.slice(Math.max(0, end - limits.messages), end).reverse(), limits);
+
+const endOfWindow = (all: ChatMessage[], start: number, limits = WINDOW) =>
+  start + countFitting(all.slice(start, start + limits.messages), limits);
+
+function prependWindow(panel: ChatPanel, end: number): void {
   const list = panel.messages;
   const anchor = list.firstElementChild;
   const topOfAnchor = () => anchor?.getBoundingClientRect().top ?? 0;
   const before = topOfAnchor();
-  panel._renderStart = windowStart(panel._allMsgs ?? [], end, characters);
-  renderMsgRange(panel, panel._renderStart, end, true);
+  panel._renderStart = startOfWindow(chatOf(panel), end);
+  renderMsgRange(panel, panel._renderStart, end, list.firstChild);
   // Measured on an element: heights are rounded, and the browser's own anchoring may have moved the view already.
   const moved = anchor ? topOfAnchor() - before : list.scrollHeight;
   list.scrollBy({ top: moved, behavior: 'instant' });
 }
 
-/** Without moving what is in view. It goes on past windows that add next to nothing, for no scroll would follow them. */
-export function renderEarlier(panel: ChatPanel): void {
-  const list = panel.messages;
-  while (panel._renderStart) {
-    prependWindow(panel, panel._renderStart);
-    if (list.scrollTop >= NEAR_TOP || list.clientHeight === 0) return;
-  }
+const isNearStart = ({ messages, _renderStart }: ChatPanel) => Boolean(_renderStart) && messages.scrollTop < NEAR;
+
+function isNearGap(panel: ChatPanel): boolean {
+  const { scrollHeight, scrollTop, clientHeight } = panel.messages;
+  return stretchOf(panel) !== undefined && scrollHeight - scrollTop - clientHeight < NEAR;
 }
 
-/** For whoever draws far back while the user goes on working. What is in view does not move. */
-export function drawEarlierSlice(panel: ChatPanel): void {
-  const start = panel._renderStart;
-  if (!start) return;
-  const before = beforeSlices.get(panel) ?? { first: panel.messages.firstElementChild, start };
-  before.waiting?.abort();
-  beforeSlices.set(panel, before);
-  prependWindow(panel, start, SLICE_CHARACTERS);
+/** Down to the message before `end`. */
+function extend(panel: ChatPanel, stretch: Stretch, end: number): void {
+  const start = stretch.end;
+  stretch.end = Math.min(end, stretch.tail);
+  renderMsgRange(panel, start, stretch.end, stretch.border);
+  if (stretch.end === stretch.tail) joinEnd(panel);
+}
+
+function appendWindow(panel: ChatPanel): void {
+  const stretch = stretchOf(panel);
+  if (stretch) extend(panel, stretch, endOfWindow(chatOf(panel), stretch.end));
+}
+
+/**
+ * Draws what the view has come near to, without moving what is in it. It goes on past windows that add next to nothing,
+ * for no scroll would follow them.
+ */
+export function drawNearby(panel: ChatPanel): void {
+  if (panel.messages.clientHeight === 0 || !(isNearStart(panel) || isNearGap(panel))) return;
+  while (isNearGap(panel)) appendWindow(panel);
+  while (isNearStart(panel)) prependWindow(panel, panel._renderStart ?? 0);
   acceptPlace(panel);
 }
 
-function forgetSlices(panel: ChatPanel): void {
-  beforeSlices.get(panel)?.waiting?.abort();
-  beforeSlices.delete(panel);
+/** The focus stays in the list, where the keys scroll. */
+function keepingFocus({ messages }: ChatPanel, change: () => void): void {
+  const hadFocus = messages.contains(document.activeElement);
+  change();
+  const isInView = messages.contains(document.activeElement) && document.activeElement?.checkVisibility();
+  if (hadFocus && !isInView) messages.focus({ preventScroll: true });
 }
 
-/** Thousands of drawn messages slow every key and frame of the page, so they go once the chat is back at its end. */
-export function dropSlicesAtEnd(panel: ChatPanel): void {
-  const before = beforeSlices.get(panel);
-  if (!before) return;
-  const list = panel.messages;
-  const dropIfAtEnd = () => {
-    const area = measure(panel);
-    if (!panel.stick || !area || distanceToEnd(area) >= 1) return;
-    forgetSlices(panel);
-    if (before.first?.parentNode !== list) return;
-    const hadFocus = list.contains(document.activeElement);
-    while (before.first.previousSibling) before.first.previousSibling.remove();
-    if (hadFocus && !list.contains(document.activeElement)) list.focus({ preventScroll: true });
-    panel._renderStart = before.start;
-    keepScrollable(panel);
-    acceptPlace(panel);
-  };
-  before.waiting?.abort();
-  before.waiting = new AbortController();
-  list.addEventListener('scroll', dropIfAtEnd, { signal: before.waiting.signal });
-  dropIfAtEnd();
+function clearAbove(border: Node): void {
+  while (border.previousSibling) border.previousSibling.remove();
+}
+
+/** The last messages stay as they are drawn, without those that the user had scrolled far up to. */
+function openStretch(panel: ChatPanel): Stretch {
+  const all = chatOf(panel);
+  const tail = Math.max(panel._renderStart ?? 0, startOfWindow(all, all.length));
+  const leaving = new Set<ChatMessage | undefined>(all.slice(panel._renderStart, tail));
+  const first = [...panel.messages.children].find((element) => !leaving.has(messageOf(element)));
+  const border = new Comment();
+  panel.messages.insertBefore(border, first ?? null);
+  return leaveEnd(panel, border, tail);
+}
+
+function drawAround(panel: ChatPanel, at: number): void {
+  const all = chatOf(panel);
+  const stretch = stretchOf(panel) ?? openStretch(panel);
+  clearAbove(stretch.border);
+  panel._renderStart = startOfWindow(all, at, BESIDE);
+  stretch.end = panel._renderStart;
+  extend(panel, stretch, endOfWindow(all, at + 1, BESIDE));
+}
+
+/** Brings a part of the chat into view. It is drawn with what stands around it, and nothing of what lies between. */
+export function goTo(panel: ChatPanel, part: ChatPart | undefined): void {
+  const at = chatOf(panel).indexOf(part as ChatMessage);
+  const { end, tail } = stretchOf(panel) ?? { end: Number.POSITIVE_INFINITY, tail: Number.POSITIVE_INFINITY };
+  // What is no stored message was added at the end.
+  if (at < 0 || at >= tail) backToEnd(panel);
+  else if (at < (panel._renderStart ?? 0) || at >= end) keepingFocus(panel, () => drawAround(panel, at));
+  const element = [...panel.messages.children].find((each) => each === part || messageOf(each) === part);
+  element?.scrollIntoView({ block: 'center', behavior: 'instant' });
+  drawNearby(panel);
+}
+
+/** Not while text is selected, for that may begin far above the end, to be copied. */
+const isTooLong = (panel: ChatPanel) =>
+  chatOf(panel).length - (panel._renderStart ?? 0) > KEPT_AT_END && getSelection()?.isCollapsed !== false;
+
+/** The chat's last messages take the place of all that is drawn further up. */
+export function backToEnd(panel: ChatPanel): void {
+  const stretch = stretchOf(panel) ?? (isTooLong(panel) ? openStretch(panel) : undefined);
+  if (!stretch) return;
+  keepingFocus(panel, () => {
+    clearAbove(stretch.border);
+    panel._renderStart = stretch.tail;
+    joinEnd(panel);
+  });
+  keepScrollable(panel);
 }
 
 /** A list that its messages do not fill cannot be scrolled up. Its size is known only after layout, and may grow later. */
@@ -99,17 +153,28 @@ function keepScrollable(panel: ChatPanel): void {
   sizeWatchers.get(panel)?.disconnect();
   if (!panel._renderStart) return;
   const watcher = new ResizeObserver(() => {
-    if (list.clientHeight > 0 && list.scrollHeight - list.clientHeight < NEAR_TOP) renderEarlier(panel);
+    if (list.scrollHeight - list.clientHeight < NEAR) drawNearby(panel);
   });
   watcher.observe(list, { box: 'border-box' });
   sizeWatchers.set(panel, watcher);
 }
 
 export function renderConversation(panel: ChatPanel, messages: ChatMessage[]): void {
-  forgetSlices(panel);
+  joinEnd(panel);
   panel.messages.replaceChildren();
   panel._allMsgs = messages.filter((message) => !isRetiredLine(message));
-  panel._renderStart = windowStart(panel._allMsgs, panel._allMsgs.length);
+  panel._renderStart = startOfWindow(panel._allMsgs, panel._allMsgs.length);
   renderMsgRange(panel, panel._renderStart, panel._allMsgs.length);
   keepScrollable(panel);
+}
+
+/** The whole chat in its order. */
+export function partsOf(panel: ChatPanel): ChatPart[] {
+  const all = chatOf(panel);
+  const stretch = stretchOf(panel);
+  const drawn = [...panel.messages.childNodes].flatMap((node): ChatPart[] => {
+    if (node instanceof Element) return [node];
+    return stretch && node === stretch.border ? all.slice(stretch.end, stretch.tail) : [];
+  });
+  return [...all.slice(0, panel._renderStart), ...drawn];
 }
