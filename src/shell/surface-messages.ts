@@ -34,6 +34,8 @@ export interface FolderListing {
   folders: string[];
   /** Why the last step failed, or that the list was cut. */
   note: string;
+  /** The free name of a new folder, offered in place of the listed one, which cannot be chosen. */
+  offer?: string;
 }
 
 export interface FolderView extends FolderListing {
@@ -46,7 +48,8 @@ export interface FolderView extends FolderListing {
 export type DialogView = BoxView | FolderView;
 
 /** `path` is what stands in the path field; `name` leads on from the listed folder. */
-export type FolderStep = { step: 'go' | 'choose'; path: string } | { step: 'enter' | 'make'; name: string };
+export type FolderStep =
+  { step: 'go' | 'choose'; path: string } | { step: 'enter' | 'make' | 'choose-new'; name: string };
 
 export type DialogReply = { step: 'button'; index: number } | { step: 'dismiss' } | FolderStep;
 

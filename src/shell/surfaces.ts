@@ -48,6 +48,8 @@ export interface FolderOptions {
   message?: string;
   buttonLabel: string;
   defaultPath?: string;
+  /** The folder that the picker opens at cannot be chosen itself. In it, a new one of about this name is offered. */
+  newFolder?: string;
 }
 
 /** Dialogs also work before any window exists. */

@@ -23,6 +23,13 @@ export interface PickedFolder {
   name: string;
 }
 
+/** What the user is asked for. */
+export interface FolderQuestion {
+  title: string;
+  /** The folder that the picker opens at will not do: in it, a new one of about this name is offered. */
+  newFolder?: string;
+}
+
 export interface FolderState {
   ok: boolean;
   folder: string;
@@ -64,8 +71,8 @@ export interface ExportedState {
 declare module '../bridge/channels.ts' {
   interface Invokes {
     'zuv:root'(): RootInfo;
-    /** Null when the user cancelled. */
-    'ws:pick-folder'(defaultPath?: string): PickedFolder | null;
+    /** Opens at the given folder, or above it when it is gone; else at the user's home. Null when the user cancelled. */
+    'ws:pick-folder'(defaultPath?: string, question?: FolderQuestion): PickedFolder | null;
     'ws:resolve'(folder: string): FolderState;
     /** Where each path really leads; the path itself when that cannot be had. */
     'ws:real-paths'(paths: string[]): string[];

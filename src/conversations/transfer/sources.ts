@@ -1,5 +1,6 @@
 // The tools that chats are imported from. They take one road; all that differs between them stands here.
 import type { Api } from '../../bridge/api.ts';
+import type { FolderQuestion } from '../../workspaces/channels.ts';
 import type { ImportedSession } from '../imported.ts';
 
 export type SourceName = 'claude' | 'cursor';
@@ -12,11 +13,12 @@ export interface Offer {
   count: number;
 }
 
-/** The chats that go into one new workspace. One without a title gets it from its messages. */
+/** The chats that go into one workspace. One without a title gets it from its messages. */
 export interface Batch {
   chats: ImportedSession[];
   /** The working folder whose prompt and skills go along; empty when there is none. */
   cwd: string;
+  question: FolderQuestion;
   choosingText: string;
   importingText: string;
 }
@@ -61,6 +63,7 @@ const CLAUDE_CODE: Source = {
     return answer.projects.map(({ name, cwd, sessions }) => ({
       chats: sessions,
       cwd,
+      question: { title: `Carpeta para importar «${name}»`, newFolder: name },
       choosingText: `Choose a destination folder for “${name}”…`,
       importingText: `Importing “${name}” — ${counted(sessions.length, 'chat')}…`,
     }));
@@ -83,6 +86,7 @@ const CURSOR: Source = {
       {
         chats: chats.map(({ name, updatedAt, messages }) => ({ title: name || 'Cursor chat', updatedAt, messages })),
         cwd: '',
+        question: { title: 'Carpeta para importar los chats de Cursor', newFolder: 'Cursor' },
         choosingText: 'Choose a destination folder for the Cursor chats…',
         importingText: `Importing ${counted(chats.length, 'Cursor chat')}…`,
       },

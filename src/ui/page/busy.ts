@@ -28,8 +28,8 @@ function drawFront(): void {
   }
   $('busyText').textContent = front.text;
   setShown($('busyCancel'), Boolean(front.onCancel));
-  // Not the button: a key meant for the page must not cancel the operation.
-  openModal($('busyOverlay'), { focus: $('busyCard') });
+  // Not the button: a space meant for the page must not cancel the operation.
+  openModal($('busyOverlay'), { focus: $('busyCard'), onEscape: front.onCancel && (() => $('busyCancel').click()) });
 }
 
 /** Covers the page during a slow operation. `onCancel` brings a button, and decides itself whether to release the cover. */

@@ -11,7 +11,7 @@ beforeAll(async () => {
 afterAll(() => bench?.close());
 
 /** A menu that was asked for beyond the window's corner, while the user typed in the field `draft`. */
-async function open(options: MenuOptions = {}) {
+async function open(options: Omit<MenuOptions, 'about'> = {}) {
   const { page, inside } = await bench.open();
   const log = await inside.evaluateHandle(({ ui, context }, options) => {
     const log: string[] = [];
@@ -54,6 +54,25 @@ test.each(['pointer', 'keyboard'])('an item chosen by %s opens the next menu whe
   expect((await menu.boundingBox())?.y).toBeGreaterThan(500);
   await page.keyboard.press('Escape');
   expect(await focused()).toBe('draft');
+});
+
+test('what a menu acts on is marked while it, or one that follows it, is open', async () => {
+  const { page, inside } = await bench.open();
+  await inside.evaluate(({ ui, context }) => {
+    ui.start(context);
+    const about = ui.create('div', { id: 'about' });
+    document.body.append(about);
+    const next: ui.MenuItem = { label: 'Dentro', fn: () => ui.kbCtxMenu(9, 9, [{ label: 'Otro', fn() {} }]) };
+    ui.kbCtxMenu(9, 9, [next], { about });
+  });
+  const isMarked = () => page.locator('#about.has-menu').count();
+  expect(await isMarked()).toBe(1);
+  await page.click('text=Dentro');
+  expect([await page.textContent('#kbCtxMenu'), await isMarked()]).toEqual(['Otro', 1]);
+  await page.keyboard.press('Escape');
+  expect(await isMarked()).toBe(0);
+  await inside.evaluate(({ ui }) => void ui.kbCtxMenu(9, 9, [{ label: 'De nada', fn() {} }]));
+  expect(await isMarked()).toBe(0);
 });
 
 test.each(['click', 'wheel', 'Escape without the focus'])('%s closes it and chooses nothing', async (way) => {

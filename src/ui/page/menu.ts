@@ -8,6 +8,8 @@ interface MenuEntry {
   id?: string;
   danger?: boolean;
   disabled?: boolean;
+  /** Under the label: what a disabled item waits for. */
+  hint?: string;
   sep?: undefined;
 }
 
@@ -19,9 +21,14 @@ export interface MenuOptions {
   /** With `filter`: no item shows until something is typed. */
   searchOnly?: boolean;
   searchPh?: string;
+  /** What the items act on: marked while the menu is open, and while one is that follows it. */
+  about?: HTMLElement;
 }
 
-let open: { menu: HTMLElement; focusBefore: Element | null } | undefined;
+let open: { menu: HTMLElement; focusBefore: Element | null; about?: HTMLElement } | undefined;
+
+/** What the item that is being chosen acts on. */
+let chosenFor: HTMLElement | undefined;
 
 export function startMenus(): void {
   const closeFromOutside = ({ target }: Event) => {
@@ -38,8 +45,9 @@ export function startMenus(): void {
 
 export function closeKbCtx(): void {
   if (!open) return;
-  const { menu, focusBefore } = open;
+  const { menu, focusBefore, about } = open;
   open = undefined;
+  about?.classList.remove('has-menu');
   if (menu.contains(document.activeElement) && focusBefore instanceof HTMLElement) {
     focusBefore.focus({ preventScroll: true });
   }
@@ -50,14 +58,20 @@ function itemElement(item: MenuItem): HTMLElement {
   if (item.sep) return create('div', { className: 'kb-ctx-sep', role: 'separator' });
   const className = item.danger ? 'kb-ctx-item danger' : 'kb-ctx-item';
   const button = create('button', { type: 'button', className, role: 'menuitem', disabled: item.disabled }, item.label);
+  if (item.hint) button.append(create('span', { className: 'kb-ctx-hint' }, item.hint));
   if (item.id) button.id = item.id;
   button.addEventListener('click', (event) => {
     // The action may open another menu, which the same click would close at the document.
     event.stopPropagation();
     // A click made by a key has no place of its own.
     const { x, y } = event.detail > 0 ? event : button.getBoundingClientRect();
+    chosenFor = open?.about;
     closeKbCtx();
-    item.fn({ x, y });
+    try {
+      item.fn({ x, y });
+    } finally {
+      chosenFor = undefined;
+    }
   });
   return button;
 }
@@ -94,7 +108,9 @@ export function kbCtxMenu(x: number, y: number, items: MenuItem[], options: Menu
   const box = options.filter ? searchBox([...menu.querySelectorAll('button')], options) : undefined;
   if (box) menu.prepend(box);
   followMenuKeys(menu, closeKbCtx);
-  open = { menu, focusBefore: document.activeElement };
+  const { about = chosenFor } = options;
+  open = { menu, focusBefore: document.activeElement, about };
+  about?.classList.add('has-menu');
   document.body.append(menu);
   placeAt(menu, x, y);
   (box ?? menu).focus({ preventScroll: true });

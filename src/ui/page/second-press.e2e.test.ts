@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { actionPages } from '../../../test/chat-actions.ts';
+import { chatPages } from '../../../test/chat-page.ts';
 
-const open = actionPages();
+const open = chatPages();
 
 test('a double click on a chat of the history opens it, and touches nothing behind the list', async () => {
   const { page, inView } = await open(['a', 'b']);

@@ -115,9 +115,9 @@ test('the busy cover offers to cancel only with a callback, and hands the focus 
   expect(await page.isVisible('#busyCancel')).toBe(false);
 
   await inside.evaluate(({ ui }) => ui.showBusy('Leyendo…', () => ui.setBusyText('Cancelando…')));
-  for (const key of ['Enter', 'Space', 'Escape']) await page.keyboard.press(key);
+  for (const key of ['Enter', 'Space']) await page.keyboard.press(key);
   expect(await page.textContent('#busyText')).toBe('Leyendo…');
-  await page.click('#busyCancel');
+  await page.keyboard.press('Escape');
   expect(await page.locator('#busyText:visible').textContent()).toBe('Cancelando…');
 
   await page.focus('#other');
@@ -172,6 +172,26 @@ describe('the confirm dialog', () => {
     await page.click('#confirmYes');
     expect(await answers()).toEqual(['replaced', true]);
     expect(await focused()).toBe('draft');
+  });
+
+  test('names what it is about, as far as there is room, and marks it until it is answered or replaced', async () => {
+    const { page, inside } = await open();
+    const askAbout = (names: string[], mark: string) =>
+      inside.evaluate(({ ui }, { names, mark }) => void ui.askConfirm({ text: '¿?', names, marks: [ui.$(mark)] }), {
+        names,
+        mark,
+      });
+    const marked = () => page.locator('.is-asked-about').evaluateAll((all) => all.map(({ id }) => id));
+    const lines = () => page.locator('#confirmNames:visible li').allInnerTexts();
+    await askAbout(['<b>Uno</b>\ny medio'], 'draft');
+    expect([await lines(), await marked()]).toEqual([['<b>Uno</b> y medio'], ['draft']]);
+    const many = Array.from({ length: 300 }, (_, index) => `${index} ${'largo '.repeat(99)}`);
+    await askAbout(many, 'other');
+    expect((await lines()).at(-1)).toMatch(/^y 29\d más$/);
+    expect((await page.locator('#confirmCancel').boundingBox())?.y).toBeLessThan(650);
+    expect(await marked()).toEqual(['other']);
+    await page.keyboard.press('Escape');
+    expect([await lines(), await marked()]).toEqual([[], []]);
   });
 
   test('leaves the menu bar free and its buttons in sight under a very long text', async () => {

@@ -101,8 +101,8 @@ export function registerFolders({ services: { fs }, profile, registry, shell }: 
 
   registry.handle('ws:resolve', (folder) => attempt(() => resolveFolder(folder)) ?? { ok: false, folder });
   registry.handle('ws:real-paths', (paths) => paths.map((path) => attempt(() => fs.realpathSync.native(path)) ?? path));
-  registry.handle('ws:pick-folder', async (defaultPath) => {
-    const path = await shell.dialogs.pickFolder({ ...PICKER, defaultPath: defaultPath || undefined });
+  registry.handle('ws:pick-folder', async (defaultPath, question) => {
+    const path = await shell.dialogs.pickFolder({ ...PICKER, ...question, defaultPath: defaultPath || undefined });
     if (!path) return null;
     picked = path;
     return { path, name: basename(path) };

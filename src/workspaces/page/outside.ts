@@ -1,7 +1,7 @@
 import type { PageContext } from '../../bridge/page/index.ts';
 import type { Neighbours } from '../../conversations/page/index.ts';
 
-export type Ports = Pick<Neighbours, 'board' | 'managerView' | 'share'>;
+export type Ports = Pick<Neighbours, 'managerView' | 'share'>;
 
 /** Filled by `start`. */
 export const outside = {} as PageContext & Ports;

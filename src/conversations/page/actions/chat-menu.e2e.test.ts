@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { actionPages } from '../../../../test/chat-actions.ts';
+import { chatPages } from '../../../../test/chat-page.ts';
 
-const open = actionPages();
+const open = chatPages();
 
 test('the entries follow the selection, the half view and the close shortcut', async () => {
   const { page, inside, panel, choose } = await open(['a', 'b', 'c']);
@@ -34,6 +34,27 @@ test('the entries follow the selection, the half view and the close shortcut', a
   expect(entries).toEqual(
     expect.arrayContaining(['Restablecer vista', 'Crear nuevo workspace (+2 agentes)', 'Cerrar chat (Ctrl+Alt+K)']),
   );
+});
+
+test('a merge that lacks a second chat says how to select one, and does as it says', async () => {
+  const { page, panel } = await open(['a', 'b', 'c']);
+  const merge = async (place: number) => {
+    await panel(place).click({ button: 'right' });
+    expect(await page.locator('.panel.has-menu').count()).toBe(1);
+    const entry = page.locator('#ctxMerge');
+    const seen = [await entry.isEnabled(), await entry.textContent()];
+    await page.keyboard.press('Escape');
+    return seen;
+  };
+  await panel(0).click();
+  expect(await merge(0)).toEqual([false, 'Fusionar chatsElige otro con Mayús+clic o Alt+Mayús+Intro']);
+  await panel(1).click({ modifiers: ['Shift'] });
+  expect(await merge(0)).toEqual([true, 'Fusionar chats']);
+
+  await panel(0).click();
+  await page.locator('.panel textarea').nth(2).press('Alt+Shift+Enter');
+  await panel(0).click({ modifiers: ['Shift'] });
+  expect(await merge(0)).toEqual([true, 'Fusionar chats']);
 });
 
 test('an entry does nothing once its panel is out of view', async () => {

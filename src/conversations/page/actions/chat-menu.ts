@@ -1,3 +1,4 @@
+import { onMac } from '../../../shell/page/index.ts';
 import { kbCtxMenu, type MenuItem, t } from '../../../ui/page/index.ts';
 import { workspaceState } from '../../../workspaces/page/index.ts';
 import { isHalfPanel, resetSizes, setHalfView } from '../grid/index.ts';
@@ -9,6 +10,12 @@ import { closeHistory } from './history.ts';
 import { createWorkspaceFromSelection, moverAOtroEspacio, nameOfWorkspace } from './move.ts';
 import { renamePanel } from './rename.ts';
 import { requestClose, requestDelete, requestDuplicate, requestMerge } from './requests.ts';
+
+/** Why there is nothing to merge yet. */
+function mergeHint(): string {
+  if (chatState.panels.length < 2) return 'Abre antes otro chat';
+  return `Elige otro con ${onMac() ? '⇧ clic o ⌥⇧↩' : 'Mayús+clic o Alt+Mayús+Intro'}`;
+}
 
 function offerDestinations(x: number, y: number, panel: ChatPanel): void {
   const { WORKSPACES, activeWsId } = workspaceState;
@@ -23,6 +30,7 @@ function itemsFor(panel: ChatPanel): MenuItem[] {
   const selected = [...chatState.selectedPanels];
   const several = selected.length >= 2;
   const mergeCandidates = several ? selected : [...new Set([...selected, chatState.activePanel ?? panel, panel])];
+  const canMerge = mergeCandidates.length >= 2;
   const isHalf = isHalfPanel(panel);
   const items: (MenuItem | false)[] = [
     !several && { id: 'ctxRename', label: t('rename'), fn: () => renamePanel(panel) },
@@ -37,7 +45,8 @@ function itemsFor(panel: ChatPanel): MenuItem[] {
     {
       id: 'ctxMerge',
       label: t('mergeChats'),
-      disabled: mergeCandidates.length < 2,
+      disabled: !canMerge,
+      hint: canMerge ? undefined : mergeHint(),
       fn: () => requestMerge(mergeCandidates),
     },
     { id: 'ctxMoveWs', label: 'Mover a otro espacio', fn: ({ x, y }) => offerDestinations(x, y, panel) },
@@ -66,5 +75,5 @@ export function openCtx(x: number, y: number, panel: ChatPanel): void {
   // A key may switch the workspace, and an agent may close its own panel, while the menu is open.
   const whileShown = (item: MenuItem): MenuItem =>
     item.sep ? item : { ...item, fn: (at) => chatState.panels.includes(panel) && item.fn(at) };
-  kbCtxMenu(x, y, itemsFor(panel).map(whileShown)).ariaLabel = 'Acciones del chat';
+  kbCtxMenu(x, y, itemsFor(panel).map(whileShown), { about: panel.el }).ariaLabel = 'Acciones del chat';
 }

@@ -70,6 +70,17 @@ function draw(): void {
   else focusRow(focusedPlace);
 }
 
+/** The newest of these chats, however far down it stands. */
+export function focusNewestOf(convIds: ReadonlySet<string>): void {
+  const place = list.chats.findIndex(({ id }) => convIds.has(id));
+  if (place < 0) return;
+  if (place >= list.drawn) {
+    list.drawn = place + SLICE;
+    draw();
+  }
+  focusRow(place);
+}
+
 export function rewindHistory(): void {
   list.drawn = SLICE;
   $('historyItems').scrollTop = 0;

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import { actionPages } from '../../../../test/chat-actions.ts';
+import { CHATS, chatPages } from '../../../../test/chat-page.ts';
+import { playView } from '../../../../test/views.ts';
 
-const openPage = actionPages();
+const openPage = chatPages();
 
 async function open(...scene: Parameters<typeof openPage>) {
   const opened = await openPage(...scene);
@@ -26,20 +27,15 @@ async function open(...scene: Parameters<typeof openPage>) {
 
 test('it lists the workspace in view, and everything in the manager view', async () => {
   const hostile = '<img src=x onerror="x">';
-  const { page, inside, titles } = await open(
-    ['a'],
-    [
-      { id: '__proto__', title: hostile, updatedAt: 9 },
-      { id: 'e', title: {} as never },
-    ],
-  );
+  const { page, inside, titles } = await open({
+    panels: ['a'],
+    chats: [...CHATS, { id: '__proto__', title: hostile, updatedAt: 9 }, { id: 'e', title: {} as never }],
+  });
   expect(await titles()).toEqual([hostile, 'a', 'b', 'c', 'Nuevo chat']);
   await page.keyboard.type('d');
   expect(await titles()).toEqual(['Sin resultados']);
-  await inside.evaluate(({ app, conversations }) => {
-    app.neighbours.managerView.isShown = () => true;
-    conversations.buildHistory();
-  });
+  await playView({ inside }, 'zuv');
+  await inside.evaluate(({ conversations }) => conversations.buildHistory());
   expect(await titles()).toEqual(['d']);
   await page.click('.brandlabel');
   expect(await page.isVisible('#historyList')).toBe(false);
@@ -51,7 +47,7 @@ test('it lists the workspace in view, and everything in the manager view', async
 
 test('of 5,000 chats it draws a slice, more on the way down, and searches them all', async () => {
   const many = Array.from({ length: 5000 }, (_, n) => ({ id: `n${n}`, updatedAt: 9000 - n }));
-  const { page, titles, focused } = await open(['a'], many);
+  const { page, titles, focused } = await open({ panels: ['a'], chats: [...CHATS, ...many] });
   const first = (await titles()).length;
   expect(first).toBeLessThan(100);
   await page.keyboard.press('ArrowUp');
@@ -115,11 +111,12 @@ test.each([
   ['of another workspace', 'd', 'w2', ['d'], 3],
   ['of no workspace', 'lost', 'w1', ['a', 'b', 'lost'], 3],
 ])('a chat that is %s opens where it belongs', async (_, title, wsId, chats, loads) => {
-  const { page, api, inside, row, inView } = await open(['a', 'b'], [{ id: 'lost', folder: '/data/gone' }]);
-  await inside.evaluate(({ app, conversations }) => {
-    app.neighbours.managerView.isShown = () => true;
-    conversations.buildHistory();
+  const { page, api, inside, row, inView } = await open({
+    panels: ['a', 'b'],
+    chats: [...CHATS, { id: 'lost', folder: '/data/gone' }],
   });
+  await playView({ inside }, 'zuv');
+  await inside.evaluate(({ conversations }) => conversations.buildHistory());
   await row(title).click();
   await page.waitForSelector(`.panel-spotlight textarea[placeholder="${title}"]:focus`);
   expect(await inside.evaluate(({ workspaces }) => workspaces.workspaceState.activeWsId)).toBe(wsId);
@@ -143,7 +140,7 @@ test('a chat of a workspace that is not built yet opens among its other chats', 
 });
 
 test('a chat does not open in a workspace that the user went to meanwhile', async () => {
-  const { inside, inView } = await openPage(['a'], [{ id: 'e', folder: '/data/dos' }]);
+  const { inside, inView } = await openPage({ panels: ['a'], chats: [...CHATS, { id: 'e', folder: '/data/dos' }] });
   await inside.evaluate(async ({ conversations, workspaces }) => {
     const opening = conversations.openConvFromSearch({ id: 'e', folder: '/data/dos' });
     workspaces.openWorkspace('w1');

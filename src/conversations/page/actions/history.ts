@@ -18,6 +18,7 @@ import { chatState } from '../state.ts';
 import {
   buildHistory,
   drawMoreNearEnd,
+  focusNewestOf,
   focusRow,
   historyRows,
   historySearch,
@@ -50,6 +51,12 @@ export function openHistory(): void {
   buildHistory();
   place();
   historySearch().focus();
+}
+
+/** For chats that the user has never seen here. */
+export function showInHistory(convIds: ReadonlySet<string>): void {
+  openHistory();
+  focusNewestOf(convIds);
 }
 
 export function closeHistory(): void {

@@ -1,6 +1,6 @@
 export { openCtx } from './chat-menu.ts';
 export { eraseChats } from './delete.ts';
-export { closeHistory, openHistory } from './history.ts';
+export { closeHistory, openHistory, showInHistory } from './history.ts';
 export { buildHistory } from './history-rows.ts';
 export { createWorkspaceFromSelection, moverAOtroEspacio } from './move.ts';
 export { openConvFromSearch, panelHolding } from './open-chat.ts';

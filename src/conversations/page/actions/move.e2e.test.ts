@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { actionPages, OTHER_FOLDER } from '../../../../test/chat-actions.ts';
+import { chatPages, OTHER_FOLDER } from '../../../../test/chat-page.ts';
 
-const open = actionPages();
+const open = chatPages();
 
 type Opened = Awaited<ReturnType<typeof open>>;
 
@@ -79,7 +79,8 @@ test('a selection becomes a workspace in grid order, with an unsaved chat and on
     chatState.panels[1]?.history.push({ role: 'user', content: 'Sin guardar' }, { role: 'assistant', content: 'Ya' });
     setHalfView(chatState.panels[0] as never, true);
   });
-  await opened.startLoading(2, 'c');
+  await opened.api.hold('convGet');
+  await opened.startLoad(2, 'c');
   await askForWorkspace(opened, [2, 0, 1]);
   await api.always('convGet', []);
   await api.answer('pickFolder', { path: '/data/tres', name: 'tres' });

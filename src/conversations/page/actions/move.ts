@@ -4,6 +4,7 @@ import { workspacesOn } from '../../../workspaces/folder-moves.ts';
 import {
   addWorkspace,
   FOLDER_TAKEN,
+  FOR_NEW_WORKSPACE,
   isInsideZuvRoot,
   openWorkspace,
   persistWs,
@@ -83,7 +84,7 @@ export async function createWorkspaceFromSelection(list: ChatPanel[]): Promise<v
   if (inGridOrder.length < 2) return;
   const { api } = outside;
   const root = (await attemptAsync(() => api.zuvRoot()))?.root;
-  const picked = await attemptAsync(() => api.pickFolder(root ?? undefined));
+  const picked = await attemptAsync(() => api.pickFolder(root ?? undefined, FOR_NEW_WORKSPACE));
   if (!picked) return;
   const objection = objectionTo(picked.path, root);
   if (objection) return refuse(objection);

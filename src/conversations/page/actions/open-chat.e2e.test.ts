@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { actionPages, OTHER_FOLDER } from '../../../../test/chat-actions.ts';
+import { CHATS, chatPages, OTHER_FOLDER } from '../../../../test/chat-page.ts';
 
-const openPage = actionPages();
+const openPage = chatPages();
 
 async function open(...scene: Parameters<typeof openPage>) {
   const opened = await openPage(...scene);
@@ -73,7 +73,7 @@ test('a chat in which the user has gone on keeps its panel when the replaced one
 });
 
 test('a chat whose workspace was deleted stands in every history, and goes to the one that opens it', async () => {
-  const opened = await open(['a', null], [{ id: 'suelto', folder: null }]);
+  const opened = await open({ panels: ['a', null], chats: [...CHATS, { id: 'suelto', folder: null }] });
   const { page, inside, openFromHistory, savedIndex } = opened;
   const scope = (wsId: string) =>
     inside.evaluate(({ conversations, workspaces }, id) => {

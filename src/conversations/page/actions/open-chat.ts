@@ -37,14 +37,14 @@ export async function openConvFromSearch(
   if (!convOf(hit.id)) return undefined;
   const opening = ++openings;
   const home = workspaceOfFolder(hit.folder);
-  outside.managerView.hide();
-  if (home && home.id !== workspaceState.activeWsId) {
-    openWorkspace(home.id);
+  const { activeWsId } = workspaceState;
+  const wsId = home?.id ?? activeWsId;
+  // Also the one that is open: another view may cover it, or have kept it from being built.
+  if (wsId) openWorkspace(wsId);
+  if (wsId !== activeWsId) {
     await pause(outside.clock, waits.workspaceSettles);
-    if (opening !== openings || home.id !== workspaceState.activeWsId) return undefined;
+    if (opening !== openings || wsId !== workspaceState.activeWsId) return undefined;
   }
-  // Behind the manager's view no workspace may be built yet, and a lone new panel would stand for all of its chats.
-  if (chatState.panels.length === 0 && workspaceState.activeWsId) openWorkspace(workspaceState.activeWsId);
   const chat = convOf(hit.id);
   if (!chat) return undefined;
 

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import { actionPages } from '../../../../test/chat-actions.ts';
+import { CHATS, chatPages } from '../../../../test/chat-page.ts';
+import { playView } from '../../../../test/views.ts';
 
-const open = actionPages();
+const open = chatPages();
 
 type Opened = Awaited<ReturnType<typeof open>>;
 
@@ -31,7 +32,7 @@ test('deleting all takes the workspace that it was asked for, and empties its pa
 });
 
 test('deleting all in a workspace spares the chats of no workspace that its history lists', async () => {
-  const opened = await open(['a'], [{ id: 'suelto', folder: '/data/borrado' }]);
+  const opened = await open({ panels: ['a'], chats: [...CHATS, { id: 'suelto', folder: '/data/borrado' }] });
   await askToDeleteAll(opened);
   await opened.page.click('#confirmYes');
   expect([await savedIds(opened), await opened.toast()]).toEqual([
@@ -44,12 +45,34 @@ test('deleting all in a workspace spares the chats of no workspace that its hist
 
 test('in the manager view, deleting all spares the chats that are open nowhere', async () => {
   const opened = await open(['a', null]);
-  await opened.inside.evaluate(({ app }) => Object.assign(app.neighbours.managerView, { isShown: () => true }));
+  await playView(opened, 'zuv');
   await askToDeleteAll(opened);
   await opened.page.click('#confirmYes');
   expect(await savedIds(opened)).toEqual(['b', 'c']);
   expect(await opened.inView()).toEqual([null, null]);
   expect(await opened.panel(0).textContent()).toBe('');
+});
+
+test('before deleting, the question names the chats that it means and marks their panels', async () => {
+  const opened = await open(['a', null, 'b']);
+  const { page, inside, choose } = opened;
+  const asked = async () => {
+    const marks = await page.locator('.panel').evaluateAll((all) => all.map((el) => el.matches('.is-asked-about')));
+    const names = await page.locator('#confirmNames li').allTextContents();
+    await page.click('#confirmCancel');
+    return [names, marks];
+  };
+  await choose(2, 'ctxDelete');
+  expect(await asked()).toEqual([['b'], [false, false, true]]);
+  await choose(1, 'ctxDelete');
+  expect(await asked()).toEqual([['Nuevo chat'], [false, true, false]]);
+  await inside.evaluate(({ conversations }) => void conversations.requestDeleteConv('a'));
+  expect(await asked()).toEqual([['a'], [true, false, false]]);
+  await askToDeleteAll(opened);
+  expect(await asked()).toEqual([
+    ['a', 'b', 'c'],
+    [true, false, true],
+  ]);
 });
 
 test('a yes deletes the chat that it was asked about, not the one that its panel shows by then', async () => {
@@ -66,7 +89,8 @@ test('a yes deletes the chat that it was asked about, not the one that its panel
 test('a yes for an empty panel spares the chat that began to load in it meanwhile', async () => {
   const opened = await open([null, 'a']);
   await opened.choose(0, 'ctxDelete');
-  await opened.startLoading(0, 'c');
+  await opened.api.hold('convGet');
+  await opened.startLoad(0, 'c');
   await opened.page.click('#confirmYes');
   expect(await opened.api.calls('convDelete')).toEqual([]);
   expect(await opened.toast()).toContain('no se ha hecho nada');
@@ -89,7 +113,8 @@ test("deleting from a panel's menu closes it, saves no chat that never was, and 
 
 test('a chat that is deleted while it loads never arrives', async () => {
   const opened = await open([null]);
-  await opened.startLoading(0, 'c');
+  await opened.api.hold('convGet');
+  await opened.startLoad(0, 'c');
   await opened.choose(0, 'ctxDelete');
   await opened.page.click('#confirmYes');
   await opened.api.answer('convGet', [{ role: 'user', content: 'Hola' }]);

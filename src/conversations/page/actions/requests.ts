@@ -1,7 +1,7 @@
 // What is asked before it is done. Agents, loads and the menu bar go on while the question is open,
 // so a yes applies to the chats that it was asked about, whatever their panels show by then.
 import { attemptAsync } from '../../../base/answer.ts';
-import { askConfirm, type TextKey, t } from '../../../ui/page/index.ts';
+import { askConfirm, type Subject, type TextKey, t } from '../../../ui/page/index.ts';
 import { activeWs } from '../../../workspaces/page/index.ts';
 import { sameFolder } from '../../actions/listing.ts';
 import { convOf } from '../chat-index.ts';
@@ -10,13 +10,16 @@ import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 import { closePanel, deleteChat, deleteChats, duplicateChat, mergeChats } from '../record/index.ts';
 import { chatState } from '../state.ts';
+import { isWorkspaceOpen } from '../views.ts';
 import { refuse } from './notices.ts';
 import { convIdsOpenInAnyWorkspace, convsInHistoryScope } from './scope.ts';
+import { subjectOfChats, subjectOfPanels } from './subjects.ts';
 
 const NOT_THERE = 'Ese chat aún se está cargando o ya no está a la vista: no se ha hecho nada.';
 const SPARED = 'Los chats que no son de ningún espacio de trabajo siguen en el historial: elimínalos uno a uno.';
 
-const agrees = async (question: TextKey) => (await askConfirm({ text: t(question) })) === 'yes';
+const agrees = async (question: TextKey, subject?: Subject) =>
+  (await askConfirm({ ...subject, text: t(question) })) === 'yes';
 
 /** Answers a check to run after the question: whether the panel is still in view with the same chat. */
 function watchChat(panel: ChatPanel): () => boolean {
@@ -35,7 +38,7 @@ export async function requestClose(panel: ChatPanel): Promise<void> {
 export async function requestDelete(panel: ChatPanel): Promise<void> {
   const convId = chatIdOf(panel);
   const isThere = watchChat(panel);
-  if (!(await agrees('confirmDelete'))) return;
+  if (!(await agrees('confirmDelete', subjectOfPanels([panel])))) return;
   if (isThere()) deleteChat(panel);
   else if (convId) deleteChats(new Set([convId]), 'close');
   else refuse(NOT_THERE);
@@ -43,35 +46,38 @@ export async function requestDelete(panel: ChatPanel): Promise<void> {
 
 export async function requestDuplicate(panel: ChatPanel): Promise<void> {
   const isThere = watchChat(panel);
-  if (!(await agrees('confirmDuplicate'))) return;
+  if (!(await agrees('confirmDuplicate', subjectOfPanels([panel])))) return;
   if (isThere()) duplicateChat(panel);
   else refuse(NOT_THERE);
 }
 
 export async function requestMerge(panels: ChatPanel[]): Promise<void> {
   const watches = panels.map(watchChat);
-  if (panels.length < 2 || !(await agrees('confirmMerge'))) return;
+  if (panels.length < 2 || !(await agrees('confirmMerge', subjectOfPanels(panels)))) return;
   if (watches.every((isThere) => isThere())) mergeChats(panels);
   else refuse(NOT_THERE);
 }
 
 export async function requestDeleteConv(convId: string): Promise<void> {
-  if ((await agrees('confirmDelete')) && convOf(convId)) deleteChats(new Set([convId]), 'close');
+  const chat = convOf(convId);
+  if (chat && (await agrees('confirmDelete', subjectOfChats([chat]))) && convOf(convId)) {
+    deleteChats(new Set([convId]), 'close');
+  }
 }
 
 /**
- * The manager's view lists every chat, but deletes only those that are open somewhere. A workspace's history lists the
- * chats of no workspace too, but they are not its own to lose.
+ * Outside the workspaces every chat is listed, but only those that are open somewhere are deleted. A workspace's history
+ * lists the chats of no workspace too, but they are not its own to lose.
  */
 export async function requestDeleteAll(): Promise<void> {
-  const inManager = outside.managerView.isShown();
+  const inWorkspace = isWorkspaceOpen();
   const open = convIdsOpenInAnyWorkspace();
   const folder = activeWs()?.folder;
   const listed = convsInHistoryScope();
-  const meant = listed.filter((chat) => (inManager ? open.has(chat.id) : sameFolder(chat.folder, folder)));
-  const sparesSome = !inManager && meant.length < listed.length;
+  const meant = listed.filter((chat) => (inWorkspace ? sameFolder(chat.folder, folder) : open.has(chat.id)));
+  const sparesSome = inWorkspace && meant.length < listed.length;
   if (meant.length > 0 || !sparesSome) {
-    if (!(await agrees('confirmDeleteAll'))) return;
+    if (!(await agrees('confirmDeleteAll', subjectOfChats(meant)))) return;
     deleteChats(new Set(meant.map(({ id }) => id)), 'clear');
   }
   if (sparesSome) refuse(SPARED);

@@ -3,14 +3,14 @@ import { chatsOfHistory, isHomeless } from '../../actions/listing.ts';
 import type { ConversationIndexEntry } from '../../records.ts';
 import { convOf, saveConversations } from '../chat-index.ts';
 import { allLivePanels, chatIdOf } from '../live-panels.ts';
-import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
+import { isWorkspaceOpen } from '../views.ts';
 
-/** In the manager's view, all chats. */
+/** Outside the workspaces, all chats. */
 export function convsInHistoryScope(): ConversationIndexEntry[] {
   const { conversations } = chatState;
-  if (outside.managerView.isShown()) return [...conversations];
+  if (!isWorkspaceOpen()) return [...conversations];
   return chatsOfHistory(conversations, activeWs(), workspaceState.WORKSPACES);
 }
 

@@ -7,6 +7,8 @@ import { waits } from '../../waits.ts';
 import { outside } from '../outside.ts';
 import { alone } from './one-at-a-time.ts';
 
+const WHERE_TO = { title: 'Dónde guardar la copia' };
+
 const tell = (text: string) => showToast(text, waits.transferNotice);
 
 function tellRefusal(error: string | undefined): void {
@@ -21,7 +23,7 @@ function snapshotOf(storage: KeyValueStorage): Record<string, string> {
 
 async function pickAndCopy(): Promise<void> {
   const { api, storage } = outside;
-  const destination = await api.pickFolder();
+  const destination = await api.pickFolder(undefined, WHERE_TO);
   if (!destination) return;
   // The copy holds the layout twice, in its file and in the snapshot, and both must be the one on screen.
   persistWs();

@@ -4,14 +4,15 @@ import { timedId } from '../../../base/ids.ts';
 import { type BusyHold, holdBusy, showToast, t } from '../../../ui/page/index.ts';
 import type { PickedFolder } from '../../../workspaces/channels.ts';
 import {
-  addWorkspace,
   CHOOSE_INSIDE_ROOT,
   isInsideZuvRoot,
   linkWorkspaceFolders,
   openWorkspace,
+  workspaceFor,
 } from '../../../workspaces/page/index.ts';
 import { type Batch, counted, READING_CHATS, type Source } from '../../transfer/sources.ts';
 import { waits } from '../../waits.ts';
+import { showInHistory } from '../actions/index.ts';
 import { saveConversations } from '../chat-index.ts';
 import { outside } from '../outside.ts';
 import { guarded } from '../record/failures.ts';
@@ -29,10 +30,12 @@ interface Run {
   startedAt: number;
   cancelled: boolean;
   failed: boolean;
-  imported: number;
-  /** Chats that the store did not take. */
+  /** The ids of the chats that the store took. */
+  imported: Set<string>;
+  /** How many it did not take. */
   refused: number;
-  lastWsId?: string;
+  /** Where chats went: the workspaces' names by their ids. */
+  workspaces: Map<string, string>;
   /** Said when they happen and again at the end, where the closing toast would wipe them. */
   warnings: Set<string>;
 }
@@ -63,16 +66,17 @@ async function fillWorkspace(run: Run, source: Source, { chats, cwd }: Batch, fo
   function makeOnce(): void {
     if (isMade) return;
     isMade = true;
-    run.lastWsId = addWorkspace(folder).id;
+    const { id, name } = workspaceFor(folder);
+    run.workspaces.set(id, name);
     void furnish(run, cwd, folder);
   }
   // One after the other, so that the page has its turn between two, and no more than one is in transit.
   for (const [index, chat] of chats.entries()) {
     if (chat.messages.length === 0) continue;
     const id = `${timedId(outside.clock, 'c', 6)}${source.idMark}${index}`;
-    const placing = { id, folder: folder.path, prefix: run.prefix, otherwiseAt: run.startedAt - run.imported };
+    const placing = { id, folder: folder.path, prefix: run.prefix, otherwiseAt: run.startedAt - run.imported.size };
     if (await storeChat(chat, placing)) {
-      run.imported++;
+      run.imported.add(id);
       makeOnce();
     } else {
       run.refused++;
@@ -83,7 +87,7 @@ async function fillWorkspace(run: Run, source: Source, { chats, cwd }: Batch, fo
 
 async function importBatch(run: Run, source: Source, batch: Batch, root: string | null): Promise<void> {
   say(run, batch.choosingText);
-  const folder = await outside.api.pickFolder(root || batch.cwd || undefined);
+  const folder = await outside.api.pickFolder(root || batch.cwd || undefined, batch.question);
   if (!folder) return;
   if (root && !isInsideZuvRoot(folder.path, root)) return warn(run, source.outsideRootText ?? CHOOSE_INSIDE_ROOT);
   say(run, batch.importingText);
@@ -105,13 +109,28 @@ async function importAll(run: Run, choices: Choice[]): Promise<void> {
 /** A plain save answers from memory; the index's answers after the write. */
 async function confirmOnDisk(run: Run): Promise<void> {
   if (run.refused > 0) run.warnings.add(`⚠ No he podido guardar ${counted(run.refused, 'chat')}.`);
-  if (run.imported + run.refused === 0) return;
-  if (!(await saveConversations()).ok && run.imported > 0) run.warnings.add(NOT_ON_DISK);
+  if (run.imported.size + run.refused === 0) return;
+  if (!(await saveConversations()).ok && run.imported.size > 0) run.warnings.add(NOT_ON_DISK);
 }
 
-function closingText({ failed, cancelled, imported, warnings }: Run): string {
-  const ending = cancelled ? 'Import cancelled.' : `${imported} ${t('importedToast')}`;
-  return [failed ? 'Import failed' : ending, ...warnings].join('\n');
+/** The chats of the last workspace are in view; the others must be known to be elsewhere. */
+function placesText(workspaces: Run['workspaces']): string[] {
+  if (workspaces.size < 2) return [];
+  const names = Array.from(workspaces.values(), (name) => `«${name}»`);
+  return [`Están en ${new Intl.ListFormat('es').format(names)}.`];
+}
+
+function endingOf({ failed, cancelled, imported, workspaces }: Run): string[] {
+  if (failed) return ['Import failed'];
+  if (cancelled) return ['Import cancelled.'];
+  return [`${imported.size} ${t('importedToast')}`, ...placesText(workspaces)];
+}
+
+function showImported({ imported, workspaces }: Run): void {
+  const last = [...workspaces.keys()].at(-1);
+  if (!last) return;
+  openWorkspace(last);
+  if (imported.size > 0) showInHistory(imported);
 }
 
 async function runAlone(choices: Choice[], prefix: string): Promise<void> {
@@ -125,8 +144,9 @@ async function runAlone(choices: Choice[], prefix: string): Promise<void> {
     startedAt: outside.clock.now(),
     cancelled: false,
     failed: false,
-    imported: 0,
+    imported: new Set(),
     refused: 0,
+    workspaces: new Map(),
     warnings: new Set(),
   };
   try {
@@ -137,8 +157,8 @@ async function runAlone(choices: Choice[], prefix: string): Promise<void> {
   }
   await confirmOnDisk(run);
   busy.release();
-  guarded(() => run.lastWsId && openWorkspace(run.lastWsId));
-  showToast(closingText(run), waits.transferNotice);
+  guarded(() => showImported(run));
+  showToast([...endingOf(run), ...run.warnings].join('\n'), waits.transferNotice);
 }
 
 export const runImport = (choices: Choice[], prefix: string) => alone('import', () => runAlone(choices, prefix));

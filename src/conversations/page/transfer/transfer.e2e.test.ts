@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type ChatPage, chatPages } from '../../../../test/chat-page.ts';
+import { chatPages, FOLDER } from '../../../../test/chat-page.ts';
 import type { ImportedProject, ImportedSession } from '../../imported.ts';
 import type { Conversation } from '../../records.ts';
 
@@ -24,7 +24,10 @@ const folder = (name: string) => ({ path: `/data/${name}`, name });
 const CURSOR_CHATS = [{ id: 'k1', name: 'Estilos', msgs: 1, updatedAt: 7, messages: session('css').messages }];
 
 async function open() {
-  const opened = await openChats({ chats: [{ id: 'old' }] });
+  const opened = await openChats({
+    chats: [{ id: 'old' }],
+    spaces: [{ id: 'w1', name: 'Uno', folder: FOLDER, panels: [] }],
+  });
   const { page, api, inside } = opened;
   await api.always('zuvRoot', { root: '/data' });
   await api.always('cursorScan', CURSOR_CHATS);
@@ -45,10 +48,6 @@ async function open() {
     },
   };
 }
-
-/** From now on each call waits for the test. */
-const holdCalls = ({ page }: ChatPage, member: string) =>
-  page.evaluate((member) => Reflect.get(window, 'fakeAnswers').delete(member), member);
 
 test('the dialog shows only its last scan, and tells a failed one from an empty one', async () => {
   const { page, api } = await open();
@@ -111,7 +110,11 @@ test.each([
   expect(Number(chats[1]?.updatedAt)).toBeGreaterThan(Number(chats[2]?.updatedAt));
   const [index] = (await api.calls('convSaveMeta')).at(-1) as [Conversation[]];
   expect(index.slice(1)).toEqual(chats.map(({ messages, ...entry }) => entry));
-  expect([await spaces(), await toast()]).toEqual([['Uno', 'a', 'b'], '4 chats importados']);
+  expect([await spaces(), await toast()]).toEqual([['Uno', 'a', 'b'], '4 chats importados\nEstán en «a» y «b».']);
+  expect((await api.calls('pickFolder')).map(([, question]) => question)).toEqual([
+    { title: 'Carpeta para importar «web»', newFolder: 'web' },
+    { title: 'Carpeta para importar los chats de Cursor', newFolder: 'Cursor' },
+  ]);
   expect(await inside.evaluate(({ workspaces }) => workspaces.activeWs()?.name)).toBe('b');
   expect(await api.calls('importAssets')).toEqual([['/code/web', '/data/a']]);
 
@@ -130,6 +133,22 @@ test('a refused or skipped folder costs only its project, and the closing toast 
     ['Uno', 'c'],
   ]);
   expect(await toast()).toMatch(/^1 chats importados\nElige una carpeta DENTRO/);
+});
+
+test('chats imported into the folder of a workspace join it, and are in sight among older and newer ones', async () => {
+  const { page, api, inside, importAll, spaces } = await open();
+  await inside.evaluate(({ conversations: { chatState } }) => {
+    const [old] = chatState.conversations;
+    for (let number = 0; old && number < 80; number++) {
+      chatState.conversations.push({ ...old, id: `n${number}`, title: `n${number}`, updatedAt: 10 + number });
+    }
+  });
+  await importAll([project('a', session('Encontrado', { updatedAt: 5 }))]);
+  await api.answer('pickFolder', { path: FOLDER, name: 'uno' });
+  expect(await spaces()).toEqual(['Uno']);
+  const focused = page.locator('#historyItems :focus');
+  expect(await focused.textContent()).toBe('Encontrado');
+  expect(await focused.evaluate((row) => row.getBoundingClientRect().bottom <= innerHeight)).toBe(true);
 });
 
 test('a cancel finishes the project in hand; meanwhile no other import or export begins', async () => {
@@ -151,7 +170,7 @@ test('a cancel finishes the project in hand; meanwhile no other import or export
 test('an import that is cut short has left the workspace and the prompt of the chats that it stored', async () => {
   const opened = await open();
   const { page, api, importAll } = opened;
-  await holdCalls(opened, 'convUpsert');
+  await opened.api.hold('convUpsert');
   await importAll([project('a', session('uno'), session('dos'))]);
   await api.answer('pickFolder', folder('a'));
   await api.answer('convUpsert', { ok: true });
@@ -162,7 +181,7 @@ test('an import that is cut short has left the workspace and the prompt of the c
 test('only what the store took is counted and listed, and an index saved meanwhile deletes nothing', async () => {
   const opened = await open();
   const { api, inside, importAll, titles, spaces, toast } = opened;
-  for (const member of ['convUpsert', 'convSaveMeta']) await holdCalls(opened, member);
+  for (const member of ['convUpsert', 'convSaveMeta'] as const) await api.hold(member);
   await importAll([project('a', session('uno'), session('dos')), project('b')]);
   await api.answer('pickFolder', folder('a'));
   await inside.evaluate(({ conversations }) => void conversations.saveConversations());

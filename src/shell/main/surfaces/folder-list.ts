@@ -26,6 +26,15 @@ async function startingFolder(services: Services, wished: string | undefined): P
   return path;
 }
 
+/** A name that begins with a dot would hide the folder. */
+async function freeName({ fs }: Services, folder: string, wished: string): Promise<string> {
+  const plain = wished.replace(/^\.+|[/\0]/g, '').trim();
+  let name = plain;
+  const isTaken = () => attemptAsync(() => fs.promises.lstat(join(folder, name)));
+  for (let number = 2; name && (await isTaken()); number++) name = `${plain} ${number}`;
+  return name;
+}
+
 async function list(services: Services, path: string): Promise<FolderListing> {
   const names: string[] = [];
   for (const entry of await services.fs.promises.readdir(path, { withFileTypes: true })) {
@@ -37,6 +46,8 @@ async function list(services: Services, path: string): Promise<FolderListing> {
   const note = names.length > MOST_FOLDERS ? 'Hay más carpetas de las que caben aquí: escribe la ruta.' : '';
   return { path, folders: names.slice(0, MOST_FOLDERS), note };
 }
+
+const makesFolder = ({ step }: FolderStep) => step === 'make' || step === 'choose-new';
 
 /** The folder that a step leads to. */
 async function follow(services: Services, from: string, step: FolderStep): Promise<string> {
@@ -56,21 +67,30 @@ async function follow(services: Services, from: string, step: FolderStep): Promi
 export async function pickFromList(
   services: Services,
   stage: Stage,
-  { title, message = '', buttonLabel, defaultPath }: FolderOptions,
+  { title, message = '', buttonLabel, defaultPath, newFolder }: FolderOptions,
 ): Promise<string | null> {
   const start = await startingFolder(services, defaultPath);
   const failed = (from: FolderListing, failure: unknown): FolderListing => ({
     ...from,
     note: REASONS[(failure as NodeJS.ErrnoException).code ?? ''] ?? messageOf(failure),
   });
-  let listing = await list(services, start).catch((failure) => failed({ path: start, folders: [], note: '' }, failure));
+  async function listingOf(path: string): Promise<FolderListing> {
+    const listing = await list(services, path);
+    return newFolder && path === start ? { ...listing, offer: await freeName(services, path, newFolder) } : listing;
+  }
+  let listing = await listingOf(start).catch((failure) => failed({ path: start, folders: [], note: '' }, failure));
   const view = (): FolderView => ({ type: 'folder', title, message, buttonLabel, ...listing });
 
   return new Promise((answer) => {
     let steps = Promise.resolve();
+    let isMaking = false;
     const dialog = stage(view(), (reply) => {
       if (reply.step === 'dismiss' || reply.step === 'button') finish(null);
-      else steps = steps.then(() => take(reply));
+      // A second press would make the folder once more, inside the new one.
+      else if (!isMaking) {
+        isMaking = makesFolder(reply);
+        steps = steps.then(() => take(reply));
+      }
     });
 
     function finish(path: string | null): void {
@@ -80,11 +100,12 @@ export async function pickFromList(
 
     async function take(step: FolderStep): Promise<void> {
       try {
-        listing = await list(services, await follow(services, listing.path, step));
-        if (step.step === 'choose') return finish(listing.path);
+        listing = await listingOf(await follow(services, listing.path, step));
+        if (step.step === 'choose' || step.step === 'choose-new') return finish(listing.path);
       } catch (failure) {
         listing = failed(listing, failure);
       }
+      if (makesFolder(step)) isMaking = false;
       dialog.update(view());
     }
   });

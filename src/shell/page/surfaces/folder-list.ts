@@ -2,6 +2,8 @@ import type { FolderListing, FolderView } from '../../surface-messages.ts';
 import type { Content, Controls } from './dialog-content.ts';
 import { element, neighbour } from './elements.ts';
 
+const MAKE_AND_USE = 'Crear y usar';
+
 function field(label: string): HTMLInputElement {
   return Object.assign(element('input', ''), { ariaLabel: label, placeholder: label, spellcheck: false });
 }
@@ -10,8 +12,13 @@ export function folderContent(view: FolderView, { reply, acting }: Controls): Co
   const button = (className: string, label: string, action: () => void) =>
     acting(element('button', className, label), action);
   const make = () => reply({ step: 'make', name: name.value });
-  // Who has typed a new folder's name means that one, not the folder around it.
-  const choose = () => (name.value ? make() : reply({ step: 'choose', path: path.value }));
+
+  function choose(): void {
+    // Who has typed a new folder's name means that one, not the folder around it.
+    if (!hasOffer() && name.value) make();
+    else if (hasOffer() && path.value === listed?.path) reply({ step: 'choose-new', name: name.value });
+    else reply({ step: 'choose', path: path.value });
+  }
 
   const path: HTMLInputElement = acting(field('Ruta de la carpeta'), () => reply({ step: 'go', path: path.value }));
   const up = button('up', '', () => reply({ step: 'enter', name: '..' }));
@@ -19,17 +26,21 @@ export function folderContent(view: FolderView, { reply, acting }: Controls): Co
   const list = element('div', 'folders');
   const note = element('p', 'note');
   note.role = 'status';
-  const name: HTMLInputElement = acting(field('Nombre de la nueva carpeta'), make);
-  const naming = element('div', 'line', name, button('', 'Crear', make));
+  const name: HTMLInputElement = acting(field('Nombre de la nueva carpeta'), () => (hasOffer() ? choose() : make()));
+  const onlyMake = button('', 'Crear', make);
+  const naming = element('div', 'line', element('span', 'caption', 'Carpeta nueva'), name, onlyMake);
+  const startNaming = button('apart', 'Nueva carpeta', () => askName(true));
+  const use = button('primary', '', choose);
   const buttons = element(
     'div',
     'buttons',
-    button('apart', 'Nueva carpeta', () => askName(true)),
+    startNaming,
     button('', 'Cancelar', () => reply({ step: 'dismiss' })),
-    button('primary', view.buttonLabel, choose),
+    use,
   );
-  let listed: string | undefined;
+  let listed: FolderListing | undefined;
   let rows: HTMLElement[] = [];
+  const hasOffer = () => listed?.offer !== undefined;
 
   function askName(asking: boolean): void {
     naming.hidden = !asking;
@@ -40,8 +51,8 @@ export function folderContent(view: FolderView, { reply, acting }: Controls): Co
   function update(listing: FolderListing): void {
     note.textContent = listing.note;
     // After a failed step, what was typed stays to be corrected.
-    if (listing.path === listed && listing.note) return;
-    listed = listing.path;
+    if (listing.path === listed?.path && listing.note) return;
+    listed = listing;
     path.value = listing.path;
     rows = listing.folders.map((folder) => {
       const row = acting(element('button', 'folder', element('span', 'label', folder)), () =>
@@ -52,17 +63,22 @@ export function folderContent(view: FolderView, { reply, acting }: Controls): Co
     });
     list.replaceChildren(...(rows.length > 0 ? rows : [element('p', 'empty', 'No hay carpetas aquí dentro.')]));
     list.scrollTop = 0;
-    askName(false);
+    askName(hasOffer());
+    for (const control of [onlyMake, startNaming]) control.hidden = hasOffer();
+    use.textContent = hasOffer() ? MAKE_AND_USE : view.buttonLabel;
+    if (!listing.offer) return;
+    name.value = listing.offer;
+    name.select();
   }
 
   update(view);
   const heading = element('div', '', element('p', 'message', view.title), element('p', 'detail', view.message));
   return {
     element: element('div', 'box picker', heading, element('div', 'line', up, path), list, naming, note, buttons),
-    first: path,
+    first: hasOffer() ? name : path,
     update,
     key(key, focused) {
-      if (key === 'Escape' && !naming.hidden) askName(false);
+      if (key === 'Escape' && !naming.hidden && !hasOffer()) askName(false);
       else if (key === 'ArrowDown' || key === 'ArrowUp') {
         neighbour(rows, focused as HTMLElement | null, key === 'ArrowUp' ? -1 : 1)?.focus();
       } else return false;

@@ -222,6 +222,39 @@ test('dialogs take keys and clicks over the page, after a reload, and in a bare 
   expect(await last).toBe(0);
 });
 
+test('an offered new folder takes one key, and a folder in the list is still one click away', async () => {
+  const display = await startDisplay();
+  onTestFinished(display.stop);
+  const { page, main, world } = await start({ DISPLAY: display.name });
+  const root = join(world.home, 'datos');
+  mkdirSync(join(root, 'a'), { recursive: true });
+  const pick = () =>
+    main(
+      ({ shell }, defaultPath) =>
+        shell.dialogs.pickFolder({ title: 'Elige', buttonLabel: 'Usar', defaultPath, newFolder: 'web' }),
+      root,
+    );
+  const session = await page.context().newCDPSession(page);
+  async function isShown(...names: string[]) {
+    const { nodes } = await session.send('Accessibility.getFullAXTree');
+    return names.every((name) => nodes.some((node) => node.role?.value === 'button' && node.name?.value === name));
+  }
+  const [x, y] = await page.evaluate(() => [innerWidth / 2, innerHeight / 2] as const);
+
+  const made = pick();
+  await expect.poll(() => isShown('Crear y usar')).toBe(true);
+  await page.keyboard.type('tienda');
+  await page.keyboard.press('Enter');
+  expect(await made).toBe(join(root, 'tienda'));
+
+  const listed = pick();
+  await expect.poll(() => isShown('Crear y usar', 'a')).toBe(true);
+  await page.mouse.click(x - 200, y - 135);
+  await expect.poll(() => isShown('Usar')).toBe(true);
+  await page.mouse.click(x + 260, y + 220);
+  expect(await listed).toBe(join(root, 'a'));
+});
+
 test('the folder list goes up with every quick click, and takes a typed new folder for the one that is meant', async () => {
   const display = await startDisplay();
   onTestFinished(display.stop);

@@ -1,13 +1,13 @@
 // The user picks a folder: for a new workspace, or for one that lost its own.
 import { attemptAsync } from '../../../base/answer.ts';
 import { showToast } from '../../../ui/page/index.ts';
-import type { PickedFolder } from '../../channels.ts';
+import type { FolderQuestion, PickedFolder } from '../../channels.ts';
 import { setFolder, workspacesOn } from '../../folder-moves.ts';
 import { isInsideZuvRoot } from '../../folders.ts';
 import { newWsId } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { waits } from '../../waits.ts';
-import { guardaMetadatosWs, openWorkspace, persistWs } from '../layout/index.ts';
+import { guardaMetadatosWs, muestraEnPanel, openWorkspace, persistWs } from '../layout/index.ts';
 import { renderWsChips } from '../menu/index.ts';
 import { outside } from '../outside.ts';
 import { activeWs, workspaceState } from '../state.ts';
@@ -18,8 +18,15 @@ import { linkWorkspaceFolders, saveMovedFolders } from './moved.ts';
 export const CHOOSE_INSIDE_ROOT = 'Elige una carpeta DENTRO de la carpeta raíz de datos (la raíz no vale).';
 export const FOLDER_TAKEN = 'Esa carpeta ya es un espacio de trabajo.';
 const MUST_BE_INSIDE_ROOT = 'Los espacios de trabajo deben estar dentro de la carpeta raíz de datos.';
+const HAS_ITS_WORKSPACE = 'Esa carpeta ya tenía su espacio de trabajo: es este.';
 
-const refuse = (why: string) => showToast(why, waits.folderNotice);
+/** Asked in the data root, which is no workspace's folder itself. */
+export const FOR_NEW_WORKSPACE: FolderQuestion = {
+  title: 'Carpeta del nuevo espacio de trabajo',
+  newFolder: 'Nuevo espacio',
+};
+
+const tell = (notice: string) => showToast(notice, waits.folderNotice);
 
 const askRoot = async () => (await attemptAsync(() => outside.api.zuvRoot()))?.root ?? undefined;
 
@@ -43,14 +50,22 @@ export function addWorkspace({ path, name }: PickedFolder): Workspace {
   return workspace;
 }
 
+/** That of the folder, if there is one: two on one folder would share their chats, and neither could be purged. */
+export const workspaceFor = (folder: PickedFolder): Workspace =>
+  workspacesOn(workspaceState.WORKSPACES, folder.path)[0] ?? addWorkspace(folder);
+
 export async function newWorkspace(): Promise<void> {
   // Before the list is loaded, the new workspace would take the place of all stored ones.
   if (workspaceState.WORKSPACES.length === 0) return;
   const root = await askRoot();
-  const picked = await attemptAsync(() => outside.api.pickFolder(root));
+  const picked = await attemptAsync(() => outside.api.pickFolder(root, FOR_NEW_WORKSPACE));
   if (!picked) return;
-  if (isInsideZuvRoot(picked.path, root)) openWorkspace(addWorkspace(picked).id);
-  else refuse(MUST_BE_INSIDE_ROOT);
+  if (!isInsideZuvRoot(picked.path, root)) return tell(MUST_BE_INSIDE_ROOT);
+  const isKnown = workspacesOn(workspaceState.WORKSPACES, picked.path).length > 0;
+  const { id } = workspaceFor(picked);
+  muestraEnPanel(id);
+  openWorkspace(id);
+  if (isKnown) tell(HAS_ITS_WORKSPACE);
 }
 
 function relocate(workspace: Workspace, { path, name }: PickedFolder): void {
@@ -63,7 +78,7 @@ function relocate(workspace: Workspace, { path, name }: PickedFolder): void {
     if (from) outside.share.folderMoved(from, path);
   } else if (!holders.includes(workspace)) {
     // The chats of the two could never be told apart again.
-    refuse(FOLDER_TAKEN);
+    tell(FOLDER_TAKEN);
     return;
   }
   workspace.name = name || workspace.name;
@@ -71,12 +86,14 @@ function relocate(workspace: Workspace, { path, name }: PickedFolder): void {
 }
 
 export async function relocateActiveWs(): Promise<void> {
-  const id = activeWs()?.id;
+  const { id, name, folder } = activeWs() ?? {};
   if (!id) return;
-  const picked = await attemptAsync(() => outside.api.pickFolder());
+  const root = await askRoot();
+  const nearby = !root || isInsideZuvRoot(folder, root) ? folder : root;
+  const title = `Dónde está ahora la carpeta de «${name}»`;
+  const picked = await attemptAsync(() => outside.api.pickFolder(nearby, { title }));
   if (picked) {
-    const root = await askRoot();
-    if (root && !isInsideZuvRoot(picked.path, root)) return refuse(CHOOSE_INSIDE_ROOT);
+    if (root && !isInsideZuvRoot(picked.path, root)) return tell(CHOOSE_INSIDE_ROOT);
     const workspace = activeWs();
     if (workspace?.id === id) relocate(workspace, picked);
   }

@@ -1,11 +1,10 @@
 import { expect, test } from 'vitest';
-import { actionPages, OTHER_FOLDER } from '../../../../test/chat-actions.ts';
-import { FOLDER } from '../../../../test/chat-page.ts';
+import { chatPages, FOLDER, OTHER_FOLDER } from '../../../../test/chat-page.ts';
 import type { ChatPanel } from '../../../conversations/page/index.ts';
 import type { TurnRequest } from '../../../turns/records.ts';
 import type { Workspace } from '../../records.ts';
 
-const open = actionPages();
+const open = chatPages();
 
 const NEW = '/data/nueva';
 const GONE = { ok: false, folder: FOLDER };
@@ -168,10 +167,27 @@ test.each([
   const { api, inside, stored, toast } = await desk();
   await api.always('pickFolder', path && { path, name: '' });
   await inside.evaluate(({ workspaces }) => workspaces.newWorkspace());
-  expect(await api.calls('pickFolder')).toEqual([['/data']]);
+  expect(await api.calls('pickFolder')).toEqual([
+    ['/data', expect.objectContaining({ newFolder: expect.any(String) })],
+  ]);
   expect(await toast()).toMatch(notice);
   expect((await stored()).slice(3)).toMatchObject(added);
   expect(await api.calls('linkProjects')).toEqual(added.map(({ folder }) => [[folder]]));
+});
+
+test('a new workspace on the folder of another opens that one', async () => {
+  const { api, inside, inView, stored } = await desk();
+  await api.always('pickFolder', { path: `${OTHER_FOLDER}/`, name: 'dos' });
+  await inside.evaluate(({ workspaces }) => workspaces.newWorkspace());
+  expect(await inView()).toEqual(['d']);
+  expect((await stored()).map(({ name }) => name)).toEqual(['Uno', 'Dos', 'Suelto']);
+});
+
+test('a missing folder is looked for where it was', async () => {
+  const { page, api, check } = await desk();
+  await check(GONE);
+  await page.click('#wsLockBtn');
+  expect(await api.calls('pickFolder')).toEqual([[FOLDER, { title: 'Dónde está ahora la carpeta de «Uno»' }]]);
 });
 
 test('a turn runs in the renamed folder although another check was told of the rename', async () => {

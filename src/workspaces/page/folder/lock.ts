@@ -1,8 +1,7 @@
 // The cover over a workspace whose folder is missing. The panels under it stay as they are, drafts and all.
 import { abortMessage } from '../../../chat/page/index.ts';
-import { chatState, focusPanel } from '../../../conversations/page/index.ts';
+import { areChatsInFront, chatState, focusPanel } from '../../../conversations/page/index.ts';
 import { $, fillPlaceholder, setShown, t } from '../../../ui/page/index.ts';
-import { outside } from '../outside.ts';
 import { activeWs, workspaceState } from '../state.ts';
 
 /** By the latest answer about each. So a workspace is locked, or free, from the moment it comes into view. */
@@ -41,7 +40,7 @@ function cover(locked: boolean): void {
 }
 
 function handFocusOver(locked: boolean): void {
-  if (chatState._bgSwitching || outside.board.isShown() || outside.managerView.isShown()) return;
+  if (chatState._bgSwitching || !areChatsInFront()) return;
   // Not the button: the next space that the user types would press it.
   if (locked) $('wsLockCard').focus();
   else focusPanel(chatState.activePanel);

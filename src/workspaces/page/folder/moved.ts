@@ -42,7 +42,7 @@ export async function saveMovedFolders(): Promise<void> {
   attempt(() => kbUiEnviaADisco(true));
   const saving = bringChatsAlong();
   renderWsChips();
-  if (outside.managerView.isShown()) outside.managerView.renderZuvBoard();
+  outside.managerView.scheduleRenderZuvBoard();
   linkWorkspaceFolders();
   if (!(await saving)) showToast(CHATS_NOT_SAVED, waits.folderNotice);
 }

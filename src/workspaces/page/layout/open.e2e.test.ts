@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { type ChatPage, type ChatScene, chatPages } from '../../../../test/chat-page.ts';
+import { playView } from '../../../../test/views.ts';
 import type { Workspace } from '../../records.ts';
 
 const open = chatPages();
@@ -166,7 +167,7 @@ describe('at the start', () => {
   const chats = [{ id: 'a', userStopped: 1 as const }, ...[...'bcdm'].map((id) => ({ id }))];
 
   test('the saved workspace comes first, and an interrupted one is built without disturbing it', async () => {
-    const stored = { activeWorkspace: 'mine' };
+    const stored = { activeWorkspace: 'mine', lastView: 'of another version' };
     const { page, api, inside, shown, fetched, ...rest } = await start(list, { stored, chats, slow: true });
     expect(await shown()).toBe('m_');
     await page.locator('textarea').nth(1).fill('escribo');
@@ -185,11 +186,22 @@ describe('at the start', () => {
     expect([await shown(), letters(live), (await rest.stored()).activeWorkspace]).toEqual(['m_', 'm_cd', 'mine']);
   });
 
+  test('whoever looks at another view meanwhile comes back to the same workspace', async () => {
+    const stored = { activeWorkspace: 'mine' };
+    const { api, inside, fetched, ...rest } = await start(list.slice(1), { stored, chats, slow: true });
+    await playView({ inside }, 'zuv');
+    await api.answer('convGet', ANSWERED);
+    await api.answer('convGet', ANSWERED.slice(0, 1));
+    await expect.poll(fetched).toBe('mccd');
+    expect((await rest.stored()).activeWorkspace).toBe('mine');
+  });
+
   test("the manager's view builds nothing, and no save then empties a workspace", async () => {
     const opened = await open({ panels: 0, spaces: [space('uno', 'ab')], chats });
     await opened.api.always('convGet', ANSWERED);
-    await opened.inside.evaluate(async ({ app, workspaces }) => {
-      app.neighbours.managerView.isShown = () => true;
+    await playView(opened, 'zuv');
+    await opened.inside.evaluate(async ({ conversations, workspaces }) => {
+      conversations.showView(conversations.CHATS);
       await workspaces.bootResumeAllWorkspaces('zuv', 'uno');
       workspaces.persistWs({ allowBlank: true });
     });

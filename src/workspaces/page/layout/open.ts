@@ -1,8 +1,8 @@
 import { attempt } from '../../../base/answer.ts';
-import { writeStored } from '../../../base/storage.ts';
 import {
   applyHalfView,
   buildHistory,
+  CHATS,
   chatState,
   clearSelection,
   dropLegacyAgentNames,
@@ -11,13 +11,13 @@ import {
   relayout,
   scrollAllToBottom,
   setActivePanel,
+  showView,
   toggleSelect,
 } from '../../../conversations/page/index.ts';
 import { listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { checkWsFolder } from '../folder/index.ts';
 import { renderWsChips } from '../menu/index.ts';
-import { outside } from '../outside.ts';
 import { activeWs, workspaceState } from '../state.ts';
 import { cacheCurrentWs, mountPanels } from './mount.ts';
 import { persistWs } from './save.ts';
@@ -47,11 +47,7 @@ export function switchTo(workspace: Workspace): void {
 export function openWorkspace(id: string, bg = false): void {
   const workspace = listed(workspaceState.WORKSPACES, id);
   if (!workspace) return;
-  if (!bg) {
-    outside.board.hide();
-    outside.managerView.hide();
-    writeStored(outside.storage, 'lastView', 'ws');
-  }
+  if (!bg) showView(CHATS);
   if (chatState.panels.length > 0) {
     if (id === workspaceState.activeWsId) {
       dropLegacyAgentNames();

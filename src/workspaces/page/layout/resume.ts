@@ -1,6 +1,12 @@
 import { attemptAsync } from '../../../base/answer.ts';
 import { pause } from '../../../base/clock.ts';
-import { chatState, convOf, dropLegacyAgentNames } from '../../../conversations/page/index.ts';
+import {
+  chatState,
+  convOf,
+  dropLegacyAgentNames,
+  isWorkspaceOpen,
+  showView,
+} from '../../../conversations/page/index.ts';
 import { lastIsUnanswered } from '../../../turns/unanswered.ts';
 import { activeAmong, chatsOf } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
@@ -31,18 +37,18 @@ function isBuilt({ id }: Workspace): boolean {
  * an interrupted agent are then built out of sight.
  */
 export async function bootResumeAllWorkspaces(savedView: string | null, savedWs: string | null): Promise<void> {
-  const { managerView, clock } = outside;
-  const inManagerView = () => savedView === 'zuv' && managerView.isShown();
   renderWsChips();
-  if (savedView === 'zuv') managerView.show();
+  if (savedView) showView(savedView);
+  const startsInWorkspace = isWorkspaceOpen();
   const first = activeAmong(workspaceState.WORKSPACES, savedWs, workspaceState.activeWsId);
-  if (first && !inManagerView()) openWorkspace(first);
+  if (first && startsInWorkspace) openWorkspace(first);
 
   for (const workspace of [...workspaceState.WORKSPACES]) {
     if (isBuilt(workspace) || !(await mustResume(workspace)) || isBuilt(workspace)) continue;
-    if (inManagerView()) openUnseen(workspace.id);
-    else buildWsInBackground(workspace.id);
-    await pause(clock, 0);
+    // Whoever has gone to another view meanwhile comes back to the workspace that they left.
+    if (startsInWorkspace || isWorkspaceOpen()) buildWsInBackground(workspace.id);
+    else openUnseen(workspace.id);
+    await pause(outside.clock, 0);
   }
   dropLegacyAgentNames();
 }

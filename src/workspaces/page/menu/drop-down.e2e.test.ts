@@ -47,6 +47,9 @@ test('Escape clears the search, then closes; so does a click outside', async () 
   await page.keyboard.press('Escape');
   expect([await page.isVisible('#wsMenu'), await page.locator('textarea:focus').count()]).toEqual([false, 1]);
   await page.press('#wsMenuBtn', 'Enter');
+  await page.keyboard.press('Escape');
+  expect([await page.isVisible('#wsMenu'), await page.locator('textarea:focus').count()]).toEqual([false, 1]);
+  await page.press('#wsMenuBtn', 'Enter');
   expect(await page.isVisible('#wsMenu')).toBe(true);
   await page.click('.brandlabel');
   expect(await page.isVisible('#wsMenu')).toBe(false);

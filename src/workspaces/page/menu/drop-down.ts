@@ -1,5 +1,5 @@
 // The top bar's button and its drop-down of workspaces.
-import { chatState, closeHistory, focusPanel } from '../../../conversations/page/index.ts';
+import { chatState, closeHistory, focusPanel, viewInFront } from '../../../conversations/page/index.ts';
 import {
   $,
   borrowFocus,
@@ -37,7 +37,8 @@ function setFilter(text: string): void {
 }
 
 export function openWsMenu(): void {
-  borrowFocus(menu());
+  // Whoever walked to the button by key goes back to the text too.
+  if (document.activeElement !== button()) borrowFocus(menu());
   closeHistory();
   show(menu());
   button().ariaExpanded = 'true';
@@ -47,7 +48,7 @@ export function openWsMenu(): void {
 }
 
 export function closeWsMenu(): void {
-  returnFocus(menu(), button());
+  returnFocus(menu(), viewInFront()?.chat?.()?.input ?? button());
   hide(menu());
   button().ariaExpanded = 'false';
   setFilter('');

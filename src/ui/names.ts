@@ -1,0 +1,8 @@
+const FEWEST = 2;
+
+/** One line for each name, or for as many as fit, and then how many more there are. */
+export function linesFor(names: string[], room: number): string[] {
+  const lines = Math.max(FEWEST, room);
+  if (names.length <= lines) return names;
+  return [...names.slice(0, lines - 1), `y ${names.length - lines + 1} más`];
+}
