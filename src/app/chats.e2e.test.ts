@@ -69,7 +69,7 @@ test('a working agent shows what it does, keeps what is typed meanwhile, and sto
   await page.getByRole('button', { name: 'Enviar' }).click();
   await expect.poll(() => onDisk(world, 'a')?.at(-1)).toMatch(/^⚠ [^⚠]*limit/);
   expect(chatFile(world).chats()[0]?.state).toBe('errored');
-  expect(await page.locator('.msg.warning').count()).toBe(2);
+  expect(await page.locator('.msg.warning').count()).toBe(1);
 });
 
 test('a reply lands in its own chat while another workspace is in view', async () => {

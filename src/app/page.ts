@@ -57,7 +57,7 @@ export function startPage(context: PageContext): void {
 }
 
 function showChat(context: PageContext): void {
-  neighbours.board.hide();
+  conversations.showGround();
   ui.hide(accounts.loginView());
   ui.show(chat.chatView());
   void accounts.refreshModels();

@@ -39,9 +39,7 @@ test('a Claude Code project becomes a workspace whose chats open from the histor
     { title: 'APP: Sube los precios', folder: target },
   ]);
   expect(readFileSync(join(target, 'PROMPT.md'), 'utf8')).toBe('Sé breve.');
-  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('TEXTAREA');
-
-  await page.click('#historyBtn');
+  expect(await page.locator('#historyItems :focus').textContent()).toContain('APP: ');
   await page.getByRole('button', { name: 'APP: Sube los precios' }).click();
   await expect.poll(() => onScreen(page)).toContainEqual(['Sube los precios', 'Hecho.']);
   await control.choose('Telvano', 'Salir de Telvano');
@@ -73,7 +71,6 @@ test('chats of both tools keep their titles when the user goes on with them', as
     await page.getByLabel('Seleccionar todo').check();
     await control.answerNextDialog(folder);
     await page.click('#importRun');
-    await page.click('#historyBtn');
     await page.locator('#historyItems').getByText(title).click();
     await expect.poll(async () => (await onScreen(page))[0]).toContain('Hecho.');
     await write(page, 0, 'Sigue');

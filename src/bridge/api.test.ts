@@ -90,6 +90,7 @@ describe('in the web worker', () => {
     ['a refused write', 'convUpsert', async () => ({ ok: false }), 'El efecto no tiene un resultado confirmado'],
     ['a rejected read', 'convGet', () => Promise.reject(new Error()), 'El efecto no tiene un resultado confirmado'],
     ['a silent write', 'convUpsert', () => never, 'El efecto todavía no tiene un resultado confirmado'],
+    ['a write that is made again', 'convUpsert', async () => ({ ok: false, error: 'unknown_history' }), 'settled'],
     ['a refused read', 'wsResolve', async () => ({ ok: false }), 'settled'],
     ['a running turn', 'send', () => never, 'settled'],
   ])('a gesture whose first answer leads to %s', async (_name, member, answer, outcome) => {

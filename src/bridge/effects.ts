@@ -1,7 +1,11 @@
 import { type Clock, within } from '../base/clock.ts';
+import { recordOf } from '../base/json.ts';
 import type { PageTransport } from '../shell/index.ts';
 import { TRACKED_READS, TRACKED_WRITES } from './tracked.ts';
 import { waits } from './waits.ts';
+
+/** For want of an earlier list of messages. The page makes such a call again, with all of them. */
+const MADE_AGAIN = 'unknown_history';
 
 /** How the web gateway learns whether everything that one browser gesture started has succeeded. */
 export interface Effects {
@@ -18,7 +22,10 @@ interface Batch {
 function observe(batch: Batch, channel: string, call: Promise<unknown>): void {
   const isWrite = TRACKED_WRITES.has(channel);
   if (!isWrite && !TRACKED_READS.has(channel)) return;
-  const refused = (answer: unknown) => isWrite && (answer as { ok?: unknown } | null | undefined)?.ok === false;
+  const refused = (answer: unknown) => {
+    const { ok, error } = recordOf(answer);
+    return isWrite && ok === false && error !== MADE_AGAIN;
+  };
   const observer = call
     .then(refused, () => true)
     .then((failed) => {

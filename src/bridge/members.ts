@@ -31,7 +31,7 @@ export const MEMBERS = {
   zuvRootSync: sync('zuv:root-sync', 0, orNull),
   onRootState: event('zuv:root-state'),
   zuvRootRebased: sync('zuv:root-rebased', 0, orFalse),
-  pickFolder: invoke('ws:pick-folder', 1),
+  pickFolder: invoke('ws:pick-folder', 2),
   wsResolve: invoke('ws:resolve', 1),
   wsRealPaths: invoke('ws:real-paths', 1),
   linkProjects: invoke('link:projects', 1),

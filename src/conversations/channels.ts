@@ -23,8 +23,11 @@ export interface SearchHit {
 /** Given only after the change was written and read back, from the profile when the chats' own file refuses it. */
 export type ProvenAnswer = Answer<{ error: '' }>;
 
-/** A patch carries all messages, what has changed in them, or nothing of them. */
-export type SentConversation = ConversationPatch & { changes?: HistoryChanges };
+/**
+ * A patch carries all messages, what has changed in them, or nothing of them. `listName`: what later changes will call
+ * the resulting list.
+ */
+export type SentConversation = ConversationPatch & { changes?: HistoryChanges; listName?: string };
 
 export type ExistsAnswer =
   | { ok: true; exists: boolean; conversation: Conversation | null }
@@ -53,8 +56,8 @@ declare module '../bridge/channels.ts' {
     'conv:load'(): ConversationIndexEntry[];
     /** `partial`: the index may lack chats, so nothing may be pruned by it. */
     'conv:store-state'(): { partial: boolean };
-    /** Empty for an unknown id. `name`: what later changes will call this list. */
-    'conv:get'(id: string, name?: string): ChatMessage[];
+    /** Empty for an unknown id. `listName`: what later changes will call this list. */
+    'conv:get'(id: string, listName?: string): ChatMessage[];
     /** At most 50 hits, the highest count first. */
     'conv:search'(query: string): SearchHit[];
 

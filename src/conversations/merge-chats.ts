@@ -4,6 +4,7 @@ import { holdsAllOf, identityOf, isLaterText, joinHistories, newestTime } from '
 import { withFields } from './merge.ts';
 import type { ChatMessage, Conversation } from './records.ts';
 import { sameValue } from './same-value.ts';
+import { joinedFields } from './stored-fields.ts';
 
 const OTHER_VERSION = 'otra versión';
 
@@ -53,9 +54,7 @@ function joinField(key: keyof Conversation, ours: Conversation, theirs: Conversa
 /** `base` is the version that both came from, if it is known. A side that loses nothing is given back as it is. */
 export function joinChats(ours: Conversation, theirs: Conversation, base?: Conversation): JoinedChat {
   const { messages, lost } = joinHistories(historyOf(ours), historyOf(theirs), historyOf(base));
-  const joined = new Map<keyof Conversation, unknown>([
-    ['updatedAt', Math.max(timeOf(ours), timeOf(theirs)) || undefined],
-  ]);
+  const joined = new Map<keyof Conversation, unknown>(joinedFields(ours, theirs));
   if (Array.isArray(ours.messages) || Array.isArray(theirs.messages)) joined.set('messages', messages);
   for (const key of [...Object.keys(ours), ...Object.keys(theirs)] as (keyof Conversation)[]) {
     if (!joined.has(key)) joined.set(key, joinField(key, ours, theirs, base));

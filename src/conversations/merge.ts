@@ -1,8 +1,7 @@
 // Each of these makes a new record, so one that was handed to a write stays what was written.
 import { isRecord } from '../base/json.ts';
 import type { Conversation, ConversationIndexEntry, ConversationPatch } from './records.ts';
-
-const META_KEYS = ['title', 'titleCustom', 'updatedAt', 'folder', 'model'] as const;
+import { fieldsToSave, SET_BY_INDEX } from './stored-fields.ts';
 
 export function isChat(value: unknown): value is Conversation {
   return isRecord(value) && typeof value.id === 'string' && value.id !== '';
@@ -28,10 +27,6 @@ export function mergeConv(prev: Conversation | undefined, next: ConversationPatc
 
 /** The chat with the fields that the page's index decides. The very same record when they already agree. */
 export function withMeta(chat: Conversation, entry: ConversationIndexEntry): Conversation {
-  const meta = { ...entry, titleCustom: Boolean(entry.titleCustom), model: entry.model || undefined };
-  if (META_KEYS.every((key) => chat[key] === meta[key])) return chat;
-  return withFields(
-    chat,
-    META_KEYS.map((key) => [key, meta[key]]),
-  );
+  const meta = fieldsToSave(entry, SET_BY_INDEX);
+  return meta.every(([key, value]) => chat[key] === value) ? chat : withFields(chat, meta);
 }

@@ -80,7 +80,7 @@ export interface RunningTask {
 /**
  * One chat as `conversations.json` holds it. Only the id is certain: the store keeps what it was sent.
  * Owner: conversations, unless a field names another. On the page, owners write to the chat's index entry,
- * and the next save of the chat takes it to the store.
+ * and the next save of the chat takes it to the store. How, stands in each field's row of `stored-fields.ts`.
  */
 export interface Conversation {
   id: string;
@@ -141,12 +141,10 @@ export type ConversationPatch = Pick<Conversation, 'id'> & {
 
 /** A chat's messages, told by what has changed since a list that the store knows. */
 export interface HistoryChanges {
-  /** The name of that list. Absent when `parts` holds every message. */
-  since?: string;
+  /** The name of that list. */
+  since: string;
   /** In order: a message, or the place and the number of messages that stand in that list just so. */
   parts: (ChatMessage | [first: number, count: number])[];
-  /** What the store calls the result, so that later changes can name it. */
-  name?: string;
 }
 
 /** A chat without its messages, as the page holds it for every chat. Owners as in `Conversation`. */

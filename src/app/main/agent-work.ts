@@ -53,6 +53,7 @@ export function createAgentWork(context: MainContext, { secrets, chats, vault, w
     vault,
     isDead,
     wsPurgadaContiene: workspacePurge.wsPurgadaContiene,
+    messagesSince: chats.messagesSince,
     ...later.houses,
     compat: later.compat,
     museNombre: later.museNombre,

@@ -59,16 +59,12 @@ export const later = {
   neighbours: {
     tasks: { taskWaitOnly: no, taskCardIds: () => [], sigueTieneMas: no },
     board: {
-      isShown: no,
-      isEditorOpen: no,
-      hide: nothing,
       cards: () => [],
       activeCards: () => [],
       kbText: (html) => html,
       kbSeguirCaret: nothing,
       save: nothing,
       repaint: nothing,
-      undo: nothing,
       kbEmbedEl: none,
       parseKbTaskText: none,
       refreshKbAgentPills: nothing,
@@ -77,15 +73,10 @@ export const later = {
       pendingLineCheck: none,
     },
     cards: { kbEnRevision: no, religaLineasDelVigilante: nothing, resumenSinMotivo: (summary) => summary },
-    manager: { panel: null, history: [], saveHistory: no },
     managerView: {
-      isShown: no,
-      show: nothing,
-      hide: nothing,
       showList: (list) => cannot(`abrir «${list}»`),
       scheduleRenderZuvBoard: nothing,
       renderZuvBoard: nothing,
-      thinkingBubble: none,
     },
     share: {
       shareOf: none,

@@ -48,7 +48,11 @@ function withIndex(chats: Conversation[], { entries, drops, mayAdd }: PageIndex)
   return [...listed.values(), ...chats.filter(({ id }) => !listed.has(id) && !drops(id))];
 }
 
-export function createChanges({ state, deleted, notices }: StoreParts, threads: ChatThreads, deadConvs: Set<string>) {
+export function createChanges(
+  { state, deleted, lists, notices }: StoreParts,
+  threads: ChatThreads,
+  deadConvs: Set<string>,
+) {
   /** From the oldest change that may still be taken back. */
   const steps: Step[] = [];
 
@@ -57,7 +61,10 @@ export function createChanges({ state, deleted, notices }: StoreParts, threads: 
   function bury(id: string, how: Burial): () => void {
     const wasDead = deadConvs.has(id);
     const wasBuried = deleted.isBuried(id);
-    if (how === 'deleted') deadConvs.add(id);
+    if (how === 'deleted') {
+      deadConvs.add(id);
+      lists.forget(id);
+    }
     if (how === 'elsewhere') state.deletedElsewhere.add(id);
     else deleted.bury(id, find(id));
     const thread = threads.take(id);

@@ -1,10 +1,10 @@
-// The file's bytes are kept between writes, chat by chat and in runs of messages. The page sends a chat whole with
-// every save, but comparing its old messages costs far less than serializing them, so only the end is encoded anew.
+// The file's bytes are kept between writes, chat by chat and in runs of messages. A save brings a new list of messages,
+// but comparing the old ones costs far less than serializing them, so only the end is encoded anew.
 
 import { attempt } from '../../base/answer.ts';
-import type { Fields } from '../../base/json.ts';
 import type { Pause } from '../../base/main/pace.ts';
 import { KiB } from '../../base/sizes.ts';
+import { copyOfData, serializeAlike } from '../record/plain-data.ts';
 import type { ChatMessage, Conversation } from '../records.ts';
 import type { ChatEdit } from './ports.ts';
 
@@ -36,23 +36,6 @@ export interface EncodedList {
   bytesOf: Map<string, Buffer[]>;
 }
 
-/** True only when both have the same JSON text, so the order of keys counts. Plain loops: it meets every field. */
-function serializeAlike(a: unknown, b: unknown): boolean {
-  if (a === b) return true;
-  if (!a || !b || typeof a !== 'object' || typeof b !== 'object') return false;
-  if (Array.isArray(a) || Array.isArray(b)) {
-    if (!Array.isArray(a) || !Array.isArray(b) || a.length !== b.length) return false;
-    for (let at = 0; at < a.length; at++) if (!serializeAlike(a[at], b[at])) return false;
-    return true;
-  }
-  const keys = Object.keys(b);
-  let at = 0;
-  for (const key in a) {
-    if (key !== keys[at++] || !serializeAlike((a as Fields)[key], (b as Fields)[key])) return false;
-  }
-  return at === keys.length;
-}
-
 function reuseRun(old: Run | undefined, all: ChatMessage[], start: number): Run | undefined {
   if (!old) return undefined;
   const messages = all.slice(start, start + old.messages.length);
@@ -80,22 +63,34 @@ function frameOf(chat: Conversation): [Buffer, Buffer] {
   return [Buffer.from(`{${before && `${before},`}"messages":[`), Buffer.from(`]${after && `,${after}`}}`)];
 }
 
+/** Changes the chat and these of its messages. They become others, because the lists of a page share the old ones. */
+function editPart(chat: Conversation, from: number, to: number, change: ChatEdit): number {
+  const { messages } = chat;
+  if (!Array.isArray(messages)) return change(chat);
+  const part = { ...chat, messages: copyOfData(messages.slice(from, to)) };
+  let changes: number | undefined;
+  try {
+    changes = change(part);
+    return changes;
+  } finally {
+    if (changes !== 0) {
+      for (const [at, message] of part.messages.entries()) messages[from + at] = message;
+      Object.assign(chat, part, { messages });
+    }
+  }
+}
+
 /** Shows the filter a chat from the message at `start` on, some at a time. True when it changed anything, or may have. */
 async function filterFrom(chat: Conversation, start: number, filter: ChatEdit, pause: Pause): Promise<boolean> {
-  const { messages } = chat;
-  if (!Array.isArray(messages)) return attempt(() => filter(chat)) !== 0;
+  const count = Array.isArray(chat.messages) ? chat.messages.length : 0;
   let changed = false;
   let from = start;
   do {
-    const part = { ...chat, messages: messages.slice(from, from + FILTERED_AT_ONCE) };
-    if (attempt(() => filter(part)) !== 0) {
-      messages.splice(from, part.messages.length, ...part.messages);
-      Object.assign(chat, part, { messages });
-      changed = true;
-    }
-    from += FILTERED_AT_ONCE;
+    const to = from + FILTERED_AT_ONCE;
+    if (attempt(() => editPart(chat, from, to, filter)) !== 0) changed = true;
+    from = to;
     await pause();
-  } while (from < messages.length);
+  } while (from < count);
   return changed;
 }
 
@@ -139,7 +134,7 @@ export function createEncoder() {
   function edit(chat: Conversation, change: ChatEdit): number {
     let changes: number | undefined;
     try {
-      changes = change(chat);
+      changes = editPart(chat, 0, Infinity, change);
       return changes;
     } finally {
       if (changes !== 0) byId.delete(chat.id);

@@ -2,6 +2,7 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import { type CheckpointCache, createCheckpointCache } from './checkpoint-cache.ts';
 import { createDeletedChats, type DeletedChats } from './deleted-chats.ts';
 import { createEncoder, type Encoder } from './encoder.ts';
+import { createNamedLists, type NamedLists } from './named-lists.ts';
 import { createNotices, type Notices } from './notices.ts';
 import { desktopWriter, writeDurableFile } from './replace.ts';
 import { emptyState, type StoreState } from './state.ts';
@@ -18,6 +19,7 @@ export interface StoreParts {
   deleted: DeletedChats;
   versions: Versions;
   encoder: Encoder;
+  lists: NamedLists;
   notices: Notices;
   /** In web mode only. */
   checkpoints?: CheckpointCache;
@@ -34,6 +36,7 @@ export function createParts(context: MainContext, convFile: string): StoreParts 
     deleted: createDeletedChats(services, convFile, replaceFile),
     versions: createVersions(services.clock),
     encoder: createEncoder(),
+    lists: createNamedLists(),
     notices: createNotices(context),
     checkpoints: modes.ZUV_WEB_MODE ? createCheckpointCache(services, convFile) : undefined,
   };

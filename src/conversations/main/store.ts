@@ -1,11 +1,16 @@
+import type { Refusal } from '../../base/answer.ts';
 import { pacing } from '../../base/main/pace.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
+import type { SentConversation } from '../channels.ts';
 import { splitProofs } from '../proof-check.ts';
+import { UNKNOWN_HISTORY } from '../record/history-changes.ts';
+import type { ChatMessage, HistoryChanges } from '../records.ts';
 import { searchChats } from '../search.ts';
 import { waits } from '../waits.ts';
 import { createChanges } from './changes.ts';
 import { createLoader } from './loader.ts';
+import type { WholeConversation } from './named-lists.ts';
 import { createParts } from './parts.ts';
 import type { ChatEdit, ChatThreads, PurgeFilter, StoredChats } from './ports.ts';
 import { createTakeIn } from './take-in.ts';
@@ -20,6 +25,8 @@ export interface StorePorts {
 export interface ConversationStore extends StoredChats {
   /** The chats deleted in this run: a turn that still runs for one must not save a thread for it. */
   deadConvs: ReadonlySet<string>;
+  /** All messages of a chat of which the page tells only what has changed; nothing when the store lacks the older list. */
+  messagesSince(id: string, changes: HistoryChanges): ChatMessage[] | undefined;
   /** Whether every change until now is written. Unlike `convFlushedRef`, it does not wait for saves to cease. */
   caughtUp(): Promise<boolean>;
   /**
@@ -67,6 +74,15 @@ function registerChannels({ registry, services }: MainContext, open: () => OpenS
     return open();
   }
 
+  /** Nothing looks at a patch before it holds all messages. */
+  function completed<Sent extends SentConversation, Result>(
+    sent: Sent,
+    save: (patch: WholeConversation<Sent>) => Result,
+  ): Result | Refusal {
+    const patch = open().lists.complete(sent);
+    return patch ? save(patch) : { ok: false, error: UNKNOWN_HISTORY };
+  }
+
   function unverified(change: (store: OpenStore) => void): { ok: true } {
     change(loaded());
     open().writer.writeConvFull();
@@ -75,14 +91,23 @@ function registerChannels({ registry, services }: MainContext, open: () => OpenS
 
   registry.handle('conv:load', () => open().loader.cargaConversaciones());
   registry.handle('conv:store-state', () => ({ partial: open().state.isPartial }));
-  registry.handle('conv:get', (id) => loaded().changes.find(id)?.messages ?? []);
+  registry.handle('conv:get', (id, listName) => {
+    const { changes, lists } = loaded();
+    const messages = changes.find(id)?.messages ?? [];
+    if (listName) lists.remember(id, listName, messages);
+    return messages;
+  });
   registry.handle('conv:search', (query) => searchChats(loaded().state.convFull, query, pacing(services.clock)));
 
-  registry.handle('conv:upsert', (sent) => unverified(({ changes }) => changes.upsert(splitProofs(sent).patch)));
+  registry.handle('conv:upsert', (sent) =>
+    completed(sent, (patch) => unverified(({ changes }) => changes.upsert(splitProofs(patch).patch))),
+  );
   registry.handle('conv:delete', (id) => unverified(({ changes }) => changes.deleteChat(id).keep()));
   registry.handle('conv:delete-folder', (folder) => unverified(({ changes }) => changes.deleteFolder(folder).keep()));
 
-  registry.handle('conv:upsert-sync', (sent, options) => loaded().verified.upsertSync(sent, options));
+  registry.handle('conv:upsert-sync', (sent, options) =>
+    completed(sent, (patch) => loaded().verified.upsertSync(patch, options)),
+  );
   registry.handle('conv:delete-sync', (id) => loaded().verified.deleteSync(id));
   registry.handle('conv:save-meta', (index) => loaded().verified.saveMeta(index));
   registry.handle('conv:exists-sync', (id) => open().verified.existsSync(id));
@@ -117,6 +142,7 @@ export function createConversationStore(context: MainContext, ports: StorePorts)
     },
     caughtUp: async () => store?.writer.caughtUp() ?? true,
     keepUnsaved: async () => store?.writer.keepUnsaved() ?? true,
+    messagesSince: (id, changes) => store?.lists.messagesOf(id, changes),
     convFlushedRef: async () => store?.writer.convFlushedRef(),
     convWriteFailed: () => store?.writer.convWriteFailed() ?? false,
   };

@@ -1,7 +1,6 @@
-import type { ChatMessage, ConversationIndexEntry } from '../records.ts';
-import type { ChatPanel } from './panel.ts';
-
-export type ChatKind = 'agent' | 'manager' | 'loops';
+import type { ModelId } from '../../accounts/records.ts';
+import type { ChatMessage } from '../records.ts';
+import type { ChatPanel, LiveChat } from './panel.ts';
 
 /**
  * The names under which a chat is stored here and there; they are not interchangeable.
@@ -33,13 +32,27 @@ export interface PendingContinuation {
   dirs: string[];
 }
 
-/** What the stuck watch has spent on the current task. */
-export interface StuckBudget {
-  /** Silent restarts. */
-  avisos: number;
-  /** Questions to the judge. */
-  juicios: number;
-  dicho: boolean;
+/** What a running turn tells of itself; an empty text or an absent list is no news. */
+export interface TurnNews {
+  summary: string;
+  /** Display names, the turn's own first. An empty list says that none did any work. */
+  models?: string[];
+}
+
+/** Where a turn shows itself. */
+interface ChatScreen {
+  /** A message that the history has just got, below the others. */
+  draw(message: ChatMessage): void;
+  /** A message that comes while this is set waits in the queue. */
+  setBusy(busy: boolean): void;
+  /** The sign that a turn works, in which the progress of `reqId` appears. `task` sizes its estimate. */
+  showStatus(reqId: string, task: string): void;
+  showNews(news: TurnNews): void;
+  /** The user has stopped the turn, which has not ended yet. */
+  showStopping(): void;
+  /** No more progress of this request. It says nothing of a later one, whose sign may stand there by now. */
+  clearProgress(reqId: string): void;
+  clearStatus(): void;
 }
 
 /**
@@ -47,25 +60,26 @@ export interface StuckBudget {
  * An agent's lives in the conversation store; the other two live in page storage and answer without waiting.
  * A host holds no state: it looks at its panel each time, for the panel may show another chat by then.
  */
-export interface ChatHost {
-  readonly kind: ChatKind;
-  readonly panel: ChatPanel;
+export interface ChatHost extends ChatScreen {
+  readonly panel: LiveChat;
   keys(): ChatKeys;
   /** The live list, never a copy. */
   history(): ChatMessage[];
-  /** Null for the manager, the loop agent and a chat that was never saved. */
-  conversation(): ConversationIndexEntry | null;
   /** False once the panel is discarded, or is no longer the manager's or the loop agent's. */
   isCurrent(): boolean;
+
+  /** Where its turns work; nothing for a chat that has no folder of its own. */
+  folder(): string | undefined;
+  /** What the turn that is about to begin runs on, also a card's that an agent borrows; null for the application's. */
+  takeModel(): ModelId | null;
+  /** Keeps the user's choice, which stands in the panel, with the chat. */
+  saveModel(): void;
 
   /** Whether the store took it, which is not yet to say that it is on disk. Neither save throws or rejects. */
   save(): boolean | Promise<boolean>;
   /** True only after it was read back. */
   saveProven(proof: ChatProof): boolean | Promise<boolean>;
-
   saveQueue(): boolean;
-  /** Starts what is queued, as soon as the chat is free for it. */
-  drain(): void;
 
   /** The stored mark of a stop alone; `isUserStopped` also looks at the panel and at a recovery copy. */
   hasStopMark(): boolean;
@@ -74,14 +88,16 @@ export interface ChatHost {
 
   /** Always null for the loop agent, which keeps none. */
   pendingContinuation(): PendingContinuation | null;
-  /** Adds to the actions that it holds; null ends it. An agent's reaches the disk with the next save. */
+  /** Null ends it. An agent's reaches the disk with the next save of its chat. */
   setPendingContinuation(next: PendingContinuation | null): void;
-
-  stuckBudget(): StuckBudget;
-  setStuckBudget(budget: StuckBudget): void;
 
   /** A closing note as this chat says it: the manager has no ▶ to press. */
   word(note: string): string;
 }
 
-export type HostOf = (panel: ChatPanel) => ChatHost;
+/** A chat without a place in the grid, as its feature adds it. */
+export interface OwnChat extends ChatHost {
+  readonly panel: ChatPanel;
+  /** `allLivePanels` lists it, so it is stopped, watched and reset like an agent. The loop agent's is not. */
+  readonly isLive: boolean;
+}

@@ -1,14 +1,15 @@
 export * from './actions/index.ts';
-export type { ChatHost, ChatKeys, ChatKind, ChatProof, HostOf, PendingContinuation, StuckBudget } from './chat-host.ts';
+export type { ChatHost, ChatKeys, ChatProof, OwnChat, PendingContinuation, TurnNews } from './chat-host.ts';
 export { convOf, saveConversations } from './chat-index.ts';
 export * from './grid/index.ts';
+export { addChat, hostOf, liveChats } from './hosts.ts';
 export { abortTurn, allLivePanels, chatIdOf, dropPendingWork, holdsChat } from './live-panels.ts';
 export * from './model/index.ts';
-export type { ChatPanel } from './panel.ts';
+export type { ChatPanel, LiveChat } from './panel.ts';
 export { dropLegacyAgentNames, paintSharePill, repaintSharePills, updatePlaceholder } from './panel-name.ts';
 export type { FrozenCard } from './panel-outcome.ts';
 export type { QueueEntry } from './panel-turn.ts';
-export type { ManagerChat, Neighbours, ShareView, TurnRunner, TurnStarter } from './ports.ts';
+export type { Neighbours } from './ports.ts';
 export * from './record/index.ts';
 export { panelRunFolder } from './run-folder.ts';
 export { start } from './start.ts';
@@ -16,3 +17,4 @@ export { type ChatState, chatState, gridState, newestUndo, pushUndo, runUndo } f
 export { dropPersistedQueues, savePanelQueues, storedQueueOf } from './stored-queues.ts';
 export { killTurnsForConvs } from './teardown.ts';
 export * from './transfer/index.ts';
+export * from './views.ts';

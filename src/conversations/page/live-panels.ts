@@ -1,15 +1,20 @@
 import { workspaceState } from '../../workspaces/page/index.ts';
+import { liveChats } from './hosts.ts';
 import { outside } from './outside.ts';
 import type { ChatPanel } from './panel.ts';
 import { chatState } from './state.ts';
 
-/** Those in view, those of the workspaces that were left, and the manager's; each once. */
-export function allLivePanels(): ChatPanel[] {
+/** Those in view and those of the workspaces that were left, each once. */
+export function agentPanels(): ChatPanel[] {
   const cached = [...workspaceState.wsCache.values()].flatMap(({ panels }) => panels);
-  const manager = outside.manager.panel ? [outside.manager.panel] : [];
   // The cache entry of the workspace in view is the one of its last visit, and may list panels that were closed since.
-  return [...new Set([...chatState.panels, ...cached, ...manager])].filter(({ _disposed }) => !_disposed);
+  return [...new Set([...chatState.panels, ...cached])].filter(({ _disposed }) => !_disposed);
 }
+
+/** The agents' and the manager's. */
+export const allLivePanels = (): ChatPanel[] => [
+  ...new Set([...agentPanels(), ...liveChats().map(({ panel }) => panel)]),
+];
 
 /** The chat that a panel shows, else the one that it is loading. */
 export const chatIdOf = (panel: ChatPanel): string | null => panel.convId || panel._layoutConvId || null;

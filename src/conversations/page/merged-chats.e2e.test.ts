@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { recordPages, talk } from '../../../test/chat-record.ts';
+import { chatPages, talk } from '../../../test/chat-page.ts';
 import type { MergedChats } from '../channels.ts';
 import type { ConversationIndexEntry } from '../records.ts';
 
-const open = recordPages();
+const open = chatPages();
 
 const A = talk('a1', 'a2');
 
@@ -52,7 +52,7 @@ test('the history follows the store, and a chat deleted elsewhere keeps its pane
 
 test('what this page is just saving is not lost to an index that lacks it', async () => {
   const chat = await openChats();
-  await chat.page.evaluate(() => Reflect.get(window, 'fakeAnswers').delete('convSaveMeta'));
+  await chat.api.hold('convSaveMeta');
   await chat.inside.evaluate(({ conversations }) => conversations.renameChat('a', 'Nuevo nombre'));
   await chat.merge({});
   expect(await chat.history()).toEqual(['Nuevo nombre', 'b', 'c']);

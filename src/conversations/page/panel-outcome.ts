@@ -1,8 +1,9 @@
-// The fields of a panel that outcome, cards, manager and loops own.
+// The fields of a panel that outcome, cards and manager own.
 
 import type { Cancel } from '../../base/clock.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatMessage } from '../records.ts';
+import type { Fresh } from './fresh.ts';
 
 /** A card as it was when the turn began. A reply completes it only while all of this still holds. */
 export interface FrozenCard {
@@ -49,9 +50,26 @@ export interface OutcomeState {
   _lineaEspera?: string | null;
 }
 
+/** Whoever reads a chat again finds the lines that it still owes on its cards, so the holds of its queue can go. */
+export const noOutcome = (): Fresh<OutcomeState> => ({
+  _turnTaskUsers: undefined,
+  _turnTaskCards: undefined,
+  _directiveHashes: undefined,
+  _directiveReplay: undefined,
+  _directiveUnresolved: undefined,
+  _directiveScopeKey: undefined,
+  _turnDirs: undefined,
+  _contDirs: null,
+  _repairKey: undefined,
+  _planTimer: null,
+  _cortadaVista: null,
+  _lineaEnVuelo: null,
+  _lineaEspera: null,
+});
+
 /** Owner: cards. */
 export interface CardRunState {
-  /** Chat key to the number of its review lines that are being saved. */
+  /** Chat key to the number of its review lines that are being saved, whatever chat the panel shows meanwhile. */
   _guardandoLineas?: Map<string, number>;
   /** The request that a card's stop cut: nothing runs it again, but the queue goes on. turns clears it. */
   _corteDeTarjetaReq?: string | null;
@@ -61,7 +79,13 @@ export interface CardRunState {
   _kbAutoCreate?: object | null;
 }
 
-/** Owner: manager, on its own panel only. */
+/** A composer that keeps its words keeps the card that goes with them. */
+export const noCardRun = (): Fresh<CardRunState, '_guardandoLineas' | '_pendingKbCard'> => ({
+  _corteDeTarjetaReq: null,
+  _kbAutoCreate: null,
+});
+
+/** Owner: manager, on its own panel only, which never gets another chat. */
 export interface ManagerState {
   /** The Telegram chats that wait for the next turn, and those that the running turn answers (telegram empties it). */
   _tgPend?: string[];
@@ -70,11 +94,4 @@ export interface ManagerState {
   /** Drain passes in a row that stood back for a cut task, and for the board's check of pending lines. */
   _esperasCola?: number;
   _esperaCura?: number;
-}
-
-/** Owner: loops, on its own panel only. */
-export interface LoopChatState {
-  _loopChat?: true;
-  /** The working bubble of the running turn. */
-  _typingEl?: HTMLElement | null;
 }

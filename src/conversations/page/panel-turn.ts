@@ -3,6 +3,7 @@
 import type { ModelId } from '../../accounts/records.ts';
 import type { Cancel } from '../../base/clock.ts';
 import type { QueuedMessage } from '../records.ts';
+import type { Fresh } from './fresh.ts';
 
 export interface TurnState {
   /** The request of the running turn, or of the last one. */
@@ -25,14 +26,12 @@ export interface TurnState {
   /** The last turn's working time in ms, as the main process measured it. */
   _trabajadoMs?: number;
 
-  /** The next turn is the application's own; set through the `TurnStarter`, consumed by the start. */
+  /** The next turn is the application's own; set through the `TurnRunner`, consumed by the start. */
   _autoTurn?: boolean;
   /** The running one is. */
   _autoTurnRun?: boolean;
   /** Counted automatic turns in a row; a new message resets it, as does outcome's push of a long task. */
   _autoChain?: number;
-  /** The line that says that they were stopped. */
-  _notaAuto?: HTMLElement;
 
   /** The request that a steer aborted, the one after whose finalization it runs, and the one that already ran it. */
   _steerReq?: string | false;
@@ -53,10 +52,32 @@ export interface TurnState {
   _resumedFor?: string | null;
 }
 
+export const noTurn = (): Fresh<TurnState, '_turnGen'> => ({
+  reqId: null,
+  _finalizing: false,
+  _finalizingToken: null,
+  _turnModel: undefined,
+  _ownerRules: undefined,
+  _t0: 0,
+  _turnStartedAt: 0,
+  _sentAt: 0,
+  _trabajadoMs: 0,
+  _autoTurn: false,
+  _autoTurnRun: false,
+  _autoChain: 0,
+  _steerReq: false,
+  _steerAfter: false,
+  _steerHandled: false,
+  _userStopped: 0,
+  _stoppedUnfinished: false,
+  _recoveredCheckpointId: null,
+  _resumed: false,
+  _resumedConv: null,
+  _resumedFor: null,
+});
+
 export interface QueueEntry {
   msg: QueuedMessage;
-  /** Its bubble; null until it is drawn, and for a hidden message. */
-  el: HTMLElement | null;
   /** It is being saved into the history, and can be neither steered nor dropped. */
   _committing?: boolean;
 }
@@ -70,9 +91,16 @@ export interface QueueState {
   _queueCommitting?: object | null;
   /** Failed commits in a row. */
   _reintentosCola?: number;
-  /** The last of the application's deliveries to this panel; the next waits for it. */
+  /** The last of the application's deliveries to this panel, whatever chat it shows; the next waits for it. */
   _injectedSendChain?: Promise<unknown> | null;
 }
+
+export const noQueue = (): Fresh<QueueState, '_injectedSendChain'> => ({
+  queue: [],
+  _queueRestored: false,
+  _queueCommitting: null,
+  _reintentosCola: 0,
+});
 
 export interface EngineUpdateAttempt {
   model: ModelId;
@@ -83,28 +111,44 @@ export interface EngineUpdateAttempt {
   version?: string;
 }
 
-/** A `…MsgShown` flag keeps the notice of a wait to one; a `…Retrying` flag tells the next start to keep the count. */
-export interface RetryState {
-  /** Waiting for the provider's limit to lift, and when it should (0 for no time). Also chat and cards end the wait. */
+/**
+ * Waiting for the provider's limit to lift. Also chat and cards end the wait.
+ * In this group and the next ones, a `…MsgShown` flag keeps the notice of a wait to one, a `…Retrying` flag tells the
+ * next start to keep the count, and a set timer counts as a wait: whoever runs or cancels one clears its field.
+ */
+interface TokenWait {
   _waitingTokens?: boolean;
+  /** When it should lift; 0 for no time. */
   _tokenResetAt?: number;
   _tokenMsgShown?: boolean;
+}
 
+export const noTokenWait = (): Fresh<TokenWait> => ({ _waitingTokens: false, _tokenResetAt: 0, _tokenMsgShown: false });
+
+/** Codex runs that ended without output. */
+interface CodexRetries {
+  _codexRetries?: number;
+  _codexRetryTimer?: Cancel | null;
+  _codexRetrying?: boolean;
+}
+
+export const noCodexRetries = (): Fresh<CodexRetries> => ({
+  _codexRetries: 0,
+  _codexRetryTimer: null,
+  _codexRetrying: false,
+});
+
+export interface RetryState extends TokenWait, CodexRetries {
   /** Waiting for the connection, and how often since the user last wrote. */
   _connStalled?: boolean;
   _connRetries?: number;
   _connMsgShown?: boolean;
 
-  /** Errors of the provider's API. A set timer counts as a wait: whoever runs or cancels one clears its field. */
+  /** Errors of the provider's API. */
   _apiRetries?: number;
   _apiRetryTimer?: Cancel | null;
   _apiRetrying?: boolean;
   _apiMsgShown?: boolean;
-
-  /** Codex runs that ended without output. */
-  _codexRetries?: number;
-  _codexRetryTimer?: Cancel | null;
-  _codexRetrying?: boolean;
 
   /** Outside cuts since the last good turn, and the resumption that is due. */
   _cortesExternos?: number;
@@ -116,7 +160,7 @@ export interface RetryState {
   _stuckAutoRetried?: boolean;
   /** The engine versions with which this model was already tried again; each message of the user clears it too. */
   _motorProbado?: { model: ModelId; afters: string[] } | null;
-  /** Outlasts the user's messages. */
+  /** Outlasts the user's messages, but not the chat: once its update ends, the turn that failed runs again. */
   _cliIntento?: EngineUpdateAttempt;
 
   /** Accounts given up for their quota during this task. */
@@ -127,8 +171,30 @@ export interface RetryState {
   _relevoCuenta?: boolean;
 }
 
+export const noRetries = (): Fresh<RetryState> => ({
+  ...noTokenWait(),
+  ...noCodexRetries(),
+  _connStalled: false,
+  _connRetries: 0,
+  _connMsgShown: false,
+  _apiRetries: 0,
+  _apiRetryTimer: null,
+  _apiRetrying: false,
+  _apiMsgShown: false,
+  _cortesExternos: 0,
+  _corteTimer: null,
+  _modelSwitches: 0,
+  _badModelRetried: false,
+  _stuckAutoRetried: false,
+  _motorProbado: null,
+  _cliIntento: undefined,
+  _cuentasProbadas: 0,
+  _cuentasSinSesion: null,
+  _relevoCuenta: false,
+});
+
 export interface SupervisionState {
-  /** The judge is being asked whether the turn is stuck. */
+  /** The judge is being asked whether the turn is stuck; its answer, or a few seconds without one, clears this. */
   _stuckChecking?: boolean;
   /** The live copy of the stored budget; absent until the first judgement. */
   _stuckRestarts?: number;
@@ -141,3 +207,13 @@ export interface SupervisionState {
   /** The turn is being aborted in order to run again, without a note. */
   _silentRestart?: boolean;
 }
+
+/** Without a live copy of the budget, the first judgement takes up the one that is stored with the chat. */
+export const noSupervision = (): Fresh<SupervisionState, '_stuckChecking'> => ({
+  _stuckRestarts: undefined,
+  _stuckJudged: undefined,
+  _stuckToldUser: undefined,
+  _stuckPrimero: 0,
+  _stuckRecarga: undefined,
+  _silentRestart: false,
+});

@@ -2,63 +2,63 @@ import type { ModelId } from '../../accounts/records.ts';
 import type { Cancel } from '../../base/clock.ts';
 import type { Attachment } from '../../chat/records.ts';
 import type { ChatMessage } from '../records.ts';
-import type { CardRunState, LoopChatState, ManagerState, OutcomeState } from './panel-outcome.ts';
-import type { QueueState, RetryState, SupervisionState, TurnState } from './panel-turn.ts';
-
-/** Owner: conversations; set once. */
-interface PanelElements {
-  readonly el: HTMLElement;
-  /** The area that scrolls. */
-  readonly messages: HTMLElement;
-  readonly input: HTMLTextAreaElement;
-  readonly sendBtn: HTMLElement;
-  /** The row of attachment chips. */
-  readonly attachs: HTMLElement;
-}
+import type { Fresh } from './fresh.ts';
+import type { CardRunState, ManagerState, OutcomeState } from './panel-outcome.ts';
+import type { QueueEntry, QueueState, RetryState, SupervisionState, TurnState } from './panel-turn.ts';
 
 /** Which chat the panel shows. Owner: conversations, unless a field names another. */
-interface BindingState {
+export interface BindingState {
   /** Null until the first save of a new chat, and always for the manager and the loop agent. A deletion clears it. */
   convId: string | null;
-  /** Also workspaces: the chat whose place in the layout the panel holds while it loads. Counts as open. */
-  _layoutConvId?: string | null;
   /**
-   * The whole chat, of which only the tail is drawn; whoever adds a message writes here. Only binding or clearing
+   * The whole chat, of which only a part is drawn; whoever adds a message writes here. Only binding or clearing
    * replaces the list, which ends every turn that holds the old one. Stays empty on the manager's panel:
    * code that serves every kind of chat asks the `ChatHost`.
    */
   history: ChatMessage[];
   /** Also outcome and cards: the title that the chat gets at its first save. */
   _pendingTitle?: string | null;
+  /** Closed, moved away or deleted with its workspace: nothing may start on it again. */
+  _disposed?: boolean;
+}
+
+export const noChat = (): Fresh<BindingState, '_disposed'> => ({ convId: null, history: [], _pendingTitle: null });
+
+/** Owner: conversations. */
+export interface LoadState {
+  /** Also workspaces: the chat whose place in the layout the panel holds while it loads. Counts as open. */
+  _layoutConvId?: string | null;
   /** Also workspaces and turns: raising it cancels the load under way. */
   _loadGen?: number;
   /** The load under way: its chat, its generation, and `_eleccionN` when it began. */
   _cargandoConv?: string | null;
   _cargandoGen?: number;
   _eleccionAntesCarga?: number;
+}
+
+export const noLoad = (): Fresh<LoadState, '_loadGen'> => ({
+  _layoutConvId: null,
+  _cargandoConv: null,
+  _cargandoGen: undefined,
+  _eleccionAntesCarga: undefined,
+});
+
+/** Owner: conversations. */
+export interface HydrationState {
   /** A reopened panel is reading its history; a save and (turns) a start that come meanwhile wait for it. */
   _hydrating?: boolean;
   _persistPending?: boolean;
   _runAfterHydrate?: boolean;
-  /** Closed, moved away or deleted with its workspace: nothing may start on it again. */
-  _disposed?: boolean;
 }
 
-/** Owner: conversations, unless a field names another. */
-interface ScrollState {
-  /** Also chat and cards: follow new content. False once the user scrolled away from the end. */
-  stick: boolean;
-  /** The messages that can be drawn, and the index of the first one that is. */
-  _allMsgs?: ChatMessage[];
-  _renderStart?: number;
-  /** The application is scrolling, so `stick` stays as it is. */
-  _prog?: boolean;
-  /** Hides the scroll bar again. */
-  _scrollTimer?: Cancel | null;
-}
+export const noHydration = (): Fresh<HydrationState> => ({
+  _hydrating: false,
+  _persistPending: false,
+  _runAfterHydrate: false,
+});
 
 /** Owner: conversations. */
-interface ModelState {
+export interface ModelState {
   /** What the next turn runs on: the agent's own model or a card's. Null is the application's. */
   model: ModelId | null;
   /** Set while `model` is borrowed from a card; the agent's own then waits in `_modeloPropio`. */
@@ -71,20 +71,18 @@ interface ModelState {
   /** How often the user chose, and what last: a choice made during a load wins over the stored model. */
   _eleccionN?: number;
   _eleccionUsuario?: ModelId | null;
-  /** Tries in a row to place the pill in a panel without width, and the animation frame of the next. */
-  _pillIntentos?: number;
-  _pillReintento?: number;
 }
 
-/** Owner: chat, unless a field names another. */
-interface ViewState {
-  /** What the composer holds for the next message; whoever sends empties it. */
-  attachments: Attachment[];
+/** A panel that is only emptied keeps its model, and a load brings the chat's own. */
+type KeptModel =
+  'model' | '_modeloDeTarjeta' | '_modeloPropio' | '_modeloAppPendiente' | '_eleccionN' | '_eleccionUsuario';
+
+export const noRefusedModels = (): Fresh<ModelState, KeptModel> => ({ _modelosVetados: undefined });
+
+/** What a turn has told of itself. Owner: chat, unless a field names another. */
+export interface ActivityState {
   /** A turn is running. Set through `setPanelBusy`; manager and loops set their own. */
   busy: boolean;
-  statusEl: HTMLElement | null;
-  /** Names the progress estimate while there is no `convId`. */
-  _pctKey?: string;
   /** The last sign of life; the stuck watch of turns also moves it. */
   _lastActivity?: number;
   /** Also turns: what the agent is doing, for the overview. */
@@ -94,25 +92,80 @@ interface ViewState {
   _lastModels?: string[] | null;
   /** Cleared whenever the panel turns busy. */
   _stuckFlagged?: boolean;
-  /** The factor of the text size, 0.5 to 2.5; absent is 1. */
-  _zoom?: number;
 }
 
+export const noActivity = (): Fresh<ActivityState, 'busy'> => ({
+  _lastActivity: undefined,
+  _lastStatus: undefined,
+  _turnModelsSeen: undefined,
+  _lastModels: null,
+  _stuckFlagged: false,
+});
+
 /**
- * The working state of one open chat: an agent's panel in the grid, or the panel of the manager or of the loop agent.
+ * The working state of one open chat, as far as a turn needs it: nothing of the window.
  * Never stored, changed in place, and without an id of its own. An absent count is 0 and an absent flag false.
  */
-export interface ChatPanel
-  extends PanelElements,
-    BindingState,
-    ScrollState,
+export interface LiveChat
+  extends BindingState,
+    LoadState,
+    HydrationState,
     ModelState,
-    ViewState,
+    ActivityState,
     TurnState,
     QueueState,
     RetryState,
     SupervisionState,
     OutcomeState,
     CardRunState,
-    ManagerState,
-    LoopChatState {}
+    ManagerState {}
+
+/** Owner: conversations; set once. */
+interface PanelElements {
+  readonly el: HTMLElement;
+  /** The area that scrolls. */
+  readonly messages: HTMLElement;
+  readonly input: HTMLTextAreaElement;
+  readonly sendBtn: HTMLElement;
+  /** The row of attachment chips. */
+  readonly attachs: HTMLElement;
+}
+
+/** Made anew whenever a chat is drawn. Owner: conversations, unless a field names another. */
+interface ScrollState {
+  /** Also chat and cards: follow new content. False once the user scrolled away from the end. */
+  stick: boolean;
+  /** The messages that can be drawn, and the index of the first one that is. */
+  _allMsgs?: ChatMessage[];
+  _renderStart?: number;
+  /** The application is scrolling, so `stick` stays as it is. */
+  _prog?: boolean;
+  /** Hides the scroll bar again. */
+  _scrollTimer?: Cancel | null;
+}
+
+/** Belongs to the panel, whatever chat it shows. Owner: chat, unless a field names another. */
+interface ViewState {
+  /** What the composer holds for the next message; whoever sends empties it. */
+  attachments: Attachment[];
+  statusEl: HTMLElement | null;
+  /** Names the progress estimate while there is no `convId`. */
+  _pctKey?: string;
+  /** The factor of the text size, 0.5 to 2.5; absent is 1. */
+  _zoom?: number;
+  /** turns: the line that says that automatic turns were stopped. */
+  _notaAuto?: HTMLElement;
+  /** conversations: tries in a row to place the pill in a panel without width, and the animation frame of the next. */
+  _pillIntentos?: number;
+  _pillReintento?: number;
+}
+
+export interface DrawnQueueEntry extends QueueEntry {
+  /** Its bubble; null until it is drawn, and for a hidden message. */
+  el: HTMLElement | null;
+}
+
+/** An open chat in the window: an agent's panel in the grid, or that of the manager or of the loop agent. */
+export interface ChatPanel extends LiveChat, PanelElements, ScrollState, ViewState {
+  queue: DrawnQueueEntry[];
+}

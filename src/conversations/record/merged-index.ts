@@ -1,8 +1,6 @@
 // The page's index after another program has written the chats' file.
 import type { ConversationIndexEntry } from '../records.ts';
-
-/** All that others may change of a chat in which an agent works here: the rest its panel knows better. */
-const SHARED = ['title', 'titleCustom'] as const;
+import { OPEN_TO_OTHERS } from '../stored-fields.ts';
 
 export interface OwnSide {
   /** Deleted here. */
@@ -15,7 +13,7 @@ export interface OwnSide {
 
 /** In place: whoever holds an entry goes on with it. */
 function takeOver(mine: ConversationIndexEntry, theirs: ConversationIndexEntry, isAhead: boolean): void {
-  const keys = isAhead ? SHARED : (Object.keys({ ...mine, ...theirs }) as (keyof ConversationIndexEntry)[]);
+  const keys = isAhead ? OPEN_TO_OTHERS : (Object.keys({ ...mine, ...theirs }) as (keyof ConversationIndexEntry)[]);
   for (const key of keys) {
     if (theirs[key] === undefined) delete (mine as Partial<ConversationIndexEntry>)[key];
     else Object.assign(mine, { [key]: theirs[key] });

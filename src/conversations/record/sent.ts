@@ -2,49 +2,34 @@
 import { firstText, isRecord, parseJson } from '../../base/json.ts';
 import type { TaskProof } from '../proofs.ts';
 import type { ChatMessage, ConversationIndexEntry, ConversationPatch, ConversationState } from '../records.ts';
+import { fieldsToSave } from '../stored-fields.ts';
 
 /** Page storage keeps a copy of a chat's execution checkpoint here until a save has proved it. */
 export const checkpointKey = (convId: string) => `zuvExecutionCheckpoint:${convId}`;
 
 function withoutRetryMark(message: ChatMessage): ChatMessage {
-  if (!('_retried' in message)) return message;
+  if (message._retried === undefined) return message;
   const { _retried, ...stored } = message;
   return stored;
 }
 
 export const withoutSystemNotes = (history: readonly ChatMessage[]) => history.filter(({ _system }) => !_system);
 
-const filled = (list: string[] | null | undefined) => (list?.length ? list : undefined);
+const isStoredAsItIs = ({ _system, _retried }: ChatMessage) => !_system && _retried === undefined;
 
-/** Null removes a stored key, and undefined leaves it as it is. */
+/** Mostly the list itself: to make another one of a long chat takes longer than to read it. */
+const storedOf = (history: ChatMessage[]) =>
+  history.every(isStoredAsItIs) ? history : withoutSystemNotes(history).map(withoutRetryMark);
+
 export function patchOf(
   entry: ConversationIndexEntry,
-  history: readonly ChatMessage[],
+  history: ChatMessage[],
   stored: { lastError: string; state: ConversationState },
 ): ConversationPatch & { messages: ChatMessage[] } {
   return {
     id: entry.id,
-    title: entry.title,
-    titleCustom: entry.titleCustom,
-    updatedAt: entry.updatedAt,
-    folder: entry.folder,
-    model: entry.model,
-    sharedClone: entry.sharedClone || undefined,
-    pendingContinue: entry.pendingContinue || null,
-    userStopped: entry.userStopped || null,
-    waitingForUser: Boolean(entry.waitingForUser),
-    pendingActs: filled(entry.pendingActs) ?? null,
-    pendingDirs: filled(entry.pendingDirs) ?? null,
-    runningTask: entry.runningTask || null,
-    planLargo: entry.planLargo || null,
-    stuckRestarts: entry.stuckRestarts || 0,
-    stuckJudged: entry.stuckJudged || 0,
-    stuckTold: Boolean(entry.stuckTold),
-    lastModels: filled(entry.lastModels),
-    lastSummary: entry.lastSummary ?? '',
-    lastError: stored.lastError,
-    state: stored.state,
-    messages: withoutSystemNotes(history).map(withoutRetryMark),
+    ...Object.fromEntries(fieldsToSave({ ...entry, ...stored })),
+    messages: storedOf(history),
   };
 }
 

@@ -1,7 +1,7 @@
 import type { PageContext } from '../../bridge/page/index.ts';
 import type { Neighbours } from '../../conversations/page/index.ts';
 
-export type Ports = Pick<Neighbours, 'board' | 'telegram' | 'updates'>;
+export type Ports = Pick<Neighbours, 'telegram' | 'updates'>;
 
 /** Filled by `start`. */
 export const outside = {} as PageContext & Ports;

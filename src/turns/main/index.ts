@@ -20,7 +20,7 @@ import { createSubtasks } from './subtasks.ts';
 import { createTwoModels } from './two-models/index.ts';
 
 export interface TurnsPorts
-  extends Pick<EntryPorts, 'wsPurgadaContiene' | 'mac' | 'forgetGrokProvider'>,
+  extends Pick<EntryPorts, 'wsPurgadaContiene' | 'mac' | 'messagesSince' | 'forgetGrokProvider'>,
     Pick<HousesPorts, 'compat' | 'grok' | 'muse'>,
     Pick<CliRoadPorts, 'museNombre'>,
     Pick<CompactionPorts, 'isDead'> {

@@ -1,7 +1,7 @@
 import type { PageContext } from '../../bridge/page/index.ts';
 import type { Neighbours } from '../../conversations/page/index.ts';
 
-export type Ports = Pick<Neighbours, 'board' | 'manager' | 'share'>;
+export type Ports = Pick<Neighbours, 'board' | 'share'>;
 
 /** Filled by `start`. */
 export const outside = {} as PageContext & Ports;

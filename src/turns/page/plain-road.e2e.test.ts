@@ -1,12 +1,11 @@
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { actionPages } from '../../../test/chat-actions.ts';
-import { type ChatPage, FOLDER } from '../../../test/chat-page.ts';
+import { type ChatPage, chatPages, FOLDER } from '../../../test/chat-page.ts';
 import type { ChatPanel } from '../../conversations/page/index.ts';
 import type { ChatMessage, Conversation } from '../../conversations/records.ts';
 import type { TurnRequest } from '../records.ts';
 
-const open = actionPages();
+const open = chatPages();
 
 const requests = async ({ calls }: Pick<ChatPage['api'], 'calls'>) =>
   (await calls('requestTurn')).map(([request]) => request as TurnRequest);
@@ -170,8 +169,9 @@ test('a message does not leave without the file that is still being pasted', asy
 });
 
 test('a message stays in the composer while another chat is on its way to the panel', async () => {
-  const { api, input, write, startLoading } = await twoChats();
-  await startLoading(0, 'c');
+  const { api, input, write, startLoad } = await twoChats();
+  await api.hold('convGet');
+  await startLoad(0, 'c');
   await write('¿Para quién?');
   expect([await input.inputValue(), await api.calls('requestTurn')]).toEqual(['¿Para quién?', []]);
 });

@@ -1,11 +1,9 @@
 import { attempt, attemptAsync } from '../../../base/answer.ts';
-import { abortTurn, type ChatPanel, sueltaModeloDeTarjeta } from '../../../conversations/page/index.ts';
+import { abortTurn, type ChatPanel, hostOf, sueltaModeloDeTarjeta } from '../../../conversations/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
 import { outside } from '../outside.ts';
-import { workingSignOf } from '../status/line.ts';
 import { endPctOf } from '../status/percent.ts';
 import { refreshOverview } from '../status/routing.ts';
-import { showStopping } from '../status/timers.ts';
 
 const STOP_NOT_SAVED = 'Tarea interrumpida, pero la parada no se pudo guardar: si reinicias, podría reanudarse sola.';
 const WARNING_MS = 6000;
@@ -35,8 +33,7 @@ export function setPanelBusy(panel: ChatPanel, busy: boolean): void {
 /** The turn is stopped before anything waits, so a store that fails or hangs cannot keep it running. */
 export async function abortMessage(panel: ChatPanel): Promise<void> {
   attempt(() => outside.turns.markUserStopped(panel));
-  const sign = workingSignOf(panel);
-  if (sign) showStopping(sign);
+  hostOf(panel).showStopping();
   abortTurn(panel, 'lo detuviste tú');
   const saved = await attemptAsync(() => outside.turns.markUserStoppedDurably(panel));
   if (!saved) showToast(STOP_NOT_SAVED, WARNING_MS);

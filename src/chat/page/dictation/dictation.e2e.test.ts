@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { type ChatPage, chatPages } from '../../../../test/chat-page.ts';
+import type { ChatPanel } from '../../../conversations/page/index.ts';
 
 const open = chatPages();
 
@@ -154,7 +155,11 @@ describe('the field', () => {
     const t = await ready();
     const ask = await t.addField('<textarea id="zuvAsk"></textarea>');
     await ask.blur();
-    await t.inside.evaluate(({ app }) => void Object.assign(app.neighbours.managerView, { isShown: () => true }));
+    await t.inside.evaluate(({ conversations: { addView, showView } }) => {
+      const chat = () => ({ input: document.getElementById('zuvAsk') }) as ChatPanel;
+      addView({ name: 'zuv', level: 'ground', element: () => document.createElement('div'), chat });
+      showView('zuv');
+    });
     await t.listen();
     await t.final('hola');
     expect(await ask.inputValue()).toBe('hola ');

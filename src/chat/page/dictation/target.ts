@@ -1,6 +1,4 @@
-import { chatState } from '../../../conversations/page/index.ts';
-import { isModalOpen } from '../../../ui/page/index.ts';
-import { outside } from '../outside.ts';
+import { chatInFront } from '../keys/front.ts';
 
 export type PlainField = HTMLInputElement | HTMLTextAreaElement;
 
@@ -19,7 +17,6 @@ export function takesText(element: Element | null | undefined): element is HTMLE
 
 export function dictationTarget(): HTMLElement | null {
   if (takesText(document.activeElement)) return document.activeElement;
-  if (isModalOpen()) return null;
-  const composer = outside.managerView.isShown() ? document.getElementById('zuvAsk') : chatState.activePanel?.input;
+  const composer = chatInFront()?.input;
   return takesText(composer) ? composer : null;
 }

@@ -1,17 +1,17 @@
-import { chatState, jumpToEnd, jumpToStart, pinIfFollowing } from '../../../conversations/page/index.ts';
-import { outside } from '../outside.ts';
-import { chatInFront, chatViewHasKeys, hasCommandKey } from './front.ts';
+import { chatState, jumpToEnd, jumpToStart, liveChats, pinIfFollowing } from '../../../conversations/page/index.ts';
+import { chatInFront, hasCommandKey } from './front.ts';
 
 export function jumpByKey(event: KeyboardEvent): void {
-  const { code, shiftKey, altKey } = event;
-  if ((code !== 'ArrowUp' && code !== 'ArrowDown') || !hasCommandKey(event) || shiftKey || altKey) return;
+  const { key, shiftKey, altKey } = event;
+  if ((key !== 'ArrowUp' && key !== 'ArrowDown') || !hasCommandKey(event) || shiftKey || altKey) return;
   const panel = chatInFront();
-  if (!panel || !chatViewHasKeys() || outside.board.isEditorOpen()) return;
+  if (!panel) return;
   event.preventDefault();
-  if (code === 'ArrowUp') jumpToStart(panel);
+  if (key === 'ArrowUp') jumpToStart(panel);
   else jumpToEnd(panel);
 }
 
 export function snapStickyToBottom(): void {
-  for (const panel of [...chatState.panels, outside.manager.panel]) if (panel) pinIfFollowing(panel);
+  const beside = liveChats().map(({ panel }) => panel);
+  for (const panel of [...chatState.panels, ...beside]) pinIfFollowing(panel);
 }

@@ -1,19 +1,11 @@
 // Tab goes from composer to composer; F6 goes through every control, as Tab does elsewhere.
 import { chatState, focusPanel } from '../../../conversations/page/index.ts';
 import { focusNextControl, isPopupOpen } from '../../../ui/page/index.ts';
-import { workspaceState } from '../../../workspaces/page/index.ts';
-import { outside } from '../outside.ts';
-import { chatViewHasKeys } from './front.ts';
-
-function composersWithinReach(): boolean {
-  const { board, managerView } = outside;
-  const covered = board.isShown() || board.isEditorOpen() || managerView.isShown();
-  return chatViewHasKeys() && !covered && !workspaceState.activeFolderMissing && !isPopupOpen();
-}
+import { areChatsWithinReach, chatViewHasKeys } from './front.ts';
 
 export function tabToComposer(event: KeyboardEvent): void {
   const { panels } = chatState;
-  if (event.key !== 'Tab' || panels.length === 0 || !composersWithinReach()) return;
+  if (event.key !== 'Tab' || panels.length === 0 || !areChatsWithinReach()) return;
   event.preventDefault();
   const current = panels.findIndex(({ input }) => input === document.activeElement);
   const next = current < 0 ? 0 : (current + (event.shiftKey ? -1 : 1)) % panels.length;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { chatPages } from '../../../../test/chat-page.ts';
+import { playView } from '../../../../test/views.ts';
 
 const open = chatPages();
 
@@ -91,17 +92,17 @@ test('the jump keys reach the very first message and the last, and leave the car
   expect([await place(), await chat.evaluate(({ panel }) => panel.stick)]).toEqual(['end', true]);
 });
 
-test('a jump up through a huge chat draws only part of it, and the jump down calls it off', async () => {
+test('a jump through a huge chat draws nothing of what lies between', async () => {
   const { chat, press, place } = await openLongChat(20_000);
-  await press('Control+ArrowUp');
-  await press('Control+ArrowDown');
-  expect(await place()).toBe('end');
-  await press('Control+ArrowUp');
-  const isAtRest = async () => new Set([await place(), await place()]).size === 1;
-  await expect.poll(isAtRest, { timeout: 20_000 }).toBe(true);
-  const undrawn = await chat.evaluate(({ panel }) => panel._renderStart);
-  expect(undrawn).toBeGreaterThan(18_000);
-  expect(undrawn).toBeLessThan(19_500);
+  for (const [key, end] of [
+    ['Control+ArrowUp', 'm0'],
+    ['Control+ArrowDown', 'end'],
+    ['Control+ArrowUp', 'm0'],
+  ] as const) {
+    await press(key);
+    expect(await place()).toBe(end);
+    expect(await chat.evaluate(({ panel }) => panel.messages.childElementCount)).toBeLessThan(150);
+  }
 });
 
 test('Tab goes round the composers, and F6 to what lies between them', async () => {
@@ -130,13 +131,32 @@ test('Tab goes round the composers, and F6 to what lies between them', async () 
   ]);
 });
 
+test('a view that fails as it closes goes all the same, and gives the keys back', async () => {
+  const { page, inside } = await open({ panels: 2 });
+  const element = await inside.evaluateHandle(({ conversations: { addView, hideView, showView } }) => {
+    const element = document.createElement('div');
+    const onHide = () => {
+      throw new Error('The disk is full.');
+    };
+    addView({ name: 'card', level: 'card', element: () => element, onHide });
+    showView('card');
+    hideView('card');
+    return element;
+  });
+  await page.keyboard.type('a');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('b');
+  const drafts = await page.$$eval('#panels textarea', (all) => all.map((one) => (one as HTMLTextAreaElement).value));
+  expect([drafts.sort(), await element.evaluate(({ className }) => className)]).toEqual([['a', 'b'], 'hidden']);
+});
+
 test.each(['the history', 'the workspaces', 'a lock', 'the board'])('Tab is left to %s', async (front) => {
   const { page, inside } = await open({ panels: 2 });
-  await inside.evaluate(({ app, workspaces, ui }, front) => {
+  if (front === 'the board') await playView({ inside }, 'board', 'board');
+  await inside.evaluate(({ workspaces, ui }, front) => {
     if (front === 'the history') ui.$('historyBtn').click();
     if (front === 'the workspaces') ui.$('wsMenuBtn').click();
     workspaces.workspaceState.activeFolderMissing = front === 'a lock';
-    app.neighbours.board.isShown = () => front === 'the board';
   }, front);
   await page.keyboard.press('Tab');
   expect(await page.locator('textarea:focus').count()).toBe(0);

@@ -1,10 +1,12 @@
 import { outside } from '../outside.ts';
+import { addChats } from './chats.ts';
 import { useClipboardByKey } from './clipboard.ts';
 import { jumpByKey, snapStickyToBottom } from './ends.ts';
 import { stepToControl, tabToComposer } from './focus.ts';
 import { hideZoomBadge, zoomByKey } from './zoom.ts';
 
 export function startChatKeys(): void {
+  addChats();
   document.addEventListener('keydown', (event) => {
     if (event.defaultPrevented || event.isComposing || outside.updates.holdsInput()) return;
     for (const handle of [zoomByKey, tabToComposer, stepToControl, useClipboardByKey, jumpByKey]) handle(event);

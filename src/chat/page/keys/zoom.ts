@@ -1,13 +1,12 @@
-import { type ChatPanel, keepingPlace } from '../../../conversations/page/index.ts';
+import { areChatsInFront, type ChatPanel, keepingPlace } from '../../../conversations/page/index.ts';
 import { create, hide, show } from '../../../ui/page/index.ts';
-import { outside } from '../outside.ts';
-import { chatInFront, chatViewHasKeys, hasCommandKey } from './front.ts';
+import { chatInFront, hasCommandKey } from './front.ts';
+import { zoomStepOf } from './zoom-step.ts';
 
 const TEXT_SIZE = 16;
 const MARGIN = 8;
 /** In tenths, which add up exactly. */
 const [SMALLEST, LARGEST] = [5, 25];
-const STEPS = new Map(Object.entries({ Equal: 1, NumpadAdd: 1, Minus: -1, NumpadSubtract: -1, Digit0: 0 }));
 
 export interface ZoomTarget {
   /** Receives the text size. */
@@ -23,7 +22,7 @@ let badge: HTMLElement | undefined;
 export function chatZoomTarget(): ZoomTarget | null {
   const key = chatInFront();
   if (!key) return null;
-  const host = key === outside.manager.panel ? key.messages : key.el;
+  const host = areChatsInFront() ? key.el : key.messages;
   return { host, key, rectEl: host };
 }
 
@@ -45,8 +44,8 @@ export function hideZoomBadge(): void {
 }
 
 export function zoomByKey(event: KeyboardEvent): void {
-  const step = STEPS.get(event.code);
-  if (step === undefined || !hasCommandKey(event) || !chatViewHasKeys()) return;
+  const step = zoomStepOf(event);
+  if (step === undefined || !hasCommandKey(event)) return;
   const target = chatZoomTarget();
   if (!target) return;
   event.preventDefault();

@@ -4,19 +4,18 @@ import {
   type ChatPanel,
   chatState,
   followEnd,
-  persistConversation,
+  hostOf,
+  liveChats,
   resumeFollowing,
 } from '../../../conversations/page/index.ts';
-import type { ChatMessage } from '../../../conversations/records.ts';
 import { addMsg, antesDeLaCola } from '../messages/index.ts';
-import { outside } from '../outside.ts';
 
-const MANAGER_CHAT = '__zuv_manager__';
 const NOTE =
   ' [The app auto-compacted older history here — a summary now replaces old messages. Review the full history/context if needed.]';
 
 /** False when the chat has had its notice. */
-function addNotice(panel: ChatPanel, history: ChatMessage[]): boolean {
+function addNotice(panel: ChatPanel): boolean {
+  const history = hostOf(panel).history();
   if (history.some(isCompactionNote)) return false;
   const content = COMPACT_MARKER + NOTE;
   history.push({ role: 'assistant', content });
@@ -29,16 +28,11 @@ function addNotice(panel: ChatPanel, history: ChatMessage[]): boolean {
 
 export function noteCompaction(convId: string | undefined): void {
   if (!convId) return;
-  const { manager } = outside;
   // A panel that is still reading its history cannot tell whether that holds the notice.
-  const panel = chatState.panels.find((open) => open.convId === convId && !open._hydrating);
-  if (panel) {
-    if (!addNotice(panel, panel.history)) return;
-    followEnd(panel);
-    void persistConversation(panel);
-  } else if (convId === MANAGER_CHAT && manager.panel && addNotice(manager.panel, manager.history)) {
-    resumeFollowing(manager.panel);
-    followEnd(manager.panel);
-    manager.saveHistory();
-  }
+  const inView = chatState.panels.find((open) => open.convId === convId && !open._hydrating);
+  const panel = inView ?? liveChats().find((chat) => chat.keys().turn === convId)?.panel;
+  if (!panel || !addNotice(panel)) return;
+  if (!inView) resumeFollowing(panel);
+  followEnd(panel);
+  void hostOf(panel).save();
 }

@@ -1,7 +1,8 @@
 export { STATUS_WORDS } from '../../progress/words.ts';
 export { clearStatus, pintaPlan, showStatus } from './line.ts';
 export { modelsStrOf, setStatusModels, setStatusSummary, statusMarkup } from './markup.ts';
+export { showNews, showNewsIn } from './news.ts';
 export { calibratePct, pctClear, pctKeyOf, pctNoteActivity } from './percent.ts';
 export { clearProgress, primaryFirstModels, registerProgress } from './routing.ts';
 export { startProgress } from './start.ts';
-export { startPctRun, startWordCycle, stopStatusTimers } from './timers.ts';
+export { showStopping, startPctRun, startWordCycle, stopStatusTimers } from './timers.ts';

@@ -4,7 +4,6 @@ import { type ChatPanel, convOf, followEnd } from '../../../conversations/page/i
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import { create } from '../../../ui/page/index.ts';
 import { antesDeLaCola } from '../messages/index.ts';
-import { outside } from '../outside.ts';
 import { modelsStrOf, setStatusModels, statusMarkup, writePart } from './markup.ts';
 import { runningKeyOf } from './percent.ts';
 import { isPctRunning, startPctRun, startWordCycle, stopStatusTimers } from './timers.ts';
@@ -40,10 +39,4 @@ export function pintaPlan({ statusEl, convId }: ChatPanel): void {
     const plan = convOf(convId)?.planLargo;
     writePart(statusEl.querySelector('.status-plan'), PLAN_LARGO.enMarcha(plan) ? PLAN_LARGO.texto(plan) : '');
   });
-}
-
-/** What stands for the running turn, in any kind of chat. */
-export function workingSignOf(panel: ChatPanel): HTMLElement | null {
-  if (panel._loopChat) return panel._typingEl ?? null;
-  return panel === outside.manager.panel ? outside.managerView.thinkingBubble() : panel.statusEl;
 }

@@ -4,13 +4,10 @@ import { appModel, providerOf } from '../../../accounts/page/index.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import { attempt } from '../../../base/answer.ts';
 import { numberOf, textOf } from '../../../base/json.ts';
-import { type ChatPanel, convOf } from '../../../conversations/page/index.ts';
+import { type ChatPanel, convOf, hostOf } from '../../../conversations/page/index.ts';
 import type { ProgressEvent } from '../../../turns/records.ts';
 import { houseFirst } from '../../progress/model-order.ts';
 import { outside } from '../outside.ts';
-import { showStatus, workingSignOf } from './line.ts';
-import { setStatusModels, setStatusSummary } from './markup.ts';
-import { pctNoteActivity, runningKeyOf } from './percent.ts';
 
 const MARKED_MAX = 200;
 
@@ -49,26 +46,6 @@ function creditModels(panel: ChatPanel, named: string[]): string[] {
   return models;
 }
 
-function showActivity(el: HTMLElement, key: string, summary: string): void {
-  if (!summary) return;
-  setStatusSummary(el, summary);
-  pctNoteActivity(key, summary);
-}
-
-function showInBubble(panel: ChatPanel, key: string, summary: string, models?: string[]): void {
-  const bubble = workingSignOf(panel);
-  if (!bubble?.isConnected) return;
-  if (models) setStatusModels(bubble, models);
-  showActivity(bubble, key, summary);
-}
-
-function showInLine(panel: ChatPanel, summary: string, models?: string[]): void {
-  // Out of view no line is made, but one that exists keeps up: the models are named once, and never again.
-  if (!panel.statusEl && !panel.messages.isConnected) return;
-  showStatus(panel, 0, models);
-  if (panel.statusEl) showActivity(panel.statusEl, runningKeyOf(panel), summary);
-}
-
 export function routeProgress(event: ProgressEvent): void {
   const reqId = event?.reqId;
   if (!reqId) return;
@@ -83,12 +60,5 @@ export function routeProgress(event: ProgressEvent): void {
   const models = Array.isArray(event.models) ? creditModels(panel, event.models) : undefined;
   if (summary || models) refreshOverview();
 
-  if (panel._loopChat) {
-    if (summary) attempt(() => outside.managerView.renderZuvBoard());
-    showInBubble(panel, 'loops', summary, models);
-  } else if (panel === outside.manager.panel) {
-    showInBubble(panel, 'zuv', summary, models);
-  } else {
-    showInLine(panel, summary, models);
-  }
+  hostOf(panel).showNews({ summary, models });
 }

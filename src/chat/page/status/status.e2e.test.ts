@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { type ChatScene, chatPages } from '../../../../test/chat-page.ts';
 import type { ChatPanel } from '../../../conversations/page/index.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
 import type { ProgressEvent } from '../../../turns/records.ts';
 
 const open = chatPages();
@@ -141,7 +142,17 @@ test('a run that began before a restart goes on, and none outlives its turn when
 
 test('the bubbles of the manager and of the loop agent are served under their own keys', async () => {
   const { inside, page, panels, progress, shown } = await twoTurns();
-  await inside.evaluate(({ app, chat, ui }, { first, second }) => {
+  await inside.evaluate(({ chat, conversations, ui }, { first, second }) => {
+    function addChat(panel: ChatPanel, key: string, isLive: boolean): void {
+      const bubble = bubbleIn(panel, key, isLive ? undefined : panel);
+      conversations.addChat({
+        ...conversations.hostOf(panel),
+        panel,
+        isLive,
+        showNews: (news) => chat.showNewsIn(bubble, key, news),
+        showStopping: () => chat.showStopping(bubble),
+      });
+    }
     function bubbleIn(panel: ChatPanel, key: string, owner?: ChatPanel): HTMLElement {
       const bubble = ui.create('div', {}, ui.create('div', {}, chat.statusMarkup('Uno')));
       chat.clearStatus(panel);
@@ -150,10 +161,8 @@ test('the bubbles of the manager and of the loop agent are served under their ow
       chat.startPctRun(bubble, key, owner);
       return bubble;
     }
-    const thinking = bubbleIn(first, 'zuv');
-    Object.assign(app.neighbours.manager, { panel: first });
-    app.neighbours.managerView.thinkingBubble = () => thinking;
-    Object.assign(second, { _loopChat: true, _typingEl: bubbleIn(second, 'loops', second) });
+    addChat(first, 'zuv', true);
+    addChat(second, 'loops', false);
     void chat.abortMessage(first);
   }, panels);
   await progress({ reqId: 'r1', summary: 'Reparte', models: ['Dos'] });
@@ -223,10 +232,18 @@ test('a compaction is noted once, above the running turn, and only in a chat who
 
 test("the manager's compaction goes into its own history", async () => {
   const { api, inside } = await open({ panels: 1 });
-  const saved = await inside.evaluateHandle(({ app: { neighbours }, conversations }) => {
+  const saved = await inside.evaluateHandle(({ conversations }) => {
     const lengths: number[] = [];
-    const saveHistory = () => lengths.push(neighbours.manager.history.length) > 0;
-    Object.assign(neighbours.manager, { panel: conversations.chatState.panels[0], saveHistory });
+    const history: ChatMessage[] = [];
+    const panel = conversations.chatState.panels[0] as ChatPanel;
+    conversations.addChat({
+      ...conversations.hostOf(panel),
+      panel,
+      isLive: true,
+      keys: () => ({ turn: '__zuv_manager__', doneLine: 'zuv', queue: '__zuv__' }),
+      history: () => history,
+      save: () => lengths.push(history.length) > 0,
+    });
     return lengths;
   });
   for (const convId of ['__zuv_manager__', '__zuv_manager__', 'other']) await api.emit('onCompacted', { convId });

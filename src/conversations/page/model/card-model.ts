@@ -6,9 +6,10 @@ import { textOf } from '../../../base/json.ts';
 import { esperaPropia, lastIsUnanswered } from '../../../turns/unanswered.ts';
 import { dispText } from '../../message-kinds.ts';
 import type { ChatMessage } from '../../records.ts';
+import { hostOf } from '../hosts.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
-import { agenteConModeloDeLaApp, historyOf, ownModel, recordPendingChoice } from './own-model.ts';
+import { agenteConModeloDeLaApp, ownModel, recordPendingChoice } from './own-model.ts';
 import { updateModelPill } from './pill.ts';
 
 const ONLY_CONTINUE = /^(?:(?:sigue|contin[uú]a|continue|go on|adelante|dale)(?:[,.;!\s]+|$))+$/i;
@@ -30,7 +31,7 @@ const continuesWork = (message: ChatMessage) =>
 function decidingCards(panel: ChatPanel): string[] {
   const ofTurn = [...(panel._turnTaskCards?.keys() ?? [])];
   if (ofTurn.length === 0) return [];
-  const opening = historyOf(panel).findLast(opensTurn);
+  const opening = hostOf(panel).history().findLast(opensTurn);
   if (!opening) return ofTurn;
   const named = listedCards(opening) ?? outside.tasks.taskCardIds([opening], true, true);
   if (named.length > 0) return named.filter((id) => ofTurn.includes(id)).slice(0, 1);
@@ -75,7 +76,7 @@ export function aplicaModeloDeTarjeta(panel: ChatPanel): void {
 export function sueltaModeloDeTarjeta(panel: ChatPanel): boolean {
   if (!panel._modeloDeTarjeta || panel.busy || panel._finalizing) return false;
   // A wait resumes the same turn. It is marked only after `busy` drops, so an unanswered message counts as one too.
-  const willResume = esperaPropia(panel) || lastIsUnanswered(historyOf(panel));
+  const willResume = esperaPropia(panel) || lastIsUnanswered(hostOf(panel).history());
   if (willResume && !outside.turns.isUserStopped(panel)) return false;
   endBorrow(panel);
   return true;

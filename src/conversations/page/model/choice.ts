@@ -1,14 +1,15 @@
 // The user's choice of a model for one agent.
 import { appModel, openLoopModelChooser } from '../../../accounts/page/index.ts';
 import type { ModelId } from '../../../accounts/records.ts';
-import { writeStored } from '../../../base/storage.ts';
 import { lastIsUnanswered } from '../../../turns/unanswered.ts';
 import { showToast } from '../../../ui/page/index.ts';
+import { renew } from '../fresh.ts';
+import { hostOf } from '../hosts.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
-import { persistConversation } from '../record/index.ts';
+import { noTokenWait } from '../panel-turn.ts';
 import { endBorrow, modeloDeTarjetasDelTurno } from './card-model.ts';
-import { historyOf, isManager, MANAGER_MODEL_KEY, recordPendingChoice } from './own-model.ts';
+import { recordPendingChoice } from './own-model.ts';
 
 const FROM_NEXT_TURN = 'Se aplicará en el siguiente turno (el actual mantiene su modelo)';
 const ALREADY_ACTED = 'El intento anterior ya ejecutó acciones reales — pulsa ▶ para continuar';
@@ -38,13 +39,12 @@ export function setPanelModel(panel: ChatPanel, id: ModelId | null): void {
   if (panel.busy) showToast(FROM_NEXT_TURN, TOAST_MS);
   else if (changes && !loading && !panel._disposed && !panel._finalizing) resumeOnNewModel(panel);
 
-  if (isManager(panel)) writeStored(outside.storage, MANAGER_MODEL_KEY, model);
-  else if (panel.history.length > 0 && !loading) void persistConversation(panel);
+  if (!loading) hostOf(panel).saveModel();
 }
 
 function resumeOnNewModel(panel: ChatPanel): void {
   const { turns } = outside;
-  if (lastIsUnanswered(historyOf(panel))) {
+  if (lastIsUnanswered(hostOf(panel).history())) {
     endWaits(panel);
     turns.start(panel, { automatic: true });
     return;
@@ -57,7 +57,6 @@ function resumeOnNewModel(panel: ChatPanel): void {
 }
 
 function endWaits(panel: ChatPanel): void {
-  panel._waitingTokens = false;
+  renew(panel, noTokenWait());
   panel._connStalled = false;
-  panel._tokenMsgShown = false;
 }

@@ -26,7 +26,16 @@ async function openDesk(scene: ChatScene = {}) {
     neighbours.turns.continueAfterError = (panel) => log.push(`continue ${panel.model}`);
     const panelWith = (fields: Partial<ChatPanel>, cards: string[] = []): ChatPanel =>
       Object.assign(conversations.createPanel(), fields, { _turnTaskCards: new Map(cards.map((id) => [id, null])) });
-    return { ...conversations, neighbours, storage: context.storage, log, panelWith };
+    /** As the manager does it: a history of its own, and its model in page storage. */
+    const addManager = (panel: ChatPanel, history: ChatMessage[] = []) =>
+      conversations.addChat({
+        ...conversations.hostOf(panel),
+        panel,
+        isLive: true,
+        history: () => history,
+        saveModel: () => context.storage.setItem('zuvModel', panel.model ?? ''),
+      });
+    return { ...conversations, neighbours, storage: context.storage, log, panelWith, addManager };
   });
   return { ...opened, desk };
 }
@@ -140,7 +149,7 @@ test("a choice is stored with its chat and refuses the card's model; the manager
       desk.aplicaModeloDeTarjeta(panel);
       desk.setPanelModel(panel, 'o3');
       const manager = desk.panelWith({});
-      Object.assign(desk.neighbours.manager, { panel: manager, history: history.slice(0, 1) });
+      desk.addManager(manager, history.slice(0, 1));
       desk.setPanelModel(manager, 'gpt-5.5');
       return [desk.ownModel(panel), [...(panel._modelosVetados ?? [])], desk.storage.getItem('zuvModel'), desk.log];
     },
@@ -205,10 +214,10 @@ test('with no model to clear the one-time reset saves nothing, and spares what i
 test("the user's reset clears every own model, and leaves a running card its own", async () => {
   const stored = { zuvModel: 'o3', agentesModeloApp: '["c1"]' };
   const { api, desk, page } = await openDesk({ chats: [{ id: 'c1', model: 'o3' }], stored });
-  const seen = await desk.evaluate(({ panelWith, resetAgentModels, ownModel, neighbours, storage }) => {
+  const seen = await desk.evaluate(({ panelWith, resetAgentModels, ownModel, addManager, storage }) => {
     const borrowing = { model: 'gpt-5.4', _modeloDeTarjeta: 'gpt-5.4', _modeloPropio: 'o3' };
     const panels = [{ model: 'o3' }, { model: 'o3' }, borrowing, {}].map((fields) => panelWith(fields));
-    Object.assign(neighbours.manager, { panel: panels[0] });
+    addManager(panels[0] as ChatPanel);
     resetAgentModels();
     const keys = ['zuvModel', 'agentesModeloApp'].map((key) => storage.getItem(key));
     return { running: panels.map(({ model }) => model), left: [...panels.map(ownModel), ...keys].filter(Boolean) };

@@ -2,20 +2,12 @@
 import type { ModelId } from '../../../accounts/records.ts';
 import { parseJsonList } from '../../../base/json.ts';
 import { readStored, writeStored } from '../../../base/storage.ts';
-import type { ChatMessage } from '../../records.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
 
 /** A chat without a stored model may have chosen the application's or nothing at all; only a choice beats a card. */
 export const APP_MODEL_CHATS_KEY = 'agentesModeloApp';
-
-export const MANAGER_MODEL_KEY = 'zuvModel';
-
-export const isManager = (panel: ChatPanel) => panel === outside.manager.panel;
-
-export const historyOf = (panel: ChatPanel): ChatMessage[] =>
-  isManager(panel) ? outside.manager.history : panel.history;
 
 /** The one that is stored with the chat; null for the application's. */
 export const ownModel = (panel: ChatPanel): ModelId | null =>

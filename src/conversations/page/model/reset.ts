@@ -4,11 +4,12 @@ import { writeStored } from '../../../base/storage.ts';
 import type { PageContext } from '../../../bridge/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
 import { saveConversations } from '../chat-index.ts';
-import { allLivePanels } from '../live-panels.ts';
+import { liveChats } from '../hosts.ts';
+import { agentPanels, allLivePanels } from '../live-panels.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
-import { APP_MODEL_CHATS_KEY, isManager, MANAGER_MODEL_KEY, ownModel } from './own-model.ts';
+import { APP_MODEL_CHATS_KEY, ownModel } from './own-model.ts';
 import { updateModelPill } from './pill.ts';
 
 const DONE_KEY = 'modelosAgentesRestablecidos1530';
@@ -39,7 +40,7 @@ export async function restableceModelosDeAgentes(): Promise<void> {
   if (!chatState._convsLoaded || chatState._convStorePartial) return;
   // A marker that cannot be read may well be there.
   if (attempt(() => storage.getItem(DONE_KEY)) !== null) return;
-  const cleared = clearOwnModels(allLivePanels().filter((panel) => !isManager(panel)));
+  const cleared = clearOwnModels(agentPanels());
   // No save without need: the start waits for it, and after a failed one the next start would clear the user's choices.
   if (cleared === 0 || (await saveConversations())?.ok !== false) writeStored(storage, DONE_KEY, '1');
 }
@@ -47,15 +48,10 @@ export async function restableceModelosDeAgentes(): Promise<void> {
 /** The user's own request, which also covers the manager and the choices of the application's model. */
 export function resetAgentModels(): void {
   const panels = allLivePanels();
-  let cleared = clearOwnModels(panels);
+  const cleared = clearOwnModels(panels);
   for (const panel of panels) panel._modeloAppPendiente = undefined;
-  const manager = outside.manager.panel;
-  if (manager?.model) {
-    cleared++;
-    manager.model = null;
-    updateModelPill(manager);
-  }
-  for (const key of [MANAGER_MODEL_KEY, APP_MODEL_CHATS_KEY]) writeStored(outside.storage, key, null);
+  for (const chat of liveChats()) chat.saveModel();
+  writeStored(outside.storage, APP_MODEL_CHATS_KEY, null);
   void saveConversations();
   showToast(`${RESET_LABEL} (${cleared})`);
 }

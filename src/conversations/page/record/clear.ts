@@ -1,44 +1,22 @@
 import { clearProgress, clearStatus, setPanelBusy } from '../../../chat/page/index.ts';
-import { isHalfPanel, setHalfView } from '../grid/index.ts';
+import { renew } from '../fresh.ts';
+import { isHalfPanel, resumeFollowing, setHalfView } from '../grid/index.ts';
 import { dropPendingWork } from '../live-panels.ts';
-import type { ChatPanel } from '../panel.ts';
+import { type ChatPanel, noActivity, noChat, noHydration, noRefusedModels } from '../panel.ts';
 import { updatePlaceholder } from '../panel-name.ts';
+import { noCardRun, noOutcome } from '../panel-outcome.ts';
+import { noCodexRetries, noQueue, noRetries, noSupervision, noTokenWait, noTurn } from '../panel-turn.ts';
 import { unmarkLoad } from './load-marks.ts';
 import { renderConversation } from './window.ts';
 
 /** So that a change of model cannot revive a chat that was answered, and the next limit gets its own notice. */
-export function endWaits(panel: ChatPanel): void {
-  panel._codexRetryTimer?.();
-  Object.assign(panel, {
-    _codexRetryTimer: null,
-    _codexRetrying: false,
-    _codexRetries: 0,
-    _waitingTokens: false,
-    _tokenResetAt: 0,
-    _tokenMsgShown: false,
-  } satisfies Partial<ChatPanel>);
-}
+export const endWaits = (panel: ChatPanel) => renew(panel, noTokenWait(), noCodexRetries());
 
 /** Nothing of the chat that the panel had may start a turn in the next one, or be saved as its state. */
 export function leaveChat(panel: ChatPanel): void {
   dropPendingWork(panel);
-  panel._apiRetryTimer?.();
-  panel._corteTimer?.();
-  Object.assign(panel, {
-    convId: null,
-    history: [],
-    queue: [],
-    _queueRestored: false,
-    _pendingTitle: null,
-    _modelosVetados: undefined,
-    _apiRetryTimer: null,
-    _corteTimer: null,
-    _connStalled: false,
-    _stoppedUnfinished: false,
-    _userStopped: 0,
-    _turnTaskUsers: undefined,
-    _recoveredCheckpointId: null,
-  } satisfies Partial<ChatPanel>);
+  renew(panel, noChat(), noRefusedModels(), noActivity());
+  renew(panel, noTurn(), noQueue(), noRetries(), noSupervision(), noOutcome(), noCardRun());
 }
 
 /** Leaves a blank panel with its draft and its model. Stopping a running request is up to the caller, who knows why. */
@@ -47,21 +25,10 @@ export function clearPanel(panel: ChatPanel): void {
   clearStatus(panel);
   clearProgress(panel.reqId, panel);
   unmarkLoad(panel);
-  endWaits(panel);
   leaveChat(panel);
+  renew(panel, noHydration());
   setPanelBusy(panel, false);
-  Object.assign(panel, {
-    stick: true,
-    _finalizing: false,
-    _finalizingToken: null,
-    _queueCommitting: null,
-    _steerAfter: false,
-    _steerReq: false,
-    _steerHandled: false,
-    _hydrating: false,
-    _persistPending: false,
-    _runAfterHydrate: false,
-  } satisfies Partial<ChatPanel>);
+  resumeFollowing(panel);
   renderConversation(panel, []);
   updatePlaceholder(panel);
 }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { queued, recordPages, TWO_SPACES, talk } from '../../../../test/chat-record.ts';
+import { chatPages, queued, TWO_SPACES, talk } from '../../../../test/chat-page.ts';
 import type { ChatPanel } from '../panel.ts';
 
-const open = recordPages();
+const open = chatPages();
 
 const A = talk('a1', 'a2');
 
@@ -177,7 +177,7 @@ test('a deleted chat closes its panel or empties the last, and nothing brings it
 
   expect([await chat.panels(), await chat.saves()]).toEqual([[''], []]);
   expect(await chat.api.calls('convDelete')).toEqual([['a'], ['b']]);
-  expect((await chat.api.calls('convSaveMeta')).at(-1)).toMatchObject([[{ id: 'c' }]]);
+  expect((await chat.api.calls('convSaveMeta')).at(-1)).toMatchObject([[{ id: 'c' }, { id: 'd' }]]);
   expect(await chat.api.calls('abort')).toHaveLength(1);
   expect(await chat.page.locator('.msg').count()).toBe(0);
   expect(await chat.page.locator('textarea:focus').getAttribute('placeholder')).toBe('Escribe lo que quieras…');

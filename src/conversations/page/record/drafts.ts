@@ -49,6 +49,7 @@ export function leaveDraftBehind(panel: ChatPanel): void {
   const { left, next } = splitDraft(atStart.get(panel) ?? '', panel.input.value);
   keepDraftFor(panel.convId, { text: left, attachments: panel.attachments.splice(0) });
   panel.input.value = next;
+  panel._pendingKbCard = null;
   renderAttachs(panel);
 }
 

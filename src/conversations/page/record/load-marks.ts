@@ -1,5 +1,6 @@
 // What a panel wears while it loads a chat: its place in the layout, and the model choices that were made before.
-import type { ChatPanel } from '../panel.ts';
+import { renew } from '../fresh.ts';
+import { type ChatPanel, noLoad } from '../panel.ts';
 
 /** Answers the load's generation. One that replaces another keeps its baseline, so a choice made meanwhile still counts. */
 export function markLoad(panel: ChatPanel, convId: string): number {
@@ -9,9 +10,7 @@ export function markLoad(panel: ChatPanel, convId: string): number {
   return gen;
 }
 
-export function unmarkLoad(panel: ChatPanel): void {
-  Object.assign(panel, { _layoutConvId: null, _cargandoConv: null, _cargandoGen: undefined });
-}
+export const unmarkLoad = (panel: ChatPanel) => renew(panel, noLoad());
 
 /** The panel stays with the chat that it shows, its turn and its queue. */
 export function cancelLoad(panel: ChatPanel): void {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { queued, recordPages, TWO_SPACES, talk } from '../../../../test/chat-record.ts';
+import { chatPages, queued, TWO_SPACES, talk } from '../../../../test/chat-page.ts';
 import type { ChatPanel } from '../panel.ts';
 
-const open = recordPages();
+const open = chatPages();
 
 const [A, B] = [talk('a1', 'a2'), talk('b1', 'b2')];
 

@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest';
-import { FOLDER } from '../../../../test/chat-page.ts';
-import { queued, recordPages, talk } from '../../../../test/chat-record.ts';
+import { chatPages, FOLDER, queued, talk } from '../../../../test/chat-page.ts';
 import type { Conversation } from '../../records.ts';
 import type { ChatPanel } from '../panel.ts';
 
-const open = recordPages();
+const open = chatPages();
 
 test('a chat is named by its first message until it is given a name, and keeps a retried error on disk', async () => {
   const chat = await open({ chats: [] });
@@ -36,7 +35,12 @@ test('a recovery copy makes any save a proven one, and goes only when it is prov
 
   await chat.inside.evaluate(
     ({ conversations: { chatState, persistConversation } }, queue) =>
-      void persistConversation(chatState.panels[0] as ChatPanel, 'a|1', true, queue, true),
+      void persistConversation(chatState.panels[0] as ChatPanel, {
+        line: 'a|1',
+        tasks: true,
+        messages: queue,
+        webCheckpoint: true,
+      }),
     [queued('q1'), queued('q2')],
   );
   await chat.api.answer('convUpsertSync', { ok: true });
@@ -58,6 +62,31 @@ test('a save that fails is told, leaves no stray rejection, and is made again be
   await chat.act('closePanel', 0);
   expect(await chat.api.calls('convUpsertSync')).toHaveLength(2);
   expect(uncaught).toEqual([]);
+});
+
+test('a failed save does not count for the chat that its panel has taken since', async () => {
+  const chat = await open({ panels: 2 });
+  await chat.load(0, 'a', talk('a1'));
+  await chat.api.hold('convUpsert');
+  await chat.say(0, 'nuevo');
+  await chat.load(0, 'b', talk('b1'));
+  await chat.api.fail('convUpsert', 'roto');
+  expect(await chat.toast()).toContain('No he podido guardar el chat');
+  await chat.act('closePanel', 0);
+  expect(await chat.saves()).toEqual(['a: a1,nuevo']);
+});
+
+test('a save that the store wants whole does not bring back a chat that was deleted meanwhile', async () => {
+  const chat = await open({ panels: 2 });
+  await chat.load(0, 'a', talk('a1'));
+  await chat.inside.evaluate(({ conversations: { chatState, deleteChat, persistConversation } }) => {
+    const panel = chatState.panels[0] as ChatPanel;
+    panel.history.push({ role: 'user', content: 'nuevo' });
+    void persistConversation(panel);
+    deleteChat(panel);
+  });
+  expect(await chat.api.calls('convDelete')).toEqual([['a']]);
+  expect(await chat.saves()).toEqual([]);
 });
 
 test('a duplicate has its own name, lines and place in the saved layout, also while the index is missing', async () => {

@@ -8,11 +8,12 @@ import { withoutSystemNotes } from '../../record/sent.ts';
 import type { ChatMessage } from '../../records.ts';
 import { refuse } from '../actions/notices.ts';
 import { convOf } from '../chat-index.ts';
+import { renew } from '../fresh.ts';
 import { createPanel, relayout, scrollAllToBottom } from '../grid/index.ts';
 import { chatIdOf } from '../live-panels.ts';
 import { ownModel } from '../model/index.ts';
 import { outside } from '../outside.ts';
-import type { ChatPanel } from '../panel.ts';
+import { type ChatPanel, noHydration } from '../panel.ts';
 import { chatState } from '../state.ts';
 import { showChat } from './bind.ts';
 import { leaveChat } from './clear.ts';
@@ -103,7 +104,7 @@ function takeStoredHistory(panel: ChatPanel, snapshot: CloseSnapshot, stored: Ch
 
 function openGate(panel: ChatPanel): void {
   const { _persistPending, _runAfterHydrate } = panel;
-  Object.assign(panel, { _hydrating: false, _persistPending: false, _runAfterHydrate: false });
+  renew(panel, noHydration());
   if (_persistPending) void persistConversation(panel);
   if (!_runAfterHydrate) return;
   queueMicrotask(() => {

@@ -1,7 +1,9 @@
 import { recordsOf } from '../../../base/json.ts';
+import { sentLists } from '../../record/sent-lists.ts';
 import type { ChatMessage } from '../../records.ts';
 import { outside } from '../outside.ts';
 import { chatState } from '../state.ts';
+import { holderOf } from './holders.ts';
 
 /** By chat: a reopened panel that is still reading it, and may owe it a save. */
 const readingBack = new Map<string, Promise<unknown>>();
@@ -17,7 +19,12 @@ export function holdReadsUntil(convId: string, work: Promise<unknown>): void {
 export async function readStoredHistory(convId: string): Promise<ChatMessage[]> {
   const writers = [chatState._convFinalizing.get(convId), readingBack.get(convId)].filter(Boolean);
   if (writers.length > 0) await Promise.allSettled(writers);
-  const answer: unknown = (await outside.api.convGet(convId)) ?? [];
-  if (!Array.isArray(answer)) throw new Error('The stored messages are not a list');
-  return recordsOf(answer) as unknown as ChatMessage[];
+  for (;;) {
+    const list = sentLists.nextList();
+    const answer: unknown = (await outside.api.convGet(convId, list.name)) ?? [];
+    if (!Array.isArray(answer)) throw new Error('The stored messages are not a list');
+    sentLists.keepOnly((id) => holderOf(id) !== undefined);
+    // Copied at once, because whoever takes the messages may repair them.
+    if (sentLists.loaded(convId, list, answer)) return recordsOf(answer) as unknown as ChatMessage[];
+  }
 }

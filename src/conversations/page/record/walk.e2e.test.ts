@@ -1,7 +1,10 @@
 // A user who does anything at any moment, over a store that answers late, out of order or not at all.
+import { buildSync } from 'esbuild';
 import { expect, test } from 'vitest';
 import { type ChatPage, chatPages } from '../../../../test/chat-page.ts';
 import type { TurnRequest } from '../../../turns/records.ts';
+import type { SentConversation } from '../../channels.ts';
+import type { createNamedLists } from '../../main/named-lists.ts';
 import type { Conversation, ConversationIndexEntry } from '../../records.ts';
 import type { ChatPanel } from '../panel.ts';
 
@@ -9,10 +12,24 @@ const open = chatPages();
 
 const STEPS = 400;
 
+const STORE = buildSync({
+  entryPoints: ['src/conversations/main/named-lists.ts'],
+  bundle: true,
+  write: false,
+  globalName: 'store',
+}).outputFiles[0]?.text;
+
 interface Call {
   member: string;
   args: unknown[];
   outcome?: PromiseWithResolvers<unknown>;
+}
+
+interface Globals {
+  fakeCalls: Call[];
+  fakeAnswers: Map<string, unknown>;
+  /** The main process's own part in a save. */
+  store: { createNamedLists: typeof createNamedLists };
 }
 
 type Inside = ChatPage['inside'] extends { jsonValue(): Promise<infer Features> } ? Features : never;
@@ -20,7 +37,7 @@ type Inside = ChatPage['inside'] extends { jsonValue(): Promise<infer Features> 
 /** Runs in the page. Answers nothing, or the first broken rule after the steps that led to it. */
 async function walk({ conversations: c, workspaces: w, turns, context }: Inside, [seed = 1, steps = 0]: number[]) {
   const { chatState } = c;
-  const { fakeCalls, fakeAnswers } = window as unknown as { fakeCalls: Call[]; fakeAnswers: Map<string, unknown> };
+  const { fakeCalls, fakeAnswers, store: code } = window as unknown as Globals;
   const random = () => {
     seed = (Math.imul(seed, 1664525) + 1013904223) >>> 0;
     return seed / 2 ** 32;
@@ -46,13 +63,17 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
   const stopped = new Set<string>();
   const late: (() => unknown)[] = [];
   const log: string[] = [];
+  const lists = code.createNamedLists();
+  const unknown = { ok: false, error: 'unknown_history' };
   let failing = true;
+  let misled: string | undefined;
 
   // As in the main process, calls take effect in the order in which they left. Only their answers come late.
   function serve({ member, args, outcome }: Call): void {
     const [id = '', second = ''] = args as string[];
     if (member === 'convGet') {
       const messages = structuredClone(store.get(id) ?? []);
+      lists.remember(id, second, messages);
       const fails = failing && random() < 0.2;
       late.push(() => {
         log.push(`${fails ? 'failed read' : 'read'} ${id}`);
@@ -60,7 +81,13 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
         else outcome?.resolve(messages);
       });
     } else if (member === 'convUpsert') {
-      const { id, messages } = args[0] as Conversation;
+      const { id } = args[0] as SentConversation;
+      if (failing && random() < 0.1) lists.forget(id);
+      const messages = lists.complete(args[0] as SentConversation)?.messages;
+      if (!messages) {
+        outcome?.resolve(unknown);
+        return;
+      }
       if (!said.has(id)) said.set(id, textsOf(messages));
       if (!refused.delete(id) && failing && random() < 0.05) {
         refused.add(id);
@@ -77,7 +104,13 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
       if (second === 'stop') stopped.add(id);
       else running.delete(id);
     } else if (member === 'requestTurn') {
-      const { reqId = '', convId = '' } = args[0] as TurnRequest;
+      const { reqId = '', convId = '', changes, ...request } = args[0] as TurnRequest;
+      const messages = changes ? lists.messagesOf(convId, changes) : request.messages;
+      if (!messages) {
+        outcome?.resolve(unknown);
+        return;
+      }
+      if (`${textsOf(messages)}` !== `${said.get(convId)}`) misled = `${convId} asked with ${textsOf(messages)}`;
       running.set(reqId, convId);
       late.push(() => {
         const text = `respuesta ${++now}`;
@@ -97,6 +130,7 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
   }
 
   function brokenRule(atRest: boolean): string | undefined {
+    if (misled) return misled;
     const { WORKSPACES, wsCache, activeWsId } = w.workspaceState;
     const live = c.allLivePanels();
     for (const [id, texts] of said) {
@@ -192,7 +226,8 @@ test.each([1, 2, 3])('no message is lost and no chat shows in the wrong place (w
     panels,
   }));
   const chats = Object.entries({ a: 1, b: 1, c: 2, d: 1, e: 2 }).map(([id, at]) => ({ id, folder: `/data/${at}` }));
-  const { inside, api } = await open({ panels: 0, spaces, chats });
+  const { inside, api, page } = await open({ panels: 0, spaces, chats });
   await api.always('wsResolve', { ok: true });
+  await page.evaluate(`${STORE}; Object.assign(window, { store, fakeListsAreKnown: true }); 0`);
   expect(await inside.evaluate(walk, [seed * 7919, STEPS])).toBeUndefined();
 });

@@ -1,29 +1,34 @@
 // What the three shortcuts do, and who comes first where one key has two meanings.
 
-import { chatView, dictateIntoField } from '../../../chat/page/index.ts';
-import { type ChatPanel, chatState, requestClose, requestNewPanel } from '../../../conversations/page/index.ts';
+import { areChatsWithinReach, chatView, dictateIntoField } from '../../../chat/page/index.ts';
+import { requestNewPanel, viewWithKeys } from '../../../conversations/page/index.ts';
 import { onMac } from '../../../shell/page/index.ts';
-import { isModalOpen, isPopupOpen, isShown } from '../../../ui/page/index.ts';
+import { isPopupOpen, isShown } from '../../../ui/page/index.ts';
 import { ACTIONS, type Action, isBareKey, matchSc, SC_DEFAULTS, sameShortcut, shortcutText } from '../../shortcuts.ts';
 import { outside } from '../outside.ts';
 import { explainShortcut, startRecording } from './recording.ts';
 import { loadShortcuts, SHORTCUTS } from './state.ts';
 import { isUndoKey, routeUndo, watchEdits } from './undo.ts';
 
-const chatsShown = () => isShown(chatView()) && !outside.board.isEditorOpen();
-
-const chatsInFront = () => chatsShown() && !isModalOpen();
-
-const isPressed = (action: Action, event: KeyboardEvent) => matchSc(event, SHORTCUTS[action], onMac());
-
 const isChosen = (action: Action) => !sameShortcut(SHORTCUTS[action], SC_DEFAULTS[action], onMac());
 
-function close(panel: ChatPanel): void {
-  if (isBareKey(SHORTCUTS.close)) {
+/** A shortcut that was recorded is a place on the user's own keyboard, whatever letter a French one has there. */
+const isChosenKey = (action: Action, event: KeyboardEvent) =>
+  isChosen(action) && matchSc(event, SHORTCUTS[action], onMac());
+
+/** A standard one is the letter that the user reads, or its place on a keyboard without Latin letters. */
+function isStandardKey(action: Action, { key, code, metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  const letter = /^[!-~]$/.test(key) ? `Key${key.toUpperCase()}` : code;
+  const press = { code: letter, metaKey, ctrlKey, altKey, shiftKey };
+  return !isChosen(action) && matchSc(press, SHORTCUTS[action], onMac());
+}
+
+function close(): void {
+  if (isBareKey(SHORTCUTS.close) && areChatsWithinReach()) {
     const undo = shortcutText({ meta: true, code: 'KeyZ' }, onMac());
     explainShortcut('close', `${undo} en un campo vacío recupera el chat cerrado.`);
   }
-  void requestClose(panel);
+  viewWithKeys()?.close?.();
 }
 
 function run(action: Action, event: KeyboardEvent): void {
@@ -32,7 +37,7 @@ function run(action: Action, event: KeyboardEvent): void {
   if (event.repeat) return;
   if (action === 'newPanel') requestNewPanel();
   else if (action === 'dictate') dictateIntoField();
-  else if (chatsInFront() && chatState.activePanel) close(chatState.activePanel);
+  else close();
 }
 
 /** A close ends the chat's agent, so a bare key never closes in the middle of a name or a draft. */
@@ -41,7 +46,8 @@ const isWriting = ({ target, key }: KeyboardEvent) =>
   (target instanceof HTMLTextAreaElement && target.value !== '' && key !== 'Escape');
 
 function keepsItsMeaning(action: Action, event: KeyboardEvent): boolean {
-  return isBareKey(SHORTCUTS[action]) && (!chatsInFront() || isPopupOpen() || (action === 'close' && isWriting(event)));
+  const isFree = viewWithKeys()?.chat && !isPopupOpen() && !(action === 'close' && isWriting(event));
+  return isBareKey(SHORTCUTS[action]) && !isFree;
 }
 
 /**
@@ -49,7 +55,7 @@ function keepsItsMeaning(action: Action, event: KeyboardEvent): boolean {
  * knows keys by their character and not all of them, and would prefer its own earlier items.
  */
 function takeChosenKey(event: KeyboardEvent): void {
-  const action = ACTIONS.find((action) => isPressed(action, event) && isChosen(action));
+  const action = ACTIONS.find((action) => isChosenKey(action, event));
   if (!action || keepsItsMeaning(action, event)) return;
   event.stopImmediatePropagation();
   run(action, event);
@@ -57,11 +63,9 @@ function takeChosenKey(event: KeyboardEvent): void {
 
 /** The standard key of a new panel is the menu's. */
 function takeStandardKey(event: KeyboardEvent): void {
-  const isStandard = (action: Action) => isPressed(action, event) && !isChosen(action);
-  // Undo first: a shortcut names a key by its place, and a French keyboard has its Z in the place of W.
   if (isUndoKey(event)) routeUndo(event);
-  else if (isStandard('dictate')) run('dictate', event);
-  else if (isStandard('close') && chatsShown()) run('close', event);
+  else if (isStandardKey('dictate', event)) run('dictate', event);
+  else if (isStandardKey('close', event) && isShown(chatView())) run('close', event);
 }
 
 export function startKeys(): void {

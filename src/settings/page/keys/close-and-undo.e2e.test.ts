@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { actionPages } from '../../../../test/chat-actions.ts';
+import { chatPages } from '../../../../test/chat-page.ts';
 
-const open = actionPages();
+const open = chatPages();
 
 test('the close key closes one chat however long it is held, and the undo key brings it back', async () => {
   const { page, inView } = await open(['a', 'b', 'c']);
@@ -19,11 +19,27 @@ test('the close key closes one chat however long it is held, and the undo key br
   expect(await inView()).toEqual(['a', 'b', 'c']);
 });
 
-test('on a keyboard whose Z lies in the place of W, undo closes no chat', async () => {
+test('on a French keyboard, whose Z and W have changed places, each does what it says', async () => {
   const { page, inView } = await open(['a', 'b']);
   await page.keyboard.type('x');
   await page.dispatchEvent('textarea:focus', 'keydown', { key: 'z', code: 'KeyW', ctrlKey: true });
   expect(await inView()).toEqual(['a', 'b']);
+  await page.dispatchEvent('textarea:focus', 'keydown', { key: 'w', code: 'KeyZ', ctrlKey: true });
+  expect(await inView()).toEqual(['a']);
+});
+
+test.each([
+  ['#historyBtn', 'Control+w', {}],
+  ['#wsMenuBtn', 'Alt+j', { close: { alt: true, code: 'KeyJ' } }],
+])('while the list of %s is open, neither Ctrl+F nor %s reaches a chat behind it', async (button, close, chosen) => {
+  const { page, inside, inView } = await open(['a', 'b']);
+  await inside.evaluate(({ settings }, chosen) => void Object.assign(settings.SHORTCUTS, chosen), chosen);
+  await page.click(button);
+  for (const key of ['Control+f', close]) await page.keyboard.press(key);
+  expect([await inView(), await page.locator('#findBar').count()]).toEqual([['a', 'b'], 0]);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press(close);
+  expect(await inView()).toEqual(['a']);
 });
 
 test('closing the last chat asks whether to quit', async () => {
@@ -37,18 +53,20 @@ test('closing the last chat asks whether to quit', async () => {
 
 test.each([
   ['nothing', ['close', 'step', 'Nothing to undo', 'Nothing to redo']],
+  ['the lock of a missing folder', ['step', 'Nothing to undo', 'Nothing to redo']],
   ['a dialog', []],
   ['an update', []],
   ['the settings', []],
   ['the card editor', ['board', 'board']],
 ])('with %s in front, the keys do: %j', async (front, expected) => {
   const { page, inside, toast } = await open([null, null]);
-  const log = await inside.evaluateHandle(({ app: { neighbours }, conversations, settings, ui }, front) => {
+  const log = await inside.evaluateHandle(({ app, conversations, settings, ui, workspaces }, front) => {
     const log: string[] = [];
-    const { board, updates } = neighbours;
-    board.undo = () => log.push('board');
-    board.isEditorOpen = () => front === 'the card editor';
-    updates.holdsInput = () => front === 'an update';
+    const undo = (redo: boolean) => redo || log.push('board') > 0;
+    conversations.addView({ name: 'card', level: 'card', element: () => document.createElement('div'), undo });
+    if (front === 'the card editor') conversations.showView('card');
+    app.neighbours.updates.holdsInput = () => front === 'an update';
+    workspaces.workspaceState.activeFolderMissing = front.includes('lock');
     if (front === 'the settings') settings.openSettings('shortcuts');
     if (front === 'a dialog') void ui.askConfirm({ text: '¿?' });
     conversations.pushUndo('step', () => log.push('step'));

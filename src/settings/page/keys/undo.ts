@@ -1,9 +1,7 @@
-// Who gets the undo key: a field, the settings, the board, a closed chat or the look.
-import { chatView } from '../../../chat/page/index.ts';
-import { newestUndo, runUndo } from '../../../conversations/page/index.ts';
-import { isPressed } from '../../../shell/accelerator.ts';
-import { isModalOpen, isShown } from '../../../ui/page/index.ts';
-import { outside } from '../outside.ts';
+// Who gets the undo key: a field, the settings, the view in front or the look.
+import { chatsHaveKeys, isCommand } from '../../../chat/page/index.ts';
+import { newestUndo, viewWithKeys } from '../../../conversations/page/index.ts';
+import { isModalOpen } from '../../../ui/page/index.ts';
 import { isSettingsOpen, redoLook, revertAppearanceDraft, undoLook } from '../window/index.ts';
 
 let lastEdited: EventTarget | null = null;
@@ -27,10 +25,7 @@ function spareOtherFields(event: InputEvent): void {
   if (hasOwnUndo(target) && !isPutAway) event.preventDefault();
 }
 
-export function isUndoKey(event: KeyboardEvent): boolean {
-  const { ctrlKey: control, metaKey: meta, shiftKey: shift } = event;
-  return (control || meta) && isPressed({ control, meta, shift, alt: false, key: 'z' }, event);
-}
+export const isUndoKey = (event: KeyboardEvent) => isCommand(event, 'z');
 
 /** An empty field does not count, so that a chat can be reopened right after it was closed. */
 function hasOwnUndo(focus: EventTarget | null): boolean {
@@ -44,14 +39,16 @@ const canBringTextBack = (redo: boolean) =>
   document.activeElement === lastEdited && document.queryCommandEnabled(redo ? 'redo' : 'undo');
 
 /** A chat that was closed or replaced since the last word was typed comes back before that word goes. */
-function isChatNext(): boolean {
-  const { board } = outside;
-  const inFront = isShown(chatView()) && !isModalOpen() && !board.isShown() && !board.isEditorOpen();
-  return inFront && newestUndo() > undoAtEdit;
+const isChatNext = () => chatsHaveKeys() && newestUndo() > undoAtEdit;
+
+function undoInView(redo: boolean): boolean {
+  const newest = newestUndo();
+  const done = viewWithKeys()?.undo?.(redo) ?? false;
+  if (newestUndo() !== newest) undoAtEdit = 0;
+  return done;
 }
 
 export function routeUndo(event: KeyboardEvent): void {
-  const { board } = outside;
   const redo = event.shiftKey;
   const inSettings = isSettingsOpen();
   if (!inSettings && hasOwnUndo(document.activeElement) && (redo || !isChatNext())) return;
@@ -62,13 +59,9 @@ export function routeUndo(event: KeyboardEvent): void {
   }
   if (inSettings) {
     if (!redo) revertAppearanceDraft();
-  } else if (board.isShown() || board.isEditorOpen()) {
-    if (!redo) board.undo();
-  } else if (redo || isModalOpen() || !isShown(chatView()) || !runUndo()) {
+  } else if (!undoInView(redo)) {
     if (canBringTextBack(redo)) return;
     if (!isModalOpen()) (redo ? redoLook : undoLook)();
-  } else {
-    undoAtEdit = 0;
   }
   event.preventDefault();
 }

@@ -9,6 +9,7 @@ import { sesionSuscripcion } from '../../../accounts/main/turn-scope.ts';
 import { createContinuation } from '../../../agents/main/continuation/index.ts';
 import { createLatency } from '../../../agents/main/latency.ts';
 import { activeReqs, esPrioritario, registerRun, turnoCancelado } from '../../../agents/main/running-turns.ts';
+import type { HistoryChanges } from '../../../conversations/records.ts';
 import type { TurnAnswer } from '../../records.ts';
 import { crearRelojDeTurnos } from '../../worked-time.ts';
 import { type Road, type TurnOutcome, turnFailure } from '../turn.ts';
@@ -34,6 +35,7 @@ function open(changes: Partial<EntryPorts> = {}) {
       macDuenos: vi.fn((): unknown[] => []),
       macCancela: vi.fn(),
     },
+    messagesSince: (_: string, { since }: HistoryChanges) => (since === 'known' ? historyOf('uno', 'dos') : undefined),
     forgetGrokProvider: vi.fn(),
     signIn: { isLoggedIn: () => true },
     settings: { activeKey: () => '' },
@@ -43,6 +45,11 @@ function open(changes: Partial<EntryPorts> = {}) {
     continuation: createContinuation(context, { casaCompat: () => null, isDead: () => false }),
   };
   const { register, turnFolders } = createEntry(context, { ...ports, ...changes });
+  const guard = vi.fn();
+  context.registry.wrap('chat:send', (send) => (request) => {
+    guard(request);
+    return send(request);
+  });
   register();
   const ask = (request: unknown) => context.invoke('chat:send', request) as Promise<TurnAnswer>;
 
@@ -61,7 +68,7 @@ function open(changes: Partial<EntryPorts> = {}) {
       return answer;
     };
   }
-  return { ...context, ...ports, turnFolders, ask, hold };
+  return { ...context, ...ports, turnFolders, guard, ask, hold };
 }
 
 test('a turn is announced at once, runs in its own scope, is answered, and leaves nothing behind', async () => {
@@ -123,6 +130,17 @@ test.each([
   const fields = { ...texts, messages: historyOf('Hola'), modelPinned: true };
   await ask({ ...fields, readOnly: sent, effort: 'max' });
   expect(cuerpoDelTurno.mock.calls).toEqual([[{ ...fields, readOnly, onProgress: expect.any(Function) }]]);
+});
+
+test('a request that tells only what has changed gets all its messages before anything looks at it, or is refused', async () => {
+  const { ask, guard, cuerpoDelTurno, window } = open();
+  const request = { reqId: 'told', convId: 'c' };
+  const unknown = { ...request, changes: { since: 'lost', parts: [] } };
+  expect(await ask(unknown)).toEqual({ ok: false, error: 'unknown_history' });
+  expect([guard, window.send].map(({ mock }) => mock.calls)).toEqual([[], []]);
+  await ask({ ...request, changes: { since: 'known', parts: [[0, 2]] } });
+  expect(guard.mock.calls).toEqual([[{ ...request, messages: historyOf('uno', 'dos') }]]);
+  expect(cuerpoDelTurno.mock.lastCall?.[0].messages).toEqual(historyOf('uno', 'dos'));
 });
 
 const signedOut = { signIn: { isLoggedIn: () => false } };

@@ -7,6 +7,7 @@ import type { TurnFolders } from '../../../workspaces/main/ports.ts';
 import { traceResume } from '../resume-trace.ts';
 import { createLiveRequests } from './live-requests.ts';
 import type { EntryPorts } from './ports.ts';
+import { withAllMessages } from './request.ts';
 import { createSend } from './send.ts';
 
 export type { EntryPorts, MacConnector } from './ports.ts';
@@ -54,6 +55,8 @@ export function createEntry(context: MainContext, ports: EntryPorts): Entry {
         // A turn that is between two steps has no run to kill, and would launch its next one while the page saves.
         for (const reqId of activeReqs.keys()) markStopped(services.clock, reqId);
       });
+      // The last wrapper is the first to see a request: whatever guards the channel finds all messages in it.
+      registry.wrap('chat:send', (send) => withAllMessages(send, ports.messagesSince));
       registry.handle('chat:send', createSend(context, ports, { live, isQuitting: () => quitting }));
       registry.on('chat:abort', (reqId, reason) => abort(textOf(reqId), textOf(reason)));
       registry.handle('chat:reply-stored', (receipt) => {

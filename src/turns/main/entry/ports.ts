@@ -1,5 +1,6 @@
 import type { Accounts } from '../../../accounts/main/index.ts';
 import type { Agents } from '../../../agents/main/index.ts';
+import type { ChatMessage, HistoryChanges } from '../../../conversations/records.ts';
 import type { RelojDeTurnos } from '../../worked-time.ts';
 import type { Setting } from '../setting.ts';
 import type { Road } from '../turn.ts';
@@ -22,6 +23,8 @@ export interface EntryPorts {
   /** Whether the folder lies in a workspace that a purge has closed. Throws when it cannot tell. */
   wsPurgadaContiene(cwd: string): boolean;
   mac: MacConnector;
+  /** All messages of a stored chat, of which the page tells only what has changed. Nothing when it has to send them all. */
+  messagesSince(convId: string, changes: HistoryChanges): ChatMessage[] | undefined;
   /** Drops the Grok provider that was kept for this folder of credentials, if there is one. */
   forgetGrokProvider(folder: string): void;
 

@@ -1,9 +1,25 @@
 // From whatever the page sent to a turn that the later stages can rely on.
 import { attempt } from '../../../base/answer.ts';
 import { type Fields, recordsOf, textOf } from '../../../base/json.ts';
+import type { Invokes } from '../../../bridge/channels.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
+import type { Handler } from '../../../bridge/main/registry.ts';
+import { UNKNOWN_HISTORY } from '../../../conversations/record/history-changes.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import type { Turn } from '../turn.ts';
+import type { EntryPorts } from './ports.ts';
+
+type Send = Handler<Invokes['chat:send']>;
+
+/** Nothing of a turn begins without them. */
+export function withAllMessages(send: Send, messagesSince: EntryPorts['messagesSince']): Send {
+  return (request) => {
+    if (!request?.changes) return send(request);
+    const { changes, ...rest } = request;
+    const messages = messagesSince(textOf(rest.convId), changes);
+    return messages ? send({ ...rest, messages }) : { ok: false, error: UNKNOWN_HISTORY };
+  };
+}
 
 const givenText = (value: unknown) => textOf(value) || undefined;
 

@@ -1,1 +1,0 @@
-export type { CardRuns, DoneLines } from './ports.ts';

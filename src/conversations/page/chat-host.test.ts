@@ -1,0 +1,165 @@
+import { expect, test } from 'vitest';
+import { memoryChat } from '../../../test/chat-host.ts';
+import { startStore } from '../../../test/conversations.ts';
+import { later } from '../../app/page/later.ts';
+import { systemClock } from '../../base/clock.ts';
+import { outside as outsideOfChat } from '../../chat/page/outside.ts';
+import type { ChatMessage, Conversation } from '../records.ts';
+import type { ChatHost } from './chat-host.ts';
+import { hostOf } from './hosts.ts';
+import { chatState } from './index.ts';
+import { modeloDeTarjetasDelTurno } from './model/card-model.ts';
+import { outside } from './outside.ts';
+import type { ChatPanel, LiveChat } from './panel.ts';
+import { leaveChat } from './record/clear.ts';
+
+interface Played {
+  host: ChatHost;
+  panel: LiveChat;
+  refuseWrites(): void;
+  onDisk(convId: string): Promise<Partial<Conversation> | null | undefined>;
+}
+
+function inMemory(): Played {
+  const { host, panel, disk } = memoryChat([], null);
+  return {
+    host,
+    panel,
+    refuseWrites: () => Object.assign(disk, { refuses: true }),
+    onDisk: async (convId) => disk.chats.get(convId),
+  };
+}
+
+/** An agent's panel on the store itself. */
+function inPage(): Played {
+  const { ask, disk } = startStore();
+  const api = {
+    convUpsert: (...args: unknown[]) => ask('conv:upsert', ...args),
+    convUpsertSync: (...args: unknown[]) => ask('conv:upsert-sync', ...args),
+  };
+  const values = new Map<string, string>();
+  const storage = {
+    getItem: (key: string) => values.get(key) ?? null,
+    setItem: (key: string, value: string) => void values.set(key, value),
+    removeItem: (key: string) => void values.delete(key),
+  };
+  const context = { api, storage, clock: systemClock } as never;
+  for (const ports of [outside, outsideOfChat]) {
+    Object.assign(ports, context, later.neighbours, { turns: later.turns });
+  }
+  chatState.conversations = [];
+  const sendBtn = { classList: { toggle() {} } };
+  const panel = { convId: null, history: [], queue: [], model: null, busy: false, sendBtn } as unknown as ChatPanel;
+  return {
+    host: hostOf(panel),
+    panel,
+    refuseWrites: () => disk.refuse('rename'),
+    async onDisk(convId) {
+      const answer = await ask('conv:exists-sync', convId);
+      return answer.ok ? answer.conversation : undefined;
+    },
+  };
+}
+
+const said = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => ({ role: 'user', content, ...more });
+
+const cases: Record<string, (chat: Played) => Promise<void>> = {
+  async 'a new chat gets its name by its first save, and notes for the agent stay in memory'({ host, panel, onDisk }) {
+    expect([await host.save(), host.keys().turn]).toEqual([false, null]);
+    host.history().push(said('Hola'), said('Nota', { _system: true }));
+    expect(await host.saveProven({})).toBe(true);
+    expect(await onDisk(host.keys().turn ?? '')).toMatchObject({ id: panel.convId, messages: [said('Hola')] });
+  },
+  async 'a proof holds for what is stored, and for nothing else'({ host, panel }) {
+    const task = said('Pinta', { _taskExecution: 't1', _taskPending: true });
+    const reply = said('Hecho', { _qid: 'q1', appRk: 'k1' });
+    host.history().push(task, reply);
+    panel._turnTaskUsers = [task];
+    expect(await host.saveProven({ line: 'k1', tasks: true, messages: [reply] })).toBe(true);
+    expect(await host.saveProven({ line: 'k2' })).toBe(false);
+    expect(await host.saveProven({ messages: [{ ...reply, content: 'Otra' }] })).toBe(false);
+    task._taskPending = false;
+    expect(await host.saveProven({ tasks: true })).toBe(false);
+  },
+  async 'a disk that refuses is told only by a proven save'({ host, refuseWrites }) {
+    refuseWrites();
+    host.history().push(said('Hola'));
+    expect([await host.save(), await host.saveProven({})]).toEqual([true, false]);
+  },
+  async 'marks belong to the chat, whichever the panel shows'({ host, panel, onDisk }) {
+    const next = { acts: ['Crea a.ts'], dirs: ['d1'] };
+    host.history().push(said('Uno'));
+    await host.save();
+    host.setStopMark(true);
+    host.setPendingContinuation(next);
+    await host.saveProven({});
+    const first = panel.convId ?? '';
+
+    Object.assign(panel, { convId: null, history: [said('Dos')] });
+    await host.saveProven({});
+    expect([host.history(), host.hasStopMark(), host.pendingContinuation()]).toEqual([[said('Dos')], false, null]);
+    expect(await onDisk(first)).toMatchObject({ messages: [said('Uno')], userStopped: 1, pendingActs: next.acts });
+
+    panel.convId = first;
+    expect([host.hasStopMark(), host.pendingContinuation()]).toEqual([true, next]);
+    host.setStopMark(false);
+    host.setPendingContinuation(null);
+    await host.saveProven({});
+    expect(Object.keys((await onDisk(first)) ?? {})).not.toContain('userStopped');
+  },
+  async 'a turn that works waits for no tokens and shows a sign of life'({ host, panel }) {
+    const waits = { _waitingTokens: true, _tokenResetAt: 5, _tokenMsgShown: true, _stuckFlagged: true };
+    Object.assign(panel, { ...waits, _lastActivity: 1 });
+    host.setBusy(true);
+    const ended = { _waitingTokens: false, _tokenResetAt: 0, _stuckFlagged: false };
+    expect(panel).toMatchObject({ ...waits, ...ended, busy: true });
+    expect(panel._lastActivity).toBeGreaterThan(1);
+  },
+  async 'a panel that still reads its history owes the save'({ host, panel }) {
+    host.history().push(said('Hola'));
+    panel._hydrating = true;
+    expect([await host.save(), panel._persistPending]).toEqual([false, true]);
+  },
+};
+
+const PLAYERS = { 'in the page': inPage, 'in memory': inMemory };
+
+test.each(
+  Object.entries(cases).flatMap(([name, play]) =>
+    Object.entries(PLAYERS).map(([where, open]) => [`${name} (${where})`, open, play] as const),
+  ),
+)('%s', (_name, open, play) => play(open()));
+
+test('nothing of a chat waits, counts or speaks on in the next one of its panel', () => {
+  const { panel } = inPage();
+  const ended: string[] = [];
+  const waits = ['_apiRetryTimer', '_codexRetryTimer', '_corteTimer', '_planTimer'] as const;
+  for (const field of waits) panel[field] = () => void ended.push(field);
+  const card = { id: 'x', model: 'gpt-5.4' };
+  outside.board = { ...outside.board, cards: () => [card as never] };
+  Object.assign(panel, {
+    convId: 'a',
+    history: [said('Pinta')],
+    _turnTaskCards: new Map([['x', null]]),
+    _turnGen: 4,
+    _connMsgShown: true,
+    _autoTurnRun: true,
+    _autoChain: 6,
+    _ownerRules: ['Sin colores'],
+    _contDirs: ['d1'],
+    _stuckRestarts: 2,
+    _cliIntento: { model: 'gpt-5.4', at: 1, enCurso: true },
+  } satisfies Partial<LiveChat>);
+
+  leaveChat(panel as ChatPanel);
+  panel.history = [said('sigue')];
+  expect(modeloDeTarjetasDelTurno(panel as ChatPanel)).toBeNull();
+  expect(ended.toSorted()).toEqual(waits.toSorted());
+  const left = Object.entries(panel).filter(([, value]) => value && (!Array.isArray(value) || value.length > 0));
+  expect(Object.fromEntries(left)).toEqual({
+    history: [said('sigue')],
+    sendBtn: expect.anything(),
+    _loadGen: 1,
+    _turnGen: 5,
+  });
+});

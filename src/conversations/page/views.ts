@@ -1,0 +1,104 @@
+// The view that the user has in front. What acts on what the user sees asks here, and nobody asks a view.
+import { attempt } from '../../base/answer.ts';
+import { writeStored } from '../../base/storage.ts';
+import { chatView } from '../../chat/page/index.ts';
+import { $, create, hide, isModalOpen, isShown, show } from '../../ui/page/index.ts';
+import { outside } from './outside.ts';
+import type { ChatPanel } from './panel.ts';
+
+/** The view of a workspace's chats, from which the page starts. */
+export const CHATS = 'ws';
+
+/** A key for which a view has nothing does nothing while it is in front, whatever lies behind. */
+export interface View {
+  /** The next start opens on the last view that stood on the ground, by its stored name. */
+  name: string;
+  /** On the ground, one view takes the place of another. A board lies over any of them, a card over everything. */
+  level: 'ground' | 'board' | 'card';
+  /** Shown and hidden here, and out of reach while another view covers it. */
+  element(): HTMLElement;
+  onShow?(): void;
+  onHide?(): void;
+  /** Its button in the top bar. */
+  tab?: { id: string; textContent: string; title: string };
+  /** The chat that dictation, zoom and the jump keys mean. Its composer has the focus when the view comes to the front. */
+  chat?(): ChatPanel | null;
+  find?(): void;
+  /** What the key that closes a chat does. */
+  close?(): void;
+  /** False when there was nothing to undo or redo: the key then goes to the look. */
+  undo?(redo: boolean): boolean;
+}
+
+const LEVELS = ['ground', 'board', 'card'];
+
+const views = new Map<string, View>();
+
+/** From the ground up, one on each level at most. */
+let shown = [CHATS];
+
+const viewsOf = (names: string[]) => names.flatMap((name) => views.get(name) ?? []);
+
+export const viewInFront = (): View | undefined => viewsOf(shown).at(-1);
+
+/** The view that has the keys: none behind a dialog or on the sign-in screen. */
+export const viewWithKeys = (): View | undefined => (isShown(chatView()) && !isModalOpen() ? viewInFront() : undefined);
+
+export const areChatsInFront = () => shown.at(-1) === CHATS;
+
+/** Also under a board or a card. */
+export const isWorkspaceOpen = () => shown[0] === CHATS;
+
+/** Or the next words would go into a chat that is covered. */
+function placeFocus(): void {
+  const focused = document.activeElement;
+  if (focused instanceof HTMLElement && focused.closest('[inert], .hidden')) focused.blur();
+  viewInFront()?.chat?.()?.input.focus({ preventScroll: true });
+}
+
+function change(next: string[]): void {
+  const before = shown;
+  const leaving = before.filter((name) => !next.includes(name));
+  const coming = next.filter((name) => !before.includes(name));
+  if (leaving.length + coming.length === 0) return;
+  shown = next;
+  // A view that fails would otherwise stay on screen, over the one that has the keys.
+  for (const view of viewsOf(leaving).reverse()) {
+    attempt(() => view.onHide?.());
+    hide(view.element());
+  }
+  for (const view of viewsOf(coming)) {
+    show(view.element());
+    attempt(() => view.onShow?.());
+  }
+  const front = next.at(-1);
+  for (const { name, element } of viewsOf(next)) element().inert = name !== front;
+  for (const { name, tab } of views.values()) if (tab) $(tab.id).ariaPressed = String(name === front);
+  placeFocus();
+}
+
+/** In front of everything: what was on its level or above goes. */
+export function showView(name: string): void {
+  const view = views.get(name);
+  if (!view) return;
+  if (view.level === 'ground') writeStored(outside.storage, 'lastView', name);
+  const levels = LEVELS.slice(0, LEVELS.indexOf(view.level));
+  change([...viewsOf(shown).flatMap((other) => (levels.includes(other.level) ? other.name : [])), name]);
+}
+
+/** Uncovers what lies under it. A view on the ground goes when another takes its place. */
+export function hideView(name: string): void {
+  if (name !== shown[0]) change(shown.filter((other) => other !== name));
+}
+
+/** Puts away what lies over it. */
+export const showGround = () => change(shown.slice(0, 1));
+
+export function addView(view: View): void {
+  const { name, tab } = view;
+  views.set(name, view);
+  if (!tab) return;
+  const button = create('button', { ...tab, type: 'button', className: 'bar-btn', ariaPressed: 'false' });
+  button.addEventListener('click', () => showView(name));
+  $('historyBtn').before(button);
+}

@@ -1,0 +1,116 @@
+// What the store knows of each chat's messages, because this page has loaded or saved them. So a save and a turn's
+// request carry only what is new.
+import { randomBase36 } from '../../base/ids.ts';
+import { recordOf } from '../../base/json.ts';
+import type { SentConversation } from '../channels.ts';
+import type { ChatMessage, ConversationPatch, HistoryChanges } from '../records.ts';
+import {
+  asSent,
+  changesIn,
+  joinParts,
+  type SentMessage,
+  type SentParts,
+  toldParts,
+  UNKNOWN_HISTORY,
+} from './history-changes.ts';
+
+/** A list of messages on its way to or from the store. */
+export interface NamedList {
+  name: string;
+  /** The one that left last is the newest, whenever its answer comes. */
+  order: number;
+}
+
+type KnownList = NamedList & { messages: SentMessage[] };
+
+/** A state that left, told by its base. All its messages are put together only once they are needed. */
+interface Sent extends NamedList {
+  fields: ConversationPatch;
+  base: KnownList | undefined;
+  parts: SentParts;
+}
+
+const messagesOf = ({ base, parts }: Sent) => joinParts(base?.messages ?? [], parts);
+
+const wholeOf = (sent: Sent): SentConversation => ({
+  ...sent.fields,
+  messages: messagesOf(sent).map(({ message }) => message),
+  listName: sent.name,
+});
+
+export const isUnknownHistory = (answer: unknown) => recordOf(answer).error === UNKNOWN_HISTORY;
+
+export function createSentLists() {
+  /** The newest list of each chat that the store is sure to have. */
+  const known = new Map<string, KnownList>();
+  /** The last state of each chat that left, to be sent again should the store not know what it was built on. */
+  const last = new Map<string, Sent>();
+  /** Of each save that the store refused: when it left, and when the chat was sent again. */
+  const repeats: { id: string; left: number; again: number }[] = [];
+  let count = 0;
+
+  const nextList = (): NamedList => ({ name: randomBase36(11), order: ++count });
+
+  const isNews = (id: string, { order }: NamedList) => order > (known.get(id)?.order ?? 0);
+
+  function confirm(sent: Sent): void {
+    const { fields, name, order } = sent;
+    if (isNews(fields.id, sent)) known.set(fields.id, { name, order, messages: messagesOf(sent) });
+  }
+
+  return {
+    nextList,
+
+    /** Nothing when the store knows no list of this chat. */
+    changesOf(id: string, messages: readonly ChatMessage[]): HistoryChanges | undefined {
+      const list = known.get(id);
+      return list && { since: list.name, parts: toldParts(changesIn(messages, list.messages)) };
+    },
+
+    /**
+     * The store has answered with these messages, and keeps them under the list's name. False when they may lack a save
+     * that had left before them: the store refused it, and it was sent again behind them.
+     */
+    loaded(id: string, list: NamedList, messages: ChatMessage[]): boolean {
+      if (isNews(id, list)) known.set(id, { ...list, messages: messages.map(asSent) });
+      return !repeats.some((save) => save.id === id && save.left < list.order && list.order < save.again);
+    },
+
+    /** `send` is called before this returns, and once more when the store lacks the list that the changes are told by. */
+    async save<Result>(
+      { messages, ...fields }: ConversationPatch & { messages: ChatMessage[] },
+      send: (sent: SentConversation) => Promise<Result>,
+    ): Promise<Result> {
+      const { id } = fields;
+      const base = known.get(id);
+      const parts = changesIn(messages, base?.messages ?? []);
+      const sent: Sent = { ...nextList(), fields, base, parts };
+      last.set(id, sent);
+      const told = base && { ...fields, changes: { since: base.name, parts: toldParts(parts) }, listName: sent.name };
+      const answer = await send(told ?? wholeOf(sent));
+      if (!isUnknownHistory(answer)) {
+        confirm(sent);
+        return answer;
+      }
+      if (known.get(id) === base) known.delete(id);
+      // A newer state may have left meanwhile, and this one must not come after it.
+      const newest = last.get(id) ?? sent;
+      repeats.push({ id, left: sent.order, again: ++count });
+      const second = await send(wholeOf(newest));
+      confirm(newest);
+      return second;
+    },
+
+    /** Forgets the chats that are no longer open, and with them their texts. */
+    keepOnly(isOpen: (id: string) => boolean): void {
+      for (const id of new Set([...known.keys(), ...last.keys()])) {
+        if (isOpen(id)) continue;
+        known.delete(id);
+        last.delete(id);
+      }
+    },
+  };
+}
+
+/** Those of this page. */
+export const sentLists = createSentLists();

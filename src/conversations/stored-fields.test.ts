@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { lightConv } from './index-entry.ts';
+import { mergeConv, withMeta } from './merge.ts';
+import type { Conversation } from './records.ts';
+import { fieldsToSave } from './stored-fields.ts';
+
+const PLAN = { titulo: 'Fichas', hechos: 3, total: 20, cuenta: 20, nota: '', origen: '', abierto: true, at: 1 };
+
+/** As a save writes a new chat: the order of its keys is part of the file. */
+const STORED: Conversation = {
+  id: 'c1',
+  title: 'Plan',
+  titleCustom: true,
+  updatedAt: 5,
+  folder: '/a',
+  model: 'own',
+  sharedClone: true,
+  pendingContinue: 1,
+  userStopped: 1,
+  waitingForUser: true,
+  pendingActs: ['ls'],
+  pendingDirs: ['key'],
+  runningTask: { state: 'compila', at: 1, n: 2 },
+  planLargo: { ...PLAN, sinAvance: 0, sinAccion: 0, pedidoDicho: 0 },
+  stuckRestarts: 2,
+  stuckJudged: 1,
+  stuckTold: true,
+  lastModels: ['Opus'],
+  lastSummary: 'Hecho',
+  lastError: 'error',
+  state: 'errored',
+};
+
+test('a chat comes back from the page just as it was stored', () => {
+  const entry = lightConv(STORED);
+  const patch = { id: 'c1', ...Object.fromEntries(fieldsToSave(entry)) };
+  expect(JSON.stringify(mergeConv(undefined, patch))).toBe(JSON.stringify(STORED));
+  expect(withMeta(STORED, entry)).toBe(STORED);
+});
