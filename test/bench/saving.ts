@@ -16,27 +16,29 @@ const CHATS = [
 const TURNS = 7;
 const UNDER_WAY = 1_000;
 
-/**
- * Answers the longest time between two ticks of the page since it was last asked. They come every 4 ms: a page that never
- * rests would make so much garbage that collecting it counted most.
- */
-const watchPage = (page: Page) =>
-  page.evaluateHandle(() => {
-    let last = performance.now();
-    let longest = 0;
-    setInterval(() => {
-      const now = performance.now();
-      longest = Math.max(longest, now - last);
-      last = now;
-    }, 4);
-    return () => {
-      const answer = longest;
-      longest = 0;
-      return answer;
-    };
-  });
+interface TraceEvent {
+  name: string;
+  pid: number;
+  tid: number;
+  dur?: number;
+  args: { name?: string };
+}
 
-/** The same for the main process. */
+/** The longest task of the page's main thread while `act` runs: so long no key, click or frame gets through. */
+async function longestTask(page: Page, act: () => Promise<unknown>): Promise<number> {
+  const browser = page.context().browser();
+  if (!browser) throw new Error('The page has no browser to trace it.');
+  await browser.startTracing(page, { categories: ['__metadata', 'disabled-by-default-devtools.timeline'] });
+  await act();
+  const { traceEvents }: { traceEvents: TraceEvent[] } = JSON.parse(String(await browser.stopTracing()));
+  const threadOf = ({ pid, tid }: TraceEvent) => `${pid} ${tid}`;
+  const mains = new Set(traceEvents.filter(({ args }) => args?.name === 'CrRendererMain').map(threadOf));
+  const tasks = traceEvents.filter((event) => event.name === 'RunTask' && mains.has(threadOf(event)));
+  if (tasks.length === 0) throw new Error('The trace holds no task of the page.');
+  return Math.max(...tasks.map(({ dur = 0 }) => dur)) / 1000;
+}
+
+/** The longest delay of the main loop since it was last asked. */
 async function watchMain({ main }: Running): Promise<() => Promise<number>> {
   await main(() => {
     const { monitorEventLoopDelay } = process.getBuiltinModule('node:perf_hooks');
@@ -58,21 +60,23 @@ async function measureTurns(app: Running) {
   const input = page.locator('.panel textarea');
   await page.waitForSelector('.msg');
   await pause(SETTLED);
-  const [still, heldUp] = [await watchPage(page), await watchMain(app)];
-  const longest = () => still.evaluate((read) => read());
+  const heldUp = await watchMain(app);
   const times = { enter: [] as number[], end: [] as number[], main: [] as number[] };
   for (let turn = 0; turn < TURNS; turn++) {
     await input.fill('Una más');
     await pause(UNDER_WAY);
-    await longest();
-    await input.press('Enter');
-    await pause(UNDER_WAY);
-    times.enter.push(await longest());
+    const send = async () => {
+      await input.press('Enter');
+      await pause(UNDER_WAY);
+    };
+    times.enter.push(await longestTask(page, send));
     await heldUp();
-    await page.evaluate(() => window.api.abort(String(window.zuv.chatState.panels[0]?.reqId), 'stop'));
-    await page.waitForFunction(() => !window.zuv.chatState.panels[0]?.busy);
-    await pause(UNDER_WAY);
-    times.end.push(await longest());
+    const stop = async () => {
+      await page.evaluate(() => window.api.abort(String(window.zuv.chatState.panels[0]?.reqId), 'stop'));
+      await page.waitForFunction(() => !window.zuv.chatState.panels[0]?.busy);
+      await pause(UNDER_WAY);
+    };
+    times.end.push(await longestTask(page, stop));
     times.main.push(await heldUp());
   }
   return times;

@@ -14,12 +14,14 @@ describe('a stop', () => {
       { do: 'ignoreTerm' },
       { do: 'grandchild', ignoreTerm: true },
       TESTS,
+      // Once the driver has heard of this, it knows how the command ended.
+      { do: 'think', text: 'All green.' },
       { do: 'gate', name: 'stopped' },
       { do: 'edit', path: 'late.md' },
       { do: 'finish', text: 'Late.' },
       { do: 'hang' },
     ]);
-    await until(() => runs()[0]?.waitingAt && progress.length);
+    await until(() => runs()[0]?.waitingAt && progress.includes('Thinking'));
     stop();
     const result = await running;
     world.codex.open('stopped');
@@ -27,7 +29,7 @@ describe('a stop', () => {
     await clock.advance(waits.killAfterTerm);
     await expectNothingLeft();
     expect(result).toEqual({ ...STOPPED_IDLE, hadAction: true, actions: ['ran npm test'], safeToReplay: false });
-    expect(progress).toEqual(['Running: npm test']);
+    expect(progress).toEqual(['Running: npm test', 'Thinking']);
   });
 
   it.each<Step>([{ do: 'hang' }, { do: 'exit', code: 0 }])(
