@@ -1,12 +1,14 @@
 import { type Clock, systemClock } from '../src/base/clock.ts';
-import type { ChatHost, LiveChat } from '../src/conversations/page/index.ts';
+import type { LiveChat } from '../src/conversations/live/chat.ts';
+import type { ChatHost } from '../src/conversations/live/host.ts';
 import { proofsHold } from '../src/conversations/proof-check.ts';
+import type { Draft } from '../src/conversations/record/draft.ts';
 import { taskProofOf, withoutSystemNotes } from '../src/conversations/record/sent.ts';
 import type { ChatMessage, Conversation } from '../src/conversations/records.ts';
 
 const noLongerWaiting = { _stuckFlagged: false, _waitingTokens: false, _tokenResetAt: 0 };
 
-type Marks = Pick<Conversation, 'userStopped' | 'pendingContinue' | 'pendingActs' | 'pendingDirs'>;
+type Marks = Omit<Conversation, 'id' | 'messages'>;
 
 /**
  * An agent's chat without a window and without a store, for what runs on a `ChatHost`. It does as the real one does:
@@ -24,6 +26,7 @@ export function memoryChat(
   /** Each call of the screen, with what it was given. */
   const seen: [keyof ChatHost, unknown][] = [];
   const see = (call: keyof ChatHost) => (what: unknown) => void seen.push([call, what]);
+  const composer: Draft = { text: '', attachments: [] };
   const marks = () => index.get(panel.convId ?? '');
 
   function save(): Conversation | undefined {
@@ -39,11 +42,19 @@ export function memoryChat(
 
   const host: ChatHost = {
     panel,
-    keys: () => ({ turn: panel.convId, doneLine: panel.convId ?? '', queue: panel.convId }),
+    keys: () => ({
+      turn: panel.convId,
+      doneLine: panel.convId ?? '',
+      repairs: panel.convId ?? 'p',
+      queue: panel.convId,
+    }),
     history: () => panel.history,
     isCurrent: () => !panel._disposed,
     folder: () => undefined,
     takeModel: () => panel.model,
+    context: async () => ({ ctx: '', ctxTail: '' }),
+    draft: () => composer,
+    clearDraft: () => void Object.assign(composer, { text: '', attachments: [] }),
     saveModel: () => void save(),
     save: async () => Boolean(save()),
     async saveProven({ line, tasks, messages }) {
@@ -53,8 +64,21 @@ export function memoryChat(
       return chat !== undefined && !disk.refuses && proofsHold(chat, proofs);
     },
     saveQueue: () => true,
+    saveLayout: () => see('saveLayout')(undefined),
     hasStopMark: () => Boolean(marks()?.userStopped),
     setStopMark: (stopped) => void Object.assign(marks() ?? {}, { userStopped: stopped ? 1 : undefined }),
+    state: () => marks()?.state ?? '',
+    plan: () => marks()?.planLargo,
+    setPlan: (planLargo) => void Object.assign(marks() ?? {}, { planLargo }),
+    stuckBudget() {
+      const { stuckRestarts = 0, stuckJudged = 0, stuckTold = false } = marks() ?? {};
+      return { avisos: stuckRestarts, juicios: stuckJudged, dicho: stuckTold };
+    },
+    setStuckBudget({ avisos, juicios, dicho }) {
+      Object.assign(marks() ?? {}, { stuckRestarts: avisos, stuckJudged: juicios, stuckTold: dicho });
+    },
+    setRunningTask: see('setRunningTask'),
+    acceptEarlierLines: () => see('acceptEarlierLines')(undefined),
     pendingContinuation() {
       const { pendingContinue, pendingActs = [], pendingDirs = [] } = marks() ?? {};
       return pendingContinue ? { acts: pendingActs, dirs: pendingDirs } : null;
@@ -78,6 +102,12 @@ export function memoryChat(
     showStopping: () => see('showStopping')(undefined),
     clearProgress: see('clearProgress'),
     clearStatus: () => see('clearStatus')(undefined),
+    drawQueued: see('drawQueued'),
+    lockQueued: see('lockQueued'),
+    releaseQueued: see('releaseQueued'),
+    removeQueued: see('removeQueued'),
+    showStopLine: see('showStopLine'),
+    focus: () => see('focus')(undefined),
   };
-  return { host, panel, disk, seen };
+  return { host, panel, disk, seen, composer };
 }

@@ -1,6 +1,7 @@
 import type { ModelId } from '../accounts/records.ts';
 import type {} from '../bridge/channels.ts';
 import type {
+  LeftTurn,
   ProgressEvent,
   RunDecision,
   RunQuestion,
@@ -15,6 +16,10 @@ declare module '../bridge/channels.ts' {
     'chat:send'(request: TurnRequest): TurnAnswer;
     /** `sha`: the SHA-256, in lower-case hexadecimal, of the reply as the page stored it. */
     'chat:reply-stored'(receipt: { convId: string; sha: string; reqId: string }): { ok: true };
+    /** Those that this page did not begin. The page asks once, before it opens a chat. */
+    'chat:left'(): LeftTurn[];
+    /** The answer of a turn that another page began, once it has one. Null when nobody knows of the turn. */
+    'chat:answer'(reqId: string): TurnAnswer | null;
     /** Null on an error, because an empty list would tell the page that nothing runs. */
     'zuv:live-reqs'(): string[] | null;
     /** One call without tools. The time limit is held between 1.5 and 20 s. */
@@ -23,6 +28,8 @@ declare module '../bridge/channels.ts' {
 
   interface Sends {
     'chat:abort'(reqId: string, reason?: string): void;
+    /** The turn's end is on disk, or its chat is gone: nothing of it has to be kept. */
+    'chat:stored'(reqId: string): void;
     'subtask:config'(config: SubtaskConfig): void;
     /** One channel for each question of `run:ask`, heard once. */
     [channel: `run:decision:${string}`]: (decision: RunDecision) => void;

@@ -107,6 +107,21 @@ export interface FailedTurn extends Refusal, Partial<TurnFailureFlags>, TurnAnsw
 
 export type TurnAnswer = RanTurn | FailedTurn;
 
+/** A turn whose end no page has stored yet: the page that began it is gone, or the application ended while it ran. */
+export interface LeftTurn {
+  reqId: string;
+  /** As its request named the chat. */
+  convId: string;
+  /** "ended": its answer is kept. "cut": it has none, because the application ended first. */
+  state: 'running' | 'ended' | 'cut';
+  startedAt: number;
+  model?: ModelId;
+  /** What it had told of itself, so that the chat shows it again at once. */
+  progress?: RunProgress;
+  /** Of one that was cut: what it is known to have done. */
+  actions: string[];
+}
+
 /** A command of the direct tools that waits for the user's approval. Written by `turns`. */
 export interface RunQuestion {
   /** Completes the name of the channel that takes the decision. */

@@ -38,6 +38,7 @@ test('the chats come first, then the view, and the inboxes after 4 s and every 4
     'applyDeferredPurges',
     'restableceModelosDeAgentes',
     'religaLineasDelVigilante',
+    'loadLeftTurns',
     'showChat',
     'applyI18n',
   ]);

@@ -17,6 +17,8 @@ export interface BootPorts {
   kbAplicaPurga(ids: string[], marcas?: Record<string, unknown>): void;
   kbAvisaPapelera(): void;
   kbRetiraLapidasIncoherentes(): void;
+  /** What is still at work from before, so that each chat finds its agent again. */
+  loadLeftTurns(): Promise<void>;
   showChat(): void;
   renderLoginForm(): void;
   applyI18n(): void;
@@ -81,7 +83,7 @@ function watchInboxes(clock: Clock, ports: BootPorts): void {
 export async function boot(context: BootContext, state: IndexState, ports: BootPorts): Promise<void> {
   await loadIndex(context, state, ports);
   attempt(ports.religaLineasDelVigilante);
-  await attemptAsync(() => purgeTrash(context, ports));
+  await Promise.all([attemptAsync(() => purgeTrash(context, ports)), attemptAsync(ports.loadLeftTurns)]);
   if (await isSignedIn(context)) ports.showChat();
   else ports.renderLoginForm();
   ports.applyI18n();

@@ -1,20 +1,39 @@
 import { type Answer, attemptAsync } from '../../base/answer.ts';
+import { randomBase36 } from '../../base/ids.ts';
 import * as chat from '../../chat/page/index.ts';
-import type { ChatHost } from './chat-host.ts';
+import { persistWs } from '../../workspaces/page/index.ts';
+import type { ChatHost } from '../live/host.ts';
 import { convOf } from './chat-index.ts';
 import { aplicaModeloDeTarjeta } from './model/index.ts';
+import { outside } from './outside.ts';
 import type { ChatPanel } from './panel.ts';
+import { updatePlaceholder } from './panel-name.ts';
+import { queuedBubbles } from './queued-bubbles.ts';
 import { drawMessage, persistConversation } from './record/index.ts';
 import { panelRunFolder } from './run-folder.ts';
+import { chatState } from './state.ts';
+import { showStopLine } from './stop-line.ts';
 import { savePanelQueues } from './stored-queues.ts';
 
 const isOk = async (save: () => Promise<Answer | undefined>) => Boolean((await attemptAsync(save))?.ok);
+
+/** Before its first save a chat has no name to count under. */
+function repairKeyOf(panel: ChatPanel): string {
+  if (panel.convId) return panel.convId;
+  panel._repairKey ||= `p${randomBase36(5)}`;
+  return panel._repairKey;
+}
 
 export function agentHost(panel: ChatPanel): ChatHost {
   const entry = () => convOf(panel.convId);
   return {
     panel,
-    keys: () => ({ turn: panel.convId, doneLine: panel.convId ?? '', queue: panel.convId }),
+    keys: () => ({
+      turn: panel.convId,
+      doneLine: panel.convId ?? '',
+      repairs: repairKeyOf(panel),
+      queue: panel.convId,
+    }),
     history: () => panel.history,
     isCurrent: () => !panel._disposed,
 
@@ -23,17 +42,46 @@ export function agentHost(panel: ChatPanel): ChatHost {
       aplicaModeloDeTarjeta(panel);
       return panel.model;
     },
+    context: () => outside.turnContext(panel),
+
+    draft: () => ({ text: panel.input.value, attachments: panel.attachments }),
+    clearDraft() {
+      panel.attachments = [];
+      panel.input.value = '';
+      panel.input.dispatchEvent(new Event('input'));
+      chat.renderAttachs(panel);
+    },
+
     saveModel: () => void persistConversation(panel),
 
     save: () => isOk(() => persistConversation(panel)),
     // With a list to prove, even an empty one, the answer speaks of the file.
     saveProven: (proof) => isOk(() => persistConversation(panel, { ...proof, messages: proof.messages ?? [] })),
     saveQueue: savePanelQueues,
+    saveLayout() {
+      persistWs();
+      updatePlaceholder(panel);
+    },
 
     hasStopMark: () => Boolean(entry()?.userStopped),
     setStopMark(stopped) {
       Object.assign(entry() ?? {}, { userStopped: stopped ? 1 : undefined });
     },
+    state: () => entry()?.state ?? '',
+    plan: () => entry()?.planLargo,
+    setPlan: (planLargo) => void Object.assign(entry() ?? {}, { planLargo }),
+    stuckBudget() {
+      const { stuckRestarts = 0, stuckJudged = 0, stuckTold = false } = entry() ?? {};
+      return { avisos: stuckRestarts, juicios: stuckJudged, dicho: stuckTold };
+    },
+    setStuckBudget({ avisos, juicios, dicho }) {
+      Object.assign(entry() ?? {}, { stuckRestarts: avisos, stuckJudged: juicios, stuckTold: dicho });
+    },
+    setRunningTask(state) {
+      if (state === null) chat.clearRunningTask(panel.convId);
+      else chat.setRunningTask(panel.convId, state);
+    },
+    acceptEarlierLines: () => chat.greenifyPriorDoneLines(panel),
     pendingContinuation() {
       const { pendingContinue, pendingActs = [], pendingDirs = [] } = entry() ?? {};
       return pendingContinue ? { acts: pendingActs, dirs: pendingDirs } : null;
@@ -58,5 +106,9 @@ export function agentHost(panel: ChatPanel): ChatHost {
     showStopping: () => panel.statusEl && chat.showStopping(panel.statusEl),
     clearProgress: (reqId) => chat.clearProgress(reqId, panel),
     clearStatus: () => chat.clearStatus(panel),
+
+    ...queuedBubbles(panel),
+    showStopLine: (text) => showStopLine(panel, text),
+    focus: () => chatState.activePanel === panel && panel.input.focus(),
   };
 }

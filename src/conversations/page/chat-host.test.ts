@@ -4,13 +4,14 @@ import { startStore } from '../../../test/conversations.ts';
 import { later } from '../../app/page/later.ts';
 import { systemClock } from '../../base/clock.ts';
 import { outside as outsideOfChat } from '../../chat/page/outside.ts';
+import type { LiveChat } from '../live/chat.ts';
+import type { ChatHost } from '../live/host.ts';
 import type { ChatMessage, Conversation } from '../records.ts';
-import type { ChatHost } from './chat-host.ts';
 import { hostOf } from './hosts.ts';
 import { chatState } from './index.ts';
 import { modeloDeTarjetasDelTurno } from './model/card-model.ts';
 import { outside } from './outside.ts';
-import type { ChatPanel, LiveChat } from './panel.ts';
+import type { ChatPanel } from './panel.ts';
 import { leaveChat } from './record/clear.ts';
 
 interface Played {

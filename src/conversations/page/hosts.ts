@@ -1,7 +1,15 @@
 // What serves every kind of chat asks here, and nowhere else which kind it has.
+
+import type { ChatHost } from '../live/host.ts';
 import { agentHost } from './agent-host.ts';
-import type { ChatHost, OwnChat } from './chat-host.ts';
 import type { ChatPanel } from './panel.ts';
+
+/** A chat without a place in the grid, as its feature adds it. */
+export interface OwnChat extends ChatHost {
+  readonly panel: ChatPanel;
+  /** `allLivePanels` lists it, so it is stopped, watched and reset like an agent. The loop agent's is not. */
+  readonly isLive: boolean;
+}
 
 const ownChats = new Map<ChatPanel, OwnChat>();
 

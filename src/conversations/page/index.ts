@@ -1,14 +1,11 @@
 export * from './actions/index.ts';
-export type { ChatHost, ChatKeys, ChatProof, OwnChat, PendingContinuation, TurnNews } from './chat-host.ts';
 export { convOf, saveConversations } from './chat-index.ts';
 export * from './grid/index.ts';
-export { addChat, hostOf, liveChats } from './hosts.ts';
+export { addChat, hostOf, liveChats, type OwnChat } from './hosts.ts';
 export { abortTurn, allLivePanels, chatIdOf, dropPendingWork, holdsChat } from './live-panels.ts';
 export * from './model/index.ts';
-export type { ChatPanel, LiveChat } from './panel.ts';
+export type { ChatPanel } from './panel.ts';
 export { dropLegacyAgentNames, paintSharePill, repaintSharePills, updatePlaceholder } from './panel-name.ts';
-export type { FrozenCard } from './panel-outcome.ts';
-export type { QueueEntry } from './panel-turn.ts';
 export type { Neighbours } from './ports.ts';
 export * from './record/index.ts';
 export { panelRunFolder } from './run-folder.ts';

@@ -1,10 +1,10 @@
 // The view that the user has in front. What acts on what the user sees asks here, and nobody asks a view.
-import { attempt } from '../../base/answer.ts';
 import { writeStored } from '../../base/storage.ts';
 import { chatView } from '../../chat/page/index.ts';
 import { $, create, hide, isModalOpen, isShown, show } from '../../ui/page/index.ts';
 import { outside } from './outside.ts';
 import type { ChatPanel } from './panel.ts';
+import { guarded } from './record/failures.ts';
 
 /** The view of a workspace's chats, from which the page starts. */
 export const CHATS = 'ws';
@@ -64,12 +64,12 @@ function change(next: string[]): void {
   shown = next;
   // A view that fails would otherwise stay on screen, over the one that has the keys.
   for (const view of viewsOf(leaving).reverse()) {
-    attempt(() => view.onHide?.());
+    guarded(() => view.onHide?.());
     hide(view.element());
   }
   for (const view of viewsOf(coming)) {
     show(view.element());
-    attempt(() => view.onShow?.());
+    guarded(() => view.onShow?.());
   }
   const front = next.at(-1);
   for (const { name, element } of viewsOf(next)) element().inert = name !== front;

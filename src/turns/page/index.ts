@@ -1,2 +1,2 @@
-export { sendMessage, startTurn } from './plain-road.ts';
-export { start } from './start.ts';
+export { loadLeftTurns, start } from './start.ts';
+export { taskView, turnRunner } from './turn-runner.ts';

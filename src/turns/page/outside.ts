@@ -1,7 +1,14 @@
 import type { PageContext } from '../../bridge/page/index.ts';
 import type { Neighbours } from '../../conversations/page/index.ts';
+import type { Completions } from '../../outcome/completion.ts';
+import type { CardLines } from '../../outcome/ports.ts';
+import type { ReplyOutcome } from '../../outcome/reply-outcome.ts';
+import type { Parts } from '../runner/parts.ts';
 
-export type Ports = Pick<Neighbours, 'board' | 'share'>;
+export interface Ports extends Pick<Neighbours, 'board' | 'managerView' | 'share' | 'subtaskModel'> {
+  cardLines: CardLines;
+  outcome: ReplyOutcome & Completions;
+}
 
 /** Filled by `start`. */
-export const outside = {} as PageContext & Ports;
+export const outside = {} as PageContext & Ports & { runner: Parts };

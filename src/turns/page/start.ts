@@ -1,8 +1,16 @@
 import type { PageContext } from '../../bridge/page/index.ts';
+import { createRunner } from '../runner/index.ts';
 import { outside, type Ports } from './outside.ts';
 import { startRunApproval } from './run-approval.ts';
+import { runnerPorts } from './runner-ports.ts';
 
 export function start(context: PageContext, ports: Ports): void {
   Object.assign(outside, context, ports);
+  outside.runner = createRunner(runnerPorts());
+  const { failures, limits, watches } = outside.runner;
+  for (const part of [failures, limits, watches]) part.start();
   startRunApproval(context);
 }
+
+/** The turns that an earlier page left. Comes before the first chat is opened. */
+export const loadLeftTurns = () => outside.runner.leftTurns.load();

@@ -1,5 +1,6 @@
 // What a running turn tells of itself, on the sign that stands for it.
-import type { ChatPanel, TurnNews } from '../../../conversations/page/index.ts';
+import type { TurnNews } from '../../../conversations/live/host.ts';
+import type { ChatPanel } from '../../../conversations/page/index.ts';
 import { showStatus } from './line.ts';
 import { setStatusModels, setStatusSummary } from './markup.ts';
 import { pctNoteActivity, runningKeyOf } from './percent.ts';

@@ -240,7 +240,7 @@ test("the manager's compaction goes into its own history", async () => {
       ...conversations.hostOf(panel),
       panel,
       isLive: true,
-      keys: () => ({ turn: '__zuv_manager__', doneLine: 'zuv', queue: '__zuv__' }),
+      keys: () => ({ turn: '__zuv_manager__', doneLine: 'zuv', repairs: 'zuv', queue: '__zuv__' }),
       history: () => history,
       save: () => lengths.push(history.length) > 0,
     });

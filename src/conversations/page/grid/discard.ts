@@ -1,5 +1,5 @@
 import { clearProgress, clearStatus } from '../../../chat/page/index.ts';
-import { endAllWaits } from '../fresh.ts';
+import { endAllWaits } from '../../live/fresh.ts';
 import { unwatchModelPill } from '../model/index.ts';
 import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';

@@ -1,13 +1,13 @@
 // The user's choice of a model for one agent.
 import { appModel, openLoopModelChooser } from '../../../accounts/page/index.ts';
 import type { ModelId } from '../../../accounts/records.ts';
-import { lastIsUnanswered } from '../../../turns/unanswered.ts';
 import { showToast } from '../../../ui/page/index.ts';
-import { renew } from '../fresh.ts';
+import { renew } from '../../live/fresh.ts';
+import { noTokenWait } from '../../live/turn.ts';
+import { lastIsUnanswered } from '../../unanswered.ts';
 import { hostOf } from '../hosts.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
-import { noTokenWait } from '../panel-turn.ts';
 import { endBorrow, modeloDeTarjetasDelTurno } from './card-model.ts';
 import { recordPendingChoice } from './own-model.ts';
 

@@ -1,11 +1,12 @@
 import { clearProgress, clearStatus, setPanelBusy } from '../../../chat/page/index.ts';
-import { renew } from '../fresh.ts';
+import { noActivity, noChat, noHydration, noRefusedModels } from '../../live/chat.ts';
+import { renew } from '../../live/fresh.ts';
+import { noCardRun, noOutcome } from '../../live/outcome.ts';
+import { noCodexRetries, noQueue, noRetries, noSupervision, noTokenWait, noTurn } from '../../live/turn.ts';
 import { isHalfPanel, resumeFollowing, setHalfView } from '../grid/index.ts';
 import { dropPendingWork } from '../live-panels.ts';
-import { type ChatPanel, noActivity, noChat, noHydration, noRefusedModels } from '../panel.ts';
+import type { ChatPanel } from '../panel.ts';
 import { updatePlaceholder } from '../panel-name.ts';
-import { noCardRun, noOutcome } from '../panel-outcome.ts';
-import { noCodexRetries, noQueue, noRetries, noSupervision, noTokenWait, noTurn } from '../panel-turn.ts';
 import { unmarkLoad } from './load-marks.ts';
 import { renderConversation } from './window.ts';
 

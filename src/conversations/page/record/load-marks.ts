@@ -1,6 +1,8 @@
 // What a panel wears while it loads a chat: its place in the layout, and the model choices that were made before.
-import { renew } from '../fresh.ts';
-import { type ChatPanel, noLoad } from '../panel.ts';
+
+import { noLoad } from '../../live/chat.ts';
+import { renew } from '../../live/fresh.ts';
+import type { ChatPanel } from '../panel.ts';
 
 /** Answers the load's generation. One that replaces another keeps its baseline, so a choice made meanwhile still counts. */
 export function markLoad(panel: ChatPanel, convId: string): number {

@@ -1,7 +1,7 @@
 // The messages that were still waiting when their chat was last seen.
 import { attemptAsync } from '../../../base/answer.ts';
-import { tareaCortada } from '../../../turns/unanswered.ts';
 import { restoredQueue } from '../../record/queue.ts';
+import { tareaCortada } from '../../unanswered.ts';
 import { waits } from '../../waits.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';

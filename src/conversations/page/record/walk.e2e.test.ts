@@ -175,7 +175,7 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
     send(panel) {
       const text = `mensaje ${++now}`;
       panel.input.value = text;
-      turns.sendMessage(panel);
+      turns.turnRunner.sendMessage(panel);
       if (!panel.input.value) said.get(panel.convId ?? '')?.push(text);
       panel.input.value = '';
     },

@@ -46,7 +46,7 @@ test('the lock keeps the draft from keys and sends, stops working agents, and gi
   expect(await page.textContent('#wsLockText')).toContain('“<b>$&”: su carpeta se movió');
   await page.keyboard.type(' más\n');
   await inside.evaluate(({ conversations, turns }) =>
-    turns.sendMessage(conversations.chatState.panels[0] as ChatPanel),
+    turns.turnRunner.sendMessage(conversations.chatState.panels[0] as ChatPanel),
   );
   expect([await toast(), (await api.calls('requestTurn')).length, await api.calls('pickFolder')]).toEqual([
     BLOCKED,

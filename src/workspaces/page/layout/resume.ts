@@ -7,7 +7,7 @@ import {
   isWorkspaceOpen,
   showView,
 } from '../../../conversations/page/index.ts';
-import { lastIsUnanswered } from '../../../turns/unanswered.ts';
+import { lastIsUnanswered } from '../../../conversations/unanswered.ts';
 import { activeAmong, chatsOf } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { renderWsChips } from '../menu/index.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ChatMessage } from '../conversations/records.ts';
+import type { ChatMessage } from './records.ts';
 import { esperaPropia, lastIsUnanswered, tareaCortada } from './unanswered.ts';
 
 const TASK: ChatMessage = { role: 'user', content: 'Fix it' };

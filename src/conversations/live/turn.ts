@@ -1,6 +1,5 @@
 // The fields of a panel that turns owns. The manager and loops write them on their own panels.
 
-import type { ModelId } from '../../accounts/records.ts';
 import type { Cancel } from '../../base/clock.ts';
 import type { QueuedMessage } from '../records.ts';
 import type { Fresh } from './fresh.ts';
@@ -14,7 +13,7 @@ export interface TurnState {
   _finalizing?: boolean;
   _finalizingToken?: { reqId: string } | null;
   /** Fixed at the start, whatever `model` becomes. */
-  _turnModel?: ModelId;
+  _turnModel?: string;
   /** In a chat that another user shared: that user's rules, which replace the local ones. */
   _ownerRules?: string[];
 
@@ -103,7 +102,7 @@ export const noQueue = (): Fresh<QueueState, '_injectedSendChain'> => ({
 });
 
 export interface EngineUpdateAttempt {
-  model: ModelId;
+  model: string;
   at: number;
   /** The update is still running. */
   enCurso: boolean;
@@ -159,7 +158,7 @@ export interface RetryState extends TokenWait, CodexRetries {
   _badModelRetried?: boolean;
   _stuckAutoRetried?: boolean;
   /** The engine versions with which this model was already tried again; each message of the user clears it too. */
-  _motorProbado?: { model: ModelId; afters: string[] } | null;
+  _motorProbado?: { model: string; afters: string[] } | null;
   /** Outlasts the user's messages, but not the chat: once its update ends, the turn that failed runs again. */
   _cliIntento?: EngineUpdateAttempt;
 

@@ -1,6 +1,8 @@
-import type { ModelId } from '../../accounts/records.ts';
-import type { ChatMessage } from '../records.ts';
-import type { ChatPanel, LiveChat } from './panel.ts';
+import type { LongPlan } from '../../plans/records.ts';
+import type { Draft } from '../record/draft.ts';
+import type { ChatMessage, ConversationState } from '../records.ts';
+import type { LiveChat } from './chat.ts';
+import type { QueueEntry } from './turn.ts';
 
 /**
  * The names under which a chat is stored here and there; they are not interchangeable.
@@ -11,6 +13,8 @@ export interface ChatKeys {
   turn: string | null;
   /** In front of the keys of its done lines: "zuv" for the manager, empty for the loop agent. */
   doneLine: string;
+  /** Counts the repairs of its replies: "zuv" for the manager. */
+  repairs: string;
   /** In `_lineaEspera`, and when an old batch goes back to its queue: "__zuv__", "__loops__". */
   queue: string | null;
 }
@@ -30,6 +34,22 @@ export interface PendingContinuation {
   acts: string[];
   /** Directive keys. */
   dirs: string[];
+}
+
+/** What the stuck watch has spent on the chat's task. */
+export interface StuckBudget {
+  /** Silent restarts. */
+  avisos: number;
+  /** Questions to the judge. */
+  juicios: number;
+  dicho: boolean;
+}
+
+/** The application's own words around the conversation. */
+export interface TurnContext {
+  ctx: string;
+  /** The rules, which stand last. */
+  ctxTail: string;
 }
 
 /** What a running turn tells of itself; an empty text or an absent list is no news. */
@@ -53,6 +73,19 @@ interface ChatScreen {
   /** No more progress of this request. It says nothing of a later one, whose sign may stand there by now. */
   clearProgress(reqId: string): void;
   clearStatus(): void;
+
+  /** A message that waits, below all others, with its buttons. */
+  drawQueued(entry: QueueEntry): void;
+  /** Its buttons rest while it is being saved into the history. */
+  lockQueued(entry: QueueEntry, locked: boolean): void;
+  /** It waits no more, and stands above those that do. */
+  releaseQueued(entry: QueueEntry): void;
+  removeQueued(entry: QueueEntry): void;
+
+  /** That everything automatic was stopped, and why. The same line again only counts up. */
+  showStopLine(text: string): void;
+  /** Puts the cursor into the composer, if this is the chat that the user last used. */
+  focus(): void;
 }
 
 /**
@@ -71,7 +104,16 @@ export interface ChatHost extends ChatScreen {
   /** Where its turns work; nothing for a chat that has no folder of its own. */
   folder(): string | undefined;
   /** What the turn that is about to begin runs on, also a card's that an agent borrows; null for the application's. */
-  takeModel(): ModelId | null;
+  takeModel(): string | null;
+  /** Only the manager's turns have one. */
+  readonly mode?: 'manager';
+  /** Part of every request. It may take seconds, and never rejects. */
+  context(): Promise<TurnContext>;
+
+  /** What the composer holds. */
+  draft(): Draft;
+  clearDraft(): void;
+
   /** Keeps the user's choice, which stands in the panel, with the chat. */
   saveModel(): void;
 
@@ -80,11 +122,25 @@ export interface ChatHost extends ChatScreen {
   /** True only after it was read back. */
   saveProven(proof: ChatProof): boolean | Promise<boolean>;
   saveQueue(): boolean;
+  /** After the first save of a new chat: its name gets into the layout, and into the composer. */
+  saveLayout(): void;
 
   /** The stored mark of a stop alone; `isUserStopped` also looks at the panel and at a recovery copy. */
   hasStopMark(): boolean;
   /** An agent's mark reaches the disk with the next save of its chat. */
   setStopMark(stopped: boolean): void;
+
+  /** How the chat's last turn ended, as it was stored; empty when nothing is known. */
+  state(): ConversationState | '';
+  /** An agent's plan, budget and running task reach the disk with the next save of its chat. */
+  plan(): LongPlan | undefined;
+  setPlan(plan: LongPlan | undefined): void;
+  stuckBudget(): StuckBudget;
+  setStuckBudget(budget: StuckBudget): void;
+  /** What the agent said goes on after its reply; null when that has ended. */
+  setRunningTask(state: string | null): void;
+  /** A new order of the user accepts what was done before. */
+  acceptEarlierLines(): void;
 
   /** Always null for the loop agent, which keeps none. */
   pendingContinuation(): PendingContinuation | null;
@@ -93,11 +149,4 @@ export interface ChatHost extends ChatScreen {
 
   /** A closing note as this chat says it: the manager has no ▶ to press. */
   word(note: string): string;
-}
-
-/** A chat without a place in the grid, as its feature adds it. */
-export interface OwnChat extends ChatHost {
-  readonly panel: ChatPanel;
-  /** `allLivePanels` lists it, so it is stopped, watched and reset like an agent. The loop agent's is not. */
-  readonly isLive: boolean;
 }

@@ -1,4 +1,4 @@
-import type { LiveChat } from './panel.ts';
+import type { LiveChat } from './chat.ts';
 
 /**
  * What a group of a panel's fields holds once the panel gets another chat: all of them but those that `Stays` names.

@@ -1,14 +1,13 @@
 // The fields of a panel that outcome, cards and manager own.
 
 import type { Cancel } from '../../base/clock.ts';
-import type { KanbanCard } from '../../board/records.ts';
 import type { ChatMessage } from '../records.ts';
 import type { Fresh } from './fresh.ts';
 
 /** A card as it was when the turn began. A reply completes it only while all of this still holds. */
 export interface FrozenCard {
   /** The live card, compared by identity: a board that was loaded anew has other ones. */
-  readonly card: KanbanCard;
+  readonly card: object;
   /** The JSON text of its [title, content]. */
   readonly scope: string;
   readonly executionId: string | null;

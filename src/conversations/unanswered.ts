@@ -2,8 +2,8 @@
 
 import { attempt } from '../base/answer.ts';
 import type { Cancel } from '../base/clock.ts';
-import { _esAviso } from '../conversations/message-kinds.ts';
-import type { ChatMessage } from '../conversations/records.ts';
+import { _esAviso } from './message-kinds.ts';
+import type { ChatMessage } from './records.ts';
 
 const RETIRED_NOTE = /^\[(?:HOST REVIEW\b|Retired internal note)/;
 

@@ -1,0 +1,35 @@
+import type { ChatMessage } from '../conversations/records.ts';
+import type { KanbanCard } from './records.ts';
+
+/**
+ * The live board, as agents' work sees and moves it. A move neither saves nor repaints: that is up to the caller,
+ * who does it once for all of its changes.
+ */
+export interface CardBoard {
+  /** False until a board is there. What a board that is not loaded lacks proves nothing. */
+  isLoaded(): boolean;
+  /** The live cards of every board. */
+  cards(): KanbanCard[];
+  kbSnapOf(cardId: string): ChatMessage['kbCardSnap'] | null;
+  /** Null for a text that is not a card's task message. */
+  parseKbTaskText(text: string): { id: string; title: string; body: string } | null;
+
+  /** The card stands in "Para revisar", so no turn carries it. */
+  kbAparcadaId(cardId: string): boolean;
+  /** The card stands in its board's done column, or on no real board. */
+  kbEnHechos(card: KanbanCard): boolean;
+  /** The id of its board's "En proceso" column. */
+  kbColEnProceso(card: KanbanCard): string | undefined;
+  /** To the top of "En proceso", running. False when that changed nothing. */
+  kbATrabajando(card: KanbanCard): boolean;
+  /** From "En proceso" to the top of "Para revisar". False when it was not there. */
+  kbAParaRevisar(card: KanbanCard, reason: string): boolean;
+  /** Takes those of the agent's parked cards back to work that the turn about to begin will carry. */
+  kbAdoptaLoQueSeTrabaja(convId: string, history: ChatMessage[]): void;
+
+  save(): void;
+  /** Does nothing while the board is not shown. */
+  repaint(): void;
+  /** Repaints embeds, run indicators and agent pills, once a frame at most. */
+  refreshKbAgentPills(): void;
+}

@@ -1,0 +1,36 @@
+import { antesDeLaCola } from '../../chat/page/index.ts';
+import type { ChatHost } from '../live/host.ts';
+import type { QueueEntry } from '../live/turn.ts';
+import { outside } from './outside.ts';
+import type { ChatPanel, DrawnQueueEntry } from './panel.ts';
+import { addBubble } from './record/draw.ts';
+
+/** The messages that wait, as a chat shows them. A hidden one has no bubble. */
+export function queuedBubbles(
+  panel: ChatPanel,
+): Pick<ChatHost, 'drawQueued' | 'lockQueued' | 'releaseQueued' | 'removeQueued'> {
+  const bubbleOf = (entry: QueueEntry) => (entry as DrawnQueueEntry).el ?? null;
+  return {
+    drawQueued(entry) {
+      const drawn = entry as DrawnQueueEntry;
+      drawn.el = null;
+      if (entry.msg._hidden) return;
+      drawn.el = addBubble(panel, entry.msg);
+      drawn.el.classList.add('queued');
+      outside.turns.addSteerBtn(panel, drawn.el, entry.msg);
+    },
+    lockQueued(entry, locked) {
+      for (const button of bubbleOf(entry)?.querySelectorAll<HTMLButtonElement>('.queue-row button') ?? []) {
+        button.disabled = locked;
+      }
+    },
+    releaseQueued(entry) {
+      const bubble = bubbleOf(entry);
+      if (!bubble) return;
+      bubble.querySelector('.queue-row')?.remove();
+      bubble.classList.remove('queued');
+      antesDeLaCola(panel.messages, bubble);
+    },
+    removeQueued: (entry) => bubbleOf(entry)?.remove(),
+  };
+}

@@ -1,0 +1,60 @@
+// What a reply finishes of the work that its turn was given.
+import type { KanbanCard } from '../board/records.ts';
+import type { ChatHost } from '../conversations/live/host.ts';
+import type { ChatMessage } from '../conversations/records.ts';
+import type { CountingPlan, ProgressReport } from '../plans/records.ts';
+
+export interface CardCompletion {
+  /** As the turn froze it, else the live card. */
+  card: KanbanCard;
+  plan: CountingPlan | null;
+  report: ProgressReport | null;
+  scope?: string;
+  executionId?: string | null;
+  agentConvId?: string | null;
+  requestId?: string | null;
+  /** The card is still the one that the turn was given. */
+  dispatchMatches: boolean;
+  alreadyComplete: boolean;
+  complete: boolean;
+  requiredTotal: number;
+}
+
+/** Of a task without cards. */
+export interface TaskCompletion {
+  user: ChatMessage;
+  /** Null for a task that counts nothing. */
+  plan: CountingPlan | null;
+  report: ProgressReport | null;
+  complete: boolean;
+  requiredTotal: number;
+}
+
+export interface TurnCompletion {
+  complete: boolean;
+  states: CardCompletion[];
+  directStates: TaskCompletion[];
+  /** The chat's long plan, when it counts this very work. */
+  plan: CountingPlan | null;
+  report: ProgressReport | null;
+  users: ChatMessage[];
+  /** The cards that the reply declares done. */
+  doneIds: string[];
+  /** The reply without those declarations. */
+  text: string;
+  /** Card ids and task keys whose count rose. */
+  _advancedScopes?: Set<string>;
+  /** Its deliverable may be stored, and complete something. */
+  _deliveryEligible?: boolean;
+  deliveryText?: string;
+  deliveryMessage?: ChatMessage;
+  /** Counts may be stored, but nothing completes. */
+  reviewDeferred?: boolean;
+}
+
+export interface Completions {
+  /** Changes nothing. An empty text tells how things stand before the turn. */
+  completionForTurn(text: string, host: ChatHost): TurnCompletion;
+  /** Stores the counts that the reply reports, and completes nothing. */
+  commitCounts(completion: TurnCompletion, host: ChatHost): void;
+}

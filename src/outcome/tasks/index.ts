@@ -1,0 +1,56 @@
+// Every message of the user that asks for work is a task, and a turn works on one of them.
+import type { Clock } from '../../base/clock.ts';
+import type { CardBoard } from '../../board/card-board.ts';
+import type { LiveChat } from '../../conversations/live/chat.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import type { Completions } from '../completion.ts';
+
+export interface TaskPorts {
+  clock: Clock;
+  board: CardBoard;
+  completions: Completions;
+}
+
+export interface Tasks {
+  /** The cards that the tasks own, each once, in order. */
+  taskCardIds(tasks: readonly ChatMessage[], withWaiting?: boolean, withParked?: boolean): string[];
+  /** Also the parked ones that the panel's turn froze. */
+  turnoCardIds(panel: LiveChat, tasks: readonly ChatMessage[], withWaiting?: boolean): string[];
+  /** What the next turn takes. `all`: every unfinished task that the user's "continue" covers. */
+  taskUsersForTurn(history: readonly ChatMessage[], all?: boolean): ChatMessage[];
+  /** Fixes the turn's tasks and their cards in the panel. Comes after its new request id. */
+  freezeTurnTasks(host: ChatHost): void;
+  /** All of a task's cards are parked, and it has some. */
+  kbSoloAparcadas(task: ChatMessage): boolean;
+  /** The cards of the task that was left unanswered. */
+  tarjetasDeLoCortado(history: readonly ChatMessage[]): string[];
+
+  /** Every pending task waits on the user. `reconcile` also drops waits whose cards are gone. */
+  taskWaitOnly(host: ChatHost, reconcile?: boolean): boolean;
+  /** Gives the user's replies to the questions that they answer. */
+  resumeTaskWait(history: ChatMessage[]): void;
+
+  /** The next task of the user's "continue" that no turn of it has started. */
+  sigueSiguienteTarea(history: readonly ChatMessage[]): ChatMessage | undefined;
+  /** Whether there is one that is none of `owners`. */
+  sigueTieneMas(history: readonly ChatMessage[], owners?: readonly ChatMessage[]): boolean;
+  /** The hidden note that starts it. */
+  sigueSiguiente(history: readonly ChatMessage[]): ChatMessage;
+}
+
+export function createTasks(_ports: TaskPorts): Tasks {
+  return {
+    taskCardIds: () => [],
+    turnoCardIds: () => [],
+    taskUsersForTurn: () => [],
+    freezeTurnTasks() {},
+    kbSoloAparcadas: () => false,
+    tarjetasDeLoCortado: () => [],
+    taskWaitOnly: () => false,
+    resumeTaskWait() {},
+    sigueSiguienteTarea: () => undefined,
+    sigueTieneMas: () => false,
+    sigueSiguiente: () => ({ role: 'user', content: '' }),
+  };
+}

@@ -1,0 +1,56 @@
+// How the history keeps a turn that was cut or failed, so that nothing repeats what it may have done.
+import type { ChatMessage } from '../conversations/records.ts';
+import type { TurnEffects } from './turn.ts';
+
+const ACTIONS_LENGTH_MAX = 8192;
+/** A driver's own mark that its list is not whole. */
+const INCOMPLETE = /lista incompleta/;
+
+const NOTHING_KNOWN =
+  '[El intento anterior se cortó a media tarea y NO consta qué llegó a ejecutar: COMPRUEBA el estado real antes de ' +
+  'rehacer nada, y continúa desde donde estuviera]';
+const DONE = '[Acciones ya ejecutadas en el intento anterior — NO las repitas, continua desde donde quedo: ';
+const MORE = ' · hay más acciones que no constan aquí: COMPRUEBA el estado real antes de rehacer nada';
+
+export const mayHaveActed = ({ safeToReplay, hadAction, actions }: TurnEffects) =>
+  safeToReplay === false || hadAction === true || Boolean(actions?.length);
+
+function firstThatFit(actions: string[]): string[] {
+  let length = 0;
+  const tooMuch = actions.findIndex((action) => {
+    length += action.length;
+    return length > ACTIONS_LENGTH_MAX;
+  });
+  return tooMuch < 0 ? actions : actions.slice(0, tooMuch);
+}
+
+/** The hidden note to the agent. An empty list means that nothing is known, not that nothing was done. */
+export function avisoAccionesHechas(done: readonly unknown[] = []): ChatMessage {
+  const actions = done.map(String);
+  const kept = firstThatFit(actions);
+  const isWhole = kept.length === actions.length && !actions.some((action) => INCOMPLETE.test(action));
+  const content = actions.length === 0 ? NOTHING_KNOWN : `${DONE}${kept.join(' · ')}${isWhole ? '' : MORE}]`;
+  return { role: 'user', _hidden: true, content };
+}
+
+/** The message that closes a turn; the note of what it did goes into `history` before it. Adding this one is up to the caller. */
+export function terminalTurnMessage(
+  history: ChatMessage[],
+  answer: TurnEffects,
+  content: string,
+  ts: number,
+): ChatMessage {
+  const { error, aborted = false, actions = [], safeToReplay } = answer;
+  if (!error && !aborted) return { role: 'assistant', content, ts };
+  const _unsafe = mayHaveActed(answer);
+  if (_unsafe) history.push(avisoAccionesHechas(actions));
+  return {
+    role: 'assistant',
+    content,
+    ts,
+    toolActions: [...actions],
+    _unsafe,
+    safeToReplay: _unsafe ? false : safeToReplay,
+    aborted,
+  };
+}

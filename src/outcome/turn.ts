@@ -1,0 +1,32 @@
+import type { ChatHost } from '../conversations/live/host.ts';
+
+/** One turn of a chat, from its start until its panel is free. Its steps hand nothing on but through it. */
+export interface ChatTurn {
+  readonly host: ChatHost;
+  readonly reqId: string;
+  /** `keys().turn` as it was at the start. */
+  readonly chatKey: string | null;
+  /** `_turnGen` of the panel while the turn has it. */
+  readonly generation: number;
+  /** The application started it. */
+  readonly isAutomatic: boolean;
+  /** A hidden note of the application drove it, not a message of the user. */
+  readonly isNudged: boolean;
+  /**
+   * False once its panel was closed or stopped by the user, or has another chat, another turn or other tasks.
+   * Asked after every wait: a turn that lost its panel writes nothing more.
+   */
+  owns(): boolean;
+  /** What its directives did, in short texts. One that failed begins with "⚠". */
+  readonly actions: string[];
+}
+
+/** What a turn's answer tells of its effects. Every answer that crosses the bridge fits. */
+export interface TurnEffects {
+  error?: string;
+  aborted?: boolean;
+  actions?: string[];
+  hadAction?: boolean;
+  /** False when it may have acted. */
+  safeToReplay?: boolean;
+}

@@ -1,0 +1,75 @@
+// The window, as the runner needs it.
+import {
+  appModel,
+  appModelSettled,
+  MODEL_CATALOG,
+  modelDisplayName,
+  modelState,
+  opusPorDefecto,
+} from '../../accounts/page/index.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import { allLivePanels, chatState, convOf, hostOf, liveChats } from '../../conversations/page/index.ts';
+import { showToast } from '../../ui/page/index.ts';
+import { panelFolder, workspaceState } from '../../workspaces/page/index.ts';
+import type { Chats, Models, RunnerPorts } from '../runner/ports.ts';
+import { hasRunFolder } from './folder-gate.ts';
+import { outside } from './outside.ts';
+import { requestTurn } from './request-turn.ts';
+
+const panelOf = ({ panel }: ChatHost) => allLivePanels().find((live) => live === panel);
+
+const chats: Chats = {
+  all: () => allLivePanels().map(hostOf),
+  manager: () => liveChats()[0],
+  entryOf: convOf,
+  ownFolder(host) {
+    const panel = panelOf(host);
+    return panel && panelFolder(panel);
+  },
+  hasWorkspaceFolder(host) {
+    const panel = panelOf(host);
+    if (!panel) return false;
+    return chatState.panels.includes(panel) ? !workspaceState.activeFolderMissing : Boolean(panelFolder(panel));
+  },
+  hasRunFolder,
+  _convFinalizing: chatState._convFinalizing,
+};
+
+const models: Models = {
+  appModel,
+  appModelSettled,
+  displayName: modelDisplayName,
+  judge() {
+    const small = outside.subtaskModel();
+    const isSmall = small.startsWith('claude');
+    return { model: isSmall ? small : opusPorDefecto(), isSmall };
+  },
+  claudeModels: () => MODEL_CATALOG.claude.models,
+  emailOf(house) {
+    const { claude, codex } = modelState.zuvAuth;
+    const emails = { claude: claude?.email, codex: codex?.email, grok: undefined, gemini: undefined };
+    return emails[house] ?? '';
+  },
+};
+
+export function runnerPorts(): RunnerPorts {
+  const { api, board, managerView, share } = outside;
+  return {
+    ...outside,
+    chats,
+    models,
+    requestTurn,
+    shareOf: share.shareOf,
+    repaintOverview: managerView.scheduleRenderZuvBoard,
+    toast: showToast,
+    showWorking(isWorking) {
+      api.setBusy(isWorking);
+      document.body.classList.toggle('agents-working', isWorking);
+    },
+    onNextFrame: (run) => void requestAnimationFrame(run),
+    isWeb: api.webMode,
+    isOnline: () => navigator.onLine,
+    onOnline: (run) => window.addEventListener('online', run),
+    board,
+  };
+}

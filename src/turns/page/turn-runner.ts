@@ -1,0 +1,30 @@
+// The runner, as the rest of the page knows it: by panels.
+import { type ChatPanel, hostOf, type Neighbours } from '../../conversations/page/index.ts';
+import { outside } from './outside.ts';
+import { addSteerBtn } from './steer-buttons.ts';
+
+export const turnRunner: Neighbours['turns'] = {
+  start: (panel, options) => outside.runner.runs.start(hostOf(panel), options),
+  sendMessage: (panel) => void outside.runner.queue.sendMessage(hostOf(panel)),
+  markUserStopped: (panel) => outside.runner.stops.markUserStopped(hostOf(panel)),
+  markUserStoppedDurably: (panel) => outside.runner.stops.markUserStoppedDurably(hostOf(panel)),
+  isUserStopped: (panel) => outside.runner.stops.isUserStopped(hostOf(panel)),
+  maybeResume: (panel) => outside.runner.resume.maybeResume(hostOf(panel)),
+  panelDrainOne: (panel) => void outside.runner.queue.panelDrainOne(hostOf(panel)),
+  addSteerBtn,
+  clearTokenWaitFor: (convIds) => outside.runner.limits.clearTokenWaitFor(convIds),
+  resumeTokenWaiters: (force) => outside.runner.limits.resumeTokenWaiters(force),
+  // The model rail asks before the runner is there.
+  isModelExhausted: (id) => outside.runner?.limits.isModelExhausted(id) ?? false,
+  unparkModel: (id) => outside.runner?.limits.unparkModel(id),
+  resumableAfterError: (panel) => outside.runner.resume.resumableAfterError(hostOf(panel)),
+  continueAfterError: (panel) => outside.runner.resume.continueAfterError(hostOf(panel)),
+  respuestaDeTarjetaEnChat: (history) => outside.runner.resume.respuestaDeTarjetaEnChat(history) > 0,
+  devuelveLoteViejo: (history, convId) => outside.runner.queue.devuelveLoteViejo(history, convId),
+};
+
+export const taskView: Neighbours['tasks'] = {
+  taskWaitOnly: (panel) => outside.runner.tasks.taskWaitOnly(hostOf(panel)),
+  taskCardIds: (...asked) => outside.runner.tasks.taskCardIds(...asked),
+  sigueTieneMas: (panel: ChatPanel) => outside.runner.tasks.sigueTieneMas(hostOf(panel).history()),
+};

@@ -1,0 +1,39 @@
+// The turns of every chat, from a message to its stored answer, put together once.
+import { createCheckpoints } from '../../outcome/checkpoint/index.ts';
+import { createPauses } from '../../outcome/pauses/index.ts';
+import { createRepairs } from '../../outcome/repairs.ts';
+import { createTasks } from '../../outcome/tasks/index.ts';
+import { createEngines } from './engines/index.ts';
+import { createFailures } from './failures/index.ts';
+import { createLeftTurns } from './left/index.ts';
+import { createLimits } from './limits/index.ts';
+import type { Parts } from './parts.ts';
+import type { RunnerPorts } from './ports.ts';
+import { createQueue } from './queue/index.ts';
+import { createReplies } from './replies/index.ts';
+import { createResume } from './resume/index.ts';
+import { createRuns } from './runs/index.ts';
+import { createStops } from './stops/index.ts';
+import { createWatches } from './watches/index.ts';
+
+/** Starts nothing and reads nothing. */
+export function createRunner(ports: RunnerPorts): Parts {
+  const parts = {} as Parts;
+  const ofOutcome = { ...ports, completions: ports.outcome };
+  return Object.assign(parts, {
+    repairs: createRepairs(ports.storage),
+    tasks: createTasks(ofOutcome),
+    pauses: createPauses(ofOutcome, parts),
+    checkpoints: createCheckpoints(ports, parts),
+    stops: createStops(ports, parts),
+    queue: createQueue(ports, parts),
+    runs: createRuns(ports, parts),
+    replies: createReplies(ports, parts),
+    failures: createFailures(ports, parts),
+    limits: createLimits(ports, parts),
+    engines: createEngines(ports, parts),
+    resume: createResume(ports, parts),
+    watches: createWatches(ports, parts),
+    leftTurns: createLeftTurns(ports, parts),
+  });
+}

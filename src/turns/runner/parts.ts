@@ -1,0 +1,163 @@
+// What the parts of the runner offer each other. They call one another in circles, so each is made with this record
+// and looks into it only when something happens, never while it is being made.
+import type { ModelId, UsageSnapshot } from '../../accounts/records.ts';
+import type { Attachment } from '../../chat/records.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ChatMessage, QueuedMessage } from '../../conversations/records.ts';
+import type { Checkpoints } from '../../outcome/checkpoint/index.ts';
+import type { Pauses } from '../../outcome/pauses/index.ts';
+import type { StopGate, TurnStarter } from '../../outcome/ports.ts';
+import type { Repairs } from '../../outcome/repairs.ts';
+import type { Tasks } from '../../outcome/tasks/index.ts';
+import type { ChatTurn, TurnEffects } from '../../outcome/turn.ts';
+import type { FailedTurn, LeftTurn, RanTurn } from '../records.ts';
+
+export interface Stops extends StopGate {
+  /** True once the stop is on disk. */
+  markUserStoppedDurably(host: ChatHost): Promise<boolean>;
+  /** In memory. False when a recovery copy could not be put back: then the stop stays. */
+  clearUserStopped(host: ChatHost): boolean;
+  clearUserStoppedDurably(host: ChatHost): Promise<boolean>;
+  /** Puts what a turn could not save back into its chat. Throws when that fails. */
+  recoverExecutionCheckpoint(host: ChatHost): void;
+}
+
+/** A message that the application delivers. Its sender's later changes do not reach it. */
+export interface Delivery {
+  text: string;
+  attachments?: Attachment[];
+  kbCard?: string | null;
+  kbCardSnap?: ChatMessage['kbCardSnap'];
+  /** Whether it may still go; asked after every wait. */
+  guard?: (() => boolean) | null;
+}
+
+export type SendRefusal = 'folder_blocked' | 'delivery_claim_lost' | 'empty' | 'user_stopped';
+
+export type SendResult =
+  | { sent: true; queued: true; reqId: null }
+  | { sent: true; queued: false; reqId: string | null }
+  | { sent: false; reason: SendRefusal };
+
+export type QueueCommit =
+  { ok: true; added: number; automaticOnly: boolean } | { ok: false; conflict?: true; stopped?: true; recovery?: true };
+
+export interface Queue {
+  /** Without a delivery it is the user's own message, from the composer. */
+  sendMessage(host: ChatHost, delivery?: Delivery): Promise<SendResult>;
+  /** One after another for each chat. Never touches the user's draft. */
+  sendInjectedMessage(host: ChatHost, text: string, options?: Omit<Delivery, 'text'>): Promise<SendResult>;
+  /** Starts the next task of an idle chat; true when a turn began. */
+  panelDrainOne(host: ChatHost): Promise<boolean>;
+  /** Moves the head of the queue into the history, and proves it on disk. */
+  panelQueueCommitToHistory(host: ChatHost, includeInstruction?: boolean): Promise<QueueCommit>;
+  /** The two buttons of a message that waits. */
+  steerNow(host: ChatHost, msg: QueuedMessage): void;
+  dropQueued(host: ChatHost, msg: QueuedMessage): void;
+  /** Of a chat that is being loaded: true when messages went back to the queue under `key`. */
+  devuelveLoteViejo(history: ChatMessage[], key: string): boolean;
+}
+
+export interface Runs extends TurnStarter {
+  /** Goes on with a turn that an earlier page began. Returns as `start` does. */
+  takeUp(host: ChatHost, left: LeftTurn): void;
+  /** How many turns are between their answer and their end. */
+  finalizing(): number;
+  /** For whoever ends a turn in place of its runner. */
+  countEnded(): void;
+}
+
+/** "over": the turn ends here, and only frees its panel. "closing": the closing steps follow. */
+export type Ending = 'over' | 'closing';
+
+export interface Replies {
+  /** An answer that came to its end, or to a stop. */
+  finalize(turn: ChatTurn, answer: RanTurn): Promise<Ending>;
+}
+
+export interface Failures {
+  /** Decides what becomes of the task, and does it. */
+  handle(turn: ChatTurn, answer: FailedTurn): Ending | Promise<Ending>;
+  /** True when it has taken on to resume the task after a growing wait. `announce` runs when the resume really starts. */
+  reanudaTrasCorteExterno(host: ChatHost, answer: FailedTurn, announce?: () => void): boolean;
+  /** Closes the turn with a note: shown, stored, and telling what was done. */
+  cierraTurnoConNota(host: ChatHost, answer: TurnEffects, note: string): void;
+  /** Tells the next attempt what this one did. */
+  conLoHecho(host: ChatHost, answer: TurnEffects): void;
+  webExecutionBlocked(): boolean;
+  /** In the browser version: resolves once the outcome is confirmed, and rejects when it cannot be. */
+  webCompleteOutcome(host: ChatHost, reqId: string, message: ChatMessage | undefined): Promise<void>;
+  /** Listens for the connection's return. */
+  start(): void;
+}
+
+export interface Limits {
+  /** Parks the chat's model, for `exhaustMs` or half an hour. No model is ever changed. */
+  autoSwitchModel(host: ChatHost, options?: { exhaustMs?: number | null }): void;
+  /** One notice in the manager's chat for each episode of a limit. */
+  postUsageNotice(body: string, model?: ModelId): void;
+  houseAccountLine(model?: ModelId): string;
+  isModelExhausted(id: ModelId): boolean;
+  /** The user picked the model. */
+  unparkModel(id: ModelId): void;
+  parkCappedFromUsage(usage: UsageSnapshot): void;
+  resumeTokenWaiters(force: boolean): void;
+  clearTokenWaitFor(convIds: ReadonlySet<string>): void;
+  start(): void;
+}
+
+export interface Engines {
+  /** For an engine that is too old for the model: updates it and tries again, or closes the turn. */
+  manejaMotorViejo(host: ChatHost, answer: FailedTurn): Promise<void>;
+  /** For a model that the provider calls invalid: one more try, or a closing note. */
+  handleInvalidModel(host: ChatHost, answer: FailedTurn): Promise<void>;
+  /** The sentence for a lost sign-in, with how to go on. */
+  textoDeSesion(host: ChatHost, answer: FailedTurn): string;
+}
+
+export interface Resume {
+  /** Picks up the interrupted task of a chat that was just loaded. */
+  maybeResume(host: ChatHost): void;
+  /** A number when a chat that ended on an error can go on, "unsafe" when its attempt had acted. */
+  resumableAfterError(host: ChatHost): number | 'unsafe' | undefined;
+  continueAfterError(host: ChatHost): void;
+  /** Gives replies back what was left on their cards alone; answers how many. */
+  respuestaDeTarjetaEnChat(history: ChatMessage[]): number;
+}
+
+export interface Watches {
+  /** The turn was given up for lost, so an answer that still comes counts for nothing. */
+  isSettled(reqId: string): boolean;
+  /** A new task of the user has the whole budget. */
+  stuckReset(host: ChatHost): void;
+  /** The computer sleeps once nobody works. */
+  sleepWhenIdle(): void;
+  start(): void;
+}
+
+/** Turns that an earlier page, or an earlier run of the application, left without storing their end. */
+export interface LeftTurns {
+  /** Before any chat is loaded. */
+  load(): Promise<void>;
+  /** True when the chat's turn is still there and its panel has taken it up. */
+  takeUp(host: ChatHost): boolean;
+  /** The end of this request is on disk. */
+  stored(reqId: string): void;
+}
+
+export interface Parts {
+  repairs: Repairs;
+  tasks: Tasks;
+  pauses: Pauses;
+  checkpoints: Checkpoints;
+  stops: Stops;
+  queue: Queue;
+  runs: Runs;
+  replies: Replies;
+  failures: Failures;
+  limits: Limits;
+  engines: Engines;
+  resume: Resume;
+  watches: Watches;
+  leftTurns: LeftTurns;
+}

@@ -1,0 +1,77 @@
+// What the runner needs of the page around it. It sees no window.
+import type { ModelId } from '../../accounts/records.ts';
+import type { Clock } from '../../base/clock.ts';
+import type { KeyValueStorage } from '../../base/storage.ts';
+import type { CardBoard } from '../../board/card-board.ts';
+import type { Api } from '../../bridge/api.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ConversationIndexEntry } from '../../conversations/records.ts';
+import type { Completions } from '../../outcome/completion.ts';
+import type { CardLines } from '../../outcome/ports.ts';
+import type { ReplyOutcome } from '../../outcome/reply-outcome.ts';
+import type { TurnAnswer, TurnRequest } from '../records.ts';
+
+export interface Chats {
+  /** Those of the agents, also out of view, and the manager's. */
+  all(): ChatHost[];
+  /** The manager's, once there is one. */
+  manager(): ChatHost | undefined;
+  entryOf(convId: string | null): ConversationIndexEntry | undefined;
+  /** Its workspace's folder, which a shared agent may not work in. */
+  ownFolder(host: ChatHost): string | undefined;
+  /** False when the folder of the workspace in view is not there, or the chat's workspace has none. */
+  hasWorkspaceFolder(host: ChatHost): boolean;
+  /** Follows a folder to its new name. False when it is gone, or the panel left the chat meanwhile. */
+  hasRunFolder(host: ChatHost): Promise<boolean>;
+  /** The chats whose reply is being applied. A reopen reads the stored history only after that. */
+  readonly _convFinalizing: Map<string, Promise<unknown>>;
+}
+
+export interface Models {
+  /** The application's. */
+  appModel(): ModelId;
+  /** Once it is certain that somebody is signed in to its house. */
+  appModelSettled(): Promise<unknown>;
+  /** As the user knows it. */
+  displayName(model: ModelId): string;
+  /** The judge of stuck turns: the model for small jobs, else the application's best. */
+  judge(): { model: ModelId; isSmall: boolean };
+  /** Those of the Claude house, with their names. */
+  claudeModels(): { id: ModelId; name: string }[];
+  /** The e-mail of a house's sign-in; empty when unknown. */
+  emailOf(house: 'claude' | 'codex' | 'grok' | 'gemini'): string;
+}
+
+/** A chat that several users share, as far as its turns go by it. */
+export interface SharedChat {
+  /** This user shared it. */
+  owner: boolean;
+  /** On the other side: what the user who shared it gave along. */
+  ownerCtx?: { prompt: string; rules: string[] } | null;
+}
+
+export interface RunnerPorts {
+  api: Api;
+  clock: Clock;
+  storage: KeyValueStorage;
+  chats: Chats;
+  models: Models;
+  board: CardBoard;
+  cardLines: CardLines;
+  /** What a reply does and whether it counts. */
+  outcome: ReplyOutcome & Completions;
+  shareOf(convId: string | null): SharedChat | null;
+  /** Sends of the chat only what the store lacks. Rejects when the call itself fails. */
+  requestTurn(request: TurnRequest): Promise<TurnAnswer>;
+  /** Each call repaints once, however many come together. */
+  repaintOverview(): void;
+  toast(text: string, ms?: number): void;
+  /** The sign on the page and in the tray that agents work. */
+  showWorking(isWorking: boolean): void;
+  /** On the next frame that the user sees. */
+  onNextFrame(run: () => void): void;
+  /** The browser version, where an earlier start may have left work that the user has to review. */
+  isWeb: boolean;
+  isOnline(): boolean;
+  onOnline(run: () => void): void;
+}
