@@ -1,0 +1,166 @@
+import type { KeyValueStorage } from '../src/base/storage.ts';
+import type { CardBoard } from '../src/board/card-board.ts';
+import type { KanbanCard } from '../src/board/records.ts';
+import type { Api } from '../src/bridge/api.ts';
+import type { ChatMessage } from '../src/conversations/records.ts';
+import { unjudged } from '../src/outcome/unjudged.ts';
+import type { FailedTurn, RanTurn, TurnAnswer, TurnRequest } from '../src/turns/records.ts';
+import { createRunner } from '../src/turns/runner/index.ts';
+import type { RunnerPorts } from '../src/turns/runner/ports.ts';
+import { memoryChat } from './chat-host.ts';
+import { manualClock } from './clock.ts';
+
+export function memoryStorage(): KeyValueStorage {
+  const values = new Map<string, string>();
+  return {
+    get length() {
+      return values.size;
+    },
+    key: (index) => [...values.keys()][index] ?? null,
+    getItem: (key) => values.get(key) ?? null,
+    setItem: (key, value) => void values.set(key, value),
+    removeItem: (key) => void values.delete(key),
+    clear: () => values.clear(),
+  };
+}
+
+/** A board with the four usual columns. A card's `column` is its place. */
+export function memoryBoard(cards: KanbanCard[] = []): CardBoard & { saves: number } {
+  const cardOf = (id: string) => cards.find((card) => card.id === id);
+  function move(card: KanbanCard, column: string, changes: Partial<KanbanCard>): boolean {
+    if (card.column === column) return false;
+    Object.assign(card, { column, ...changes });
+    return true;
+  }
+  return {
+    saves: 0,
+    isLoaded: () => true,
+    cards: () => cards,
+    kbSnapOf(id) {
+      const { title, content, executionId } = cardOf(id) ?? {};
+      return title === undefined ? null : { title, content: content ?? '', executionId };
+    },
+    parseKbTaskText: () => null,
+    kbAparcadaId: (id) => cardOf(id)?.column === 'review',
+    kbEnHechos: ({ column }) => column === 'done',
+    kbColEnProceso: () => 'progress',
+    kbATrabajando: (card) => move(card, 'progress', { runState: 'running' }),
+    kbAParaRevisar: (card, reason) =>
+      card.column === 'progress' && move(card, 'review', { revisarMotivo: reason.slice(0, 300) }),
+    kbAdoptaLoQueSeTrabaja() {},
+    save() {
+      this.saves++;
+    },
+    repaint() {},
+    refreshKbAgentPills() {},
+  };
+}
+
+const RAN: RanTurn = { ok: true, text: 'Hecho', tokens: 0, trabajadoMs: 0, actions: [], abortReason: null };
+const FAILED: FailedTurn = { ok: false, error: 'Caído' };
+
+export interface AskedTurn {
+  request: TurnRequest;
+  /** How the engine answers it. */
+  answer(text: string, more?: Partial<RanTurn>): Promise<void>;
+  fail(error: string, more?: Partial<FailedTurn>): Promise<void>;
+}
+
+type Chat = ReturnType<typeof memoryChat>;
+
+/**
+ * The whole runner over chats in memory, with a clock that the test moves and an engine that it plays.
+ * `ports` replaces single ones.
+ */
+export function openRunner(ports: Partial<RunnerPorts> = {}) {
+  const clock = manualClock();
+  const storage = memoryStorage();
+  const open: Chat[] = [];
+  const asked: AskedTurn[] = [];
+  const toasts: string[] = [];
+  const sent: [name: string, ...args: unknown[]][] = [];
+
+  function requestTurn(request: TurnRequest): Promise<TurnAnswer> {
+    return new Promise((resolve) => {
+      async function settle(answer: TurnAnswer): Promise<void> {
+        resolve(answer);
+        await clock.advance(0);
+      }
+      asked.push({
+        request: structuredClone(request),
+        answer: (text, more) => settle({ ...RAN, text, ...more }),
+        fail: (error, more) => settle({ ...FAILED, error, ...more }),
+      });
+    });
+  }
+
+  /** What a test does not script answers nothing, and is noted in `sent`. */
+  const scripted: Partial<Api> = { webMode: false, webExecutionBlocked: () => false, ...ports.api };
+  const api = new Proxy(scripted, {
+    get: (known, name: string) => Reflect.get(known, name) ?? ((...args: unknown[]) => void sent.push([name, ...args])),
+  }) as Api;
+
+  const runner = createRunner({
+    clock,
+    storage,
+    chats: {
+      all: () => open.map(({ host }) => host),
+      manager: () => undefined,
+      entryOf: () => undefined,
+      ownFolder: (host) => host.folder(),
+      hasWorkspaceFolder: () => true,
+      hasRunFolder: async () => true,
+      _convFinalizing: new Map(),
+    },
+    models: {
+      appModel: () => 'claude-opus-5',
+      appModelSettled: async () => {},
+      displayName: (model) => model,
+      judge: () => ({ model: 'claude-haiku-4-5', isSmall: true }),
+      claudeModels: () => [{ id: 'claude-opus-5', name: 'Opus 5' }],
+      emailOf: () => 'abcdefgh@ejemplo.es',
+    },
+    board: memoryBoard(),
+    cardLines: {
+      kbConfirmaLineaDeTarjetas() {},
+      lineaSinGuardar: () => 0,
+      reintentaGuardarLinea() {},
+      kbLineasPendientes() {},
+    },
+    outcome: unjudged,
+    shareOf: () => null,
+    requestTurn,
+    repaintOverview() {},
+    toast: (text) => void toasts.push(text),
+    showWorking() {},
+    onNextFrame: (run) => run(),
+    isWeb: false,
+    isOnline: () => true,
+    onOnline() {},
+    ...ports,
+    api,
+  });
+
+  return {
+    runner,
+    clock,
+    storage,
+    toasts,
+    /** The calls of `api` that no test scripted. */
+    sent,
+    /** The requests so far, oldest first. */
+    asked,
+    chat(history: ChatMessage[] = [], convId: string | null = `c${open.length + 1}`): Chat {
+      const chat = memoryChat(history, convId, clock);
+      open.push(chat);
+      return chat;
+    },
+    /** As if the user typed it. */
+    async write({ host, composer }: Chat, text: string) {
+      Object.assign(composer, { text });
+      const result = await runner.queue.sendMessage(host);
+      await clock.advance(0);
+      return result;
+    },
+  };
+}
