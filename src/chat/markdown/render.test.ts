@@ -173,3 +173,9 @@ test.each([
 ])('ends on %j, a million characters of %j, and %j', (head, piece, tail) => {
   expect(renderMarkdown(head + piece.repeat(1e6 / piece.length) + tail)).toMatch(/^<.*>$/s);
 });
+
+test('long cells above many short rows do not fill the memory with blanks', () => {
+  const table = `|${'a'.repeat(800)}|\n|-|\n${'|b|\n'.repeat(500)}\n`;
+  const reply = table.repeat(40);
+  expect(renderMarkdown(reply).length).toBeLessThan(reply.length * 50);
+});

@@ -3,8 +3,8 @@ import { inlineHtml } from './inline.ts';
 
 const DELIMITER = /^[\s|:-]+$/;
 
-/** A long cell above many short rows would fill the memory with blanks. */
-const SIZE_MAX = 500_000;
+/** Times its own length. A long cell above many short rows would fill the memory with blanks. */
+const GROWTH_MAX = 40;
 
 /** Of a column; as wide as its "---". */
 const NARROWEST = 3;
@@ -65,7 +65,8 @@ export function tableHtml(lines: string[]): string[] {
   for (const cells of rows.toSpliced(1, 1)) {
     for (const [column, cell] of cells.entries()) widths[column] = Math.max(widths[column] ?? NARROWEST, widthOf(cell));
   }
-  if (widths.reduce((sum, width) => sum + width, 0) * rows.length > SIZE_MAX) return lines.map(inlineHtml);
+  const size = widths.reduce((sum, width) => sum + width, 0) * rows.length;
+  if (size > GROWTH_MAX * lines.join('').length) return lines.map(inlineHtml);
   const edge = lines[0]?.trim().startsWith('|') ? '|' : '';
   return rows.map((cells, at) => {
     const texts = cells.map((cell, column) => {

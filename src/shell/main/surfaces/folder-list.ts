@@ -49,6 +49,9 @@ async function list(services: Services, path: string): Promise<FolderListing> {
 
 const makesFolder = ({ step }: FolderStep) => step === 'make' || step === 'choose-new';
 
+/** Several in a row lead further up each time. */
+const leadsUp = (reply: FolderStep) => reply.step === 'enter' && reply.name === '..';
+
 /** The folder that a step leads to. */
 async function follow(services: Services, from: string, step: FolderStep): Promise<string> {
   if ('path' in step)
@@ -84,23 +87,28 @@ export async function pickFromList(
   return new Promise((answer) => {
     let steps = Promise.resolve();
     let isMaking = false;
+    let isOver = false;
     const dialog = stage(view(), (reply) => {
       if (reply.step === 'dismiss' || reply.step === 'button') finish(null);
       // A second press would make the folder once more, inside the new one.
       else if (!isMaking) {
         isMaking = makesFolder(reply);
-        steps = steps.then(() => take(reply));
+        // On a slow disk the folder of the step before is not on screen yet, so the user means the one that is.
+        const { path } = listing;
+        steps = steps.then(() => take(leadsUp(reply) ? listing.path : path, reply));
       }
     });
 
     function finish(path: string | null): void {
+      isOver = true;
       dialog.close();
       answer(path);
     }
 
-    async function take(step: FolderStep): Promise<void> {
+    async function take(from: string, step: FolderStep): Promise<void> {
+      if (isOver) return;
       try {
-        listing = await listingOf(await follow(services, listing.path, step));
+        listing = await listingOf(await follow(services, from, step));
         if (step.step === 'choose' || step.step === 'choose-new') return finish(listing.path);
       } catch (failure) {
         listing = failed(listing, failure);

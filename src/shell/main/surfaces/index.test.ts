@@ -263,6 +263,25 @@ test.each(['make', 'choose-new'] as const)('a second press of %s makes no folder
   expect(readdirSync(join(home, 'web'))).toEqual([]);
 });
 
+test('while a slow disk has yet to list the next folder, a new one goes where the user sees it, or nowhere', async () => {
+  const { dialogs, home, openPage } = desktop();
+  for (const name of ['a', 'a/b']) mkdirSync(join(home, name));
+  const page = openPage();
+  const pick = () => dialogs.pickFolder({ ...FOLDER, defaultPath: join(home, 'a/b'), newFolder: 'web' });
+  async function pressInHome(...replies: DialogReply[]): Promise<void> {
+    await expect.poll(page.dialog).toBeTruthy();
+    for (let press = 0; press < 2; press++) page.reply({ step: 'enter', name: '..' });
+    await expect.poll(page.dialog).toMatchObject({ path: home });
+    for (const reply of [{ step: 'enter', name: 'a' } as const, ...replies]) page.reply(reply);
+  }
+  const cancelled = pick();
+  await pressInHome({ step: 'choose-new', name: 'web' }, { step: 'dismiss' });
+  expect(await cancelled).toBeNull();
+  const answer = pick();
+  await pressInHome({ step: 'choose-new', name: 'web' });
+  expect(await answer).toBe(join(home, 'web'));
+});
+
 test('a notification goes through the window, and its click comes back', async () => {
   const { notifications, control, openPage } = desktop();
   const page = openPage();
