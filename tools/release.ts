@@ -1,8 +1,10 @@
 // Each build that differs has a folder of its own: a running application goes on reading the one that it was started from.
+import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../src/base/answer.ts';
+import { MiB } from '../src/base/sizes.ts';
 import { buildApplication } from './build.ts';
 
 const OURS = /^dist(-\w+)?$/;
@@ -21,10 +23,11 @@ function digestOf(folder: string): string {
 }
 
 function place(draft: string, folder: string, digest: string): void {
+  // Refused when another start has made the same one: that may run by now, and is never taken away.
+  attempt(() => renameSync(draft, folder));
   // A power cut may have left the name without its content.
   if (attempt(() => digestOf(folder)) !== digest) {
     rmSync(folder, { recursive: true, force: true });
-    // Another start may have made the same one meanwhile.
     attempt(() => renameSync(draft, folder));
   }
   rmSync(draft, { recursive: true, force: true });
@@ -32,15 +35,18 @@ function place(draft: string, folder: string, digest: string): void {
   utimesSync(folder, now, now);
 }
 
+/** Throws where the system does not tell what runs: then nothing goes. */
 function removeOld(parent: string): void {
   const ageOf = (folder: string) => Date.now() - statSync(folder).mtimeMs;
   const builds = readdirSync(parent)
     .filter((name) => OURS.test(name))
-    .flatMap((name) => attempt(() => ({ folder: join(parent, name), age: ageOf(join(parent, name)) })) ?? [])
+    .flatMap((name) => attempt(() => ({ name, age: ageOf(join(parent, name)) })) ?? [])
     .sort((a, b) => a.age - b.age);
-  for (const { folder, age } of builds.slice(KEPT)) {
-    if (age > LEFT_BEHIND_MS) attempt(() => rmSync(folder, { recursive: true, force: true }));
-  }
+  const old = builds.slice(KEPT).filter(({ age }) => age > LEFT_BEHIND_MS);
+  if (old.length === 0) return;
+  const commands = execFileSync('ps', ['-A', '-ww', '-o', 'args='], { encoding: 'utf8', maxBuffer: 64 * MiB });
+  const unused = old.filter(({ name }) => !commands.includes(`${name}/`));
+  for (const { name } of unused) attempt(() => rmSync(join(parent, name), { recursive: true, force: true }));
 }
 
 /** Builds the application and answers its folder in `parent`. Safe beside another start and a running application. */
@@ -51,7 +57,7 @@ export async function buildRelease(parent: string): Promise<string> {
     const digest = digestOf(draft);
     const folder = join(parent, `dist-${digest}`);
     place(draft, folder, digest);
-    removeOld(parent);
+    attempt(() => removeOld(parent));
     return folder;
   } catch (failure) {
     rmSync(draft, { recursive: true, force: true });

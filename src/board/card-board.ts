@@ -24,8 +24,8 @@ export interface CardBoard {
   kbATrabajando(card: KanbanCard): boolean;
   /** From "En proceso" to the top of "Para revisar". False when it was not there. */
   kbAParaRevisar(card: KanbanCard, reason: string): boolean;
-  /** Takes those of the agent's parked cards back to work that the turn about to begin will carry. */
-  kbAdoptaLoQueSeTrabaja(convId: string, history: ChatMessage[]): void;
+  /** Takes those of the agent's parked cards back to work that the turn about to begin will carry. Not for the loop agent. */
+  kbAdoptaLoQueSeTrabaja(chatKey: string, history: ChatMessage[]): void;
 
   save(): void;
   /** Does nothing while the board is not shown. */

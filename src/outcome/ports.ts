@@ -2,6 +2,9 @@ import type { ChatHost } from '../conversations/live/host.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import type { Tasks } from './tasks/index.ts';
 
+/** The most automatic turns in a row that count. The next one is refused. */
+export const AUTO_CHAIN_MAX = 6;
+
 export interface AutoTurnOptions {
   /** False for a flow with a budget of its own. */
   counts?: false;

@@ -1,5 +1,6 @@
 // Whether a message of the user answers a wait, and what remains of it as a task.
 
+import { firstText, textOf } from '../base/json.ts';
 import { type MaybeText, phrase, WORD_END, wholeWords } from '../base/prose.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import { answersChoice, UNTIL_CHOICE } from './wait-choices.ts';
@@ -56,7 +57,7 @@ export function resumeParts(text: MaybeText, reason: MaybeText = '', bound = fal
 }
 
 export function writtenText(message: ChatMessage | null | undefined): string {
-  return message?.text || message?.content || '';
+  return firstText(message?.text, message?.content);
 }
 
 /** Of a message that answered a wait, only what follows the answer, as long as the message still ends with it. */
@@ -64,6 +65,6 @@ export function taskText(message: ChatMessage | null | undefined): string {
   if (!message?._waitReplyApplied || message._waitReplyOnly) return writtenText(message);
   const rest = message._waitReplyTask;
   if (typeof rest !== 'string' || !rest.trim()) return writtenText(message);
-  const stillThere = [message.text, message.content].some((written) => written?.trimEnd().endsWith(rest));
+  const stillThere = [message.text, message.content].some((written) => textOf(written).trimEnd().endsWith(rest));
   return stillThere ? rest : writtenText(message);
 }

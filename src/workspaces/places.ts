@@ -15,7 +15,9 @@ function withEverySavedChat({ panels }: Saved, live: Places, mayExist: MayExist)
 /** `allowBlank`: the user closed, deleted or moved a chat, so the list may get shorter. */
 export function placesInView(saved: Saved, live: Places, mayExist: MayExist, allowBlank: boolean): Places {
   if (saved._hydrated === false) return withEverySavedChat(saved, live, mayExist);
-  return allowBlank || chatsOf(live).length >= chatsOf(saved.panels).length ? live : saved.panels;
+  if (allowBlank || chatsOf(live).length >= chatsOf(saved.panels).length) return live;
+  const hasNewChat = chatsOf(live).some((id) => !saved.panels.includes(id));
+  return hasNewChat ? withEverySavedChat(saved, live, mayExist) : saved.panels;
 }
 
 /** `held`: what the panels showed before. A saved chat that none of them held was moved here, and waits for a panel. */

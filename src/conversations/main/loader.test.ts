@@ -212,6 +212,16 @@ test('a moved root is followed, and its note goes only after the write', async (
   expect([file.chats(), existsSync(note), dataRoot.zuvRootMovedConv]).toEqual([[{ id: 'a', folder }], false, '']);
 });
 
+test('chats that wait in the profile follow the root too', async () => {
+  const first = startStore({ stored: [{ id: 'a' }] });
+  first.disk.refuse('writev', 'ENOSPC', first.file.path);
+  await first.ask('conv:upsert-sync', { id: 'b', folder: '/old/work' });
+  const { ask, context } = startStore({ world: first.context.world });
+  noteRootMoved(context, '/old');
+  dataRoot.zuvRootMovedConv = '/old';
+  expect(await ask('conv:load')).toMatchObject([{ id: 'a' }, { id: 'b', folder: join(context.world.root, 'work') }]);
+});
+
 test('a restored export copy is followed at the next load, with what was saved meanwhile', async () => {
   const { ask, store, file, context } = startStore({ stored: [{ id: 'a', folder: '/old/work' }] });
   await ask('conv:load');

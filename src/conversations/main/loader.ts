@@ -9,7 +9,7 @@ import type { StoreParts } from './parts.ts';
 import type { Writer } from './writer.ts';
 
 export function createLoader(parts: StoreParts, writer: Writer) {
-  const { context, state, file, deleted, encoder, notices, checkpoints } = parts;
+  const { context, state, file, deleted, encoder, notices, checkpoints, unsaved } = parts;
   let isTried = false;
 
   /** In one go, so that no change can slip in between. False for a file that takes longer, or cannot be read at all. */
@@ -26,7 +26,8 @@ export function createLoader(parts: StoreParts, writer: Writer) {
     state.strays = list.filter((element) => !isChat(element));
     state._convCargado = true;
     state.rebaseUnwritten = text !== (stored ?? '[]');
-    if (!state.rebaseUnwritten) clearConvMove(context);
+    // What waits in the profile may hold old paths too.
+    if (!state.rebaseUnwritten && !unsaved.isWaiting()) clearConvMove(context);
     if (state.rebaseUnwritten || state.convFull.length < chats.length) writer.writeConvFull();
     return true;
   }

@@ -42,6 +42,9 @@ export function createUnsavedFile(context: MainContext) {
     /** Whether the list holds what an earlier run left here. */
     isTakenIn: file.isKnown,
 
+    /** Whether something may wait that is not in the list yet. */
+    isWaiting: () => !file.isKnown() && context.services.fs.existsSync(path),
+
     /** Rejects when it is there and cannot be read. It is not replaced then. */
     async takeIn(pause: Pause, parse: (text: string) => unknown): Promise<UnsavedChats | undefined> {
       const found = await file.readList({ pause, parse });

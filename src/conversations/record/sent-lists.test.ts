@@ -138,6 +138,8 @@ test.each([1, 2, 3, 4, 5])(
         history.push({ role: 'user', content: said.at(-1) ?? '' });
         void save(history);
         if (number(3) === 0) (number(2) > 0 ? requests : answers).shift()?.();
+        // Another chat opens.
+        if (number(4) === 0) page.keepOnly(() => false);
         if (number(2) > 0) await new Promise(setImmediate);
       }
     }

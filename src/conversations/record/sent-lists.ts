@@ -43,8 +43,11 @@ export const isUnknownHistory = (answer: unknown) => recordOf(answer).error === 
 export function createSentLists() {
   /** The newest list of each chat that the store is sure to have. */
   const known = new Map<string, KnownList>();
-  /** The last state of each chat that left, to be sent again should the store not know what it was built on. */
-  const last = new Map<string, Sent>();
+  /**
+   * Of each chat with saves under way: how many, and the last state that left, to be sent again should the store not know
+   * what one was built on. It stays until all are answered, also when the chat has closed: an older state would undo it.
+   */
+  const underWay = new Map<string, { saves: number; newest: Sent }>();
   /** Of each save that the store refused: when it left, and when the chat was sent again. */
   const repeats: { id: string; left: number; again: number }[] = [];
   let count = 0;
@@ -85,29 +88,33 @@ export function createSentLists() {
       const base = known.get(id);
       const parts = changesIn(messages, base?.messages ?? []);
       const sent: Sent = { ...nextList(), fields, base, parts };
-      last.set(id, sent);
-      const told = base && { ...fields, changes: { since: base.name, parts: toldParts(parts) }, listName: sent.name };
-      const answer = await send(told ?? wholeOf(sent));
-      if (!isUnknownHistory(answer)) {
-        confirm(sent);
-        return answer;
+      const chat = underWay.get(id) ?? { saves: 0, newest: sent };
+      underWay.set(id, chat);
+      chat.saves++;
+      chat.newest = sent;
+      try {
+        const told = base && { ...fields, changes: { since: base.name, parts: toldParts(parts) }, listName: sent.name };
+        const answer = await send(told ?? wholeOf(sent));
+        if (!isUnknownHistory(answer)) {
+          confirm(sent);
+          return answer;
+        }
+        if (known.get(id) === base) known.delete(id);
+        // A newer state may have left meanwhile, and this one must not come after it.
+        const { newest } = chat;
+        repeats.push({ id, left: sent.order, again: ++count });
+        const second = await send(wholeOf(newest));
+        confirm(newest);
+        return second;
+      } finally {
+        chat.saves--;
+        if (chat.saves === 0) underWay.delete(id);
       }
-      if (known.get(id) === base) known.delete(id);
-      // A newer state may have left meanwhile, and this one must not come after it.
-      const newest = last.get(id) ?? sent;
-      repeats.push({ id, left: sent.order, again: ++count });
-      const second = await send(wholeOf(newest));
-      confirm(newest);
-      return second;
     },
 
     /** Forgets the chats that are no longer open, and with them their texts. */
     keepOnly(isOpen: (id: string) => boolean): void {
-      for (const id of new Set([...known.keys(), ...last.keys()])) {
-        if (isOpen(id)) continue;
-        known.delete(id);
-        last.delete(id);
-      }
+      for (const id of known.keys()) if (!isOpen(id)) known.delete(id);
     },
   };
 }

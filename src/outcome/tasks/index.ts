@@ -5,6 +5,12 @@ import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { Completions } from '../completion.ts';
+import { createAnswers } from './answers.ts';
+import { createTaskCards } from './cards.ts';
+import { createContinueChain } from './continue-chain.ts';
+import { createFreeze } from './freeze.ts';
+import { createSelection } from './selection.ts';
+import { createWaits } from './waits.ts';
 
 export interface TaskPorts {
   clock: Clock;
@@ -39,18 +45,23 @@ export interface Tasks {
   sigueSiguiente(history: readonly ChatMessage[]): ChatMessage;
 }
 
-export function createTasks(_ports: TaskPorts): Tasks {
+export function createTasks(ports: TaskPorts): Tasks {
+  const { board, clock } = ports;
+  const cards = createTaskCards(board);
+  const selection = createSelection(board, cards);
+  const waits = createWaits(board, cards, selection);
+  const answers = createAnswers(ports, cards);
+  const freeze = createFreeze(ports, cards, selection);
   return {
-    taskCardIds: () => [],
-    turnoCardIds: () => [],
-    taskUsersForTurn: () => [],
-    freezeTurnTasks() {},
-    kbSoloAparcadas: () => false,
-    tarjetasDeLoCortado: () => [],
-    taskWaitOnly: () => false,
-    resumeTaskWait() {},
-    sigueSiguienteTarea: () => undefined,
-    sigueTieneMas: () => false,
-    sigueSiguiente: () => ({ role: 'user', content: '' }),
+    ...cards,
+    ...selection,
+    ...waits,
+    ...answers,
+    ...createContinueChain(clock, cards, selection),
+    freezeTurnTasks(host) {
+      waits.taskWaitOnly(host, true);
+      answers.resumeTaskWait(host.history());
+      freeze(host);
+    },
   };
 }

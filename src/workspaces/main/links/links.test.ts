@@ -107,6 +107,20 @@ describe('link:projects', () => {
   });
 });
 
+test.each([
+  ['my app', 'my-app'],
+  ['my-app', 'my_app'],
+])('%s renamed to %s keeps its name there, and with it its transcripts', async (before, after) => {
+  const { linkAll, root, projects } = start();
+  const [old, app] = [join(root, before), join(root, after)];
+  put(old, { 'notes.md': 'x' });
+  put(join(projects, encodeProj(old)), TRANSCRIPTS);
+  await linkAll([old]);
+  fs.renameSync(old, app);
+  await linkAll([app]);
+  expect(treeOf(fs.realpathSync(join(projects, encodeProj(app))))).toEqual(TRANSCRIPTS);
+});
+
 const LONG = 'ñ'.repeat(63);
 
 test.each([
@@ -160,7 +174,7 @@ test('a folder behind a link is linked under its real name, as the CLI works the
   put(former, { '': `-> ${target}` });
   put(place, TRANSCRIPTS);
   await linkAll([app]);
-  expect([fs.realpathSync(place), treeOf(target), fs.existsSync(former)]).toEqual([target, TRANSCRIPTS, false]);
+  expect([fs.readlinkSync(place), treeOf(target), fs.existsSync(former)]).toEqual([target, TRANSCRIPTS, false]);
 });
 
 test('an empty target gives way, so that nothing is copied and set aside', async () => {

@@ -1,4 +1,4 @@
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { attempt, attemptAsync, codeOf } from '../../../base/answer.ts';
 import { copyTreeAsync } from '../../../base/main/copy.ts';
 import { flushFolder, flushFolderAsync } from '../../../base/main/flush.ts';
@@ -87,6 +87,11 @@ function requireFolder(fs: FileSystem, folder: string): void {
   if (!fs.statSync(folder).isDirectory()) throw new Error(`${folder} is not a folder`);
 }
 
+/** "my app" and "my-app" share a project's name, so a folder that was renamed can find its own link leading nowhere. */
+function isLeftBehind(fs: FileSystem, link: string): boolean {
+  return !existingRealPath(fs, link) && encodeProj(dirname(fs.readlinkSync(link))) === basename(link);
+}
+
 async function linkPlace(services: Services, root: string, place: string, target: string): Promise<void> {
   const { fs } = services;
   if (mustStay(fs, place, target)) return;
@@ -95,7 +100,8 @@ async function linkPlace(services: Services, root: string, place: string, target
   if (status?.isDirectory()) return replaceFolder(services, place, target);
   if (status?.isSymbolicLink() && existingRealPath(fs, place)) return replaceLink(services, root, place, target);
   requireFolder(fs, target);
-  if (status) return;
+  if (status?.isSymbolicLink() && isLeftBehind(fs, place)) fs.unlinkSync(place);
+  else if (status) return;
   fs.mkdirSync(dirname(place), { recursive: true });
   fs.symlinkSync(target, place, 'dir');
 }
@@ -115,7 +121,7 @@ export async function linkProject(services: Services, root: string, cwd: string,
   const { fs, folders } = services;
   const realCwd = existingRealPath(fs, cwd);
   if (!realCwd) return;
-  const target = manager ? join(zuvPaths(root).data, 'agent') : join(cwd, '.zuv');
+  const target = manager ? join(zuvPaths(root).data, 'agent') : join(realCwd, '.zuv');
   if (manager) requireFolder(fs, dirname(target));
   // The CLI does not see by which links its working folder was reached.
   const name = encodeProj(realCwd);

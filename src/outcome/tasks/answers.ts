@@ -1,0 +1,112 @@
+// Each message of the user goes to the question that it answers, once.
+import type { Clock } from '../../base/clock.ts';
+import type { CardBoard } from '../../board/card-board.ts';
+import type { KanbanCard } from '../../board/records.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import type { TaskKey, TaskWaitEntry } from '../../conversations/task-fields.ts';
+import { type CardChanges, createCardChanges } from './card-changes.ts';
+import type { TaskCards } from './cards.ts';
+import { setWait } from './holds.ts';
+import { isVisible, taskKey } from './kinds.ts';
+import { answerTo, isFirstReply, type OpenWait, questionsOf, type Reply } from './questions.ts';
+import { liftStall } from './stalls.ts';
+
+/** The card waits on this task, in its present run. A wait without a run is older than runs are. */
+function waitsFor({ waitingForUser: wait, executionId }: KanbanCard, owner: TaskKey | undefined): boolean {
+  if (!wait || wait.owner !== owner) return false;
+  return wait.executionId === undefined || (wait.executionId || null) === (executionId || null);
+}
+
+/** Ends the task's waits of these groups. False when it had none. */
+function release(
+  task: ChatMessage,
+  groups: readonly string[],
+  { cardIds }: Reply,
+  { cardOf, isParked, endWait, goOn }: CardChanges,
+): boolean {
+  const isNamed = (id: string) => cardIds.length === 0 || cardIds.includes(id);
+  const isAnswered = ({ group, ids }: TaskWaitEntry) =>
+    groups.includes(group) && (cardIds.length === 0 || ids.some(isNamed));
+  const entries = task._taskWaitingUser?.entries ?? [];
+  const answered = entries.filter(isAnswered);
+  if (answered.length === 0) return false;
+
+  const rest = entries.flatMap((entry) => {
+    if (!isAnswered(entry)) return [entry];
+    // A parked card keeps its question until the user plays it again.
+    const ids = entry.ids.filter((id) => isParked(id) || !isNamed(id));
+    return ids.length > 0 ? [{ ...entry, ids }] : [];
+  });
+  setWait(task, rest);
+  delete task._taskWaitingOnly;
+  for (const id of answered.flatMap(({ ids }) => ids)) {
+    const card = cardOf(id);
+    if (!card || !waitsFor(card, taskKey(task)) || task._taskWaitingUser?.ids.includes(id)) continue;
+    endWait(card);
+    goOn(card);
+  }
+  return true;
+}
+
+function markAnswer(message: ChatMessage, furtherTask: string): void {
+  Object.assign(message, { _waitReplyApplied: true, _waitReplyOnly: !furtherTask, _taskPending: Boolean(furtherTask) });
+  if (furtherTask) message._waitReplyTask = furtherTask;
+  delete message._sinLanzar;
+}
+
+export function createAnswers({ board, clock }: { board: CardBoard; clock: Clock }, cards: TaskCards) {
+  /** Those that a message can answer, the latest question first. */
+  function openWaits(waiting: readonly ChatMessage[], questions: ReturnType<typeof questionsOf>): OpenWait[] {
+    return waiting
+      .filter((task) => task._taskPending && !task._taskStopped && !cards.kbSoloAparcadas(task))
+      .flatMap((task) => task._taskWaitingUser?.entries ?? [])
+      .filter(({ ids }) => ids.length === 0 || !ids.every((id) => board.kbAparcadaId(id)))
+      .flatMap((entry) => {
+        const question = questions.get(entry.group);
+        return question ? [{ entry, question }] : [];
+      })
+      .reverse()
+      .sort((a, b) => b.question.at - a.question.at);
+  }
+
+  return {
+    resumeTaskWait(history: readonly ChatMessage[]): void {
+      const isHeld = (task: ChatMessage) => Boolean(task._taskWaitingUser || task._taskCountStalled);
+      const held = history.filter((task) => isHeld(task) && isVisible(task));
+      if (held.length === 0) return;
+      const groups = held.flatMap((task) => task._taskWaitingUser?.entries.map(({ group }) => group) ?? []);
+      const questions = questionsOf(history, new Set(groups));
+      const changes = createCardChanges(board, clock);
+      const stalled: ChatMessage[] = [];
+      let open = openWaits(held, questions);
+
+      function answer(reply: Reply, { entry, question }: OpenWait, furtherTask: string): void {
+        const answersAll = reply.cardIds.length === 0 && isFirstReply(reply, question);
+        const answered = answersAll ? (question.message._waitGroups ?? []) : [entry.group];
+        markAnswer(reply.message, furtherTask);
+        reply.message._respondeA = held
+          .filter((task) => !task._taskStopped && release(task, answered, reply, changes))
+          .map(taskKey)
+          .filter((key) => key !== undefined);
+        open = openWaits(held, questions);
+      }
+
+      for (const [at, message] of history.entries()) {
+        // What a turn has already worked on as an order never becomes an answer afterwards.
+        const canAnswer = !message._waitReplyApplied && !message._automatic && !message._reviewCounts;
+        if (canAnswer && isVisible(message)) {
+          const reply = { message, at, cardIds: cards.taskCardIds([message], true) };
+          liftStall(message, reply.cardIds, stalled, cards, changes);
+          for (const wait of open) {
+            const furtherTask = answerTo(wait, reply);
+            if (furtherTask === undefined) continue;
+            answer(reply, wait, furtherTask);
+            break;
+          }
+        }
+        if (message._taskCountStalled) stalled.push(message);
+      }
+      changes.save();
+    },
+  };
+}

@@ -1,0 +1,59 @@
+// Which cards a task owns.
+import type { CardBoard } from '../../board/card-board.ts';
+import type { KanbanCard } from '../../board/records.ts';
+import type { LiveChat } from '../../conversations/live/chat.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import { taskText, writtenText } from '../wait-answers.ts';
+import { drives } from './kinds.ts';
+
+export type TaskCards = ReturnType<typeof createTaskCards>;
+
+/** The live cards, for one stretch without a wait. Reads the board when it is first asked. */
+export function cardFinder(board: CardBoard): (id: string) => KanbanCard | undefined {
+  let byId: Map<string, KanbanCard> | undefined;
+  return (id) => {
+    byId ??= new Map(board.cards().map((card) => [card.id, card]));
+    return byId.get(id);
+  };
+}
+
+export function createTaskCards(board: CardBoard) {
+  const isParked = (id: string) => board.kbAparcadaId(id);
+
+  function carriedCardIds(task: ChatMessage): string[] {
+    const text = taskText(task);
+    const named = board.parseKbTaskText(text)?.id;
+    // The cards on a message that answers a wait and adds an order belong to the answer, not to the new task.
+    const isMixed = text !== writtenText(task);
+    const carried = isMixed ? [] : [...(task._ownedCardIds ?? []), ...(task.kbCardIds ?? []), task.kbCard];
+    return [...carried, named].flatMap((id) => id || []);
+  }
+
+  function cardIdsOf(task: ChatMessage, withWaiting: boolean, withParked: boolean): string[] {
+    const lost = [...(task._retiredCardIds ?? []), ...((!withWaiting && task._taskWaitingUser?.ids) || [])];
+    return carriedCardIds(task).filter((id) => !lost.includes(id) && (withParked || !isParked(id)));
+  }
+
+  function taskCardIds(tasks: readonly ChatMessage[], withWaiting = false, withParked = false): string[] {
+    return [...new Set(tasks.flatMap((task) => cardIdsOf(task, withWaiting, withParked)))];
+  }
+
+  return {
+    taskCardIds,
+
+    turnoCardIds(panel: LiveChat, tasks: readonly ChatMessage[], withWaiting = false): string[] {
+      const ids = taskCardIds(tasks, withWaiting, true);
+      return ids.filter((id) => panel._turnTaskCards?.has(id) || !isParked(id));
+    },
+
+    kbSoloAparcadas(task: ChatMessage): boolean {
+      const ids = taskCardIds([task], true, true);
+      return ids.length > 0 && ids.every(isParked);
+    },
+
+    tarjetasDeLoCortado(history: readonly ChatMessage[]): string[] {
+      const cut = history.findLast((message) => drives(message) && (message._paraTarjetas || !message._hidden));
+      return cut?._paraTarjetas ?? (cut ? taskCardIds([cut], true) : []);
+    },
+  };
+}

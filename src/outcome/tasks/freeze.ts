@@ -1,0 +1,126 @@
+// At the start of a turn, what it works on is fixed: whatever is queued meanwhile cannot change who owns its results.
+import { attempt } from '../../base/answer.ts';
+import type { Clock } from '../../base/clock.ts';
+import { randomBase36 } from '../../base/ids.ts';
+import type { CardBoard } from '../../board/card-board.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import type { OpenCount } from '../../conversations/task-fields.ts';
+import { PLAN_LARGO } from '../../plans/index.ts';
+import type { Completions, TurnCompletion } from '../completion.ts';
+import { type CardChanges, createCardChanges } from './card-changes.ts';
+import type { TaskCards } from './cards.ts';
+import { freezeCard } from './frozen-card.ts';
+import { dropWaits, isOfAnotherRun, retire, retireCards } from './holds.ts';
+import { claveSigue, drives, esSoloSigue, isVisible } from './kinds.ts';
+import type { Selection } from './selection.ts';
+
+type History = readonly ChatMessage[];
+
+/** Marks the tasks that the user's "continue" starts. A nudge for some cards starts none in its name. */
+function markStarted(tasks: History, history: History): void {
+  const last = history.findLast(isVisible);
+  const driver = history.findLast(drives);
+  if (!last || !esSoloSigue(last) || (driver !== last && !driver?._sigueNota)) return;
+  for (const task of tasks) task._sigueDe = claveSigue(last);
+  if (tasks.includes(last)) return;
+  // It is no task itself, though one that came through the queue was stored as one.
+  last._taskPending = false;
+  delete last._sinLanzar;
+}
+
+function openCounts({ states, directStates }: TurnCompletion): OpenCount[] {
+  const cards = states.flatMap(({ card, plan, alreadyComplete }) =>
+    alreadyComplete || PLAN_LARGO.completionState(plan).complete ? [] : [{ id: card.id, total: plan?.total ?? 0 }],
+  );
+  const others = directStates.flatMap(({ user, plan, complete }) =>
+    complete || !plan ? [] : [{ id: user._taskExecution ?? '', total: plan.total }],
+  );
+  return [...cards, ...others];
+}
+
+export function createFreeze(
+  { board, clock, completions }: { board: CardBoard; clock: Clock; completions: Completions },
+  { taskCardIds, turnoCardIds }: TaskCards,
+  { taskUsersForTurn }: Selection,
+) {
+  /** A task that had cards and has none left is over. */
+  function takeAway(task: ChatMessage, cardIds: readonly string[], { cardOf, endWait }: CardChanges): void {
+    if (cardIds.length === 0) return;
+    retireCards(task, cardIds);
+    dropWaits(task, cardIds);
+    for (const id of cardIds) {
+      const card = cardOf(id);
+      if (card?.paradaPorTi && card.waitingForUser) endWait(card);
+    }
+    if (taskCardIds([task], true, true).length === 0) retire(task);
+  }
+
+  const stoppedCards = (task: ChatMessage, { cardOf }: CardChanges) =>
+    taskCardIds([task], true, true).filter((id) => cardOf(id)?.paradaPorTi);
+
+  /** Those that are gone, and those that were played again: another message has them now. */
+  function replacedCards(task: ChatMessage, { cardOf }: CardChanges): string[] {
+    if (!board.isLoaded()) return [];
+    return taskCardIds([task], true, true).filter((id) => {
+      const card = cardOf(id);
+      return !card || isOfAnotherRun(task, card);
+    });
+  }
+
+  function dropLostCards(history: History, changes: CardChanges): void {
+    for (const task of history) {
+      if (!task._taskPending || task._taskStopped) continue;
+      takeAway(task, [...replacedCards(task, changes), ...stoppedCards(task, changes)], changes);
+    }
+  }
+
+  function take(task: ChatMessage, changes: CardChanges): void {
+    task._taskExecution ||= randomBase36(11);
+    Object.assign(task, { _taskPending: true, _taskStopped: false });
+    takeAway(task, stoppedCards(task, changes), changes);
+    task._ownedCardIds = taskCardIds([task], true, true);
+    for (const id of task._ownedCardIds) {
+      const card = changes.cardOf(id);
+      if (!card || task._taskWaitingUser?.ids.includes(id) || task.kbCardSnaps?.[id]) continue;
+      const { title, content, executionId = null } = card;
+      task.kbCardSnaps = { ...task.kbCardSnaps, [id]: { title, content, executionId } };
+    }
+  }
+
+  /** Comes after the waits were brought up to date. */
+  return function freeze(host: ChatHost): void {
+    const { panel } = host;
+    const history = host.history();
+    const chatKey = host.keys().turn;
+    const changes = createCardChanges(board, clock);
+    dropLostCards(history, changes);
+    if (chatKey) attempt(() => board.kbAdoptaLoQueSeTrabaja(chatKey, history));
+
+    const selected = taskUsersForTurn(history);
+    for (const task of selected) delete task._sinLanzar;
+    markStarted(selected, history);
+    for (const task of selected) take(task, changes);
+    changes.save();
+    const tasks = selected.filter(({ _taskPending }) => _taskPending);
+
+    const frozen = (id: string) => {
+      const card = changes.cardOf(id);
+      return card ? freezeCard(card, panel.reqId || null) : null;
+    };
+    panel._turnTaskUsers = tasks;
+    panel._turnTaskCards = new Map(taskCardIds(tasks).map((id) => [id, frozen(id)]));
+
+    for (const message of history) {
+      if (message._taskWaitingUser) message._taskWaitingOnly = !tasks.includes(message);
+      else if (message._taskWaitingOnly !== undefined) delete message._taskWaitingOnly;
+    }
+    const completion = completions.completionForTurn('', host);
+    const complete = new Set(completion.states.filter((state) => state.alreadyComplete).map(({ card }) => card.id));
+    const counts = openCounts(completion);
+    for (const task of tasks) {
+      task._reviewCounts = counts;
+      task._reviewCompletedCardIds = turnoCardIds(panel, [task]).filter((id) => complete.has(id));
+    }
+  };
+}

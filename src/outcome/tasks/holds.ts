@@ -1,0 +1,40 @@
+// How a task waits, and how it ends without having been completed.
+import type { KanbanCard } from '../../board/records.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import type { TaskWaitEntry } from '../../conversations/task-fields.ts';
+
+/** With no entries left, the task waits no more. */
+export function setWait(task: ChatMessage, entries: TaskWaitEntry[]): void {
+  if (entries.length === 0) {
+    delete task._taskWaitingUser;
+    return;
+  }
+  const ids = [...new Set(entries.flatMap((entry) => entry.ids))];
+  task._taskWaitingUser = { entries, ids, reason: entries.map(({ reason }) => reason).join('\n') };
+}
+
+/** A question without cards stays: only an answer or the user's stop ends it. */
+export function dropWaits(task: ChatMessage, cardIds: readonly string[]): void {
+  const entries = task._taskWaitingUser?.entries ?? [];
+  const rest = entries.map((entry) => ({ ...entry, ids: entry.ids.filter((id) => !cardIds.includes(id)) }));
+  setWait(
+    task,
+    rest.filter(({ ids }, at) => ids.length > 0 || entries[at]?.ids.length === 0),
+  );
+}
+
+/** The task owns these cards no more. */
+export function retireCards(task: ChatMessage, cardIds: readonly string[]): void {
+  task._retiredCardIds = [...new Set([...(task._retiredCardIds ?? []), ...cardIds])];
+}
+
+export function retire(task: ChatMessage): void {
+  Object.assign(task, { _taskPending: false, _taskRetired: true });
+  delete task._taskWaitingUser;
+}
+
+/** The card was played again since the task took it. */
+export function isOfAnotherRun(task: ChatMessage, card: KanbanCard): boolean {
+  const taken = task.kbCardSnaps?.[card.id];
+  return Boolean(taken) && (taken?.executionId || null) !== (card.executionId || null);
+}

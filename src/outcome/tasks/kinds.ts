@@ -1,0 +1,36 @@
+// What a message of the user is for: an order, a bare "go on", or a note by which the application drives a turn.
+import { firstText } from '../../base/json.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import type { TaskKey } from '../../conversations/task-fields.ts';
+
+const SOLO_SIGUE = /^(?:(?:sigue|contin[uú]a|continue|go on|adelante|dale)[,.;!\s]*)+$/i;
+
+/** From the user's side and meant for the agent, hidden or not. */
+export const drives = ({ role, _system, _verifier }: ChatMessage) => role === 'user' && !_system && !_verifier;
+
+export const isVisible = (message: ChatMessage) => drives(message) && !message._hidden;
+
+/** Undefined only for a message of another program, which no turn has taken yet. */
+export const taskKey = ({ _taskExecution, ts }: ChatMessage): TaskKey | undefined => _taskExecution || ts;
+
+/** A note that was written before the task had its key names it by its time. */
+export const isNamed = ({ _taskExecution, ts }: ChatMessage, keys: readonly (TaskKey | null | undefined)[] = []) =>
+  [_taskExecution, ts].some((key) => key && keys.includes(key));
+
+/** A bare "continue" is no order: the message before it commands. */
+export const esSoloSigue = ({ text, content }: ChatMessage) => SOLO_SIGUE.test(firstText(text, content).trim());
+
+/** Names a bare "continue" on the tasks that it started. */
+export const claveSigue = ({ _qid, ts }: Pick<ChatMessage, '_qid' | 'ts'>) => String(_qid || ts || 'sigue');
+
+/** Hidden, and without a card. */
+export const esNotaDeLaApp = (message: ChatMessage) =>
+  Boolean(message._hidden && !message.kbCard) &&
+  [message.kbCardIds, message._sigueTarjetas, message._ownedCardIds].every((ids) => !ids?.length);
+
+/** The message that commands the turn. `withHidden` also counts what the application wrote for a card. */
+export function mensajeQueConduce(history: readonly ChatMessage[], withHidden = false): ChatMessage | undefined {
+  const counts = withHidden ? drives : isVisible;
+  const refersBack = (message: ChatMessage) => esSoloSigue(message) || esNotaDeLaApp(message);
+  return history.findLast((message) => counts(message) && !refersBack(message)) ?? history.find(counts);
+}

@@ -1,0 +1,105 @@
+// One task for each turn. An earlier one comes back only when the user or the application asks for it.
+import type { CardBoard } from '../../board/card-board.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import { cardFinder, type TaskCards } from './cards.ts';
+import { claveSigue, drives, esSoloSigue, isNamed, isVisible } from './kinds.ts';
+
+type History = readonly ChatMessage[];
+type Test = (task: ChatMessage) => boolean;
+
+export type Selection = ReturnType<typeof createSelection>;
+
+/**
+ * The order that stands last among the visible messages, with those that belong to it. `isResumed`: a bare "continue"
+ * follows it.
+ */
+function latestTasks(visible: History, isResumed: boolean): ChatMessage[] {
+  const orderAt = Math.max(
+    visible.findLastIndex((message) => !esSoloSigue(message)),
+    0,
+  );
+  const order = visible[orderAt];
+  if (!order || (order._taskStopped && !isResumed)) return [];
+  const untilOrder = visible.slice(0, orderAt + 1);
+  if (order._taskStopped && order._taskStopGroup) {
+    // A task that an earlier "continue" took up was stopped apart from those that still wait for their turn.
+    const continued = visible.slice(orderAt + 1).map(claveSigue);
+    const isOfGroup: Test = ({ _taskStopGroup, _sigueDe }) =>
+      _taskStopGroup === order._taskStopGroup || continued.includes(_sigueDe ?? '');
+    return untilOrder.filter((task) => task._taskStopped && isOfGroup(task));
+  }
+  if (!order._taskBatchId) return [order];
+  return untilOrder.filter(
+    ({ _taskBatchId, _taskStopped }) => _taskBatchId === order._taskBatchId && (isResumed || !_taskStopped),
+  );
+}
+
+const onlyAnswers: Test = ({ _waitReplyOnly, _waitReplyApplied, _waitReplyTask }) =>
+  Boolean(_waitReplyOnly || (_waitReplyApplied && !_waitReplyTask));
+
+export function createSelection(board: CardBoard, { taskCardIds, kbSoloAparcadas }: TaskCards) {
+  const ownsOneOf =
+    (cardIds: readonly string[]): Test =>
+    (task) =>
+      taskCardIds([task], true).some((id) => cardIds.includes(id));
+
+  /** Without a bare "continue": the latest tasks, and those that the last word names, be it the user's or a note. */
+  function namedOr(latest: History, history: History): Test {
+    const driver = history.findLast(
+      (message) =>
+        drives(message) && (!message._hidden || message._paraTarjetas || message._duenos || message._redrive),
+    );
+    if (driver?._hidden && driver._paraTarjetas?.length) return ownsOneOf(driver._paraTarjetas);
+    if (driver?._hidden && driver._duenos?.length) return (task) => isNamed(task, driver._duenos);
+    const order = latest.at(-1);
+    const keys = driver?._duenos?.length ? driver._duenos : order?._waitReplyApplied && order._respondeA;
+    return (task) => latest.includes(task) || isNamed(task, keys || []);
+  }
+
+  function isHeld(task: ChatMessage, cardOf: ReturnType<typeof cardFinder>): boolean {
+    if (task._taskRetired || task._taskCountStalled || onlyAnswers(task) || kbSoloAparcadas(task)) return true;
+    const ids = taskCardIds([task], true, true);
+    // Stopped on the board, so only ▶ takes them up again.
+    if (ids.length > 0 && ids.every((id) => cardOf(id)?.paradaPorTi)) return true;
+    return Boolean(task._taskWaitingUser) && taskCardIds([task]).every((id) => cardOf(id)?.runState === 'done');
+  }
+
+  /** Of the tasks that a "continue" covers, the one whose turn it is. */
+  function nextOf(candidates: ChatMessage[], resumed: ChatMessage, history: History): ChatMessage[] {
+    const key = claveSigue(resumed);
+    const note = history.findLast(
+      (message) =>
+        message === resumed ||
+        (message.role === 'user' &&
+          (message._sigueNota ? message._sigueNota === key : message._hidden && message._paraTarjetas?.length)),
+    );
+    if (note?._sigueNota) return candidates.filter((task) => isNamed(task, [note._sigueTarea]));
+    if (note !== resumed && note?._paraTarjetas) return candidates.filter(ownsOneOf(note._paraTarjetas));
+    // It may also have answered questions, or have been steered into running tasks. Those come first.
+    const named = candidates.filter((task) =>
+      isNamed(task, [...(resumed._respondeA ?? []), ...(resumed._duenos ?? [])]),
+    );
+    if (named.length > 0) return named;
+    const next =
+      candidates.find(({ _sigueDe }) => _sigueDe === key) ??
+      candidates.find(({ _taskWaitingUser }) => !_taskWaitingUser) ??
+      candidates[0];
+    return next ? [next] : [];
+  }
+
+  function taskUsersForTurn(history: History, all = false): ChatMessage[] {
+    const visible = history.filter(isVisible);
+    const last = visible.at(-1);
+    const resumed = last && esSoloSigue(last) ? last : undefined;
+    const latest = latestTasks(visible, Boolean(resumed));
+    const isAsked = resumed ? () => true : namedOr(latest, history);
+    const earlier = visible.filter(
+      (task) => task._taskPending && !task._taskStopped && !esSoloSigue(task) && isAsked(task),
+    );
+    const cardOf = cardFinder(board);
+    const candidates = [...new Set([...earlier, ...latest.filter(isAsked)])].filter((task) => !isHeld(task, cardOf));
+    return resumed && !all ? nextOf(candidates, resumed, history) : candidates;
+  }
+
+  return { taskUsersForTurn };
+}

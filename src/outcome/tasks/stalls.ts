@@ -1,0 +1,40 @@
+// A counted task that stopped moving goes on when the user says so.
+import type { ChatMessage } from '../../conversations/records.ts';
+import { writtenText } from '../wait-answers.ts';
+import type { CardChanges } from './card-changes.ts';
+import type { TaskCards } from './cards.ts';
+
+const GO_ON = /^(?:continue|sigue|contin[uú]a|adelante|go ahead)[.!]?$/i;
+
+function resumeCount(task: ChatMessage, { cardOf, isParked, setAutoRecover, goOn }: CardChanges): void {
+  for (const [id, { executionId, noAutoRecover }] of Object.entries(task._countStallCardPrior ?? {})) {
+    const card = cardOf(id);
+    if (!card || isParked(id) || (card.executionId || null) !== (executionId || null)) continue;
+    setAutoRecover(card, noAutoRecover);
+    goOn(card);
+  }
+  delete task._taskCountStalled;
+  delete task._countStalledAt;
+  delete task._countStallCardPrior;
+}
+
+/** `stalled`: the tasks before the reply. `cardIds`: the cards that the reply names. */
+export function liftStall(
+  reply: ChatMessage,
+  cardIds: readonly string[],
+  stalled: readonly ChatMessage[],
+  { taskCardIds, kbSoloAparcadas }: TaskCards,
+  changes: CardChanges,
+): void {
+  const candidates = stalled.filter(
+    (task) => task._taskCountStalled && (reply.ts ?? 0) > (task._countStalledAt ?? 0) && !kbSoloAparcadas(task),
+  );
+  if (candidates.length === 0) return;
+  const saysGoOn = GO_ON.test(writtenText(reply).trim());
+  const meant = candidates.findLast((task) => {
+    if (cardIds.length === 0) return saysGoOn;
+    const owned = taskCardIds([task], true);
+    return cardIds.every((id) => owned.includes(id));
+  });
+  if (meant) resumeCount(meant, changes);
+}

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { memoryBoard, openRunner } from '../../../test/runner.ts';
+import { card, task, user, waitingFor } from '../../../test/tasks.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+
+const board = () => memoryBoard([card('c1'), card('c2'), card('parked', { column: 'review' })]);
+
+const waiting = (ids: string[], fields: Partial<ChatMessage> = {}) =>
+  task('A', { _ownedCardIds: ids, ...waitingFor(ids), ...fields });
+
+test.each<[what: string, waitsOnly: boolean, history: ChatMessage[]]>([
+  ['nothing is asked', false, [task('A')]],
+  ['its only task asks', true, [waiting([])]],
+  ['another card of that task goes on', false, [waiting(['c1'], { _ownedCardIds: ['c1', 'c2'] })]],
+  ['a new order has come', false, [waiting([]), user('B')]],
+  ['"sigue" has come, and releases nothing', false, [waiting([]), user('sigue')]],
+  ['that "sigue" has had its turn', true, [waiting([]), user('sigue', { _taskPending: false })]],
+  ['its task is stopped', false, [waiting([], { _taskStopped: true })]],
+  ['its count stands still', true, [task('A', { _taskCountStalled: true })]],
+  ['only ▶ on the card goes on', false, [waiting(['parked'])]],
+  ['the card that asked is gone', false, [waiting(['gone'])]],
+])('whether a chat waits on its user alone when %s', (_what, waitsOnly, history) => {
+  const opened = openRunner({ board: board() });
+  const before = structuredClone(history);
+  expect(opened.runner.tasks.taskWaitOnly(opened.chat(history).host)).toBe(waitsOnly);
+  expect(history).toEqual(before);
+});
+
+test('a wait ends with its card, and the task with its last card', () => {
+  const again = { c1: { title: 'c1', content: '', executionId: 'e0' } };
+  const one = waiting(['c1'], { kbCardSnaps: again, _taskWaitingOnly: true });
+  const two = waiting(['c1', 'c2'], { kbCardSnaps: again });
+  const opened = openRunner({ board: board() });
+  opened.runner.tasks.taskWaitOnly(opened.chat([one, two]).host, true);
+  expect(one).toMatchObject({ _taskPending: false, _taskRetired: true, _retiredCardIds: ['c1'] });
+  expect(one).not.toHaveProperty('_taskWaitingUser');
+  expect(two).toMatchObject({ _taskPending: true, _retiredCardIds: ['c1'], _taskWaitingUser: { ids: ['c2'] } });
+});

@@ -1,0 +1,60 @@
+// Whether a chat can go on without its user.
+import type { CardBoard } from '../../board/card-board.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import { cardFinder, type TaskCards } from './cards.ts';
+import { dropWaits, isOfAnotherRun, retire, retireCards } from './holds.ts';
+import { esSoloSigue, isVisible } from './kinds.ts';
+import type { Selection } from './selection.ts';
+
+const isOver = ({ _taskPending }: ChatMessage) => _taskPending === false;
+
+/** A "continue" that releases nothing still gets its turn: the agent says what it waits for. */
+function isNewContinue(history: readonly ChatMessage[]): boolean {
+  const last = history.findLast(isVisible);
+  return last !== undefined && esSoloSigue(last) && !isOver(last);
+}
+
+export function createWaits(board: CardBoard, { kbSoloAparcadas }: TaskCards, { taskUsersForTurn }: Selection) {
+  /** Drops the waits of cards that are gone or were played again. */
+  function reconcile(tasks: readonly ChatMessage[]): void {
+    if (!board.isLoaded()) return;
+    const cardOf = cardFinder(board);
+    for (const task of tasks) {
+      const ids = task._taskWaitingUser?.ids ?? [];
+      const gone = ids.filter((id) => {
+        const card = cardOf(id);
+        return !card || isOfAnotherRun(task, card);
+      });
+      if (gone.length === 0) continue;
+      retireCards(task, gone);
+      dropWaits(task, gone);
+      if (task._taskWaitingUser) continue;
+      delete task._taskWaitingOnly;
+      if ((task._ownedCardIds ?? ids).every((id) => task._retiredCardIds?.includes(id))) retire(task);
+    }
+  }
+
+  /** Only ▶ on its cards resumes the task; no message does. */
+  function isParked(task: ChatMessage): boolean {
+    if (kbSoloAparcadas(task)) return true;
+    if (task._taskCountStalled || !task._taskWaitingUser) return false;
+    return task._taskWaitingUser.entries.every(
+      ({ ids }) => ids.length > 0 && ids.every((id) => board.kbAparcadaId(id)),
+    );
+  }
+
+  return {
+    taskWaitOnly(host: ChatHost, reconciles = false): boolean {
+      const stored = host.history();
+      const isHeld = (message: ChatMessage) => Boolean(message._taskWaitingUser || message._taskCountStalled);
+      // Asked at every save of a chat, and almost no chat waits.
+      if (!stored.some(isHeld)) return false;
+      const history = reconciles ? stored : stored.map((message) => (isHeld(message) ? { ...message } : message));
+      const held = history.filter(isHeld);
+      reconcile(held);
+      const waits = held.some((task) => task._taskPending && !task._taskStopped && isHeld(task) && !isParked(task));
+      return waits && !isNewContinue(history) && taskUsersForTurn(history).every(isOver);
+    },
+  };
+}
