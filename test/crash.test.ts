@@ -18,6 +18,9 @@ test('a file written whole is old or new, wherever the write fails or the proces
   matrixOver('replaceFile'),
 );
 
-test('the matrix finds a write that can be torn, and says where', { timeout: 120_000 }, async () => {
-  await expect(matrixOver('replaceInPlace')).rejects.toThrow(/at operation 1 \(writev ~\/note\).*'the ne'/);
+test.each([
+  ['replaceInPlace', /fail at operation 1 \(writev ~\/note\).*'the ne'/],
+  ['replaceOrTakeBack', /kill at operation 1 \(writeFile ~\/note\).*'the ne'/],
+])('the matrix finds a write that can be torn, and says where: %s', { timeout: 120_000 }, async (act, finding) => {
+  await expect(matrixOver(act)).rejects.toThrow(finding);
 });

@@ -67,7 +67,9 @@ function installFakeApi(webMode: boolean): void {
       return outcome.promise;
     };
   };
-  const fakeApi = new Proxy({}, { get: (_, member: string) => (member === 'webMode' ? webMode : record(member)) });
+  // These two answer without a promise.
+  const atHand = { webMode, webExecutionBlocked: () => false };
+  const fakeApi = new Proxy(atHand, { get: (known, member: string) => Reflect.get(known, member) ?? record(member) });
   Object.assign(window, { fakeApi, fakeCalls, fakeAnswers });
 }
 
@@ -106,6 +108,8 @@ function scriptedApi(page: Page): ScriptedApi {
 const ONE_PROCESS = ['--renderer-process-limit=1', '--disable-site-isolation-trials'];
 
 async function emptyStorage(page: Page): Promise<void> {
+  // The page before it may still write for a moment after its close. When their common process answers, it has ended.
+  await page.evaluate(() => {});
   const session = await page.context().newCDPSession(page);
   await session.send('Storage.clearDataForOrigin', { origin: 'file://', storageTypes: 'all' });
   await session.detach();

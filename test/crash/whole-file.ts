@@ -15,3 +15,17 @@ export const replaceInPlace: CrashAct = async ({ services, world }, arm) => {
   await handle.close();
   return true;
 };
+
+/** A failed write is taken back, which a killed process cannot do. */
+export const replaceOrTakeBack: CrashAct = ({ services: { fs }, world }, arm) => {
+  const note = join(world.home, 'note');
+  arm();
+  fs.copyFileSync(note, `${note}.old`);
+  try {
+    fs.writeFileSync(note, 'the new text');
+    return true;
+  } catch {
+    fs.renameSync(`${note}.old`, note);
+    return false;
+  }
+};

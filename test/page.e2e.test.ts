@@ -1,0 +1,19 @@
+import { afterAll, expect, test } from 'vitest';
+import { startPageBench } from './page.ts';
+
+const bench = await startPageBench<{ ui: object }>(['ui']);
+
+afterAll(() => bench.close());
+
+test('a page that writes until its end leaves nothing to the next one', async () => {
+  for (let round = 0; round < 6; round++) {
+    const { page } = await bench.open();
+    expect(await page.evaluate(() => ({ ...localStorage }))).toEqual({});
+    await page.evaluate(() => {
+      setInterval(() => {
+        localStorage.setItem('draft', 'words');
+        for (const end = Date.now() + 20; Date.now() < end; );
+      });
+    });
+  }
+});
