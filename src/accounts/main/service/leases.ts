@@ -81,7 +81,7 @@ export function createLeases(context: MainContext, ports: LeasesPorts): Leases {
     } catch (failure) {
       const error = Object.assign(failure as Error, { safeToReplay: true, hadAction: false });
       if (codeOf(error) === NO_ACCOUNT_CODE && COMPATIBLE_HOUSES.includes(provider)) {
-        error.message = noAccountSentence(provider);
+        Object.assign(error, { message: noAccountSentence(provider), needsUser: true });
       }
       if (isServiceDown(error)) Object.assign(error, { message: SERVICE_DOWN, needsUser: true });
       throw error;

@@ -55,7 +55,8 @@ export function createCompatSetups({ fs, clock }: Pick<Services, 'fs' | 'clock'>
     const { compat } = ports;
     const scope = sesionSuscripcion();
     if (scope?.provider !== house.provider || !scope.cred || !scope.dir) {
-      throw new Error(`${house.name} funciona con las cuentas de Redezod: no hay credencial para este turno.`);
+      const sentence = `${house.name} funciona con las cuentas de Redezod: no hay credencial para este turno.`;
+      throw Object.assign(new Error(sentence), { needsUser: true });
     }
     const base = compat.baseAnthropic(house.provider, scope.cred);
     const firstKey = compat.tokenCompat(scope.cred);

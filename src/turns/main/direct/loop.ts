@@ -59,7 +59,7 @@ export async function _turnoAnthropic(
 
   async function freshSession(): Promise<OAuthSession> {
     const session = ports.signIn.loadSession();
-    if (session?.type !== 'oauth') throw new Error(NO_SESSION);
+    if (session?.type !== 'oauth') throw Object.assign(new Error(NO_SESSION), { needsUser: true });
     if (!isExpiring(session)) return session;
     // A stop leaves the refresh running: other turns may share it, and its new tokens must be saved.
     const halted = once(stop.signal, 'abort').then(() => session);

@@ -89,7 +89,8 @@ export function createCliRoad({ services: { fs } }: MainContext, ports: CliRoadP
     async runTurnCli(turn) {
       if (turnoCancelado(turn.reqId)) return stopped({ safeToReplay: true });
       turn.onProgress({ label: 'Thinking…', tokens: 0 });
-      if (!providerForModel(turn.model)) throw turnFailure(RETIRED_MODEL, { safeToReplay: true, hadAction: false });
+      if (!providerForModel(turn.model))
+        throw turnFailure(RETIRED_MODEL, { needsUser: true, safeToReplay: true, hadAction: false });
       const prompt = await assemble(turn);
       turn.onProgress({ tokens: 0, models: [prompt.shownName] });
       try {
