@@ -1,9 +1,11 @@
 import { type Clock, systemClock } from '../src/base/clock.ts';
+import { type KeyValueStorage, readStored, writeStored } from '../src/base/storage.ts';
 import type { LiveChat } from '../src/conversations/live/chat.ts';
 import type { ChatHost } from '../src/conversations/live/host.ts';
 import { proofsHold } from '../src/conversations/proof-check.ts';
 import type { Draft } from '../src/conversations/record/draft.ts';
-import { taskProofOf, withoutSystemNotes } from '../src/conversations/record/sent.ts';
+import { checkpointIn, checkpointKey, taskProofOf, withoutSystemNotes } from '../src/conversations/record/sent.ts';
+import { changeStoredQueues } from '../src/conversations/record/stored-queues.ts';
 import type { ChatMessage, Conversation } from '../src/conversations/records.ts';
 
 const noLongerWaiting = { _stuckFlagged: false, _waitingTokens: false, _tokenResetAt: 0 };
@@ -18,6 +20,7 @@ export function memoryChat(
   history: ChatMessage[] = [],
   convId: string | null = 'c1',
   clock: Pick<Clock, 'now'> = systemClock,
+  storage?: KeyValueStorage,
 ) {
   const panel: LiveChat = { convId, history, queue: [], model: null, busy: false };
   const index = new Map<string, Marks>(convId ? [[convId, {}]] : []);
@@ -29,14 +32,29 @@ export function memoryChat(
   const composer: Draft = { text: '', attachments: [] };
   const marks = () => index.get(panel.convId ?? '');
 
+  /** It goes once its message is on disk. */
+  async function dropRecoveryCopy({ id, messages = [] }: Conversation): Promise<void> {
+    await undefined;
+    if (!storage) return;
+    const key = checkpointKey(id);
+    const checkpoint = checkpointIn(messages, readStored(storage, key));
+    if (!checkpoint) return;
+    writeStored(storage, key, null);
+    if (panel.convId === id && panel._recoveredCheckpointId === checkpoint._qid) panel._recoveredCheckpointId = null;
+  }
+
   function save(): Conversation | undefined {
     if (panel._hydrating) panel._persistPending = true;
     if (panel._hydrating || panel.history.length === 0) return undefined;
     panel.convId ??= `c${index.size + 1}`;
     const { convId: id } = panel;
     if (!index.has(id)) index.set(id, {});
-    const chat = JSON.parse(JSON.stringify({ id, ...index.get(id), messages: withoutSystemNotes(panel.history) }));
-    if (!disk.refuses) disk.chats.set(id, chat);
+    const messages = withoutSystemNotes(panel.history).map((message) => ({ ...message, _retried: undefined }));
+    const chat = JSON.parse(JSON.stringify({ id, ...index.get(id), messages }));
+    if (!disk.refuses) {
+      disk.chats.set(id, chat);
+      void dropRecoveryCopy(chat);
+    }
     return chat;
   }
 
@@ -63,10 +81,23 @@ export function memoryChat(
       const chat = save();
       return chat !== undefined && !disk.refuses && proofsHold(chat, proofs);
     },
-    saveQueue: () => true,
+    saveQueue() {
+      const { convId: id, queue } = panel;
+      if (!id || !storage) return true;
+      const waiting = queue.map(({ msg }) => msg);
+      return changeStoredQueues(storage, (all) => (waiting.length > 0 ? all.set(id, waiting) : all.delete(id)));
+    },
     saveLayout: () => see('saveLayout')(undefined),
     hasStopMark: () => Boolean(marks()?.userStopped),
     setStopMark: (stopped) => void Object.assign(marks() ?? {}, { userStopped: stopped ? 1 : undefined }),
+    async saveStopMark() {
+      const { convId: id } = panel;
+      if (!id) return true;
+      const { userStopped, ...stored } = disk.chats.get(id) ?? { id };
+      const isStopped = host.hasStopMark() && { userStopped: 1 as const };
+      if (!disk.refuses) disk.chats.set(id, { ...stored, ...isStopped });
+      return !disk.refuses;
+    },
     state: () => marks()?.state ?? '',
     plan: () => marks()?.planLargo,
     setPlan: (planLargo) => void Object.assign(marks() ?? {}, { planLargo }),
@@ -92,6 +123,9 @@ export function memoryChat(
     word: (note) => note,
 
     draw: see('draw'),
+    undraw: see('undraw'),
+    drawLines: see('drawLines'),
+    warn: (_message, issue) => see('warn')(issue),
     setBusy(busy) {
       panel.busy = busy;
       if (busy) Object.assign(panel, { ...noLongerWaiting, _lastActivity: clock.now() });

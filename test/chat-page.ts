@@ -53,7 +53,7 @@ export const queued = (text: string): QueuedMessage => ({ role: 'user', content:
 
 const MESSAGES = talk('Hola', 'Hecho').map((message, at) => ({ ...message, ts: at + 1 }));
 
-const SAVES = ['convUpsert', 'convSaveMeta', 'convDelete'] as const;
+const SAVES = ['convUpsert', 'convUpsertSync', 'convSaveMeta', 'convDelete'] as const;
 
 /** What a test does with panels, each told by its place in view, and what it reads. */
 function driven(opened: OpenPage<Features>) {
@@ -137,7 +137,7 @@ export type ChatPage = ReturnType<typeof driven>;
 
 /**
  * Call it once in a test file. It gives a way to open the chat view with every feature started and no boot; a list
- * stands for a scene with these panels. Plain saves succeed at once; every other call of `api` waits for the test.
+ * stands for a scene with these panels. Saves succeed at once; every other call of `api` waits for the test.
  * A test plays a feature that is not built by assigning to a member of `app.neighbours`, as `….turns.maybeResume`.
  */
 export function chatPages(): (scene?: ChatScene | Shown) => Promise<ChatPage> {

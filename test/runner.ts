@@ -2,11 +2,15 @@ import type { KeyValueStorage } from '../src/base/storage.ts';
 import type { CardBoard } from '../src/board/card-board.ts';
 import type { KanbanCard } from '../src/board/records.ts';
 import type { Api } from '../src/bridge/api.ts';
+import { restoredQueue } from '../src/conversations/record/queue.ts';
+import { storedQueue } from '../src/conversations/record/stored-queues.ts';
 import type { ChatMessage } from '../src/conversations/records.ts';
+import { waits } from '../src/conversations/waits.ts';
+import { createReviewStore } from '../src/outcome/review-store.ts';
 import { unjudged } from '../src/outcome/unjudged.ts';
 import type { FailedTurn, RanTurn, TurnAnswer, TurnRequest } from '../src/turns/records.ts';
 import { createRunner } from '../src/turns/runner/index.ts';
-import type { RunnerPorts } from '../src/turns/runner/ports.ts';
+import type { Chats, RunnerPorts } from '../src/turns/runner/ports.ts';
 import { memoryChat } from './chat-host.ts';
 import { manualClock } from './clock.ts';
 
@@ -72,9 +76,8 @@ type Chat = ReturnType<typeof memoryChat>;
  * The whole runner over chats in memory, with a clock that the test moves and an engine that it plays.
  * `ports` replaces single ones.
  */
-export function openRunner(ports: Partial<RunnerPorts> = {}) {
-  const clock = manualClock();
-  const storage = memoryStorage();
+export function openRunner(ports: Partial<RunnerPorts> = {}, clock = manualClock()) {
+  const storage = ports.storage ?? memoryStorage();
   const open: Chat[] = [];
   const asked: AskedTurn[] = [];
   const toasts: string[] = [];
@@ -100,18 +103,21 @@ export function openRunner(ports: Partial<RunnerPorts> = {}) {
     get: (known, name: string) => Reflect.get(known, name) ?? ((...args: unknown[]) => void sent.push([name, ...args])),
   }) as Api;
 
+  const chats: Chats = {
+    all: () => open.map(({ host }) => host),
+    manager: () => undefined,
+    entryOf: () => undefined,
+    ownFolder: (host) => host.folder(),
+    hasWorkspaceFolder: () => true,
+    hasRunFolder: async () => true,
+    isPasting: () => false,
+    _convFinalizing: new Map(),
+  };
+
   const runner = createRunner({
     clock,
     storage,
-    chats: {
-      all: () => open.map(({ host }) => host),
-      manager: () => undefined,
-      entryOf: () => undefined,
-      ownFolder: (host) => host.folder(),
-      hasWorkspaceFolder: () => true,
-      hasRunFolder: async () => true,
-      _convFinalizing: new Map(),
-    },
+    chats,
     models: {
       appModel: () => 'claude-opus-5',
       appModelSettled: async () => {},
@@ -127,11 +133,14 @@ export function openRunner(ports: Partial<RunnerPorts> = {}) {
       reintentaGuardarLinea() {},
       kbLineasPendientes() {},
     },
+    cards: { kbEnRevision: ({ column }) => column === 'review' },
     outcome: unjudged,
     shareOf: () => null,
+    nuevaClaveLinea: createReviewStore({ storage, clock }).nuevaClaveLinea,
     requestTurn,
     repaintOverview() {},
     toast: (text) => void toasts.push(text),
+    logError() {},
     showWorking() {},
     onNextFrame: (run) => run(),
     isWeb: false,
@@ -145,13 +154,15 @@ export function openRunner(ports: Partial<RunnerPorts> = {}) {
     runner,
     clock,
     storage,
+    /** As the runner knows them; a test may replace a member. */
+    chats,
     toasts,
     /** The calls of `api` that no test scripted. */
     sent,
     /** The requests so far, oldest first. */
     asked,
     chat(history: ChatMessage[] = [], convId: string | null = `c${open.length + 1}`): Chat {
-      const chat = memoryChat(history, convId, clock);
+      const chat = memoryChat(history, convId, clock, storage);
       open.push(chat);
       return chat;
     },
@@ -163,4 +174,29 @@ export function openRunner(ports: Partial<RunnerPorts> = {}) {
       return result;
     },
   };
+}
+
+/** The application ends, and a new page opens the chat as disk and page storage have it. Nothing of the old one goes on. */
+export function restart(
+  { clock, storage }: Pick<ReturnType<typeof openRunner>, 'clock' | 'storage'>,
+  { panel, disk }: Pick<Chat, 'panel' | 'disk'>,
+  ports?: Partial<RunnerPorts>,
+) {
+  const opened = openRunner({ ...ports, storage }, manualClock(clock.now()));
+  const { runner } = opened;
+  const stored = structuredClone(disk.chats.get(panel.convId ?? ''));
+  const chat = opened.chat(stored?.messages, panel.convId);
+  const { host } = chat;
+  Object.assign(chat.disk, disk);
+  host.setStopMark(Boolean(stored?.userStopped));
+  host.setPlan(stored?.planLargo);
+  if (stored?.pendingContinue) {
+    host.setPendingContinuation({ acts: stored.pendingActs ?? [], dirs: stored.pendingDirs ?? [] });
+  }
+  const queue = restoredQueue(storedQueue(storage, panel.convId ?? '') ?? [], [], host.history());
+  chat.panel.queue = queue.map((msg) => ({ msg }));
+  for (const part of [runner.failures, runner.limits, runner.watches]) part.start();
+  opened.clock.after(waits.drainAfterLoad, () => void runner.queue.panelDrainOne(host));
+  runner.resume.maybeResume(host);
+  return { ...opened, ...chat, chat };
 }

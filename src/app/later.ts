@@ -46,7 +46,10 @@ export const later = {
     },
     sharing: noChannels,
     relay: noChannels,
-    updates: noChannels,
+    updates({ registry }: MainContext) {
+      const error = `esta versión de ${APP_NAME} no actualiza los programas de los agentes`;
+      registry.handle('cli:update', () => ({ ok: false, error }));
+    },
   },
 
   // prompts and skills

@@ -126,7 +126,7 @@ test('a spent account hands over to the next, but never a turn that has acted', 
     env: { QOR_MODELOS_LOCAL: service.origin },
   });
   const chat = openChat(channels, { model: MODELS.claude });
-  expect(await chat.say('Hola')).toEqual({ ok: false, error: 'Not logged in.' });
+  expect(await chat.say('Hola')).toEqual({ ok: false, error: 'Not logged in.', needsUser: true });
   await page.evaluate((key) => window.api.subscriptionsSetKey(key), service.key);
 
   world.claude.script('limit', says('Con la segunda.'), 'limitAfterAction');

@@ -51,7 +51,7 @@ test('deleting a workspace stops its turn, and no other starts there', async () 
   await expect.poll(() => world.claude.runs('turn')[0]?.waitingAt).toBe('hang');
   expect(await invoke('ws:purge', cwd, {})).toMatchObject({ ok: true });
   expect(await running).toMatchObject({ aborted: true });
-  expect(await chat.say('Hola')).toEqual({ ok: false, error: expect.stringContaining('se eliminó') });
+  expect(await chat.say('Hola')).toEqual({ ok: false, error: expect.stringContaining('se eliminó'), needsUser: true });
   expect([existsSync(cwd), world.claude.runs('turn').length]).toEqual([false, 1]);
 });
 

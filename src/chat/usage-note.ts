@@ -1,5 +1,5 @@
 export const USAGE_MARKER = '⟦USAGE_NOTE⟧';
-const STAMP_SEPARATOR = '␟';
+export const STAMP_SEPARATOR = '␟';
 
 export interface UsageNote {
   body: string;

@@ -13,6 +13,7 @@ test.each<Partial<ChatMessage>>([
   { role: 'user', _verifier: true, content: '[HOST REVIEW: again]' },
   { _verifier: true, content: '[Retired internal note]' },
   { _reviewStatus: 'running' },
+  { _hidden: true, _directiveIntent: { requestId: 'r', scopes: [], names: ['kanban_add'] } },
   REJECTED,
 ])('%j neither asks nor answers', (fields) => {
   const note = { ...REPLY, ...fields };

@@ -16,9 +16,12 @@ export interface OwnWaits {
   _corteTimer?: Cancel | null;
 }
 
-function asksOrAnswers(message: ChatMessage): boolean {
+/** False for what neither side said: notices, notes of the application, replies that were rejected or not applied yet. */
+export function asksOrAnswers(message: ChatMessage): boolean {
   const content = typeof message.content === 'string' ? message.content : '';
   if (_esAviso(message)) return false;
+  // It tells what a reply is about to do, so the reply itself is still to come.
+  if (message._directiveIntent) return false;
   if (message._reviewStatus || (message._verifier && RETIRED_NOTE.test(content))) return false;
   const rejected = message._hidden && message._reviewRejectedOwners && !message.toolActions?.length;
   return !(message.role === 'assistant' && rejected);

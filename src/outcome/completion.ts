@@ -2,7 +2,7 @@
 import type { KanbanCard } from '../board/records.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
 import type { ChatMessage } from '../conversations/records.ts';
-import type { CountingPlan, ProgressReport } from '../plans/records.ts';
+import type { CountingPlan, LongPlan, ProgressReport } from '../plans/records.ts';
 
 export interface CardCompletion {
   /** As the turn froze it, else the live card. */
@@ -35,7 +35,7 @@ export interface TurnCompletion {
   states: CardCompletion[];
   directStates: TaskCompletion[];
   /** The chat's long plan, when it counts this very work. */
-  plan: CountingPlan | null;
+  plan: (CountingPlan & Pick<LongPlan, 'cardId'>) | null;
   report: ProgressReport | null;
   users: ChatMessage[];
   /** The cards that the reply declares done. */

@@ -1,4 +1,136 @@
-/** What a finished reply does and whether it counts, in the order in which a turn asks. */
-export interface ReplyOutcome {
-  readonly isJudged: boolean;
+// What a finished reply does, whether it counts, and what it leaves behind. The steps of its turn are the same for every
+// chat, and ask for all this in the order in which it stands here.
+import type { ChatHost } from '../conversations/live/host.ts';
+import type { ChatMessage } from '../conversations/records.ts';
+import type { DeliveryScope } from '../conversations/reply-fields.ts';
+import type { ProgressReport } from '../plans/records.ts';
+import type { CardCompletion, Completions, TurnCompletion } from './completion.ts';
+import type { ChatTurn, TurnEffects } from './turn.ts';
+
+/** A turn whose reply is being applied. */
+export interface ReplyTurn extends ChatTurn {
+  readonly answer: TurnEffects & { text: string };
+  /** The key of its done line, also for what the reply ties to that line. */
+  readonly lineKey: string;
 }
+
+/** One kind of order that a reply gives to the application, outside fenced code. */
+export interface Directive {
+  /** As they are written; their case does not matter. A reply without any of them passes the row by. */
+  names: readonly string[];
+  /**
+   * Answers the text without those that it took, carried out or not, and notes in `turn.actions` what it did, and with
+   * "⚠" what failed. After each wait of its own it goes on only while `turn.owns()`. What no row takes is told as not done.
+   */
+  run(text: string, turn: ReplyTurn): string | Promise<string>;
+}
+
+interface Orders {
+  /** Carried out row by row, so their order is that of the effects. */
+  readonly directives: readonly Directive[];
+  /** Cards of this chat that the reply calls done although the turn did not carry them go back to work. */
+  kbReclamaHechas(turn: ReplyTurn): void;
+}
+
+/** How the reply speaks of its own task. Both answer the text without the directives that they read. */
+interface Reports {
+  /** Moves the chat's long plan, and tells whether it did. */
+  aplicaProgreso(text: string, turn: ReplyTurn, report: ProgressReport | null): { text: string; hasMoved: boolean };
+  /** The last real summary, ten words of it at most; empty when there is none. */
+  applySummaryDirective(text: string): { text: string; summary: string };
+}
+
+/** Why a reply does not count, if so. */
+export interface Verdict {
+  ok: boolean;
+  /** For the agent; the user sees the first one. */
+  issues: string[];
+  /** It breaks nothing but rules of style, and keeps its done line. */
+  styleOnly: boolean;
+  /** The provider cut the reply. */
+  _trunc?: true;
+  /** It says nothing. */
+  _emptyOnly?: true;
+  /** Counted work is left, or nobody knows how an earlier directive ended: the task goes on, and nothing is done again. */
+  _countPending?: true;
+}
+
+interface Checks {
+  /** `rules` replace the user's own. Cuts the text to the shortest limit that they set, unless `order` asks for length. */
+  enforceWordLimit(text: string, order: string, rules?: readonly string[]): string;
+  /** Holds the text against what was really done. `appActions` are those of its directives. */
+  verifyTurn(
+    text: string,
+    evidence: { actions: readonly string[]; appActions: readonly string[] },
+    order: string,
+    rules?: readonly string[],
+  ): Verdict;
+  /**
+   * Stages what an honest reply completes and stores its counts. Sets `_deliveryEligible`, and asks for the rest of
+   * counted work that is not complete.
+   */
+  verifyCompletion(completion: TurnCompletion, verdict: Verdict, turn: ReplyTurn): Verdict;
+  /** Whether a count rose above its highest mark, which moves the mark. Fills `_advancedScopes`. */
+  countedTurnAdvanced(completion: TurnCompletion): boolean;
+  /** For a turn with cards: how the agent is to close them. Else empty. */
+  kbCierreSiTarjetas(host: ChatHost): string;
+}
+
+/** The deliverable of a task may grow over several turns, in hidden units. */
+interface Deliveries {
+  /**
+   * The stored units of the turn's tasks and this reply; `raw` is the reply with its directives.
+   * Throws with the code "ZUV_DELIVERY_ASSEMBLY" when they cannot be put together: the turn then stops.
+   */
+  completedTaskOutput(text: string, host: ChatHost, raw: string): string;
+  hayEntregaGuardada(history: readonly ChatMessage[], scopes: readonly DeliveryScope[]): boolean;
+  entregaYaContiene(history: readonly ChatMessage[], scopes: readonly DeliveryScope[], text: string): boolean;
+  /** Parks the unfinished cards that this turn may stop. `ajenas` are those that another turn works on. */
+  stopCountedContinuation(
+    host: ChatHost,
+    completion: TurnCompletion,
+    reason: string,
+  ): { movidas: number; ajenas: number };
+  /** Puts the text on those of the cards that are parked; answers what they show, or nothing. */
+  guardaEntregaEnTarjeta(states: readonly CardCompletion[], text: string): string;
+  /** Stores what the reply delivers of an unfinished task. `ts` is the time of the message that shows it. */
+  pushPendingDelivery(
+    history: ChatMessage[],
+    raw: string,
+    scopes: readonly DeliveryScope[],
+    ts: number,
+    completion: TurnCompletion,
+  ): void;
+  /**
+   * Completes the turn's tasks and cards once `message`, which delivers them, was read back from the disk. Does nothing
+   * for a reply that may complete nothing. False: the turn is over, and a delivery that could not be stored was told.
+   */
+  persistCompletionDelivery(completion: TurnCompletion, message: ChatMessage, turn: ReplyTurn): Promise<boolean>;
+}
+
+export interface DoneLine {
+  /** Without one the line gets a new key. */
+  key?: string;
+  /** Emptied. */
+  actions: string[];
+  summary: string;
+  /** A plain answer to a question may have a line that repeats the question. */
+  mayDerive?: boolean;
+  /** Work is left, so the line is a record that nobody can tick off. */
+  isRecord?: boolean;
+}
+
+export interface DoneLines {
+  /**
+   * Writes the line into the message and tells the agent how its directives ended. Drawing it is up to the caller.
+   * Answers the line's key, if the message has it now.
+   */
+  commitActions(host: ChatHost, message: ChatMessage, line: DoneLine): string | undefined;
+  /** Plans the next turn of a long task. `hasReported`: the turn that ended has moved its plan. */
+  continuaTareaLarga(host: ChatHost, hasReported: boolean): void;
+  /** These two look at a reply that the chat already shows, and may warn below it later. */
+  runNnCheck(host: ChatHost, message: ChatMessage, text: string, order: string): void;
+  runCritic(host: ChatHost, message: ChatMessage, text: string, order: string): void;
+}
+
+export interface ReplyOutcome extends Completions, Orders, Reports, Checks, Deliveries, DoneLines {}

@@ -1,5 +1,9 @@
 // How the history keeps a turn that was cut or failed, so that nothing repeats what it may have done.
+import { type KeyValueStorage, writeStored } from '../base/storage.ts';
+import type { ChatHost } from '../conversations/live/host.ts';
+import { checkpointKey } from '../conversations/record/sent.ts';
 import type { ChatMessage } from '../conversations/records.ts';
+import type { OutcomeParts } from './ports.ts';
 import type { TurnEffects } from './turn.ts';
 
 const ACTIONS_LENGTH_MAX = 8192;
@@ -53,4 +57,22 @@ export function terminalTurnMessage(
     safeToReplay: _unsafe ? false : safeToReplay,
     aborted,
   };
+}
+
+/**
+ * Ends a turn whose record the store did not take. The chat stands until the user acts, and finds `message` again also
+ * after a restart: it is the only word of what the turn has done.
+ */
+export function stopWithRecord(
+  { storage }: { storage: KeyValueStorage },
+  { stops }: Pick<OutcomeParts, 'stops'>,
+  host: ChatHost,
+  message: ChatMessage,
+): void {
+  host.history().push(message);
+  const { turn: chatKey } = host.keys();
+  if (chatKey) writeStored(storage, checkpointKey(chatKey), JSON.stringify(message));
+  stops.markUserStopped(host);
+  host.setPendingContinuation(null);
+  host.draw(message);
 }

@@ -12,6 +12,8 @@ export interface ChatTurn {
   readonly isAutomatic: boolean;
   /** A hidden note of the application drove it, not a message of the user. */
   readonly isNudged: boolean;
+  /** `_silentRestart` of the panel as the answer found it: the stuck watch cut the turn, to run it again without a note. */
+  readonly silentRestart?: boolean;
   /**
    * False once its panel was closed or stopped by the user, or has another chat, another turn or other tasks.
    * Asked after every wait: a turn that lost its panel writes nothing more.

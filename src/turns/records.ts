@@ -118,7 +118,7 @@ export interface LeftTurn {
   model?: ModelId;
   /** What it had told of itself, so that the chat shows it again at once. */
   progress?: RunProgress;
-  /** Of one that was cut: what it is known to have done. */
+  /** What it is known to have done. The last entry says when there may be more. */
   actions: string[];
 }
 

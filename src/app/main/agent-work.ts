@@ -68,10 +68,11 @@ export function chatMemoryOf(
   work: () => AgentWork,
 ): ChatThreads<{ thread?: CodexThreadEntry; summary?: CompactionRecord }> {
   return {
-    take: (convId) => ({
-      thread: work().agents.continuation.codexThreads.take(convId),
-      summary: work().turns.compaction.take(convId),
-    }),
+    take(convId) {
+      const { agents, turns } = work();
+      turns.endDeleted();
+      return { thread: agents.continuation.codexThreads.take(convId), summary: turns.compaction.take(convId) };
+    },
     put(convId, { thread, summary }) {
       if (thread) work().agents.continuation.codexThreads.put(convId, thread);
       if (summary) work().turns.compaction.put(convId, summary);

@@ -45,13 +45,13 @@ export interface HydrationState {
   /** A reopened panel is reading its history; a save and (turns) a start that come meanwhile wait for it. */
   _hydrating?: boolean;
   _persistPending?: boolean;
-  _runAfterHydrate?: boolean;
+  _runAfterHydrate?: { automatic: boolean } | null;
 }
 
 export const noHydration = (): Fresh<HydrationState> => ({
   _hydrating: false,
   _persistPending: false,
-  _runAfterHydrate: false,
+  _runAfterHydrate: null,
 });
 
 /** Owner: conversations. */

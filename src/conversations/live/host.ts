@@ -63,10 +63,19 @@ export interface TurnNews {
 interface ChatScreen {
   /** A message that the history has just got, below the others. */
   draw(message: ChatMessage): void;
+  /** One that the history has lost. */
+  undraw(message: ChatMessage): void;
+  /** The lines that a drawn reply has got since: its done line, and that of a task that goes on. */
+  drawLines(message: ChatMessage): void;
+  /** Below a drawn reply, as long as the panel shows it: it may break a rule. A reply has one such warning, the first. */
+  warn(message: ChatMessage, issue: string): void;
   /** A message that comes while this is set waits in the queue. */
   setBusy(busy: boolean): void;
-  /** The sign that a turn works, in which the progress of `reqId` appears. `task` sizes its estimate. */
-  showStatus(reqId: string, task: string): void;
+  /**
+   * The sign that a turn works, in which the progress of `reqId` appears. `task` sizes its estimate; without it the
+   * estimate goes on from where it stood when the page ended.
+   */
+  showStatus(reqId: string, task?: string): void;
   showNews(news: TurnNews): void;
   /** The user has stopped the turn, which has not ended yet. */
   showStopping(): void;
@@ -129,6 +138,8 @@ export interface ChatHost extends ChatScreen {
   hasStopMark(): boolean;
   /** An agent's mark reaches the disk with the next save of its chat. */
   setStopMark(stopped: boolean): void;
+  /** Stores the mark by itself, as it stands. True once that is on disk; a new chat takes it along in its first save. */
+  saveStopMark(): boolean | Promise<boolean>;
 
   /** How the chat's last turn ended, as it was stored; empty when nothing is known. */
   state(): ConversationState | '';

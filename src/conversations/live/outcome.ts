@@ -29,6 +29,8 @@ export interface OutcomeState {
   _directiveReplay?: Set<string>;
   /** The names of directives whose earlier attempt has an unknown outcome. */
   _directiveUnresolved?: string[];
+  /** The hidden message in the history that tells what they may do; null for a reply that launches nothing new. */
+  _directiveNote?: ChatMessage | null;
   /** The canonical JSON of the scopes for which `_contDirs` holds. */
   _directiveScopeKey?: string;
   /** The keys of the directives run so far, this reply's included. */
@@ -56,6 +58,7 @@ export const noOutcome = (): Fresh<OutcomeState> => ({
   _directiveHashes: undefined,
   _directiveReplay: undefined,
   _directiveUnresolved: undefined,
+  _directiveNote: null,
   _directiveScopeKey: undefined,
   _turnDirs: undefined,
   _contDirs: null,
@@ -89,7 +92,6 @@ export interface ManagerState {
   /** The Telegram chats that wait for the next turn, and those that the running turn answers (telegram empties it). */
   _tgPend?: string[];
   _tgTurn?: string[];
-  _queueDrainTimer?: Cancel | null;
   /** Drain passes in a row that stood back for a cut task, and for the board's check of pending lines. */
   _esperasCola?: number;
   _esperaCura?: number;

@@ -88,8 +88,9 @@ export interface QueueState {
   _queueRestored?: boolean;
   /** The token of the commit under way; meanwhile no turn starts and new messages queue. */
   _queueCommitting?: object | null;
-  /** Failed commits in a row. */
+  /** Failed commits in a row, and the next try. */
   _reintentosCola?: number;
+  _queueDrainTimer?: Cancel | null;
   /** The last of the application's deliveries to this panel, whatever chat it shows; the next waits for it. */
   _injectedSendChain?: Promise<unknown> | null;
 }
@@ -99,6 +100,7 @@ export const noQueue = (): Fresh<QueueState, '_injectedSendChain'> => ({
   _queueRestored: false,
   _queueCommitting: null,
   _reintentosCola: 0,
+  _queueDrainTimer: null,
 });
 
 export interface EngineUpdateAttempt {

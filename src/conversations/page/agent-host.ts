@@ -9,10 +9,13 @@ import { outside } from './outside.ts';
 import type { ChatPanel } from './panel.ts';
 import { updatePlaceholder } from './panel-name.ts';
 import { queuedBubbles } from './queued-bubbles.ts';
+import { messageOf } from './record/draw.ts';
 import { drawMessage, persistConversation } from './record/index.ts';
+import { replyLines } from './reply-lines.ts';
 import { panelRunFolder } from './run-folder.ts';
 import { chatState } from './state.ts';
 import { showStopLine } from './stop-line.ts';
+import { onItsWay } from './store-calls.ts';
 import { savePanelQueues } from './stored-queues.ts';
 
 const isOk = async (save: () => Promise<Answer | undefined>) => Boolean((await attemptAsync(save))?.ok);
@@ -67,6 +70,10 @@ export function agentHost(panel: ChatPanel): ChatHost {
     setStopMark(stopped) {
       Object.assign(entry() ?? {}, { userStopped: stopped ? 1 : undefined });
     },
+    saveStopMark() {
+      const { id, userStopped = null } = entry() ?? {};
+      return id ? isOk(() => onItsWay(outside.api.convUpsertSync({ id, userStopped }))) : !panel.convId;
+    },
     state: () => entry()?.state ?? '',
     plan: () => entry()?.planLargo,
     setPlan: (planLargo) => void Object.assign(entry() ?? {}, { planLargo }),
@@ -94,19 +101,26 @@ export function agentHost(panel: ChatPanel): ChatHost {
 
     draw(message) {
       const bubble = drawMessage(panel, message);
-      if (bubble) chat.appendSkillsMeta(bubble, message.skillsUsed);
+      if (!bubble) return;
+      chat.antesDeLaCola(panel.messages, bubble);
+      chat.appendSkillsMeta(bubble, message.skillsUsed);
     },
+    undraw: (message) => [...panel.messages.children].find((element) => messageOf(element) === message)?.remove(),
     setBusy: (busy) => chat.setPanelBusy(panel, busy),
     showStatus(reqId, task) {
+      const key = chat.pctKeyOf(panel);
+      // A turn that was lost with its page has left its estimate.
+      if (task !== undefined) chat.pctClear(key);
       chat.registerProgress(reqId, panel);
       chat.showStatus(panel);
-      chat.calibratePct(chat.pctKeyOf(panel), task);
+      if (task !== undefined) chat.calibratePct(key, task);
     },
     showNews: (news) => chat.showNews(panel, news),
     showStopping: () => panel.statusEl && chat.showStopping(panel.statusEl),
     clearProgress: (reqId) => chat.clearProgress(reqId, panel),
     clearStatus: () => chat.clearStatus(panel),
 
+    ...replyLines(panel),
     ...queuedBubbles(panel),
     showStopLine: (text) => showStopLine(panel, text),
     focus: () => chatState.activePanel === panel && panel.input.focus(),

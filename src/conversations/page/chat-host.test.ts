@@ -46,7 +46,7 @@ function inPage(): Played {
   };
   const context = { api, storage, clock: systemClock } as never;
   for (const ports of [outside, outsideOfChat]) {
-    Object.assign(ports, context, later.neighbours, { turns: later.turns });
+    Object.assign(ports, context, later.neighbours, { tasks: { taskWaitOnly: () => false } });
   }
   chatState.conversations = [];
   const sendBtn = { classList: { toggle() {} } };
@@ -107,6 +107,21 @@ const cases: Record<string, (chat: Played) => Promise<void>> = {
     host.setPendingContinuation(null);
     await host.saveProven({});
     expect(Object.keys((await onDisk(first)) ?? {})).not.toContain('userStopped');
+  },
+  async 'the mark of a stop gets to the disk without the rest of its chat'({ host, panel, onDisk, refuseWrites }) {
+    expect(await host.saveStopMark()).toBe(true);
+    host.history().push(said('Hola'));
+    await host.saveProven({});
+    host.history().push(said('Aún no'));
+    host.setStopMark(true);
+    expect(await host.saveStopMark()).toBe(true);
+    expect(await onDisk(panel.convId ?? '')).toMatchObject({ messages: [said('Hola')], userStopped: 1 });
+    host.setStopMark(false);
+    await host.saveStopMark();
+    expect(Object.keys((await onDisk(panel.convId ?? '')) ?? {})).not.toContain('userStopped');
+    refuseWrites();
+    host.setStopMark(true);
+    expect(await host.saveStopMark()).toBe(false);
   },
   async 'a turn that works waits for no tokens and shows a sign of life'({ host, panel }) {
     const waits = { _waitingTokens: true, _tokenResetAt: 5, _tokenMsgShown: true, _stuckFlagged: true };

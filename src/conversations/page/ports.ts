@@ -42,6 +42,8 @@ export interface TurnRunner {
   isUserStopped(panel: ChatPanel): boolean;
   /** Picks up an interrupted task of a chat that was just loaded. */
   maybeResume(panel: ChatPanel): void;
+  /** An earlier page's turn of this chat is still at work, or its answer is kept. */
+  hasLeftTurn(convId: string): boolean;
   /** Starts the head of an idle panel's queue. */
   panelDrainOne(panel: ChatPanel): void;
   /** Gives a queued bubble its buttons. */

@@ -15,7 +15,7 @@ export function queuedBubbles(
       const drawn = entry as DrawnQueueEntry;
       drawn.el = null;
       if (entry.msg._hidden) return;
-      drawn.el = addBubble(panel, entry.msg);
+      drawn.el = addBubble(panel, { ...entry.msg, role: 'user' });
       drawn.el.classList.add('queued');
       outside.turns.addSteerBtn(panel, drawn.el, entry.msg);
     },
@@ -26,7 +26,7 @@ export function queuedBubbles(
     },
     releaseQueued(entry) {
       const bubble = bubbleOf(entry);
-      if (!bubble) return;
+      if (!bubble?.classList.contains('queued')) return;
       bubble.querySelector('.queue-row')?.remove();
       bubble.classList.remove('queued');
       antesDeLaCola(panel.messages, bubble);

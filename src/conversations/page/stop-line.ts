@@ -1,8 +1,19 @@
 import { antesDeLaCola } from '../../chat/page/index.ts';
 import { create } from '../../ui/page/index.ts';
+import { followEnd } from './grid/index.ts';
 import type { ChatPanel } from './panel.ts';
 
+const TIMES = ' ×';
+
+/** The same line again only counts up, and comes to the end. */
 export function showStopLine(panel: ChatPanel, text: string): void {
-  panel._notaAuto = create('div', { className: 'auto-turn-note' }, text);
-  antesDeLaCola(panel.messages, panel._notaAuto);
+  const { messages, _notaAuto: last } = panel;
+  const [shown, times = 1] = (last?.textContent ?? '').split(TIMES);
+  // A panel out of view is in no document, so only its list tells whether the line is still there.
+  const isRepeated = last?.parentElement === messages && shown === text;
+  const line = isRepeated ? last : create('div', { className: 'auto-turn-note' });
+  line.textContent = isRepeated ? text + TIMES + (Number(times) + 1) : text;
+  panel._notaAuto = line;
+  antesDeLaCola(messages, line);
+  followEnd(panel);
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { chatPages } from '../../../test/chat-page.ts';
+import { chatPages, queued } from '../../../test/chat-page.ts';
 import type { ChatPanel } from '../../conversations/page/index.ts';
 
 const open = chatPages();
@@ -53,4 +53,19 @@ test('a panel that was changing over to a deleted chat keeps its own, also out o
   await api.answer('convGet', [{ role: 'user', content: 'Borrado' }]);
   expect(await inView()).toEqual(['a']);
   expect(await panel(0).textContent()).toMatch(/Hola.*Hecho/);
+});
+
+test('a message that is just leaving the queue of a chat as that is deleted starts nothing and is not written back', async () => {
+  const waiting = { a: [queued('Después')], b: [queued('Otro')] };
+  const { api, inside, act, stored } = await open({ panels: ['a'], stored: { panelQueues: JSON.stringify(waiting) } });
+  await api.hold('convUpsertSync');
+  await expect.poll(() => api.calls('convUpsertSync'), { timeout: 5000 }).toHaveLength(1);
+  const copy = 'zuvExecutionCheckpoint:a';
+  await inside.evaluate(({ context }, copy) => context.storage.setItem(copy, '{"_qid":"i1"}'), copy);
+  await act('deleteChat', 0);
+  const before = (await api.calls('convUpsert')).length;
+  await api.answer('convUpsertSync', { ok: true });
+  expect((await api.calls('convUpsert')).slice(before)).toEqual([]);
+  expect([await api.calls('requestTurn'), await stored(copy)]).toEqual([[], null]);
+  expect(Object.keys(await stored('panelQueues'))).toEqual(['b']);
 });

@@ -27,7 +27,8 @@ export function zuvMessageKey(message: ChatMessage, reference: ChatMessage = mes
   return JSON.stringify(SUBMITTED.map((field) => [field, counts(field) ? message[field] : undefined]));
 }
 
-const isCopyOf = (queued: QueuedMessage, message: ChatMessage) =>
+/** Whether `message` is the very request that `queued` is, whatever became of it since. */
+export const isCopyOf = (queued: QueuedMessage, message: ChatMessage) =>
   message._qid === queued._qid && zuvMessageKey(message, queued) === zuvMessageKey(queued);
 
 /**

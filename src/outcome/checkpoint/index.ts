@@ -1,8 +1,22 @@
-// What a reply may launch is on disk before any of it runs.
+// What a reply may launch is on disk before any of it runs, so that nothing is launched twice, whatever happens between.
+import { attemptAsync } from '../../base/answer.ts';
 import type { Clock } from '../../base/clock.ts';
+import { sha256OfText } from '../../base/sha256.ts';
 import type { KeyValueStorage } from '../../base/storage.ts';
+import type { LiveChat } from '../../conversations/live/chat.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import { chainDirectives, chainKey } from '../chain.ts';
+import { _stableJson } from '../identity.ts';
 import type { OutcomeParts } from '../ports.ts';
+import { deliveryScopes, type Scopes } from '../scopes.ts';
+import { stopWithRecord, terminalTurnMessage } from '../terminal.ts';
 import type { ChatTurn, TurnEffects } from '../turn.ts';
+import { visible } from '../visible.ts';
+import { checkpointNote, settleNote } from './note.ts';
+import { findReplays } from './replays.ts';
+
+const NOT_STORED =
+  'No se pudo guardar el registro de ejecución. Las directivas de la aplicación siguen pendientes; el turno está detenido.';
 
 export interface CheckpointPorts {
   clock: Clock;
@@ -13,9 +27,85 @@ export interface Checkpoints {
   /** Before the directives of `reply` run. False: the turn ends now. */
   preserveDirectiveIntent(turn: ChatTurn, reply: string, answer: TurnEffects): Promise<boolean>;
   /** After they have run: `done` is what they did. False: the turn ends now. */
-  settleDirectiveIntent(turn: ChatTurn, done: readonly string[], answer: TurnEffects): Promise<boolean>;
+  settleDirectiveIntent(
+    turn: ChatTurn,
+    done: readonly string[],
+    answer: TurnEffects & { text: string },
+  ): Promise<boolean>;
 }
 
-export function createCheckpoints(_ports: CheckpointPorts, _parts: OutcomeParts): Checkpoints {
-  return { preserveDirectiveIntent: async () => true, settleDirectiveIntent: async () => true };
+/** A chain counts for the work that it was begun with. */
+function takeChain(panel: LiveChat, scopes: Scopes): Set<string> {
+  const { _directiveScopeKey: before, _contDirs } = panel;
+  const key = _stableJson(scopes);
+  panel._directiveScopeKey = key;
+  return new Set(before === undefined || before === key ? _contDirs?.map(chainKey) : []);
+}
+
+/** A reply that is applied once more, because its page ended, keeps what it did the first time. */
+const doneBefore = (history: readonly ChatMessage[], reqId: string) =>
+  history.flatMap(({ _directiveIntent, appActions }) =>
+    _directiveIntent?.settled && _directiveIntent.requestId === reqId ? (appActions ?? []) : [],
+  );
+
+export function createCheckpoints(ports: CheckpointPorts, parts: OutcomeParts): Checkpoints {
+  const { clock } = ports;
+
+  /** `more`: what the message tells beside the reply. */
+  function stop({ host }: ChatTurn, reply: string, answer: TurnEffects, more: Partial<ChatMessage>): void {
+    const content = [visible(reply), NOT_STORED].filter(Boolean).join('\n\n');
+    const ending = { ...answer, error: 'execution checkpoint failed', safeToReplay: false };
+    const message = terminalTurnMessage(host.history(), ending, content, clock.now());
+    stopWithRecord(ports, parts, host, { ...message, ...more });
+  }
+
+  /** True when the turn may go on. */
+  async function store(turn: ChatTurn, note: ChatMessage, refused: () => void): Promise<boolean> {
+    const isStored = await attemptAsync(() => turn.host.saveProven({ tasks: true, messages: [note] }));
+    if (!turn.owns()) return false;
+    if (!isStored) refused();
+    return Boolean(isStored);
+  }
+
+  return {
+    async preserveDirectiveIntent(turn, reply, answer) {
+      if (!turn.owns()) return false;
+      const { host, reqId, actions } = turn;
+      const { panel } = host;
+      const history = host.history();
+      const scopes = deliveryScopes(panel._turnTaskUsers, panel._turnTaskCards);
+      const directives = chainDirectives(reply).map((one) => ({ ...one, hash: sha256OfText(one.identity) }));
+      const { replayed, unresolved } = findReplays(directives, scopes, history, takeChain(panel, scopes));
+      const fresh = new Map(directives.filter(({ hash }) => !replayed.has(hash)).map((one) => [one.hash, one]));
+      Object.assign(panel, {
+        _directiveHashes: new Map(directives.map(({ identity, hash }) => [identity, hash])),
+        _directiveReplay: replayed,
+        _directiveUnresolved: [...unresolved],
+        _directiveNote: null,
+      });
+      actions.push(...doneBefore(history, reqId));
+      if (fresh.size === 0) return true;
+
+      const toolActions = answer.actions ?? [];
+      const note = checkpointNote({ reqId, ts: clock.now(), scopes, directives: [...fresh.values()], toolActions });
+      panel._directiveNote = note;
+      history.push(note);
+      return store(turn, note, () => {
+        // Nothing has run, so the agent may ask for it again.
+        history.splice(history.indexOf(note), 1);
+        stop(turn, reply, answer, { _qid: `${note._qid}:failed` });
+      });
+    },
+
+    async settleDirectiveIntent(turn, done, answer) {
+      if (!turn.owns()) return false;
+      const { panel } = turn.host;
+      const { _directiveNote: note } = panel;
+      if (!note) return true;
+      if (settleNote(note, done, answer.actions ?? [])) panel._directiveUnresolved?.push('inject');
+      return store(turn, note, () =>
+        stop(turn, answer.text, answer, { _qid: `${note._qid}:failed`, appActions: [...done] }),
+      );
+    },
+  };
 }

@@ -1,16 +1,34 @@
 // Work that can only go on once the user has acted.
+import { attempt, attemptAsync } from '../../base/answer.ts';
 import type { Clock } from '../../base/clock.ts';
+import { sha256OfText } from '../../base/sha256.ts';
 import type { CardBoard } from '../../board/card-board.ts';
+import type { KanbanCard } from '../../board/records.ts';
+import type { Api } from '../../bridge/api.ts';
+import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
 import type { Completions } from '../completion.ts';
+import { createLineSave, tieToLine } from '../line-save.ts';
+import { orderNames } from '../order-names.ts';
 import type { CardLines, OutcomeParts } from '../ports.ts';
+import type { DoneLines } from '../reply-outcome.ts';
+import { cardFinder } from '../tasks/cards.ts';
+import { isAsFrozen } from '../tasks/frozen-card.ts';
 import type { ChatTurn, TurnEffects } from '../turn.ts';
+import { request } from '../user-waits.ts';
+import { createGoingOn } from './going-on.ts';
+import { type HeldTask, heldTasks } from './held.ts';
+import { createHolding, type Held } from './hold.ts';
+import { createNudges } from './nudges.ts';
+import { reviewLine, UNSAVED } from './texts.ts';
 
 export interface PausePorts {
+  api: Pick<Api, 'replyStored'>;
   clock: Clock;
   board: CardBoard;
   cardLines: CardLines;
-  completions: Completions;
+  outcome: Completions & Pick<DoneLines, 'commitActions'>;
 }
 
 /** A reply that asks the user. */
@@ -27,6 +45,73 @@ export interface Pauses {
   empujeEsperaACortada(host: ChatHost, cardIds: readonly string[]): boolean;
 }
 
-export function createPauses(_ports: PausePorts, _parts: OutcomeParts): Pauses {
-  return { parkTaskWait: async () => false, empujeEsperaACortada: () => false };
+export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
+  const { api, board, clock, outcome } = ports;
+  const hold = createHolding(ports);
+  const goOn = createGoingOn(ports, parts);
+  const saveLine = createLineSave(ports);
+
+  /** Undefined for a late reply: a card is gone, was changed by the user or has been taken by another turn. */
+  function liveCards({ _turnTaskCards }: LiveChat, tasks: readonly HeldTask[]): KanbanCard[] | undefined {
+    const cardOf = cardFinder(board);
+    const cards: KanbanCard[] = [];
+    for (const id of new Set(tasks.flatMap(({ cardIds }) => cardIds))) {
+      const [card, frozen] = [cardOf(id), _turnTaskCards?.get(id)];
+      if (!card || !frozen || !isAsFrozen(card, frozen)) return undefined;
+      cards.push(card);
+    }
+    return cards;
+  }
+
+  function addLine(host: ChatHost, question: ChatMessage, { requests, cards }: Held): void {
+    const line = outcome.commitActions(host, question, { actions: [], summary: reviewLine(requests) });
+    host.drawLines(question);
+    if (!line) return;
+    for (const card of cards) tieToLine(card, question.content, line, clock.now());
+    if (cards.length > 0) board.save();
+    saveLine(host, { message: question, line, isParked: cards.length > 0 });
+  }
+
+  /** The agent's next turn goes on in its session, unless it still has to read which of its orders were left undone. */
+  function reportStored({ chatKey, reqId }: ChatTurn, reply: string, { content }: ChatMessage): void {
+    if (!chatKey || orderNames(reply).size > 0) return;
+    void attemptAsync(() => api.replyStored(chatKey, sha256OfText(content), reqId));
+  }
+
+  return {
+    async parkTaskWait(turn, answer) {
+      const { host } = turn;
+      const { panel } = host;
+      const requests = request(answer.text);
+      if (requests.length === 0 || !turn.owns()) return false;
+      const completion = outcome.completionForTurn(answer.text, host);
+      const tasks = heldTasks(requests, panel, completion, parts.tasks);
+      const cards = liveCards(panel, tasks);
+      if (tasks.length === 0 || !cards) return false;
+
+      outcome.commitCounts(completion, host);
+      const held = { requests, tasks, cards };
+      const question = hold(turn, answer, held);
+      const isStored = await attemptAsync(() => {
+        board.save();
+        return host.saveProven({ tasks: true });
+      });
+      if (!turn.owns()) return true;
+
+      host.setRunningTask(null);
+      board.repaint();
+      host.draw(question);
+      if (!isStored) host.draw({ role: 'assistant', content: UNSAVED, ts: question.ts });
+      reportStored(turn, answer.text, question);
+      attempt(() => addLine(host, question, held));
+      board.refreshKbAgentPills();
+
+      if (isStored && goOn(turn)) return true;
+      if (panel.queue.length === 0 && !parts.tasks.sigueTieneMas(host.history(), panel._turnTaskUsers)) return true;
+      answer._parkedWait = true;
+      return false;
+    },
+
+    empujeEsperaACortada: createNudges(ports, parts),
+  };
 }

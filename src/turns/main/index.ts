@@ -68,6 +68,7 @@ export function createTurns(context: MainContext, { accounts, agents, ...ports }
     reloj,
     compaction,
     turnFolders: entry.turnFolders,
+    endDeleted: entry.endDeleted,
     register(): void {
       for (const part of [approvals, subtasks, entry]) part.register();
     },

@@ -5,7 +5,7 @@ import type { CardLines } from '../../outcome/ports.ts';
 import type { ReplyOutcome } from '../../outcome/reply-outcome.ts';
 import type { Parts } from '../runner/parts.ts';
 
-export interface Ports extends Pick<Neighbours, 'board' | 'managerView' | 'share' | 'subtaskModel'> {
+export interface Ports extends Pick<Neighbours, 'board' | 'cards' | 'managerView' | 'share' | 'subtaskModel'> {
   cardLines: CardLines;
   outcome: ReplyOutcome & Completions;
 }

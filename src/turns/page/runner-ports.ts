@@ -7,6 +7,7 @@ import {
   modelState,
   opusPorDefecto,
 } from '../../accounts/page/index.ts';
+import { isPasting, nuevaClaveLinea } from '../../chat/page/index.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import { allLivePanels, chatState, convOf, hostOf, liveChats } from '../../conversations/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
@@ -32,6 +33,10 @@ const chats: Chats = {
     return chatState.panels.includes(panel) ? !workspaceState.activeFolderMissing : Boolean(panelFolder(panel));
   },
   hasRunFolder,
+  isPasting(host) {
+    const panel = panelOf(host);
+    return panel !== undefined && isPasting(panel);
+  },
   _convFinalizing: chatState._convFinalizing,
 };
 
@@ -46,9 +51,8 @@ const models: Models = {
   },
   claudeModels: () => MODEL_CATALOG.claude.models,
   emailOf(house) {
-    const { claude, codex } = modelState.zuvAuth;
-    const emails = { claude: claude?.email, codex: codex?.email, grok: undefined, gemini: undefined };
-    return emails[house] ?? '';
+    const { claude, codex, grok } = modelState.zuvAuth;
+    return { claude, openai: codex, grok, gemini: undefined }[house]?.email ?? '';
   },
 };
 
@@ -60,8 +64,10 @@ export function runnerPorts(): RunnerPorts {
     models,
     requestTurn,
     shareOf: share.shareOf,
+    nuevaClaveLinea,
     repaintOverview: managerView.scheduleRenderZuvBoard,
     toast: showToast,
+    logError: (what, failure) => console.error(what, failure),
     showWorking(isWorking) {
       api.setBusy(isWorking);
       document.body.classList.toggle('agents-working', isWorking);

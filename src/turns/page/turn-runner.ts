@@ -10,6 +10,7 @@ export const turnRunner: Neighbours['turns'] = {
   markUserStoppedDurably: (panel) => outside.runner.stops.markUserStoppedDurably(hostOf(panel)),
   isUserStopped: (panel) => outside.runner.stops.isUserStopped(hostOf(panel)),
   maybeResume: (panel) => outside.runner.resume.maybeResume(hostOf(panel)),
+  hasLeftTurn: (convId) => outside.runner.leftTurns.isWaiting(convId),
   panelDrainOne: (panel) => void outside.runner.queue.panelDrainOne(hostOf(panel)),
   addSteerBtn,
   clearTokenWaitFor: (convIds) => outside.runner.limits.clearTokenWaitFor(convIds),

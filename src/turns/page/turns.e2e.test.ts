@@ -62,12 +62,15 @@ test('a message of the user lifts the stop that a chat was imported with', async
 });
 
 test.each([
-  ['a call that fails', undefined, { content: '⚠ sin puente', _unsafe: false }],
-  ['an empty reply', ran(' \n'), { content: '⚠ El modelo terminó sin escribir respuesta.' }],
   [
-    'an error after work was done',
-    { ok: false, error: '⚠ Caído', actions: ['Editing a.ts'], safeToReplay: true },
-    { content: '⚠ Caído', toolActions: ['Editing a.ts'], _unsafe: true, safeToReplay: false, aborted: false },
+    'an empty reply after work was done',
+    ran(' \n', { actions: ['Editing a.ts'] }),
+    { content: expect.stringMatching(/^⚠ El modelo terminó sin escribir respuesta/) },
+  ],
+  [
+    'an error that the user must read',
+    { ok: false, error: '⚠ Caído', actions: ['Editing a.ts'], needsUser: true },
+    { content: expect.stringContaining('Caído'), toolActions: ['Editing a.ts'], _unsafe: true, safeToReplay: false },
   ],
   [
     'a cut without a reason',
@@ -77,8 +80,8 @@ test.each([
 ])('%s is shown and saved, and frees the chat', async (_name, answer, ending) => {
   const { api, page, write, saved } = await twoChats();
   await write('Trabaja');
-  await (answer ? api.answer('requestTurn', answer) : api.fail('requestTurn', 'sin puente'));
-  expect(await saved()).toMatchObject([{ content: 'Trabaja' }, { role: 'assistant', ...ending }]);
+  await api.answer('requestTurn', answer);
+  expect((await saved()).at(-1)).toMatchObject({ role: 'assistant', ...ending });
   expect(await page.locator('.panel').first().locator('.msg').last().textContent()).toContain('⚠');
   expect(await page.locator('.status-line, .sendBtn.stop').count()).toBe(0);
 });
@@ -116,14 +119,37 @@ test.each(LEAVINGS)('after a %s, a message that still waited for the sign-ins is
   expect(await opened.api.calls('requestTurn')).toEqual([]);
 });
 
-test('a stop during that wait names the request that follows it', async () => {
-  const { api, page, write, holdSignIns } = await twoChats();
+test('a message that is stopped during that wait is not sent, and the chat says who stopped it', async () => {
+  const { api, page, write, holdSignIns, saved } = await twoChats();
   const signInsArrive = await holdSignIns();
   await write('Trabaja');
   await page.getByRole('button', { name: 'Detener' }).click();
-  expect(await api.calls('requestTurn')).toEqual([]);
   await signInsArrive();
-  expect(await api.calls('abort')).toEqual([[(await requests(api))[0]?.reqId, 'lo detuviste tú']]);
+  await expect.poll(async () => (await saved()).at(-1)?.content).toContain('lo detuviste tú');
+  expect(await api.calls('requestTurn')).toEqual([]);
+});
+
+test('a turn that was asked for while a closed chat came back runs once, and as what it was', async () => {
+  const { api, inside, input, page } = await twoChats();
+  await input.fill('Borrador');
+  await inside.evaluate(({ conversations }) => {
+    const [panel] = conversations.chatState.panels;
+    panel?.history.push({ role: 'user', content: 'Cortada' });
+    if (panel) conversations.closePanel(panel);
+  });
+  await api.hold('convGet');
+  const wishes = await inside.evaluate(({ conversations, turns }) => {
+    conversations.runUndo();
+    const [panel] = conversations.chatState.panels;
+    for (const _ of [1, 2]) if (panel) turns.turnRunner.start(panel, { automatic: true });
+    return panel?._runAfterHydrate;
+  });
+  expect([wishes, await api.calls('requestTurn')]).toEqual([{ automatic: true }, []]);
+  await api.answer('convGet', [{ role: 'user', content: 'Cortada' }]);
+  await expect.poll(async () => (await requests(api)).length).toBe(1);
+  await page.locator('.panel textarea').last().focus();
+  await api.answer('requestTurn', ran('Lista'));
+  expect(await page.locator('textarea:focus').inputValue()).toBe('');
 });
 
 test('another model takes up an unanswered message, but neither a running turn nor an answered one', async () => {

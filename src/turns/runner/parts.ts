@@ -32,7 +32,8 @@ export interface Delivery {
   guard?: (() => boolean) | null;
 }
 
-export type SendRefusal = 'folder_blocked' | 'delivery_claim_lost' | 'empty' | 'user_stopped';
+/** "not_ready": the chat is opening, or a file is still on its way into the composer, which keeps the user's words. */
+export type SendRefusal = 'folder_blocked' | 'delivery_claim_lost' | 'empty' | 'user_stopped' | 'not_ready';
 
 export type SendResult =
   | { sent: true; queued: true; reqId: null }
@@ -59,8 +60,11 @@ export interface Queue {
 }
 
 export interface Runs extends TurnStarter {
-  /** Goes on with a turn that an earlier page began. Returns as `start` does. */
-  takeUp(host: ChatHost, left: LeftTurn): void;
+  /**
+   * Goes on with a turn that an earlier page began, and returns as `start` does. False when the chat already holds its
+   * end, or nothing may start here now.
+   */
+  takeUp(host: ChatHost, left: LeftTurn): boolean;
   /** How many turns are between their answer and their end. */
   finalizing(): number;
   /** For whoever ends a turn in place of its runner. */
@@ -78,8 +82,11 @@ export interface Replies {
 export interface Failures {
   /** Decides what becomes of the task, and does it. */
   handle(turn: ChatTurn, answer: FailedTurn): Ending | Promise<Ending>;
-  /** True when it has taken on to resume the task after a growing wait. `announce` runs when the resume really starts. */
-  reanudaTrasCorteExterno(host: ChatHost, answer: FailedTurn, announce?: () => void): boolean;
+  /**
+   * True when it has taken on to resume the task after a growing wait. With a `reason`, the history tells of it from
+   * the moment when the resume really starts.
+   */
+  reanudaTrasCorteExterno(host: ChatHost, answer: FailedTurn, reason?: string): boolean;
   /** Closes the turn with a note: shown, stored, and telling what was done. */
   cierraTurnoConNota(host: ChatHost, answer: TurnEffects, note: string): void;
   /** Tells the next attempt what this one did. */
@@ -139,6 +146,8 @@ export interface Watches {
 export interface LeftTurns {
   /** Before any chat is loaded. */
   load(): Promise<void>;
+  /** The chat's turn is still there, and it has no panel yet that has taken it up. */
+  isWaiting(convId: string): boolean;
   /** True when the chat's turn is still there and its panel has taken it up. */
   takeUp(host: ChatHost): boolean;
   /** The end of this request is on disk. */

@@ -1,12 +1,13 @@
 // What the runner needs of the page around it. It sees no window.
+import type { HouseId } from '../../accounts/catalog/catalog.ts';
 import type { ModelId } from '../../accounts/records.ts';
 import type { Clock } from '../../base/clock.ts';
 import type { KeyValueStorage } from '../../base/storage.ts';
 import type { CardBoard } from '../../board/card-board.ts';
+import type { KanbanCard } from '../../board/records.ts';
 import type { Api } from '../../bridge/api.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ConversationIndexEntry } from '../../conversations/records.ts';
-import type { Completions } from '../../outcome/completion.ts';
 import type { CardLines } from '../../outcome/ports.ts';
 import type { ReplyOutcome } from '../../outcome/reply-outcome.ts';
 import type { TurnAnswer, TurnRequest } from '../records.ts';
@@ -23,6 +24,8 @@ export interface Chats {
   hasWorkspaceFolder(host: ChatHost): boolean;
   /** Follows a folder to its new name. False when it is gone, or the panel left the chat meanwhile. */
   hasRunFolder(host: ChatHost): Promise<boolean>;
+  /** A file that was pasted into its composer is still being copied. */
+  isPasting(host: ChatHost): boolean;
   /** The chats whose reply is being applied. A reopen reads the stored history only after that. */
   readonly _convFinalizing: Map<string, Promise<unknown>>;
 }
@@ -39,7 +42,13 @@ export interface Models {
   /** Those of the Claude house, with their names. */
   claudeModels(): { id: ModelId; name: string }[];
   /** The e-mail of a house's sign-in; empty when unknown. */
-  emailOf(house: 'claude' | 'codex' | 'grok' | 'gemini'): string;
+  emailOf(house: HouseId): string;
+}
+
+export interface CardGroup {
+  cards(): KanbanCard[];
+  /** The group begins anew with what it may spend. */
+  kbResetZuvNudge(): void;
 }
 
 /** A chat that several users share, as far as its turns go by it. */
@@ -57,15 +66,28 @@ export interface RunnerPorts {
   chats: Chats;
   models: Models;
   board: CardBoard;
+  /** Once there is a board: false when it could not be written to the disk. */
+  kbWriteNow?(): boolean;
   cardLines: CardLines;
+  /** Whether a card stands in "Para revisar". */
+  cards: { kbEnRevision(card: KanbanCard): boolean };
+  /** Once there is a manager, which runs cards as a group: its messages need not name them. */
+  cardGroupOf?(host: ChatHost): CardGroup | undefined;
   /** What a reply does and whether it counts. */
-  outcome: ReplyOutcome & Completions;
+  outcome: ReplyOutcome;
   shareOf(convId: string | null): SharedChat | null;
+  /** Once there is sharing: takes what is new in shared chats to the other side. */
+  shareSyncNow?(): unknown;
+  /** A key for the done line of a reply; `chatKey` is the chat's `keys().doneLine`. */
+  nuevaClaveLinea(chatKey: string): string;
   /** Sends of the chat only what the store lacks. Rejects when the call itself fails. */
   requestTurn(request: TurnRequest): Promise<TurnAnswer>;
   /** Each call repaints once, however many come together. */
   repaintOverview(): void;
   toast(text: string, ms?: number): void;
+  logError(what: string, failure: unknown): void;
+  /** Once there are loops: whether a pass of one is under way. */
+  isLoopRunning?(): boolean;
   /** The sign on the page and in the tray that agents work. */
   showWorking(isWorking: boolean): void;
   /** On the next frame that the user sees. */

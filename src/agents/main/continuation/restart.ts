@@ -60,6 +60,8 @@ export interface RestartMemory {
     fp: string,
   ): Promise<CutThread>;
 
+  /** What the request asks has changed since a restart cut it, so it must begin anew. */
+  forgetSession(reqId: string): void;
   /** At the end of a turn, whatever its outcome: drops its resume entry, its fingerprint and its Codex record. */
   forgetRequest(reqId: string | undefined): void;
 }
@@ -129,6 +131,10 @@ export function createRestartMemory(context: MainContext, ports: RestartPorts): 
       if (!record.fp || record.fp !== fp) return { threadId: '', motivo: 'otra-huella' };
       const isCut = await rolloutCodexConPeticion(context, recorded, record.sid, record);
       return isCut ? { threadId: record.sid } : { threadId: '', motivo: 'peticion-no-en-el-hilo' };
+    },
+
+    forgetSession(reqId) {
+      for (const key of [reqId, codexKey(reqId)]) olvidaSesionTurno(key);
     },
 
     forgetRequest(reqId) {

@@ -44,6 +44,7 @@ export function setPanelModel(panel: ChatPanel, id: ModelId | null): void {
 
 function resumeOnNewModel(panel: ChatPanel): void {
   const { turns } = outside;
+  if (turns.isUserStopped(panel)) return;
   if (lastIsUnanswered(hostOf(panel).history())) {
     endWaits(panel);
     turns.start(panel, { automatic: true });

@@ -27,6 +27,7 @@ test('a recovery copy makes any save a proven one, and goes only when it is prov
   const note = { ...queued('q1'), _hidden: true };
   const key = 'zuvExecutionCheckpoint:a';
   const chat = await open({ stored: { [key]: JSON.stringify(note) } });
+  await chat.api.hold('convUpsertSync');
   await chat.load(0, 'a', [note]);
   await chat.set(0, { _turnTaskUsers: [{ role: 'user', content: 'tarea', _taskExecution: 't1' }] });
   await chat.act('persistConversation', 0);
@@ -53,6 +54,7 @@ test('a recovery copy makes any save a proven one, and goes only when it is prov
 
 test('a save that fails is told, leaves no stray rejection, and is made again before the panel closes', async () => {
   const chat = await open({ panels: 2, stored: { 'zuvExecutionCheckpoint:a': JSON.stringify(queued('q1')) } });
+  await chat.api.hold('convUpsertSync');
   const uncaught: Error[] = [];
   chat.page.on('pageerror', (error) => uncaught.push(error));
   await chat.load(0, 'a', [queued('q1')]);

@@ -42,7 +42,8 @@ function entryOf(panel: ChatPanel): ConversationIndexEntry {
   panel.convId ||= timedId(outside.clock, 'c', 6);
   const known = convOf(panel.convId);
   if (known) return known;
-  const entry = { id: panel.convId, title: '', titleCustom: false, updatedAt: 0 };
+  const userStopped = panel._userStopped || undefined;
+  const entry = { id: panel.convId, title: '', titleCustom: false, updatedAt: 0, userStopped };
   chatState.conversations.push(entry);
   return entry;
 }

@@ -110,7 +110,7 @@ function openGate(panel: ChatPanel): void {
   if (!_runAfterHydrate) return;
   queueMicrotask(() => {
     if (panel.busy || panel._disposed || outside.turns.isUserStopped(panel)) return;
-    outside.turns.start(panel, { automatic: false });
+    outside.turns.start(panel, _runAfterHydrate);
   });
 }
 

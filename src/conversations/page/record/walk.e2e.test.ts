@@ -5,7 +5,7 @@ import { type ChatPage, chatPages } from '../../../../test/chat-page.ts';
 import type { TurnRequest } from '../../../turns/records.ts';
 import type { SentConversation } from '../../channels.ts';
 import type { createNamedLists } from '../../main/named-lists.ts';
-import type { Conversation, ConversationIndexEntry } from '../../records.ts';
+import type { ChatMessage, Conversation, ConversationIndexEntry } from '../../records.ts';
 import type { ChatPanel } from '../panel.ts';
 
 const open = chatPages();
@@ -45,13 +45,17 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
   const any = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)] as T;
   /** The note of a stopped turn counts as the reason that it gives. */
   const plain = (text = '') => text.trim().replace(/^⚠.*\((.*)\)\.$/, '$1');
-  const textsOf = (messages: { content: string }[] = []) => messages.map(({ content }) => plain(content));
+  const BY_USER = 'lo detuviste tú';
+  const textsOf = (messages: ChatMessage[] = []) =>
+    messages.filter(({ _hidden, _system }) => !_hidden && !_system).map(({ content }) => plain(content));
   let now = 1;
   context.clock.now = () => ++now;
 
   /** What each chat must hold, and what the store does hold. */
   const said = new Map(chatState.conversations.map(({ id }) => [id, [`${id}?`, `${id}!`]]));
   const store = new Map<string, Conversation['messages']>();
+  /** What each chat's queue holds. */
+  const waiting = new Map<string, string[]>();
   for (const [id, texts] of said)
     store.set(
       id,
@@ -80,7 +84,7 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
         if (fails) outcome?.reject(new Error('roto'));
         else outcome?.resolve(messages);
       });
-    } else if (member === 'convUpsert') {
+    } else if (member === 'convUpsert' || member === 'convUpsertSync') {
       const { id } = args[0] as SentConversation;
       if (failing && random() < 0.1) lists.forget(id);
       const messages = lists.complete(args[0] as SentConversation)?.messages;
@@ -89,7 +93,10 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
         return;
       }
       if (!said.has(id)) said.set(id, textsOf(messages));
-      if (!refused.delete(id) && failing && random() < 0.05) {
+      const [next] = waiting.get(id) ?? [];
+      if (next && textsOf(messages).at(-1) === next) said.get(id)?.push(...(waiting.get(id)?.splice(0, 1) ?? []));
+      const mayFail = failing && member === 'convUpsert';
+      if (!refused.delete(id) && mayFail && random() < 0.05) {
         refused.add(id);
         log.push(`failed save ${id}`);
         outcome?.reject(new Error('roto'));
@@ -101,7 +108,7 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
       for (const id of store.keys()) if (!(args[0] as Conversation[]).some((chat) => chat.id === id)) store.delete(id);
     } else if (member === 'abort') {
       // After any other abort the panel has left the turn, and its answer is dropped.
-      if (second === 'stop') stopped.add(id);
+      if (second === BY_USER) stopped.add(id);
       else running.delete(id);
     } else if (member === 'requestTurn') {
       const { reqId = '', convId = '', changes, ...request } = args[0] as TurnRequest;
@@ -114,13 +121,15 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
       running.set(reqId, convId);
       late.push(() => {
         const text = `respuesta ${++now}`;
-        said.get(running.get(reqId) ?? '')?.push(text);
-        outcome?.resolve({ ok: true, text, aborted: stopped.has(reqId), abortReason: text });
+        const isStopped = stopped.has(reqId);
+        said.get(running.get(reqId) ?? '')?.push(isStopped ? BY_USER : text);
+        const ending = { aborted: isStopped, abortReason: isStopped ? BY_USER : null };
+        outcome?.resolve({ ok: true, text, tokens: 0, trabajadoMs: 0, actions: [], ...ending });
         log.push(`${text} for ${convId}`);
       });
     }
   }
-  fakeAnswers.delete('convUpsert');
+  for (const member of ['convUpsert', 'convUpsertSync']) fakeAnswers.delete(member);
 
   async function settle(): Promise<void> {
     do {
@@ -148,7 +157,9 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
       const [panel] = holders;
       if (panel?.convId !== id || panel._hydrating) continue;
       if (`${textsOf(panel.history)}` !== `${texts}`) return `${id} holds ${textsOf(panel.history)}, not ${texts}`;
-      const drawn = [...panel.messages.querySelectorAll('.msg')].map((el) => plain(el.firstElementChild?.textContent));
+      const drawn = [...panel.messages.querySelectorAll('.msg:not(.queued)')].map((el) =>
+        plain(el.firstElementChild?.textContent),
+      );
       if (`${drawn.slice(-30)}` !== `${texts.slice(-30)}`) return `${id} shows ${drawn}, not ${texts}`;
       const home = chatState.panels.includes(panel)
         ? activeWsId
@@ -176,10 +187,18 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
       const text = `mensaje ${++now}`;
       panel.input.value = text;
       turns.turnRunner.sendMessage(panel);
-      if (!panel.input.value) said.get(panel.convId ?? '')?.push(text);
+      const isTaken = !panel.input.value;
       panel.input.value = '';
+      const { convId } = panel;
+      if (!isTaken || !convId) return;
+      if (!panel.queue.some(({ msg }) => msg.text === text)) said.get(convId)?.push(text);
+      else waiting.set(convId, [...(waiting.get(convId) ?? []), text]);
     },
-    stop: (panel) => c.abortTurn(panel, 'stop'),
+    stop(panel) {
+      if (!panel.busy) return;
+      turns.turnRunner.markUserStopped(panel);
+      c.abortTurn(panel, BY_USER);
+    },
     open: (_, chat) => chat && c.openConvFromSearch(chat),
     drop: (panel, chat) => chat && c.loadConversation(panel, chat),
     close: (panel) => c.closePanel(panel),

@@ -29,6 +29,7 @@ function open(changes: Partial<EntryPorts> = {}) {
     reloj: crearRelojDeTurnos({ ahora: context.clock.now }),
     setting: { project: { projectDir: '/projects/tienda' } },
     wsPurgadaContiene: () => false,
+    isDead: () => false,
     mac: {
       macRecuerda: vi.fn(),
       isOwnersStop: (reason: string) => reason === 'lo detuviste tú',
@@ -155,6 +156,7 @@ test.each<[string, Partial<EntryPorts>, string]>([
   expect(await ask({ reqId: 'refused', cwd: '/ws', model })).toStrictEqual({
     ok: false,
     error: expect.stringContaining(error),
+    needsUser: true,
   });
   expect([activeReqs.size, esPrioritario('refused')]).toEqual([0, false]);
   for (const untouched of [window.send, cuerpoDelTurno, slots.releaseEarlyEntry]) {
@@ -240,6 +242,22 @@ test('a quit stops the turn that is between two runs, and one that comes in late
   continuation.setResumeEntry('again', RESUMED);
   expect(await ask({ reqId: 'again' })).toMatchObject({ aborted: true, safeToReplay: false });
   expect([cuerpoDelTurno.mock.calls.length, activeReqs.size]).toEqual([1, 0]);
+});
+
+test("a chat's new turn waits for the end of one that no page listens to, and knows what that did", async () => {
+  const { hold, ask, invoke, send, cuerpoDelTurno } = open();
+  const end = await hold({ reqId: 'unheard', convId: 'c' });
+  expect(await invoke('chat:left')).toMatchObject([{ reqId: 'unheard', convId: 'c', state: 'running' }]);
+  const next = ask({ reqId: 'next', convId: 'c', ctx: 'Contexto' });
+  await vi.waitFor(() => expect(turnoCancelado('unheard')).toBe(true));
+  expect(cuerpoDelTurno).toHaveBeenCalledOnce();
+  await end({ ...DONE, aborted: true, actions: ['Editing a.ts'] });
+  await next;
+  expect(cuerpoDelTurno.mock.lastCall?.[0].ctx).toMatch(/^Contexto\n\n\[Acciones ya ejecutadas.*Editing a\.ts/);
+
+  expect(await invoke('chat:answer', 'next')).toMatchObject({ text: 'Hecho' });
+  send('chat:stored', 'next');
+  expect([await invoke('chat:left'), await invoke('chat:answer', 'next')]).toEqual([[], null]);
 });
 
 test('a stop marks, asks for the owners, kills the runs of that turn alone, and then tells the Mac', async () => {

@@ -1,14 +1,16 @@
-// The page's three channels to a turn: send it, stop it, and tell how its reply was stored.
+// The page's channels to a turn: send it, stop it, tell how its reply was stored, and find it again.
 import { activeReqs, killRunsOf, markStopped } from '../../../agents/main/running-turns.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { recordOf, textOf } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { TurnFolders } from '../../../workspaces/main/ports.ts';
 import { traceResume } from '../resume-trace.ts';
+import { createLeftTurns, type LeftTurns } from './left-turns.ts';
 import { createLiveRequests } from './live-requests.ts';
 import type { EntryPorts } from './ports.ts';
 import { withAllMessages } from './request.ts';
 import { createSend } from './send.ts';
+import { createTurnNotes } from './turn-notes.ts';
 
 export type { EntryPorts, MacConnector } from './ports.ts';
 
@@ -16,6 +18,7 @@ export interface Entry {
   register(): void;
   /** For the purge of a workspace. */
   turnFolders: TurnFolders;
+  endDeleted: LeftTurns['endDeleted'];
 }
 
 export function createEntry(context: MainContext, ports: EntryPorts): Entry {
@@ -31,6 +34,15 @@ export function createEntry(context: MainContext, ports: EntryPorts): Entry {
     killRunsOf(reqId);
     if (owners) void attemptAsync(() => ports.mac.macCancela(owners, reqId));
   }
+
+  const left = createLeftTurns({
+    clock: services.clock,
+    notes: createTurnNotes(context),
+    isDead: ports.isDead,
+    isQuitting: () => quitting,
+    abort,
+    forgetSession: ports.continuation.forgetSession,
+  });
 
   function replyStored(receipt: unknown): void {
     const fields = recordOf(receipt);
@@ -57,13 +69,17 @@ export function createEntry(context: MainContext, ports: EntryPorts): Entry {
       });
       // The last wrapper is the first to see a request: whatever guards the channel finds all messages in it.
       registry.wrap('chat:send', (send) => withAllMessages(send, ports.messagesSince));
-      registry.handle('chat:send', createSend(context, ports, { live, isQuitting: () => quitting }));
+      registry.handle('chat:send', createSend(context, ports, { live, left, isQuitting: () => quitting }));
       registry.on('chat:abort', (reqId, reason) => abort(textOf(reqId), textOf(reason)));
       registry.handle('chat:reply-stored', (receipt) => {
         attempt(() => replyStored(receipt));
         return { ok: true };
       });
+      registry.handle('chat:left', left.list);
+      registry.handle('chat:answer', (reqId) => left.answerOf(textOf(reqId)));
+      registry.on('chat:stored', (reqId) => left.forget(textOf(reqId)));
     },
     turnFolders: { folders: () => live.folders, isLive: (reqId) => activeReqs.has(reqId), abort },
+    endDeleted: left.endDeleted,
   };
 }

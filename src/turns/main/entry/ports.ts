@@ -22,6 +22,8 @@ export interface EntryPorts {
   setting: Pick<Setting, 'project'>;
   /** Whether the folder lies in a workspace that a purge has closed. Throws when it cannot tell. */
   wsPurgadaContiene(cwd: string): boolean;
+  /** The chat was deleted in this process. */
+  isDead(convId: string): boolean;
   mac: MacConnector;
   /** All messages of a stored chat, of which the page tells only what has changed. Nothing when it has to send them all. */
   messagesSince(convId: string, changes: HistoryChanges): ChatMessage[] | undefined;
@@ -35,6 +37,6 @@ export interface EntryPorts {
   slots: Pick<Agents['slots'], 'releaseEarlyEntry'>;
   continuation: Pick<
     Agents['continuation'],
-    'reanudaTrasReinicio' | 'resumeEntry' | 'forgetRequest' | 'replyStored' | 'codexThreads'
+    'reanudaTrasReinicio' | 'resumeEntry' | 'forgetRequest' | 'forgetSession' | 'replyStored' | 'codexThreads'
   >;
 }

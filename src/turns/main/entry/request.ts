@@ -2,10 +2,10 @@
 import { attempt } from '../../../base/answer.ts';
 import { type Fields, recordsOf, textOf } from '../../../base/json.ts';
 import type { Invokes } from '../../../bridge/channels.ts';
-import type { MainContext } from '../../../bridge/main/context.ts';
 import type { Handler } from '../../../bridge/main/registry.ts';
 import { UNKNOWN_HISTORY } from '../../../conversations/record/history-changes.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
+import type { ProgressEvent } from '../../records.ts';
 import type { Turn } from '../turn.ts';
 import type { EntryPorts } from './ports.ts';
 
@@ -23,7 +23,7 @@ export function withAllMessages(send: Send, messagesSince: EntryPorts['messagesS
 
 const givenText = (value: unknown) => textOf(value) || undefined;
 
-export function turnFrom(request: Fields, { sendToPage }: Pick<MainContext, 'sendToPage'>): Turn {
+export function turnFrom(request: Fields, tell: (event: ProgressEvent) => void): Turn {
   const reqId = givenText(request.reqId);
   return {
     reqId,
@@ -37,7 +37,7 @@ export function turnFrom(request: Fields, { sendToPage }: Pick<MainContext, 'sen
     // An odd value errs towards not writing.
     readOnly: request.readOnly === 'soft' ? 'soft' : Boolean(request.readOnly),
     modelPinned: Boolean(request.modelPinned),
-    onProgress: (progress) => attempt(() => sendToPage('chat:progress', { ...progress, reqId: reqId ?? '' })),
+    onProgress: (progress) => attempt(() => tell({ ...progress, reqId: reqId ?? '' })),
   };
 }
 

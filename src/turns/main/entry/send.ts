@@ -7,12 +7,15 @@ import type { Provider } from '../../../accounts/records.ts';
 import { conLoHechoT1 } from '../../../agents/main/continuation/index.ts';
 import { abortReasons, activeReqs } from '../../../agents/main/running-turns.ts';
 import { raizDe } from '../../../agents/request-ids.ts';
-import { attempt, attemptAsync, type Refusal } from '../../../base/answer.ts';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { recordOf } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import type { RanTurn, TurnAnswer } from '../../records.ts';
+import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
+import type { FailedTurn, ProgressEvent, RanTurn, TurnAnswer } from '../../records.ts';
+import { mayGoOnAfter } from '../stops.ts';
 import { failureOf, RETIRED_MODEL, stopped, type Turn } from '../turn.ts';
 import { failedAnswer, ranAnswer } from './answers.ts';
+import type { LeftTurns } from './left-turns.ts';
 import type { LiveRequests } from './live-requests.ts';
 import type { EntryPorts } from './ports.ts';
 import { isBackground, turnFrom } from './request.ts';
@@ -22,12 +25,13 @@ const SIGNED_OUT = 'Not logged in.';
 
 export interface Engine {
   live: LiveRequests;
+  left: LeftTurns;
   isQuitting(): boolean;
 }
 
-const refusal = (error: string): Refusal => ({ ok: false, error });
+const refusal = (error: string): FailedTurn => ({ ok: false, error, needsUser: true });
 
-export function createSend(context: MainContext, ports: EntryPorts, { live, isQuitting }: Engine) {
+export function createSend(context: MainContext, ports: EntryPorts, { live, left, isQuitting }: Engine) {
   const stamp: EntryPorts['latency']['marca'] = (...mark) => attempt(() => ports.latency.marca(...mark));
 
   const withEarlierWork = <Ending>(reqId: string | undefined, ending: Ending) =>
@@ -39,7 +43,16 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, isQu
     stamp(reqId, 'T1_backend', { modelo: model ?? '', mensajes: messages.length });
   }
 
-  async function runBody(turn: Turn): Promise<RanTurn> {
+  /** The page knows nothing of an earlier turn that had to end for this one, so only its agent can be told. */
+  async function knowingEarlier(turn: Turn): Promise<Turn> {
+    const ending = left.endEarlier(turn);
+    if (!ending || !(await mayGoOnAfter(turn.reqId, ending))) return turn;
+    const { content } = avisoAccionesHechas(await ending);
+    return { ...turn, ctx: turn.ctx ? `${turn.ctx}\n\n${content}` : content };
+  }
+
+  async function runBody(begun: Turn): Promise<RanTurn> {
+    const turn = await knowingEarlier(begun);
     const { reqId, ctxTail, model = '' } = turn;
     if (await attemptAsync(() => ports.continuation.reanudaTrasReinicio(reqId, ctxTail, model))) {
       anotaDiagSesion(context, { casa: 'claude', reanudaReinicio: true });
@@ -75,14 +88,11 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, isQu
     if (!activeReqs.has(reqId) && !isQuitting()) attempt(() => ports.continuation.forgetRequest(reqId));
   }
 
-  /** Never rejects. */
-  return async function send(payload: unknown): Promise<TurnAnswer> {
-    const request = recordOf(payload);
-    const turn = turnFrom(request, context);
+  async function answer(turn: Turn, t0: unknown): Promise<TurnAnswer> {
     const { reqId, cwd } = turn;
     const listed = reqId ? { reqId, cwd, priority: !isBackground(turn) } : undefined;
     let opened = false;
-    noteArrival(turn, request.t0);
+    noteArrival(turn, t0);
     if (listed) live.enter(listed);
     try {
       if (cwd && (attempt(() => ports.wsPurgadaContiene(cwd)) ?? true)) return refusal(PURGED_WORKSPACE);
@@ -97,5 +107,17 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, isQu
       if (listed) live.leave(listed);
       if (listed && opened) forget(listed.reqId);
     }
+  }
+
+  function tell(event: ProgressEvent): void {
+    left.hear(event.reqId, event);
+    context.sendToPage('chat:progress', event);
+  }
+
+  /** Never rejects. */
+  return function send(payload: unknown): Promise<TurnAnswer> {
+    const request = recordOf(payload);
+    const turn = turnFrom(request, tell);
+    return left.keep(turn, () => answer(turn, request.t0));
   };
 }

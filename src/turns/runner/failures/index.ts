@@ -1,24 +1,29 @@
-import { terminalTurnMessage } from '../../../outcome/terminal.ts';
 import type { Failures, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { createConnectionWatch } from './connection.ts';
+import { createCuts } from './cuts.ts';
+import { decide } from './decide.ts';
+import { createNotes } from './notes.ts';
+import { createSteps } from './steps.ts';
+import { createWebOutcome } from './web-outcome.ts';
 
-export function createFailures({ clock, api }: RunnerPorts, _parts: Parts): Failures {
-  const cierraTurnoConNota: Failures['cierraTurnoConNota'] = (host, answer, note) => {
-    const message = terminalTurnMessage(host.history(), answer, note, clock.now());
-    host.history().push(message);
-    void host.save();
-    host.draw(message);
-  };
+/** Never shown. */
+const GATE_REASON = 'el turno falló: lo retomo';
+
+export function createFailures(ports: RunnerPorts, parts: Parts): Failures {
+  const steps = createSteps(ports, parts);
+
   return {
-    handle({ host }, answer) {
-      cierraTurnoConNota(host, answer, `⚠ ${answer.error.replace(/^⚠\s*/, '')}`);
-      return 'closing';
+    handle(turn, answer) {
+      const { host } = turn;
+      const mayGoOn = parts.stops.autoTurnAllowed(host, GATE_REASON, { sistema: true });
+      const step = decide(answer, { panel: host.panel, mayGoOn, now: ports.clock.now() });
+      return steps[step](turn, answer);
     },
-    reanudaTrasCorteExterno: () => false,
-    cierraTurnoConNota,
-    conLoHecho() {},
-    webExecutionBlocked: () => api.webExecutionBlocked(),
-    webCompleteOutcome: async () => {},
-    start() {},
+    ...createNotes(ports, parts),
+    reanudaTrasCorteExterno: createCuts(ports, parts),
+    webExecutionBlocked: () => ports.api.webExecutionBlocked(),
+    webCompleteOutcome: createWebOutcome(ports),
+    start: createConnectionWatch(ports, parts),
   };
 }

@@ -1,6 +1,28 @@
+import type { LeftTurn } from '../../records.ts';
 import type { LeftTurns, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 
-export function createLeftTurns(_ports: RunnerPorts, _parts: Parts): LeftTurns {
-  return { load: async () => {}, takeUp: () => false, stored() {} };
+export function createLeftTurns({ api }: RunnerPorts, parts: Parts): LeftTurns {
+  const byChat = new Map<string, LeftTurn>();
+
+  return {
+    async load() {
+      for (const left of await api.leftTurns()) byChat.set(left.convId, left);
+    },
+
+    isWaiting: (convId) => byChat.has(convId),
+
+    takeUp(host) {
+      const { turn: chat } = host.keys();
+      const left = chat && byChat.get(chat);
+      if (!left || !parts.runs.takeUp(host, left)) return false;
+      byChat.delete(chat);
+      return true;
+    },
+
+    stored(reqId) {
+      for (const left of byChat.values()) if (left.reqId === reqId) byChat.delete(left.convId);
+      api.turnStored(reqId);
+    },
+  };
 }

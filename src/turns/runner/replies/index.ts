@@ -1,22 +1,36 @@
-import { INTERRUPTED, UNKNOWN_CAUSE } from '../../../chat/endings.ts';
-import type { ChatMessage } from '../../../conversations/records.ts';
-import { terminalTurnMessage } from '../../../outcome/terminal.ts';
-import { visible } from '../../../outcome/visible.ts';
+// What becomes of an answer that is no failure.
+import { request } from '../../../outcome/user-waits.ts';
 import type { Parts, Replies } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { createCut } from './cut.ts';
+import { createDelivery } from './delivery.ts';
+import { createJudging } from './judging.ts';
+import { createReading } from './reading.ts';
+import { createRepair } from './repair.ts';
 
-export function createReplies({ clock }: RunnerPorts, _parts: Parts): Replies {
+export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
+  const endCut = createCut(ports, parts);
+  const read = createReading(ports, parts);
+  const judge = createJudging(ports);
+  const repair = createRepair(ports, parts);
+  const deliver = createDelivery(ports, parts);
+
   return {
-    async finalize({ host }, answer) {
-      const { text, aborted, abortReason, actions } = answer;
-      const stop = `${INTERRUPTED}se detuvo antes de terminar (${abortReason ?? UNKNOWN_CAUSE}).`;
-      const reply: ChatMessage = aborted
-        ? terminalTurnMessage(host.history(), answer, stop, clock.now())
-        : { role: 'assistant', content: visible(text), toolActions: actions, ts: clock.now() };
-      host.history().push(reply);
-      void host.save();
-      host.draw(reply);
-      return 'closing';
+    async finalize(turn, answer) {
+      if (answer.aborted) return endCut(turn, answer);
+      if (!turn.owns()) return 'over';
+      if (request(answer.text).length > 0) {
+        if ((await parts.pauses.parkTaskWait(turn, answer)) || !turn.owns()) return 'over';
+        if (answer._parkedWait) return 'closing';
+      }
+      const reply = await read(turn, answer);
+      if (!reply) return 'over';
+      const judged = judge(reply);
+      if (repair.isDue(judged)) {
+        await repair.sendBack(judged);
+        return 'over';
+      }
+      return (await deliver(judged)) ? 'closing' : 'over';
     },
   };
 }

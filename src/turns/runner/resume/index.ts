@@ -1,11 +1,13 @@
 import type { Parts, Resume } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { createAfterError } from './after-error.ts';
+import { createCardReplies } from './card-replies.ts';
+import { createRestart } from './restart.ts';
 
-export function createResume(_ports: RunnerPorts, _parts: Parts): Resume {
+export function createResume(ports: RunnerPorts, parts: Parts): Resume {
   return {
-    maybeResume() {},
-    resumableAfterError: () => undefined,
-    continueAfterError() {},
-    respuestaDeTarjetaEnChat: () => 0,
+    maybeResume: createRestart(ports, parts),
+    ...createAfterError(parts),
+    respuestaDeTarjetaEnChat: createCardReplies(ports.board),
   };
 }

@@ -1,60 +1,103 @@
-import { messageOf } from '../../../base/answer.ts';
-import { randomBase36 } from '../../../base/ids.ts';
+// A turn runs once, from its start to its stored end, in whatever chat: one road for new turns and for those that an
+// earlier page left behind.
+import { attempt } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
-import { captureTurnOwnership } from '../../../outcome/ownership.ts';
-import { FOLDER_GONE } from '../../folder-gone.ts';
-import type { TurnAnswer } from '../../records.ts';
+import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
+import type { LeftTurn, TurnAnswer } from '../../records.ts';
 import type { Parts, Runs } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { createCardRevival } from '../resume/revived-cards.ts';
+import { createBeginning } from './begin.ts';
+import { createFinalization } from './finalization.ts';
+import { isEndStored } from './left-end.ts';
+import { createRequests } from './request.ts';
+import { hasPanel, isLatest, type Run } from './run.ts';
+
+const CUT_BY_RESTART = 'la app se reinició mientras trabajaba: la retomo';
 
 export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
-  const { clock, chats, models } = ports;
+  const begin = createBeginning(ports, parts);
+  const { send, receive } = createRequests(ports, parts);
+  const { finalize, finalizing } = createFinalization(ports, parts);
+  const reviveCards = createCardRevival(ports, parts);
+  let busyCount = 0;
 
-  async function request(host: ChatHost, reqId: string): Promise<TurnAnswer> {
-    const { panel } = host;
-    const model = host.takeModel();
-    if (!model) await models.appModelSettled();
-    if (!(await chats.hasRunFolder(host))) return { ok: false, error: FOLDER_GONE };
-    panel._turnModel = model ?? models.appModel();
-    return ports.requestTurn({
-      messages: host.history(),
-      reqId,
-      cwd: host.folder(),
-      model: panel._turnModel,
-      convId: host.keys().turn ?? `panel:${reqId}`,
-      t0: clock.now(),
-      modelPinned: Boolean(model),
-    });
+  function countEnded(): void {
+    busyCount = Math.max(0, busyCount - 1);
+    ports.showWorking(busyCount > 0);
   }
 
-  async function run(host: ChatHost, isAutomatic: boolean): Promise<void> {
-    const { panel } = host;
-    const reqId = randomBase36(11);
-    const generation = (panel._turnGen ?? 0) + 1;
-    Object.assign(panel, { reqId, _turnGen: generation, _turnModelsSeen: [], _lastModels: null });
-    const owns = captureTurnOwnership(host, parts.stops);
-    host.setBusy(true);
-    host.showStatus(reqId, host.history().at(-1)?.content ?? '');
+  /** Its answer is dropped, and must not touch what the panel shows by now. */
+  function leave(run: Run): void {
+    const { host, reqId } = run;
+    if (isLatest(run)) {
+      host.clearStatus();
+      host.setBusy(false);
+    }
+    parts.leftTurns.stored(reqId);
+  }
+
+  async function carry(run: Run, answerOf: (run: Run) => Promise<TurnAnswer | null>): Promise<void> {
+    busyCount++;
     ports.showWorking(true);
-    const answer = await request(host, reqId).catch((error) => ({ ok: false as const, error: messageOf(error) }));
+    const { host, reqId } = run;
+    const answer = await answerOf(run);
     host.clearProgress(reqId);
-    ports.showWorking(chats.all().some((chat) => chat.panel.busy && chat.panel.reqId !== reqId));
-    if (!owns()) return;
-    host.clearStatus();
-    host.setBusy(false);
-    const chatKey = host.keys().turn;
-    const turn = { host, reqId, chatKey, generation, isAutomatic, isNudged: false, owns, actions: [] };
-    await (answer.ok ? parts.replies.finalize(turn, answer) : parts.failures.handle(turn, answer));
+    if (parts.watches.isSettled(reqId)) {
+      parts.leftTurns.stored(reqId);
+      return;
+    }
+    countEnded();
+    const isHere = hasPanel(run);
+    if (answer && isHere) return finalize(run, answer);
+    leave(run);
+    // The engine knows nothing of the turn any more.
+    if (isHere) parts.resume.maybeResume(host);
+  }
+
+  function canBegin(host: ChatHost): boolean {
+    const { busy, _queueCommitting, _cargandoConv, _layoutConvId } = host.panel;
+    return host.isCurrent() && !busy && !_queueCommitting && !_cargandoConv && !_layoutConvId;
+  }
+
+  /** The agent goes on in its session, if that is still there. */
+  function prepareRepeat(host: ChatHost, { actions }: LeftTurn): void {
+    attempt(() => reviveCards(host));
+    const note = avisoAccionesHechas(actions);
+    // A second restart may find the note of the first one.
+    if (host.history().at(-1)?.content !== note.content) host.history().push(note);
   }
 
   return {
     start(host, { automatic }) {
       const { panel } = host;
-      if (panel.busy || panel._disposed || panel._hydrating || panel._cargandoConv || panel._layoutConvId) return;
-      void run(host, automatic);
+      if (!canBegin(host) || parts.failures.webExecutionBlocked()) return;
+      if (panel._hydrating) {
+        // One of the user's own is not made automatic by another that comes meanwhile.
+        panel._runAfterHydrate = { automatic: automatic && panel._runAfterHydrate?.automatic !== false };
+        return;
+      }
+      parts.tasks.resumeTaskWait(host.history());
+      if (!parts.tasks.taskWaitOnly(host)) void carry(begin(host, automatic), send);
     },
-    takeUp() {},
-    finalizing: () => 0,
-    countEnded() {},
+
+    takeUp(host, left) {
+      if (!canBegin(host) || host.panel._hydrating) return false;
+      if (left.state !== 'running' && isEndStored(host.history(), left)) {
+        parts.leftTurns.stored(left.reqId);
+        return false;
+      }
+      const isCut = left.state === 'cut';
+      if (isCut && !parts.stops.autoTurnAllowed(host, CUT_BY_RESTART, { sistema: true })) return false;
+      if (isCut) prepareRepeat(host, left);
+      const { summary = '', models } = left.progress ?? {};
+      const run = begin(host, true, left);
+      host.showNews({ summary, models });
+      void carry(run, isCut ? send : receive);
+      return true;
+    },
+
+    finalizing,
+    countEnded,
   };
 }

@@ -1,18 +1,101 @@
+// A stop is final: nothing starts the chat again by itself until the user acts, now or after a restart.
+import { randomBase36 } from '../../../base/ids.ts';
+import { APP_NAME } from '../../../base/product.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import { AUTO_CHAIN_MAX } from '../../../outcome/ports.ts';
+import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { Parts, Stops } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { createRecovery } from './recovery.ts';
 
-export function createStops(_ports: RunnerPorts, _parts: Parts): Stops {
-  const lift = (host: Parameters<Stops['clearUserStopped']>[0]) => {
+const GROUP_LENGTH = 11;
+
+const CHAIN_ENDED = 'detenido: demasiados turnos automaticos seguidos (escribe algo para seguir)';
+/** Of a reason that the user has to know; that a chat simply goes on is not worth a line. */
+const STOPPED = /^(?:detenido|stopped)\b:?\s*/i;
+
+/** Those that were stopped before keep their group: "continue" brings back one group. */
+function stopTasks(host: ChatHost): void {
+  const _taskStopGroup = randomBase36(GROUP_LENGTH);
+  for (const message of host.history()) {
+    if (message.role !== 'user' || !message._taskPending || message._taskStopped) continue;
+    Object.assign(message, { _taskStopped: true, _taskStopGroup });
+  }
+}
+
+export function createStops(ports: RunnerPorts, parts: Parts): Stops {
+  const { hasLostCheckpoint, recoverExecutionCheckpoint, checkpointRecoveryFailure } = createRecovery(ports);
+
+  const isUserStopped = (host: ChatHost) =>
+    Boolean(host.panel._userStopped) || hasLostCheckpoint(host) || host.hasStopMark();
+
+  function markUserStopped(host: ChatHost): void {
+    host.panel._userStopped = 1;
+    stopTasks(host);
+    host.setStopMark(true);
+    // Whatever the user writes next must not push the old plan on.
+    const plan = host.plan();
+    if (PLAN_LARGO.enMarcha(plan)) host.setPlan(PLAN_LARGO.cierra(plan));
+    host.setPendingContinuation(null);
+    void host.save();
+  }
+
+  function isRecovered(host: ChatHost): boolean {
+    try {
+      recoverExecutionCheckpoint(host);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  function lift(host: ChatHost): void {
+    host.panel._userStopped = 0;
     host.setStopMark(false);
-    return true;
-  };
+  }
+
+  function noteAutoTurn(host: ChatHost, reason: string): void {
+    if (STOPPED.test(reason)) host.showStopLine(`⏸ ${APP_NAME} se ha detenido: ${reason.replace(STOPPED, '')}`);
+  }
+
   return {
-    isUserStopped: () => false,
-    markUserStopped() {},
-    markUserStoppedDurably: async () => true,
-    clearUserStopped: lift,
-    clearUserStoppedDurably: async (host) => lift(host),
-    autoTurnAllowed: () => true,
-    recoverExecutionCheckpoint() {},
+    isUserStopped,
+    markUserStopped,
+    recoverExecutionCheckpoint,
+
+    async markUserStoppedDurably(host) {
+      markUserStopped(host);
+      return host.saveStopMark();
+    },
+
+    clearUserStopped(host) {
+      const recovered = isRecovered(host);
+      if (recovered) lift(host);
+      else void checkpointRecoveryFailure(host);
+      return recovered;
+    },
+
+    async clearUserStoppedDurably(host) {
+      if (!isRecovered(host)) {
+        await checkpointRecoveryFailure(host);
+        return false;
+      }
+      if (!host.keys().turn) return false;
+      lift(host);
+      return host.panel._recoveredCheckpointId ? host.saveProven({}) : host.saveStopMark();
+    },
+
+    autoTurnAllowed(host, reason, { counts, sistema, quiet } = {}) {
+      if (parts.failures.webExecutionBlocked() || parts.tasks.taskWaitOnly(host) || isUserStopped(host)) return false;
+      const isFree = counts === false || sistema;
+      const chain = (host.panel._autoChain ?? 0) + (isFree ? 0 : 1);
+      host.panel._autoChain = chain;
+      if (!isFree && chain > AUTO_CHAIN_MAX) {
+        noteAutoTurn(host, CHAIN_ENDED);
+        return false;
+      }
+      if (!quiet) noteAutoTurn(host, reason);
+      return true;
+    },
   };
 }

@@ -17,6 +17,7 @@ import { cachedPanels } from './mount.ts';
 import { buildWsInBackground, openUnseen, openWorkspace } from './open.ts';
 
 async function wasInterrupted(convId: string): Promise<boolean> {
+  if (outside.turns.hasLeftTurn(convId)) return true;
   const chat = convOf(convId);
   if (!chat || chat.userStopped || chat.waitingForUser) return false;
   return Boolean(chat.pendingContinue) || lastIsUnanswered(await outside.api.convGet(convId));

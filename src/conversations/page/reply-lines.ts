@@ -1,0 +1,36 @@
+import { _doneKeyOf, appendAppAction, makeRunLine } from '../../chat/page/index.ts';
+import { create, t } from '../../ui/page/index.ts';
+import type { ChatHost } from '../live/host.ts';
+import type { ChatMessage } from '../records.ts';
+import { scrollToBottom } from './grid/index.ts';
+import type { ChatPanel } from './panel.ts';
+import { messageOf } from './record/draw.ts';
+
+/** What comes below a reply once it stands in the chat. */
+export function replyLines(panel: ChatPanel): Pick<ChatHost, 'drawLines' | 'warn'> {
+  /** In front of the time, which ends the bubble. */
+  function append(message: ChatMessage, linesFor: (bubble: Element) => void): void {
+    const bubble = [...panel.messages.children].findLast((element) => messageOf(element) === message);
+    if (!bubble) return;
+    linesFor(bubble);
+    const time = bubble.querySelector(':scope > .msg-ts');
+    if (time) bubble.append(time);
+    scrollToBottom(panel);
+  }
+  return {
+    drawLines(message) {
+      const { runTask, appActions, appSummary, appRk, appSoloRegistro } = message;
+      append(message, (bubble) => {
+        if (runTask) bubble.append(makeRunLine(runTask));
+        if (!appActions && !appSummary) return;
+        appendAppAction(bubble as HTMLElement, appActions, appSummary, _doneKeyOf(panel), appRk, appSoloRegistro, true);
+      });
+    },
+    warn(message, issue) {
+      append(message, (bubble) => {
+        if (bubble.querySelector(':scope > .nn-warn')) return;
+        bubble.append(create('div', { className: 'meta nn-warn' }, `⚠ ${t('nnWarn')}: ${issue}`));
+      });
+    },
+  };
+}

@@ -1,0 +1,45 @@
+// Page storage keeps the messages that wait in each chat: all agents' in one text, by conversation id.
+import { isRecord, parseJson, recordOf } from '../../base/json.ts';
+import { type KeyValueStorage, readStored, writeStored } from '../../base/storage.ts';
+import type { QueuedMessage } from '../records.ts';
+
+const KEY = 'panelQueues';
+
+/** The chats with a text of their own, by `keys().queue`. */
+const OWN_TEXTS: ReadonlyMap<string, string> = new Map([
+  ['__zuv__', 'zuvQueue'],
+  ['__loops__', 'loopChatQueue'],
+]);
+
+type Queues = Map<string, unknown>;
+
+/** An unreadable text may still hold what somebody wrote, and must not keep the next messages from being stored. */
+function setAside(storage: KeyValueStorage, text: string): boolean {
+  let count = 1;
+  while (readStored(storage, `${KEY}:damaged:${count}`) !== null) count++;
+  return writeStored(storage, `${KEY}:damaged:${count}`, text);
+}
+
+export function changeStoredQueues(storage: KeyValueStorage, change: (queues: Queues) => void): boolean {
+  const text = readStored(storage, KEY);
+  const value = parseJson(text);
+  if (text && !isRecord(value) && !setAside(storage, text)) return false;
+  const queues: Queues = new Map(Object.entries(recordOf(value)));
+  change(queues);
+  const next = JSON.stringify(Object.fromEntries(queues));
+  return next === (text || '{}') || writeStored(storage, KEY, next);
+}
+
+/** Nothing when the text that should hold it cannot be read. */
+export function storedQueue(storage: KeyValueStorage, key: string): QueuedMessage[] | undefined {
+  const ownText = OWN_TEXTS.get(key);
+  const value = parseJson(readStored(storage, ownText ?? KEY) || (ownText ? '[]' : '{}'));
+  const queue = ownText ? value : isRecord(value) && (value[key] ?? []);
+  return Array.isArray(queue) ? (queue.filter(isRecord) as unknown as QueuedMessage[]) : undefined;
+}
+
+export function storeQueue(storage: KeyValueStorage, key: string, queue: readonly QueuedMessage[]): boolean {
+  const ownText = OWN_TEXTS.get(key);
+  if (ownText) return writeStored(storage, ownText, JSON.stringify(queue));
+  return changeStoredQueues(storage, (queues) => queues.set(key, queue));
+}

@@ -1,0 +1,11 @@
+import type { MaybeText } from '../base/prose.ts';
+import { protocolText } from './visible.ts';
+
+/** With these a reply speaks of its own task, and orders nothing. */
+const REPORTS = ['progreso', 'summary', 'await_user', 'delivery', 'end_delivery'];
+
+/** What the reply orders of the application: the names of its directives outside fenced code, each once. */
+export function orderNames(text: MaybeText): Set<string> {
+  const names = Array.from(protocolText(text).matchAll(/@@ZUV:(\w+)/g), ([, name = '']) => name.toLowerCase());
+  return new Set(names.filter((name) => !REPORTS.includes(name)));
+}

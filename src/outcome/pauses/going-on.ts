@@ -1,0 +1,47 @@
+// While some of a turn's work waits on the user, the rest of it goes on.
+import type { Clock } from '../../base/clock.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import type { OutcomeParts } from '../ports.ts';
+import { taskKey } from '../tasks/kinds.ts';
+import type { ChatTurn } from '../turn.ts';
+
+/** The user reads the question before the chat is at work again. */
+const PAUSE_MS = 500;
+const REASON = 'sigo con lo que no espera tu respuesta';
+const NOTE =
+  '[Continue only the remaining executable tasks. Tasks marked _taskWaitingUser require the user and must not be ' +
+  'retried. Restate valid earlier units for each executable task inside its delivery block if their ownership was not ' +
+  'marked; never repeat already executed actions.]';
+
+export function createGoingOn({ clock }: { clock: Clock }, parts: OutcomeParts) {
+  function noteFor({ host }: ChatTurn, turnTasks: readonly ChatMessage[]): ChatMessage {
+    const waiting = turnTasks.flatMap((task) => task._taskWaitingUser?.ids ?? []);
+    const cardIds = parts.tasks.turnoCardIds(host.panel, turnTasks, true);
+    return {
+      role: 'user',
+      content: NOTE,
+      ts: clock.now(),
+      _hidden: true,
+      _sigueTarjetas: cardIds.filter((id) => !waiting.includes(id)),
+      _duenos: turnTasks.map(taskKey).filter((key) => key !== undefined),
+    };
+  }
+
+  /** False when nothing is left that may go on by itself. */
+  return function goOn(turn: ChatTurn): boolean {
+    const { host, owns } = turn;
+    const { runs, stops, tasks } = parts;
+    const history = host.history();
+    const turnTasks = host.panel._turnTaskUsers ?? [];
+    const note = noteFor(turn, turnTasks);
+    const hasRest = tasks.taskUsersForTurn([...history, note]).some((task) => turnTasks.includes(task));
+    if (!hasRest || !stops.autoTurnAllowed(host, REASON, { quiet: true })) return false;
+    history.push(note);
+    // A restart finds the note unanswered, and goes on from there.
+    void host.save();
+    clock.after(PAUSE_MS, () => {
+      if (owns() && !host.panel.busy) runs.start(host, { automatic: true });
+    });
+    return true;
+  };
+}

@@ -1,0 +1,26 @@
+import { _trimWords } from '../../base/prose.ts';
+import { orderNames } from '../order-names.ts';
+import { delivery, type WaitRequest } from '../user-waits.ts';
+
+const ANSWER = 'responde y pulsa ▶: ';
+const TO_REVIEW = 'Para revisar — ';
+const NOT_CARRIED_OUT = 'Directivas no ejecutadas durante esta pausa: ';
+const LINE_WORDS = 14;
+
+export const UNSAVED = 'No se pudo guardar esta pausa. No cierres la aplicación hasta guardar el chat.';
+
+type Questions = readonly Pick<WaitRequest, 'reason'>[];
+
+const joined = (questions: Questions, by: string) => questions.map(({ reason }) => reason).join(by);
+
+/** What the chat shows of a reply that asks. */
+export function pauseText(reply: string, requests: readonly WaitRequest[]): string {
+  const orders = [...orderNames(reply)].join(', ');
+  return [delivery(reply, requests), joined(requests, '\n'), orders && `${NOT_CARRIED_OUT}${orders}.`]
+    .filter(Boolean)
+    .join('\n\n');
+}
+
+export const cardReason = (questions: Questions) => ANSWER + joined(questions, ' ');
+
+export const reviewLine = (questions: Questions) => TO_REVIEW + ANSWER + _trimWords(joined(questions, ' '), LINE_WORDS);

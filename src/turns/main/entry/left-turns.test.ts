@@ -1,0 +1,193 @@
+import { expect, test, vi } from 'vitest';
+import { testContext } from '../../../../test/context.ts';
+import { historyOf, turnOf } from '../../../../test/turns.ts';
+import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
+import { toolSummary } from '../../../agents/tool-summary.ts';
+import type { FailedTurn, RanTurn, TurnAnswer } from '../../records.ts';
+import { toolLabel } from '../direct/tools/labels.ts';
+import { createLeftTurns } from './left-turns.ts';
+import { actionIn, createTurnNotes, withOpenEnd } from './turn-notes.ts';
+
+const RAN: RanTurn = { ok: true, text: 'Hecho', tokens: 0, trabajadoMs: 0, actions: [], abortReason: null };
+const STOPPED: RanTurn = { ...RAN, text: '', aborted: true, actions: ['Editing a.ts'] };
+const FAILED: FailedTurn = { ok: false, error: 'Caído', actions: ['Editing a.ts'] };
+
+/** A further start in the same context is one of the application. */
+function start(context = testContext()) {
+  const state = { quitting: false };
+  const dead = new Set<string>();
+  const ends = new Map<string, (answer: TurnAnswer) => void>();
+  const left = createLeftTurns({
+    clock: context.clock,
+    notes: createTurnNotes(context),
+    isDead: (convId) => dead.has(convId),
+    isQuitting: () => state.quitting,
+    abort: vi.fn((reqId: string) => ends.get(reqId)?.(STOPPED)),
+    forgetSession: vi.fn(),
+  });
+  const seen: [reqId: string, answer: TurnAnswer][] = [];
+
+  /** Its page sees the answer, if it gets one. */
+  function ask(reqId: string, convId = 'c', text = 'Hola') {
+    const turn = turnOf({ reqId, convId, messages: historyOf(text) });
+    const answering = new Promise<TurnAnswer>((resolve) => void ends.set(reqId, resolve));
+    void left.keep(turn, () => answering).then((answer) => seen.push([reqId, answer]));
+    return turn;
+  }
+
+  async function end(reqId: string, answer: TurnAnswer = RAN): Promise<void> {
+    ends.get(reqId)?.(answer);
+    await context.clock.advance(0);
+  }
+
+  const listed = () => left.list().map(({ reqId, state, actions }) => [reqId, state, actions]);
+  return { ...context, left, state, dead, seen, ask, end, listed };
+}
+
+test('a new page finds what runs and what has ended, until the end is stored', async () => {
+  const { left, ask, end, listed, clock } = start();
+  ask('runs', 'a');
+  await clock.advance(5);
+  ask('ended', 'b');
+  ask('loop1', 'loop:1');
+  ask('x_fix', 'a');
+  ask('new', 'panel:new');
+  left.hear('runs', { tokens: 1, summary: 'Running: npm test', models: ['Opus 5'] });
+  left.hear('runs', { tokens: 2, label: 'Thinking…' });
+  await end('ended');
+
+  const progress = { tokens: 2, summary: 'Running: npm test', models: ['Opus 5'], label: 'Thinking…' };
+  const actions = ['Running: npm test', ACCIONES_INCOMPLETAS];
+  const [runs] = left.list();
+  expect(runs).toEqual({
+    ...{ reqId: 'runs', convId: 'a', model: 'claude-opus-5', state: 'running' },
+    ...{ startedAt: clock.now() - 5, progress, actions },
+  });
+  expect(listed().map(([reqId]) => reqId)).toEqual(['runs', 'ended']);
+  expect([await left.answerOf('ended'), left.answerOf('unknown')]).toEqual([RAN, null]);
+  const answer = left.answerOf('runs');
+  await end('runs', FAILED);
+  expect(await answer).toBe(FAILED);
+  for (const reqId of ['runs', 'ended', 'unknown']) left.forget(reqId);
+  expect(listed()).toEqual([]);
+});
+
+test('the next start of the application knows what was cut, and what it had done', async () => {
+  const first = start();
+  for (const reqId of ['killed', 'quit', 'failed', 'done', 'stored']) first.ask(reqId, reqId);
+  first.left.hear('killed', { tokens: 0, summary: 'Running: npm publish' });
+  first.left.hear('quit', { tokens: 0, summary: 'Running: npm test' });
+  await first.end('stored');
+  first.left.forget('stored');
+  first.state.quitting = true;
+  await first.end('quit', STOPPED);
+  await first.end('failed', FAILED);
+  await first.end('done');
+  expect(first.seen).toEqual([
+    ['stored', RAN],
+    ['done', RAN],
+  ]);
+
+  const second = start(first);
+  expect(second.listed()).toEqual([
+    ['killed', 'cut', ['Running: npm publish', ACCIONES_INCOMPLETAS]],
+    ['quit', 'cut', ['Running: npm test', 'Editing a.ts', ACCIONES_INCOMPLETAS]],
+    ['failed', 'cut', ['Editing a.ts', ACCIONES_INCOMPLETAS]],
+    ['done', 'cut', []],
+  ]);
+  expect(second.left.answerOf('killed')).toBeNull();
+
+  second.ask('quit', 'quit');
+  second.left.hear('quit', { tokens: 0, summary: 'Running: npm run build' });
+  const third = start(first);
+  const done = ['Running: npm test', 'Editing a.ts', 'Running: npm run build', ACCIONES_INCOMPLETAS];
+  expect(third.listed().at(-1)).toEqual(['quit', 'cut', done]);
+  // The user wrote something else before the chat could go on.
+  expect(await third.left.endEarlier(third.ask('new', 'quit'))).toEqual(done);
+});
+
+test.each([
+  ['Hola', 0],
+  ['Otra cosa', 1],
+])('a cut turn that now asks for %j goes on in its session, or not', (text, forgotten) => {
+  const first = start();
+  first.ask('r');
+  const forgetSession = vi.fn();
+  const { clock } = first;
+  const ports = { clock, notes: createTurnNotes(first), isDead: () => false, isQuitting: () => false, abort() {} };
+  const turn = turnOf({
+    reqId: 'r',
+    convId: 'c',
+    messages: [...historyOf(text), { role: 'user', content: 'x', _hidden: true }],
+  });
+  void createLeftTurns({ ...ports, forgetSession }).keep(turn, async () => RAN);
+  expect(forgetSession).toHaveBeenCalledTimes(forgotten);
+});
+
+test('a new turn ends what no page listens to in its chat, and learns what that had done', async () => {
+  const { left, ask, end, listed, seen } = start();
+  ask('old');
+  ask('other', 'd');
+  listed();
+  for (const reqId of ['old_fix', undefined]) {
+    expect(left.endEarlier(turnOf({ reqId, convId: 'c' }))).toBeUndefined();
+  }
+  expect(await left.endEarlier(ask('new'))).toEqual(['Editing a.ts', ACCIONES_INCOMPLETAS]);
+  expect(seen).toEqual([['old', STOPPED]]);
+  expect(listed().map(([reqId]) => reqId)).toEqual(['other', 'new']);
+
+  // Taken up, or begun by the same page: that page knows.
+  void left.answerOf('new');
+  expect(left.endEarlier(ask('next'))).toBeUndefined();
+  await end('new');
+  expect(left.endEarlier(ask('last'))).toBeUndefined();
+  expect(listed().map(([reqId]) => reqId)).toEqual(['other', 'next', 'last']);
+});
+
+test('nothing is kept of a deleted chat, and not without end of the others', async () => {
+  const { left, dead, ask, end, listed, seen } = start();
+  ask('a', 'a');
+  ask('b', 'b');
+  dead.add('a');
+  left.endDeleted();
+  await end('b');
+  expect([seen, listed().map(([reqId]) => reqId)]).toEqual([
+    [
+      ['a', STOPPED],
+      ['b', RAN],
+    ],
+    ['b'],
+  ]);
+  left.forget('b');
+
+  ask('runs', 'runs');
+  for (let n = 1; n <= 105; n++) {
+    ask(`r${n}`, `c${n}`);
+    await end(`r${n}`);
+  }
+  const ids = listed().map(([reqId]) => reqId);
+  expect([ids.length, ids[0], ids[1]]).toEqual([101, 'runs', 'r6']);
+});
+
+test.each([
+  [toolSummary('Bash', { command: 'npm publish' }), true],
+  [toolSummary('Edit', { file_path: '/a.ts' }), true],
+  [toolSummary('Write', {}), true],
+  [toolSummary('Task', {}), true],
+  [toolSummary('mcp__mail__send', {}), true],
+  [toolSummary('Read', { file_path: '/a.ts' }), false],
+  [toolSummary('Grep', {}), false],
+  [toolLabel('write_file', { path: '/a.ts' }), true],
+  [toolLabel('vault_delete', {}), true],
+  [toolLabel('read_file', { path: '/a.ts' }), false],
+  ['Reconnecting… 1/5: no connection', false],
+])('%j tells of an action: %s', (told, isAction) => {
+  expect(actionIn({ tokens: 0, label: told })).toBe(isAction ? told : undefined);
+  expect(actionIn({ tokens: 0, summary: told })).toBe(isAction ? told : undefined);
+});
+
+test('a long list of actions keeps its newest', () => {
+  const actions = Array.from({ length: 90 }, (_, at) => `${at}`.padEnd(100, '.'));
+  const kept = withOpenEnd([...actions, ACCIONES_INCOMPLETAS]);
+  expect([kept.length, kept[0], kept.at(-1)]).toEqual([61, actions[30], ACCIONES_INCOMPLETAS]);
+});

@@ -1,0 +1,162 @@
+// A chat's turn is kept until a page has stored its end. So a page that crashes, hangs or is reloaded finds its agents
+// again, and after a start of the application each chat knows what its last turn had done.
+import type { RunProgress } from '../../../agents/records.ts';
+import { raizDe } from '../../../agents/request-ids.ts';
+import type { Clock } from '../../../base/clock.ts';
+import type { LeftTurn, TurnAnswer } from '../../records.ts';
+import type { Turn } from '../turn.ts';
+import { actionIn, type TurnNote, type TurnNotes, taskOf, withOpenEnd } from './turn-notes.ts';
+
+/** Far above what a user has open. Beyond it, the oldest that have ended are forgotten. */
+const KEPT_MAX = 100;
+
+const GOES_ON_ANEW = 'el chat sigue en otro turno';
+const CHAT_DELETED = 'se eliminó el chat';
+
+export interface LeftTurnsPorts {
+  clock: Clock;
+  notes: TurnNotes;
+  /** The chat was deleted in this process. */
+  isDead(convId: string): boolean;
+  isQuitting(): boolean;
+  abort(reqId: string, reason: string): void;
+  /** A repeated request then begins anew. */
+  forgetSession(reqId: string): void;
+}
+
+export interface LeftTurns {
+  /** Answers as `run` does, except for a turn that a quit cuts: its page never hears, and the next one finds it. */
+  keep(turn: Turn, run: () => Promise<TurnAnswer>): Promise<TurnAnswer>;
+  hear(reqId: string, progress: RunProgress): void;
+  /**
+   * For a chat's new turn, which never works beside an earlier one: ends what no page listens to. Tells what that had
+   * done; nothing when the page knows all of the chat's turns.
+   */
+  endEarlier(turn: Turn): Promise<string[]> | undefined;
+  /** For a page that has just begun: whatever is here is from before it. */
+  list(): LeftTurn[];
+  answerOf(reqId: string): Promise<TurnAnswer> | null;
+  forget(reqId: string): void;
+  /** Chats have been deleted: their agents end, and nothing of them is kept. */
+  endDeleted(): void;
+}
+
+interface KeptTurn {
+  note: TurnNote;
+  state: LeftTurn['state'];
+  progress?: RunProgress;
+  ending?: Promise<TurnAnswer>;
+  /** The page that began it is gone, and no other has taken it up. */
+  isLeft?: boolean;
+}
+
+/** Not so the pass of a loop, the turn of a panel that shows no chat, and a further pass of a turn. */
+const isOfChat = ({ reqId = '', convId = '' }: Turn) => /^[^_]+$/.test(reqId) && /^[^:]+$/.test(convId);
+
+export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
+  const { clock, notes } = ports;
+  /** Oldest first. Read when a page first asks for anything. */
+  let kept: Map<string, KeptTurn> | undefined;
+
+  function turns(): Map<string, KeptTurn> {
+    kept ??= new Map(notes.read().map((note) => [note.reqId, { note, state: 'cut' }]));
+    return kept;
+  }
+
+  const ofChat = (convId: string | undefined) => [...turns().values()].filter(({ note }) => note.convId === convId);
+
+  function save(): void {
+    const idle = [...turns().values()].filter(({ state }) => state !== 'running');
+    for (const { note } of idle.slice(0, -KEPT_MAX)) turns().delete(note.reqId);
+    notes.write(Array.from(turns().values(), ({ note }) => note));
+  }
+
+  function forget(...gone: KeptTurn[]): void {
+    if (gone.length === 0) return;
+    for (const { note } of gone) turns().delete(note.reqId);
+    save();
+  }
+
+  function endDeleted(): void {
+    const gone = [...turns().values()].filter(({ note }) => ports.isDead(note.convId));
+    for (const { note, state } of gone) if (state === 'running') ports.abort(note.reqId, CHAT_DELETED);
+    forget(...gone);
+  }
+
+  async function follow(turn: KeptTurn, answering: Promise<TurnAnswer>): Promise<TurnAnswer> {
+    const { note } = turn;
+    const answer = await answering;
+    // A driver lists a command when it has ended, so what it told meanwhile counts too.
+    note.actions = withOpenEnd([...note.actions, ...(answer.actions ?? [])]);
+    const isCut = ports.isQuitting() && !(answer.ok && !answer.aborted);
+    if (!isCut) turn.state = 'ended';
+    if (turns().get(note.reqId) === turn) save();
+    return isCut ? new Promise(() => {}) : answer;
+  }
+
+  return {
+    keep(turn, run) {
+      const { reqId = '', convId = '', model, messages } = turn;
+      if (!isOfChat(turn)) return run();
+      const before = turns().get(reqId)?.note;
+      const task = taskOf(messages);
+      // The session knows nothing of what the user has written since.
+      if (before && before.task !== task) ports.forgetSession(reqId);
+      const note = { reqId, convId, model, task, startedAt: clock.now(), actions: before?.actions ?? [] };
+      const current: KeptTurn = { note, state: 'running' };
+      turns().delete(reqId);
+      turns().set(reqId, current);
+      save();
+      current.ending = follow(current, run());
+      return current.ending;
+    },
+
+    hear(reqId, progress) {
+      const turn = turns().get(reqId);
+      if (turn?.state !== 'running') return;
+      turn.progress = { ...turn.progress, ...progress };
+      const action = actionIn(progress);
+      if (!action || turn.note.actions.includes(action)) return;
+      turn.note.actions = withOpenEnd([...turn.note.actions, action]);
+      save();
+    },
+
+    endEarlier({ reqId, convId }) {
+      const own = reqId && raizDe(reqId);
+      const earlier = own ? ofChat(convId).filter(({ note }) => note.reqId !== own) : [];
+      const left = earlier.filter(({ isLeft }) => isLeft);
+      const running = left.filter(({ state }) => state === 'running');
+      for (const { note } of running) ports.abort(note.reqId, GOES_ON_ANEW);
+      // What this page began itself is in the chat, which was saved before the request came.
+      forget(...earlier.filter(({ state }) => state !== 'running'));
+      if (left.length === 0) return undefined;
+      return Promise.all(running.map(({ ending }) => ending)).then(() => {
+        forget(...running);
+        return left.flatMap(({ note }) => note.actions);
+      });
+    },
+
+    list() {
+      endDeleted();
+      return Array.from(turns().values(), (turn) => {
+        turn.isLeft = true;
+        const { task: _, ...note } = turn.note;
+        return { ...note, state: turn.state, progress: turn.progress };
+      });
+    },
+
+    answerOf(reqId) {
+      const turn = turns().get(reqId);
+      if (!turn?.ending) return null;
+      turn.isLeft = false;
+      return turn.ending;
+    },
+
+    forget(reqId) {
+      const turn = turns().get(reqId);
+      if (turn) forget(turn);
+    },
+
+    endDeleted,
+  };
+}

@@ -1,0 +1,73 @@
+// What is known of each chat's turn while no page has stored its end. It stands in the profile, because the application
+// may end at any moment, and the agent is then told what it had already done.
+import { join } from 'node:path';
+import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
+import { claveMsg } from '../../../agents/main/continuation/fingerprints.ts';
+import type { RunProgress } from '../../../agents/records.ts';
+import { numberOf, recordsOf, textOf } from '../../../base/json.ts';
+import { readJsonBounded } from '../../../base/main/read.ts';
+import { writeCacheText } from '../../../base/main/write.ts';
+import { MiB } from '../../../base/sizes.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import type { LeftTurn } from '../../records.ts';
+
+const FILE_CAP = 16 * MiB;
+const ACTIONS_LENGTH_MAX = 6000;
+
+/** How the drivers and the direct tools begin to tell of what can change something. */
+const ACTION = /^(?:Running|Editing|Writing|Using|Delegating|Consulting|Opening|Securing|Deleting)\b/;
+
+export interface TurnNote extends Pick<LeftTurn, 'reqId' | 'convId' | 'startedAt' | 'model' | 'actions'> {
+  /** The fingerprint of the message that the turn answers. */
+  task: string;
+}
+
+export interface TurnNotes {
+  /** Those of the last start of the application. */
+  read(): TurnNote[];
+  write(notes: TurnNote[]): void;
+}
+
+export const actionIn = ({ summary = '', label = '' }: RunProgress) =>
+  [summary, label].find((told) => ACTION.test(told));
+
+/** The newest that fit, each once, and the mark that there may be more: an agent that is cut had no time to tell. */
+export function withOpenEnd(actions: readonly string[]): string[] {
+  const known = [...new Set(actions)].filter((action) => action !== ACCIONES_INCOMPLETAS);
+  let length = 0;
+  const tooFar = known.findLastIndex((action) => {
+    length += action.length;
+    return length > ACTIONS_LENGTH_MAX;
+  });
+  return known.length > 0 ? [...known.slice(tooFar + 1), ACCIONES_INCOMPLETAS] : [];
+}
+
+/** The application's own notes come and go between two tries of one task. */
+export function taskOf(messages: readonly ChatMessage[]): string {
+  const task = messages.findLast(({ role, _hidden, _system }) => role === 'user' && !_hidden && !_system);
+  return task ? claveMsg(task) : '';
+}
+
+export function createTurnNotes({ services: { fs }, profile }: MainContext): TurnNotes {
+  const file = join(profile, 'turnos-en-curso.json');
+  let written = '';
+  return {
+    read: () =>
+      recordsOf(readJsonBounded(fs, file, FILE_CAP))
+        .map((note) => ({
+          reqId: textOf(note.reqId),
+          convId: textOf(note.convId),
+          model: textOf(note.model) || undefined,
+          task: textOf(note.task),
+          startedAt: numberOf(note.startedAt),
+          actions: Array.isArray(note.actions) ? note.actions.map(textOf).filter(Boolean) : [],
+        }))
+        .filter(({ reqId, convId }) => reqId && convId),
+    write(notes) {
+      const text = JSON.stringify(notes);
+      if (text !== written) writeCacheText(fs, file, text);
+      written = text;
+    },
+  };
+}

@@ -1,0 +1,31 @@
+// A turn that failed for its model, while the chat waits to hear what can be done.
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import type { FailedTurn } from '../../records.ts';
+import type { Parts } from '../parts.ts';
+
+/** Never shown. */
+const GATE_REASON = 'el modelo falló: lo repito con el mismo';
+
+export interface ModelFailure {
+  model: string;
+  mayGoOn(): boolean;
+  /** To be asked after each wait: false once the user stopped the chat, another turn began in it or it left its panel. */
+  isCurrent(): boolean;
+  runAgain(): void;
+  close(note: string): void;
+}
+
+export function modelFailure(parts: Parts, host: ChatHost, answer: FailedTurn): ModelFailure {
+  const { panel } = host;
+  const { _turnGen, _turnModel = '' } = panel;
+  return {
+    model: _turnModel,
+    mayGoOn: () => parts.stops.autoTurnAllowed(host, GATE_REASON, { sistema: true }),
+    isCurrent: () => host.isCurrent() && panel._turnGen === _turnGen && !parts.stops.isUserStopped(host),
+    runAgain() {
+      parts.failures.conLoHecho(host, answer);
+      parts.runs.start(host, { automatic: true });
+    },
+    close: (note) => parts.failures.cierraTurnoConNota(host, answer, note),
+  };
+}

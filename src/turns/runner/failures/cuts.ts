@@ -1,0 +1,68 @@
+// A task that something outside it cut goes on, however often that happens. It is not done over: its agent is told what
+// it had done.
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
+import type { TurnEffects } from '../../../outcome/turn.ts';
+import type { FailedTurn } from '../../records.ts';
+import { waits } from '../../waits.ts';
+import type { Parts } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { hasOpenTask } from '../resume/open-task.ts';
+import { esCorteExterno } from './kinds.ts';
+import { hiddenNote } from './notes.ts';
+import { growingWait, wakeAfter } from './wake.ts';
+
+const GATE_REASON = 'algo cortó el turno: lo retomo';
+
+/** The note of what was done, which another cut without news does not repeat. */
+function noteDone(history: ChatMessage[], { actions }: TurnEffects): ChatMessage {
+  const note = avisoAccionesHechas(actions);
+  const last = history.at(-1);
+  if (last?.content === note.content) return last;
+  history.push(note);
+  return note;
+}
+
+/** Above the note: a chat that ended on the agent's side would count as answered. The last cut's gives way to it. */
+function announce(history: ChatMessage[], note: ChatMessage, announcement: ChatMessage): void {
+  const at = history.lastIndexOf(note);
+  const isRepeated = Boolean(history[at - 1]?._reintento);
+  history.splice(isRepeated ? at - 1 : at, isRepeated ? 1 : 0, announcement);
+}
+
+export function createCuts({ clock, repaintOverview }: RunnerPorts, parts: Parts) {
+  const mayGoOn = (host: ChatHost) => parts.stops.autoTurnAllowed(host, GATE_REASON, { sistema: true });
+
+  function goOn(host: ChatHost, answer: FailedTurn, note: ChatMessage, reason: string | undefined): void {
+    // Something else answered it meanwhile.
+    if (!mayGoOn(host) || !hasOpenTask(host)) {
+      void parts.queue.panelDrainOne(host);
+      return;
+    }
+    if (reason) {
+      const _reintento = host.panel._cortesExternos;
+      const content = `${reason} Continúo yo solo desde donde se quedó.`;
+      announce(host.history(), note, { ...hiddenNote(answer, content, clock.now()), _reintento });
+      void host.save();
+      repaintOverview();
+    }
+    parts.runs.start(host, { automatic: true });
+  }
+
+  return function reanudaTrasCorteExterno(host: ChatHost, answer: FailedTurn, reason?: string): boolean {
+    if (!esCorteExterno(answer)) return false;
+    const { panel } = host;
+    const cuts = (panel._cortesExternos ?? 0) + 1;
+    panel._cortesExternos = cuts;
+    parts.repairs.bumpRepairs(host.keys().repairs);
+    if (!mayGoOn(host)) return false;
+
+    const note = noteDone(host.history(), answer);
+    void host.save();
+    host.saveQueue();
+    const wait = growingWait(waits.firstCut, 2, waits.longestCut, cuts);
+    wakeAfter(clock, host, '_corteTimer', wait, () => goOn(host, answer, note, reason));
+    return true;
+  };
+}

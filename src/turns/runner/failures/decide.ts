@@ -1,0 +1,110 @@
+// Why a chat stopped, or goes on by itself: what becomes of a task whose turn has failed.
+import { MINUTE } from '../../../base/durations.ts';
+import type { RetryState, TurnState } from '../../../conversations/live/turn.ts';
+import type { FailedTurn } from '../../records.ts';
+import {
+  esCorteExterno,
+  esMotorViejo,
+  isBadModelErr,
+  isCodexTransient,
+  isConnErr,
+  isModelLimit,
+  isProviderApiErr,
+  isStartErr,
+  isStuckErr,
+  isTokenLimit,
+  MODELO_NO_SERVIDO,
+} from './kinds.ts';
+
+const QUOTA_RELIEFS_MAX = 3;
+const CONNECTION_WAITS_MAX = 5;
+const CODEX_RETRIES_MAX = 3;
+/** An update of the agent's program takes the old one away for a moment. */
+const START_RETRIES_MAX = 3;
+/** The engine keeps a lost account from the chat for ten minutes, so it may have it again by then. */
+const ACCOUNT_REST = 9 * MINUTE;
+
+export type Step =
+  /** Its engine is too old for the model: update it, and try again. */
+  | 'updateEngine'
+  /** No account may use the model. */
+  | 'tellNotServed'
+  /** The engine has set the account aside or renewed its session: go on from where the work stopped. */
+  | 'goOnRenewed'
+  | 'leaveLostAccount'
+  | 'leaveSpentAccount'
+  | 'tellLostSession'
+  /** Something outside the task cut it: go on after a growing wait, for as long as it takes. */
+  | 'resume'
+  /** It has acted, and a new try could do it twice. */
+  | 'tellUnsafe'
+  | 'awaitTokens'
+  | 'retryHung'
+  | 'checkModel'
+  | 'awaitConnection'
+  | 'retryProvider'
+  | 'retryCodex'
+  | 'tell';
+
+export interface Situation {
+  /** What the task has spent already. */
+  panel: RetryState & Pick<TurnState, '_turnModel'>;
+  /** False once the user has stopped the chat, or only the user can answer what it waits for. */
+  mayGoOn: boolean;
+  now: number;
+}
+
+type Rule = [step: Step, holds: (answer: FailedTurn, situation: Situation) => unknown];
+
+function relevoDeSesion({ _cuentasSinSesion }: RetryState, account: string, now: number): boolean {
+  const left = _cuentasSinSesion?.get(account);
+  return left === undefined || now - left >= ACCOUNT_REST;
+}
+
+/** The first one that holds. */
+const RULES: Rule[] = [
+  ['updateEngine', ({ error }, { panel, mayGoOn }) => mayGoOn && esMotorViejo(error, panel._turnModel)],
+  [
+    'tellNotServed',
+    ({ error, cuentaSaturada }, { mayGoOn }) => mayGoOn && !cuentaSaturada && MODELO_NO_SERVIDO.test(error),
+  ],
+
+  ['goOnRenewed', (answer, { mayGoOn }) => mayGoOn && answer.cuentaSaturada && answer.sesionRenovable],
+  [
+    'leaveLostAccount',
+    ({ cuentaSaturada, cuentaSinSesion }, { panel, mayGoOn, now }) =>
+      mayGoOn && cuentaSaturada && cuentaSinSesion && relevoDeSesion(panel, cuentaSinSesion, now),
+  ],
+  [
+    'leaveSpentAccount',
+    ({ cuentaSaturada, cuentaSinSesion }, { panel, mayGoOn }) =>
+      mayGoOn && cuentaSaturada && !cuentaSinSesion && (panel._cuentasProbadas ?? 0) < QUOTA_RELIEFS_MAX,
+  ],
+  [
+    'tellLostSession',
+    ({ sesionRenovable, sesionSuscripcion, cuentaSaturada, cuentaSinSesion }) =>
+      sesionRenovable || sesionSuscripcion || (cuentaSaturada && cuentaSinSesion),
+  ],
+
+  ['tell', ({ error }, { panel }) => isStartErr(error) && (panel._cortesExternos ?? 0) >= START_RETRIES_MAX],
+  ['resume', (answer, { mayGoOn }) => mayGoOn && esCorteExterno(answer)],
+  ['tellUnsafe', ({ safeToReplay }) => safeToReplay === false],
+  // From here on each step promises that the task goes on by itself.
+  ['tell', (_answer, { mayGoOn }) => !mayGoOn],
+
+  ['awaitTokens', ({ error }) => isTokenLimit(error) || isModelLimit(error)],
+  ['retryHung', ({ error }, { panel }) => isStuckErr(error) && !panel._stuckAutoRetried],
+  ['checkModel', ({ error }, { panel }) => isBadModelErr(error) && !panel._badModelRetried],
+  ['awaitConnection', ({ error }, { panel }) => isConnErr(error) && (panel._connRetries ?? 0) < CONNECTION_WAITS_MAX],
+  ['retryProvider', ({ error }) => isProviderApiErr(error)],
+  [
+    'retryCodex',
+    ({ error, retryable }, { panel }) =>
+      isCodexTransient(error) && retryable && (panel._codexRetries ?? 0) < CODEX_RETRIES_MAX,
+  ],
+  ['tell', () => true],
+];
+
+export function decide(answer: FailedTurn, situation: Situation): Step {
+  return RULES.find(([, holds]) => holds(answer, situation))?.[0] ?? 'tell';
+}

@@ -1,0 +1,190 @@
+import { expect, test } from 'vitest';
+import { memoryBoard, openRunner } from '../../../../test/runner.ts';
+import { card } from '../../../../test/tasks.ts';
+import { troubleOf } from '../../../conversations/record/derive.ts';
+import type { FailedTurn } from '../../records.ts';
+import type { RunnerPorts } from '../ports.ts';
+
+const KILLED = { externalKill: true, safeToReplay: false, actions: ['Editing a.ts'] };
+const DONE = /NO las repitas.*Editing a\.ts/;
+
+/** A chat whose first turn has just failed. */
+async function failedTurn(error: string, more?: Partial<FailedTurn>, ports?: Partial<RunnerPorts>) {
+  const opened = openRunner(ports);
+  const chat = opened.chat();
+  const { asked, clock, write } = opened;
+  await write(chat, 'Trabaja');
+  await asked.at(-1)?.fail(error, more);
+  return {
+    ...opened,
+    ...chat,
+    chat,
+    /** What the user has got to read. */
+    shown: () => chat.seen.flatMap(([call, what]) => (call === 'draw' ? (what as { content: string }).content : [])),
+    /** How often the engine was asked by the time that the wait ends, and just before. */
+    async around(wait: number) {
+      await clock.advance(wait - 1);
+      const before = asked.length;
+      await clock.advance(1);
+      return [before, asked.length];
+    },
+  };
+}
+
+test('a killed agent goes on after a growing wait, told what it had done, and the chat shows nothing of it', async () => {
+  const { asked, around, panel, shown } = await failedTurn('El sistema cortó el proceso', KILLED);
+  const seconds = [8, 16, 32, 64, 128, 256, 300, 300];
+  for (const [cuts, wait] of seconds.entries()) {
+    const { reintentando } = troubleOf(panel.history);
+    expect(reintentando).toBe(cuts < 4 ? '' : 'El sistema cortó el proceso Continúo yo solo desde donde se quedó.');
+    expect(await around(wait * 1000)).toEqual([cuts + 1, cuts + 2]);
+    expect(asked.at(-1)?.request.messages?.at(-1)).toMatchObject({
+      role: 'user',
+      content: expect.stringMatching(DONE),
+    });
+    await asked.at(-1)?.fail('El sistema cortó el proceso', KILLED);
+  }
+  // A night without a connection leaves no thousand notes.
+  expect(panel.history).toHaveLength(3);
+  await around(300_000);
+  await asked.at(-1)?.answer('Hecho');
+  expect([shown(), troubleOf(panel.history).reintentando]).toEqual([['Trabaja', 'Hecho'], '']);
+});
+
+type Failed = Awaited<ReturnType<typeof failedTurn>>;
+
+test.each<[event: string, happen: (turn: Failed) => unknown, next: string | undefined]>([
+  ['nothing', () => {}, 'Trabaja'],
+  ['a message of the user, which waits behind the task', ({ write, chat }) => write(chat, 'Después'), 'Trabaja'],
+  ['a stop of the user', ({ runner, host }) => runner.stops.markUserStopped(host), undefined],
+  ['the end of its panel', ({ panel }) => void Object.assign(panel, { _disposed: true }), undefined],
+  [
+    'an answer on another road, and a message that waits',
+    async ({ write, chat, panel }) => {
+      await write(chat, 'Después');
+      panel.history.push({ role: 'assistant', content: 'Hecho' });
+    },
+    'Después',
+  ],
+])('while a cut task waits to go on: %s', async (_event, happen, next) => {
+  const turn = await failedTurn('socket hang up');
+  const { asked, clock } = turn;
+  await happen(turn);
+  await clock.advance(8000);
+  await clock.advance(0);
+  const tasks = asked.map(({ request }) => request.messages?.findLast(({ _hidden, _system }) => !_hidden && !_system));
+  expect(tasks.slice(1).map((task) => task?.content)).toEqual(next ? [next] : []);
+});
+
+test('a stopped chat counts a cut, and does not go on', async () => {
+  const { runner, host, panel, around } = await failedTurn('¿Qué?', { needsUser: true });
+  runner.stops.markUserStopped(host);
+  const { length } = panel.history;
+  expect(runner.failures.reanudaTrasCorteExterno(host, { ok: false, error: 'ZUV_TURNO_PARADO' })).toBe(false);
+  expect([panel._cortesExternos, panel.history.length, await around(8000)]).toEqual([1, length, [1, 1]]);
+});
+
+test('a spent account is told once on screen, and the chat waits until its limit lifts', async () => {
+  const limit = "You've hit your token limit — resets in 3 h 37 min (14:30).";
+  const safe = { safeToReplay: true };
+  const { asked, clock, disk, panel, shown, runner, host } = await failedTurn(limit, safe);
+  expect(shown()).toEqual(['Trabaja', expect.stringContaining(`⏳ ${limit} — Se reanudará automáticamente`)]);
+  expect(disk.chats.get('c1')?.messages).toHaveLength(1);
+
+  const waits = [panel._tokenResetAt];
+  for (const words of ['Usage limit reached', 'Usage limit reached, try again at Jan 3rd, 2026 5:08 PM.']) {
+    runner.runs.start(host, { automatic: true });
+    await clock.advance(0);
+    await asked.at(-1)?.fail(words, safe);
+    waits.push(panel._tokenResetAt);
+  }
+  expect(waits).toEqual([clock.now() + 13_020_000, clock.now() + 900_000, Date.parse('Jan 3, 2026 5:08 PM')]);
+  expect(shown()).toHaveLength(2);
+});
+
+test('a lost connection is waited for, and five times at most', async () => {
+  let comesBack = () => {};
+  let isOnline = false;
+  const words = 'fetch failed: session expired';
+  const { asked, around, panel, runner, shown } = await failedTurn(
+    words,
+    {},
+    {
+      isOnline: () => isOnline,
+      onOnline: (run) => (comesBack = run),
+    },
+  );
+  runner.failures.start();
+  expect(await around(90_000)).toEqual([1, 1]);
+  comesBack();
+  expect(await around(2000)).toEqual([1, 2]);
+  isOnline = true;
+  for (const tries of [2, 3, 4, 5]) {
+    await asked.at(-1)?.fail(words);
+    await around(45_000);
+    expect(asked).toHaveLength(tries + 1);
+  }
+  await asked.at(-1)?.fail(words);
+  await around(90_000);
+  expect([asked.length, panel.history.at(-1)?.content, shown().length]).toEqual([6, `⚠ ${words}`, 7]);
+});
+
+test('a failing provider is asked again by longer and longer waits, until the user writes', async () => {
+  const { asked, around, chat, panel, shown, write } = await failedTurn('Overloaded', { authRequired: true });
+  for (const [tries, seconds] of [150, 225, 337.5, 506.25, 759.375, 900, 900].entries()) {
+    expect(await around(seconds * 1000)).toEqual([tries + 1, tries + 2]);
+    await asked.at(-1)?.fail('Overloaded', { authRequired: true });
+  }
+  expect(shown()).toEqual(['Trabaja', expect.stringContaining('⏳ Overloaded — es un error del proveedor')]);
+  await write(chat, 'Otra cosa');
+  expect([panel.queue.length, await around(900_000)]).toEqual([1, [8, 9]]);
+  await asked.at(-1)?.answer('Hecho');
+  await asked.at(-1)?.fail('Overloaded', { authRequired: true });
+  expect([shown().length, await around(150_000)]).toEqual([4, [10, 11]]);
+});
+
+test('a turn goes on with another account at once, told what it had done', async () => {
+  const flags = { cuentaSaturada: true, cuentaSinSesion: '3', safeToReplay: false, actions: ['Editing a.ts'] };
+  const { asked, panel, shown } = await failedTurn('La cuenta 3 se quedó sin sesión', flags);
+  expect(asked[1]?.request.messages).toMatchObject([
+    { content: 'Trabaja' },
+    { role: 'assistant', content: expect.stringMatching(/^↻ La cuenta 3.* — esa cuenta se quedó sin sesión/) },
+    { role: 'user', content: expect.stringMatching(DONE) },
+  ]);
+  await asked[1]?.fail('La cuenta 3 se quedó sin sesión', flags);
+  expect([asked.length, shown().length, panel.history.at(-1)?._unsafe]).toEqual([2, 2, true]);
+});
+
+test.each<[name: string, error: string, more: Partial<FailedTurn>, ending: string, isParked: boolean, goesOn: boolean]>(
+  [
+    ['acted', 'Token limit', { safeToReplay: false }, 'este intento ya ejecutó acciones reales', true, false],
+    ['lost its session', 'Sin sesión.', { sesionSuscripcion: true }, 'Sin sesión.', true, false],
+    ['has a model that no account may use', 'model_not_found', {}, 'ninguna de tus cuentas', false, false],
+    ['needs an installation', 'installed Grok binary failed validation', {}, 'failed validation', true, true],
+    ['needs the user', 'Not logged in.', {}, 'Not logged in.', false, true],
+  ],
+)('a turn that %s is closed with a note', async (_name, error, more, ending, isParked, goesOn) => {
+  const cards = ['own', 'next'].map((id) => card(id, { agentConvId: 'c1' }));
+  const { runner, asked, chat, clock } = openRunner({ board: memoryBoard(cards) });
+  const { host, panel } = chat();
+  host.setPendingContinuation({ acts: [], dirs: [] });
+  await runner.queue.sendMessage(host, { text: 'Trabaja', kbCard: 'own' });
+  await clock.advance(0);
+  await asked[0]?.fail(error, more);
+  expect(panel.history.at(-1)).toMatchObject({ role: 'assistant', content: expect.stringMatching(/^⚠ /) });
+  expect(panel.history.at(-1)?.content).toContain(ending);
+  expect(cards.map(({ noAutoRecover }) => Boolean(noAutoRecover))).toEqual([isParked, false]);
+  expect(host.pendingContinuation() !== null).toBe(goesOn);
+});
+
+test('a fault in the care for an old engine ends the turn with its note, and what waits goes on', async () => {
+  const { runner, asked, chat, write } = openRunner();
+  runner.engines.manejaMotorViejo = () => Promise.reject(new Error('¡Ay!'));
+  const opened = chat();
+  await write(opened, 'Trabaja');
+  await write(opened, 'Después');
+  await asked[0]?.fail('Claude Code 2.1.0 does not support this model');
+  const contents = asked[1]?.request.messages?.map(({ content }) => content);
+  expect(contents?.slice(0, 2)).toEqual(['Trabaja', '⚠ Claude Code 2.1.0 does not support this model']);
+  expect(contents?.at(-1)).toBe('Después');
+});

@@ -1,0 +1,31 @@
+// How a failed turn is closed, and what its next try is told.
+import type { ChatMessage } from '../../../conversations/records.ts';
+import { avisoAccionesHechas, mayHaveActed, terminalTurnMessage } from '../../../outcome/terminal.ts';
+import type { TurnEffects } from '../../../outcome/turn.ts';
+import type { Failures, Parts } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+
+/** In the history for the agent alone. */
+export function hiddenNote(answer: TurnEffects, content: string, ts: number): ChatMessage {
+  return { ...terminalTurnMessage([], answer, `↻ ${content}`, ts), _hidden: true };
+}
+
+export function createNotes(
+  { clock, repaintOverview }: RunnerPorts,
+  parts: Parts,
+): Pick<Failures, 'cierraTurnoConNota' | 'conLoHecho'> {
+  return {
+    cierraTurnoConNota(host, answer, note) {
+      parts.repairs.resetRepairs(host.keys().repairs);
+      const message = terminalTurnMessage(host.history(), answer, host.word(note), clock.now());
+      host.history().push(message);
+      host.draw(message);
+      void host.save();
+      repaintOverview();
+    },
+
+    conLoHecho(host, answer) {
+      if (mayHaveActed(answer)) host.history().push(avisoAccionesHechas(answer.actions));
+    },
+  };
+}

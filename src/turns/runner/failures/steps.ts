@@ -1,0 +1,207 @@
+// Carries out what was decided about a failed turn.
+import { attempt } from '../../../base/answer.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import type { RetryState } from '../../../conversations/live/turn.ts';
+import type { AutoTurnOptions } from '../../../outcome/ports.ts';
+import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
+import type { ChatTurn } from '../../../outcome/turn.ts';
+import type { FailedTurn } from '../../records.ts';
+import { waits } from '../../waits.ts';
+import type { Ending, Parts } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { hasOpenTask } from '../resume/open-task.ts';
+import { keepCardsFromRestarting } from './carried-cards.ts';
+import type { Step } from './decide.ts';
+import { FALLO_INSTALACION_GROK, isTokenLimit } from './kinds.ts';
+import { liftsIn } from './lifts-in.ts';
+import { hiddenNote } from './notes.ts';
+import { growingWait, wakeAfter } from './wake.ts';
+import { cleanErr, sentenceOf } from './wording.ts';
+
+const NOT_SERVED =
+  'ninguna de tus cuentas de ChatGPT puede usar ese modelo ahora mismo. No te lo cambio yo: elige otro o revisa tus ' +
+  'suscripciones.';
+const UNSAFE =
+  'este intento ya ejecutó acciones reales, así que no lo repito automáticamente para no duplicarlas. Reenvía o pulsa ' +
+  '▶ para continuar.';
+const GOES_ON = {
+  renewed: 'sigo desde donde se quedó.',
+  lostSession: 'esa cuenta se quedó sin sesión: sigo en otra cuenta desde donde se quedó.',
+  spent: 'esa cuenta se quedó sin cupo: sigo en otra cuenta desde donde se quedó.',
+};
+const TOKENS = 'Se reanudará automáticamente cuando vuelvan los tokens.';
+const CONNECTION = 'se reanudará automáticamente cuando vuelva la conexión.';
+const PROVIDER = 'es un error del proveedor, no de la tarea. Lo reintento solo cada pocos minutos hasta que responda.';
+
+/** Never shown. */
+const GATE = {
+  hung: 'se colgó: lo reintento una vez',
+  provider: 'error temporal de la API: reintento',
+  codex: 'fallo temporal de Codex: reintento',
+};
+
+/** The n-th try of a series. */
+const apiRetryDelay = (n: number) => growingWait(waits.firstProviderRetry, 1.5, waits.longestProviderRetry, n);
+
+type NoticeShown = Extract<keyof RetryState, `${string}MsgShown`>;
+
+export function createSteps(
+  { clock, board, logError }: RunnerPorts,
+  parts: Parts,
+): Record<Step, (turn: ChatTurn, answer: FailedTurn) => Ending> {
+  function runAgain(host: ChatHost): Ending {
+    parts.runs.start(host, { automatic: true });
+    return 'over';
+  }
+
+  function tell({ host }: ChatTurn, answer: FailedTurn, advice?: string): Ending {
+    const sentence = `⚠ ${sentenceOf(answer)}`;
+    parts.failures.cierraTurnoConNota(host, answer, advice ? `${sentence} — ${advice}` : sentence);
+    return 'closing';
+  }
+
+  /** Nothing of the turn is left for a restart to go on with. */
+  function tellForGood(turn: ChatTurn, answer: FailedTurn, advice: string): Ending {
+    turn.host.setPendingContinuation(null);
+    return tell(turn, answer, advice);
+  }
+
+  /** Only on screen: in the history it would answer the task, and nothing would wake the chat. */
+  function tellOnce({ panel, draw }: ChatHost, shown: NoticeShown, content: string): void {
+    if (!panel[shown]) draw({ role: 'assistant', content, ts: clock.now() });
+    panel[shown] = true;
+  }
+
+  function goOn({ host }: ChatTurn, answer: FailedTurn, how: string): Ending {
+    host.panel._relevoCuenta = true;
+    const note = hiddenNote(answer, `${cleanErr(answer.error)} — ${how}`, clock.now());
+    // It stands last, for a chat that ends on the agent's side counts as answered.
+    host.history().push(note, avisoAccionesHechas(answer.actions));
+    void host.save();
+    return runAgain(host);
+  }
+
+  function tryLater(
+    host: ChatHost,
+    series: '_apiRetry' | '_codexRetry',
+    ms: number,
+    reason: string,
+    options?: AutoTurnOptions,
+  ): void {
+    const { panel } = host;
+    wakeAfter(clock, host, `${series}Timer`, ms, () => {
+      if (!hasOpenTask(host) || !parts.stops.autoTurnAllowed(host, reason, options)) return;
+      // For this start alone, which keeps the count of the series.
+      panel[`${series}ing`] = true;
+      runAgain(host);
+      panel[`${series}ing`] = false;
+    });
+  }
+
+  /** The engines take their time, and end the turn themselves. */
+  function leaveToEngines(turn: ChatTurn, answer: FailedTurn, tag: string, work: Promise<void>): Ending {
+    const { host } = turn;
+    void work
+      .catch((failure) => {
+        logError(tag, failure);
+        attempt(() => tell(turn, answer));
+      })
+      // What waits behind the task, once the panel is free.
+      .then(() => clock.after(0, () => void parts.queue.panelDrainOne(host)));
+    return 'over';
+  }
+
+  return {
+    updateEngine: (turn, answer) =>
+      leaveToEngines(turn, answer, '[motor]', parts.engines.manejaMotorViejo(turn.host, answer)),
+
+    checkModel: (turn, answer) =>
+      leaveToEngines(turn, answer, '[modelo]', parts.engines.handleInvalidModel(turn.host, answer)),
+
+    tellNotServed: (turn, answer) => tellForGood(turn, answer, NOT_SERVED),
+
+    goOnRenewed: (turn, answer) => goOn(turn, answer, GOES_ON.renewed),
+
+    leaveLostAccount(turn, answer) {
+      const { panel } = turn.host;
+      panel._cuentasSinSesion ??= new Map();
+      panel._cuentasSinSesion.set(answer.cuentaSinSesion ?? '', clock.now());
+      return goOn(turn, answer, GOES_ON.lostSession);
+    },
+
+    leaveSpentAccount(turn, answer) {
+      const { panel } = turn.host;
+      panel._cuentasProbadas = (panel._cuentasProbadas ?? 0) + 1;
+      return goOn(turn, answer, GOES_ON.spent);
+    },
+
+    tellLostSession(turn, answer) {
+      const { host } = turn;
+      host.setPendingContinuation(null);
+      parts.failures.cierraTurnoConNota(host, answer, `⚠ ${parts.engines.textoDeSesion(host, answer)}`);
+      keepCardsFromRestarting(board, turn);
+      return 'closing';
+    },
+
+    resume({ host }, answer) {
+      parts.failures.reanudaTrasCorteExterno(host, answer, cleanErr(answer.error));
+      return 'closing';
+    },
+
+    tellUnsafe(turn, answer) {
+      keepCardsFromRestarting(board, turn);
+      return tellForGood(turn, answer, UNSAFE);
+    },
+
+    awaitTokens({ host }, answer) {
+      const { panel } = host;
+      const { limits } = parts;
+      const { error } = answer;
+      const reason = sentenceOf(answer);
+      const lifts = liftsIn(error, clock.now());
+      limits.autoSwitchModel(host, { exhaustMs: isTokenLimit(error) ? lifts : null });
+      limits.postUsageNotice(reason, panel._turnModel);
+      tellOnce(host, '_tokenMsgShown', `⏳ ${reason} — ${TOKENS} (${limits.houseAccountLine(panel._turnModel)})`);
+      panel._waitingTokens = true;
+      panel._tokenResetAt = clock.now() + (lifts ?? waits.unknownLimit);
+      void host.save();
+      return 'closing';
+    },
+
+    retryHung({ host }) {
+      host.panel._stuckAutoRetried = true;
+      return parts.stops.autoTurnAllowed(host, GATE.hung) ? runAgain(host) : 'over';
+    },
+
+    awaitConnection({ host }, answer) {
+      const { panel } = host;
+      panel._connRetries = (panel._connRetries ?? 0) + 1;
+      tellOnce(host, '_connMsgShown', `📡 ${sentenceOf(answer)} — ${CONNECTION}`);
+      panel._connStalled = true;
+      void host.save();
+      return 'closing';
+    },
+
+    retryProvider({ host }, answer) {
+      const { panel } = host;
+      const tries = (panel._apiRetries ?? 0) + 1;
+      panel._apiRetries = tries;
+      tellOnce(host, '_apiMsgShown', `⏳ ${sentenceOf(answer)} — ${PROVIDER}`);
+      tryLater(host, '_apiRetry', apiRetryDelay(tries), GATE.provider, { sistema: true });
+      return 'closing';
+    },
+
+    retryCodex({ host }) {
+      const { panel } = host;
+      const tries = (panel._codexRetries ?? 0) + 1;
+      panel._codexRetries = tries;
+      tryLater(host, '_codexRetry', waits.codexRetry * tries, GATE.codex);
+      return 'closing';
+    },
+
+    tell(turn, answer) {
+      if (FALLO_INSTALACION_GROK.test(answer.error)) keepCardsFromRestarting(board, turn);
+      return tell(turn, answer);
+    },
+  };
+}

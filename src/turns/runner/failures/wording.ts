@@ -1,0 +1,41 @@
+// A failure as the user reads it: one plain sentence, whoever wrote its text.
+import { sanitizeProviderDiagnostic } from '../../../accounts/failures/diagnostic.ts';
+import { parseJson, recordOf } from '../../../base/json.ts';
+import type { FailedTurn } from '../../records.ts';
+
+const NO_DIAGNOSTIC = 'The provider stopped without returning a diagnostic. The unfinished task was preserved.';
+const UNREADABLE = 'The provider returned an unreadable diagnostic. The unfinished task was preserved.';
+const LIMIT = "You've hit your session limit — try again after it resets.";
+const SIGNED_OUT = 'No hay sesión con el modelo. Entra desde el menú Cuentas (aquí no se usan comandos).';
+
+const SHOWN_MAX = 220;
+
+/** The user has no command line here. */
+const GIVES_A_COMMAND = /\/login\b|claude login|codex login|\brun\s+`?\//i;
+
+const IS_JSON = /^\{|"is_error"|"result"/;
+/** Of a text that was cut, too. */
+const RESULT = /"result"\s*:\s*"([^"]+)/;
+const NAMES_A_LIMIT = /429|(?:session|usage) limit|rate.?limit/i;
+
+function sentenceIn(json: string): string {
+  const { result, error } = recordOf(parseJson(json.slice(json.indexOf('{'))));
+  const value = result || error || '';
+  const said = typeof value === 'object' ? '' : String(value);
+  if (said.trim() && !said.startsWith('{')) return said;
+  const quoted = RESULT.exec(json)?.[1]?.replace(/\\u[\da-f]{4}/gi, ' ');
+  return quoted?.trim() || (NAMES_A_LIMIT.test(json) ? LIMIT : UNREADABLE);
+}
+
+export function cleanErr(text: string | null | undefined): string {
+  const said = text?.trim();
+  if (!said) return NO_DIAGNOSTIC;
+  if (GIVES_A_COMMAND.test(said)) return SIGNED_OUT;
+  if (IS_JSON.test(said)) return sanitizeProviderDiagnostic(sentenceIn(said));
+  const shown = sanitizeProviderDiagnostic(said);
+  return shown.length > SHOWN_MAX ? `${shown.slice(0, SHOWN_MAX)}…` : shown;
+}
+
+/** What the application itself asks of the user is never cut: it ends with how to go on. */
+export const sentenceOf = ({ error, needsUser, sesionSuscripcion }: FailedTurn) =>
+  needsUser || sesionSuscripcion ? error : cleanErr(error);

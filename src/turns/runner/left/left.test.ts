@@ -1,0 +1,54 @@
+import { expect, test, vi } from 'vitest';
+import { openRunner } from '../../../../test/runner.ts';
+import type { LeftTurn, RanTurn } from '../../records.ts';
+import type { RunnerPorts } from '../ports.ts';
+
+const RAN: RanTurn = { ok: true, text: 'Hecho', tokens: 0, trabajadoMs: 0, actions: [], abortReason: null };
+const LEFT: LeftTurn = { reqId: 'r', convId: 'c1', state: 'running', startedAt: 1, actions: [] };
+
+/** A page that begins while the engine still has `left` of an earlier one. */
+async function begin(...left: LeftTurn[]) {
+  let answer = (_answer: RanTurn) => {};
+  const answering = new Promise<RanTurn>((resolve) => {
+    answer = resolve;
+  });
+  const api = { leftTurns: async () => left, turnAnswer: vi.fn(() => answering), turnStored: vi.fn() };
+  const opened = openRunner({
+    api: { webMode: false, webExecutionBlocked: () => false, ...api } as unknown as RunnerPorts['api'],
+  });
+  await opened.runner.leftTurns.load();
+  return { ...opened, ...api, answer };
+}
+
+test('a chat takes up its own turn once, and what is typed meanwhile waits for its end', async () => {
+  const page = await begin({ ...LEFT, convId: 'c9', reqId: 'other' }, LEFT);
+  const { runner, clock, asked, turnAnswer, turnStored } = page;
+  const chat = page.chat([{ role: 'user', content: 'Pinta', ts: 1 }], 'c1');
+  expect([runner.leftTurns.isWaiting('c1'), runner.leftTurns.isWaiting('c2')]).toEqual([true, false]);
+  runner.resume.maybeResume(chat.host);
+  await page.write(chat, 'Y ahora el marco');
+  await clock.advance(60_000);
+  expect([chat.panel.reqId, chat.panel.queue.length, asked, turnAnswer.mock.calls]).toEqual(['r', 1, [], [['r']]]);
+
+  page.answer(RAN);
+  await clock.advance(0);
+  expect(turnStored.mock.calls).toEqual([['r']]);
+  const texts = asked.map(({ request: { messages = [] } }) => messages.filter(({ _system }) => !_system));
+  expect(texts).toMatchObject([[{ content: 'Pinta' }, { content: 'Hecho' }, { content: 'Y ahora el marco' }]]);
+  expect([runner.leftTurns.isWaiting('c1'), runner.leftTurns.takeUp(chat.host)]).toEqual([false, false]);
+});
+
+test('a chat that has its reply already only tells so', async () => {
+  const page = await begin({ ...LEFT, state: 'ended' });
+  const { host } = page.chat(
+    [
+      { role: 'user', content: 'Pinta', ts: 1 },
+      { role: 'assistant', content: 'Hecho', ts: 2 },
+    ],
+    'c1',
+  );
+  page.runner.resume.maybeResume(host);
+  await page.clock.advance(60_000);
+  expect([page.asked, page.turnAnswer.mock.calls, page.turnStored.mock.calls]).toEqual([[], [], [['r']]]);
+  expect(page.runner.leftTurns.isWaiting('c1')).toBe(false);
+});

@@ -1,0 +1,69 @@
+// Tells in the manager's chat that a limit has stopped agents: once for each limit, also across restarts.
+import { type HouseId, providerOf } from '../../../accounts/catalog/catalog.ts';
+import type { ModelId } from '../../../accounts/records.ts';
+import { attempt } from '../../../base/answer.ts';
+import { MINUTE } from '../../../base/durations.ts';
+import { textOf } from '../../../base/json.ts';
+import { STAMP_SEPARATOR, USAGE_MARKER } from '../../../chat/usage-note.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import type { Limits } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { usageEpisodeKey } from './episode.ts';
+import { usageResetAt } from './reset-time.ts';
+
+const NAMES: Record<HouseId, string> = { claude: 'Claude', openai: 'Codex', gemini: 'Gemini', grok: 'Grok' };
+
+/** For a limit that does not tell when it lifts. */
+const REPEATED_AFTER = 30 * MINUTE;
+
+const STAMP: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' };
+
+/** Enough for the user to tell the accounts apart. Empty for what is no address. */
+function maskEmail(email: string): string {
+  const at = email.indexOf('@');
+  if (at < 1) return '';
+  const [shown, ending] = at > 6 ? [4, 2] : [at > 4 ? 4 : 1, 0];
+  return `${email.slice(0, shown)}***${email.slice(at - ending)}`;
+}
+
+type Notices = Pick<Limits, 'postUsageNotice' | 'houseAccountLine'>;
+
+export function createNotices({ clock, chats, models }: RunnerPorts): Notices {
+  function houseAccountLine(model?: ModelId): string {
+    const house = providerOf(model) ?? 'claude';
+    const email = maskEmail(models.emailOf(house));
+    return email ? `${NAMES[house]} - ${email}` : NAMES[house];
+  }
+
+  function post(said: string, model?: ModelId): void {
+    const manager = chats.manager();
+    const body = said.replace(/\s+/g, ' ').trim();
+    if (!manager || !body) return;
+    const now = clock.now();
+    const account = houseAccountLine(model);
+    const uk = usageEpisodeKey(body, providerOf(model), account);
+    const text = `${USAGE_MARKER}${model ? `${body}\n${account}` : body}${STAMP_SEPARATOR}`;
+
+    const isStanding = ({ ts = 0, uresetAt = 0 }: ChatMessage) => now - ts < REPEATED_AFTER || uresetAt > now;
+    // Two houses may share a name, and then their notices read the same.
+    const tellsOfIt = (message: ChatMessage) => message.uk === uk || textOf(message.content).startsWith(text);
+    if (manager.history().some((message) => tellsOfIt(message) && isStanding(message))) return;
+
+    const notice: ChatMessage = {
+      role: 'assistant',
+      content: text + new Date(now).toLocaleString('es-ES', STAMP),
+      ts: now,
+      uk,
+      uresetAt: usageResetAt(text, now),
+      _aviso: true,
+    };
+    manager.history().push(notice);
+    manager.draw(notice);
+    void manager.save();
+  }
+
+  return {
+    houseAccountLine,
+    postUsageNotice: (body, model) => void attempt(() => post(body, model)),
+  };
+}

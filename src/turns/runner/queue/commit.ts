@@ -1,0 +1,167 @@
+// A message leaves the queue only once it is on disk, as part of its chat.
+import { randomBase36 } from '../../../base/ids.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import type { QueueEntry } from '../../../conversations/live/turn.ts';
+import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
+import { cardFinder } from '../../../outcome/tasks/cards.ts';
+import type { Parts, QueueCommit } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { hasConflict, headBatch, newQueueId } from './batch.ts';
+
+const CONFLICT =
+  'Conflicto en la cola: un identificador contiene encargos distintos. Se conservan los mensajes; revisa la cola antes de continuar.';
+const CONFLICT_MS = 8000;
+
+const WAITED =
+  '[This message was queued while you worked on the previous request. Handle it now (it may answer your question, ' +
+  'continue the previous request, or be a separate task); answer it fully before anything else that is still queued.]';
+
+const ID_LENGTH = 11;
+/** Of taking back from the disk what a stop overtook. */
+const TRIES = 2;
+
+function isOwned(host: ChatHost): () => boolean {
+  const { panel } = host;
+  const history = host.history();
+  const { convId, _turnGen, reqId } = panel;
+  return () =>
+    host.isCurrent() &&
+    host.history() === history &&
+    panel.convId === convId &&
+    panel._turnGen === _turnGen &&
+    panel.reqId === reqId;
+}
+
+/** In place: whoever holds the list goes on with it. */
+function takeOut(history: ChatMessage[], messages: readonly ChatMessage[]): void {
+  for (const message of messages) {
+    const at = history.lastIndexOf(message);
+    if (at >= 0) history.splice(at, 1);
+  }
+}
+
+function dropStop(message: ChatMessage): void {
+  delete message._taskStopped;
+  delete message._taskStopGroup;
+}
+
+/** As it was submitted. */
+function dropTask(message: ChatMessage): void {
+  dropStop(message);
+  delete message._taskPending;
+  delete message._taskBatchId;
+  delete message._taskExecution;
+  delete message._ownedCardIds;
+  delete message._deCola;
+  delete message._sinLanzar;
+}
+
+export function createCommit({ board, toast }: RunnerPorts, parts: Parts) {
+  function makeTask(message: QueuedMessage, batchId: string): void {
+    const ids = parts.tasks.taskCardIds([message], true, true);
+    const cardOf = cardFinder(board);
+    message.kbCardSnaps ??= {};
+    for (const { id, title, content, executionId } of ids.flatMap((id) => cardOf(id) ?? [])) {
+      message.kbCardSnaps[id] ??= { title, content, executionId };
+    }
+    Object.assign(message, { _taskBatchId: batchId, _taskPending: true, _ownedCardIds: ids, _deCola: true });
+    // So the disk tells, should the page die before its turn or the user stop the chat meanwhile.
+    message._sinLanzar = true;
+    message._taskExecution ??= randomBase36(ID_LENGTH);
+    dropStop(message);
+  }
+
+  function stopOnConflict(host: ChatHost): QueueCommit {
+    host.panel._stoppedUnfinished = true;
+    host.saveQueue();
+    parts.stops.markUserStopped(host);
+    toast(CONFLICT, CONFLICT_MS);
+    return { ok: false, conflict: true };
+  }
+
+  /** Puts the batch into the history. Answers what that has got, the note for the agent included. */
+  function enter(history: ChatMessage[], batch: readonly QueueEntry[], includeInstruction: boolean): ChatMessage[] {
+    const batchId = randomBase36(ID_LENGTH);
+    const entered: ChatMessage[] = [];
+    for (const { msg } of batch) {
+      msg._qid ??= newQueueId();
+      if ([...history, ...entered].some(({ _qid }) => _qid === msg._qid)) continue;
+      makeTask(msg, batchId);
+      entered.push(msg);
+    }
+    if (includeInstruction && entered.length > 0) entered.unshift({ role: 'user', content: WAITED, _system: true });
+    history.push(...entered);
+    return entered;
+  }
+
+  /** For a stop that came during the save. False when the disk keeps the messages: then the chat does too. */
+  async function isTakenBack(host: ChatHost, entered: readonly ChatMessage[], owns: () => boolean): Promise<boolean> {
+    const history = host.history();
+    takeOut(history, entered);
+    for (let tries = 0; tries < TRIES; tries++) if ((await host.save()) || !owns()) return true;
+    history.push(...entered);
+    entered.forEach(dropStop);
+    void host.save();
+    return false;
+  }
+
+  async function commit(host: ChatHost, includeInstruction: boolean): Promise<QueueCommit> {
+    const { panel } = host;
+    const history = host.history();
+    const batch = headBatch(panel.queue, history);
+    const messages = batch.map(({ msg }) => msg);
+    if (batch.length === 0) return { ok: true, added: 0, automaticOnly: true };
+    if (hasConflict(batch, history)) return stopOnConflict(host);
+
+    const owns = isOwned(host);
+    const withoutSnapshots = messages.filter(({ kbCardSnaps }) => !kbCardSnaps);
+    const lock = (locked: boolean) => {
+      for (const entry of batch) host.lockQueued(Object.assign(entry, { _committing: locked }), locked);
+    };
+    lock(true);
+    const entered = enter(history, batch, includeInstruction);
+    const added = entered.filter(({ _system }) => !_system);
+    host.saveQueue();
+
+    const proof = messages.flatMap(({ _qid }) => history.find((message) => message._qid === _qid) ?? []);
+    const isSaved = await host.saveProven({ messages: proof });
+    if (!isSaved || !owns()) {
+      if (owns()) takeOut(history, entered);
+      lock(false);
+      return { ok: false };
+    }
+
+    const isStopped = added.length > 0 && parts.stops.isUserStopped(host);
+    if (isStopped && (await isTakenBack(host, entered, owns))) {
+      added.forEach(dropTask);
+      for (const message of withoutSnapshots) delete message.kbCardSnaps;
+      lock(false);
+      host.saveQueue();
+      return { ok: false, stopped: true };
+    }
+
+    // Whoever asked for the commit starts their turn at once.
+    if (!isStopped) for (const message of added) delete message._sinLanzar;
+    panel.queue = panel.queue.filter((entry) => !batch.includes(entry));
+    for (const entry of batch) {
+      if (history.includes(entry.msg)) host.releaseQueued(entry);
+      else host.removeQueued(entry);
+    }
+    host.saveQueue();
+    return { ok: true, added: added.length, automaticOnly: messages.every(({ _automatic }) => _automatic) };
+  }
+
+  return async function panelQueueCommitToHistory(host: ChatHost, includeInstruction = false): Promise<QueueCommit> {
+    const { panel } = host;
+    if (parts.failures.webExecutionBlocked()) return { ok: false, recovery: true };
+    // A panel that is still reading its chat takes another history when it has it.
+    if (panel._queueCommitting || panel._hydrating) return { ok: false };
+    const token = {};
+    panel._queueCommitting = token;
+    try {
+      return await commit(host, includeInstruction);
+    } finally {
+      if (panel._queueCommitting === token) panel._queueCommitting = null;
+    }
+  };
+}

@@ -1,0 +1,91 @@
+// The next task of an idle chat. One message for each turn, and never over unfinished work.
+import { attemptAsync } from '../../../base/answer.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import { esperaPropia, lastIsUnanswered } from '../../../conversations/unanswered.ts';
+import { waits } from '../../waits.ts';
+import type { Parts } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { isCut, isIdle } from './chat-state.ts';
+
+/** From then on a chat whose store keeps failing tries again more seldom. */
+const QUICK_RETRIES = 60;
+
+export function createDrain({ clock, board, cards }: RunnerPorts, parts: Parts) {
+  const hasMoreToContinue = (host: ChatHost) => parts.tasks.sigueTieneMas(host.history(), host.panel._turnTaskUsers);
+
+  function isFree(host: ChatHost): boolean {
+    const hasWork = host.panel.queue.length > 0 || hasMoreToContinue(host);
+    if (!host.isCurrent() || !isIdle(host) || !hasWork || parts.stops.isUserStopped(host)) return false;
+    const isWaiting = esperaPropia(host.panel) && lastIsUnanswered(host.history());
+    return !isWaiting && !isCut(host, parts);
+  }
+
+  function waitsForLine(host: ChatHost): boolean {
+    const { queue: key } = host.keys();
+    if (key && host.panel._lineaEspera === key) return true;
+    const owed = board.cards().filter((card) => card.lineaRevisarPendiente && !card._lineaNoBloquea);
+    return owed.some((card) => card.agentConvId === key && cards.kbEnRevision(card));
+  }
+
+  async function lineIsSaved({ panel }: ChatHost): Promise<void> {
+    const { _lineaEnVuelo: line } = panel;
+    await attemptAsync(() => line);
+    if (panel._lineaEnVuelo === line) panel._lineaEnVuelo = null;
+  }
+
+  /** One for each chat, however many ask. */
+  function drainLater(host: ChatHost, ms: number): void {
+    const { panel } = host;
+    panel._queueDrainTimer?.();
+    panel._queueDrainTimer = clock.after(ms, () => {
+      panel._queueDrainTimer = null;
+      void panelDrainOne(host);
+    });
+  }
+
+  function tryAgain(host: ChatHost): void {
+    const { panel } = host;
+    if (panel.queue.length === 0) return;
+    panel._reintentosCola = (panel._reintentosCola ?? 0) + 1;
+    drainLater(host, panel._reintentosCola <= QUICK_RETRIES ? waits.queueRetry : waits.slowQueueRetry);
+  }
+
+  async function startHead(host: ChatHost): Promise<boolean> {
+    const { panel } = host;
+    const history = host.history();
+    const commit = await parts.queue.panelQueueCommitToHistory(host, true);
+    // By now the panel may be closed or have another chat.
+    if (!host.isCurrent() || host.history() !== history) return false;
+    const isStopped = parts.stops.isUserStopped(host);
+    if (!commit.ok) {
+      if (commit.conflict) return false;
+      // What the user steered meanwhile found the chat occupied, and nobody else starts it.
+      if (isIdle(host) && !isStopped && isCut(host, parts)) parts.runs.start(host, { automatic: true });
+      else if (!commit.stopped) tryAgain(host);
+      else if (!isStopped) drainLater(host, 0);
+      return false;
+    }
+    panel._reintentosCola = 0;
+    if (panel.busy || isStopped) return false;
+    if (commit.added === 0) return panelDrainOne(host);
+    if (!commit.automaticOnly) Object.assign(panel, { _autoChain: 0, _contDirs: null });
+    parts.runs.start(host, { automatic: commit.automaticOnly });
+    return true;
+  }
+
+  async function panelDrainOne(host: ChatHost): Promise<boolean> {
+    if (!isFree(host)) return false;
+    if (host.panel._lineaEnVuelo) {
+      await lineIsSaved(host);
+      return panelDrainOne(host);
+    }
+    if (waitsForLine(host)) return false;
+    if (!hasMoreToContinue(host)) return startHead(host);
+    host.history().push(parts.tasks.sigueSiguiente(host.history()));
+    void host.save();
+    parts.runs.start(host, { automatic: true });
+    return true;
+  }
+
+  return { panelDrainOne };
+}

@@ -1,0 +1,118 @@
+// The page dies after each of its effects in turn, and another one goes on with what it left.
+import { expect, test } from 'vitest';
+import { memoryStorage, openRunner } from '../../../../test/runner.ts';
+import type { KeyValueStorage } from '../../../base/storage.ts';
+import { restoredQueue } from '../../../conversations/record/queue.ts';
+import { storedQueue } from '../../../conversations/record/stored-queues.ts';
+import type { Conversation } from '../../../conversations/records.ts';
+import { lastIsUnanswered } from '../../../conversations/unanswered.ts';
+
+const CHAT = 'c1';
+
+interface World {
+  storage: KeyValueStorage;
+  chats: Map<string, Conversation>;
+}
+
+/** Only its first effects reach storage and disk. */
+function openPage({ storage, chats }: World, lifetime: number) {
+  const life = { effects: 0, isOver: () => life.effects >= lifetime };
+  function act(effect: () => unknown): void {
+    if (life.isOver()) return;
+    life.effects++;
+    effect();
+  }
+  const opened = openRunner({
+    storage: {
+      ...storage,
+      setItem: (key, value) => act(() => storage.setItem(key, value)),
+      removeItem: (key) => act(() => storage.removeItem(key)),
+    },
+  });
+  const chat = opened.chat(structuredClone(chats.get(CHAT)?.messages), CHAT);
+  chat.panel.queue = restoredQueue(storedQueue(storage, CHAT) ?? [], [], chat.panel.history).map((msg) => ({ msg }));
+  chat.host.setStopMark(Boolean(chats.get(CHAT)?.userStopped));
+  Object.assign(chat.disk, { chats: { set: (id: string, saved: Conversation) => act(() => chats.set(id, saved)) } });
+
+  /** The agent answers whatever it is asked, until there is nothing left to do. */
+  async function work(): Promise<void> {
+    const { runner, asked, clock } = opened;
+    if (lastIsUnanswered(chat.panel.history)) runner.runs.start(chat.host, { automatic: true });
+    for (let at = 0; !life.isOver(); at++) {
+      await clock.advance(0);
+      await runner.queue.panelDrainOne(chat.host);
+      await clock.advance(0);
+      const turn = asked[at];
+      if (!turn) return;
+      await turn.answer('R');
+    }
+  }
+  return { ...opened, chat, life, work };
+}
+
+type Page = ReturnType<typeof openPage>;
+
+interface Scene {
+  /** What the user does while the agent works on "uno", and "dos" and "tres" wait. */
+  act?(page: Page): void;
+  /** What the user writes to the next page. */
+  next?: string;
+}
+
+const SCENES: Record<string, Scene> = {
+  'only waits': {},
+  'steers the last one': {
+    act({ chat, runner }) {
+      const [, last] = chat.panel.queue;
+      if (last) runner.queue.steerNow(chat.host, last.msg);
+    },
+  },
+  'stops the chat as its last task is saved': {
+    act({ chat: { host }, runner }) {
+      const { saveProven } = host;
+      host.saveProven = (proof) => {
+        const saving = saveProven(proof);
+        if (proof.messages?.some(({ text }) => text === 'tres')) runner.stops.markUserStopped(host);
+        return saving;
+      };
+    },
+    next: 'fin',
+  },
+};
+
+/** Answers whether the page lived to its end. */
+async function live({ act, next }: Scene, lifetime: number): Promise<boolean> {
+  const world: World = { storage: memoryStorage(), chats: new Map() };
+  const page = openPage(world, lifetime);
+  const written: string[] = [];
+  for (const text of ['uno', 'dos', 'tres']) {
+    if (page.life.isOver()) break;
+    await page.write(page.chat, text);
+    written.push(text);
+  }
+  if (!page.life.isOver()) act?.(page);
+  await page.work();
+  const nextPage = openPage(world, Number.POSITIVE_INFINITY);
+  if (next) {
+    await nextPage.write(nextPage.chat, next);
+    written.push(next);
+  }
+  await nextPage.work();
+
+  const messages = world.chats.get(CHAT)?.messages ?? [];
+  const texts = messages.map(({ content }) => content);
+  const isSteered = texts.indexOf('tres') === 1;
+  expect(texts.filter((text) => text !== 'R')).toEqual(isSteered ? ['uno', 'tres', 'dos'] : written);
+  // A steer goes to the turn that it finds, and shares its answer.
+  expect(texts.join(' ')).toMatch(isSteered ? /^uno tres R .*dos R$/ : /^(?:\w{3,} R ?)+$/);
+  return !page.life.isOver();
+}
+
+test.each(Object.entries(SCENES))(
+  'whenever the page dies for a user who %s, each message is answered once, in order',
+  async (_name, scene) => {
+    let lifetime = 1;
+    while (!(await live(scene, lifetime))) lifetime++;
+    expect(lifetime).toBeGreaterThan(10);
+  },
+);

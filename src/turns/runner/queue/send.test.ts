@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { openRunner } from '../../../../test/runner.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import type { SendRefusal } from '../parts.ts';
+
+const ANSWERED: ChatMessage[] = [
+  { role: 'user', content: 'a' },
+  { role: 'assistant', content: 'R' },
+];
+
+function open(history = ANSWERED) {
+  const opened = openRunner();
+  const chat = opened.chat(structuredClone(history));
+  Object.assign(chat.composer, { text: 'borrador', attachments: [{ name: 'a.png', path: '/copias/a.png' }] });
+  return { ...opened, chat, queue: opened.runner.queue };
+}
+
+test.each<[SendRefusal, (opened: ReturnType<typeof open>) => unknown]>([
+  ['folder_blocked', ({ chats }) => Object.assign(chats, { hasWorkspaceFolder: () => false })],
+  ['not_ready', ({ chats }) => Object.assign(chats, { isPasting: () => true })],
+  ['not_ready', ({ chat }) => Object.assign(chat.panel, { _hydrating: true })],
+  ['empty', ({ chat }) => Object.assign(chat.composer, { text: ' \n', attachments: [] })],
+])('a refusal (%s) leaves the composer as it is', async (reason, change) => {
+  const opened = open();
+  const { chat } = opened;
+  change(opened);
+  const before = structuredClone(chat.composer);
+  expect(await opened.queue.sendMessage(chat.host)).toEqual({ sent: false, reason });
+  expect([chat.composer, chat.panel.history, opened.toasts.length]).toEqual([
+    before,
+    ANSWERED,
+    reason === 'empty' ? 0 : 1,
+  ]);
+});
+
+test('a message is stored, and the composer empty, before anything waits', () => {
+  const { chat, queue, toasts } = open();
+  void queue.sendMessage(chat.host);
+  expect(chat.disk.chats.get('c1')?.messages?.at(-1)).toMatchObject({
+    text: 'borrador',
+    content: expect.stringMatching(/^borrador\n\n\[The user attached .*\n- \/copias\/a\.png]$/),
+  });
+  expect([chat.composer, chat.panel.busy, toasts]).toEqual([{ text: '', attachments: [] }, true, []]);
+});
+
+test('a message does not follow its panel to another chat while its folder is looked for', async () => {
+  const { chat, chats, queue } = open();
+  const { host, panel, composer } = chat;
+  Object.assign(host, { folder: () => '/compartida' });
+  Object.assign(chats, {
+    ownFolder: () => '/propia',
+    hasRunFolder: async () => Object.assign(panel, { convId: 'c2' }),
+  });
+  expect(await queue.sendMessage(host)).toMatchObject({ sent: false });
+  expect(composer.text).toBe('borrador');
+});
+
+test('deliveries go one after another as they were given, past the draft', async () => {
+  const { chat, queue, asked, clock } = open();
+  const attachments = [{ name: 'b.txt', path: '/b.txt' }];
+  const sends = ['uno', 'dos'].map((text) => queue.sendInjectedMessage(chat.host, text, { attachments }));
+  attachments.length = 0;
+  expect(await Promise.all(sends)).toEqual([
+    { sent: true, queued: false, reqId: chat.panel.reqId },
+    { sent: true, queued: true, reqId: null },
+  ]);
+  await clock.advance(0);
+  const sent = asked[0]?.request.messages?.at(-1);
+  expect(sent).toMatchObject({ text: 'uno', attachments: [{ path: '/b.txt' }], _automatic: true, _injected: true });
+  expect([chat.composer.text, chat.panel._injectedSendChain]).toEqual(['borrador', null]);
+});
+
+test('a delivery is refused by a stop, which it does not lift, and by a claim that was lost', async () => {
+  const { chat, queue, runner } = open();
+  const guard = () => false;
+  expect(await queue.sendInjectedMessage(chat.host, 'uno', { guard })).toMatchObject({ reason: 'delivery_claim_lost' });
+  runner.stops.markUserStopped(chat.host);
+  expect(await queue.sendInjectedMessage(chat.host, 'uno')).toMatchObject({ reason: 'user_stopped' });
+  expect([runner.stops.isUserStopped(chat.host), chat.panel.history.length]).toEqual([true, 2]);
+});
+
+test.each([
+  ['k', 'starts it again', false],
+  ['otra', 'waits behind it', true],
+])('the card %s, delivered to a chat that was cut while working on k, %s', async (kbCard, _name, queued) => {
+  const { chat, queue } = open([{ role: 'user', content: 'a', kbCard: 'k' }]);
+  expect(await queue.sendInjectedMessage(chat.host, 'tarea', { kbCard })).toMatchObject({ sent: true, queued });
+});

@@ -1,0 +1,165 @@
+// The one way into a chat: what the user writes, and what the application delivers.
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { timedId } from '../../../base/ids.ts';
+import type { Attachment } from '../../../chat/records.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import { _esAviso } from '../../../conversations/message-kinds.ts';
+import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
+import { esperaPropia } from '../../../conversations/unanswered.ts';
+import { isVisible } from '../../../outcome/tasks/kinds.ts';
+import { t } from '../../../ui/strings.ts';
+import { contentWith } from '../../attachment-note.ts';
+import type { Delivery, Parts, SendResult } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { hasToWait } from './arrival.ts';
+import { isCut, isIdle } from './chat-state.ts';
+
+const STILL_OPENING = 'El chat aún se está abriendo.';
+const STILL_PASTING = 'El adjunto aún se está guardando. Envía tu mensaje cuando aparezca.';
+const NOTICE_MS = 3000;
+const ID_RANDOM_LENGTH = 4;
+
+const copyOf = (attachments: readonly Attachment[]) => attachments.map(({ name, path }) => ({ name, path }));
+
+/** Its sender may change or reuse what it gave. */
+const frozen = ({ text, attachments, kbCard, kbCardSnap, guard }: Delivery): Delivery => ({
+  text,
+  attachments: copyOf(attachments ?? []),
+  kbCard,
+  kbCardSnap: structuredClone(kbCardSnap),
+  guard,
+});
+
+/** The agent's last word is a question. */
+function isAsked(history: readonly ChatMessage[]): boolean {
+  const last = history.findLast((message) => !message._hidden && !message._lineaRevisar && !_esAviso(message));
+  return last?.role === 'assistant' && Boolean(last.waitingForUser);
+}
+
+export function createSending(ports: RunnerPorts, parts: Parts) {
+  const { clock, chats, board, toast } = ports;
+
+  /** What keeps the user's words in the composer for a moment. */
+  function reasonToWait(host: ChatHost): string | undefined {
+    const { _hydrating, _cargandoConv, _layoutConvId } = host.panel;
+    if (_hydrating || _cargandoConv || _layoutConvId) return STILL_OPENING;
+    return chats.isPasting(host) ? STILL_PASTING : undefined;
+  }
+
+  function messageOf(text: string, attachments: Attachment[], delivery: Delivery | undefined): QueuedMessage {
+    const content = contentWith(text, attachments);
+    const message: QueuedMessage = { role: 'user', content, text, attachments, ts: clock.now() };
+    if (!delivery) return message;
+    Object.assign(message, { _automatic: true, _injected: true });
+    const { kbCard, kbCardSnap } = delivery;
+    if (kbCard) Object.assign(message, { kbCard, kbCardSnap: kbCardSnap ?? board.kbSnapOf(kbCard) });
+    return message;
+  }
+
+  function waitsInQueue(host: ChatHost, { kbCard, _injected }: ChatMessage, wasStopped: boolean): boolean {
+    const { panel } = host;
+    const history = host.history();
+    const cut = isCut(host, parts) ? history.findLast(isVisible) : undefined;
+    return hasToWait({
+      isWorking: Boolean(panel.busy || panel._finalizing),
+      isCommitting: Boolean(panel._queueCommitting),
+      hasQueue: panel.queue.length > 0,
+      cut,
+      wasStopped,
+      isSameTask: Boolean(kbCard && cut && parts.tasks.taskCardIds([cut], true).includes(kbCard)),
+      isAnswer: !_injected && isAsked(history),
+    });
+  }
+
+  function enqueue(host: ChatHost, message: QueuedMessage): SendResult {
+    const { panel } = host;
+    message._qid = timedId(clock, 'q', ID_RANDOM_LENGTH);
+    const entry = { msg: message };
+    panel.queue.push(entry);
+    host.saveQueue();
+    host.drawQueued(entry);
+    void host.save();
+    if (isIdle(host)) {
+      if (!isCut(host, parts)) void parts.queue.panelDrainOne(host);
+      else if (!esperaPropia(panel)) parts.runs.start(host, { automatic: true });
+    }
+    return { sent: true, queued: true, reqId: null };
+  }
+
+  function run(host: ChatHost, message: QueuedMessage, automatic: boolean): SendResult {
+    const { panel } = host;
+    host.setRunningTask(null);
+    host.history().push(message);
+    Object.assign(panel, {
+      _stuckAutoRetried: false,
+      _badModelRetried: false,
+      _motorProbado: null,
+      _connMsgShown: false,
+      _connStalled: false,
+      _connRetries: 0,
+      _codexRetries: 0,
+    });
+    void host.save();
+    host.draw(message);
+    host.saveLayout();
+    parts.runs.start(host, { automatic });
+    return { sent: true, queued: false, reqId: panel.reqId ?? null };
+  }
+
+  function take(host: ChatHost, delivery: Delivery | undefined): SendResult {
+    const { panel } = host;
+    if (delivery?.guard && !attempt(delivery.guard)) return { sent: false, reason: 'delivery_claim_lost' };
+    const source = delivery ?? host.draft();
+    const text = source.text.trim();
+    const attachments = copyOf(source.attachments ?? []);
+    if (!text && attachments.length === 0) return { sent: false, reason: 'empty' };
+
+    const wasStopped = Boolean(attempt(() => parts.stops.isUserStopped(host)));
+    if (delivery) {
+      if (wasStopped) return { sent: false, reason: 'user_stopped' };
+    } else {
+      const reason = reasonToWait(host);
+      if (reason) {
+        toast(reason, NOTICE_MS);
+        return { sent: false, reason: 'not_ready' };
+      }
+      parts.watches.stuckReset(host);
+      host.clearDraft();
+      parts.stops.clearUserStopped(host);
+    }
+    if (isIdle(host)) Object.assign(panel, { _autoChain: 0, _contDirs: null });
+    const message = messageOf(text, attachments, delivery);
+    return waitsInQueue(host, message, wasStopped) ? enqueue(host, message) : run(host, message, Boolean(delivery));
+  }
+
+  /** Waits for nothing, unless the chat works in a folder that is not its workspace's. */
+  async function send(host: ChatHost, convId: string | null, delivery?: Delivery): Promise<SendResult> {
+    const { panel } = host;
+    panel._t0 = clock.now();
+    const folder = attempt(() => host.folder());
+    const isElsewhere = folder && folder !== chats.ownFolder(host);
+    const hasFolder = isElsewhere ? await attemptAsync(() => chats.hasRunFolder(host)) : chats.hasWorkspaceFolder(host);
+    // Another chat may stand in the panel by now, with other words in its composer.
+    if (!host.isCurrent() || (convId && panel.convId !== convId)) return { sent: false, reason: 'delivery_claim_lost' };
+    if (hasFolder) return take(host, delivery);
+    toast(t('wsFolderBlocked'), NOTICE_MS);
+    return { sent: false, reason: 'folder_blocked' };
+  }
+
+  return {
+    sendMessage: (host: ChatHost, delivery?: Delivery) => send(host, host.panel.convId, delivery && frozen(delivery)),
+
+    async sendInjectedMessage(host: ChatHost, text: string, options?: Omit<Delivery, 'text'>) {
+      const { panel } = host;
+      const { convId, _injectedSendChain: before } = panel;
+      const delivery = frozen({ ...options, text });
+      const sending = attemptAsync(() => before).then(() => send(host, convId, delivery));
+      panel._injectedSendChain = sending;
+      try {
+        return await sending;
+      } finally {
+        if (panel._injectedSendChain === sending) panel._injectedSendChain = null;
+      }
+    },
+  };
+}

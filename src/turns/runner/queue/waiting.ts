@@ -1,0 +1,97 @@
+// What the user does with a message that waits.
+import { attemptAsync } from '../../../base/answer.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import type { QueueEntry } from '../../../conversations/live/turn.ts';
+import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
+import type { TaskKey } from '../../../conversations/task-fields.ts';
+import { isVisible, taskKey } from '../../../outcome/tasks/kinds.ts';
+import type { Parts, Queue } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { newQueueId } from './batch.ts';
+import { isCut } from './chat-state.ts';
+
+const IN_PROCESS = 'Ese mensaje ya se está procesando';
+const DROPPED = 'Mensaje eliminado de la cola';
+const NOTICE_MS = 3000;
+
+const STEER_REASON = 'información nueva del usuario';
+const STEER_NOTE =
+  '[AVISO DE ÚLTIMA HORA del usuario, entregado MIENTRAS trabajabas (mensaje justo encima). Tenlo en cuenta desde ya ' +
+  'y sigue con la MISMA tarea donde la dejaste: NO rehagas lo que ya esté hecho, no empieces de cero y no la des por ' +
+  'terminada antes de tiempo.]';
+
+export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'steerNow' | 'dropQueued'> {
+  const { api, board, clock, toast } = ports;
+
+  /** Nothing once the message is on its way into the history. */
+  const waitingEntry = ({ panel }: ChatHost, msg: QueuedMessage) =>
+    panel.queue.find((entry) => entry.msg === msg && !entry._committing);
+
+  function remove(host: ChatHost, entry: QueueEntry): void {
+    const { panel } = host;
+    panel.queue = panel.queue.filter((waiting) => waiting !== entry);
+    host.saveQueue();
+  }
+
+  /** The stored queue keeps the message until the disk has it in its chat. If that fails, the next commit does this. */
+  async function leaveQueue(host: ChatHost, entry: QueueEntry): Promise<void> {
+    if (await host.saveProven({ messages: [entry.msg] })) remove(host, entry);
+  }
+
+  /** The tasks that a steer is a note to. None: it is a task itself. */
+  function ownersOf(host: ChatHost): TaskKey[] {
+    const { panel } = host;
+    const running = panel.busy || panel._finalizing ? (panel._turnTaskUsers ?? []) : [];
+    const owners = running.length > 0 || !isCut(host, parts) ? running : [host.history().findLast(isVisible)];
+    return owners.flatMap((task) => (task && taskKey(task)) ?? []);
+  }
+
+  function idleCard({ kbCard }: ChatMessage): void {
+    const card = board.cards().find(({ id }) => id === kbCard);
+    if (card?.runState !== 'running') return;
+    Object.assign(card, { runState: 'idle', runReqId: null, updatedAt: clock.now() });
+    board.save();
+    board.repaint();
+  }
+
+  return {
+    steerNow(host, msg) {
+      const entry = waitingEntry(host, msg);
+      if (!entry) return;
+      const { panel } = host;
+      entry._committing = true;
+      // Old messages have no id, and only by it is a restart to know that this one has left.
+      msg._qid ??= newQueueId();
+      host.saveQueue();
+      // The user acts here, and a stopped chat would only say that it was interrupted.
+      parts.stops.clearUserStopped(host);
+      const owners = ownersOf(host);
+      if (owners.length > 0) msg._duenos = owners;
+      host.releaseQueued(entry);
+      host.history().push(msg, { role: 'user', content: STEER_NOTE, _system: true });
+      void leaveQueue(host, entry);
+      const { busy, _finalizing, reqId } = panel;
+      if (busy && reqId) {
+        panel._steerReq = reqId;
+        api.abort(reqId, STEER_REASON);
+      } else if (_finalizing && reqId) {
+        panel._steerAfter = reqId;
+      } else {
+        parts.runs.start(host, { automatic: true });
+      }
+    },
+
+    dropQueued(host, msg) {
+      const entry = waitingEntry(host, msg);
+      if (!entry) {
+        toast(IN_PROCESS, NOTICE_MS);
+        return;
+      }
+      remove(host, entry);
+      for (const { path } of msg.attachments ?? []) if (path) void attemptAsync(() => api.attachDelete(path));
+      idleCard(msg);
+      host.removeQueued(entry);
+      toast(DROPPED, NOTICE_MS);
+    },
+  };
+}

@@ -1,0 +1,46 @@
+// What the chat shows of a reply that goes to the user.
+import type { DeliveryScope } from '../../../conversations/reply-fields.ts';
+import { harnessRedriven } from '../../../outcome/assembly.ts';
+import { mensajePendiente } from '../../../outcome/tasks/pending-text.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { type JudgedReply, scopesOf } from './reply.ts';
+
+const NO_ANSWER =
+  '⚠ El modelo terminó sin escribir respuesta. La tarea NO está confirmada: pulsa ▶ o reenvía para que la responda de ' +
+  'verdad.';
+const WORKED_ELSEWHERE = '⚠ Sigue en marcha en otro turno.';
+const STOOD_STILL = 'sin avance en el último intento; revisa lo hecho y pulsa ▶ para seguir';
+const UNFINISHED = 'quedó a medias; revisa lo hecho y pulsa ▶ para seguir, o márcala como hecha';
+
+export interface Composed {
+  content: string;
+  /** Its unfinished cards wait for the user now. */
+  isParked: boolean;
+}
+
+export function composer({ outcome }: RunnerPorts) {
+  /** The application asked again, and got what the user has already seen. */
+  function repeats({ host, hasAdvanced, text }: JudgedReply, scopes: readonly DeliveryScope[]): boolean {
+    const history = host.history();
+    if (hasAdvanced || !harnessRedriven(history)) return false;
+    return outcome.hayEntregaGuardada(history, scopes) || outcome.entregaYaContiene(history, scopes, text);
+  }
+
+  function unfinished(reply: JudgedReply, delivered: string): Composed {
+    const { host, completion, text } = reply;
+    const isRepeated = repeats(reply, scopesOf(host));
+    const reason = isRepeated ? STOOD_STILL : UNFINISHED;
+    const { movidas, ajenas } = outcome.stopCountedContinuation(host, completion, reason);
+    const isWorkedElsewhere = movidas === 0 && ajenas > 0;
+    const onCards = outcome.guardaEntregaEnTarjeta(completion.states, delivered);
+    const content = onCards || mensajePendiente(text, isWorkedElsewhere ? WORKED_ELSEWHERE : '');
+    return { content, isParked: !isWorkedElsewhere };
+  }
+
+  return function compose(reply: JudgedReply): Composed {
+    const { host, answer, verdict, text } = reply;
+    const delivered = outcome.completedTaskOutput(text, host, answer.text);
+    if (verdict._countPending) return unfinished(reply, delivered);
+    return { content: delivered || NO_ANSWER, isParked: false };
+  };
+}

@@ -1,0 +1,64 @@
+// A turn that was stopped before its end: it runs again, or the chat says so.
+import { INTERRUPTED, UNKNOWN_CAUSE } from '../../../chat/endings.ts';
+import { terminalTurnMessage } from '../../../outcome/terminal.ts';
+import type { ChatTurn } from '../../../outcome/turn.ts';
+import type { RanTurn } from '../../records.ts';
+import { keepCardsFromRestarting } from '../failures/carried-cards.ts';
+import type { Ending, Parts } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+
+const MAY_HAVE_ACTED =
+  'este intento ya ejecutó acciones reales, así que no se reanuda automáticamente. Pulsa ▶ para continuar.';
+const NOTE_UNANSWERED = 'Tu aviso quedó sin contestar: paraste esa tarjeta. Pulsa ▶ para seguir';
+const HUNG = 'se colgó: lo reintento';
+
+const interruption = ({ safeToReplay, abortReason }: RanTurn) =>
+  INTERRUPTED +
+  (safeToReplay === false ? MAY_HAVE_ACTED : `se detuvo antes de terminar (${abortReason || UNKNOWN_CAUSE}).`);
+
+export function createCut({ board, clock, toast }: RunnerPorts, parts: Parts) {
+  /** The user's note stands in the history already, so the same task runs again with it. */
+  function runWithNote({ host, reqId }: ChatTurn, answer: RanTurn): void {
+    parts.failures.conLoHecho(host, answer);
+    void host.save();
+    host.saveQueue();
+    host.panel._steerHandled = reqId;
+    parts.runs.start(host, { automatic: true });
+  }
+
+  function tell({ host }: ChatTurn, answer: RanTurn): void {
+    host.panel._stoppedUnfinished = true;
+    const message = terminalTurnMessage(host.history(), answer, host.word(interruption(answer)), clock.now());
+    host.history().push(message);
+    void host.save();
+    host.draw(message);
+  }
+
+  return function endCut(turn: ChatTurn, answer: RanTurn): Ending {
+    const { host, reqId, silentRestart } = turn;
+    const { panel } = host;
+    const isUnsafe = answer.safeToReplay === false;
+    if (isUnsafe) host.setPendingContinuation(null);
+    parts.repairs.resetRepairs(host.keys().repairs);
+
+    const isCardStop = panel._corteDeTarjetaReq === reqId;
+    if (isCardStop && (panel._steerReq === reqId || panel._steerAfter === reqId)) {
+      Object.assign(panel, { _steerReq: false, _steerAfter: false });
+      toast(NOTE_UNANSWERED);
+    }
+    // Also after giving a note, or while a hung turn ends, the user may have stopped the chat.
+    const mayRunAgain = !isCardStop && !parts.stops.isUserStopped(host);
+    if (panel._steerReq === reqId && mayRunAgain) {
+      panel._steerReq = false;
+      runWithNote(turn, answer);
+      return 'over';
+    }
+    if (silentRestart && !isUnsafe && mayRunAgain) {
+      if (parts.stops.autoTurnAllowed(host, HUNG, { sistema: true })) parts.runs.start(host, { automatic: true });
+      return 'over';
+    }
+    if (isUnsafe) keepCardsFromRestarting(board, turn);
+    tell(turn, answer);
+    return 'closing';
+  };
+}

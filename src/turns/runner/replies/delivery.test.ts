@@ -1,0 +1,221 @@
+import { expect, test } from 'vitest';
+import { memoryBoard, openRunner } from '../../../../test/runner.ts';
+import { sha256OfText } from '../../../base/sha256.ts';
+import type { KanbanCard } from '../../../board/records.ts';
+import type { CardCompletion } from '../../../outcome/completion.ts';
+import type { DoneLine, ReplyOutcome, ReplyTurn, Verdict } from '../../../outcome/reply-outcome.ts';
+import { unjudged } from '../../../outcome/unjudged.ts';
+import { PLAN_LARGO } from '../../../plans/index.ts';
+import type { RanTurn } from '../../records.ts';
+import type { RunnerPorts } from '../ports.ts';
+
+async function openTalk(outcome: Partial<ReplyOutcome> = {}, ports: Partial<RunnerPorts> = {}) {
+  const opened = openRunner({ ...ports, outcome: { ...unjudged, ...outcome } });
+  const talk = opened.chat();
+  await opened.write(talk, 'Pinta');
+  talk.seen.length = 0;
+  const [turn] = opened.asked;
+  if (!turn) throw new Error('No turn began.');
+  const stored = () => talk.disk.chats.get('c1')?.messages ?? [];
+  return { ...opened, ...talk, stored, reply: turn.answer };
+}
+
+test('a reply is stored with its measures, and with nothing that has no value; its task is over', async () => {
+  const { stored, reply, panel, sent, clock } = await openTalk({}, { isWeb: true });
+  await reply('Hecho', {
+    tokens: 1200,
+    trabajadoMs: 180_000,
+    skills: ['web', 'web', 'pdf'],
+    actions: ['Edita a.ts'],
+    webExecutionId: panel.reqId ?? '',
+  });
+  expect(stored()).toEqual([
+    expect.objectContaining({ content: 'Pinta', _taskPending: false }),
+    {
+      role: 'assistant',
+      content: 'Hecho',
+      ts: clock.now(),
+      _webExecutionId: panel.reqId,
+      _qid: expect.any(String),
+      tokens: 1200,
+      worked: '3m',
+      skillsUsed: ['web', 'pdf'],
+      toolActions: ['Edita a.ts'],
+    },
+  ]);
+  expect(sent).toContainEqual(['replyStored', 'c1', sha256OfText('Hecho'), panel.reqId]);
+});
+
+test('what nobody carries out is neither shown nor stored, and the agent hears of it', async () => {
+  const { runner, stored, seen, reply } = await openTalk();
+  const settled: unknown[] = [];
+  runner.checkpoints.settleDirectiveIntent = async (_turn, done) => settled.push(done) > 0;
+  await reply('Guardada\n@@ZUV:vault_set:c2VjcmV0@@\n@@ZUV:summary:Hecho@@');
+  expect(JSON.stringify([stored(), seen, settled])).not.toContain('c2VjcmV0');
+  expect(settled).toEqual([['⚠ vault_set: this could not be carried out']]);
+  expect(stored().at(-1)?.content).toBe('Guardada');
+});
+
+const wrong: Verdict = { ok: false, styleOnly: false, issues: ['claims it ran', 'more'] };
+const NO_REVIEW = 'innegociable incumplido: la revisión cruzada obligatoria no se ejecutó';
+
+test.each<[what: string, verdict: Verdict, answer: Partial<RanTurn>, warnings: string[], line: Partial<DoneLine>]>([
+  ['that counts', { ...wrong, ok: true }, {}, [], { summary: 'Pintado', actions: ['sent'], mayDerive: true }],
+  ['that is not true', wrong, {}, ['unverified — claims it ran'], { summary: '', actions: [], mayDerive: false }],
+  [
+    'that breaks a rule of style',
+    { ...wrong, styleOnly: true },
+    {},
+    ['claims it ran'],
+    { summary: 'Pintado', actions: ['sent'], mayDerive: true },
+  ],
+  ['without its mandated review', { ...wrong, ok: true }, { nnViolation: true }, [NO_REVIEW], {}],
+  [
+    'with a review that never was',
+    { ...wrong, ok: true },
+    { gptRan: false },
+    ['claimed a GPT/Codex review that did NOT actually run this turn'],
+    {},
+  ],
+  ['with a review of which nothing is known', { ...wrong, ok: true }, {}, [], {}],
+])('a reply %s', async (_what, verdict, answer, warnings, expected) => {
+  const lines: DoneLine[] = [];
+  function run(_text: string, { actions }: ReplyTurn) {
+    actions.push('sent');
+    return 'Reviewed by Codex';
+  }
+  const { seen, reply } = await openTalk({
+    directives: [{ names: ['inject'], run }],
+    applySummaryDirective: (text) => ({ text, summary: 'Pintado' }),
+    verifyTurn: () => verdict,
+    commitActions: (_host, _message, line) => void lines.push(structuredClone(line)),
+  });
+  await reply('@@ZUV:inject:eA==@@', answer);
+  expect(seen.filter(([call]) => call === 'warn').map(([, issue]) => issue)).toEqual(warnings);
+  expect(lines).toEqual([expect.objectContaining(expected)]);
+});
+
+const UNFINISHED: Verdict = { ok: false, styleOnly: false, issues: ['units are left'], _countPending: true };
+
+test.each<[what: string, outcome: Partial<ReplyOutcome>, shown: string, summary: string]>([
+  ['its own words', {}, 'Van 12', 'Para revisar — sin cerrar'],
+  [
+    'that another turn works on it',
+    { stopCountedContinuation: () => ({ movidas: 0, ajenas: 1 }) },
+    'Van 12\n\n⚠ Sigue en marcha en otro turno.',
+    '',
+  ],
+  ['what its cards show', { guardaEntregaEnTarjeta: () => 'De 1 a 12' }, 'De 1 a 12', 'Para revisar — sin cerrar'],
+])('counted work that stands still shows %s', async (_what, outcome, shown, summary) => {
+  const lines: DoneLine[] = [];
+  const { runner, stored, reply } = await openTalk({
+    verifyCompletion: () => UNFINISHED,
+    commitActions: (_host, _message, line) => void lines.push(line),
+    ...outcome,
+  });
+  for (const _try of [1, 2]) runner.repairs.bumpRepairs('c1');
+  await reply('Van 12');
+  expect([stored().at(-1)?.content, lines.map((line) => line.summary)]).toEqual([shown, [summary]]);
+});
+
+test('a finished long plan is closed; one that is open makes the line a record', async () => {
+  const open = PLAN_LARGO.nuevo({ titulo: 'Reglas', total: 40 });
+  for (const isComplete of [true, false]) {
+    const lines: DoneLine[] = [];
+    const { host, reply } = await openTalk({
+      completionForTurn: (text, chat) => ({ ...unjudged.completionForTurn(text, chat), complete: isComplete }),
+      commitActions: (_host, _message, line) => void lines.push(line),
+    });
+    host.setPlan(open);
+    await reply('Hecho');
+    expect([host.plan()?.abierto, lines[0]?.isRecord]).toEqual([!isComplete, !isComplete]);
+  }
+});
+
+test.each<[reply: string, state: string | null | undefined]>([
+  [
+    'Sigue corriendo en segundo plano, te aviso cuando termine.',
+    'Sigue corriendo en segundo plano, te aviso cuando termine.',
+  ],
+  ['DONE. It still runs in the background, I will notify you', null],
+  ['Pintado', undefined],
+])('%j leaves the running task at %j', async (text, state) => {
+  const { seen, stored, reply } = await openTalk();
+  await reply(text);
+  expect(seen.find(([call]) => call === 'setRunningTask')?.[1]).toBe(state);
+  expect(stored().at(-1)?.runTask?.startsWith('tarea en curso — Sigue corriendo')).toBe(state ? true : undefined);
+});
+
+const KEY = 'c1|k';
+
+test.each<[what: string, disk: boolean, verdict: Verdict, waiting: number, told: string[], hold: string | undefined]>([
+  ['a stored line lights its cards', true, UNFINISHED, 1, ['kbConfirmaLineaDeTarjetas'], undefined],
+  ['one that is not stored is saved later', false, { ...wrong, ok: true }, 0, ['reintentaGuardarLinea'], undefined],
+  ['one that asks for a review is left to its cards, and the queue waits', false, UNFINISHED, 1, [], 'c1'],
+  ['without such cards it is saved later', false, UNFINISHED, 0, ['reintentaGuardarLinea'], undefined],
+])('%s', async (_what, isWritable, verdict, waiting, told, hold) => {
+  const calls: string[] = [];
+  const card = {
+    id: 'a',
+    column: 'review',
+    executionId: 'e1',
+    doneAnswer: { text: 'Vieja', exec: 'e0', rk: 'c1|old' },
+  };
+  const cards = [card as KanbanCard];
+  const state = { card: cards[0] } as CardCompletion;
+  const { runner, panel, disk, reply } = await openTalk(
+    {
+      completionForTurn: (text, chat) => ({ ...unjudged.completionForTurn(text, chat), states: [state] }),
+      verifyCompletion: () => verdict,
+      commitActions: (_host, message) => Object.assign(message, { appRk: KEY }).appRk,
+    },
+    {
+      board: memoryBoard(cards),
+      cardLines: {
+        kbConfirmaLineaDeTarjetas: () => void calls.push('kbConfirmaLineaDeTarjetas'),
+        reintentaGuardarLinea: () => void calls.push('reintentaGuardarLinea'),
+        lineaSinGuardar: () => waiting,
+        kbLineasPendientes() {},
+      },
+    },
+  );
+  for (const _try of [1, 2]) runner.repairs.bumpRepairs('c1');
+  disk.refuses = !isWritable;
+  await reply('Van 12');
+  await panel._lineaEnVuelo;
+  expect([calls, panel._lineaEspera ?? undefined]).toEqual([told, hold]);
+  if (verdict === UNFINISHED) expect(card.doneAnswer).toMatchObject({ text: 'Van 12', exec: 'e1', rkPend: KEY });
+});
+
+test("in a chat that another user shared, that user's rules hold, and what is new goes back", async () => {
+  const calls: unknown[][] = [];
+  const { clock, panel, reply } = await openTalk(
+    {
+      enforceWordLimit: (text, ...rest) => {
+        calls.push(rest);
+        return text;
+      },
+      verifyTurn: (_text, _evidence, ...rest) => {
+        calls.push(rest);
+        return { ...wrong, ok: true };
+      },
+      runNnCheck: () => expect.unreachable(),
+    },
+    { shareOf: () => ({ owner: false }), shareSyncNow: () => calls.push(['shareSyncNow']) },
+  );
+  panel._ownerRules = ['Menos de 50 palabras'];
+  await reply('Hecho');
+  await clock.advance(500);
+  expect(calls).toEqual([['Pinta', panel._ownerRules], ['Pinta', panel._ownerRules], ['shareSyncNow']]);
+});
+
+test('a reply that does not fit the stored parts of its task stops the chat, and is not lost', async () => {
+  const { runner, host, stored, reply } = await openTalk({
+    completedTaskOutput() {
+      throw Object.assign(new Error('bad scopes'), { code: 'ZUV_DELIVERY_ASSEMBLY' });
+    },
+  });
+  await reply('Parte dos');
+  expect(stored().at(-1)).toMatchObject({ content: expect.stringMatching(/^Parte dos\n\n⚠/), _assemblyFailure: true });
+  expect(runner.stops.isUserStopped(host)).toBe(true);
+});

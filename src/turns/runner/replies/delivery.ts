@@ -1,0 +1,121 @@
+// The last stage: the reply is shown and stored, and what it finishes is finished.
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { sha256OfText } from '../../../base/sha256.ts';
+import { fmtWorked } from '../../../chat/meta-text.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import { createLineSave } from '../../../outcome/line-save.ts';
+import { AUTO_CHAIN_MAX } from '../../../outcome/ports.ts';
+import { MAX_REPAIR_ATTEMPTS } from '../../../outcome/repairs.ts';
+import { PLAN_LARGO } from '../../../plans/index.ts';
+import type { Parts } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { composer } from './composing.ts';
+import { createDoneLine } from './done-line.ts';
+import { isHonest, type JudgedReply, scopesOf } from './reply.ts';
+import { lastUserText } from './reply-text.ts';
+import { claimsReview } from './review-claim.ts';
+
+const FALSE_REVIEW = 'claimed a GPT/Codex review that did NOT actually run this turn';
+const NO_REVIEW = 'innegociable incumplido: la revisión cruzada obligatoria no se ejecutó';
+/** A shared chat is left alone while its panel works. */
+const SHARE_SYNC_MS = 500;
+
+export function createDelivery(ports: RunnerPorts, parts: Parts) {
+  const { api, clock, isWeb, onNextFrame, outcome, shareOf } = ports;
+  const compose = composer(ports);
+  const addLines = createDoneLine(ports);
+  const saveReply = createLineSave(ports);
+
+  /** Without any key that has no value: a proven save compares the stored text. */
+  function messageOf({ answer }: JudgedReply, content: string): ChatMessage {
+    const { webExecutionId, tokens, trabajadoMs, skills = [], actions } = answer;
+    const worked = fmtWorked(trabajadoMs);
+    return {
+      role: 'assistant',
+      content,
+      ts: clock.now(),
+      ...(isWeb && webExecutionId && { _webExecutionId: webExecutionId }),
+      ...(tokens && { tokens }),
+      ...(worked && { worked }),
+      ...(skills.length > 0 && { skillsUsed: [...new Set(skills)] }),
+      ...(actions.length > 0 && { toolActions: actions }),
+    };
+  }
+
+  function markShown(reqId: string): void {
+    const mark = (phase: Parameters<typeof api.latenciaMarca>[1]) =>
+      void attempt(() => api.latenciaMarca(reqId, phase));
+    // Only the first mark of a phase counts, and a reply without progress has none yet.
+    mark('T7_primer_token');
+    mark('T9_fin');
+    onNextFrame(() => mark('T8_pintado'));
+  }
+
+  /** A reply shows one warning, the first. */
+  function warn({ host, answer, text, verdict }: JudgedReply, message: ChatMessage): void {
+    const [issue = ''] = verdict.issues;
+    if (!verdict.ok && !verdict._countPending) host.warn(message, verdict.styleOnly ? issue : `unverified — ${issue}`);
+    if (answer.gptRan === false && claimsReview(text)) host.warn(message, FALSE_REVIEW);
+    if (answer.nnViolation) host.warn(message, NO_REVIEW);
+  }
+
+  /** One that the provider cut may still be gone on with, as long as the application may try. */
+  function endContinuation({ host, verdict }: JudgedReply): void {
+    const { panel } = host;
+    const { repairs } = host.keys();
+    const isLastTry =
+      parts.repairs.getRepairs(repairs) >= MAX_REPAIR_ATTEMPTS || (panel._autoChain ?? 0) >= AUTO_CHAIN_MAX;
+    if (!verdict._trunc || isLastTry) host.setPendingContinuation(null);
+    if (verdict._trunc) return;
+    parts.repairs.resetRepairs(repairs);
+    panel._contDirs = null;
+  }
+
+  function closePlan(reply: JudgedReply): void {
+    const { host, completion, isCredibleEnd } = reply;
+    const plan = host.plan();
+    const isDone = completion.complete && (isCredibleEnd || completion.plan) && isHonest(reply);
+    if (isDone && PLAN_LARGO.enMarcha(plan)) host.setPlan(PLAN_LARGO.cierra(plan));
+  }
+
+  function reportStored({ chatKey, reqId }: JudgedReply, { content }: ChatMessage): void {
+    if (chatKey) void attemptAsync(() => api.replyStored(chatKey, sha256OfText(content), reqId));
+  }
+
+  function lookOver({ host, chatKey, text }: JudgedReply, message: ChatMessage, order: string): void {
+    const share = shareOf(chatKey);
+    if (share) clock.after(SHARE_SYNC_MS, () => void attempt(() => ports.shareSyncNow?.()));
+    // The rules of the user who shared it have been applied already.
+    if (share?.owner !== false) attempt(() => outcome.runNnCheck(host, message, text, order));
+    attempt(() => outcome.runCritic(host, message, text, order));
+  }
+
+  /** False when the turn ended meanwhile. */
+  return async function deliver(judged: JudgedReply): Promise<boolean> {
+    const { host, answer, completion, verdict, actions, reqId } = judged;
+    const reply = isHonest(judged) ? judged : { ...judged, summary: '' };
+    const { content, isParked } = compose(reply);
+    const message = messageOf(reply, content);
+    host.panel._trabajadoMs = answer.trabajadoMs;
+    host.history().push(message);
+    host.draw(message);
+    markShown(reqId);
+    if (!isHonest(reply) && !verdict._countPending) actions.length = 0;
+    warn(reply, message);
+    endContinuation(reply);
+    if (verdict._countPending) {
+      outcome.pushPendingDelivery(host.history(), answer.text, scopesOf(host), message.ts ?? 0, completion);
+    }
+
+    if (!(await outcome.persistCompletionDelivery(completion, message, reply)) || !reply.owns()) return false;
+    reportStored(reply, message);
+    closePlan(reply);
+    if (!verdict._countPending) outcome.continuaTareaLarga(host, reply.hasReported);
+    const order = lastUserText(host.history());
+    const line = addLines(reply, message, isParked);
+    saveReply(host, { message, line, isParked });
+    lookOver(reply, message, order);
+    host.saveLayout();
+    return true;
+  };
+}

@@ -1,0 +1,47 @@
+// The second stage: whether the reply counts.
+import type { Verdict } from '../../../outcome/reply-outcome.ts';
+import type { RunnerPorts } from '../ports.ts';
+import type { JudgedReply, Reply } from './reply.ts';
+import { isTruncatedReply, lastUserText } from './reply-text.ts';
+
+const CUT: Verdict = {
+  ok: false,
+  styleOnly: false,
+  issues: ['the reply was CUT mid-response by the provider (connection closed) — promises future continuation'],
+  _trunc: true,
+};
+const EMPTY: Verdict = {
+  ok: false,
+  styleOnly: false,
+  issues: ['the reply contained no actual answer (only a symbol or nothing at all)'],
+  _emptyOnly: true,
+};
+const UNKNOWN_OUTCOME =
+  'A prior app directive has an unknown outcome. Inspect its current result before continuing; the matching action was ' +
+  'not replayed and is not confirmed complete.';
+
+export function createJudging({ outcome, shareOf }: RunnerPorts) {
+  function verdictOn({ host, chatKey, answer, text, visible, saysNothing, appActions }: Reply): Verdict {
+    if (saysNothing) return EMPTY;
+    if (isTruncatedReply(visible)) return CUT;
+    const rules = shareOf(chatKey)?.owner === false ? host.panel._ownerRules : undefined;
+    return outcome.verifyTurn(text, { actions: answer.actions, appActions }, lastUserText(host.history()), rules);
+  }
+
+  /** Whatever else is wrong with the reply: an action that may have happened is looked for, never repeated. */
+  function withUnknownOutcomes(verdict: Verdict, unresolved: readonly string[] = []): Verdict {
+    if (unresolved.length === 0) return verdict;
+    const issues = [UNKNOWN_OUTCOME, ...verdict.issues];
+    return { ...verdict, ok: false, styleOnly: false, _countPending: true, issues };
+  }
+
+  return function judge(reply: Reply): JudgedReply {
+    const { host, completion, actions } = reply;
+    completion.deliveryText = reply.text;
+    const honest = withUnknownOutcomes(verdictOn(reply), host.panel._directiveUnresolved);
+    const verdict = outcome.verifyCompletion(completion, honest, reply);
+    // Asked only here, because asking moves the marks.
+    const hasAdvanced = verdict._countPending === true && outcome.countedTurnAdvanced(completion);
+    return { ...reply, verdict, hasAdvanced, appActions: [...new Set([...reply.appActions, ...actions])] };
+  };
+}

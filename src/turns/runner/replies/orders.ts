@@ -1,0 +1,24 @@
+import { attemptAsync } from '../../../base/answer.ts';
+import { orderNames } from '../../../outcome/order-names.ts';
+import type { Directive, ReplyTurn } from '../../../outcome/reply-outcome.ts';
+
+/**
+ * Carries out what the reply orders, and answers the text that is left. Agent and user hear of whatever nobody took.
+ * Nothing once the turn has lost its panel.
+ */
+export async function carryOut(
+  directives: readonly Directive[],
+  text: string,
+  turn: ReplyTurn,
+): Promise<string | undefined> {
+  let rest = text;
+  let orders = orderNames(rest);
+  for (const directive of directives) {
+    if (!directive.names.some((name) => orders.has(name.toLowerCase()))) continue;
+    rest = (await attemptAsync(() => directive.run(rest, turn))) ?? rest;
+    if (!turn.owns()) return undefined;
+    orders = orderNames(rest);
+  }
+  for (const name of orders) turn.actions.push(`⚠ ${name}: this could not be carried out`);
+  return rest;
+}

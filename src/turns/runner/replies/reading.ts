@@ -1,0 +1,62 @@
+// The first stage of a finished reply: what it orders is carried out, and what the chat will show of it is known.
+import { attempt } from '../../../base/answer.ts';
+import { chainDedupeDirectives } from '../../../outcome/chain.ts';
+import type { TurnCompletion } from '../../../outcome/completion.ts';
+import type { ChatTurn } from '../../../outcome/turn.ts';
+import { visible } from '../../../outcome/visible.ts';
+import type { RanTurn } from '../../records.ts';
+import type { Parts } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { carryOut } from './orders.ts';
+import type { Reply } from './reply.ts';
+import { hasRealContent, lastUserText } from './reply-text.ts';
+
+/** Without a summary, a reply ends a long plan by calling the plan's card done, or the turn's only card. */
+function endsItsPlan({ plan, states, doneIds }: TurnCompletion): boolean {
+  const cardId = plan?.cardId ?? (states.length === 1 ? states[0]?.card.id : undefined);
+  return Boolean(plan && cardId && doneIds.includes(cardId));
+}
+
+export function createReading({ outcome, shareOf, nuevaClaveLinea }: RunnerPorts, parts: Parts) {
+  /** Those of the user who shared this chat, in place of the own ones. */
+  function wordRules({ host, chatKey }: ChatTurn): readonly string[] | undefined {
+    return shareOf(chatKey)?.owner === false ? (host.panel._ownerRules ?? []) : undefined;
+  }
+
+  /** Nothing when the turn ended meanwhile. */
+  return async function read(begun: ChatTurn, answer: RanTurn): Promise<Reply | undefined> {
+    const { host, actions, owns } = begun;
+    host.panel._cortesExternos = 0;
+    const turn = { ...begun, answer, lineKey: nuevaClaveLinea(host.keys().doneLine) };
+    if (!(await parts.checkpoints.preserveDirectiveIntent(turn, answer.text, answer)) || !owns()) return undefined;
+
+    attempt(() => outcome.kbReclamaHechas(turn));
+    const claimed = outcome.completionForTurn(answer.text, host);
+    const left = await carryOut(outcome.directives, chainDedupeDirectives(claimed.text, host.panel), turn);
+    if (left === undefined || !owns()) return undefined;
+
+    // The directives may have changed the board.
+    const completion = outcome.completionForTurn(answer.text, host);
+    const progress = outcome.aplicaProgreso(left, turn, completion.report);
+    const { text: told, summary } = outcome.applySummaryDirective(progress.text);
+    const shown = visible(told);
+    const whole = completion.complete ? outcome.completedTaskOutput(shown, host, answer.text) : shown;
+    const saysNothing = !hasRealContent(whole);
+    const order = lastUserText(host.history());
+    const text = outcome.enforceWordLimit(saysNothing ? '' : shown, order, wordRules(turn));
+
+    const appActions = [...new Set(actions)];
+    if (!(await parts.checkpoints.settleDirectiveIntent(turn, appActions, answer)) || !owns()) return undefined;
+    return {
+      ...turn,
+      completion,
+      visible: shown,
+      text,
+      saysNothing,
+      appActions,
+      summary: completion.complete ? summary : '',
+      hasReported: progress.hasMoved,
+      isCredibleEnd: completion.complete && (summary !== '' || endsItsPlan(completion)),
+    };
+  };
+}

@@ -1,0 +1,27 @@
+// What the agent reads when its reply is sent back. The user never sees it.
+import { APP_NAME } from '../../../base/product.ts';
+
+const START = `[${APP_NAME} VERIFIER — do NOT answer the user yet. `;
+
+const listed = (texts: readonly string[], none: string) => texts.join('; ') || none;
+
+export function verifierRepairNote(issues: readonly string[], actions: readonly string[]): string {
+  return (
+    `${START}Your previous draft was REJECTED because: ${issues.join('; ')}. ` +
+    `Recorded action outcomes this turn: ${listed(actions, 'none')}. ` +
+    'Actually perform the missing work, or remove a claim that was untrue, and then reply. Never state that something ' +
+    'was done unless a real tool action backs it. The non-negotiable rules are absolute.]'
+  );
+}
+
+export function continuationRepairNote(actions: readonly string[], issues: readonly string[] = []): string {
+  const reasons = issues.length > 0 ? `. This draft was rejected because: ${issues.join('; ')}` : '';
+  return (
+    `${START}Your previous reply (kept above) ended by promising that a monitor/notification will continue the work ` +
+    'later, but in this environment ending your reply ENDS your process: NOTHING can reactivate you, so that promise is ' +
+    'false and the background job you started is still UNFINISHED and unwatched. Recorded action outcomes (do not repeat ' +
+    `confirmed work; inspect failed or uncertain attempts): ${listed(actions, 'none recorded')}${reasons}. CONTINUE NOW: ` +
+    'identify the pending job from your reply above, re-check/poll it to completion (or a genuine terminal ' +
+    'timeout/error), then reply with the real final result.]'
+  );
+}

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { openRunner } from '../../../../test/runner.ts';
+import type { Verdict } from '../../../outcome/reply-outcome.ts';
+import { unjudged } from '../../../outcome/unjudged.ts';
+
+const CUT = 'He empezado. Connection closed mid-response.';
+const NO_ANSWER =
+  '⚠ El modelo terminó sin escribir respuesta. La tarea NO está confirmada: pulsa ▶ o reenvía para que la responda de verdad.';
+
+test('an empty reply is sent back twice, and then the user is told that the task is open', async () => {
+  const { chat, write, asked, runner } = openRunner();
+  const { disk, seen, ...talk } = chat();
+  await write({ disk, seen, ...talk }, 'Pinta');
+  for (const at of [0, 1]) {
+    await asked[at]?.answer('✓');
+    expect(asked[at + 1]?.request.messages?.at(-1)?.content).toContain('the reply contained no actual answer');
+  }
+  await asked[2]?.answer('✓');
+  expect(asked).toHaveLength(3);
+  expect(disk.chats.get('c1')?.messages).toMatchObject([{ _taskPending: true }, { content: NO_ANSWER }]);
+  expect(seen.filter(([call]) => call === 'warn')).toHaveLength(1);
+  expect(runner.repairs.getRepairs('c1')).toBe(0);
+});
+
+test('an empty reply after real work is not sent back', async () => {
+  const { chat, write, asked } = openRunner();
+  const { disk, ...talk } = chat();
+  await write({ disk, ...talk }, 'Pinta');
+  await asked[0]?.answer('', { actions: ['Edita a.ts'] });
+  expect([asked.length, disk.chats.get('c1')?.messages?.at(-1)?.content]).toEqual([1, NO_ANSWER]);
+});
+
+test('a reply that the provider cut stays, is gone on with twice, and does nothing again', async () => {
+  const done: string[] = [];
+  const run = (text: string) => {
+    done.push('vault_set');
+    return text.replace(/@@ZUV:vault_set:.*?@@/, '');
+  };
+  const { chat, write, asked } = openRunner({
+    outcome: { ...unjudged, directives: [{ names: ['vault_set'], run }] },
+  });
+  const { host, disk, seen, ...talk } = chat();
+  await write({ host, disk, seen, ...talk }, 'Pinta');
+  const text = `${CUT}\n@@ZUV:vault_set:eA==@@`;
+  for (const at of [0, 1]) {
+    await asked[at]?.answer(text, { actions: [`Paso ${at}`], safeToReplay: false });
+    const { messages = [], pendingContinue } = disk.chats.get('c1') ?? {};
+    expect([messages.filter(({ _verifier }) => _verifier).length, pendingContinue]).toEqual([1, 1]);
+    expect(messages.at(-1)?.content).toContain(`Paso ${at}`);
+  }
+  expect(host.pendingContinuation()?.acts).toEqual(expect.arrayContaining(['Paso 0', 'Paso 1']));
+  await asked[2]?.answer(text);
+  expect([asked.length, done, host.pendingContinuation()]).toEqual([3, ['vault_set'], null]);
+  const shown = seen.filter(([call]) => call === 'draw').map(([, message]) => message);
+  expect(shown).toMatchObject([{ content: 'Pinta' }, { content: CUT }, { content: CUT }, { content: CUT }]);
+});
+
+test('counted work goes on as long as it advances, and its drafts are kept out of sight', async () => {
+  const left: Verdict = { ok: false, styleOnly: false, issues: ['units are left'], _countPending: true };
+  let advances = true;
+  const { chat, write, asked } = openRunner({
+    outcome: { ...unjudged, verifyCompletion: () => left, countedTurnAdvanced: () => advances },
+  });
+  const { panel, disk, ...talk } = chat();
+  await write({ panel, disk, ...talk }, 'Pinta 40');
+  for (let at = 0; at < 8; at++) await asked[at]?.answer(`Van ${at}`);
+  expect([asked.length, panel._autoChain ?? 0]).toEqual([9, 0]);
+  advances = false;
+  for (let at = 8; at < 12; at++) await asked[at]?.answer(`Van ${at}`);
+  expect(asked).toHaveLength(11);
+  const visible = disk.chats.get('c1')?.messages?.filter(({ _hidden }) => !_hidden);
+  expect(visible?.map(({ content }) => content)).toEqual(['Pinta 40', 'Van 10']);
+});
+
+test('an order of which nobody knows the outcome is looked into, whatever the reply says', async () => {
+  const { runner, chat, write, asked } = openRunner();
+  const talk = chat();
+  await write(talk, 'Pinta');
+  runner.checkpoints.preserveDirectiveIntent = async ({ host }) => {
+    host.panel._directiveUnresolved = ['inject'];
+    return true;
+  };
+  await asked[0]?.answer('Enviado', { actions: ['Edita a.ts'], safeToReplay: false });
+  expect(asked[1]?.request.messages?.slice(-2)).toMatchObject([
+    { content: 'Enviado', _hidden: true },
+    { content: expect.stringContaining('A prior app directive has an unknown outcome'), _redrive: true },
+  ]);
+});

@@ -1,0 +1,94 @@
+// The third stage, for a reply that does not count: its agent is sent back to it, with a note of what is wrong.
+import { _trimWords } from '../../../base/prose.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import { setPendingContinue } from '../../../outcome/pending-continuation.ts';
+import type { Parts } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { asksToGoOn, isSentBack } from './repair-gate.ts';
+import { continuationRepairNote, verifierRepairNote } from './repair-notes.ts';
+import { type JudgedReply, scopesOf } from './reply.ts';
+
+const REASON_WORDS = 9;
+
+/** In place: the turn has its panel only as long as the history is the same list. */
+function dropEarlierNotes(history: ChatMessage[]): void {
+  let kept = 0;
+  for (const message of history) if (!(message._hidden && message._verifier)) history[kept++] = message;
+  history.length = kept;
+}
+
+/** A restart finds nothing else of what the reply has done. */
+function keepForContinuation(host: ChatHost, actions: readonly string[]): void {
+  const { acts, dirs } = host.pendingContinuation() ?? {};
+  const entry = { pendingActs: acts, pendingDirs: dirs };
+  setPendingContinue(entry, true, actions, host.panel._contDirs);
+  host.setPendingContinuation({ acts: entry.pendingActs ?? [], dirs: entry.pendingDirs ?? [] });
+}
+
+export function createRepair({ clock, outcome }: RunnerPorts, parts: Parts) {
+  function isDue({ host, answer, verdict, appActions }: JudgedReply): boolean {
+    return isSentBack({
+      verdict,
+      waitsOnUser: !verdict.ok && parts.tasks.taskWaitOnly(host),
+      hasToolActions: answer.actions.length > 0,
+      hasAppActions: appActions.length > 0,
+      safeToReplay: answer.safeToReplay,
+      repairs: parts.repairs.getRepairs(host.keys().repairs),
+      autoTurns: host.panel._autoChain ?? 0,
+    });
+  }
+
+  /** The next turn goes on from what this one wrote. */
+  async function keepDraft(reply: JudgedReply): Promise<boolean> {
+    const { host, answer, completion, verdict, text, appActions } = reply;
+    const ts = clock.now();
+    const draft: ChatMessage = {
+      role: 'assistant',
+      content: text,
+      ts,
+      ...((!verdict._trunc || verdict._countPending) && { _hidden: true }),
+      ...(answer.actions.length > 0 && { toolActions: answer.actions }),
+      ...(appActions.length > 0 && { appActions: [...appActions] }),
+    };
+    completion.deliveryMessage = draft;
+    host.history().push(draft);
+    if (verdict._countPending) outcome.pushPendingDelivery(host.history(), answer.text, scopesOf(host), ts, completion);
+    if (text) host.draw(draft);
+    return (await outcome.persistCompletionDelivery(completion, draft, reply)) && reply.owns();
+  }
+
+  function addNote({ host, answer, verdict, appActions }: JudgedReply, goesOn: boolean): void {
+    const { panel } = host;
+    const done = [...new Set([...answer.actions, ...appActions])];
+    const note = goesOn ? continuationRepairNote(done, verdict.issues) : verifierRepairNote(verdict.issues, done);
+    dropEarlierNotes(host.history());
+    host.history().push({
+      role: 'user',
+      content: note + outcome.kbCierreSiTarjetas(host),
+      ...(goesOn ? { _hidden: true } : { _system: true }),
+      _verifier: true,
+      _redrive: true,
+    });
+    if (goesOn) panel._contDirs = panel._turnDirs ?? panel._contDirs;
+    if (verdict._trunc || (goesOn && !verdict._countPending)) keepForContinuation(host, done);
+  }
+
+  /** Ends the turn of the reply, whatever follows. */
+  async function sendBack(reply: JudgedReply): Promise<void> {
+    const { host, verdict, hasAdvanced, actions } = reply;
+    const { _countPending, issues } = verdict;
+    const goesOn = asksToGoOn(verdict);
+    if (!hasAdvanced) parts.repairs.bumpRepairs(host.keys().repairs);
+    actions.length = 0;
+    if (goesOn && !(await keepDraft(reply))) return;
+
+    addNote(reply, goesOn);
+    void host.save();
+    const reason = `repito el turno: ${_trimWords(issues[0] ?? '', REASON_WORDS)}`;
+    const options = { ...(_countPending && { counts: false as const }), ...(goesOn && { quiet: true as const }) };
+    if (parts.stops.autoTurnAllowed(host, reason, options)) parts.runs.start(host, { automatic: true });
+  }
+
+  return { isDue, sendBack };
+}

@@ -1,0 +1,115 @@
+import { expect, test } from 'vitest';
+import { openRunner } from '../../../../test/runner.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import type { ReplyOutcome, Verdict } from '../../../outcome/reply-outcome.ts';
+import { unjudged } from '../../../outcome/unjudged.ts';
+
+const SCREEN: readonly string[] = ['draw', 'drawLines', 'save', 'saveLayout'] satisfies (keyof ChatHost)[];
+
+/** A runner of which each step that acts is noted in `steps`, once the first turn has its request. */
+async function openTraced(outcome: Partial<ReplyOutcome> = {}) {
+  const steps: string[] = [];
+  function traced<Part extends object>(part: Part, names?: readonly string[]): Part {
+    const isNoted = (name: unknown) => !names || names.includes(String(name));
+    return new Proxy(part, {
+      get(target, name) {
+        const value = Reflect.get(target, name);
+        if (typeof value !== 'function' || !isNoted(name)) return value;
+        return (...args: unknown[]) => {
+          steps.push(String(name));
+          return Reflect.apply(value, target, args);
+        };
+      },
+    });
+  }
+
+  const api = traced({ replyStored: async () => ({ ok: true }) }) as never;
+  const opened = openRunner({ outcome: traced({ ...unjudged, ...outcome }), api });
+  const { runner, chat, write } = opened;
+  Object.assign(runner, { checkpoints: traced(runner.checkpoints), pauses: traced(runner.pauses) });
+  const talk = chat();
+  await write({ ...talk, host: traced(talk.host, SCREEN) }, 'Pinta');
+  steps.length = 0;
+  return { ...opened, ...talk, steps };
+}
+
+test('a reply goes through its steps once, in this order', async () => {
+  const run = (text: string, { actions }: { actions: string[] }) => {
+    actions.push('saved a credential');
+    return text.replace(/@@ZUV:vault_set:.*?@@/, '');
+  };
+  const other = { names: ['loop_create'], run: () => expect.unreachable() };
+  const { steps, asked, disk } = await openTraced({ directives: [other, { names: ['vault_set'], run }] });
+  await asked[0]?.answer('Hecho\n@@ZUV:vault_set:eA==@@');
+  expect(steps).toEqual([
+    'preserveDirectiveIntent',
+    'kbReclamaHechas',
+    'completionForTurn',
+    'completionForTurn',
+    'aplicaProgreso',
+    'applySummaryDirective',
+    'completedTaskOutput',
+    'enforceWordLimit',
+    'settleDirectiveIntent',
+    'verifyTurn',
+    'verifyCompletion',
+    'completedTaskOutput',
+    'draw',
+    'persistCompletionDelivery',
+    'replyStored',
+    'continuaTareaLarga',
+    'commitActions',
+    'drawLines',
+    'save',
+    'runNnCheck',
+    'runCritic',
+    'saveLayout',
+  ]);
+  expect(disk.chats.get('c1')?.messages?.at(-1)).toMatchObject({ role: 'assistant', content: 'Hecho' });
+});
+
+const UNFINISHED: Verdict = { ok: false, styleOnly: false, issues: ['units are left'], _countPending: true };
+
+type Opened = Awaited<ReturnType<typeof openTraced>>;
+
+const LOSSES: Record<string, (opened: Opened) => void> = {
+  'the user stops the chat': ({ runner, host }) => runner.stops.markUserStopped(host),
+  'the panel is closed': ({ panel }) => Object.assign(panel, { _disposed: true }),
+  'the panel gets another chat': ({ panel }) => Object.assign(panel, { convId: 'c2', history: [] }),
+};
+
+/** Every step that a reply waits for, and what brings the reply there. */
+const WAITS: Record<string, { reply?: string; verdict?: Verdict }> = {
+  parkTaskWait: { reply: '@@ZUV:await_user:Which colour do you want?@@' },
+  preserveDirectiveIntent: {},
+  run: {},
+  settleDirectiveIntent: {},
+  'persistCompletionDelivery of a draft': { verdict: UNFINISHED },
+  persistCompletionDelivery: {},
+};
+
+test.each(Object.keys(WAITS).flatMap((wait) => Object.keys(LOSSES).map((loss) => [wait, loss] as const)))(
+  'nothing follows %s when %s meanwhile',
+  async (wait, loss) => {
+    const [step = ''] = wait.split(' ');
+    const { reply = 'Hecho @@ZUV:vault_set:eA==@@', verdict } = WAITS[wait] ?? {};
+    async function lose() {
+      LOSSES[loss]?.(opened);
+      opened.steps.length = 0;
+      return step !== 'parkTaskWait';
+    }
+    async function run() {
+      if (step === 'run') await lose();
+      return 'Hecho';
+    }
+    const opened: Opened = await openTraced({
+      directives: [{ names: ['vault_set'], run }],
+      ...(verdict && { verifyCompletion: () => verdict }),
+      ...(step === 'persistCompletionDelivery' && { persistCompletionDelivery: lose }),
+    });
+    const { runner, asked, steps } = opened;
+    for (const part of [runner.pauses, runner.checkpoints]) if (step in part) Object.assign(part, { [step]: lose });
+    await asked[0]?.answer(reply);
+    expect([steps, asked.length]).toEqual([[], 1]);
+  },
+);

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { hasRealContent, isTruncatedReply, lastUserText } from './reply-text.ts';
+import { claimsReview } from './review-claim.ts';
+
+test.each<[holds: (text: string) => boolean, text: string, expected: boolean]>([
+  [hasRealContent, '✓', false],
+  [hasRealContent, '👍 …', false],
+  [hasRealContent, '@@ZUV:summary:Hecho@@\n✓', false],
+  [hasRealContent, 'ñ', true],
+  [hasRealContent, '42', true],
+  [
+    isTruncatedReply,
+    'Hecho.\n\nAPI Error: Connection closed mid-response. The response above may be incomplete.',
+    true,
+  ],
+  [isTruncatedReply, 'Respuesta cortada a mitad', true],
+  [isTruncatedReply, 'He cortado la respuesta por la mitad', false],
+  [claimsReview, 'Codex reviewed\nthe diff.', true],
+  [claimsReview, 'Approved by a second reviewer', true],
+  [claimsReview, '🤝 Reviews: 2', true],
+  [claimsReview, 'I reviewed the plan', true],
+  [claimsReview, 'I previewed the plan', false],
+  [claimsReview, 'The reviewer reads the code', false],
+])('%o of %j', (holds, text, expected) => {
+  expect(holds(text)).toBe(expected);
+});
+
+test("the user's words are found behind the notes that followed them", () => {
+  const history = [
+    { role: 'user', content: 'Uno' },
+    { role: 'user', content: 'Dos\n\n[adjuntos]', text: 'Dos' },
+    { role: 'assistant', content: 'Hecho' },
+    { role: 'user', content: 'nota', _hidden: true },
+    { role: 'user', content: 'nota', _system: true },
+  ] as const;
+  expect(lastUserText(history)).toBe('Dos');
+});

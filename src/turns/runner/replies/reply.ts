@@ -1,0 +1,37 @@
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import type { TurnCompletion } from '../../../outcome/completion.ts';
+import type { ReplyTurn, Verdict } from '../../../outcome/reply-outcome.ts';
+import { deliveryScopes } from '../../../outcome/scopes.ts';
+import type { RanTurn } from '../../records.ts';
+
+/** A reply on its way into the chat, with what its steps have found out so far. */
+export interface Reply extends ReplyTurn {
+  readonly answer: RanTurn;
+  readonly completion: TurnCompletion;
+  /** Without its directives. */
+  readonly visible: string;
+  /** The same within the word limit, and empty when `saysNothing`. */
+  readonly text: string;
+  /** Nor do the units of its task that are stored already. */
+  readonly saysNothing: boolean;
+  /** What its directives did, each once. */
+  readonly appActions: readonly string[];
+  /** Of its done line. */
+  readonly summary: string;
+  /** A report of it moved the chat's long plan. */
+  readonly hasReported: boolean;
+  /** The work is complete, and the reply says so. */
+  readonly isCredibleEnd: boolean;
+}
+
+export interface JudgedReply extends Reply {
+  readonly verdict: Verdict;
+  /** Counted work is left, but some was done. */
+  readonly hasAdvanced: boolean;
+}
+
+/** The reply keeps its done line, and may complete something. */
+export const isHonest = ({ verdict }: JudgedReply) => verdict.ok || verdict.styleOnly;
+
+/** What the running turn has to deliver. */
+export const scopesOf = ({ panel }: ChatHost) => deliveryScopes(panel._turnTaskUsers, panel._turnTaskCards);

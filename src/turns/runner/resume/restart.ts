@@ -1,0 +1,110 @@
+// A chat that was at work when the application ended goes on as soon as it is open again.
+import { MINUTE } from '../../../base/durations.ts';
+import { APP_NAME } from '../../../base/product.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import { esperaPropia, lastIsUnanswered } from '../../../conversations/unanswered.ts';
+import { MAX_REPAIR_ATTEMPTS } from '../../../outcome/repairs.ts';
+import { PLAN_LARGO } from '../../../plans/index.ts';
+import { waits } from '../../waits.ts';
+import type { Parts, Resume } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { continuationRepairNote } from '../replies/repair-notes.ts';
+import { restartErrorAt } from './errors.ts';
+import { createCardRevival } from './revived-cards.ts';
+
+/** After the start of the page, an interrupted chat is one that this very start has cut. */
+const START_LASTS = 1.5 * MINUTE;
+/** After the first one. */
+const CONTINUATION_TRIES = 40;
+
+const CUT_BY_RESTART =
+  `[${APP_NAME} was RESTARTED while this task was running — the previous error was only the interruption, not a real ` +
+  'result. CONTINUE the task now, exactly where it left off: check what was already completed and do NOT redo it; ' +
+  'finish the remaining work.]';
+
+/** Never shown. */
+const GATE = {
+  continuation: 'la respuesta se habia cortado a mitad: la retomo',
+  task: 'la tarea se quedo sin respuesta: la retomo',
+};
+
+export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeResume'] {
+  const { clock, outcome } = ports;
+  const kbReviveCardsOnResume = createCardRevival(ports, parts);
+  const pageStartedAt = clock.now();
+  const isStart = () => clock.now() - pageStartedAt < START_LASTS;
+
+  const isAtWork = ({ panel }: ChatHost) => panel.busy || panel._finalizing || panel._queueCommitting;
+
+  /** `run` looks at everything anew: the panel may have another chat by then. */
+  function later(host: ChatHost, ms: number, run: () => void): void {
+    const { turn: chat } = host.keys();
+    clock.after(ms, () => host.isCurrent() && host.keys().turn === chat && run());
+  }
+
+  /** The task below it is unanswered then. */
+  function dropRestartError(host: ChatHost): void {
+    const history = host.history();
+    const at = restartErrorAt(history);
+    const [error] = at < 0 ? [] : history.splice(at, 1);
+    if (!error) return;
+    host.undraw(error);
+    history.push({ role: 'user', content: CUT_BY_RESTART, _system: true });
+    void host.save();
+  }
+
+  function resumeTask(host: ChatHost): void {
+    later(host, waits.resumeAfterLoad, () => {
+      if (isAtWork(host) || esperaPropia(host.panel) || !lastIsUnanswered(host.history())) return;
+      if (!parts.stops.autoTurnAllowed(host, GATE.task)) return;
+      kbReviveCardsOnResume(host);
+      parts.runs.start(host, { automatic: true });
+    });
+  }
+
+  /** The try counts only when the turn begins. */
+  function continueReply(host: ChatHost, ms: number, tries: number): void {
+    later(host, ms, () => {
+      const pending = host.pendingContinuation();
+      if (!pending) return;
+      if (isAtWork(host)) {
+        if (tries > 0) continueReply(host, waits.continuationRetry, tries - 1);
+        return;
+      }
+      if (!parts.stops.autoTurnAllowed(host, GATE.continuation)) return;
+      parts.repairs.bumpRepairs(host.keys().repairs);
+      host.panel._contDirs = pending.dirs;
+      host.history().push({
+        role: 'user',
+        content: continuationRepairNote(pending.acts),
+        _system: true,
+        _verifier: true,
+      });
+      parts.runs.start(host, { automatic: true });
+    });
+  }
+
+  return function maybeResume(host) {
+    // A turn whose agent still works, or has ended meanwhile, is not run again, also while it cannot be taken up.
+    if (parts.leftTurns.takeUp(host) || parts.leftTurns.isWaiting(host.keys().turn ?? '')) return;
+    if (parts.failures.webExecutionBlocked() || parts.tasks.taskWaitOnly(host) || parts.stops.isUserStopped(host)) {
+      return;
+    }
+    const { panel } = host;
+    const { turn: chat, repairs } = host.keys();
+    if (panel._resumedConv !== chat) Object.assign(panel, { _resumed: false, _resumedFor: null, _resumedConv: chat });
+    if (panel._resumed || panel.busy) return;
+    if (isStart()) dropRestartError(host);
+
+    if (lastIsUnanswered(host.history())) {
+      panel._resumed = true;
+      resumeTask(host);
+    } else if (host.pendingContinuation() && parts.repairs.getRepairs(repairs) < MAX_REPAIR_ATTEMPTS) {
+      panel._resumed = true;
+      continueReply(host, waits.resumeAfterLoad, CONTINUATION_TRIES);
+    } else if (PLAN_LARGO.enMarcha(host.plan()) && panel._resumedFor !== chat) {
+      panel._resumedFor = chat;
+      outcome.continuaTareaLarga(host, true);
+    }
+  };
+}

@@ -1,0 +1,111 @@
+// The first stretch of a turn. Nothing in it waits: whoever starts a turn finds its request in the panel right after.
+import { attempt } from '../../../base/answer.ts';
+import { randomBase36 } from '../../../base/ids.ts';
+import { textOf } from '../../../base/json.ts';
+import type { LiveChat } from '../../../conversations/live/chat.ts';
+import { renew } from '../../../conversations/live/fresh.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import { captureTurnOwnership } from '../../../outcome/ownership.ts';
+import { isVisible } from '../../../outcome/tasks/kinds.ts';
+import { taskText } from '../../../outcome/wait-answers.ts';
+import type { LeftTurn } from '../../records.ts';
+import type { Parts } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { bindCards } from './cards.ts';
+import { planAfterOrder } from './long-plan.ts';
+import type { Run } from './run.ts';
+
+/** An older Enter belongs to a message that has waited, and says nothing of the time that this turn takes. */
+const ENTER_COUNTS = 60_000;
+
+/** What one task may spend begins anew, unless this turn is itself one of its tries. */
+function renewBudgets(panel: LiveChat, isAutomatic: boolean): void {
+  if (!isAutomatic && !panel._relevoCuenta)
+    Object.assign(panel, { _cuentasProbadas: 0, _cuentasSinSesion: null, _tokenMsgShown: false });
+  if (!panel._codexRetrying) panel._codexRetries = 0;
+  if (!panel._apiRetrying) Object.assign(panel, { _apiRetries: 0, _apiMsgShown: false });
+  renew(panel, { _codexRetryTimer: null, _apiRetryTimer: null });
+  Object.assign(panel, { _relevoCuenta: false, _codexRetrying: false, _apiRetrying: false });
+}
+
+export function createBeginning(ports: RunnerPorts, parts: Parts) {
+  const { clock, chats, models, board } = ports;
+
+  function bindTaskCards(host: ChatHost, cardIds: string[], reqId: string, isAutomatic: boolean): void {
+    const { turn: chatKey } = host.keys();
+    if (!chatKey) return;
+    const working = chats.all().filter(({ panel }) => panel.busy);
+    const liveReqIds = new Set(working.map(({ panel }) => panel.reqId));
+    const tasks = host.panel._turnTaskUsers ?? [];
+    bindCards(board, { chatKey, reqId, isAutomatic, tasks, cardIds, liveReqIds });
+  }
+
+  /** It counted another execution of the card. */
+  function dropReplayedPlan(host: ChatHost, cardIds: string[]): void {
+    const { cardId, executionId } = host.plan() ?? {};
+    const card = board.cards().find(({ id }) => id === cardId);
+    if (!card || !cardIds.includes(card.id)) return;
+    if ((executionId ?? null) !== (card.executionId ?? null)) host.setPlan(undefined);
+  }
+
+  function openLongPlan(host: ChatHost, isNudged: boolean): void {
+    const text = taskText(host.history().findLast(isVisible));
+    const card = board.parseKbTaskText(text);
+    const executionId = card && host.panel._turnTaskCards?.get(card.id)?.executionId;
+    const plan = host.plan();
+    const next = planAfterOrder(plan, { text, card, executionId, isNudged });
+    if (next === plan) return;
+    host.setPlan(next);
+    void host.save();
+  }
+
+  function takeEnterTime(panel: LiveChat): number {
+    const now = clock.now();
+    const entered = panel._t0 ?? 0;
+    panel._t0 = 0;
+    return entered > 0 && now - entered < ENTER_COUNTS ? entered : now;
+  }
+
+  /** A new order accepts what was done before; one that had waited in the queue was given earlier. */
+  function acceptEarlierLines(host: ChatHost): void {
+    const order = host.history().findLast(isVisible);
+    if (!host.panel._autoTurnRun && !order?._deCola) host.acceptEarlierLines();
+  }
+
+  return function begin(host: ChatHost, isAutomatic: boolean, left?: LeftTurn): Run {
+    const { panel } = host;
+    const last = host.history().at(-1);
+    const isNudged = last?.role === 'user' && Boolean(last._hidden || last._system);
+    renewBudgets(panel, isAutomatic);
+    const reqId = left?.reqId ?? randomBase36(11);
+    Object.assign(panel, {
+      reqId,
+      _autoTurnRun: isAutomatic || Boolean(panel._autoTurnRun),
+      _sentAt: 0,
+      _turnStartedAt: clock.now(),
+      _trabajadoMs: 0,
+      _stoppedUnfinished: false,
+    });
+    if (!isAutomatic) parts.stops.clearUserStopped(host);
+
+    parts.tasks.freezeTurnTasks(host);
+    const cardIds = parts.tasks.taskCardIds(panel._turnTaskUsers ?? []);
+    attempt(() => bindTaskCards(host, cardIds, reqId, isAutomatic));
+    attempt(() => dropReplayedPlan(host, cardIds));
+    const { turn: chatKey } = host.keys();
+    const generation = (panel._turnGen ?? 0) + 1;
+    panel._turnGen = generation;
+    const owns = captureTurnOwnership(host, parts.stops);
+    attempt(() => openLongPlan(host, isNudged));
+
+    const t0 = takeEnterTime(panel);
+    const ownModel = host.takeModel();
+    const model = left?.model ?? ownModel;
+    Object.assign(panel, { _turnModel: model ?? models.appModel(), _turnModelsSeen: [], _lastModels: null });
+    host.setBusy(true);
+    acceptEarlierLines(host);
+    host.showStatus(reqId, left ? undefined : textOf(last?.content));
+    const modelPinned = Boolean(ownModel);
+    return { host, reqId, chatKey, generation, isAutomatic, isNudged, owns, actions: [], t0, model, modelPinned, left };
+  };
+}

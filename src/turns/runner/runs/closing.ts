@@ -1,0 +1,32 @@
+// What follows every turn that came to an end, whatever the end was.
+import type { TurnAnswer } from '../../records.ts';
+import type { Parts } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { type Run, STOPPED_BY_USER } from './run.ts';
+
+export function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Parts) {
+  /** A stop holds the queue back, unless it was one card's, or the user has written since and so lifted it. */
+  function goesOn({ host, reqId }: Run, answer: TurnAnswer): boolean {
+    const { panel } = host;
+    if (parts.stops.isUserStopped(host)) return false;
+    const isStopped = answer.ok && answer.aborted;
+    if (isStopped && answer.abortReason !== STOPPED_BY_USER && panel._corteDeTarjetaReq !== reqId) return false;
+    if (panel.queue.length > 0) return true;
+    return answer.ok && !isStopped && parts.tasks.sigueTieneMas(host.history(), panel._turnTaskUsers);
+  }
+
+  /** True when the next task of the chat may begin. */
+  return async function close(run: Run, answer: TurnAnswer): Promise<boolean> {
+    const { host, reqId } = run;
+    const { panel } = host;
+    if (isWeb) {
+      const confirmed = host.history().find(({ _webExecutionId }) => _webExecutionId === reqId);
+      await parts.failures.webCompleteOutcome(host, reqId, confirmed);
+    }
+    repaintOverview();
+    if (!panel._autoTurnRun) host.focus();
+    panel._autoTurnRun = false;
+    if (answer.ok && answer.aborted && panel.queue.length > 0) host.saveQueue();
+    return goesOn(run, answer);
+  };
+}

@@ -1,0 +1,82 @@
+// From the answer of a turn until its panel is free for the next one.
+import { attempt, attemptAsync, codeOf } from '../../../base/answer.ts';
+import type { TurnAnswer } from '../../records.ts';
+import type { Parts } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { DELIVERY_ASSEMBLY, stopUnassembled } from './assembly-failure.ts';
+import { createClosing } from './closing.ts';
+import { hasPanel, type Run } from './run.ts';
+
+export function createFinalization(ports: RunnerPorts, parts: Parts) {
+  const { board, chats } = ports;
+  const close = createClosing(ports, parts);
+  let _postTurn = 0;
+
+  /** Until it is told, the engine keeps the answer for a page that has to begin anew. */
+  async function tellStored({ host, reqId, chatKey }: Run): Promise<void> {
+    // A chat that has left the panel was saved by whoever took it out.
+    const isHere = host.isCurrent() && host.keys().turn === chatKey;
+    if (!isHere || (await host.saveProven({}))) parts.leftTurns.stored(reqId);
+  }
+
+  async function endBroken(run: Run, answer: TurnAnswer, failure: unknown): Promise<void> {
+    if (!run.owns()) return;
+    parts.repairs.resetRepairs(run.host.keys().repairs);
+    if (codeOf(failure) !== DELIVERY_ASSEMBLY) return;
+    await stopUnassembled(ports, parts, run, answer, failure);
+    await tellStored(run);
+  }
+
+  /** True when the next task of the chat may begin. Never rejects. */
+  async function conclude(run: Run, answer: TurnAnswer): Promise<boolean> {
+    try {
+      const ending = await (answer.ok ? parts.replies.finalize(run, answer) : parts.failures.handle(run, answer));
+      const goesOn = ending === 'closing' && (await close(run, answer));
+      void attemptAsync(() => tellStored(run));
+      return goesOn;
+    } catch (failure) {
+      await attemptAsync(() => endBroken(run, answer, failure));
+      return false;
+    }
+  }
+
+  /** A steer that came too late for the turn's agent gets a turn of its own. */
+  function runSteered(run: Run): void {
+    const { host, reqId } = run;
+    const { panel } = host;
+    const isSteered = panel._steerAfter === reqId || panel._steerReq === reqId;
+    const isDone = panel._steerHandled === reqId || panel._corteDeTarjetaReq === reqId;
+    for (const field of ['_steerAfter', '_steerReq', '_steerHandled'] as const) {
+      if (panel[field] === reqId) panel[field] = false;
+    }
+    if (panel._corteDeTarjetaReq === reqId) panel._corteDeTarjetaReq = null;
+    if (isSteered && !isDone && hasPanel(run) && !parts.stops.isUserStopped(host)) {
+      parts.runs.start(host, { automatic: true });
+    }
+  }
+
+  async function finalize(run: Run, answer: TurnAnswer): Promise<void> {
+    const { host, reqId, chatKey } = run;
+    const { panel } = host;
+    const { _convFinalizing } = chats;
+    const token = { reqId };
+    Object.assign(panel, { _finalizing: true, _finalizingToken: token });
+    host.clearStatus();
+    host.setBusy(false);
+    run.silentRestart = Boolean(panel._silentRestart);
+    panel._silentRestart = false;
+    _postTurn++;
+    const concluded = conclude(run, answer);
+    if (chatKey) _convFinalizing.set(chatKey, concluded);
+
+    const goesOn = await concluded;
+    _postTurn--;
+    if (panel._finalizingToken === token) Object.assign(panel, { _finalizing: false, _finalizingToken: null });
+    if (chatKey && _convFinalizing.get(chatKey) === concluded) _convFinalizing.delete(chatKey);
+    attempt(() => runSteered(run));
+    attempt(() => board.refreshKbAgentPills());
+    if (goesOn && hasPanel(run)) void parts.queue.panelDrainOne(host);
+  }
+
+  return { finalize, finalizing: () => _postTurn };
+}

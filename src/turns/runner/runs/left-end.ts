@@ -1,0 +1,15 @@
+import { _esAviso } from '../../../conversations/message-kinds.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import type { LeftTurn } from '../../records.ts';
+
+/** The page may have gone between the save of a turn's end and the word to the engine that it is saved. */
+export function isEndStored(history: readonly ChatMessage[], { startedAt }: LeftTurn): boolean {
+  return history.some(
+    (message) =>
+      message.role === 'assistant' &&
+      (message.ts ?? 0) > startedAt &&
+      !_esAviso(message) &&
+      // Stored before the reply does anything, so its end is still to come.
+      !message._directiveIntent,
+  );
+}

@@ -1,0 +1,47 @@
+// What the order of a turn that begins makes of the chat's long plan.
+import { phrase, WORD_END } from '../../../base/prose.ts';
+import { PLAN_LARGO } from '../../../plans/index.ts';
+import type { LongPlan } from '../../../plans/records.ts';
+
+const ORIGIN_MAX = 80;
+const GOES_ON = phrase(`^(?:sigue|contin[uú]a|continue|go on|adelante|dale)${WORD_END}`);
+
+export interface Order {
+  text: string;
+  /** When the text is a card's task message. */
+  card: { id: string; title: string; body: string } | null;
+  /** Of that card, when the turn took it. */
+  executionId?: string | null;
+  /** A hidden note drives the turn, so the user has not given the order again. */
+  isNudged: boolean;
+}
+
+/** A card is judged by its own words, never by those around them in its message. */
+function objectiveOf({ text, card }: Order): { total: number } | null {
+  const { objetivoContable } = PLAN_LARGO;
+  if (!card) return objetivoContable(text);
+  const titled = objetivoContable(card.title);
+  if (!titled) return objetivoContable(`${card.title}: ${card.body}`);
+  return objetivoContable(`${card.title} ${card.body}`)?.total === titled.total ? titled : null;
+}
+
+/** The plan as it was, the very record, when the order changes nothing. */
+export function planAfterOrder(plan: LongPlan | undefined, order: Order): LongPlan | undefined {
+  const { enMarcha, cierra, nuevo } = PLAN_LARGO;
+  // A blank at the cut would make the order differ from the stored one, which has none.
+  const origen = order.text.replace(/\s+/g, ' ').trim().slice(0, ORIGIN_MAX).trimEnd();
+  const objective = objectiveOf(order);
+  const isRepeated = origen !== '' && plan?.origen === origen;
+  const isSame = origen === '' || isRepeated || GOES_ON.test(origen);
+
+  const hasNewCount = !objective || Boolean(plan?.cuenta && plan.cuenta !== objective.total);
+  const isOver = isSame ? isRepeated && !order.isNudged && hasNewCount : true;
+  const now = enMarcha(plan) && isOver ? cierra(plan) : plan;
+
+  if (!objective || enMarcha(now) || (isRepeated && order.isNudged)) return now;
+  const { card, executionId } = order;
+  return {
+    ...nuevo({ titulo: card?.title || origen, total: objective.total, origen }),
+    ...(card && { cardId: card.id, executionId: executionId ?? null }),
+  };
+}

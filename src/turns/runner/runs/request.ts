@@ -1,0 +1,100 @@
+// From the start of a turn to its answer.
+import { ESFUERZO_FIJO } from '../../../accounts/effort-levels.ts';
+import { messageOf } from '../../../base/answer.ts';
+import { within } from '../../../base/clock.ts';
+import type { TurnContext } from '../../../conversations/live/host.ts';
+import { retiraNotasDeRevision } from '../../../outcome/tasks/retired-notes.ts';
+import { canonicalProductText } from '../../../ui/product-text.ts';
+import { FOLDER_GONE } from '../../folder-gone.ts';
+import type { RanTurn, TurnAnswer } from '../../records.ts';
+import { waits } from '../../waits.ts';
+import type { Parts } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+import { REPEATS_CUT_TURN } from './restart-note.ts';
+import { hasPanel, type Run, STOPPED_BY_USER } from './run.ts';
+
+const TASKS_UNSAVED = 'Task ownership could not be saved before execution.';
+const OWNERS_PROMPT =
+  '[WORKSPACE PROMPT OF THE ORIGINAL OWNER — this shared agent always follows it; any local workspace prompt does ' +
+  'NOT apply here]';
+
+const NO_CONTEXT: TurnContext = { ctx: '', ctxTail: '' };
+
+const stoppedBefore = (abortReason: string | null): RanTurn => ({
+  ok: true,
+  aborted: true,
+  abortReason,
+  text: '',
+  tokens: 0,
+  trabajadoMs: 0,
+  actions: [],
+});
+
+export function createRequests(ports: RunnerPorts, parts: Parts) {
+  const { api, clock, chats, models } = ports;
+
+  async function contextOf({ host, chatKey, left }: Run): Promise<TurnContext> {
+    const shared = ports.shareOf(chatKey);
+    const owners = shared && !shared.owner ? shared.ownerCtx : null;
+    host.panel._ownerRules = owners?.rules;
+    const { ctx, ctxTail } = await within(clock, waits.context, host.context(), NO_CONTEXT);
+    return {
+      ctx: canonicalProductText(owners?.prompt ? `${ctx}\n\n${OWNERS_PROMPT}\n${owners.prompt}` : ctx),
+      ctxTail: canonicalProductText(left ? `${ctxTail}\n\n${REPEATS_CUT_TURN}` : ctxTail),
+    };
+  }
+
+  /** What the turn works on is on disk before its agent acts. */
+  async function store({ host }: Run): Promise<void> {
+    if (!host.panel._turnTaskUsers?.length) await host.save();
+    else if (!(await host.saveProven({ tasks: true }))) throw new Error(TASKS_UNSAVED);
+  }
+
+  async function request(run: Run, context: TurnContext): Promise<TurnAnswer> {
+    const { host, reqId, chatKey, t0, modelPinned } = run;
+    const { panel } = host;
+    await store(run);
+    // The last wait: a folder may get another name at any time, and only the page can follow it.
+    const hasFolder = await chats.hasRunFolder(host);
+    if (parts.stops.isUserStopped(host)) return stoppedBefore(STOPPED_BY_USER);
+    if (!hasPanel(run)) return stoppedBefore(null);
+    if (!hasFolder) return { ok: false, error: FOLDER_GONE };
+    panel._sentAt = clock.now();
+    return ports.requestTurn({
+      ...context,
+      messages: retiraNotasDeRevision(host.history()),
+      reqId,
+      cwd: host.folder(),
+      mode: host.mode,
+      model: panel._turnModel,
+      convId: chatKey ?? `panel:${reqId}`,
+      effort: ESFUERZO_FIJO,
+      t0,
+      modelPinned,
+    });
+  }
+
+  const failed = (failure: unknown): TurnAnswer => ({ ok: false, error: messageOf(failure) || 'request failed' });
+
+  return {
+    /** Null for a turn that lost its panel before anything was stored for it. */
+    async send(run: Run): Promise<TurnAnswer | null> {
+      const { panel } = run.host;
+      // Right after the start, the application's model may still belong to a house that nobody is signed in to.
+      const [context] = await Promise.all([contextOf(run), run.model ? undefined : models.appModelSettled()]);
+      if (!hasPanel(run)) return null;
+      if (!run.model) panel._turnModel = models.appModel();
+      return request(run, context).catch(failed);
+    },
+
+    /** Of a turn that the engine already has; null when it knows nothing of it. */
+    async receive({ host, reqId }: Run): Promise<TurnAnswer | null> {
+      host.panel._sentAt = clock.now();
+      try {
+        return await api.turnAnswer(reqId);
+      } catch (failure) {
+        return failed(failure);
+      }
+    },
+  };
+}

@@ -1,0 +1,26 @@
+import type { ModelId } from '../../../accounts/records.ts';
+import type { ChatTurn } from '../../../outcome/turn.ts';
+import type { LeftTurn } from '../../records.ts';
+
+/** The reason that the user's own stop gives. */
+export const STOPPED_BY_USER = 'lo detuviste tú';
+
+/** A turn, with what only the runner's own steps need of it. */
+export interface Run extends ChatTurn {
+  silentRestart?: boolean;
+  /** When Enter was pressed for it, else when it began. */
+  readonly t0: number;
+  /** Null for the application's, which may not be certain yet. */
+  readonly model: ModelId | null;
+  /** The chat or its card chose it. */
+  readonly modelPinned: boolean;
+  /** Of one that an earlier page began. */
+  readonly left?: LeftTurn;
+}
+
+/** No later turn has come into the panel. */
+export const isLatest = ({ host, reqId, generation }: Run) =>
+  host.isCurrent() && host.panel.reqId === reqId && host.panel._turnGen === generation;
+
+/** Weaker than `owns`: also true for a turn that the user has stopped, which still has to be told about. */
+export const hasPanel = (run: Run) => isLatest(run) && run.host.keys().turn === run.chatKey;

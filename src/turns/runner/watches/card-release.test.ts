@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest';
+import { memoryBoard, openRunner } from '../../../../test/runner.ts';
+import { card } from '../../../../test/tasks.ts';
+import { MINUTE } from '../../../base/durations.ts';
+import type { KanbanCard } from '../../../board/records.ts';
+import type { QueuedMessage } from '../../../conversations/records.ts';
+import type { RunnerPorts } from '../ports.ts';
+
+const REASON = 'el proceso terminó sin devolver respuesta: revisa lo hecho y pulsa ▶ para seguir';
+
+/** The turn "r" of a chat is lost. */
+async function loseTurn(cards: KanbanCard[], ports: Partial<RunnerPorts>, tasks: string[] = []) {
+  const board = memoryBoard(cards);
+  const written: unknown[] = [];
+  const { runner, clock, chat } = openRunner({
+    ...ports,
+    api: { liveReqs: async () => [] } as Partial<RunnerPorts['api']> as RunnerPorts['api'],
+    board,
+    cardLines: { kbLineasPendientes: (host) => void written.push(host) } as RunnerPorts['cardLines'],
+  });
+  runner.watches.start();
+  const { panel, host } = chat();
+  const message = (kbCard: string): QueuedMessage => ({ role: 'user', content: kbCard, text: kbCard, ts: 1, kbCard });
+  Object.assign(panel, { busy: true, reqId: 'r', _sentAt: clock.now(), _userStopped: 1 });
+  Object.assign(panel, { _turnTaskUsers: tasks.map(message), queue: [{ msg: message('queued') }] });
+  await clock.advance(4 * MINUTE);
+  expect(panel.busy).toBe(false);
+  return { board, isWritten: written.includes(host) };
+}
+
+test.each<[what: string, before: Partial<KanbanCard>, after: Partial<KanbanCard>]>([
+  ['one in progress goes there', {}, { column: 'review', revisarMotivo: REASON, lineaRevisarPendiente: true }],
+  [
+    'one that stands there already gets its line, and keeps its reason',
+    { column: 'review', revisarMotivo: 'Otro' },
+    { revisarMotivo: 'Otro', lineaRevisarPendiente: true },
+  ],
+  [
+    'one that has its line gets no second one',
+    { column: 'review', doneAnswer: { text: '', rkPend: 'k' } },
+    { lineaRevisarPendiente: undefined, revisarMotivo: undefined },
+  ],
+  ['one that is done only rests', { column: 'done' }, { column: 'done', lineaRevisarPendiente: undefined }],
+])('a card of a lost turn is left for the user to review: %s', async (_what, before, after) => {
+  const lost = card('k', { runReqId: 'r', ...before });
+  const { board, isWritten } = await loseTurn([lost], {});
+  expect({ lineaRevisarPendiente: undefined, revisarMotivo: undefined, ...lost }).toMatchObject({
+    runState: 'idle',
+    runReqId: null,
+    noAutoRecover: true,
+    ...after,
+  });
+  expect([board.saves, isWritten]).toEqual([1, after.lineaRevisarPendiente === true]);
+});
+
+test.each<[tasks: string[], parked: string[]]>([
+  [['mine'], ['mine']],
+  [[], ['mine', 'other']],
+])('of the cards that a chat runs as a group, a turn with the tasks %j leaves %j', async (tasks, parked) => {
+  const cards = ['mine', 'other', 'queued'].map((id) => card(id));
+  let resets = 0;
+  const group = { cards: () => cards, kbResetZuvNudge: () => void resets++ };
+  await loseTurn(cards, { cardGroupOf: () => group }, tasks);
+  expect(cards.filter(({ column }) => column === 'review').map(({ id }) => id)).toEqual(parked);
+  expect(resets).toBe(1);
+});

@@ -1,0 +1,44 @@
+// A task that nothing goes on with. What follows a turn's end lives in that turn, so one that died in an unforeseen way
+// would leave its chat waiting for ever.
+import { attempt } from '../../../base/answer.ts';
+import { HOUR } from '../../../base/durations.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import { esperaPropia, lastIsUnanswered } from '../../../conversations/unanswered.ts';
+import { AUTO_CHAIN_MAX } from '../../../outcome/ports.ts';
+import type { FailedTurn } from '../../records.ts';
+import type { Parts } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+
+/** Older than that, it is a conversation in which the user spoke last. */
+const PARADO_MAX_MS = 6 * HOUR;
+
+/** Never shown. */
+const PARADO: FailedTurn = { ok: false, error: 'ZUV_TURNO_PARADO', actions: [] };
+
+/** Ended chats, those that go on by themselves, and those that wait for the user are none of its business. */
+function debeTrabajar(host: ChatHost, now: number): boolean {
+  const { panel } = host;
+  const history = host.history();
+  const isOpening = panel._hydrating || panel._cargandoConv || panel._layoutConvId;
+  const isAtWork = panel.busy || panel._finalizing || panel._stuckChecking || panel._queueCommitting;
+  const goesOnLater = esperaPropia(panel) || panel._cliIntento?.enCurso;
+  // The chat says that it goes on only when the user writes.
+  const isChainOver = (panel._autoChain ?? 0) > AUTO_CHAIN_MAX;
+  if (!host.isCurrent() || isOpening || isAtWork || goesOnLater || isChainOver) return false;
+  const lastSign = Math.max(panel._lastActivity ?? 0, history.findLast(({ ts }) => ts)?.ts ?? 0);
+  const isEnded = host.state() === 'waiting' || host.state() === 'stopped';
+  return now - lastSign <= PARADO_MAX_MS && !isEnded && lastIsUnanswered(history);
+}
+
+export function createSafetyNet({ chats, clock }: RunnerPorts, parts: Parts) {
+  function resume(host: ChatHost): void {
+    // Asked here although the resume asks too, for that one counts a cut whatever the answer.
+    const mayGoOn = parts.stops.autoTurnAllowed(host, '', { sistema: true, quiet: true });
+    // Its agent may be at work still, from before the page began.
+    if (mayGoOn && !parts.leftTurns.takeUp(host)) parts.failures.reanudaTrasCorteExterno(host, PARADO);
+  }
+
+  return function barreParados(): void {
+    for (const host of chats.all()) attempt(() => debeTrabajar(host, clock.now()) && resume(host));
+  };
+}

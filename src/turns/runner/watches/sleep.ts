@@ -1,0 +1,36 @@
+// Puts the computer to sleep once every agent has finished, when the user has asked for that.
+import { attemptAsync } from '../../../base/answer.ts';
+import type { Parts } from '../parts.ts';
+import type { RunnerPorts } from '../ports.ts';
+
+const ARMED = 'Dormiré el Mac cuando todos los agentes terminen';
+const ASLEEP = 'Todos los agentes libres — durmiendo el Mac…';
+
+/** Between two turns of a chat nothing works for a moment. */
+const IDLE_LOOKS = 4;
+
+export function createSleep({ api, chats, toast, isLoopRunning }: RunnerPorts, parts: Parts) {
+  let _sleepWhenIdle = false;
+  let _sleepIdleTicks = 0;
+
+  const isWorkLeft = () =>
+    parts.runs.finalizing() > 0 ||
+    isLoopRunning?.() ||
+    chats.all().some(({ panel }) => panel.busy || panel.queue.length > 0);
+
+  return {
+    arm(): void {
+      _sleepWhenIdle = true;
+      _sleepIdleTicks = 0;
+      toast(ARMED);
+    },
+
+    look(): void {
+      _sleepIdleTicks = _sleepWhenIdle && !isWorkLeft() ? _sleepIdleTicks + 1 : 0;
+      if (_sleepIdleTicks < IDLE_LOOKS) return;
+      _sleepWhenIdle = false;
+      toast(ASLEEP);
+      void attemptAsync(() => api.systemSleep());
+    },
+  };
+}

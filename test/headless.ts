@@ -1,0 +1,137 @@
+// The whole application but for its window: the real start, stores, page storage, engine and agent CLIs, and the page's
+// own road of a chat, which draws nothing.
+import { EventEmitter } from 'node:events';
+import { createContext } from '../src/app/main/context.ts';
+import { menuPorts, runMain } from '../src/app/main.ts';
+import { later } from '../src/app/page/later.ts';
+import { systemClock } from '../src/base/clock.ts';
+import { httpsClient } from '../src/base/main/https.ts';
+import type { Services } from '../src/base/main/services.ts';
+import type { KeyValueStorage } from '../src/base/storage.ts';
+import { createApi } from '../src/bridge/api.ts';
+import { abortMessage } from '../src/chat/page/index.ts';
+import { outside as outsideOfChat } from '../src/chat/page/outside.ts';
+import type { ChatHost } from '../src/conversations/live/host.ts';
+import { agentHost } from '../src/conversations/page/agent-host.ts';
+import { addChat, type ChatPanel, chatState, convOf } from '../src/conversations/page/index.ts';
+import { outside as outsideOfChats } from '../src/conversations/page/outside.ts';
+import { drainSoon, restoreQueue } from '../src/conversations/page/record/queue.ts';
+import { readStoredHistory } from '../src/conversations/page/record/stored-history.ts';
+import { createPageStorage, type PageStorage } from '../src/shell/main/storage.ts';
+import { taskView, turnRunner } from '../src/turns/page/index.ts';
+import { outside as outsideOfTurns } from '../src/turns/page/outside.ts';
+import { runnerPorts } from '../src/turns/page/runner-ports.ts';
+import { createRunner } from '../src/turns/runner/index.ts';
+import { outside as outsideOfWorkspaces } from '../src/workspaces/page/outside.ts';
+import { memoryChat } from './chat-host.ts';
+import { testContext } from './context.ts';
+import { pointAtRoot } from './profile.ts';
+import type { World } from './world.ts';
+
+/** What a chat asks of its window, or only matters there. */
+const OF_WINDOW = [
+  ...(['acceptEarlierLines', 'clearDraft', 'clearProgress', 'clearStatus', 'draft', 'draw', 'drawLines'] as const),
+  ...(['drawQueued', 'focus', 'lockQueued', 'releaseQueued', 'removeQueued', 'saveLayout', 'setRunningTask'] as const),
+  ...(['setBusy', 'showNews', 'showStatus', 'showStopLine', 'showStopping', 'undraw', 'warn'] as const),
+] satisfies (keyof ChatHost)[];
+
+function storageOver(log: PageStorage): KeyValueStorage {
+  const items = new Map(log.read());
+  return {
+    get length() {
+      return items.size;
+    },
+    key: (index) => [...items.keys()][index] ?? null,
+    getItem: (key) => items.get(key) ?? null,
+    setItem(key, value) {
+      items.set(key, value);
+      log.change([key, value]);
+    },
+    removeItem(key) {
+      if (items.delete(key)) log.change([key]);
+    },
+    clear() {
+      items.clear();
+      log.change([]);
+    },
+  };
+}
+
+/** One for each process: the page's features keep their state in their modules. */
+export async function startHeadless(world: World, changes: Partial<Services> = {}) {
+  pointAtRoot(world);
+  const given = { clock: systemClock, https: httpsClient, ...changes };
+  const { services, modes, profile, shell } = testContext({ world, services: given });
+  const context = createContext(services, { modes, profile, rootPreset: {} }, shell, menuPorts);
+  await runMain(context, new EventEmitter());
+  const { receiver } = context.registry;
+  const [window] = shell.created;
+  if (!window) throw new Error('The application has opened no window.');
+
+  const message = (channel: string, args: unknown[]) => ({
+    channel,
+    args: structuredClone(args),
+    sender: { window, mainFrame: true, url: window.url },
+  });
+  const api = createApi(
+    {
+      arguments: [],
+      invoke: async (channel, args) => structuredClone(await receiver.invoke(message(channel, args))),
+      send: (channel, args) => receiver.send(message(channel, args)),
+      call: (channel, args) => structuredClone(receiver.call(message(channel, args))),
+      listen() {},
+    },
+    systemClock,
+  );
+  const storage = storageOver(createPageStorage(services, profile));
+  const neighbours = { ...later.neighbours, ...later.turns, turns: turnRunner, tasks: taskView };
+  for (const outside of [outsideOfChat, outsideOfChats, outsideOfTurns, outsideOfWorkspaces]) {
+    Object.assign(outside, { api, storage, clock: systemClock, subtaskModel: () => '' }, neighbours);
+  }
+  const toasts: string[] = [];
+  const runner = createRunner({
+    ...runnerPorts(),
+    toast: (text) => void toasts.push(text),
+    showWorking() {},
+    onNextFrame: (run) => run(),
+    isOnline: () => true,
+    onOnline() {},
+  });
+  outsideOfTurns.runner = runner;
+  for (const part of [runner.failures, runner.limits, runner.watches]) part.start();
+  Object.assign(chatState, { conversations: await api.convLoad(), _convsLoaded: true });
+  await api.isLoggedIn();
+  await runner.leftTurns.load();
+
+  /** As the page opens it in a panel. */
+  async function openChat(convId: string) {
+    const { host: inMemory, composer, panel: live } = memoryChat([], convId);
+    const panel = live as ChatPanel;
+    const host = {
+      ...agentHost(panel),
+      ...Object.fromEntries(OF_WINDOW.map((name) => [name, inMemory[name]])),
+      panel,
+      isLive: false,
+    };
+    addChat(host);
+    chatState.panels.push(panel);
+    panel.model = convOf(convId)?.model ?? null;
+    panel.history = await readStoredHistory(convId);
+    restoreQueue(panel, convId);
+    drainSoon(panel, convId);
+    runner.resume.maybeResume(host);
+    return {
+      host,
+      panel,
+      write(text: string) {
+        composer.text = text;
+        return runner.queue.sendMessage(host);
+      },
+      /** As ✕ does it. */
+      stop: () => abortMessage(panel),
+      texts: () => panel.history.filter(({ _hidden, _system }) => !_hidden && !_system).map(({ content }) => content),
+    };
+  }
+
+  return { context, api, storage, runner, toasts, openChat };
+}
