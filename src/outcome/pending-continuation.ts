@@ -23,15 +23,3 @@ export function addToContinuation(host: ChatHost, actions: readonly string[], ke
     dirs: (keys?.length ? keys : dirs).slice(-DIRS_MAX).map(chainKey),
   });
 }
-
-/** As `addToContinuation`, on the fields of a chat's entry. */
-export function setPendingContinue(
-  entry: { pendingActs?: string[]; pendingDirs?: string[] },
-  _on: true,
-  actions: readonly string[],
-  keys?: readonly string[] | null,
-): void {
-  const { pendingActs = [], pendingDirs = [] } = entry;
-  entry.pendingActs = mergedActs(pendingActs, actions);
-  entry.pendingDirs = (keys?.length ? keys : pendingDirs).slice(-DIRS_MAX).map(chainKey);
-}

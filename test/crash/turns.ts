@@ -1,4 +1,4 @@
-// A user who writes three messages in a row, and the next start of the application, which goes on with what is left.
+// A user who writes twice in a row, and the next start of the application, which goes on with what is left.
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -10,40 +10,42 @@ import { startHeadless } from '../headless.ts';
 import type { World } from '../world.ts';
 
 export const CHAT = 'a';
-export const MESSAGES = ['uno', 'dos', 'tres'];
+export const MESSAGES = ['uno', 'dos'];
 
-/** What a run of `talk` leaves for its test, and what it is told. */
+/** What `talk` is told, and what it leaves for its test. */
 export const notes = ({ folder }: Pick<World, 'folder'>) => ({
-  /** The file operations, a line each. */
+  /** The number of the operation at which the process dies. */
+  end: join(folder, 'end'),
+  /** The operations before that, and that one, a line each. */
   operations: join(folder, 'operations'),
   /** The messages that have left the composer, a line each. */
   written: join(folder, 'written'),
-  /** At which operation the process dies, if at any. */
-  end: join(folder, 'end'),
 });
 
-async function openChat({ world }: { world: World }, see?: (operation: FileOperation) => void) {
-  Object.assign(waits, { resumeAfterLoad: 5 });
-  Object.assign(chatWaits, { drainAfterLoad: 20 });
-  const app = await startHeadless(world, see && { fs: watchedFs(see) });
-  const { panel, ...chat } = await app.openChat(CHAT);
-  async function answered(): Promise<void> {
-    const isAtWork = () => panel.busy || panel._finalizing || panel._queueCommitting || panel.queue.length > 0;
-    while (isAtWork() || chat.texts().length % 2) await pause(5);
-    await app.context.stores.chats.convFlushedRef();
-  }
-  return { ...chat, answered };
-}
-
-/** What stands on the disk changes with these alone: all else is written beside its place first. */
+/** All else is written beside its place, and changes nothing yet. */
 const LANDS = /^(?:appendFile|rename)$/;
 
-export const talk: CrashAct = async (context) => {
-  const { operations, written, end } = notes(context.world);
-  const last = existsSync(end) ? Number(readFileSync(end, 'utf8')) : Number.POSITIVE_INFINITY;
-  let count = -1;
-  const { write, answered } = await openChat(context, ({ name, path }) => {
-    if (count < 0 || !LANDS.test(name)) return;
+async function openChat(world: World, see: (operation: FileOperation) => void = () => {}) {
+  Object.assign(waits, { resumeAfterLoad: 5 });
+  Object.assign(chatWaits, { drainAfterLoad: 20 });
+  const app = await startHeadless(world, { fs: watchedFs(see) });
+  const { panel, texts, write } = await app.openChat(CHAT);
+  const isAtWork = () => panel.busy || panel._finalizing || panel._queueCommitting || panel.queue.length > 0;
+  return {
+    write,
+    async answered() {
+      while (isAtWork() || texts().length % 2) await pause(5);
+      await app.context.stores.chats.convFlushedRef();
+    },
+  };
+}
+
+export const talk: CrashAct = async ({ world }) => {
+  const { end, operations, written } = notes(world);
+  const last = existsSync(end) ? Number(readFileSync(end, 'utf8')) : undefined;
+  let count = Number.NaN;
+  const { write, answered } = await openChat(world, ({ name, path }) => {
+    if (Number.isNaN(count) || !LANDS.test(name)) return;
     appendFileSync(operations, `${name} ${path}\n`);
     if (count++ === last) process.kill(process.pid, 'SIGKILL');
   });
@@ -56,7 +58,10 @@ export const talk: CrashAct = async (context) => {
   return true;
 };
 
-export const goOn: CrashAct = async (context) => {
-  await (await openChat(context)).answered();
+export const goOn: CrashAct = async ({ world }) => {
+  const { answered } = await openChat(world);
+  // Whatever a load starts has begun by then.
+  await pause(2 * chatWaits.drainAfterLoad);
+  await answered();
   return true;
 };

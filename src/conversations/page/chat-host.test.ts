@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest';
 import { memoryChat } from '../../../test/chat-host.ts';
 import { startStore } from '../../../test/conversations.ts';
+import { memoryStorage } from '../../../test/runner.ts';
 import { later } from '../../app/page/later.ts';
 import { systemClock } from '../../base/clock.ts';
+import type { KeyValueStorage } from '../../base/storage.ts';
 import { outside as outsideOfChat } from '../../chat/page/outside.ts';
 import type { LiveChat } from '../live/chat.ts';
 import type { ChatHost } from '../live/host.ts';
+import { checkpointKey } from '../record/sent.ts';
 import type { ChatMessage, Conversation } from '../records.ts';
 import { hostOf } from './hosts.ts';
 import { chatState } from './index.ts';
@@ -17,15 +20,18 @@ import { leaveChat } from './record/clear.ts';
 interface Played {
   host: ChatHost;
   panel: LiveChat;
+  storage: KeyValueStorage;
   refuseWrites(): void;
   onDisk(convId: string): Promise<Partial<Conversation> | null | undefined>;
 }
 
 function inMemory(): Played {
-  const { host, panel, disk } = memoryChat([], null);
+  const storage = memoryStorage();
+  const { host, panel, disk } = memoryChat([], null, systemClock, storage);
   return {
     host,
     panel,
+    storage,
     refuseWrites: () => Object.assign(disk, { refuses: true }),
     onDisk: async (convId) => disk.chats.get(convId),
   };
@@ -38,12 +44,7 @@ function inPage(): Played {
     convUpsert: (...args: unknown[]) => ask('conv:upsert', ...args),
     convUpsertSync: (...args: unknown[]) => ask('conv:upsert-sync', ...args),
   };
-  const values = new Map<string, string>();
-  const storage = {
-    getItem: (key: string) => values.get(key) ?? null,
-    setItem: (key: string, value: string) => void values.set(key, value),
-    removeItem: (key: string) => void values.delete(key),
-  };
+  const storage = memoryStorage();
   const context = { api, storage, clock: systemClock } as never;
   for (const ports of [outside, outsideOfChat]) {
     Object.assign(ports, context, later.neighbours, { tasks: { taskWaitOnly: () => false } });
@@ -54,6 +55,7 @@ function inPage(): Played {
   return {
     host: hostOf(panel),
     panel,
+    storage,
     refuseWrites: () => disk.refuse('rename'),
     async onDisk(convId) {
       const answer = await ask('conv:exists-sync', convId);
@@ -81,6 +83,19 @@ const cases: Record<string, (chat: Played) => Promise<void>> = {
     expect(await host.saveProven({ messages: [{ ...reply, content: 'Otra' }] })).toBe(false);
     task._taskPending = false;
     expect(await host.saveProven({ tasks: true })).toBe(false);
+  },
+  async 'a recovery copy goes once a save has proved its message'({ host, panel, storage }) {
+    host.history().push(said('Pinta'));
+    await host.save();
+    const key = checkpointKey(host.keys().turn ?? '');
+    const message = said('Cortado', { _qid: 'q1' });
+    storage.setItem(key, JSON.stringify(message));
+    panel._recoveredCheckpointId = 'q1';
+    await host.save();
+    expect(storage.getItem(key)).not.toBeNull();
+    host.history().push(message);
+    await host.save();
+    expect([storage.getItem(key), panel._recoveredCheckpointId]).toEqual([null, null]);
   },
   async 'a disk that refuses is told only by a proven save'({ host, refuseWrites }) {
     refuseWrites();

@@ -43,10 +43,10 @@ function takeChain(panel: LiveChat, scopes: Scopes): Set<string> {
 }
 
 /** A reply that is applied once more, because its page ended, keeps what it did the first time. */
-const doneBefore = (history: readonly ChatMessage[], reqId: string) =>
-  history.flatMap(({ _directiveIntent, appActions }) =>
-    _directiveIntent?.settled && _directiveIntent.requestId === reqId ? (appActions ?? []) : [],
-  );
+function doneBefore(history: readonly ChatMessage[], reqId: string): readonly string[] {
+  const isOutcome = ({ _directiveIntent: intent }: ChatMessage) => intent?.settled && intent.requestId === reqId;
+  return history.findLast(isOutcome)?.appActions ?? [];
+}
 
 export function createCheckpoints(ports: CheckpointPorts, parts: OutcomeParts): Checkpoints {
   const { clock } = ports;
@@ -75,7 +75,8 @@ export function createCheckpoints(ports: CheckpointPorts, parts: OutcomeParts): 
       const history = host.history();
       const scopes = deliveryScopes(panel._turnTaskUsers, panel._turnTaskCards);
       const directives = chainDirectives(reply).map((one) => ({ ...one, hash: sha256OfText(one.identity) }));
-      const { replayed, unresolved } = findReplays(directives, scopes, history, takeChain(panel, scopes));
+      const work = { reqId, scopes, chain: takeChain(panel, scopes) };
+      const { replayed, unresolved } = findReplays(directives, work, history);
       const fresh = new Map(directives.filter(({ hash }) => !replayed.has(hash)).map((one) => [one.hash, one]));
       Object.assign(panel, {
         _directiveHashes: new Map(directives.map(({ identity, hash }) => [identity, hash])),

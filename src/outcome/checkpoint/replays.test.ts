@@ -25,10 +25,11 @@ test.each<[string, Partial<DirectiveIntent>, replayed: string[], unresolved: str
   ['for another task', { scopes: [{ ...CARD, owner: 't2' }], settled: undefined }, [], []],
   ['for a task without a name', { scopes: [{ ...CARD, owner: '' }], settled: undefined }, [], []],
   ['for nothing', { scopes: [], settled: undefined }, [], []],
+  ['for nothing, applied once more', { requestId: 'r2', scopes: [] }, ['h1'], []],
 ])('an earlier reply %s', (_name, changes, replayed, unresolved) => {
   const directives = ['h1', 'h3'].map((hash) => ({ kind: 'vault_set', identity: '', hash }));
   const history = [{ role: 'assistant' as const, content: '', _directiveIntent: { ...NOTE, ...changes } }];
   const scopes = changes.scopes?.some(({ owner }) => !owner) ? changes.scopes : [CARD];
-  const found = findReplays(directives, scopes, history, new Set());
+  const found = findReplays(directives, { reqId: 'r2', scopes, chain: new Set() }, history);
   expect([[...found.replayed], [...found.unresolved]]).toEqual([replayed, unresolved]);
 });

@@ -14,15 +14,21 @@ export interface Replays {
   unresolved: Set<string>;
 }
 
+export interface Work {
+  /** A reply that is applied once more, because its page ended, has that of the first time. */
+  reqId: string;
+  scopes: Scopes;
+  /** The hashes of what the open chain of continuations has run. */
+  chain: ReadonlySet<string>;
+}
+
 /** A task without a name is never known to be the same. */
 const named = (scopes: Scopes) => scopes.filter(({ owner }) => owner);
 
-/** `chain`: the hashes of what the open chain of continuations has run. */
 export function findReplays(
   directives: readonly HashedDirective[],
-  scopes: Scopes,
+  { reqId, scopes, chain }: Work,
   history: readonly ChatMessage[],
-  chain: ReadonlySet<string>,
 ): Replays {
   const replayed = new Set(directives.map(({ hash }) => hash).filter((hash) => chain.has(hash)));
   const unresolved = new Set<string>();
@@ -39,7 +45,9 @@ export function findReplays(
   }
 
   for (const { _directiveIntent: earlier } of history) {
-    if (earlier && overlaps(own, named(earlier.scopes))) compare(earlier);
+    if (!earlier) continue;
+    // A turn may have no task of its own: a "continue" when nothing is left.
+    if (earlier.requestId === reqId || overlaps(own, named(earlier.scopes))) compare(earlier);
   }
   return { replayed, unresolved };
 }

@@ -7,8 +7,9 @@ import type { TaskKey, TaskWaitEntry } from '../../conversations/task-fields.ts'
 import { type CardChanges, createCardChanges } from './card-changes.ts';
 import type { TaskCards } from './cards.ts';
 import { setWait } from './holds.ts';
-import { isVisible, taskKey } from './kinds.ts';
-import { answerTo, isFirstReply, type OpenWait, questionsOf, type Reply } from './questions.ts';
+import { isVisible, newContinue, taskKey } from './kinds.ts';
+import { answerTo, isBound, type OpenWait, questionsOf, type Reply } from './questions.ts';
+import type { Selection } from './selection.ts';
 import { liftStall } from './stalls.ts';
 
 /** The card waits on this task, in its present run. A wait without a run is older than runs are. */
@@ -54,7 +55,11 @@ function markAnswer(message: ChatMessage, furtherTask: string): void {
   delete message._sinLanzar;
 }
 
-export function createAnswers({ board, clock }: { board: CardBoard; clock: Clock }, cards: TaskCards) {
+export function createAnswers(
+  { board, clock }: { board: CardBoard; clock: Clock },
+  cards: TaskCards,
+  { taskUsersForTurn }: Selection,
+) {
   /** Those that a message can answer, the latest question first. */
   function openWaits(waiting: readonly ChatMessage[], questions: ReturnType<typeof questionsOf>): OpenWait[] {
     return waiting
@@ -78,10 +83,11 @@ export function createAnswers({ board, clock }: { board: CardBoard; clock: Clock
       const questions = questionsOf(history, new Set(groups));
       const changes = createCardChanges(board, clock);
       const stalled: ChatMessage[] = [];
+      const insisting = newContinue(history);
       let open = openWaits(held, questions);
 
       function answer(reply: Reply, { entry, question }: OpenWait, furtherTask: string): void {
-        const answersAll = reply.cardIds.length === 0 && isFirstReply(reply, question);
+        const answersAll = reply.cardIds.length === 0 && isBound(reply, question);
         const answered = answersAll ? (question.message._waitGroups ?? []) : [entry.group];
         markAnswer(reply.message, furtherTask);
         reply.message._respondeA = held
@@ -95,8 +101,10 @@ export function createAnswers({ board, clock }: { board: CardBoard; clock: Clock
         // What a turn has already worked on as an order never becomes an answer afterwards.
         const canAnswer = !message._waitReplyApplied && !message._automatic && !message._reviewCounts;
         if (canAnswer && isVisible(message)) {
-          const reply = { message, at, cardIds: cards.taskCardIds([message], true) };
-          liftStall(message, reply.cardIds, stalled, cards, changes);
+          const cardIds = cards.taskCardIds([message], true);
+          liftStall(message, cardIds, stalled, cards, changes);
+          const isLastResort = message === insisting && taskUsersForTurn(history).length === 0;
+          const reply = { message, at, cardIds, isLastResort };
           for (const wait of open) {
             const furtherTask = answerTo(wait, reply);
             if (furtherTask === undefined) continue;

@@ -50,7 +50,7 @@ export function createTasks(ports: TaskPorts): Tasks {
   const cards = createTaskCards(board);
   const selection = createSelection(board, cards);
   const waits = createWaits(board, cards, selection);
-  const answers = createAnswers(ports, cards);
+  const answers = createAnswers(ports, cards, selection);
   const freeze = createFreeze(ports, cards, selection);
   return {
     ...cards,

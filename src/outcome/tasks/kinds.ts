@@ -20,6 +20,12 @@ export const isNamed = ({ _taskExecution, ts }: ChatMessage, keys: readonly (Tas
 /** A bare "continue" is no order: the message before it commands. */
 export const esSoloSigue = ({ text, content }: ChatMessage) => SOLO_SIGUE.test(firstText(text, content).trim());
 
+/** The user's last word, if it is a bare "continue" that no turn has taken yet. */
+export function newContinue(history: readonly ChatMessage[]): ChatMessage | undefined {
+  const last = history.findLast(isVisible);
+  return last && esSoloSigue(last) && last._taskPending !== false ? last : undefined;
+}
+
 /** Names a bare "continue" on the tasks that it started. */
 export const claveSigue = ({ _qid, ts }: Pick<ChatMessage, '_qid' | 'ts'>) => String(_qid || ts || 'sigue');
 

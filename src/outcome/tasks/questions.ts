@@ -23,6 +23,8 @@ export interface Reply {
   at: number;
   /** The cards that it names. With some, it answers for them alone. */
   cardIds: readonly string[];
+  /** A bare "continue", with nothing to go on with but what waits. */
+  isLastResort: boolean;
 }
 
 function firstReplyAt(history: readonly ChatMessage[], questionAt: number): number {
@@ -47,7 +49,9 @@ export function questionsOf(history: readonly ChatMessage[], groups: ReadonlySet
   return questions;
 }
 
-export const isFirstReply = ({ at }: Reply, question: Question) => at > question.at && at <= question.firstReplyAt;
+/** It needs no word that ties it to the question, and is for everything that was asked with it. */
+export const isBound = ({ at, isLastResort }: Reply, question: Question) =>
+  at > question.at && (isLastResort || at <= question.firstReplyAt);
 
 /** What follows the answer; undefined when the message is none. */
 export function answerTo({ entry, question }: OpenWait, reply: Reply): string | undefined {
@@ -55,6 +59,5 @@ export function answerTo({ entry, question }: OpenWait, reply: Reply): string | 
   const asked = entry.createdAt || question.message.ts || 0;
   if (at < question.at || (message.ts ?? 0) <= asked) return undefined;
   if (!cardIds.every((id) => entry.ids.includes(id))) return undefined;
-  const isBound = cardIds.length > 0 || isFirstReply(reply, question);
-  return resumeParts(writtenText(message), entry.reason, isBound)?.task;
+  return resumeParts(writtenText(message), entry.reason, cardIds.length > 0 || isBound(reply, question))?.task;
 }

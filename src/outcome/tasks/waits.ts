@@ -2,17 +2,18 @@
 import type { CardBoard } from '../../board/card-board.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
+import { lastIsUnanswered } from '../../conversations/unanswered.ts';
 import { cardFinder, type TaskCards } from './cards.ts';
 import { dropWaits, isOfAnotherRun, retire, retireCards } from './holds.ts';
-import { esSoloSigue, isVisible } from './kinds.ts';
+import { isVisible, newContinue } from './kinds.ts';
 import type { Selection } from './selection.ts';
 
 const isOver = ({ _taskPending }: ChatMessage) => _taskPending === false;
 
-/** A "continue" that releases nothing still gets its turn: the agent says what it waits for. */
-function isNewContinue(history: readonly ChatMessage[]): boolean {
-  const last = history.findLast(isVisible);
-  return last !== undefined && esSoloSigue(last) && !isOver(last);
+/** One that releases nothing still gets its turn: the agent says what it waits for. */
+function hasNewWord(history: readonly ChatMessage[]): boolean {
+  const isAnswer = history.findLast(isVisible)?._waitReplyApplied;
+  return Boolean(newContinue(history) || (isAnswer && lastIsUnanswered(history)));
 }
 
 export function createWaits(board: CardBoard, { kbSoloAparcadas }: TaskCards, { taskUsersForTurn }: Selection) {
@@ -54,7 +55,7 @@ export function createWaits(board: CardBoard, { kbSoloAparcadas }: TaskCards, { 
       const held = history.filter(isHeld);
       reconcile(held);
       const waits = held.some((task) => task._taskPending && !task._taskStopped && isHeld(task) && !isParked(task));
-      return waits && !isNewContinue(history) && taskUsersForTurn(history).every(isOver);
+      return waits && !hasNewWord(history) && taskUsersForTurn(history).every(isOver);
     },
   };
 }

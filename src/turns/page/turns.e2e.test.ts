@@ -152,6 +152,27 @@ test('a turn that was asked for while a closed chat came back runs once, and as 
   expect(await page.locator('textarea:focus').inputValue()).toBe('');
 });
 
+test('a turn that an earlier page began goes on in its chat, and a new one begins at its start', async () => {
+  const { api, inside, page, stored } = await open({ panels: ['a', 'b'], stored: { pctStarts: '{"a":1,"b":1}' } });
+  await api.always('wsResolve', { ok: true, folder: FOLDER });
+  const progress = { tokens: 1, summary: 'Editando a.ts' };
+  await api.always('leftTurns', [{ reqId: 'r', convId: 'a', state: 'running', startedAt: 1, actions: [], progress }]);
+  await inside.evaluate(async ({ conversations, turns }) => {
+    await turns.loadLeftTurns();
+    turns.turnRunner.maybeResume(conversations.chatState.panels[0] as ChatPanel);
+  });
+  expect(await page.textContent('.panel .status-line')).toContain('Editando a.ts');
+
+  await page.locator('.panel textarea').last().fill('Otra');
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await requests(api)).map(({ convId }) => convId)).toEqual(['b']);
+  expect(await stored('pctStarts')).toEqual({ a: 1, b: expect.toSatisfy((start: number) => start > 1) });
+
+  await api.answer('turnAnswer', ran('Terminada'));
+  await expect.poll(() => page.locator('.panel').first().textContent()).toContain('Terminada');
+  await expect.poll(() => api.calls('turnStored')).toEqual([['r']]);
+});
+
 test('another model takes up an unanswered message, but neither a running turn nor an answered one', async () => {
   const { api, inside, panel, saved } = await twoChats();
   const choose = (model: string) =>

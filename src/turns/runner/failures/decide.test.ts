@@ -39,6 +39,9 @@ test.each<Row>([
   ['all accounts spent', ran(allSpentMsg('openai', NOW + HOUR), SAFE), 'awaitTokens'],
   ["Codex' own limit", ran(codexErrMsg("You've hit your usage limit.", false), SAFE), 'awaitTokens'],
   ['a weekly limit', ran('Weekly limit reached', SAFE), 'awaitTokens'],
+  ['a limit without a status', ran(friendlyCliError({ result: '5-hour limit reached ∙ resets 3pm' })), 'awaitTokens'],
+  ['a limit by its code', ran(codexErrMsg('No. | usage_limit_reached', false), SAFE), 'awaitTokens'],
+  ['extra usage that is spent', ran("You're out of extra usage · resets 3pm", SAFE), 'awaitTokens'],
   ['a limit of the model', ran('Opus is busy. Use /model to switch models.', { authRequired: true }), 'awaitTokens'],
   ['a provider that is asked too often', ran('Rate limited', { providerStatus: 429 }), 'resume'],
   ['a busy provider', ran(BUSY, SAFE), 'resume'],
@@ -62,9 +65,9 @@ test.each<Row>([
   ['a folder that went meanwhile', ran(FOLDER_GONE, { ...SAFE, needsUser: true }), 'tell'],
   ['a model that the application dropped', ran(RETIRED_MODEL, { ...SAFE, needsUser: true }), 'tell'],
   ['a key that the accounts service refuses', ran(`${SERVICE} 401: HTTP 500`, SAFE), 'tell'],
-  ['a request that the provider forbids', ran('This request appears to violate our Usage Policy', SAFE), 'tell'],
+  ['a request that the provider forbids', ran('API Error: it appears to violate our Usage Policy', SAFE), 'tell'],
+  ['advice to run a command', ran(friendlyCliError({ result: 'Your plan is off. Please run /login' })), 'tell'],
   ['an empty purse', ran('Credit balance is too low', SAFE), 'tell'],
-  ['a program that is not installed', ran(codexStartError('spawn /opt/codex ENOENT'), SAFE), 'tell'],
   ['an installation of Grok', ran('installed Grok binary failed validation', SAFE), 'tell'],
   ['words of the network about a session', ran('session expired while reconnecting', SAFE), 'tell'],
   [
@@ -74,6 +77,13 @@ test.each<Row>([
   ],
 ])('%s', (_name, answer, step) => {
   expect(stepOf(answer)).toBe(step);
+});
+
+test.each([
+  [2, 'resume'],
+  [3, 'tell'],
+])('a program that is not there after %d more tries', (_cortesExternos, step) => {
+  expect(stepOf(ran(codexStartError('spawn /opt/codex ENOENT'), SAFE), { _cortesExternos })).toBe(step);
 });
 
 const lostSession = (type: Parameters<typeof mensajeSesionSuscripcion>[1], flags: FailureFlags) =>
@@ -143,6 +153,7 @@ test.each<Row>([
   ['a cut after work', ran('socket hang up', ACTED), 'tellUnsafe'],
   ['a spent account', SPENT, 'tellUnsafe'],
   ['an old engine', ran(INVALID, SAFE), 'tell', CLAUDE],
+  ['a model that no account has, after work', ran(NOT_SERVED, ACTED), 'tellUnsafe', GPT],
 ])('a chat that the user has stopped hears of %s, and of nothing that would come by itself', (...row) => {
   const [, answer, step, panel] = row;
   expect(stepOf(answer, panel, false)).toBe(step);

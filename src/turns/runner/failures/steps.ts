@@ -2,6 +2,7 @@
 import { attempt } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { RetryState } from '../../../conversations/live/turn.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
 import type { AutoTurnOptions } from '../../../outcome/ports.ts';
 import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
@@ -64,6 +65,16 @@ export function createSteps(
   function tellForGood(turn: ChatTurn, answer: FailedTurn, advice: string): Ending {
     turn.host.setPendingContinuation(null);
     return tell(turn, answer, advice);
+  }
+
+  /** What each waiting task was told of its limit. A try in vain says nothing that it has said before. */
+  const told = new WeakMap<ChatMessage, string>();
+
+  function tellOfLimit(host: ChatHost, content: string): void {
+    const task = host.history().at(-1);
+    if (task && told.get(task) === content) host.panel._tokenMsgShown = true;
+    tellOnce(host, '_tokenMsgShown', content);
+    if (task) told.set(task, content);
   }
 
   /** Only on screen: in the history it would answer the task, and nothing would wake the chat. */
@@ -161,9 +172,11 @@ export function createSteps(
       const lifts = liftsIn(error, clock.now());
       limits.autoSwitchModel(host, { exhaustMs: isTokenLimit(error) ? lifts : null });
       limits.postUsageNotice(reason, panel._turnModel);
-      tellOnce(host, '_tokenMsgShown', `⏳ ${reason} — ${TOKENS} (${limits.houseAccountLine(panel._turnModel)})`);
+      tellOfLimit(host, `⏳ ${reason} — ${TOKENS} (${limits.houseAccountLine(panel._turnModel)})`);
       panel._waitingTokens = true;
-      panel._tokenResetAt = clock.now() + (lifts ?? waits.unknownLimit);
+      // A limit that should have lifted is tried at once, and then no more often than one that tells no time.
+      const isLifted = lifts === 0 && !panel._autoTurnRun;
+      panel._tokenResetAt = clock.now() + (isLifted ? 0 : lifts || waits.unknownLimit);
       void host.save();
       return 'closing';
     },

@@ -3,6 +3,7 @@ import { openRunner, restart } from '../../../../test/runner.ts';
 import type { ClaudeUsage, UsageSnapshot } from '../../../accounts/records.ts';
 import { HOUR, MINUTE } from '../../../base/durations.ts';
 import type { Api } from '../../../bridge/api.ts';
+import { AUTO_CHAIN_MAX } from '../../../outcome/ports.ts';
 
 const ONE_MINUTE = "You've hit your token limit — resets in 1 min (14:30).";
 const ONE_HOUR = "You've hit your token limit — resets in 1 h 0 min (14:30).";
@@ -67,6 +68,20 @@ test('an agent whose limit still holds at its time waits again, and says so', as
   expect(resumed()).toBe(2);
 });
 
+test.each([
+  ['tells no time', 'Todas tus cuentas de Claude han agotado su límite (token limit).'],
+  ['should have lifted', "You've hit your token limit — resets in 0 min (08:00)."],
+])('a limit that %s is told of once, and tried until the automatic turns are spent', async (_name, error) => {
+  const { asked, clock, lines, resumed } = await waitingAgents(error);
+  const night = clock.now() + 8 * HOUR;
+  while (clock.now() < night) {
+    await clock.advance(MINUTE);
+    await asked.at(-1)?.fail(error, { safeToReplay: true });
+  }
+  expect(resumed()).toBe(AUTO_CHAIN_MAX);
+  expect(lines()).toHaveLength(1);
+});
+
 test.each<[model: string, usage: Waiting['usage'], resumed: number]>([
   ['claude-opus-5', { claude: figures(94) }, 1],
   ['claude-opus-5', { claude: figures(95) }, 0],
@@ -87,7 +102,7 @@ test('figures that are wrong of a limit wake an agent once', async () => {
   usage.claude = figures(40);
   await announce();
   expect(resumed()).toBe(1);
-  await asked.at(-1)?.fail(ONE_HOUR, { safeToReplay: true });
+  await asked.at(-1)?.fail(ONE_HOUR.replace('14:30', '14:31'), { safeToReplay: true });
   await clock.advance(58 * MINUTE);
   expect([resumed(), lines().length]).toEqual([1, 2]);
   await clock.advance(2 * MINUTE);

@@ -46,7 +46,7 @@ export function createWaiters(
   function heedFigures(host: ChatHost): void {
     const { panel } = host;
     if ((deafUntil.get(panel) ?? 0) > clock.now()) return;
-    deafUntil.set(panel, panel._tokenResetAt ?? 0);
+    deafUntil.set(panel, Math.max(panel._tokenResetAt ?? 0, clock.now() + waits.unknownLimit));
     goOn(host);
   }
 

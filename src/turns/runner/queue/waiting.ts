@@ -23,9 +23,9 @@ const STEER_NOTE =
 export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'steerNow' | 'dropQueued'> {
   const { api, board, clock, toast } = ports;
 
-  /** Nothing once the message is on its way into the history. */
-  const waitingEntry = ({ panel }: ChatHost, msg: QueuedMessage) =>
-    panel.queue.find((entry) => entry.msg === msg && !entry._committing);
+  /** Nothing once the message is on its way into the history, or there while the disk still lacks it. */
+  const waitingEntry = (host: ChatHost, msg: QueuedMessage) =>
+    host.panel.queue.find((entry) => entry.msg === msg && !entry._committing && !host.history().includes(msg));
 
   function remove(host: ChatHost, entry: QueueEntry): void {
     const { panel } = host;
@@ -59,7 +59,6 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
       const entry = waitingEntry(host, msg);
       if (!entry) return;
       const { panel } = host;
-      entry._committing = true;
       // Old messages have no id, and only by it is a restart to know that this one has left.
       msg._qid ??= newQueueId();
       host.saveQueue();
@@ -88,6 +87,8 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
         return;
       }
       remove(host, entry);
+      // The store has it in the chat since a commit that the disk refused, and a new page would run it.
+      if (msg._taskBatchId) void host.save();
       for (const { path } of msg.attachments ?? []) if (path) void attemptAsync(() => api.attachDelete(path));
       idleCard(msg);
       host.removeQueued(entry);

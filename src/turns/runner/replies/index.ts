@@ -7,6 +7,7 @@ import { createDelivery } from './delivery.ts';
 import { createJudging } from './judging.ts';
 import { createReading } from './reading.ts';
 import { createRepair } from './repair.ts';
+import { withQuestions } from './reply-text.ts';
 
 export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
   const endCut = createCut(ports, parts);
@@ -23,7 +24,7 @@ export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
         if ((await parts.pauses.parkTaskWait(turn, answer)) || !turn.owns()) return 'over';
         if (answer._parkedWait) return 'closing';
       }
-      const reply = await read(turn, answer);
+      const reply = await read(turn, { ...answer, text: withQuestions(answer.text) });
       if (!reply) return 'over';
       const judged = judge(reply);
       if (repair.isDue(judged)) {

@@ -1,8 +1,7 @@
 // The third stage, for a reply that does not count: its agent is sent back to it, with a note of what is wrong.
 import { _trimWords } from '../../../base/prose.ts';
-import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import { setPendingContinue } from '../../../outcome/pending-continuation.ts';
+import { addToContinuation } from '../../../outcome/pending-continuation.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { asksToGoOn, isSentBack } from './repair-gate.ts';
@@ -16,14 +15,6 @@ function dropEarlierNotes(history: ChatMessage[]): void {
   let kept = 0;
   for (const message of history) if (!(message._hidden && message._verifier)) history[kept++] = message;
   history.length = kept;
-}
-
-/** A restart finds nothing else of what the reply has done. */
-function keepForContinuation(host: ChatHost, actions: readonly string[]): void {
-  const { acts, dirs } = host.pendingContinuation() ?? {};
-  const entry = { pendingActs: acts, pendingDirs: dirs };
-  setPendingContinue(entry, true, actions, host.panel._contDirs);
-  host.setPendingContinuation({ acts: entry.pendingActs ?? [], dirs: entry.pendingDirs ?? [] });
 }
 
 export function createRepair({ clock, outcome }: RunnerPorts, parts: Parts) {
@@ -71,7 +62,7 @@ export function createRepair({ clock, outcome }: RunnerPorts, parts: Parts) {
       _redrive: true,
     });
     if (goesOn) panel._contDirs = panel._turnDirs ?? panel._contDirs;
-    if (verdict._trunc || (goesOn && !verdict._countPending)) keepForContinuation(host, done);
+    if (verdict._trunc || (goesOn && !verdict._countPending)) addToContinuation(host, done, panel._contDirs);
   }
 
   /** Ends the turn of the reply, whatever follows. */

@@ -1,6 +1,6 @@
 import { type MaybeText, phrase } from '../../../base/prose.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import { visible } from '../../../outcome/visible.ts';
+import { replaceOutsideCode, visible } from '../../../outcome/visible.ts';
 
 /** A tick or an emoji alone is no answer. */
 export const hasRealContent = (text: MaybeText) => /[\p{L}\p{N}]/u.test(visible(text));
@@ -10,6 +10,11 @@ export function lastUserText(history: readonly ChatMessage[]): string {
   const order = history.findLast(({ role, _system, _hidden }) => role === 'user' && !_system && !_hidden);
   return order?.text || order?.content || '';
 }
+
+const QUESTION = /@@ZUV:await_user:(?:\[\w+\]:)?([^@\r\n]+)@@/g;
+
+/** Questions that hold no task are still for the user to read. */
+export const withQuestions = (text: string) => replaceOutsideCode(text, QUESTION, (_directive, question) => question);
 
 const CUT = phrase(
   [

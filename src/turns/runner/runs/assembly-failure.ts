@@ -1,8 +1,7 @@
 // Earlier parts of a task's deliverable are stored in the chat, and cannot be put together with the last one.
-import { attempt, messageOf } from '../../../base/answer.ts';
-import { checkpointKey } from '../../../conversations/record/sent.ts';
+import { messageOf } from '../../../base/answer.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import { terminalTurnMessage } from '../../../outcome/terminal.ts';
+import { stopWithRecord, terminalTurnMessage } from '../../../outcome/terminal.ts';
 import { visible } from '../../../outcome/visible.ts';
 import type { TurnAnswer } from '../../records.ts';
 import type { Parts } from '../parts.ts';
@@ -18,9 +17,9 @@ const WARNING =
 
 /** The reply is shown as far as it goes, and the chat stands until the user has looked at it. */
 export async function stopUnassembled(
-  { clock, storage }: RunnerPorts,
-  { stops }: Parts,
-  { host, chatKey, actions }: Run,
+  ports: RunnerPorts,
+  parts: Parts,
+  { host, actions }: Run,
   answer: TurnAnswer,
   failure: unknown,
 ): Promise<void> {
@@ -28,15 +27,11 @@ export async function stopUnassembled(
   const content = [reply, WARNING].filter(Boolean).join('\n\n');
   const ending = { ...answer, error: messageOf(failure), safeToReplay: false };
   const message: ChatMessage = {
-    ...terminalTurnMessage(host.history(), ending, content, clock.now()),
+    ...terminalTurnMessage(host.history(), ending, content, ports.clock.now()),
     _qid: `assembly-failure:${crypto.randomUUID()}`,
     _assemblyFailure: true,
     appActions: [...actions],
   };
-  host.history().push(message);
-  if (chatKey) attempt(() => storage.setItem(checkpointKey(chatKey), JSON.stringify(message)));
-  stops.markUserStopped(host);
-  host.setPendingContinuation(null);
-  host.draw(message);
+  stopWithRecord(ports, parts, host, message);
   await host.save();
 }

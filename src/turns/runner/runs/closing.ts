@@ -9,6 +9,8 @@ export function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Pa
   function goesOn({ host, reqId }: Run, answer: TurnAnswer): boolean {
     const { panel } = host;
     if (parts.stops.isUserStopped(host)) return false;
+    // Without a sign-in or a folder, each message that waits would fail in the same way.
+    if (!answer.ok && (answer.needsUser || answer.authRequired)) return false;
     const isStopped = answer.ok && answer.aborted;
     if (isStopped && answer.abortReason !== STOPPED_BY_USER && panel._corteDeTarjetaReq !== reqId) return false;
     if (panel.queue.length > 0) return true;

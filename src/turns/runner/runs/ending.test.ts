@@ -1,0 +1,150 @@
+import { expect, test } from 'vitest';
+import { memoryBoard, openRunner } from '../../../../test/runner.ts';
+import { chatWithTask, FREE, RAN, said } from '../../../../test/runs.ts';
+import type { TurnAnswer } from '../../records.ts';
+
+test('a turn that was given up for lost is counted once, and its late answer changes nothing', async () => {
+  const { start, panel, runner, asked, clock, working, seen } = chatWithTask();
+  start();
+  await clock.advance(0);
+  runner.watches.isSettled = (reqId) => reqId === panel.reqId;
+  runner.runs.countEnded();
+  const before = seen.length;
+  await asked[0]?.answer('Tarde');
+  expect([working, panel.history.length]).toEqual([[true, false], 1]);
+  expect(seen.slice(before).map(([call]) => call)).toEqual(['clearProgress']);
+});
+
+const STOPPED: TurnAnswer = { ...RAN, aborted: true };
+const FAILED: TurnAnswer = { ok: false, error: 'Caído' };
+
+test.each<[string, TurnAnswer, { queue?: 0; cards?: true; more?: true; ending?: 'over' }, boolean]>([
+  ['its end', RAN, {}, true],
+  ['its end, and nothing waits', RAN, { queue: 0 }, false],
+  ['its end, and the user\'s "sigue" has more', RAN, { queue: 0, more: true }, true],
+  ['a failure', FAILED, {}, true],
+  ['a failure during a "sigue"', FAILED, { queue: 0, more: true }, false],
+  ['a stop', STOPPED, {}, false],
+  ['a stop, and a message of the user that lifts it', { ...STOPPED, abortReason: 'lo detuviste tú' }, {}, true],
+  ['the stop of one card', STOPPED, { cards: true }, true],
+  ['an end that has its own successor', RAN, { ending: 'over' }, false],
+])('after %s the chat goes on, or not', async (_name, answer, { queue = 1, cards, more, ending }, goesOn) => {
+  const { start, panel, runner, host, clock, drained } = chatWithTask({ requestTurn: async () => answer });
+  const end = async () => {
+    if (cards) panel._corteDeTarjetaReq = panel.reqId;
+    expect([panel._finalizing, runner.runs.finalizing(), panel.busy]).toEqual([true, 1, false]);
+    return ending ?? 'closing';
+  };
+  Object.assign(runner.replies, { finalize: end });
+  Object.assign(runner.failures, { handle: end });
+  runner.tasks.sigueTieneMas = () => more === true;
+  if (queue) panel.queue = [{ msg: { role: 'user', content: 'Luego', text: 'Luego', ts: 1 } }];
+  start();
+  await clock.advance(0);
+  expect(drained).toEqual(goesOn ? [host.panel.convId] : []);
+  expect([panel._finalizing, panel._corteDeTarjetaReq ?? null]).toEqual([false, null]);
+});
+
+test('messages written in a row have a turn each, one after the other', async () => {
+  const { chat, write, asked, runner } = openRunner();
+  const talk = chat();
+  for (const text of ['uno', 'dos', 'tres']) await write(talk, text);
+  for (const turn of [1, 2, 3]) {
+    expect([asked.length, runner.runs.finalizing()]).toEqual([turn, 0]);
+    await asked[turn - 1]?.answer(`R${turn}`);
+  }
+  const shown = talk.panel.history.filter(({ _hidden, _system }) => !_hidden && !_system);
+  expect(shown.map(({ content }) => content)).toEqual(['uno', 'R1', 'dos', 'R2', 'tres', 'R3']);
+  expect([asked.length, talk.panel.queue]).toEqual([3, []]);
+});
+
+test("only the user's own turn gives the focus back", async () => {
+  const { start, asked, seen, clock } = chatWithTask();
+  const focused = () => seen.filter(([call]) => call === 'focus').length;
+  for (const automatic of [true, false]) {
+    start(automatic);
+    await clock.advance(0);
+    await asked.at(-1)?.answer('Hecho');
+    expect(focused()).toBe(automatic ? 0 : 1);
+  }
+});
+
+test.each([
+  ['runs with a turn of its own', {}, 2],
+  ['does not when the card was stopped', { _corteDeTarjetaReq: 'same' }, 1],
+  ['does not when the user stopped the chat', { _userStopped: 1 }, 1],
+])('a note that comes while the reply is applied %s', async (_name, changes, turns) => {
+  const { start, panel, runner, asked, clock } = chatWithTask();
+  runner.replies.finalize = async ({ reqId }) => {
+    const own = Object.entries(changes).map(([field, value]) => [field, value === 'same' ? reqId : value]);
+    Object.assign(panel, { _steerAfter: reqId }, Object.fromEntries(own));
+    return 'closing';
+  };
+  start();
+  await clock.advance(0);
+  await asked[0]?.answer('Hecho');
+  expect([asked.length, panel._steerAfter]).toEqual([turns, false]);
+});
+
+test('a deliverable that cannot be put together is told, kept and stops the chat', async () => {
+  const { start, panel, host, runner, disk, asked, clock, storage, drained, texts, left } = chatWithTask();
+  runner.replies.finalize = async ({ actions }) => {
+    actions.push('Tarjeta creada');
+    throw Object.assign(new Error('bad scopes'), { code: 'ZUV_DELIVERY_ASSEMBLY' });
+  };
+  panel.queue = [{ msg: { role: 'user', content: 'Luego', text: 'Luego', ts: 1 } }];
+  start();
+  await clock.advance(0);
+  // Else the copy goes as soon as the chat is saved.
+  disk.refuses = true;
+  await asked[0]?.answer('Parte dos\n@@ZUV:sleep_when_idle@@');
+  expect(texts().at(-1)).toMatch(/^Parte dos\n\n⚠ No se pudieron componer/);
+  expect(panel.history.at(-1)).toMatchObject({ _assemblyFailure: true, _unsafe: true, appActions: ['Tarjeta creada'] });
+  expect(storage.getItem('zuvExecutionCheckpoint:c1')).toBe(JSON.stringify(panel.history.at(-1)));
+  expect([runner.stops.isUserStopped(host), drained, left()]).toEqual([true, [], FREE]);
+});
+
+test('a reply that cannot be applied frees its chat, and the engine keeps it', async () => {
+  const { start, runner, asked, clock, stored, drained, left } = chatWithTask();
+  runner.replies.finalize = async () => {
+    throw new Error('fault');
+  };
+  start();
+  await clock.advance(0);
+  await asked[0]?.answer('Hecho');
+  expect([stored, drained, left()]).toEqual([[], [], FREE]);
+});
+
+test('the engine keeps an answer until the disk has it', async () => {
+  const { start, panel, disk, asked, clock, stored } = chatWithTask();
+  start();
+  await clock.advance(0);
+  disk.refuses = true;
+  await asked[0]?.answer('Hecho');
+  expect(stored).toEqual([]);
+  disk.refuses = false;
+  start();
+  await clock.advance(0);
+  await asked[1]?.answer('Hecho');
+  expect(stored).toEqual([panel.reqId]);
+});
+
+test('the cards of the tasks and the long plan of the order belong to the turn', async () => {
+  const card = {
+    id: 'k',
+    title: 'K',
+    content: '',
+    agentConvId: 'c1',
+    column: 'todo',
+    runState: 'idle',
+    executionId: 'e2',
+  };
+  const board = memoryBoard([card as never]);
+  const task = said('Implementa las 2000 reglas del manual', { kbCard: 'k' });
+  const { start, panel, host, disk, clock } = chatWithTask({ board }, [task]);
+  host.setPlan({ titulo: 'K', total: 9, cuenta: 9, hechos: 3, abierto: true, cardId: 'k', executionId: 'e1' } as never);
+  start();
+  expect(card).toMatchObject({ column: 'progress', runState: 'running', runReqId: panel.reqId });
+  await clock.advance(0);
+  expect(disk.chats.get('c1')?.planLargo).toMatchObject({ total: 2000, hechos: 0 });
+});
