@@ -48,7 +48,7 @@ test('a data root that comes to a new profile keeps the models of its chats', as
   await expect.poll(() => page.textContent('.model-pill')).toContain('GPT-5.5');
 });
 
-test('a working agent shows what it does, keeps what is typed meanwhile, and stops', async () => {
+test('a working agent shows what it does and stops, and what is written meanwhile waits its turn', async () => {
   const { page, world, holdNextTurn, gatedRun } = await atDesk({ uno: ['a'] });
   holdNextTurn();
   await write(page, 0, 'Trabaja');
@@ -57,19 +57,18 @@ test('a working agent shows what it does, keeps what is typed meanwhile, and sto
   await expect.poll(() => page.textContent('.status-summary')).toBe('Reading notes.md');
 
   await write(page, 0, 'Y luego esto');
-  expect(await page.textContent('#toast')).toContain('sigue trabajando');
+  expect(await page.locator('.msg.queued').textContent()).toContain('Y luego esto');
   await page.getByRole('button', { name: 'Detener' }).click();
-  const stopped = '⚠ Interrumpido — se detuvo antes de terminar (lo detuviste tú).';
-  await expect.poll(() => onDisk(world, 'a')?.slice(2)).toEqual(['Trabaja', stopped]);
+  await expect.poll(() => onDisk(world, 'a')?.at(-1)).toMatch(/^⚠ Interrumpido — este intento ya ejecutó acciones/);
   await expect.poll(() => isRunning(pid)).toBe(false);
-  expect(await page.inputValue('.panel textarea')).toBe('Y luego esto');
   expect(await page.locator('.status-line').count()).toBe(0);
 
   world.claude.script([{ do: 'limit' }]);
-  await page.getByRole('button', { name: 'Enviar' }).click();
-  await expect.poll(() => onDisk(world, 'a')?.at(-1)).toMatch(/^⚠ [^⚠]*limit/);
-  expect(chatFile(world).chats()[0]?.state).toBe('errored');
-  expect(await page.locator('.msg.warning').count()).toBe(1);
+  await write(page, 0, 'Y al final esto');
+  await expect.poll(() => chatFile(world).chats()[0]?.state).toBe('waiting');
+  expect(onDisk(world, 'a')?.at(-1)).toBe('Y luego esto');
+  expect(await page.locator('.msg.assistant').last().textContent()).toMatch(/⏳ .*limit.* Se reanudará/);
+  expect(await page.locator('.msg.queued').textContent()).toContain('Y al final esto');
 });
 
 test('a reply lands in its own chat while another workspace is in view', async () => {

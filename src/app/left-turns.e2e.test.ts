@@ -96,7 +96,7 @@ test.each([
     await first.exitCode;
   } else {
     await first.kill();
-    if (way === 'kill of every process') process.kill(-(cut?.pid ?? 0), 'SIGKILL');
+    if (way === 'kill of every process' && cut) process.kill(-cut.pid, 'SIGKILL');
   }
 
   const { page } = await startApp({ world });

@@ -3,6 +3,7 @@ import { testContext } from '../../../../test/context.ts';
 import { historyOf, turnOf } from '../../../../test/turns.ts';
 import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
 import { toolSummary } from '../../../agents/tool-summary.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
 import type { FailedTurn, RanTurn, TurnAnswer } from '../../records.ts';
 import { toolLabel } from '../direct/tools/labels.ts';
 import { createLeftTurns } from './left-turns.ts';
@@ -17,13 +18,14 @@ function start(context = testContext()) {
   const state = { quitting: false };
   const dead = new Set<string>();
   const ends = new Map<string, (answer: TurnAnswer) => void>();
+  const forgetSession = vi.fn();
   const left = createLeftTurns({
     clock: context.clock,
     notes: createTurnNotes(context),
     isDead: (convId) => dead.has(convId),
     isQuitting: () => state.quitting,
     abort: vi.fn((reqId: string) => ends.get(reqId)?.(STOPPED)),
-    forgetSession: vi.fn(),
+    forgetSession,
   });
   const seen: [reqId: string, answer: TurnAnswer][] = [];
 
@@ -41,7 +43,7 @@ function start(context = testContext()) {
   }
 
   const listed = () => left.list().map(({ reqId, state, actions }) => [reqId, state, actions]);
-  return { ...context, left, state, dead, seen, ask, end, listed };
+  return { ...context, left, state, dead, forgetSession, seen, ask, end, listed };
 }
 
 test('a new page finds what runs and what has ended, until the end is stored', async () => {
@@ -104,6 +106,7 @@ test('the next start of the application knows what was cut, and what it had done
   expect(third.listed().at(-1)).toEqual(['quit', 'cut', done]);
   // The user wrote something else before the chat could go on.
   expect(await third.left.endEarlier(third.ask('new', 'quit'))).toEqual(done);
+  expect(third.forgetSession.mock.calls).toEqual([['quit']]);
 });
 
 test.each([
@@ -112,15 +115,9 @@ test.each([
 ])('a cut turn that now asks for %j goes on in its session, or not', (text, forgotten) => {
   const first = start();
   first.ask('r');
-  const forgetSession = vi.fn();
-  const { clock } = first;
-  const ports = { clock, notes: createTurnNotes(first), isDead: () => false, isQuitting: () => false, abort() {} };
-  const turn = turnOf({
-    reqId: 'r',
-    convId: 'c',
-    messages: [...historyOf(text), { role: 'user', content: 'x', _hidden: true }],
-  });
-  void createLeftTurns({ ...ports, forgetSession }).keep(turn, async () => RAN);
+  const { left, forgetSession } = start(first);
+  const messages: ChatMessage[] = [...historyOf(text), { role: 'user', content: 'x', _hidden: true }];
+  void left.keep(turnOf({ reqId: 'r', convId: 'c', messages }), async () => RAN);
   expect(forgetSession).toHaveBeenCalledTimes(forgotten);
 });
 

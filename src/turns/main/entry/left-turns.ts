@@ -127,6 +127,8 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
       const left = earlier.filter(({ isLeft }) => isLeft);
       const running = left.filter(({ state }) => state === 'running');
       for (const { note } of running) ports.abort(note.reqId, GOES_ON_ANEW);
+      // The page may still repeat one that was cut, and its session knows nothing of what was asked since.
+      for (const { note } of left) ports.forgetSession(note.reqId);
       // What this page began itself is in the chat, which was saved before the request came.
       forget(...earlier.filter(({ state }) => state !== 'running'));
       if (left.length === 0) return undefined;
