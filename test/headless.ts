@@ -1,6 +1,7 @@
 // The whole application but for its window: the real start, stores, page storage, engine and agent CLIs, and the page's
 // own road of a chat, which draws nothing.
 import { EventEmitter } from 'node:events';
+import { startModels } from '../src/accounts/page/index.ts';
 import { createContext } from '../src/app/main/context.ts';
 import { menuPorts, runMain } from '../src/app/main.ts';
 import { later } from '../src/app/page/later.ts';
@@ -57,8 +58,9 @@ function storageOver(log: PageStorage): KeyValueStorage {
   };
 }
 
-/** One for each process: the page's features keep their state in their modules. */
+/** The page's features keep their state in their modules, so one that starts ends the one before it. */
 export async function startHeadless(world: World, changes: Partial<Services> = {}) {
+  for (const panel of chatState.panels.splice(0)) panel._disposed = true;
   pointAtRoot(world);
   const given = { clock: systemClock, https: httpsClient, ...changes };
   const { services, modes, profile, shell } = testContext({ world, services: given });
@@ -73,21 +75,28 @@ export async function startHeadless(world: World, changes: Partial<Services> = {
     args: structuredClone(args),
     sender: { window, mainFrame: true, url: window.url },
   });
+  const events = new EventEmitter();
+  window.send = Object.assign(
+    (channel: string, ...value: unknown[]) => void events.emit(channel, ...value),
+    window.send,
+  );
   const api = createApi(
     {
       arguments: [],
       invoke: async (channel, args) => structuredClone(await receiver.invoke(message(channel, args))),
       send: (channel, args) => receiver.send(message(channel, args)),
       call: (channel, args) => structuredClone(receiver.call(message(channel, args))),
-      listen() {},
+      listen: (channel, listener) => void events.on(channel, (value) => listener(structuredClone(value))),
     },
     systemClock,
   );
   const storage = storageOver(createPageStorage(services, profile));
+  const page = { api, storage, clock: systemClock };
   const neighbours = { ...later.neighbours, ...later.turns, turns: turnRunner, tasks: taskView };
   for (const outside of [outsideOfChat, outsideOfChats, outsideOfTurns, outsideOfWorkspaces]) {
-    Object.assign(outside, { api, storage, clock: systemClock, subtaskModel: () => '' }, neighbours);
+    Object.assign(outside, page, neighbours, { subtaskModel: () => '' });
   }
+  startModels(page, { turns: turnRunner, updateAllPills() {} });
   const toasts: string[] = [];
   const runner = createRunner({
     ...runnerPorts(),

@@ -1,70 +1,119 @@
-// The application dies at each change that two turns make on the disk, and starts again.
+// The application dies at each change that a chat's turns make on the disk, and starts again.
 import { once } from 'node:events';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { answered, onDisk } from '../../test/at-desk.ts';
-import { CHAT, MESSAGES, notes } from '../../test/crash/turns.ts';
+import { CHAT, notes } from '../../test/crash/turns.ts';
 import { startAct } from '../../test/crash.ts';
 import { setDesk } from '../../test/desk.ts';
-import type { Run } from '../../test/standins/index.ts';
+import type { Run, Step } from '../../test/standins/index.ts';
 import { createWorld, type World } from '../../test/world.ts';
 import { NOTA_REINICIO } from '../agents/main/continuation/notes.ts';
 import { attempt } from '../base/answer.ts';
 
 const LIVES_AT_ONCE = 4;
 
+const ACTS: Step = { do: 'run', command: 'npm publish' };
+
 const linesOf = (file: string) => (existsSync(file) ? (readFileSync(file, 'utf8').match(/.+/g) ?? []) : []);
 
-/** False when it was killed. */
-async function play(world: World, act: string): Promise<boolean> {
-  const [code] = await once(await startAct({ script: 'turns', act, world }), 'exit');
-  return code === 0;
+/** Whether the act was confirmed; nothing when its process was killed. */
+async function play(world: World, act: string): Promise<boolean | undefined> {
+  await once(await startAct({ script: 'turns', act, world }), 'exit');
+  const end = linesOf(join(world.folder, 'reports')).at(-1);
+  return end && JSON.parse(end).confirmed;
 }
 
-/** The messages that its agent was given, in order, each with a star when it was told that an earlier try may have acted. */
+/** The messages that agents were given, in order, each with a star when its agent knew of an earlier try. */
 function given(runs: Run[]): string {
   let message = '';
-  return runs
-    .flatMap(({ stdin }) => {
-      // It died before it had read anything.
-      if (!stdin) return [];
-      message = [...stdin.matchAll(/^User: (\w+)$/gm)].at(-1)?.[1] ?? message;
-      const isTold = stdin.includes(NOTA_REINICIO) || /NO las repitas|NO consta/.test(stdin);
-      return `${message}${isTold ? '*' : ''}`;
-    })
-    .join(' ');
+  // An agent that died before it had read anything was given nothing.
+  const prompts = runs.flatMap(({ stdin }) => stdin || []);
+  const told = prompts.map((prompt) => {
+    message = [...prompt.matchAll(/^User: (\w+)$/gm)].at(-1)?.[1] ?? message;
+    return prompt.includes(NOTA_REINICIO) || /NO las repitas|NO consta/.test(prompt) ? `${message}*` : message;
+  });
+  return told.join(' ');
+}
+
+interface Lives {
+  /** The act that dies, and the one of the next start. */
+  acts: [string, string];
+  agent: Step[];
+  check(left: { done: string[]; texts: string[]; given: string; isConfirmed: boolean | undefined }): void;
 }
 
 /** Answers whether the application died. */
-async function dieAt(change: number): Promise<boolean> {
+async function dieAt(change: number, { acts: [first, next], agent, check }: Lives): Promise<boolean> {
   const world = setDesk(createWorld(), { uno: [CHAT] }, [{ ...answered(CHAT), model: 'claude-opus-5' }]);
   const { claude } = world;
-  claude.always([
-    { do: 'run', command: 'npm publish' },
-    { do: 'say', text: 'Done.' },
-  ]);
-  const { end, operations, written } = notes(world);
+  claude.script(agent);
+  claude.always([ACTS, { do: 'say', text: 'Done.' }]);
+  const { end, changes, done } = notes(world);
   writeFileSync(end, String(change));
-  const hasLived = await play(world, 'talk');
+  const hasLived = (await play(world, first)) !== undefined;
   // Every other time, its agents die as well.
   if (change % 2) for (const { pid } of claude.runs('turn')) attempt(() => process.kill(-pid, 'SIGKILL'));
-  const where = `killed at change ${change}, ${linesOf(operations).at(-1)}`;
-  expect(await play(world, 'goOn'), where).toBe(true);
-
-  const texts = onDisk(world, CHAT)?.filter((text) => !text.startsWith('['));
-  const messages = linesOf(written);
-  expect(texts?.slice(2), where).toEqual(messages.flatMap((text) => [text, 'Done.']));
-  const once_ = messages.map((text) => `${text}\\*?( ${text}\\*)?`).join(' ');
-  expect(given(claude.runs('turn')), where).toMatch(new RegExp(`^${once_}$`));
+  const acted = linesOf(done);
+  const isConfirmed = await play(world, next);
+  const texts = (onDisk(world, CHAT) ?? []).slice(2).filter((text) => !/^[[⚠]/.test(text));
+  try {
+    check({ done: acted, texts, given: given(claude.runs('turn')), isConfirmed });
+  } catch (failure) {
+    throw new Error(`Killed at change ${change}: ${linesOf(changes).at(-1)}`, { cause: failure });
+  }
   return !hasLived;
 }
 
-test('wherever the application dies, each message is answered once, in order, by an agent that knows what was done', async () => {
-  let next = 3;
+/** Answers at how many changes the application has died. */
+async function dieEverywhere(lives: Lives): Promise<number> {
+  let next = 0;
+  let deaths = 0;
   let isOver = false;
   const lane = async () => {
-    while (!isOver) if (!(await dieAt(next++))) isOver = true;
+    while (!isOver) {
+      if (await dieAt(next++, lives)) deaths++;
+      else isOver = true;
+    }
   };
   await Promise.all(Array.from({ length: LIVES_AT_ONCE }, lane));
-  expect(next).toBeGreaterThan(MESSAGES.length * 10);
-}, 120_000);
+  return deaths;
+}
+
+const TIMEOUT = 120_000;
+
+test('each message is answered once, in order, by an agent that knows what was done', {
+  timeout: TIMEOUT,
+}, async () => {
+  const deaths = await dieEverywhere({
+    acts: ['talk', 'goOn'],
+    agent: [ACTS, { do: 'say', text: 'Done.' }],
+    check({ done, texts, given, isConfirmed }) {
+      expect(isConfirmed).toBe(true);
+      expect(texts).toEqual(done.flatMap((text) => [text, 'Done.']));
+      expect(given).toMatch(new RegExp(`^${done.map((text) => `${text}\\*?( ${text}\\*)?`).join(' ')}$`));
+    },
+  });
+  expect(deaths).toBeGreaterThan(20);
+});
+
+test('what the user has stopped stays so until the user writes', { timeout: TIMEOUT }, async () => {
+  const deaths = await dieEverywhere({
+    acts: ['stop', 'writeAgain'],
+    agent: [ACTS, { do: 'hang' }],
+    check(left) {
+      if (!left.done.includes('✕')) {
+        console.log(JSON.stringify(left));
+        return;
+      }
+      console.log(JSON.stringify(left));
+      expect(left).toMatchObject({
+        isConfirmed: true,
+        given: 'uno dos tres',
+        texts: ['uno', 'dos', 'Done.', 'tres', 'Done.'],
+      });
+    },
+  });
+  expect(deaths).toBeGreaterThan(3);
+});

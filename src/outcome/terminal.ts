@@ -73,6 +73,5 @@ export function stopWithRecord(
   const { turn: chatKey } = host.keys();
   if (chatKey) writeStored(storage, checkpointKey(chatKey), JSON.stringify(message));
   stops.markUserStopped(host);
-  host.setPendingContinuation(null);
   host.draw(message);
 }

@@ -1,67 +1,106 @@
-// A user who writes twice in a row, and the next start of the application, which goes on with what is left.
+// A user at work, and the next start of the application, which goes on with what is left.
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { waits as chatWaits } from '../../src/conversations/waits.ts';
 import { waits } from '../../src/turns/waits.ts';
 import type { CrashAct } from '../crash.ts';
-import { type FileOperation, watchedFs } from '../faults.ts';
+import { watchedFs } from '../faults.ts';
 import { startHeadless } from '../headless.ts';
+import { stateOf } from '../standins/state.ts';
 import type { World } from '../world.ts';
 
 export const CHAT = 'a';
-export const MESSAGES = ['uno', 'dos'];
 
-/** What `talk` is told, and what it leaves for its test. */
+/** What an act is told, and what it leaves for its test. */
 export const notes = ({ folder }: Pick<World, 'folder'>) => ({
-  /** The number of the operation at which the process dies. */
+  /** The number of the change on the disk at which the process dies. */
   end: join(folder, 'end'),
-  /** The operations before that, and that one, a line each. */
-  operations: join(folder, 'operations'),
-  /** The messages that have left the composer, a line each. */
-  written: join(folder, 'written'),
+  /** The changes until then, a line each. */
+  changes: join(folder, 'changes'),
+  /** What the user has done, a line each: the messages that left the composer, and the stops that were stored. */
+  done: join(folder, 'done'),
 });
 
 /** All else is written beside its place, and changes nothing yet. */
 const LANDS = /^(?:appendFile|rename)$/;
 
-async function openChat(world: World, see: (operation: FileOperation) => void = () => {}) {
+async function openChat(world: World) {
   Object.assign(waits, { resumeAfterLoad: 5 });
   Object.assign(chatWaits, { drainAfterLoad: 20 });
-  const app = await startHeadless(world, { fs: watchedFs(see) });
-  const { panel, texts, write } = await app.openChat(CHAT);
-  const isAtWork = () => panel.busy || panel._finalizing || panel._queueCommitting || panel.queue.length > 0;
+  const { end, changes, done } = notes(world);
+  const last = existsSync(end) ? Number(readFileSync(end, 'utf8')) : undefined;
+  let count = Number.NaN;
+  const fs = watchedFs(({ name, path }) => {
+    if (Number.isNaN(count) || !LANDS.test(name)) return;
+    appendFileSync(changes, `${name} ${path}\n`);
+    if (count++ === last) process.kill(process.pid, 'SIGKILL');
+  });
+  const { api, context, openChat } = await startHeadless(world, { fs });
+  const { panel, texts, write, stop } = await openChat(CHAT);
+  const isAtWork = () => panel.busy || panel._finalizing || panel._queueCommitting;
   return {
-    write,
-    async answered() {
-      while (isAtWork() || texts().length % 2) await pause(5);
-      await app.context.stores.chats.convFlushedRef();
+    api,
+    /** From now on a change may be the last. */
+    arm() {
+      count = 0;
+    },
+    async write(text: string) {
+      await write(text);
+      appendFileSync(done, `${text}\n`);
+    },
+    async stop() {
+      await stop();
+      appendFileSync(done, '✕\n');
+    },
+    async rests() {
+      while (isAtWork()) await pause(5);
+      await context.stores.chats.convFlushedRef();
+    },
+    async answers() {
+      while (isAtWork() || panel.queue.length > 0 || texts().at(-1) !== 'Done.') await pause(5);
+      await context.stores.chats.convFlushedRef();
     },
   };
 }
 
+/** Until whatever a load starts has begun. */
+const settles = () => pause(2 * chatWaits.drainAfterLoad);
+
 export const talk: CrashAct = async ({ world }) => {
-  const { end, operations, written } = notes(world);
-  const last = existsSync(end) ? Number(readFileSync(end, 'utf8')) : undefined;
-  let count = Number.NaN;
-  const { write, answered } = await openChat(world, ({ name, path }) => {
-    if (Number.isNaN(count) || !LANDS.test(name)) return;
-    appendFileSync(operations, `${name} ${path}\n`);
-    if (count++ === last) process.kill(process.pid, 'SIGKILL');
-  });
-  count = 0;
-  for (const text of MESSAGES) {
-    await write(text);
-    appendFileSync(written, `${text}\n`);
-  }
-  await answered();
+  const { arm, write, answers } = await openChat(world);
+  arm();
+  for (const text of ['uno', 'dos']) await write(text);
+  await answers();
   return true;
 };
 
 export const goOn: CrashAct = async ({ world }) => {
-  const { answered } = await openChat(world);
-  // Whatever a load starts has begun by then.
-  await pause(2 * chatWaits.drainAfterLoad);
-  await answered();
+  const { answers } = await openChat(world);
+  await settles();
+  await answers();
   return true;
+};
+
+export const stop: CrashAct = async ({ world }) => {
+  const { api, arm, write, stop, rests } = await openChat(world);
+  const works = new Promise<void>((resolve) => api.onProgress(({ summary }) => summary && resolve()));
+  for (const text of ['uno', 'dos']) await write(text);
+  await works;
+  arm();
+  await stop();
+  await rests();
+  return true;
+};
+
+/** Confirmed when no agent had started before the user wrote. */
+export const writeAgain: CrashAct = async ({ world }) => {
+  const { write, answers } = await openChat(world);
+  await settles();
+  const { length } = stateOf(world.claude.path)
+    .runs()
+    .filter(({ command }) => command === 'turn');
+  await write('tres');
+  await answers();
+  return length === 1;
 };

@@ -25,9 +25,7 @@ export interface TurnState {
   /** The last turn's working time in ms, as the main process measured it. */
   _trabajadoMs?: number;
 
-  /** The next turn is the application's own; set through the `TurnRunner`, consumed by the start. */
-  _autoTurn?: boolean;
-  /** The running one is. */
+  /** The application started the running turn. */
   _autoTurnRun?: boolean;
   /** Counted automatic turns in a row; a new message resets it, as does outcome's push of a long task. */
   _autoChain?: number;
@@ -61,7 +59,6 @@ export const noTurn = (): Fresh<TurnState, '_turnGen'> => ({
   _turnStartedAt: 0,
   _sentAt: 0,
   _trabajadoMs: 0,
-  _autoTurn: false,
   _autoTurnRun: false,
   _autoChain: 0,
   _steerReq: false,

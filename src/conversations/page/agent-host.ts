@@ -10,6 +10,7 @@ import type { ChatPanel } from './panel.ts';
 import { updatePlaceholder } from './panel-name.ts';
 import { queuedBubbles } from './queued-bubbles.ts';
 import { messageOf } from './record/draw.ts';
+import { guarded } from './record/failures.ts';
 import { drawMessage, persistConversation } from './record/index.ts';
 import { replyLines } from './reply-lines.ts';
 import { panelRunFolder } from './run-folder.ts';
@@ -99,12 +100,14 @@ export function agentHost(panel: ChatPanel): ChatHost {
     },
     word: (note) => note,
 
-    draw(message) {
-      const bubble = drawMessage(panel, message);
-      if (!bubble) return;
-      chat.antesDeLaCola(panel.messages, bubble);
-      chat.appendSkillsMeta(bubble, message.skillsUsed);
-    },
+    // What cannot be drawn is in the history all the same, and the turn goes on.
+    draw: (message) =>
+      guarded(() => {
+        const bubble = drawMessage(panel, message);
+        if (!bubble) return;
+        chat.antesDeLaCola(panel.messages, bubble);
+        chat.appendSkillsMeta(bubble, message.skillsUsed);
+      }),
     undraw: (message) => [...panel.messages.children].find((element) => messageOf(element) === message)?.remove(),
     setBusy: (busy) => chat.setPanelBusy(panel, busy),
     showStatus(reqId, task) {

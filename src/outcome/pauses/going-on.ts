@@ -27,21 +27,33 @@ export function createGoingOn({ clock }: { clock: Clock }, parts: OutcomeParts) 
     };
   }
 
-  /** False when nothing is left that may go on by itself. */
-  return function goOn(turn: ChatTurn): boolean {
-    const { host, owns } = turn;
-    const { runs, stops, tasks } = parts;
-    const history = host.history();
-    const turnTasks = host.panel._turnTaskUsers ?? [];
-    const note = noteFor(turn, turnTasks);
-    const hasRest = tasks.taskUsersForTurn([...history, note]).some((task) => turnTasks.includes(task));
-    if (!hasRest || !stops.autoTurnAllowed(host, REASON, { quiet: true })) return false;
-    history.push(note);
-    // A restart finds the note unanswered, and goes on from there.
-    void host.save();
-    clock.after(PAUSE_MS, () => {
-      if (owns() && !host.panel.busy) runs.start(host, { automatic: true });
-    });
-    return true;
+  return {
+    /**
+     * The note that has the rest go on, if there is any. It comes before the pause is stored: a restart then finds the
+     * note unanswered, and goes on from there.
+     */
+    addNote(turn: ChatTurn): ChatMessage | undefined {
+      const history = turn.host.history();
+      const turnTasks = turn.host.panel._turnTaskUsers ?? [];
+      const note = noteFor(turn, turnTasks);
+      const hasRest = parts.tasks.taskUsersForTurn([...history, note]).some((task) => turnTasks.includes(task));
+      if (!hasRest) return undefined;
+      history.push(note);
+      return note;
+    },
+
+    /** False when nothing may go on by itself now. */
+    goOn({ host, owns }: ChatTurn, note: ChatMessage, isStored: boolean): boolean {
+      const { runs, stops } = parts;
+      if (!isStored || !stops.autoTurnAllowed(host, REASON, { quiet: true })) {
+        host.history().splice(host.history().indexOf(note), 1);
+        void host.save();
+        return false;
+      }
+      clock.after(PAUSE_MS, () => {
+        if (owns() && !host.panel.busy) runs.start(host, { automatic: true });
+      });
+      return true;
+    },
   };
 }

@@ -10,6 +10,7 @@ import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { Completions } from '../completion.ts';
 import { createLineSave, tieToLine } from '../line-save.ts';
+import { withoutDirectives } from '../marks.ts';
 import { orderNames } from '../order-names.ts';
 import type { CardLines, OutcomeParts } from '../ports.ts';
 import type { DoneLines } from '../reply-outcome.ts';
@@ -34,21 +35,25 @@ export interface PausePorts {
 /** A reply that asks the user. */
 export interface AskingAnswer extends TurnEffects {
   text: string;
-  /** Set here: the wait is stored, and the queue goes on. */
+  /** Set here: it was dealt with as a wait, and none of its turn's work goes on by itself. */
   _parkedWait?: true;
 }
 
 export interface Pauses {
-  /** True when the reply was dealt with as a wait. False: it goes on as usual, or with `_parkedWait` to the queue. */
+  /** True when the turn is over. False: the reply goes on as usual, or with `_parkedWait` to the closing steps. */
   parkTaskWait(turn: ChatTurn, answer: AskingAnswer): Promise<boolean>;
   /** Whether a nudge for these cards must stand back for a cut task. */
   empujeEsperaACortada(host: ChatHost, cardIds: readonly string[]): boolean;
 }
 
+/** A question in plain words may share its line with an order, whose payload must not be stored with it. */
+const questionsIn = (reply: string) =>
+  request(reply).map((question) => ({ ...question, reason: withoutDirectives(question.reason).trim() }));
+
 export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
   const { api, board, clock, outcome } = ports;
   const hold = createHolding(ports);
-  const goOn = createGoingOn(ports, parts);
+  const { addNote, goOn } = createGoingOn(ports, parts);
   const saveLine = createLineSave(ports);
 
   /** Undefined for a late reply: a card is gone, was changed by the user or has been taken by another turn. */
@@ -82,7 +87,7 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
     async parkTaskWait(turn, answer) {
       const { host } = turn;
       const { panel } = host;
-      const requests = request(answer.text);
+      const requests = questionsIn(answer.text);
       if (requests.length === 0 || !turn.owns()) return false;
       const completion = outcome.completionForTurn(answer.text, host);
       const tasks = heldTasks(requests, panel, completion, parts.tasks);
@@ -92,6 +97,7 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
       outcome.commitCounts(completion, host);
       const held = { requests, tasks, cards };
       const question = hold(turn, answer, held);
+      const note = addNote(turn);
       const isStored = await attemptAsync(() => {
         board.save();
         return host.saveProven({ tasks: true });
@@ -106,8 +112,7 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
       attempt(() => addLine(host, question, held));
       board.refreshKbAgentPills();
 
-      if (isStored && goOn(turn)) return true;
-      if (panel.queue.length === 0 && !parts.tasks.sigueTieneMas(host.history(), panel._turnTaskUsers)) return true;
+      if (note && goOn(turn, note, Boolean(isStored))) return true;
       answer._parkedWait = true;
       return false;
     },

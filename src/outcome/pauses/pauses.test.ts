@@ -46,7 +46,8 @@ const LATER = 1000;
 const LEFT_ALONE = [task('Lija la mesa'), { role: 'assistant' as const, content: 'Casi', ts: 2 }];
 
 test('a question holds its task, and the next message answers it and brings back that task alone', async () => {
-  const { asked, chat, write, clock, panel, disk, working, shown, confirmed, sent } = openChat(LEFT_ALONE);
+  const opened = openChat(LEFT_ALONE);
+  const { asked, chat, write, clock, panel, disk, seen, working, shown, confirmed, sent } = opened;
   await write(chat, 'Pinta la puerta');
   await asked[0]?.answer(`Ya está lijada.\n${asks(COLOUR)}\n@@ZUV:close_panel@@`, { actions: ['Lijó'] });
   const text = `Ya está lijada.\n\n${COLOUR}\n\nDirectivas no ejecutadas durante esta pausa: close_panel.`;
@@ -61,7 +62,7 @@ test('a question holds its task, and the next message answers it and brings back
   expect([confirmed, sent.map(([call]) => call)]).toEqual([['line'], expect.not.arrayContaining(['replyStored'])]);
 
   await clock.advance(LATER);
-  expect([asked.length, panel.busy]).toEqual([1, false]);
+  expect([asked.length, panel.busy, seen.at(-1)]).toEqual([1, false, ['focus', undefined]]);
   await write(chat, 'Rojo');
   expect([asked.length, working()]).toEqual([2, ['Pinta la puerta']]);
   expect(panel.history.find(({ content }) => content === 'Pinta la puerta')?._taskWaitingUser).toBeUndefined();
@@ -75,6 +76,15 @@ test('the first message after two questions answers both', async () => {
   await clock.advance(LATER);
   await write(chat, 'Rojo y grande');
   expect([working(), panel.history[0]?._taskWaitingUser]).toEqual([['Pinta la puerta'], undefined]);
+});
+
+test('a question in plain words stores nothing of the order on its line', async () => {
+  const { asked, chat, write, disk, shown } = openChat();
+  const payload = btoa('{"name":"api","value":"s3cret"}');
+  await write(chat, 'Entra');
+  await asked[0]?.answer(`No puedo continuar hasta que respondas @@ZUV:vault_set:${payload}@@`);
+  expect(shown().at(-1)).toMatch(/^No puedo continuar hasta que respondas\n\nDirectivas no ejecutadas.*: vault_set\.$/);
+  expect(JSON.stringify([...disk.chats])).not.toContain(payload);
 });
 
 /** Two messages that ask for the cards "a" and "b", at work in one turn. */
@@ -118,7 +128,7 @@ test.each<[string, Partial<KanbanCard>]>([
   const { asked, cards, panel } = await withCards();
   Object.assign(cards[0] ?? {}, change);
   await asked[0]?.answer(`Casi.\n${asks(COLOUR)}`);
-  expect([panel.history[0]?._taskWaitingUser, panel.history.at(-1)?.content]).toEqual([undefined, 'Casi.']);
+  expect([panel.history[0]?._taskWaitingUser, panel.history.at(-1)?.content]).toEqual([undefined, `Casi.\n${COLOUR}`]);
   expect(cards.map(({ column }) => column)).toEqual(['progress', 'progress']);
 });
 

@@ -44,6 +44,11 @@ test.each<[what: string, replies: ChatMessage[], answered: boolean]>([
     true,
   ],
   ['no later one that gives another order', [reply(11, 'haz B', { _reviewCounts: [] }), reply(12, 'haz C')], false],
+  [
+    '"sigue", when nothing else is left to go on with',
+    [reply(11, 'grande', { _waitReplyApplied: true, _waitReplyOnly: true }), reply(12, 'sigue')],
+    true,
+  ],
   ['no order that a turn has already worked on', [reply(11, 'haz B', { _reviewCounts: [] })], false],
   ['no message written before it', [reply(9, 'azul')], false],
   ['the first one written after it, behind a queued one', [reply(9, 'haz B'), reply(11, 'azul')], true],

@@ -88,6 +88,21 @@ const cases: [what: string, taken: string[], history: ChatMessage[]][] = [
   ],
   ['the running task and a steer to it', ['A', 'steer'], [task('A'), task('B'), user('steer', { _duenos: ['A'] })]],
   [
+    'both steers that came before its turn had ended',
+    ['A', 'one', 'two'],
+    [task('A'), task('B'), user('one', { _duenos: ['A'] }), user('two', { _duenos: ['A'] })],
+  ],
+  [
+    'the same two when that turn has to run again',
+    ['A', 'one', 'two'],
+    [task('A'), task('B'), task('one', { _duenos: ['A'] }), task('two', { _duenos: ['A'] })],
+  ],
+  [
+    'the one that is steered to, although its own turn never began',
+    ['A', 'steer'],
+    [user('A', { ts: 5 }), user('steer', { _duenos: [5] })],
+  ],
+  [
     'the running task by its time too, which a note may hold from before it had a key',
     ['A', 'steer'],
     [task('A', { ts: 5 }), user('steer', { _duenos: [5] })],

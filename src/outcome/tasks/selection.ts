@@ -28,6 +28,13 @@ function latestTasks(visible: History, isResumed: boolean): ChatMessage[] {
       _taskStopGroup === order._taskStopGroup || continued.includes(_sigueDe ?? '');
     return untilOrder.filter((task) => task._taskStopped && isOfGroup(task));
   }
+  if (order._duenos) {
+    // Several may come before the turn that the first one stops has ended.
+    const isOpenSteer: Test = ({ _duenos, _taskPending, _taskStopped }) =>
+      Boolean(_duenos && _taskPending !== false && !_taskStopped);
+    const before = visible.findLastIndex((message, at) => at < orderAt && !isOpenSteer(message));
+    return visible.slice(before + 1, orderAt + 1);
+  }
   if (!order._taskBatchId) return [order];
   return untilOrder.filter(
     ({ _taskBatchId, _taskStopped }) => _taskBatchId === order._taskBatchId && (isResumed || !_taskStopped),
@@ -52,7 +59,8 @@ export function createSelection(board: CardBoard, { taskCardIds, kbSoloAparcadas
     if (driver?._hidden && driver._paraTarjetas?.length) return ownsOneOf(driver._paraTarjetas);
     if (driver?._hidden && driver._duenos?.length) return (task) => isNamed(task, driver._duenos);
     const order = latest.at(-1);
-    const keys = driver?._duenos?.length ? driver._duenos : order?._waitReplyApplied && order._respondeA;
+    const steered = driver?._duenos?.length ? latest.flatMap(({ _duenos }) => _duenos ?? []) : undefined;
+    const keys = steered ?? (order?._waitReplyApplied && order._respondeA);
     return (task) => latest.includes(task) || isNamed(task, keys || []);
   }
 
@@ -93,9 +101,9 @@ export function createSelection(board: CardBoard, { taskCardIds, kbSoloAparcadas
     const resumed = last && esSoloSigue(last) ? last : undefined;
     const latest = latestTasks(visible, Boolean(resumed));
     const isAsked = resumed ? () => true : namedOr(latest, history);
-    const earlier = visible.filter(
-      (task) => task._taskPending && !task._taskStopped && !esSoloSigue(task) && isAsked(task),
-    );
+    // One that is named may have lost its first turn to a crash or to a steer.
+    const isOpen: Test = ({ _taskPending = !resumed, _taskStopped }) => _taskPending && !_taskStopped;
+    const earlier = visible.filter((task) => isOpen(task) && !esSoloSigue(task) && isAsked(task));
     const cardOf = cardFinder(board);
     const candidates = [...new Set([...earlier, ...latest.filter(isAsked)])].filter((task) => !isHeld(task, cardOf));
     return resumed && !all ? nextOf(candidates, resumed, history) : candidates;

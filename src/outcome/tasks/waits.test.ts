@@ -8,13 +8,18 @@ const board = () => memoryBoard([card('c1'), card('c2'), card('parked', { column
 const waiting = (ids: string[], fields: Partial<ChatMessage> = {}) =>
   task('A', { _ownedCardIds: ids, ...waitingFor(ids), ...fields });
 
+const answer = user('azul', { _waitReplyApplied: true, _waitReplyOnly: true, _taskPending: false });
+const reply: ChatMessage = { role: 'assistant', content: '¿Y el tamaño?' };
+
 test.each<[what: string, waitsOnly: boolean, history: ChatMessage[]]>([
   ['nothing is asked', false, [task('A')]],
   ['its only task asks', true, [waiting([])]],
   ['another card of that task goes on', false, [waiting(['c1'], { _ownedCardIds: ['c1', 'c2'] })]],
   ['a new order has come', false, [waiting([]), user('B')]],
   ['"sigue" has come, and releases nothing', false, [waiting([]), user('sigue')]],
-  ['that "sigue" has had its turn', true, [waiting([]), user('sigue', { _taskPending: false })]],
+  ['that "sigue" has had its turn', true, [waiting([]), user('sigue', { _taskPending: false }), reply]],
+  ['an answer leaves another question open', false, [waiting([]), answer]],
+  ['that answer has had its turn', true, [waiting([]), answer, reply]],
   ['its task is stopped', false, [waiting([], { _taskStopped: true })]],
   ['its count stands still', true, [task('A', { _taskCountStalled: true })]],
   ['only ▶ on the card goes on', false, [waiting(['parked'])]],

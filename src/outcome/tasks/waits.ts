@@ -5,15 +5,15 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import { lastIsUnanswered } from '../../conversations/unanswered.ts';
 import { cardFinder, type TaskCards } from './cards.ts';
 import { dropWaits, isOfAnotherRun, retire, retireCards } from './holds.ts';
-import { isVisible, newContinue } from './kinds.ts';
+import { esSoloSigue, isVisible } from './kinds.ts';
 import type { Selection } from './selection.ts';
 
 const isOver = ({ _taskPending }: ChatMessage) => _taskPending === false;
 
-/** One that releases nothing still gets its turn: the agent says what it waits for. */
-function hasNewWord(history: readonly ChatMessage[]): boolean {
-  const isAnswer = history.findLast(isVisible)?._waitReplyApplied;
-  return Boolean(newContinue(history) || (isAnswer && lastIsUnanswered(history)));
+/** A "continue" or an answer that releases nothing still gets its turn: the agent says what it waits for. */
+function isUnheard(history: readonly ChatMessage[]): boolean {
+  const last = history.findLast(isVisible);
+  return last !== undefined && (last._waitReplyApplied || esSoloSigue(last)) && lastIsUnanswered(history);
 }
 
 export function createWaits(board: CardBoard, { kbSoloAparcadas }: TaskCards, { taskUsersForTurn }: Selection) {
@@ -55,7 +55,7 @@ export function createWaits(board: CardBoard, { kbSoloAparcadas }: TaskCards, { 
       const held = history.filter(isHeld);
       reconcile(held);
       const waits = held.some((task) => task._taskPending && !task._taskStopped && isHeld(task) && !isParked(task));
-      return waits && !hasNewWord(history) && taskUsersForTurn(history).every(isOver);
+      return waits && !isUnheard(history) && taskUsersForTurn(history).every(isOver);
     },
   };
 }

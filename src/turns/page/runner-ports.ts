@@ -29,7 +29,7 @@ const chats: Chats = {
   },
   hasWorkspaceFolder(host) {
     const panel = panelOf(host);
-    if (!panel) return false;
+    if (!panel || liveChats().some((chat) => chat.panel === panel)) return true;
     return chatState.panels.includes(panel) ? !workspaceState.activeFolderMissing : Boolean(panelFolder(panel));
   },
   hasRunFolder,

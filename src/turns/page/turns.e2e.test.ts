@@ -53,6 +53,17 @@ test('a message is saved before it is answered, and the engine learns how its re
   expect(await api.calls('setBusy')).toEqual([[true], [false]]);
 });
 
+test('a chat that belongs to no workspace needs no folder', async () => {
+  const { api, panel, inside, write } = await twoChats();
+  await inside.evaluate(({ conversations }, own) => {
+    const { chatState, hostOf, addChat } = conversations;
+    chatState.panels.splice(chatState.panels.indexOf(own), 1);
+    addChat({ ...hostOf(own), panel: own, isLive: false, folder: () => undefined });
+  }, panel);
+  await write('Reparte');
+  await expect.poll(async () => (await requests(api)).map(({ cwd }) => cwd)).toEqual([undefined]);
+});
+
 test('a message of the user lifts the stop that a chat was imported with', async () => {
   const { api, inside, write } = await twoChats();
   await inside.evaluate(({ conversations }) => void Object.assign(conversations.convOf('a') ?? {}, { userStopped: 1 }));

@@ -20,7 +20,10 @@ export interface Chats {
   entryOf(convId: string | null): ConversationIndexEntry | undefined;
   /** Its workspace's folder, which a shared agent may not work in. */
   ownFolder(host: ChatHost): string | undefined;
-  /** False when the folder of the workspace in view is not there, or the chat's workspace has none. */
+  /**
+   * False when the folder of the workspace in view is not there, or the chat's workspace has none. The manager and the
+   * loop agent belong to no workspace, and need none.
+   */
   hasWorkspaceFolder(host: ChatHost): boolean;
   /** Follows a folder to its new name. False when it is gone, or the panel left the chat meanwhile. */
   hasRunFolder(host: ChatHost): Promise<boolean>;

@@ -1,6 +1,7 @@
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { abortTurn, type ChatPanel, hostOf, sueltaModeloDeTarjeta } from '../../../conversations/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
+import { STOPPED_BY_USER } from '../../endings.ts';
 import { outside } from '../outside.ts';
 import { endPctOf } from '../status/percent.ts';
 import { refreshOverview } from '../status/routing.ts';
@@ -34,7 +35,7 @@ export function setPanelBusy(panel: ChatPanel, busy: boolean): void {
 export async function abortMessage(panel: ChatPanel): Promise<void> {
   attempt(() => outside.turns.markUserStopped(panel));
   hostOf(panel).showStopping();
-  abortTurn(panel, 'lo detuviste tú');
+  abortTurn(panel, STOPPED_BY_USER);
   const saved = await attemptAsync(() => outside.turns.markUserStoppedDurably(panel));
   if (!saved) showToast(STOP_NOT_SAVED, WARNING_MS);
 }

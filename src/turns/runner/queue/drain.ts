@@ -70,7 +70,8 @@ export function createDrain({ clock, board, cards }: RunnerPorts, parts: Parts) 
     if (commit.added === 0) return panelDrainOne(host);
     if (!commit.automaticOnly) Object.assign(panel, { _autoChain: 0, _contDirs: null });
     parts.runs.start(host, { automatic: commit.automaticOnly });
-    return true;
+    // Refused while all that is left waits on the user. What stands behind it may still begin.
+    return panel.busy || panelDrainOne(host);
   }
 
   async function panelDrainOne(host: ChatHost): Promise<boolean> {

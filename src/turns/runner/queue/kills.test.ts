@@ -100,7 +100,7 @@ async function live({ act, next }: Scene, lifetime: number): Promise<boolean> {
   await nextPage.work();
 
   const messages = world.chats.get(CHAT)?.messages ?? [];
-  const texts = messages.map(({ content }) => content);
+  const texts = messages.filter(({ _hidden }) => !_hidden).map(({ content }) => content);
   const isSteered = texts.indexOf('tres') === 1;
   expect(texts.filter((text) => text !== 'R')).toEqual(isSteered ? ['uno', 'tres', 'dos'] : written);
   // A steer goes to the turn that it finds, and shares its answer.

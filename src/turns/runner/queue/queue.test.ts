@@ -219,6 +219,34 @@ test('a message that is dropped takes its files and its card along, unless it is
   expect(card).toMatchObject({ runState: 'idle', runReqId: null });
 });
 
+test('a steered message that the disk still lacks is no longer there to drop', async () => {
+  const opened = openRunner();
+  const chat = opened.chat(structuredClone(ANSWERED));
+  const { host, disk, panel } = chat;
+  const { steerNow, panelQueueCommitToHistory, dropQueued } = opened.runner.queue;
+  queue(chat, user('dos', { attachments: [{ name: 'a.png', path: '/copias/a.png' }] }));
+  const msg = panel.queue[0]?.msg as QueuedMessage;
+  disk.refuses = true;
+  steerNow(host, msg);
+  expect(await panelQueueCommitToHistory(host)).toEqual({ ok: false });
+  dropQueued(host, msg);
+  expect([waiting(chat), opened.toasts.at(-1)]).toEqual([['dos'], 'Ese mensaje ya se está procesando']);
+  expect(opened.sent.filter(([call]) => call === 'attachDelete')).toEqual([]);
+});
+
+test('a message that is dropped after its save has failed does not come back from the store', async () => {
+  const opened = openRunner();
+  const chat = opened.chat(structuredClone(ANSWERED));
+  const { host, disk, panel } = chat;
+  const { saveProven } = host;
+  host.saveProven = async (proof) => (await saveProven(proof)) && false;
+  queue(chat, user('dos'));
+  await opened.runner.queue.panelDrainOne(host);
+  expect(textsOf(disk.chats.get('c1')?.messages)).toEqual(AFTER);
+  opened.runner.queue.dropQueued(host, panel.queue[0]?.msg as QueuedMessage);
+  expect(textsOf(disk.chats.get('c1')?.messages)).toEqual(BEFORE);
+});
+
 test.each<[string, Partial<KanbanCard>, boolean]>([
   ['whose line is still to be written', {}, false],
   ['whose line holds nothing up', { _lineaNoBloquea: true }, true],

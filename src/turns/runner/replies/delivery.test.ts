@@ -56,6 +56,13 @@ test('what nobody carries out is neither shown nor stored, and the agent hears o
   expect(stored().at(-1)?.content).toBe('Guardada');
 });
 
+test('a question that holds no task is still read by the user', async () => {
+  const { runner, stored, reply } = await openTalk();
+  runner.pauses.parkTaskWait = async () => false;
+  await reply('Falta algo:\n@@ZUV:await_user:[a1]:Which colour do you want?@@');
+  expect(stored().at(-1)?.content).toBe('Falta algo:\nWhich colour do you want?');
+});
+
 const wrong: Verdict = { ok: false, styleOnly: false, issues: ['claims it ran', 'more'] };
 const NO_REVIEW = 'innegociable incumplido: la revisión cruzada obligatoria no se ejecutó';
 

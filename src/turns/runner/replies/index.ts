@@ -27,10 +27,7 @@ export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
       const reply = await read(turn, { ...answer, text: withQuestions(answer.text) });
       if (!reply) return 'over';
       const judged = judge(reply);
-      if (repair.isDue(judged)) {
-        await repair.sendBack(judged);
-        return 'over';
-      }
+      if (repair.isDue(judged)) return repair.sendBack(judged);
       return (await deliver(judged)) ? 'closing' : 'over';
     },
   };

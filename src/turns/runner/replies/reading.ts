@@ -2,6 +2,7 @@
 import { attempt } from '../../../base/answer.ts';
 import { chainDedupeDirectives } from '../../../outcome/chain.ts';
 import type { TurnCompletion } from '../../../outcome/completion.ts';
+import { limpiaColaAbierta } from '../../../outcome/marks.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
 import { visible } from '../../../outcome/visible.ts';
 import type { RanTurn } from '../../records.ts';
@@ -39,7 +40,8 @@ export function createReading({ outcome, shareOf, nuevaClaveLinea }: RunnerPorts
     const completion = outcome.completionForTurn(answer.text, host);
     const progress = outcome.aplicaProgreso(left, turn, completion.report);
     const { text: told, summary } = outcome.applySummaryDirective(progress.text);
-    const shown = visible(told);
+    // Behind a fence that never closes a directive passes for code, and would be stored with what it carries.
+    const shown = limpiaColaAbierta(visible(told));
     const whole = completion.complete ? outcome.completedTaskOutput(shown, host, answer.text) : shown;
     const saysNothing = !hasRealContent(whole);
     const order = lastUserText(host.history());

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openRunner } from '../../../../test/runner.ts';
+import { task, waitingFor } from '../../../../test/tasks.ts';
 import type { Verdict } from '../../../outcome/reply-outcome.ts';
 import { unjudged } from '../../../outcome/unjudged.ts';
 
@@ -28,6 +29,15 @@ test('an empty reply after real work is not sent back', async () => {
   await write({ disk, ...talk }, 'Pinta');
   await asked[0]?.answer('', { actions: ['Edita a.ts'] });
   expect([asked.length, disk.chats.get('c1')?.messages?.at(-1)?.content]).toEqual([1, NO_ANSWER]);
+});
+
+test('the queue goes on behind a reply that is not sent back, because all the rest waits on the user', async () => {
+  const { chat, write, asked } = openRunner();
+  const talk = chat([task('Pinta', waitingFor([]))]);
+  for (const text of ['sigue', 'Barre']) await write(talk, text);
+  await asked[0]?.answer(CUT);
+  await asked[1]?.answer('✓');
+  expect(asked[2]?.request.messages?.at(-1)?.content).toBe('Barre');
 });
 
 test('a reply that the provider cut stays, is gone on with twice, and does nothing again', async () => {

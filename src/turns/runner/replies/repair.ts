@@ -2,7 +2,7 @@
 import { _trimWords } from '../../../base/prose.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { addToContinuation } from '../../../outcome/pending-continuation.ts';
-import type { Parts } from '../parts.ts';
+import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { asksToGoOn, isSentBack } from './repair-gate.ts';
 import { continuationRepairNote, verifierRepairNote } from './repair-notes.ts';
@@ -65,20 +65,22 @@ export function createRepair({ clock, outcome }: RunnerPorts, parts: Parts) {
     if (verdict._trunc || (goesOn && !verdict._countPending)) addToContinuation(host, done, panel._contDirs);
   }
 
-  /** Ends the turn of the reply, whatever follows. */
-  async function sendBack(reply: JudgedReply): Promise<void> {
+  async function sendBack(reply: JudgedReply): Promise<Ending> {
     const { host, verdict, hasAdvanced, actions } = reply;
     const { _countPending, issues } = verdict;
     const goesOn = asksToGoOn(verdict);
     if (!hasAdvanced) parts.repairs.bumpRepairs(host.keys().repairs);
     actions.length = 0;
-    if (goesOn && !(await keepDraft(reply))) return;
+    if (goesOn && !(await keepDraft(reply))) return 'over';
 
     addNote(reply, goesOn);
     void host.save();
     const reason = `repito el turno: ${_trimWords(issues[0] ?? '', REASON_WORDS)}`;
     const options = { ...(_countPending && { counts: false as const }), ...(goesOn && { quiet: true as const }) };
-    if (parts.stops.autoTurnAllowed(host, reason, options)) parts.runs.start(host, { automatic: true });
+    // What waits behind the task may begin, when the rest of it waits on the user by now.
+    if (!parts.stops.autoTurnAllowed(host, reason, options)) return 'closing';
+    parts.runs.start(host, { automatic: true });
+    return 'over';
   }
 
   return { isDue, sendBack };

@@ -80,11 +80,12 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
     const reqId = left?.reqId ?? randomBase36(11);
     Object.assign(panel, {
       reqId,
-      _autoTurnRun: isAutomatic || Boolean(panel._autoTurnRun),
+      _autoTurnRun: isAutomatic,
       _sentAt: 0,
       _turnStartedAt: clock.now(),
       _trabajadoMs: 0,
       _stoppedUnfinished: false,
+      _connStalled: false,
     });
     if (!isAutomatic) parts.stops.clearUserStopped(host);
 
@@ -102,9 +103,10 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
     const ownModel = host.takeModel();
     const model = left?.model ?? ownModel;
     Object.assign(panel, { _turnModel: model ?? models.appModel(), _turnModelsSeen: [], _lastModels: null });
-    host.setBusy(true);
-    acceptEarlierLines(host);
-    host.showStatus(reqId, left ? undefined : textOf(last?.content));
+    // From here on the chat is busy, and only a turn that goes on frees it, whatever the window fails at.
+    attempt(() => host.setBusy(true));
+    attempt(() => acceptEarlierLines(host));
+    attempt(() => host.showStatus(reqId, left ? undefined : textOf(last?.content)));
     const modelPinned = Boolean(ownModel);
     return { host, reqId, chatKey, generation, isAutomatic, isNudged, owns, actions: [], t0, model, modelPinned, left };
   };

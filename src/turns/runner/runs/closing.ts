@@ -1,8 +1,9 @@
 // What follows every turn that came to an end, whatever the end was.
+import { STOPPED_BY_USER } from '../../../chat/endings.ts';
 import type { TurnAnswer } from '../../records.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { type Run, STOPPED_BY_USER } from './run.ts';
+import { hasPanel, type Run } from './run.ts';
 
 export function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Parts) {
   /** A stop holds the queue back, unless it was one card's, or the user has written since and so lifted it. */
@@ -26,6 +27,7 @@ export function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Pa
       await parts.failures.webCompleteOutcome(host, reqId, confirmed);
     }
     repaintOverview();
+    if (!hasPanel(run)) return false;
     if (!panel._autoTurnRun) host.focus();
     panel._autoTurnRun = false;
     if (answer.ok && answer.aborted && panel.queue.length > 0) host.saveQueue();

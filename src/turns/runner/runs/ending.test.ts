@@ -24,6 +24,8 @@ test.each<[string, TurnAnswer, { queue?: 0; cards?: true; more?: true; ending?: 
   ['its end, and the user\'s "sigue" has more', RAN, { queue: 0, more: true }, true],
   ['a failure', FAILED, {}, true],
   ['a failure during a "sigue"', FAILED, { queue: 0, more: true }, false],
+  ['a failure that only the user can mend', { ...FAILED, needsUser: true }, {}, false],
+  ['a lost sign-in', { ...FAILED, authRequired: true }, {}, false],
   ['a stop', STOPPED, {}, false],
   ['a stop, and a message of the user that lifts it', { ...STOPPED, abortReason: 'lo detuviste tú' }, {}, true],
   ['the stop of one card', STOPPED, { cards: true }, true],
@@ -58,16 +60,60 @@ test('messages written in a row have a turn each, one after the other', async ()
   expect([asked.length, talk.panel.queue]).toEqual([3, []]);
 });
 
-test("only the user's own turn gives the focus back", async () => {
-  const { start, asked, seen, clock } = chatWithTask();
-  const focused = () => seen.filter(([call]) => call === 'focus').length;
-  for (const automatic of [true, false]) {
+test("what waits behind a task whose folder is gone goes on, in order, with the user's next message", async () => {
+  const { chat, write, asked, chats, clock, runner } = openRunner();
+  const talk = chat();
+  chats.hasRunFolder = async () => false;
+  for (const text of ['uno', 'dos', 'tres']) {
+    talk.composer.text = text;
+    void runner.queue.sendMessage(talk.host);
+  }
+  await clock.advance(0);
+  const shown = () => talk.panel.history.filter(({ _hidden, _system }) => !_hidden && !_system);
+  expect(shown().map(({ content }) => content)).toEqual(['uno', expect.stringContaining('carpeta')]);
+
+  chats.hasRunFolder = async () => true;
+  await write(talk, 'cuatro');
+  for (const turn of [1, 2, 3]) await asked[turn - 1]?.answer(`R${turn}`);
+  expect(
+    shown()
+      .slice(2)
+      .map(({ content }) => content),
+  ).toEqual(['dos', 'R1', 'tres', 'R2', 'cuatro', 'R3']);
+});
+
+test("only the user's own turn gives the focus back, also after one of the application without closing steps", async () => {
+  const { start, asked, seen, clock, runner } = chatWithTask();
+  const turns = [
+    [true, 'closing', 0],
+    [true, 'over', 0],
+    [false, 'closing', 1],
+  ] as const;
+  for (const [automatic, ending, focused] of turns) {
+    runner.replies.finalize = async () => ending;
     start(automatic);
     await clock.advance(0);
     await asked.at(-1)?.answer('Hecho');
-    expect(focused()).toBe(automatic ? 0 : 1);
+    expect(seen.filter(([call]) => call === 'focus')).toHaveLength(focused);
   }
 });
+
+test.each(['setBusy', 'acceptEarlierLines', 'showStatus', 'clearProgress', 'clearStatus', 'focus'] as const)(
+  'a turn goes on and frees its chat when the window fails at %s',
+  async (call) => {
+    const { start, host, clock, asked, texts, left } = chatWithTask();
+    const show: (...args: never[]) => void = host[call];
+    const fail = (...args: never[]) => {
+      show(...args);
+      throw new Error('fault');
+    };
+    Object.assign(host, { [call]: fail });
+    start();
+    await clock.advance(0);
+    await asked[0]?.answer('Hecho');
+    expect([texts(), left()]).toEqual([['Pinta', 'Hecho'], FREE]);
+  },
+);
 
 test.each([
   ['runs with a turn of its own', {}, 2],

@@ -5,7 +5,10 @@ import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { DELIVERY_ASSEMBLY, stopUnassembled } from './assembly-failure.ts';
 import { createClosing } from './closing.ts';
-import { hasPanel, type Run } from './run.ts';
+import { hasPanel, type Run, showIdle } from './run.ts';
+
+const CAME_LATE =
+  '[The user gave the notice above while you were finishing that reply. Handle it now, and redo nothing that is done.]';
 
 export function createFinalization(ports: RunnerPorts, parts: Parts) {
   const { board, chats } = ports;
@@ -50,9 +53,11 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
       if (panel[field] === reqId) panel[field] = false;
     }
     if (panel._corteDeTarjetaReq === reqId) panel._corteDeTarjetaReq = null;
-    if (isSteered && !isDone && hasPanel(run) && !parts.stops.isUserStopped(host)) {
-      parts.runs.start(host, { automatic: true });
-    }
+    if (!isSteered || isDone || !hasPanel(run) || parts.stops.isUserStopped(host)) return;
+    // Below the reply, which would count as the steer's answer should this turn have to wait, or its page end.
+    host.history().push({ role: 'user', _hidden: true, content: CAME_LATE });
+    void host.save();
+    parts.runs.start(host, { automatic: true });
   }
 
   async function finalize(run: Run, answer: TurnAnswer): Promise<void> {
@@ -61,8 +66,7 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
     const { _convFinalizing } = chats;
     const token = { reqId };
     Object.assign(panel, { _finalizing: true, _finalizingToken: token });
-    host.clearStatus();
-    host.setBusy(false);
+    showIdle(run);
     run.silentRestart = Boolean(panel._silentRestart);
     panel._silentRestart = false;
     _postTurn++;

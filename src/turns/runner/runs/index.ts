@@ -10,8 +10,8 @@ import { createCardRevival } from '../resume/revived-cards.ts';
 import { createBeginning } from './begin.ts';
 import { createFinalization } from './finalization.ts';
 import { isEndStored } from './left-end.ts';
-import { createRequests } from './request.ts';
-import { hasPanel, isLatest, type Run } from './run.ts';
+import { brokenOff, createRequests } from './request.ts';
+import { hasPanel, isLatest, type Run, showIdle } from './run.ts';
 
 const CUT_BY_RESTART = 'la app se reinició mientras trabajaba: la retomo';
 
@@ -29,20 +29,16 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
 
   /** Its answer is dropped, and must not touch what the panel shows by now. */
   function leave(run: Run): void {
-    const { host, reqId } = run;
-    if (isLatest(run)) {
-      host.clearStatus();
-      host.setBusy(false);
-    }
-    parts.leftTurns.stored(reqId);
+    if (isLatest(run)) showIdle(run);
+    parts.leftTurns.stored(run.reqId);
   }
 
   async function carry(run: Run, answerOf: (run: Run) => Promise<TurnAnswer | null>): Promise<void> {
     busyCount++;
     ports.showWorking(true);
     const { host, reqId } = run;
-    const answer = await answerOf(run);
-    host.clearProgress(reqId);
+    const answer = await answerOf(run).catch(brokenOff);
+    attempt(() => host.clearProgress(reqId));
     if (parts.watches.isSettled(reqId)) {
       parts.leftTurns.stored(reqId);
       return;
@@ -92,7 +88,7 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
       if (isCut) prepareRepeat(host, left);
       const { summary = '', models } = left.progress ?? {};
       const run = begin(host, true, left);
-      host.showNews({ summary, models });
+      attempt(() => host.showNews({ summary, models }));
       void carry(run, isCut ? send : receive);
       return true;
     },

@@ -2,16 +2,17 @@
 import { ESFUERZO_FIJO } from '../../../accounts/effort-levels.ts';
 import { messageOf } from '../../../base/answer.ts';
 import { within } from '../../../base/clock.ts';
+import { STOPPED_BY_USER } from '../../../chat/endings.ts';
 import type { TurnContext } from '../../../conversations/live/host.ts';
 import { retiraNotasDeRevision } from '../../../outcome/tasks/retired-notes.ts';
 import { canonicalProductText } from '../../../ui/product-text.ts';
 import { FOLDER_GONE } from '../../folder-gone.ts';
-import type { RanTurn, TurnAnswer } from '../../records.ts';
+import type { FailedTurn, RanTurn, TurnAnswer } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { REPEATS_CUT_TURN } from './restart-note.ts';
-import { hasPanel, type Run, STOPPED_BY_USER } from './run.ts';
+import { hasPanel, type Run } from './run.ts';
 
 const TASKS_UNSAVED = 'Task ownership could not be saved before execution.';
 const OWNERS_PROMPT =
@@ -20,14 +21,21 @@ const OWNERS_PROMPT =
 
 const NO_CONTEXT: TurnContext = { ctx: '', ctxTail: '' };
 
-const stoppedBefore = (abortReason: string | null): RanTurn => ({
+/** What a turn ends with that the user stopped before it was sent. */
+const stoppedBefore = (): RanTurn => ({
   ok: true,
   aborted: true,
-  abortReason,
+  abortReason: STOPPED_BY_USER,
   text: '',
   tokens: 0,
   trabajadoMs: 0,
   actions: [],
+});
+
+/** What a turn ends with whose request broke off on this side. */
+export const brokenOff = (failure: unknown): FailedTurn => ({
+  ok: false,
+  error: messageOf(failure) || 'request failed',
 });
 
 export function createRequests(ports: RunnerPorts, parts: Parts) {
@@ -50,51 +58,43 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
     else if (!(await host.saveProven({ tasks: true }))) throw new Error(TASKS_UNSAVED);
   }
 
-  async function request(run: Run, context: TurnContext): Promise<TurnAnswer> {
-    const { host, reqId, chatKey, t0, modelPinned } = run;
-    const { panel } = host;
-    await store(run);
-    // The last wait: a folder may get another name at any time, and only the page can follow it.
-    const hasFolder = await chats.hasRunFolder(host);
-    if (parts.stops.isUserStopped(host)) return stoppedBefore(STOPPED_BY_USER);
-    if (!hasPanel(run)) return stoppedBefore(null);
-    if (!hasFolder) return { ok: false, error: FOLDER_GONE };
-    panel._sentAt = clock.now();
-    return ports.requestTurn({
-      ...context,
-      messages: retiraNotasDeRevision(host.history()),
-      reqId,
-      cwd: host.folder(),
-      mode: host.mode,
-      model: panel._turnModel,
-      convId: chatKey ?? `panel:${reqId}`,
-      effort: ESFUERZO_FIJO,
-      t0,
-      modelPinned,
-    });
-  }
-
-  const failed = (failure: unknown): TurnAnswer => ({ ok: false, error: messageOf(failure) || 'request failed' });
-
   return {
-    /** Null for a turn that lost its panel before anything was stored for it. */
+    /** Null for a turn that lost its panel before it was sent. */
     async send(run: Run): Promise<TurnAnswer | null> {
-      const { panel } = run.host;
-      // Right after the start, the application's model may still belong to a house that nobody is signed in to.
-      const [context] = await Promise.all([contextOf(run), run.model ? undefined : models.appModelSettled()]);
+      const { host, reqId, chatKey, t0, modelPinned } = run;
+      const { panel } = host;
+      const [context] = await Promise.all([
+        contextOf(run),
+        // At once, so that the store writes the new message and its task together. It takes longer than all the rest.
+        store(run),
+        // Right after the start, the application's model may still belong to a house that nobody is signed in to.
+        run.model ? undefined : models.appModelSettled(),
+      ]);
+      // The last wait: a folder may get another name at any time, and only the page can follow it.
+      const hasFolder = await chats.hasRunFolder(host);
       if (!hasPanel(run)) return null;
+      if (parts.stops.isUserStopped(host)) return stoppedBefore();
+      if (!hasFolder) return { ok: false, error: FOLDER_GONE, needsUser: true };
       if (!run.model) panel._turnModel = models.appModel();
-      return request(run, context).catch(failed);
+      panel._sentAt = clock.now();
+      return ports.requestTurn({
+        ...context,
+        messages: retiraNotasDeRevision(host.history()),
+        reqId,
+        cwd: host.folder(),
+        mode: host.mode,
+        model: panel._turnModel,
+        convId: chatKey ?? `panel:${reqId}`,
+        effort: ESFUERZO_FIJO,
+        t0,
+        modelPinned,
+      });
     },
 
     /** Of a turn that the engine already has; null when it knows nothing of it. */
     async receive({ host, reqId }: Run): Promise<TurnAnswer | null> {
       host.panel._sentAt = clock.now();
-      try {
-        return await api.turnAnswer(reqId);
-      } catch (failure) {
-        return failed(failure);
-      }
+      return api.turnAnswer(reqId);
     },
   };
 }

@@ -1,9 +1,7 @@
 import type { ModelId } from '../../../accounts/records.ts';
+import { attempt } from '../../../base/answer.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
 import type { LeftTurn } from '../../records.ts';
-
-/** The reason that the user's own stop gives. */
-export const STOPPED_BY_USER = 'lo detuviste tú';
 
 /** A turn, with what only the runner's own steps need of it. */
 export interface Run extends ChatTurn {
@@ -24,3 +22,9 @@ export const isLatest = ({ host, reqId, generation }: Run) =>
 
 /** Weaker than `owns`: also true for a turn that the user has stopped, which still has to be told about. */
 export const hasPanel = (run: Run) => isLatest(run) && run.host.keys().turn === run.chatKey;
+
+/** Whatever the window fails at: in a chat that stays busy, all messages wait. */
+export function showIdle({ host }: Run): void {
+  attempt(() => host.clearStatus());
+  attempt(() => host.setBusy(false));
+}

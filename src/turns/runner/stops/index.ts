@@ -18,7 +18,9 @@ const STOPPED = /^(?:detenido|stopped)\b:?\s*/i;
 function stopTasks(host: ChatHost): void {
   const _taskStopGroup = randomBase36(GROUP_LENGTH);
   for (const message of host.history()) {
-    if (message.role !== 'user' || !message._taskPending || message._taskStopped) continue;
+    // A steer that no turn has taken yet is stopped with its task.
+    const isOpen = message._taskPending ?? (message._duenos && !message._hidden);
+    if (message.role !== 'user' || !isOpen || message._taskStopped) continue;
     Object.assign(message, { _taskStopped: true, _taskStopGroup });
   }
 }

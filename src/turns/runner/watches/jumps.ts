@@ -1,10 +1,23 @@
 // The computer slept, or its clock was set. No time that was noted before says anything then.
 import { MINUTE } from '../../../base/durations.ts';
+import type { LiveChat } from '../../../conversations/live/chat.ts';
 import type { RunnerPorts } from '../ports.ts';
 
 const GAP_MAX = 3 * MINUTE;
 
 /** Every turn at work gets its whole time again. */
+function renewTurn(panel: LiveChat, now: number): void {
+  Object.assign(panel, { _lastActivity: now, _stuckRecarga: 0, _turnStartedAt: now });
+  if (panel._sentAt) panel._sentAt = now;
+}
+
+/** A task that was left an hour ago is no older after a night, and no limit lifts later because the clock went back. */
+function moveTimes(panel: LiveChat, gap: number, now: number): void {
+  const { _lastActivity, _tokenResetAt } = panel;
+  if (_lastActivity) panel._lastActivity = Math.min(_lastActivity + gap, now);
+  if (_tokenResetAt && gap < 0) panel._tokenResetAt = _tokenResetAt + gap;
+}
+
 export function createJumpWatch({ clock, chats }: RunnerPorts) {
   let _ultimoVistazo = clock.now();
 
@@ -14,9 +27,8 @@ export function createJumpWatch({ clock, chats }: RunnerPorts) {
     _ultimoVistazo = now;
     if (gap >= 0 && gap <= GAP_MAX) return;
     for (const { panel } of chats.all()) {
-      if (!panel.busy) continue;
-      Object.assign(panel, { _lastActivity: now, _stuckRecarga: 0, _turnStartedAt: now });
-      if (panel._sentAt) panel._sentAt = now;
+      if (panel.busy) renewTurn(panel, now);
+      else moveTimes(panel, gap, now);
     }
   };
 }

@@ -25,7 +25,6 @@ export function createSettling(ports: RunnerPorts, parts: Parts) {
       _sentAt: 0,
       _silentRestart: false,
       _finalizing: false,
-      _autoTurn: false,
       _autoTurnRun: false,
     });
   }
