@@ -12,6 +12,12 @@ export function trimLineEnds(text: string): string {
   return text.replace(/(?<![ \t])[ \t]+(?=\r?\n|$)/g, '');
 }
 
+/** The first `length` characters, on one line. It reads no further than it must: a pasted log has megabytes. */
+export function beginningOf(text: string, length: number): string {
+  const [beginning = ''] = new RegExp(`(?:\\S\\s*){1,${length}}`).exec(text) ?? [];
+  return beginning.replace(/\s+/g, ' ').trim().slice(0, length);
+}
+
 /** The first `count` words with single blanks between them, and "…" when there were more. */
 export function _trimWords(text: string, count: number): string {
   const words = text.trim().split(/\s+/, count + 1);

@@ -1,5 +1,6 @@
 // What a save reads from a history: the chat's title, time, summary, error and state.
 import { textOf } from '../../base/json.ts';
+import { beginningOf } from '../../base/prose.ts';
 import { errorIn } from '../index-entry.ts';
 import { _esAviso, dispText } from '../message-kinds.ts';
 import type { ChatMessage, ConversationState } from '../records.ts';
@@ -15,7 +16,7 @@ const LATEST_DATE = 8_640_000_000_000_000;
 /** Empty when the user's first message has no text. */
 export function automaticTitle(history: readonly ChatMessage[]): string {
   const first = history.find(({ role }) => role === 'user');
-  return first ? dispText(first).replace(/\s+/g, ' ').trim().slice(0, AUTOMATIC_TITLE_MAX) : '';
+  return first ? beginningOf(dispText(first), AUTOMATIC_TITLE_MAX) : '';
 }
 
 /** For a save that nothing in the chat caused, and that must not look like a new message. */

@@ -13,4 +13,8 @@ export function start(context: PageContext, ports: Ports): void {
 }
 
 /** The turns that an earlier page left. Comes before the first chat is opened. */
-export const loadLeftTurns = () => outside.runner.leftTurns.load();
+export function loadLeftTurns(): Promise<void> {
+  // That page may have gone while the tray said that agents work.
+  outside.api.setBusy(false);
+  return outside.runner.leftTurns.load();
+}

@@ -1,11 +1,9 @@
 // What the order of a turn that begins makes of the chat's long plan.
-import { phrase, WORD_END } from '../../../base/prose.ts';
+import { beginningOf, phrase, WORD_END } from '../../../base/prose.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { LongPlan } from '../../../plans/records.ts';
 
 const ORIGIN_MAX = 80;
-/** Enough of an order for its origin: the rest may be a log of megabytes. */
-const BEGINNING = new RegExp(`(?:\\S\\s*){1,${ORIGIN_MAX}}`);
 const GOES_ON = phrase(`^(?:sigue|contin[uú]a|continue|go on|adelante|dale)${WORD_END}`);
 
 export interface Order {
@@ -30,9 +28,8 @@ function objectiveOf({ text, card }: Order): { total: number } | null {
 /** The plan as it was, the very record, when the order changes nothing. */
 export function planAfterOrder(plan: LongPlan | undefined, order: Order): LongPlan | undefined {
   const { enMarcha, cierra, nuevo } = PLAN_LARGO;
-  const [beginning = ''] = BEGINNING.exec(order.text) ?? [];
   // A blank at the cut would make the order differ from the stored one, which has none.
-  const origen = beginning.replace(/\s+/g, ' ').slice(0, ORIGIN_MAX).trimEnd();
+  const origen = beginningOf(order.text, ORIGIN_MAX).trimEnd();
   const objective = objectiveOf(order);
   const isRepeated = origen !== '' && plan?.origen === origen;
   const isSame = origen === '' || isRepeated || GOES_ON.test(origen);
