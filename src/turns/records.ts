@@ -115,6 +115,8 @@ export interface LeftTurn {
   /** "ended": its answer is kept. "cut": it has none, because the application ended first. */
   state: 'running' | 'ended' | 'cut';
   startedAt: number;
+  /** The time of the user's newest message that its agent has. Unknown of one that was cut: it is asked anew. */
+  askedAt?: number;
   model?: ModelId;
   /** What it had told of itself, so that the chat shows it again at once. */
   progress?: RunProgress;

@@ -12,7 +12,7 @@ import { type Spaces, setDesk } from '../desk.ts';
 import { startDisplay } from '../display.ts';
 import { type MainProcess, mainProcessAt } from '../driver/process.ts';
 import { applicationOf, type Kit } from '../kit.ts';
-import { createWorld } from '../world.ts';
+import { createWorld, type World } from '../world.ts';
 import { messageAt } from './conversations.ts';
 
 export const MESSAGES = 500;
@@ -28,6 +28,7 @@ export const longChats = (count: number, length = MESSAGES): Conversation[] =>
 export interface Running extends MainProcess {
   page: Page;
   pid: number;
+  world: World;
 }
 
 export async function inWindow<Result>(
@@ -52,7 +53,7 @@ export async function inWindow<Result>(
     const { browser, page } = await attach(browserFolderOf(world.profile));
     await page.waitForSelector('.panel');
     await pause(SETTLED);
-    const result = await work({ ...line, page, pid: Number(child.pid) });
+    const result = await work({ ...line, page, pid: Number(child.pid), world });
     await browser.close();
     return result;
   } finally {

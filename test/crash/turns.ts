@@ -7,7 +7,6 @@ import { waits } from '../../src/turns/waits.ts';
 import type { CrashAct } from '../crash.ts';
 import { watchedFs } from '../faults.ts';
 import { startHeadless } from '../headless.ts';
-import { stateOf } from '../standins/state.ts';
 import type { World } from '../world.ts';
 
 export const CHAT = 'a';
@@ -38,9 +37,10 @@ async function openChat(world: World) {
   });
   const { api, context, openChat } = await startHeadless(world, { fs });
   const { panel, texts, write, stop } = await openChat(CHAT);
-  const isAtWork = () => panel.busy || panel._finalizing || panel._queueCommitting;
+  const isAtWork = () => Boolean(panel.busy || panel._finalizing || panel._queueCommitting);
   return {
     api,
+    isAtWork,
     /** From now on a change may be the last. */
     arm() {
       count = 0;
@@ -93,14 +93,12 @@ export const stop: CrashAct = async ({ world }) => {
   return true;
 };
 
-/** Confirmed when no agent had started before the user wrote. */
+/** Confirmed when nothing had begun before the user wrote. */
 export const writeAgain: CrashAct = async ({ world }) => {
-  const { write, answers } = await openChat(world);
+  const { isAtWork, write, answers } = await openChat(world);
   await settles();
-  const { length } = stateOf(world.claude.path)
-    .runs()
-    .filter(({ command }) => command === 'turn');
+  const hasBegun = isAtWork();
   await write('tres');
   await answers();
-  return length === 1;
+  return !hasBegun;
 };

@@ -23,6 +23,9 @@ export interface Run {
   env: Record<string, string>;
   stdin: string;
   pid: number;
+  /** When the process began, and when a turn had given its answer: milliseconds since the epoch, with fractions. */
+  startedAt: number;
+  answeredAt?: number;
   /** The session (Claude) or thread (Codex) of a turn. */
   session?: string;
   /** The gate at which the run stands, or `hang`. */

@@ -23,8 +23,10 @@ export async function play(job: Job, prompt: string, scenario: Step[], state: St
   let exitCode: number | undefined;
 
   function finish(text = lastSaid): number {
+    if (job.command !== 'turn') return job.perform();
     if (turn) print(turn.finish(text));
-    return job.command === 'turn' ? 0 : job.perform();
+    state.record({ answeredAt: performance.timeOrigin + performance.now() });
+    return 0;
   }
 
   async function printInHalves(text: string, meanwhile = BETWEEN_HALVES): Promise<void> {

@@ -38,6 +38,7 @@ export async function run(state: State, understand: (args: string[]) => Job, ref
       cwd: process.cwd(),
       env: process.env as Run['env'],
       stdin: '',
+      startedAt: performance.timeOrigin,
       grandchildren: [],
       ignoredTerms: 0,
       ...facts,

@@ -1,5 +1,6 @@
 // A chat's turn is kept until a page has stored its end. So a page that crashes, hangs or is reloaded finds its agents
 // again, and after a start of the application each chat knows what its last turn had done.
+import { claveMsg } from '../../../agents/main/continuation/fingerprints.ts';
 import type { RunProgress } from '../../../agents/records.ts';
 import { raizDe } from '../../../agents/request-ids.ts';
 import type { Clock } from '../../../base/clock.ts';
@@ -44,6 +45,7 @@ export interface LeftTurns {
 interface KeptTurn {
   note: TurnNote;
   state: LeftTurn['state'];
+  askedAt?: number;
   progress?: RunProgress;
   ending?: Promise<TurnAnswer>;
   /** The page that began it is gone, and no other has taken it up. */
@@ -99,11 +101,12 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
       const { reqId = '', convId = '', model, messages } = turn;
       if (!isOfChat(turn)) return run();
       const before = turns().get(reqId)?.note;
-      const task = taskOf(messages);
+      const asked = taskOf(messages);
+      const task = asked ? claveMsg(asked) : '';
       // The session knows nothing of what the user has written since.
       if (before && before.task !== task) ports.forgetSession(reqId);
       const note = { reqId, convId, model, task, startedAt: clock.now(), actions: before?.actions ?? [] };
-      const current: KeptTurn = { note, state: 'running' };
+      const current: KeptTurn = { note, state: 'running', askedAt: asked?.ts };
       turns().delete(reqId);
       turns().set(reqId, current);
       save();
@@ -143,7 +146,7 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
       return Array.from(turns().values(), (turn) => {
         turn.isLeft = true;
         const { task: _, ...note } = turn.note;
-        return { ...note, state: turn.state, progress: turn.progress };
+        return { ...note, state: turn.state, askedAt: turn.askedAt, progress: turn.progress };
       });
     },
 

@@ -2,7 +2,6 @@
 // may end at any moment, and the agent is then told what it had already done.
 import { join } from 'node:path';
 import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
-import { claveMsg } from '../../../agents/main/continuation/fingerprints.ts';
 import type { RunProgress } from '../../../agents/records.ts';
 import { numberOf, recordsOf, textOf } from '../../../base/json.ts';
 import { readJsonBounded } from '../../../base/main/read.ts';
@@ -44,10 +43,8 @@ export function withOpenEnd(actions: readonly string[]): string[] {
 }
 
 /** The application's own notes come and go between two tries of one task. */
-export function taskOf(messages: readonly ChatMessage[]): string {
-  const task = messages.findLast(({ role, _hidden, _system }) => role === 'user' && !_hidden && !_system);
-  return task ? claveMsg(task) : '';
-}
+export const taskOf = (messages: readonly ChatMessage[]) =>
+  messages.findLast(({ role, _hidden, _system }) => role === 'user' && !_hidden && !_system);
 
 export function createTurnNotes({ services: { fs }, profile }: MainContext): TurnNotes {
   const file = join(profile, 'turnos-en-curso.json');

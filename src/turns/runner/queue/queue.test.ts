@@ -273,3 +273,34 @@ test('the queue waits for a line that is being saved, and looks at everything ag
   saved();
   expect([await draining, waiting(chat), chat.panel._lineaEnVuelo]).toEqual([false, ['dos'], null]);
 });
+
+test('a steer goes on in the page that finds its turn', async () => {
+  const aborted = { ok: true, text: '', aborted: true, abortReason: 'información nueva del usuario', actions: [] };
+  const api = {
+    webExecutionBlocked: () => false,
+    leftTurns: async () => [{ reqId: 'r', convId: 'c1', state: 'running', startedAt: 1, actions: [] }],
+    turnAnswer: async () => aborted,
+    turnStored() {},
+  };
+  const opened = openRunner({ api: api as never });
+  await opened.runner.leftTurns.load();
+  const chat = opened.chat([user('uno'), user('dos')], 'c1');
+  opened.runner.resume.maybeResume(chat.host);
+  await opened.clock.advance(0);
+  expect(opened.asked.map(({ request }) => textsOf(request.messages))).toEqual([['uno', 'dos']]);
+});
+
+test('a reply that a new page finds does not answer what came after its request', async () => {
+  const api = {
+    webExecutionBlocked: () => false,
+    leftTurns: async () => [{ reqId: 'r', convId: 'c1', state: 'ended', startedAt: 3, askedAt: 1, actions: [] }],
+    turnAnswer: async () => ({ ok: true, text: 'R', actions: [] }),
+    turnStored() {},
+  };
+  const opened = openRunner({ api: api as never });
+  await opened.runner.leftTurns.load();
+  const chat = opened.chat([user('uno'), user('dos', { ts: 2 })], 'c1');
+  opened.runner.resume.maybeResume(chat.host);
+  await opened.clock.advance(0);
+  expect(opened.asked).toHaveLength(1);
+});

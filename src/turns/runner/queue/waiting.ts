@@ -14,7 +14,7 @@ const IN_PROCESS = 'Ese mensaje ya se está procesando';
 const DROPPED = 'Mensaje eliminado de la cola';
 const NOTICE_MS = 3000;
 
-const STEER_REASON = 'información nueva del usuario';
+export const STEER_REASON = 'información nueva del usuario';
 const STEER_NOTE =
   '[AVISO DE ÚLTIMA HORA del usuario, entregado MIENTRAS trabajabas (mensaje justo encima). Tenlo en cuenta desde ya ' +
   'y sigue con la MISMA tarea donde la dejaste: NO rehagas lo que ya esté hecho, no empieces de cero y no la des por ' +

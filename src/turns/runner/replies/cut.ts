@@ -6,6 +6,7 @@ import type { RanTurn } from '../../records.ts';
 import { keepCardsFromRestarting } from '../failures/carried-cards.ts';
 import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { STEER_REASON } from '../queue/waiting.ts';
 
 const MAY_HAVE_ACTED =
   'este intento ya ejecutó acciones reales, así que no se reanuda automáticamente. Pulsa ▶ para continuar.';
@@ -48,7 +49,9 @@ export function createCut({ board, clock, toast }: RunnerPorts, parts: Parts) {
     }
     // Also after giving a note, or while a hung turn ends, the user may have stopped the chat.
     const mayRunAgain = !isCardStop && !parts.stops.isUserStopped(host);
-    if (panel._steerReq === reqId && mayRunAgain) {
+    // A page that has begun anew since knows of the steer by its reason alone.
+    const isSteered = panel._steerReq === reqId || answer.abortReason === STEER_REASON;
+    if (isSteered && mayRunAgain) {
       panel._steerReq = false;
       runWithNote(turn, answer);
       return 'over';

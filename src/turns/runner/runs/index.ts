@@ -2,6 +2,7 @@
 // earlier page left behind.
 import { attempt } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
+import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
 import type { LeftTurn, TurnAnswer } from '../../records.ts';
 import type { Parts, Runs } from '../parts.ts';
@@ -89,6 +90,9 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
       const { summary = '', models } = left.progress ?? {};
       const run = begin(host, true, left);
       attempt(() => host.showNews({ summary, models }));
+      // What the user has said since its request is asked after its reply, as a late steer is.
+      const isNewer = left.askedAt && host.history().findLast(isVisible)?.ts !== left.askedAt;
+      if (isNewer) host.panel._steerAfter = left.reqId;
       void carry(run, isCut ? send : receive);
       return true;
     },
