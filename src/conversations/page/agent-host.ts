@@ -47,6 +47,7 @@ export function agentHost(panel: ChatPanel): ChatHost {
       return panel.model;
     },
     context: () => outside.turnContext(panel),
+    isAgentOf: ({ agentConvId }) => Boolean(agentConvId) && agentConvId === panel.convId,
 
     draft: () => ({ text: panel.input.value, attachments: panel.attachments }),
     clearDraft() {
@@ -126,6 +127,10 @@ export function agentHost(panel: ChatPanel): ChatHost {
     ...replyLines(panel),
     ...queuedBubbles(panel),
     showStopLine: (text) => showStopLine(panel, text),
-    focus: () => chatState.activePanel === panel && panel.input.focus(),
+    focus() {
+      // Somebody who writes elsewhere, in a find bar or a dialog, goes on there.
+      const isFree = document.activeElement === document.body || panel.el.contains(document.activeElement);
+      if (chatState.activePanel === panel && isFree) panel.input.focus();
+    },
   };
 }
