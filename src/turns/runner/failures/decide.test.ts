@@ -81,7 +81,7 @@ test.each<Row>([
 
 test.each([
   [2, 'resume'],
-  [3, 'tell'],
+  [3, 'tellNotStarted'],
 ])('a program that is not there after %d more tries', (_cortesExternos, step) => {
   expect(stepOf(ran(codexStartError('spawn /opt/codex ENOENT'), SAFE), { _cortesExternos })).toBe(step);
 });

@@ -34,6 +34,8 @@ export type Step =
   | 'leaveLostAccount'
   | 'leaveSpentAccount'
   | 'tellLostSession'
+  /** The agent's program is missing: only the user can bring it. */
+  | 'tellNotStarted'
   /** Something outside the task cut it: go on after a growing wait, for as long as it takes. */
   | 'resume'
   /** It has acted, and a new try could do it twice. */
@@ -86,7 +88,7 @@ const RULES: Rule[] = [
       sesionRenovable || sesionSuscripcion || (cuentaSaturada && cuentaSinSesion),
   ],
 
-  ['tell', ({ error }, { panel }) => isStartErr(error) && (panel._cortesExternos ?? 0) >= START_RETRIES_MAX],
+  ['tellNotStarted', ({ error }, { panel }) => isStartErr(error) && (panel._cortesExternos ?? 0) >= START_RETRIES_MAX],
   ['resume', (answer, { mayGoOn }) => mayGoOn && esCorteExterno(answer)],
   ['tellUnsafe', ({ safeToReplay }) => safeToReplay === false],
   // From here on each step promises that the task goes on by itself.

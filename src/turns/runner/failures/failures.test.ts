@@ -129,6 +129,20 @@ test('a lost connection is waited for, and five times at most', async () => {
   expect([asked.length, panel.history.at(-1)?.content, shown().length]).toEqual([6, `⚠ ${words}`, 7]);
 });
 
+test("a missing program is told after three more tries, and the queue waits for the user's next message", async () => {
+  const error = 'spawn [local path] ENOENT';
+  const { asked, around, chat, panel, shown, write } = await failedTurn(error);
+  await write(chat, 'Después');
+  for (const seconds of [8, 16, 32]) {
+    await around(seconds * 1000);
+    await asked.at(-1)?.fail(error);
+  }
+  expect(shown()).toEqual(['Trabaja', expect.stringMatching(/^⚠ El programa «claude» no está instalado/)]);
+  expect([await around(900_000), panel.queue.length]).toEqual([[4, 4], 1]);
+  await write(chat, 'Ya está');
+  expect(asked.at(-1)?.request.messages?.at(-1)?.content).toBe('Después');
+});
+
 test('a failing provider is asked again by longer and longer waits, until the user writes', async () => {
   const { asked, around, chat, panel, shown, write } = await failedTurn('Overloaded', { authRequired: true });
   for (const [tries, seconds] of [150, 225, 337.5, 506.25, 759.375, 900, 900].entries()) {

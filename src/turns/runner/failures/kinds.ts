@@ -94,7 +94,8 @@ const isLasting = (text: string) =>
   isRefusedByService(text) === true;
 
 /** The user must read it: without what it asks for, any new try fails too. */
-const asksUser = ({ error, authRequired, needsUser }: FailedTurn) => authRequired || needsUser || error === FOLDER_GONE;
+export const asksUser = ({ error, authRequired, needsUser }: FailedTurn) =>
+  authRequired || needsUser || error === FOLDER_GONE;
 
 /**
  * Something outside the task ended it, so the task goes on. The rule asks for a known reason to stop, never for one to

@@ -8,6 +8,7 @@ import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
 import type { FailedTurn } from '../../records.ts';
 import { waits } from '../../waits.ts';
+import { casaDeMotor } from '../engines/models.ts';
 import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { hasOpenTask } from '../resume/open-task.ts';
@@ -22,6 +23,7 @@ import { cleanErr, sentenceOf } from './wording.ts';
 const NOT_SERVED =
   'ninguna de tus cuentas de ChatGPT puede usar ese modelo ahora mismo. No te lo cambio yo: elige otro o revisa tus ' +
   'suscripciones.';
+const NOT_STARTED = 'no está instalado o no se puede abrir. Instálalo y reenvía tu mensaje.';
 const UNSAFE =
   'este intento ya ejecutó acciones reales, así que no lo repito automáticamente para no duplicarlas. Reenvía o pulsa ' +
   '▶ para continuar.';
@@ -149,8 +151,14 @@ export function createSteps(
     tellLostSession(turn, answer) {
       const { host } = turn;
       host.setPendingContinuation(null);
-      parts.failures.cierraTurnoConNota(host, answer, `⚠ ${parts.engines.textoDeSesion(host, answer)}`);
+      parts.failures.cierraTurnoConNota(host, answer, `⚠ ${parts.engines.textoDeSesion(answer)}`);
       keepCardsFromRestarting(board, turn);
+      return 'closing';
+    },
+
+    tellNotStarted({ host }, answer) {
+      const program = casaDeMotor(host.panel._turnModel ?? '') ?? 'claude';
+      parts.failures.cierraTurnoConNota(host, answer, `⚠ El programa «${program}» ${NOT_STARTED}`);
       return 'closing';
     },
 

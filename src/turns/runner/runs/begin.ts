@@ -32,12 +32,10 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
   const { clock, chats, models, board } = ports;
 
   function bindTaskCards(host: ChatHost, cardIds: string[], reqId: string, isAutomatic: boolean): void {
-    const { turn: chatKey } = host.keys();
-    if (!chatKey) return;
     const working = chats.all().filter(({ panel }) => panel.busy);
     const liveReqIds = new Set(working.map(({ panel }) => panel.reqId));
     const tasks = host.panel._turnTaskUsers ?? [];
-    bindCards(board, { chatKey, reqId, isAutomatic, tasks, cardIds, liveReqIds });
+    bindCards(board, { host, reqId, isAutomatic, tasks, cardIds, liveReqIds });
   }
 
   /** It counted another execution of the card. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { memoryChat } from '../../../../test/chat-host.ts';
 import { memoryBoard } from '../../../../test/runner.ts';
 import type { KanbanCard } from '../../../board/records.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
@@ -50,7 +51,7 @@ test.each<[string, Partial<KanbanCard>, { automatic?: true }, Partial<KanbanCard
   const board = memoryBoard([card]);
   const unchanged = JSON.stringify(card);
   const binding = {
-    chatKey: 'c1',
+    host: memoryChat([], 'c1').host,
     reqId: 'new',
     isAutomatic: automatic === true,
     tasks: [task],

@@ -1,12 +1,14 @@
 // The cards of a turn that begins are bound to its request, and shown at work.
 import type { CardBoard } from '../../../board/card-board.ts';
 import type { KanbanCard } from '../../../board/records.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { cardFinder } from '../../../outcome/tasks/cards.ts';
 import { isOfAnotherRun } from '../../../outcome/tasks/holds.ts';
 
 export interface CardBinding {
-  chatKey: string;
+  /** The chat that the turn is in. */
+  host: Pick<ChatHost, 'isAgentOf'>;
   reqId: string;
   isAutomatic: boolean;
   tasks: readonly ChatMessage[];
@@ -42,8 +44,8 @@ function bindIdle(board: CardBoard, card: KanbanCard, { reqId, isAutomatic, task
 }
 
 function bind(board: CardBoard, card: KanbanCard, binding: CardBinding): boolean {
-  const { chatKey, tasks } = binding;
-  if (card.agentConvId !== chatKey || board.kbAparcadaId(card.id)) return false;
+  const { host, tasks } = binding;
+  if (!host.isAgentOf(card) || board.kbAparcadaId(card.id)) return false;
   const isFree = !card.paradaPorTi && !card.waitingForUser && !board.kbEnHechos(card);
   if (card.runState === 'running') return bindRunning(board, card, binding, isFree && !isPlayedAgain(card, tasks));
   return card.runState === 'idle' && isFree && bindIdle(board, card, binding);

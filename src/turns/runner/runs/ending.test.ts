@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { memoryBoard, openRunner } from '../../../../test/runner.ts';
-import { chatWithTask, FREE, RAN, said } from '../../../../test/runs.ts';
+import { memoryBoard, openRunner, RAN } from '../../../../test/runner.ts';
+import { chatWithTask, FREE, said } from '../../../../test/runs.ts';
 import type { TurnAnswer } from '../../records.ts';
 
 test('a turn that was given up for lost is counted once, and its late answer changes nothing', async () => {
@@ -26,6 +26,7 @@ test.each<[string, TurnAnswer, { queue?: 0; cards?: true; more?: true; ending?: 
   ['a failure during a "sigue"', FAILED, { queue: 0, more: true }, false],
   ['a failure that only the user can mend', { ...FAILED, needsUser: true }, {}, false],
   ['a lost sign-in', { ...FAILED, authRequired: true }, {}, false],
+  ["an agent's program that is missing", { ...FAILED, error: 'spawn /opt/claude ENOENT' }, {}, false],
   ['a stop', STOPPED, {}, false],
   ['a stop, and a message of the user that lifts it', { ...STOPPED, abortReason: 'lo detuviste tú' }, {}, true],
   ['the stop of one card', STOPPED, { cards: true }, true],

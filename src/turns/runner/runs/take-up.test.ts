@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { chatWithTask, FREE, RAN, said } from '../../../../test/runs.ts';
+import { RAN } from '../../../../test/runner.ts';
+import { chatWithTask, FREE, said } from '../../../../test/runs.ts';
 import { MARCA_REINICIO } from '../../../agents/main/continuation/notes.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { lastIsUnanswered } from '../../../conversations/unanswered.ts';
