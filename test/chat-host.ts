@@ -8,7 +8,7 @@ import { checkpointIn, checkpointKey, taskProofOf, withoutSystemNotes } from '..
 import { changeStoredQueues } from '../src/conversations/record/stored-queues.ts';
 import type { ChatMessage, Conversation } from '../src/conversations/records.ts';
 
-const noLongerWaiting = { _stuckFlagged: false, _waitingTokens: false, _tokenResetAt: 0 };
+const noLongerWaiting = { _waitingTokens: false, _tokenResetAt: 0 };
 
 type Marks = Omit<Conversation, 'id' | 'messages'>;
 
@@ -71,6 +71,7 @@ export function memoryChat(
     folder: () => undefined,
     takeModel: () => panel.model,
     context: async () => ({ ctx: '', ctxTail: '' }),
+    isAgentOf: ({ agentConvId }) => Boolean(agentConvId) && agentConvId === panel.convId,
     draft: () => composer,
     clearDraft: () => void Object.assign(composer, { text: '', attachments: [] }),
     saveModel: () => void save(),

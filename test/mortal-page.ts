@@ -4,8 +4,7 @@ import type { Conversation } from '../src/conversations/records.ts';
 import type { LeftTurn } from '../src/turns/records.ts';
 import type { RunnerPorts } from '../src/turns/runner/ports.ts';
 import { type ManualClock, manualClock } from './clock.ts';
-import { memoryStorage, openRunner } from './runner.ts';
-import { RAN } from './runs.ts';
+import { memoryStorage, openRunner, openStored, RAN } from './runner.ts';
 
 const CHAT = 'c1';
 
@@ -51,8 +50,7 @@ export function openMortalPage(world: World, ports: Partial<RunnerPorts> = {}) {
     },
     clock,
   );
-  const chat = opened.chat(structuredClone(chats.get(CHAT)?.messages), CHAT);
-  chat.host.setStopMark(Boolean(chats.get(CHAT)?.userStopped));
+  const chat = openStored(opened, CHAT, chats.get(CHAT));
   chat.disk.chats.set = (id, saved) => {
     act(() => chats.set(id, saved));
     return chats;

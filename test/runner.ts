@@ -4,7 +4,7 @@ import type { KanbanCard } from '../src/board/records.ts';
 import type { Api } from '../src/bridge/api.ts';
 import { restoredQueue } from '../src/conversations/record/queue.ts';
 import { storedQueue } from '../src/conversations/record/stored-queues.ts';
-import type { ChatMessage } from '../src/conversations/records.ts';
+import type { ChatMessage, Conversation } from '../src/conversations/records.ts';
 import { waits } from '../src/conversations/waits.ts';
 import { createReviewStore } from '../src/outcome/review-store.ts';
 import { unjudged } from '../src/outcome/unjudged.ts';
@@ -60,7 +60,7 @@ export function memoryBoard(cards: KanbanCard[] = []): CardBoard & { saves: numb
   };
 }
 
-const RAN: RanTurn = { ok: true, text: 'Hecho', tokens: 0, trabajadoMs: 0, actions: [], abortReason: null };
+export const RAN: RanTurn = { ok: true, text: 'Hecho', tokens: 0, trabajadoMs: 0, actions: [], abortReason: null };
 const FAILED: FailedTurn = { ok: false, error: 'Caído' };
 
 export interface AskedTurn {
@@ -106,7 +106,6 @@ export function openRunner(ports: Partial<RunnerPorts> = {}, clock = manualClock
   const chats: Chats = {
     all: () => open.map(({ host }) => host),
     manager: () => undefined,
-    entryOf: () => undefined,
     ownFolder: (host) => host.folder(),
     hasWorkspaceFolder: () => true,
     hasRunFolder: async () => true,
@@ -176,7 +175,26 @@ export function openRunner(ports: Partial<RunnerPorts> = {}, clock = manualClock
   };
 }
 
-/** The application ends, and a new page opens the chat as disk and page storage have it. Nothing of the old one goes on. */
+/** As a new page finds the chat on disk and in page storage. */
+export function openStored(
+  opened: Pick<ReturnType<typeof openRunner>, 'chat' | 'storage'>,
+  convId: string | null,
+  onDisk: Conversation | undefined,
+): Chat {
+  const stored = structuredClone(onDisk);
+  const chat = opened.chat(stored?.messages, convId);
+  const { host, panel } = chat;
+  host.setStopMark(Boolean(stored?.userStopped));
+  host.setPlan(stored?.planLargo);
+  if (stored?.pendingContinue) {
+    host.setPendingContinuation({ acts: stored.pendingActs ?? [], dirs: stored.pendingDirs ?? [] });
+  }
+  const queue = restoredQueue(storedQueue(opened.storage, convId ?? '') ?? [], [], host.history());
+  panel.queue = queue.map((msg) => ({ msg }));
+  return chat;
+}
+
+/** The application ends, and a new page opens the chat and goes on with it. Nothing of the old one does. */
 export function restart(
   { clock, storage }: Pick<ReturnType<typeof openRunner>, 'clock' | 'storage'>,
   { panel, disk }: Pick<Chat, 'panel' | 'disk'>,
@@ -184,17 +202,9 @@ export function restart(
 ) {
   const opened = openRunner({ ...ports, storage }, manualClock(clock.now()));
   const { runner } = opened;
-  const stored = structuredClone(disk.chats.get(panel.convId ?? ''));
-  const chat = opened.chat(stored?.messages, panel.convId);
+  const chat = openStored(opened, panel.convId, disk.chats.get(panel.convId ?? ''));
   const { host } = chat;
   Object.assign(chat.disk, disk);
-  host.setStopMark(Boolean(stored?.userStopped));
-  host.setPlan(stored?.planLargo);
-  if (stored?.pendingContinue) {
-    host.setPendingContinuation({ acts: stored.pendingActs ?? [], dirs: stored.pendingDirs ?? [] });
-  }
-  const queue = restoredQueue(storedQueue(storage, panel.convId ?? '') ?? [], [], host.history());
-  chat.panel.queue = queue.map((msg) => ({ msg }));
   for (const part of [runner.failures, runner.limits, runner.watches]) part.start();
   opened.clock.after(waits.drainAfterLoad, () => void runner.queue.panelDrainOne(host));
   runner.resume.maybeResume(host);

@@ -1,10 +1,7 @@
 // A chat whose turns a test starts, answers and breaks off.
 import type { ChatMessage } from '../src/conversations/records.ts';
-import type { RanTurn } from '../src/turns/records.ts';
 import type { RunnerPorts } from '../src/turns/runner/ports.ts';
 import { openRunner } from './runner.ts';
-
-export const RAN: RanTurn = { ok: true, text: 'Hecho', tokens: 0, trabajadoMs: 0, actions: [], abortReason: null };
 
 /** What any turn must leave in `left()`, however it ended. */
 export const FREE = { isWorking: false, isBusy: false, isFinalizing: false };

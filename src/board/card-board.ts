@@ -1,3 +1,4 @@
+import type { ChatHost } from '../conversations/live/host.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import type { KanbanCard } from './records.ts';
 
@@ -24,8 +25,8 @@ export interface CardBoard {
   kbATrabajando(card: KanbanCard): boolean;
   /** From "En proceso" to the top of "Para revisar". False when it was not there. */
   kbAParaRevisar(card: KanbanCard, reason: string): boolean;
-  /** Takes those of the agent's parked cards back to work that the turn about to begin will carry. Not for the loop agent. */
-  kbAdoptaLoQueSeTrabaja(chatKey: string, history: ChatMessage[]): void;
+  /** Takes those of the chat's parked cards back to work that the turn about to begin will carry. */
+  kbAdoptaLoQueSeTrabaja(host: ChatHost): void;
 
   save(): void;
   /** Does nothing while the board is not shown. */

@@ -77,7 +77,6 @@ export const later = {
     managerView: {
       showList: (list) => cannot(`abrir «${list}»`),
       scheduleRenderZuvBoard: nothing,
-      renderZuvBoard: nothing,
     },
     share: {
       shareOf: none,

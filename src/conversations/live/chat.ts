@@ -87,8 +87,6 @@ export interface ActivityState {
   /** Display names of the turn's models: as they appeared, and as last shown. turns empties both at a start. */
   _turnModelsSeen?: string[];
   _lastModels?: string[] | null;
-  /** Cleared whenever the panel turns busy. */
-  _stuckFlagged?: boolean;
 }
 
 export const noActivity = (): Fresh<ActivityState, 'busy'> => ({
@@ -96,7 +94,6 @@ export const noActivity = (): Fresh<ActivityState, 'busy'> => ({
   _lastStatus: undefined,
   _turnModelsSeen: undefined,
   _lastModels: null,
-  _stuckFlagged: false,
 });
 
 /**

@@ -23,7 +23,7 @@ export interface ChatKeys {
 export interface ChatProof {
   /** A message with this `appRk`. */
   line?: string;
-  /** The turn's tasks, still pending. Only an agent's chat checks this; the others list them in `messages`. */
+  /** The turn's tasks, which the panel holds in `_turnTaskUsers`, still pending. */
   tasks?: boolean;
   /** Each by its `_qid`, with the same JSON text. */
   messages?: ChatMessage[];
@@ -61,7 +61,7 @@ export interface TurnNews {
 
 /** Where a turn shows itself. */
 interface ChatScreen {
-  /** A message that the history has just got, below the others. */
+  /** Below the others: a message that the history has just got, or a notice that it never gets. */
   draw(message: ChatMessage): void;
   /** One that the history has lost. */
   undraw(message: ChatMessage): void;
@@ -69,7 +69,10 @@ interface ChatScreen {
   drawLines(message: ChatMessage): void;
   /** Below a drawn reply, as long as the panel shows it: it may break a rule. A reply has one such warning, the first. */
   warn(message: ChatMessage, issue: string): void;
-  /** A message that comes while this is set waits in the queue. */
+  /**
+   * A message that comes while this is set waits in the queue. Setting it is also a sign of life, and ends the panel's
+   * wait for tokens.
+   */
   setBusy(busy: boolean): void;
   /**
    * The sign that a turn works, in which the progress of `reqId` appears. `task` sizes its estimate; without it the
@@ -119,6 +122,14 @@ export interface ChatHost extends ChatScreen {
   /** Part of every request. It may take seconds, and never rejects. */
   context(): Promise<TurnContext>;
 
+  /** Whether the card is this chat's to work on. The manager has those whose agent is gone, or that never had one. */
+  isAgentOf(card: { agentConvId?: string }): boolean;
+  /** Only the manager works on its cards as a group, so its messages need not name them. */
+  readonly cardGroup?: {
+    /** The group begins anew with what it may spend. */
+    kbResetZuvNudge(): void;
+  };
+
   /** What the composer holds. */
   draft(): Draft;
   clearDraft(): void;
@@ -126,7 +137,11 @@ export interface ChatHost extends ChatScreen {
   /** Keeps the user's choice, which stands in the panel, with the chat. */
   saveModel(): void;
 
-  /** Whether the store took it, which is not yet to say that it is on disk. Neither save throws or rejects. */
+  /**
+   * Whether the store took it, which is not yet to say that it is on disk. Neither save throws or rejects, and either
+   * drops the chat's recovery copy once the message in it (`checkpointIn`) is stored: until then each start finds a
+   * stopped chat.
+   */
   save(): boolean | Promise<boolean>;
   /** True only after it was read back. */
   saveProven(proof: ChatProof): boolean | Promise<boolean>;

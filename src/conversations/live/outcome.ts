@@ -92,7 +92,4 @@ export interface ManagerState {
   /** The Telegram chats that wait for the next turn, and those that the running turn answers (telegram empties it). */
   _tgPend?: string[];
   _tgTurn?: string[];
-  /** Drain passes in a row that stood back for a cut task, and for the board's check of pending lines. */
-  _esperasCola?: number;
-  _esperaCura?: number;
 }

@@ -152,8 +152,7 @@ export interface RetryState extends TokenWait, CodexRetries {
   _cortesExternos?: number;
   _corteTimer?: Cancel | null;
 
-  /** What one message of the user may spend: switches of model, a retry of a failing model, one of a hung turn. */
-  _modelSwitches?: number;
+  /** What one message of the user may spend: a retry of a failing model, one of a hung turn. */
   _badModelRetried?: boolean;
   _stuckAutoRetried?: boolean;
   /** The engine versions with which this model was already tried again; each message of the user clears it too. */
@@ -181,7 +180,6 @@ export const noRetries = (): Fresh<RetryState> => ({
   _apiMsgShown: false,
   _cortesExternos: 0,
   _corteTimer: null,
-  _modelSwitches: 0,
   _badModelRetried: false,
   _stuckAutoRetried: false,
   _motorProbado: null,

@@ -139,10 +139,10 @@ const cases: Record<string, (chat: Played) => Promise<void>> = {
     expect(await host.saveStopMark()).toBe(false);
   },
   async 'a turn that works waits for no tokens and shows a sign of life'({ host, panel }) {
-    const waits = { _waitingTokens: true, _tokenResetAt: 5, _tokenMsgShown: true, _stuckFlagged: true };
+    const waits = { _waitingTokens: true, _tokenResetAt: 5, _tokenMsgShown: true };
     Object.assign(panel, { ...waits, _lastActivity: 1 });
     host.setBusy(true);
-    const ended = { _waitingTokens: false, _tokenResetAt: 0, _stuckFlagged: false };
+    const ended = { _waitingTokens: false, _tokenResetAt: 0 };
     expect(panel).toMatchObject({ ...waits, ...ended, busy: true });
     expect(panel._lastActivity).toBeGreaterThan(1);
   },

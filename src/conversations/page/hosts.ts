@@ -7,7 +7,7 @@ import type { ChatPanel } from './panel.ts';
 /** A chat without a place in the grid, as its feature adds it. */
 export interface OwnChat extends ChatHost {
   readonly panel: ChatPanel;
-  /** `allLivePanels` lists it, so it is stopped, watched and reset like an agent. The loop agent's is not. */
+  /** `allLivePanels` lists it, so it is stopped and reset like an agent. The loop agent's is not. */
   readonly isLive: boolean;
 }
 
@@ -17,6 +17,9 @@ const ownChats = new Map<ChatPanel, OwnChat>();
 export const addChat = (chat: OwnChat) => void ownChats.set(chat.panel, chat);
 
 export const hostOf = (panel: ChatPanel): ChatHost => ownChats.get(panel) ?? agentHost(panel);
+
+/** The manager's and the loop agent's. */
+export const ownPanels = (): ChatPanel[] => [...ownChats.keys()];
 
 /** Those that live beside the grid. */
 export const liveChats = (): OwnChat[] => [...ownChats.values()].filter(({ isLive }) => isLive);

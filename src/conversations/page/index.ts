@@ -1,7 +1,7 @@
 export * from './actions/index.ts';
 export { convOf, saveConversations } from './chat-index.ts';
 export * from './grid/index.ts';
-export { addChat, hostOf, liveChats, type OwnChat } from './hosts.ts';
+export { addChat, hostOf, liveChats, type OwnChat, ownPanels } from './hosts.ts';
 export { abortTurn, allLivePanels, chatIdOf, dropPendingWork, holdsChat } from './live-panels.ts';
 export * from './model/index.ts';
 export type { ChatPanel } from './panel.ts';

@@ -103,7 +103,6 @@ export interface ManagerView {
   showList(list: 'skills' | 'loops' | 'vault', wsId: string): void;
   /** Calls close together make one repaint. */
   scheduleRenderZuvBoard(): void;
-  renderZuvBoard(): void;
 }
 
 /** The features around the chats, which the start-up hands to each feature that takes part in them. */

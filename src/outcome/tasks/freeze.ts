@@ -40,7 +40,7 @@ function openCounts({ states, directStates }: TurnCompletion): OpenCount[] {
 }
 
 export function createFreeze(
-  { board, clock, completions }: { board: CardBoard; clock: Clock; completions: Completions },
+  { board, clock, outcome }: { board: CardBoard; clock: Clock; outcome: Completions },
   { taskCardIds, turnoCardIds }: TaskCards,
   { taskUsersForTurn }: Selection,
 ) {
@@ -92,10 +92,9 @@ export function createFreeze(
   return function freeze(host: ChatHost): void {
     const { panel } = host;
     const history = host.history();
-    const chatKey = host.keys().turn;
     const changes = createCardChanges(board, clock);
     dropLostCards(history, changes);
-    if (chatKey) attempt(() => board.kbAdoptaLoQueSeTrabaja(chatKey, history));
+    attempt(() => board.kbAdoptaLoQueSeTrabaja(host));
 
     const selected = taskUsersForTurn(history);
     for (const task of selected) delete task._sinLanzar;
@@ -115,7 +114,7 @@ export function createFreeze(
       if (message._taskWaitingUser) message._taskWaitingOnly = !tasks.includes(message);
       else if (message._taskWaitingOnly !== undefined) delete message._taskWaitingOnly;
     }
-    const completion = completions.completionForTurn('', host);
+    const completion = outcome.completionForTurn('', host);
     const complete = new Set(completion.states.filter((state) => state.alreadyComplete).map(({ card }) => card.id));
     const counts = openCounts(completion);
     for (const task of tasks) {

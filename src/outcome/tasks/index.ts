@@ -15,7 +15,7 @@ import { createWaits } from './waits.ts';
 export interface TaskPorts {
   clock: Clock;
   board: CardBoard;
-  completions: Completions;
+  outcome: Completions;
 }
 
 export interface Tasks {

@@ -9,7 +9,7 @@ import {
 } from '../../accounts/page/index.ts';
 import { isPasting, nuevaClaveLinea } from '../../chat/page/index.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
-import { allLivePanels, chatState, convOf, hostOf, liveChats } from '../../conversations/page/index.ts';
+import { allLivePanels, chatState, hostOf, liveChats, ownPanels } from '../../conversations/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { panelFolder, workspaceState } from '../../workspaces/page/index.ts';
 import type { Chats, Models, RunnerPorts } from '../runner/ports.ts';
@@ -17,19 +17,19 @@ import { hasRunFolder } from './folder-gate.ts';
 import { outside } from './outside.ts';
 import { requestTurn } from './request-turn.ts';
 
-const panelOf = ({ panel }: ChatHost) => allLivePanels().find((live) => live === panel);
+const panels = () => [...new Set([...allLivePanels(), ...ownPanels()])];
+const panelOf = ({ panel }: ChatHost) => panels().find((live) => live === panel);
 
 const chats: Chats = {
-  all: () => allLivePanels().map(hostOf),
+  all: () => panels().map(hostOf),
   manager: () => liveChats()[0],
-  entryOf: convOf,
   ownFolder(host) {
     const panel = panelOf(host);
     return panel && panelFolder(panel);
   },
   hasWorkspaceFolder(host) {
     const panel = panelOf(host);
-    if (!panel || liveChats().some((chat) => chat.panel === panel)) return true;
+    if (!panel || ownPanels().includes(panel)) return true;
     return chatState.panels.includes(panel) ? !workspaceState.activeFolderMissing : Boolean(panelFolder(panel));
   },
   hasRunFolder,

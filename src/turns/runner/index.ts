@@ -19,11 +19,10 @@ import { createWatches } from './watches/index.ts';
 /** Starts nothing and reads nothing. */
 export function createRunner(ports: RunnerPorts): Parts {
   const parts = {} as Parts;
-  const ofOutcome = { ...ports, completions: ports.outcome };
   return Object.assign(parts, {
     repairs: createRepairs(ports.storage),
-    tasks: createTasks(ofOutcome),
-    pauses: createPauses(ofOutcome, parts),
+    tasks: createTasks(ports),
+    pauses: createPauses(ports, parts),
     checkpoints: createCheckpoints(ports, parts),
     stops: createStops(ports, parts),
     queue: createQueue(ports, parts),

@@ -119,7 +119,7 @@ export interface Engines {
   /** For a model that the provider calls invalid: one more try, or a closing note. */
   handleInvalidModel(host: ChatHost, answer: FailedTurn): Promise<void>;
   /** The sentence for a lost sign-in, with how to go on. */
-  textoDeSesion(host: ChatHost, answer: FailedTurn): string;
+  textoDeSesion(answer: FailedTurn): string;
 }
 
 export interface Resume {

@@ -7,17 +7,15 @@ import type { CardBoard } from '../../board/card-board.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { Api } from '../../bridge/api.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
-import type { ConversationIndexEntry } from '../../conversations/records.ts';
 import type { CardLines } from '../../outcome/ports.ts';
 import type { ReplyOutcome } from '../../outcome/reply-outcome.ts';
 import type { TurnAnswer, TurnRequest } from '../records.ts';
 
 export interface Chats {
-  /** Those of the agents, also out of view, and the manager's. */
+  /** Every chat whose turns run here, also out of view: one that is missing never wakes from a wait. */
   all(): ChatHost[];
   /** The manager's, once there is one. */
   manager(): ChatHost | undefined;
-  entryOf(convId: string | null): ConversationIndexEntry | undefined;
   /** Its workspace's folder, which a shared agent may not work in. */
   ownFolder(host: ChatHost): string | undefined;
   /**
@@ -48,12 +46,6 @@ export interface Models {
   emailOf(house: HouseId): string;
 }
 
-export interface CardGroup {
-  cards(): KanbanCard[];
-  /** The group begins anew with what it may spend. */
-  kbResetZuvNudge(): void;
-}
-
 /** A chat that several users share, as far as its turns go by it. */
 export interface SharedChat {
   /** This user shared it. */
@@ -74,8 +66,6 @@ export interface RunnerPorts {
   cardLines: CardLines;
   /** Whether a card stands in "Para revisar". */
   cards: { kbEnRevision(card: KanbanCard): boolean };
-  /** Once there is a manager, which runs cards as a group: its messages need not name them. */
-  cardGroupOf?(host: ChatHost): CardGroup | undefined;
   /** What a reply does and whether it counts. */
   outcome: ReplyOutcome;
   shareOf(convId: string | null): SharedChat | null;

@@ -20,7 +20,6 @@ export function setPanelBusy(panel: ChatPanel, busy: boolean): void {
   attempt(() => outside.board.refreshKbAgentPills());
   if (busy) {
     panel._lastActivity = outside.clock.now();
-    panel._stuckFlagged = false;
     panel._waitingTokens = false;
     panel._tokenResetAt = 0;
   } else {

@@ -152,6 +152,6 @@ test.each([
   ],
   ['Sin sesión.', 'Sin sesión. Pulsa ▶ para seguir.'],
 ])('a lost session tells how to go on: %s', (error, sentence) => {
-  const { runner, chat } = openRunner();
-  expect(runner.engines.textoDeSesion(chat().host, { ok: false, error })).toBe(sentence);
+  const { runner } = openRunner();
+  expect(runner.engines.textoDeSesion({ ok: false, error })).toBe(sentence);
 });

@@ -25,7 +25,7 @@ export function createEngines(ports: RunnerPorts, parts: Parts): Engines {
       else close(`⚠ ${error}`);
     },
 
-    textoDeSesion(_host, answer) {
+    textoDeSesion(answer) {
       const sentence = sentenceOf(answer);
       return SAYS_HOW_TO_GO_ON.test(sentence) ? sentence : `${sentence} Pulsa ▶ para seguir.`;
     },

@@ -1,9 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { openRunner } from '../../../../test/runner.ts';
+import { openRunner, RAN } from '../../../../test/runner.ts';
 import type { LeftTurn, RanTurn } from '../../records.ts';
 import type { RunnerPorts } from '../ports.ts';
 
-const RAN: RanTurn = { ok: true, text: 'Hecho', tokens: 0, trabajadoMs: 0, actions: [], abortReason: null };
 const LEFT: LeftTurn = { reqId: 'r', convId: 'c1', state: 'running', startedAt: 1, actions: [] };
 
 /** A page that begins while the engine still has `left` of an earlier one. */

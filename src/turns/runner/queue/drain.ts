@@ -24,7 +24,7 @@ export function createDrain({ clock, board, cards }: RunnerPorts, parts: Parts) 
     const { queue: key } = host.keys();
     if (key && host.panel._lineaEspera === key) return true;
     const owed = board.cards().filter((card) => card.lineaRevisarPendiente && !card._lineaNoBloquea);
-    return owed.some((card) => card.agentConvId === key && cards.kbEnRevision(card));
+    return owed.some((card) => host.isAgentOf(card) && cards.kbEnRevision(card));
   }
 
   async function lineIsSaved({ panel }: ChatHost): Promise<void> {

@@ -1,44 +1,20 @@
 // The page dies after each of its effects in turn, and another one goes on with what it left.
 import { expect, test } from 'vitest';
-import { memoryStorage, openRunner } from '../../../../test/runner.ts';
-import type { KeyValueStorage } from '../../../base/storage.ts';
-import { restoredQueue } from '../../../conversations/record/queue.ts';
-import { storedQueue } from '../../../conversations/record/stored-queues.ts';
-import type { Conversation } from '../../../conversations/records.ts';
+import { emptyWorld, openMortalPage, type World } from '../../../../test/mortal-page.ts';
 import { lastIsUnanswered } from '../../../conversations/unanswered.ts';
 
-const CHAT = 'c1';
-
-interface World {
-  storage: KeyValueStorage;
-  chats: Map<string, Conversation>;
-}
-
 /** Only its first effects reach storage and disk. */
-function openPage({ storage, chats }: World, lifetime: number) {
-  const life = { effects: 0, isOver: () => life.effects >= lifetime };
-  function act(effect: () => unknown): void {
-    if (life.isOver()) return;
-    life.effects++;
-    effect();
-  }
-  const opened = openRunner({
-    storage: {
-      ...storage,
-      setItem: (key, value) => act(() => storage.setItem(key, value)),
-      removeItem: (key) => act(() => storage.removeItem(key)),
-    },
-  });
-  const chat = opened.chat(structuredClone(chats.get(CHAT)?.messages), CHAT);
-  chat.panel.queue = restoredQueue(storedQueue(storage, CHAT) ?? [], [], chat.panel.history).map((msg) => ({ msg }));
-  chat.host.setStopMark(Boolean(chats.get(CHAT)?.userStopped));
-  Object.assign(chat.disk, { chats: { set: (id: string, saved: Conversation) => act(() => chats.set(id, saved)) } });
+function openPage(world: World, effects = Number.POSITIVE_INFINITY) {
+  const page = openMortalPage(world);
+  const { life, chat } = page;
+  life.effects = effects;
+  const isOver = () => life.effects <= 0;
 
   /** The agent answers whatever it is asked, until there is nothing left to do. */
   async function work(): Promise<void> {
-    const { runner, asked, clock } = opened;
+    const { runner, asked, clock } = page;
     if (lastIsUnanswered(chat.panel.history)) runner.runs.start(chat.host, { automatic: true });
-    for (let at = 0; !life.isOver(); at++) {
+    for (let at = 0; !isOver(); at++) {
       await clock.advance(0);
       await runner.queue.panelDrainOne(chat.host);
       await clock.advance(0);
@@ -47,7 +23,7 @@ function openPage({ storage, chats }: World, lifetime: number) {
       await turn.answer('R');
     }
   }
-  return { ...opened, chat, life, work };
+  return { ...page, isOver, work };
 }
 
 type Page = ReturnType<typeof openPage>;
@@ -82,30 +58,30 @@ const SCENES: Record<string, Scene> = {
 
 /** Answers whether the page lived to its end. */
 async function live({ act, next }: Scene, lifetime: number): Promise<boolean> {
-  const world: World = { storage: memoryStorage(), chats: new Map() };
+  const world = emptyWorld();
   const page = openPage(world, lifetime);
   const written: string[] = [];
   for (const text of ['uno', 'dos', 'tres']) {
-    if (page.life.isOver()) break;
+    if (page.isOver()) break;
     await page.write(page.chat, text);
     written.push(text);
   }
-  if (!page.life.isOver()) act?.(page);
+  if (!page.isOver()) act?.(page);
   await page.work();
-  const nextPage = openPage(world, Number.POSITIVE_INFINITY);
+  const nextPage = openPage(world);
   if (next) {
     await nextPage.write(nextPage.chat, next);
     written.push(next);
   }
   await nextPage.work();
 
-  const messages = world.chats.get(CHAT)?.messages ?? [];
+  const messages = world.chats.get('c1')?.messages ?? [];
   const texts = messages.filter(({ _hidden }) => !_hidden).map(({ content }) => content);
   const isSteered = texts.indexOf('tres') === 1;
   expect(texts.filter((text) => text !== 'R')).toEqual(isSteered ? ['uno', 'tres', 'dos'] : written);
   // A steer goes to the turn that it finds, and shares its answer.
   expect(texts.join(' ')).toMatch(isSteered ? /^uno tres R .*dos R$/ : /^(?:\w{3,} R ?)+$/);
-  return !page.life.isOver();
+  return !page.isOver();
 }
 
 test.each(Object.entries(SCENES))(

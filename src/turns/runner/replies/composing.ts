@@ -41,6 +41,6 @@ export function composer({ outcome }: RunnerPorts) {
     const { host, answer, verdict, text } = reply;
     const delivered = outcome.completedTaskOutput(text, host, answer.text);
     if (verdict._countPending) return unfinished(reply, delivered);
-    return { content: delivered || NO_ANSWER, isParked: false };
+    return { content: delivered || host.word(NO_ANSWER), isParked: false };
   };
 }

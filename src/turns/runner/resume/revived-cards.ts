@@ -22,7 +22,7 @@ export function createCardRevival({ board, clock }: { board: CardBoard; clock: C
       ),
     );
     for (const card of revived) {
-      const isLeft = card.runState === 'idle' && card.agentConvId === host.keys().turn;
+      const isLeft = card.runState === 'idle' && host.isAgentOf(card);
       if (!isLeft || card.paradaPorTi || board.kbEnHechos(card)) revived.delete(card);
       else Object.assign(card, { runState: 'running', runReqId: null, noAutoRecover: false, updatedAt: clock.now() });
     }

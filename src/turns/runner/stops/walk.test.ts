@@ -42,6 +42,7 @@ function reopen(before: Pick<Page, 'clock' | 'storage' | 'chat'>): Page {
     liveReqs: async () => [page.panel.reqId],
     subtaskEstimate: async () => ({ ok: true, text: 'STUCK' }),
     modelsFresh: async () => ({ ok: false }),
+    usageGet: async () => ({}),
     cliUpdate: async () => ({ ok: true, after: '2.0.0' }),
   };
   const page: Page = restart(before, before.chat, { api: api as unknown as RunnerPorts['api'] });

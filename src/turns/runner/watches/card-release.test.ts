@@ -3,23 +3,24 @@ import { memoryBoard, openRunner } from '../../../../test/runner.ts';
 import { card } from '../../../../test/tasks.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import type { KanbanCard } from '../../../board/records.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { QueuedMessage } from '../../../conversations/records.ts';
 import type { RunnerPorts } from '../ports.ts';
 
 const REASON = 'el proceso terminó sin devolver respuesta: revisa lo hecho y pulsa ▶ para seguir';
 
 /** The turn "r" of a chat is lost. */
-async function loseTurn(cards: KanbanCard[], ports: Partial<RunnerPorts>, tasks: string[] = []) {
+async function loseTurn(cards: KanbanCard[], ofHost: Partial<ChatHost> = {}, tasks: string[] = []) {
   const board = memoryBoard(cards);
   const written: unknown[] = [];
   const { runner, clock, chat } = openRunner({
-    ...ports,
     api: { liveReqs: async () => [] } as Partial<RunnerPorts['api']> as RunnerPorts['api'],
     board,
     cardLines: { kbLineasPendientes: (host) => void written.push(host) } as RunnerPorts['cardLines'],
   });
   runner.watches.start();
   const { panel, host } = chat();
+  Object.assign(host, ofHost);
   const message = (kbCard: string): QueuedMessage => ({ role: 'user', content: kbCard, text: kbCard, ts: 1, kbCard });
   Object.assign(panel, { busy: true, reqId: 'r', _sentAt: clock.now(), _userStopped: 1 });
   Object.assign(panel, { _turnTaskUsers: tasks.map(message), queue: [{ msg: message('queued') }] });
@@ -43,7 +44,7 @@ test.each<[what: string, before: Partial<KanbanCard>, after: Partial<KanbanCard>
   ['one that is done only rests', { column: 'done' }, { column: 'done', lineaRevisarPendiente: undefined }],
 ])('a card of a lost turn is left for the user to review: %s', async (_what, before, after) => {
   const lost = card('k', { runReqId: 'r', ...before });
-  const { board, isWritten } = await loseTurn([lost], {});
+  const { board, isWritten } = await loseTurn([lost]);
   expect({ lineaRevisarPendiente: undefined, revisarMotivo: undefined, ...lost }).toMatchObject({
     runState: 'idle',
     runReqId: null,
@@ -59,8 +60,8 @@ test.each<[tasks: string[], parked: string[]]>([
 ])('of the cards that a chat runs as a group, a turn with the tasks %j leaves %j', async (tasks, parked) => {
   const cards = ['mine', 'other', 'queued'].map((id) => card(id));
   let resets = 0;
-  const group = { cards: () => cards, kbResetZuvNudge: () => void resets++ };
-  await loseTurn(cards, { cardGroupOf: () => group }, tasks);
+  const cardGroup = { kbResetZuvNudge: () => void resets++ };
+  await loseTurn(cards, { cardGroup, isAgentOf: () => true }, tasks);
   expect(cards.filter(({ column }) => column === 'review').map(({ id }) => id)).toEqual(parked);
   expect(resets).toBe(1);
 });

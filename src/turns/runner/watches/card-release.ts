@@ -2,7 +2,7 @@
 import type { KanbanCard } from '../../../board/records.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { Parts } from '../parts.ts';
-import type { CardGroup, RunnerPorts } from '../ports.ts';
+import type { RunnerPorts } from '../ports.ts';
 
 const REASON = 'el proceso terminó sin devolver respuesta: revisa lo hecho y pulsa ▶ para seguir';
 
@@ -10,7 +10,7 @@ export function createCardRelease(ports: RunnerPorts, parts: Parts) {
   const { board, cards, cardLines, clock } = ports;
 
   /** Those that the turn worked on. One that only a waiting message carries is still to come. */
-  function ofGroup({ panel }: ChatHost, group: CardGroup): KanbanCard[] {
+  function ofGroup({ panel, isAgentOf }: ChatHost): KanbanCard[] {
     const { taskCardIds } = parts.tasks;
     const tasks = panel._turnTaskUsers ?? [];
     const own = taskCardIds(tasks, true);
@@ -18,7 +18,8 @@ export function createCardRelease(ports: RunnerPorts, parts: Parts) {
       panel.queue.map(({ msg }) => msg),
       true,
     );
-    return group.cards().filter(({ id }) => !waiting.includes(id) && (tasks.length === 0 || own.includes(id)));
+    const isLeft = ({ id }: KanbanCard) => !waiting.includes(id) && (tasks.length === 0 || own.includes(id));
+    return board.cards().filter((card) => isAgentOf(card) && isLeft(card));
   }
 
   /** True when its review line is still to be written. */
@@ -33,9 +34,9 @@ export function createCardRelease(ports: RunnerPorts, parts: Parts) {
 
   /** `presend`: nothing of the turn ran, so there is nothing to review. */
   return function releaseCards(host: ChatHost, reqId: string, presend: boolean): void {
-    const group = presend ? undefined : ports.cardGroupOf?.(host);
+    const group = presend ? undefined : host.cardGroup;
     const bound = board.cards().filter(({ runReqId }) => runReqId === reqId);
-    const owned = new Set([...bound, ...(group ? ofGroup(host, group) : [])]);
+    const owned = new Set([...bound, ...(group ? ofGroup(host) : [])]);
     const left = [...owned].filter(({ runState }) => runState === 'running');
     group?.kbResetZuvNudge();
     if (left.length === 0) return;

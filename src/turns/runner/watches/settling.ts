@@ -30,7 +30,7 @@ export function createSettling(ports: RunnerPorts, parts: Parts) {
   }
 
   async function tell(host: ChatHost, reqId: string): Promise<void> {
-    const note: ChatMessage = { role: 'assistant', content: LOST, ts: clock.now(), _unsafe: true };
+    const note: ChatMessage = { role: 'assistant', content: host.word(LOST), ts: clock.now(), _unsafe: true };
     host.history().push(note);
     host.setPendingContinuation(null);
     attempt(() => host.draw(note));
