@@ -31,9 +31,27 @@ import type { World } from './world.ts';
 
 /** What a chat asks of its window, or only matters there. */
 const OF_WINDOW = [
-  ...(['acceptEarlierLines', 'clearDraft', 'clearProgress', 'clearStatus', 'draft', 'draw', 'drawLines'] as const),
-  ...(['drawQueued', 'focus', 'lockQueued', 'releaseQueued', 'removeQueued', 'saveLayout', 'setRunningTask'] as const),
-  ...(['setBusy', 'showNews', 'showStatus', 'showStopLine', 'showStopping', 'undraw', 'warn'] as const),
+  'acceptEarlierLines',
+  'clearDraft',
+  'clearProgress',
+  'clearStatus',
+  'draft',
+  'draw',
+  'drawLines',
+  'drawQueued',
+  'focus',
+  'lockQueued',
+  'releaseQueued',
+  'removeQueued',
+  'saveLayout',
+  'setBusy',
+  'setRunningTask',
+  'showNews',
+  'showStatus',
+  'showStopLine',
+  'showStopping',
+  'undraw',
+  'warn',
 ] satisfies (keyof ChatHost)[];
 
 function storageOver(log: PageStorage): KeyValueStorage {

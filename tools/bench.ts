@@ -4,6 +4,7 @@ import { benchConversations } from '../test/bench/conversations.ts';
 import { describe } from '../test/bench/figures.ts';
 import { benchFrame } from '../test/bench/frame.ts';
 import { benchPlans } from '../test/bench/plans.ts';
+import { benchReplies } from '../test/bench/replies.ts';
 import { benchSaving } from '../test/bench/saving.ts';
 import { benchTurns } from '../test/bench/turns.ts';
 import { benchWorkspaces } from '../test/bench/workspaces.ts';
@@ -18,6 +19,7 @@ const BENCHES = {
   agents: benchAgents,
   turns: benchTurns,
   conversations: benchConversations,
+  replies: benchReplies,
   saving: benchSaving,
   plans: benchPlans,
 };

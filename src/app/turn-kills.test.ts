@@ -2,15 +2,17 @@
 import { once } from 'node:events';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
-import { answered, onDisk } from '../../test/at-desk.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { chatFile } from '../../test/conversations.ts';
 import { CHAT, notes } from '../../test/crash/turns.ts';
 import { startAct } from '../../test/crash.ts';
 import { setDesk } from '../../test/desk.ts';
 import type { Run, Step } from '../../test/standins/index.ts';
+import { task } from '../../test/tasks.ts';
 import { createWorld, type World } from '../../test/world.ts';
 import { NOTA_REINICIO } from '../agents/main/continuation/notes.ts';
 import { attempt } from '../base/answer.ts';
+import type { Conversation } from '../conversations/records.ts';
 
 const LIVES_AT_ONCE = 4;
 
@@ -20,7 +22,9 @@ const linesOf = (file: string) => (existsSync(file) ? (readFileSync(file, 'utf8'
 
 /** Whether the act was confirmed; nothing when its process was killed. */
 async function play(world: World, act: string): Promise<boolean | undefined> {
-  await once(await startAct({ script: 'turns', act, world }), 'exit');
+  const child = await startAct({ script: 'turns', act, world });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  await once(child, 'exit');
   const end = linesOf(join(world.folder, 'reports')).at(-1);
   return end && JSON.parse(end).confirmed;
 }
@@ -40,15 +44,19 @@ function given(runs: Run[]): string {
 interface Lives {
   /** The act that dies, and the one of the next start. */
   acts: [string, string];
-  agent: Step[];
+  /** Of the first agent. */
+  steps?: Step[];
+  chat?: Partial<Conversation>;
+  /** Only at every n-th change. */
+  every?: number;
   check(left: { done: string[]; texts: string[]; given: string; isConfirmed: boolean | undefined }): void;
 }
 
 /** Answers whether the application died. */
-async function dieAt(change: number, { acts: [first, next], agent, check }: Lives): Promise<boolean> {
-  const world = setDesk(createWorld(), { uno: [CHAT] }, [{ ...answered(CHAT), model: 'claude-opus-5' }]);
+async function dieAt(change: number, { acts: [first, next], steps, chat, check }: Lives): Promise<boolean> {
+  const world = setDesk(createWorld(), { uno: [CHAT] }, [{ id: CHAT, model: 'claude-opus-5', messages: [], ...chat }]);
   const { claude } = world;
-  claude.script(agent);
+  if (steps) claude.script(steps);
   claude.always([ACTS, { do: 'say', text: 'Done.' }]);
   const { end, changes, done } = notes(world);
   writeFileSync(end, String(change));
@@ -57,7 +65,8 @@ async function dieAt(change: number, { acts: [first, next], agent, check }: Live
   if (change % 2) for (const { pid } of claude.runs('turn')) attempt(() => process.kill(-pid, 'SIGKILL'));
   const acted = linesOf(done);
   const isConfirmed = await play(world, next);
-  const texts = (onDisk(world, CHAT) ?? []).slice(2).filter((text) => !/^[[⚠]/.test(text));
+  const [{ messages = [] } = {}] = chatFile(world).chats();
+  const texts = messages.flatMap(({ content, _hidden }) => (_hidden || content.startsWith('⚠') ? [] : content));
   try {
     check({ done: acted, texts, given: given(claude.runs('turn')), isConfirmed });
   } catch (failure) {
@@ -68,12 +77,15 @@ async function dieAt(change: number, { acts: [first, next], agent, check }: Live
 
 /** Answers at how many changes the application has died. */
 async function dieEverywhere(lives: Lives): Promise<number> {
+  const { every = 1 } = lives;
   let next = 0;
   let deaths = 0;
   let isOver = false;
   const lane = async () => {
     while (!isOver) {
-      if (await dieAt(next++, lives)) deaths++;
+      const change = next;
+      next += every;
+      if (await dieAt(change, lives)) deaths++;
       else isOver = true;
     }
   };
@@ -88,7 +100,6 @@ test('each message is answered once, in order, by an agent that knows what was d
 }, async () => {
   const deaths = await dieEverywhere({
     acts: ['talk', 'goOn'],
-    agent: [ACTS, { do: 'say', text: 'Done.' }],
     check({ done, texts, given, isConfirmed }) {
       expect(isConfirmed).toBe(true);
       expect(texts).toEqual(done.flatMap((text) => [text, 'Done.']));
@@ -98,10 +109,25 @@ test('each message is answered once, in order, by an agent that knows what was d
   expect(deaths).toBeGreaterThan(20);
 });
 
+test('"sigue" goes through the unfinished tasks, and begins none twice', { timeout: TIMEOUT }, async () => {
+  const deaths = await dieEverywhere({
+    acts: ['sayGoOn', 'goOn'],
+    chat: { messages: [task('A'), task('B')], userStopped: 1 },
+    every: 3,
+    check({ done, texts, given, isConfirmed }) {
+      expect(isConfirmed).toBe(true);
+      if (done.length === 0) return;
+      expect(texts).toEqual(['A', 'B', 'sigue', 'Done.', 'Done.']);
+      expect(given).toMatch(/^sigue\*?( sigue\*)? sigue\*?( sigue\*)?$/);
+    },
+  });
+  expect(deaths).toBeGreaterThan(7);
+});
+
 test('what the user has stopped stays so until the user writes', { timeout: TIMEOUT }, async () => {
   const deaths = await dieEverywhere({
     acts: ['stop', 'writeAgain'],
-    agent: [ACTS, { do: 'hang' }],
+    steps: [ACTS, { do: 'hang' }],
     check({ done, texts, given, isConfirmed }) {
       // The stop itself was lost with the application.
       if (!done.includes('✕')) return;

@@ -2,6 +2,7 @@
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { lastIsUnanswered } from '../../src/conversations/unanswered.ts';
 import { waits as chatWaits } from '../../src/conversations/waits.ts';
 import { waits } from '../../src/turns/waits.ts';
 import type { CrashAct } from '../crash.ts';
@@ -35,8 +36,8 @@ async function openChat(world: World) {
     appendFileSync(changes, `${name} ${path}\n`);
     if (count++ === last) process.kill(process.pid, 'SIGKILL');
   });
-  const { api, context, openChat } = await startHeadless(world, { fs });
-  const { panel, texts, write, stop } = await openChat(CHAT);
+  const { api, context, runner, openChat } = await startHeadless(world, { fs });
+  const { host, panel, write, stop } = await openChat(CHAT);
   const isAtWork = () => Boolean(panel.busy || panel._finalizing || panel._queueCommitting);
   return {
     api,
@@ -58,7 +59,9 @@ async function openChat(world: World) {
       await context.stores.chats.convFlushedRef();
     },
     async answers() {
-      while (isAtWork() || panel.queue.length > 0 || texts().at(-1) !== 'Done.') await pause(5);
+      const isOpen = () =>
+        panel.queue.length > 0 || lastIsUnanswered(panel.history) || runner.tasks.sigueTieneMas(panel.history);
+      while (isAtWork() || (isOpen() && !runner.stops.isUserStopped(host))) await pause(5);
       await context.stores.chats.convFlushedRef();
     },
   };
@@ -67,13 +70,19 @@ async function openChat(world: World) {
 /** Until whatever a load starts has begun. */
 const settles = () => pause(2 * chatWaits.drainAfterLoad);
 
-export const talk: CrashAct = async ({ world }) => {
-  const { arm, write, answers } = await openChat(world);
-  arm();
-  for (const text of ['uno', 'dos']) await write(text);
-  await answers();
-  return true;
-};
+const talkOf =
+  (...messages: string[]): CrashAct =>
+  async ({ world }) => {
+    const { arm, write, answers } = await openChat(world);
+    arm();
+    for (const text of messages) await write(text);
+    await answers();
+    return true;
+  };
+
+export const talk = talkOf('uno', 'dos');
+
+export const sayGoOn = talkOf('sigue');
 
 export const goOn: CrashAct = async ({ world }) => {
   const { answers } = await openChat(world);

@@ -88,7 +88,13 @@ test('a reader further up keeps their place, also when the chat took another tur
     .poll(() => chat.inside.evaluate(({ conversations }) => conversations.chatState.panels[0]?.stick))
     .toBe(false);
   const place = () => list.evaluate(({ scrollTop }) => scrollTop);
-  await expect.poll(async () => new Set([await place(), await place()]).size).toBe(1);
+  await expect
+    .poll(async () => {
+      const started = await place();
+      await chat.page.waitForTimeout(100);
+      return (await place()) - started;
+    })
+    .toBe(0);
   const before = await place();
 
   await chat.merge({ changed: ['c'] });

@@ -191,7 +191,7 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
       panel.input.value = '';
       const { convId } = panel;
       if (!isTaken || !convId) return;
-      if (!panel.queue.some(({ msg }) => msg.text === text)) said.get(convId)?.push(text);
+      if (panel.history.some((message) => message.text === text)) said.get(convId)?.push(text);
       else waiting.set(convId, [...(waiting.get(convId) ?? []), text]);
     },
     stop(panel) {

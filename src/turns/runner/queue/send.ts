@@ -13,6 +13,7 @@ import type { Delivery, Parts, SendResult } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { hasToWait } from './arrival.ts';
 import { isCut, isIdle } from './chat-state.ts';
+import { leaveQueue } from './leaving.ts';
 
 const STILL_OPENING = 'El chat aún se está abriendo.';
 const STILL_PASTING = 'El adjunto aún se está guardando. Envía tu mensaje cuando aparezca.';
@@ -89,6 +90,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
   function run(host: ChatHost, message: QueuedMessage, automatic: boolean): SendResult {
     const { panel } = host;
     host.setRunningTask(null);
+    message._qid = timedId(clock, 'q', ID_RANDOM_LENGTH);
     host.history().push(message);
     Object.assign(panel, {
       _stuckAutoRetried: false,
@@ -99,10 +101,16 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
       _connRetries: 0,
       _codexRetries: 0,
     });
+    // This gives a new chat its name, under which page storage keeps the message until the disk has it.
     void host.save();
+    const entry = { msg: message };
+    panel.queue.unshift(entry);
+    host.saveQueue();
     host.draw(message);
     host.saveLayout();
     parts.runs.start(host, { automatic });
+    // Only now: the start has made a task of it, and what is proven has to stay as it is.
+    void leaveQueue(host, entry);
     return { sent: true, queued: false, reqId: panel.reqId ?? null };
   }
 

@@ -1,7 +1,6 @@
 // What the user does with a message that waits.
 import { attemptAsync } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
-import type { QueueEntry } from '../../../conversations/live/turn.ts';
 import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
 import type { TaskKey } from '../../../conversations/task-fields.ts';
 import { isVisible, taskKey } from '../../../outcome/tasks/kinds.ts';
@@ -9,6 +8,7 @@ import type { Parts, Queue } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { newQueueId } from './batch.ts';
 import { isCut } from './chat-state.ts';
+import { leaveQueue, removeEntry } from './leaving.ts';
 
 const IN_PROCESS = 'Ese mensaje ya se está procesando';
 const DROPPED = 'Mensaje eliminado de la cola';
@@ -26,17 +26,6 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
   /** Nothing once the message is on its way into the history, or there while the disk still lacks it. */
   const waitingEntry = (host: ChatHost, msg: QueuedMessage) =>
     host.panel.queue.find((entry) => entry.msg === msg && !entry._committing && !host.history().includes(msg));
-
-  function remove(host: ChatHost, entry: QueueEntry): void {
-    const { panel } = host;
-    panel.queue = panel.queue.filter((waiting) => waiting !== entry);
-    host.saveQueue();
-  }
-
-  /** The stored queue keeps the message until the disk has it in its chat. If that fails, the next commit does this. */
-  async function leaveQueue(host: ChatHost, entry: QueueEntry): Promise<void> {
-    if (await host.saveProven({ messages: [entry.msg] })) remove(host, entry);
-  }
 
   /** The tasks that a steer is a note to. None: it is a task itself. */
   function ownersOf(host: ChatHost): TaskKey[] {
@@ -86,7 +75,7 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
         toast(IN_PROCESS, NOTICE_MS);
         return;
       }
-      remove(host, entry);
+      removeEntry(host, entry);
       // The store has it in the chat since a commit that the disk refused, and a new page would run it.
       if (msg._taskBatchId) void host.save();
       for (const { path } of msg.attachments ?? []) if (path) void attemptAsync(() => api.attachDelete(path));

@@ -38,6 +38,7 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
       void attemptAsync(() => tellStored(run));
       return goesOn;
     } catch (failure) {
+      ports.logError('[turno]', failure);
       await attemptAsync(() => endBroken(run, answer, failure));
       return false;
     }
