@@ -7,7 +7,7 @@ import type { TaskKey, TaskWaitEntry } from '../../conversations/task-fields.ts'
 import { type CardChanges, createCardChanges } from './card-changes.ts';
 import type { TaskCards } from './cards.ts';
 import { setWait } from './holds.ts';
-import { isVisible, newContinue, taskKey } from './kinds.ts';
+import { isHeld, isVisible, newContinue, taskKey } from './kinds.ts';
 import { answerTo, isBound, type OpenWait, questionsOf, type Reply } from './questions.ts';
 import type { Selection } from './selection.ts';
 import { liftStall } from './stalls.ts';
@@ -76,7 +76,6 @@ export function createAnswers(
 
   return {
     resumeTaskWait(history: readonly ChatMessage[]): void {
-      const isHeld = (task: ChatMessage) => Boolean(task._taskWaitingUser || task._taskCountStalled);
       const held = history.filter((task) => isHeld(task) && isVisible(task));
       if (held.length === 0) return;
       const groups = held.flatMap((task) => task._taskWaitingUser?.entries.map(({ group }) => group) ?? []);

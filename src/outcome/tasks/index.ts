@@ -9,6 +9,7 @@ import { createAnswers } from './answers.ts';
 import { createTaskCards } from './cards.ts';
 import { createContinueChain } from './continue-chain.ts';
 import { createFreeze } from './freeze.ts';
+import { isHeld } from './kinds.ts';
 import { createSelection } from './selection.ts';
 import { createWaits } from './waits.ts';
 
@@ -59,8 +60,10 @@ export function createTasks(ports: TaskPorts): Tasks {
     ...answers,
     ...createContinueChain(clock, cards, selection),
     freezeTurnTasks(host) {
-      waits.taskWaitOnly(host, true);
-      answers.resumeTaskWait(host.history());
+      if (host.history().some(isHeld)) {
+        waits.taskWaitOnly(host, true);
+        answers.resumeTaskWait(host.history());
+      }
       freeze(host);
     },
   };

@@ -5,7 +5,7 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import { lastIsUnanswered } from '../../conversations/unanswered.ts';
 import { cardFinder, type TaskCards } from './cards.ts';
 import { dropWaits, isOfAnotherRun, retire, retireCards } from './holds.ts';
-import { esSoloSigue, isVisible } from './kinds.ts';
+import { esSoloSigue, isHeld, isVisible } from './kinds.ts';
 import type { Selection } from './selection.ts';
 
 const isOver = ({ _taskPending }: ChatMessage) => _taskPending === false;
@@ -48,7 +48,6 @@ export function createWaits(board: CardBoard, { kbSoloAparcadas }: TaskCards, { 
   return {
     taskWaitOnly(host: ChatHost, reconciles = false): boolean {
       const stored = host.history();
-      const isHeld = (message: ChatMessage) => Boolean(message._taskWaitingUser || message._taskCountStalled);
       // Asked at every save of a chat, and almost no chat waits.
       if (!stored.some(isHeld)) return false;
       const history = reconciles ? stored : stored.map((message) => (isHeld(message) ? { ...message } : message));

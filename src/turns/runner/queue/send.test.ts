@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openRunner } from '../../../../test/runner.ts';
+import { storedQueue } from '../../../conversations/record/stored-queues.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import type { SendRefusal } from '../parts.ts';
 
@@ -34,9 +35,9 @@ test.each<[SendRefusal, (opened: ReturnType<typeof open>) => unknown]>([
 });
 
 test('a message is stored, and the composer empty, before anything waits', () => {
-  const { chat, queue, toasts } = open();
+  const { chat, queue, toasts, storage } = open();
   void queue.sendMessage(chat.host);
-  expect(chat.disk.chats.get('c1')?.messages?.at(-1)).toMatchObject({
+  expect(storedQueue(storage, 'c1')?.at(-1)).toMatchObject({
     text: 'borrador',
     content: expect.stringMatching(/^borrador\n\n\[The user attached .*\n- \/copias\/a\.png]$/),
   });

@@ -101,16 +101,17 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
       _connRetries: 0,
       _codexRetries: 0,
     });
-    // This gives a new chat its name, under which page storage keeps the message until the disk has it.
-    void host.save();
+    // This gives a new chat its name, under which page storage keeps the message until the disk has it. Any other chat is
+    // saved by the start: each save compares all of it, and the page stands still at Enter for as long.
+    if (!host.keys().turn) void host.save();
     const entry = { msg: message };
     panel.queue.unshift(entry);
     host.saveQueue();
     host.draw(message);
     host.saveLayout();
     parts.runs.start(host, { automatic });
-    // Only now: the start has made a task of it, and what is proven has to stay as it is.
-    void leaveQueue(host, entry);
+    // Not before: the start has made a task of it, and what is proven has to stay as it is.
+    clock.after(0, () => void leaveQueue(host, entry));
     return { sent: true, queued: false, reqId: panel.reqId ?? null };
   }
 

@@ -1,7 +1,7 @@
 // From the start of a turn to its answer.
 import { ESFUERZO_FIJO } from '../../../accounts/effort-levels.ts';
 import { messageOf } from '../../../base/answer.ts';
-import { within } from '../../../base/clock.ts';
+import { pause, within } from '../../../base/clock.ts';
 import { STOPPED_BY_USER } from '../../../chat/endings.ts';
 import type { TurnContext } from '../../../conversations/live/host.ts';
 import { retiraNotasDeRevision } from '../../../outcome/tasks/retired-notes.ts';
@@ -65,8 +65,8 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
       const { panel } = host;
       const [context] = await Promise.all([
         contextOf(run),
-        // At once, so that the store writes the new message and its task together. It takes longer than all the rest.
-        store(run),
+        // The disk takes longer than all the rest. A save compares the whole chat, so the page gets a breath before it.
+        pause(clock, 0).then(() => store(run)),
         // Right after the start, the application's model may still belong to a house that nobody is signed in to.
         run.model ? undefined : models.appModelSettled(),
       ]);
