@@ -64,7 +64,7 @@ export function createSelection(board: CardBoard, { taskCardIds, kbSoloAparcadas
     return (task) => latest.includes(task) || isNamed(task, keys || []);
   }
 
-  function isHeld(task: ChatMessage, cardOf: ReturnType<typeof cardFinder>): boolean {
+  function mustRest(task: ChatMessage, cardOf: ReturnType<typeof cardFinder>): boolean {
     if (task._taskRetired || task._taskCountStalled || onlyAnswers(task) || kbSoloAparcadas(task)) return true;
     const ids = taskCardIds([task], true, true);
     // Stopped on the board, so only ▶ takes them up again.
@@ -105,7 +105,7 @@ export function createSelection(board: CardBoard, { taskCardIds, kbSoloAparcadas
     const isOpen: Test = ({ _taskPending = !resumed, _taskStopped }) => _taskPending && !_taskStopped;
     const earlier = visible.filter((task) => isOpen(task) && !esSoloSigue(task) && isAsked(task));
     const cardOf = cardFinder(board);
-    const candidates = [...new Set([...earlier, ...latest.filter(isAsked)])].filter((task) => !isHeld(task, cardOf));
+    const candidates = [...new Set([...earlier, ...latest.filter(isAsked)])].filter((task) => !mustRest(task, cardOf));
     return resumed && !all ? nextOf(candidates, resumed, history) : candidates;
   }
 
