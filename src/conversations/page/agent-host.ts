@@ -62,7 +62,11 @@ export function agentHost(panel: ChatPanel): ChatHost {
     save: () => isOk(() => persistConversation(panel)),
     // With a list to prove, even an empty one, the answer speaks of the file.
     saveProven: (proof) => isOk(() => persistConversation(panel, { ...proof, messages: proof.messages ?? [] })),
-    saveQueue: savePanelQueues,
+    saveQueue() {
+      // A new chat never reads one back. What this writes is the panel's own, so once it is empty it may be erased.
+      panel._queueRestored ||= panel.queue.length > 0;
+      return savePanelQueues();
+    },
     saveLayout() {
       persistWs();
       updatePlaceholder(panel);

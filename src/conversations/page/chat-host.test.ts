@@ -6,10 +6,12 @@ import { later } from '../../app/page/later.ts';
 import { systemClock } from '../../base/clock.ts';
 import type { KeyValueStorage } from '../../base/storage.ts';
 import { outside as outsideOfChat } from '../../chat/page/outside.ts';
+import { leaveQueue } from '../../turns/runner/queue/leaving.ts';
 import type { LiveChat } from '../live/chat.ts';
 import type { ChatHost } from '../live/host.ts';
 import { checkpointKey } from '../record/sent.ts';
-import type { ChatMessage, Conversation } from '../records.ts';
+import { storedQueue } from '../record/stored-queues.ts';
+import type { ChatMessage, Conversation, QueuedMessage } from '../records.ts';
 import { hostOf } from './hosts.ts';
 import { chatState } from './index.ts';
 import { modeloDeTarjetasDelTurno } from './model/card-model.ts';
@@ -52,6 +54,7 @@ function inPage(): Played {
   chatState.conversations = [];
   const sendBtn = { classList: { toggle() {} } };
   const panel = { convId: null, history: [], queue: [], model: null, busy: false, sendBtn } as unknown as ChatPanel;
+  chatState.panels.splice(0, chatState.panels.length, panel);
   return {
     host: hostOf(panel),
     panel,
@@ -145,6 +148,21 @@ const cases: Record<string, (chat: Played) => Promise<void>> = {
     const ended = { _waitingTokens: false, _tokenResetAt: 0 };
     expect(panel).toMatchObject({ ...waits, ...ended, busy: true });
     expect(panel._lastActivity).toBeGreaterThan(1);
+  },
+  async 'a message leaves the queue of a new chat for good, also when a stop marks it during the save'(chat) {
+    const { host, panel, storage } = chat;
+    const entry = { msg: said('Hola', { _qid: 'q1' }) as QueuedMessage };
+    host.history().push(entry.msg);
+    void host.save();
+    panel.queue = [entry];
+    host.saveQueue();
+    const stored = () => storedQueue(storage, panel.convId ?? '');
+    expect(stored()).toEqual([entry.msg]);
+    const leaving = leaveQueue(host, entry);
+    entry.msg._taskStopped = true;
+    void host.save();
+    await leaving;
+    expect([panel.queue, stored()]).toEqual([[], []]);
   },
   async 'a panel that still reads its history owes the save'({ host, panel }) {
     host.history().push(said('Hola'));

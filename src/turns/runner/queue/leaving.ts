@@ -10,5 +10,6 @@ export function removeEntry(host: ChatHost, entry: QueueEntry): void {
 
 /** For one that is in the history. If the save fails, the next commit does this. */
 export async function leaveQueue(host: ChatHost, entry: QueueEntry): Promise<void> {
-  if (await host.saveProven({ messages: [entry.msg] })) removeEntry(host, entry);
+  // That its chat is stored is enough: a stop or its turn may change the message meanwhile.
+  if (await host.saveProven({})) removeEntry(host, entry);
 }

@@ -6,6 +6,7 @@ import type { ChatHost } from '../../../conversations/live/host.ts';
 import { _esAviso } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
 import { esperaPropia } from '../../../conversations/unanswered.ts';
+import { isVeryLong } from '../../../conversations/very-long.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { t } from '../../../ui/strings.ts';
 import { contentWith } from '../../attachment-note.ts';
@@ -101,16 +102,15 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
       _connRetries: 0,
       _codexRetries: 0,
     });
-    // This gives a new chat its name, under which page storage keeps the message until the disk has it. Any other chat is
-    // saved by the start: each save compares all of it, and the page stands still at Enter for as long.
-    if (!host.keys().turn) void host.save();
+    // This gives a new chat its name, under which page storage keeps the message until the disk has it.
+    if (!host.keys().turn || !isVeryLong(host.history())) void host.save();
     const entry = { msg: message };
     panel.queue.unshift(entry);
     host.saveQueue();
     host.draw(message);
     host.saveLayout();
     parts.runs.start(host, { automatic });
-    // Not before: the start has made a task of it, and what is proven has to stay as it is.
+    // Not before: the page would stand still at Enter, and the start has yet to make a task of it.
     clock.after(0, () => void leaveQueue(host, entry));
     return { sent: true, queued: false, reqId: panel.reqId ?? null };
   }

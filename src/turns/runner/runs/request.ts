@@ -4,6 +4,7 @@ import { messageOf } from '../../../base/answer.ts';
 import { pause, within } from '../../../base/clock.ts';
 import { STOPPED_BY_USER } from '../../../chat/endings.ts';
 import type { TurnContext } from '../../../conversations/live/host.ts';
+import { isVeryLong } from '../../../conversations/very-long.ts';
 import { retiraNotasDeRevision } from '../../../outcome/tasks/retired-notes.ts';
 import { canonicalProductText } from '../../../ui/product-text.ts';
 import { FOLDER_GONE } from '../../folder-gone.ts';
@@ -65,8 +66,8 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
       const { panel } = host;
       const [context] = await Promise.all([
         contextOf(run),
-        // The disk takes longer than all the rest. A save compares the whole chat, so the page gets a breath before it.
-        pause(clock, 0).then(() => store(run)),
+        // At once, so that the store writes the new message and its task together. It takes longer than all the rest.
+        isVeryLong(host.history()) ? pause(clock, 0).then(() => store(run)) : store(run),
         // Right after the start, the application's model may still belong to a house that nobody is signed in to.
         run.model ? undefined : models.appModelSettled(),
       ]);
