@@ -27,6 +27,8 @@ interface Features {
 type Shown = (string | null)[];
 
 export interface ChatScene {
+  /** A chat that was loaded unanswered goes on by itself. */
+  resumes?: true;
   /** Or the number of empty ones, one when absent; then `convGet` waits for the test. */
   panels?: Shown | number;
   /** The index; `CHATS` when absent. */
@@ -149,13 +151,14 @@ export function chatPages(): (scene?: ChatScene | Shown) => Promise<ChatPage> {
 
   return async (wanted = {}) => {
     const scene: ChatScene = Array.isArray(wanted) ? { panels: wanted } : wanted;
-    const { panels = 1, chats = CHATS, stored = {} } = scene;
+    const { panels = 1, chats = CHATS, stored = {}, resumes = false } = scene;
     const shown = Array.isArray(panels) ? panels : Array<null>(panels).fill(null);
     const opened = await bench.open(scene);
     for (const member of SAVES) await opened.api.always(member, { ok: true });
     if (panels === shown) await opened.api.always('convGet', MESSAGES);
     const desk = {
       stored,
+      resumes,
       shown,
       index: chats.map((chat) => ({ title: chat.id, titleCustom: false, updatedAt: 1, folder: FOLDER, ...chat })),
       spaces: scene.spaces ?? [
@@ -167,6 +170,7 @@ export function chatPages(): (scene?: ChatScene | Shown) => Promise<ChatPage> {
     await opened.inside.evaluate(async ({ app, chat, conversations, ui, workspaces, context }, desk) => {
       for (const [key, value] of Object.entries(desk.stored)) context.storage.setItem(key, value);
       app.startFeatures(context, app.neighbours);
+      if (!desk.resumes) app.neighbours.turns.maybeResume = () => {};
       Object.assign(conversations.chatState, { conversations: desk.index, _convsLoaded: true });
       Object.assign(workspaces.workspaceState, { WORKSPACES: desk.spaces, activeWsId: desk.spaces[0]?.id });
       ui.applyLabels();

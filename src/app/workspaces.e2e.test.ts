@@ -61,7 +61,8 @@ const scrolled = (page: Page) =>
 
 test('long chats come back whole, each where it was left', async () => {
   const messages = Array.from({ length: 30 }, (_, n) => said(`mensaje ${n} ${'palabra '.repeat(n)}`));
-  const chats = ['a', 'b'].map((id) => ({ id, title: id, messages }));
+  // Without an answer their agents would go on with them.
+  const chats = ['a', 'b'].map((id) => ({ id, title: id, messages, userStopped: 1 as const }));
   const { page } = await startApp({ world: setDesk(createWorld(), { uno: ['a', 'b'], dos: [null] }, chats) });
   await expect.poll(() => page.locator('.msg').count()).toBe(60);
   await panelAt(page, 1).locator('textarea').press('PageUp');

@@ -79,7 +79,7 @@ test('an open chat shows what came, once its agent rests, and leaves draft and f
 
 test('a reader further up keeps their place, also when the chat took another turn', async () => {
   const chat = await openChats();
-  const long = Array.from({ length: 25 }, (_, at) => `${at} ${'palabra '.repeat(60)}`);
+  const long = Array.from({ length: 24 }, (_, at) => `${at} ${'palabra '.repeat(60)}`);
   await chat.load(0, 'c', talk(...long));
   const list = chat.page.locator('.panel .messages').first();
   await list.hover();
@@ -99,13 +99,13 @@ test('a reader further up keeps their place, also when the chat took another tur
 
   await chat.merge({ changed: ['c'] });
   await chat.api.answer('convGet', talk(...long, 'más'));
-  await expect.poll(() => list.locator('.msg').count()).toBe(26);
+  await expect.poll(() => list.locator('.msg').count()).toBe(25);
   expect(await place()).toBe(before);
 
   await chat.merge({ changed: ['c'] });
   await chat.api.always('convGet', talk('otra', 'historia'));
   await chat.api.answer('convGet', talk('otra', 'historia'));
-  expect([await list.locator('.msg').count(), await place()]).toEqual([26, before]);
+  expect([await list.locator('.msg').count(), await place()]).toEqual([25, before]);
   await list.evaluate((element) => element.scrollTo(0, element.scrollHeight));
   await expect.poll(() => list.locator('.msg').count(), { timeout: 5000 }).toBe(2);
 });

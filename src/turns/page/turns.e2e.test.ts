@@ -164,7 +164,8 @@ test('a turn that was asked for while a closed chat came back runs once, and as 
 });
 
 test('a turn that an earlier page began goes on in its chat, and a new one begins at its start', async () => {
-  const { api, inside, page, stored } = await open({ panels: ['a', 'b'], stored: { pctStarts: '{"a":1,"b":1}' } });
+  const pctStarts = '{"a":1,"b":1}';
+  const { api, inside, page, stored } = await open({ panels: ['a', 'b'], stored: { pctStarts }, resumes: true });
   await api.always('wsResolve', { ok: true, folder: FOLDER });
   const progress = { tokens: 1, summary: 'Editando a.ts' };
   await api.always('leftTurns', [{ reqId: 'r', convId: 'a', state: 'running', startedAt: 1, actions: [], progress }]);
