@@ -19,7 +19,8 @@ const FIRST_MATCH = '.msg:has-text("la primera") .find-hit.current';
 test('Ctrl+F finds an early message of a long stored chat', async () => {
   const page = await start({ Uno: ['largo'] });
   await page.keyboard.press('Control+f');
-  await page.keyboard.type('Aguja');
+  // At once: each letter starts a search of its own, whose marks last until the next.
+  await page.keyboard.insertText('Aguja');
   await page.waitForSelector('#findCount:text-is("1/2")');
   const isInView = await page
     .locator(FIRST_MATCH)
@@ -36,7 +37,7 @@ test('a reply that lands during a find is counted, and takes neither the caret n
   await write(page, 0, 'Di listo');
   await gatedRun();
   await page.keyboard.press('Control+f');
-  await page.keyboard.type('listo');
+  await page.keyboard.insertText('listo');
   await page.waitForSelector('#findCount:text-is("1/1")');
   world.claude.open('work');
   await page.waitForSelector('#findCount:text-is("1/2")');

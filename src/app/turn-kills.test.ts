@@ -1,6 +1,6 @@
 // The application dies at each change that a chat's turns make on the disk, and starts again.
 import { once } from 'node:events';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { chatFile } from '../../test/conversations.ts';
@@ -12,7 +12,9 @@ import { task } from '../../test/tasks.ts';
 import { createWorld, type World } from '../../test/world.ts';
 import { NOTA_REINICIO } from '../agents/main/continuation/notes.ts';
 import { attempt } from '../base/answer.ts';
-import type { Conversation } from '../conversations/records.ts';
+import { systemClock } from '../base/clock.ts';
+import type { Conversation, QueuedMessage } from '../conversations/records.ts';
+import { createPageStorage } from '../shell/main/storage.ts';
 
 const LIVES_AT_ONCE = 4;
 
@@ -41,6 +43,13 @@ function given(runs: Run[]): string {
   return told.join(' ');
 }
 
+/** The messages that the next page finds in the chat's queue. */
+function waitingIn({ profile }: World): string[] {
+  const { panelQueues = '{}' } = Object.fromEntries(createPageStorage({ fs, clock: systemClock }, profile).read());
+  const queue: QueuedMessage[] = JSON.parse(panelQueues)[CHAT] ?? [];
+  return queue.map(({ content }) => content);
+}
+
 interface Lives {
   /** The act that dies, and the one of the next start. */
   acts: [string, string];
@@ -49,7 +58,13 @@ interface Lives {
   chat?: Partial<Conversation>;
   /** Only at every n-th change. */
   every?: number;
-  check(left: { done: string[]; texts: string[]; given: string; isConfirmed: boolean | undefined }): void;
+  check(left: {
+    done: string[];
+    texts: string[];
+    waiting: string[];
+    given: string;
+    isConfirmed: boolean | undefined;
+  }): void;
 }
 
 /** Answers whether the application died. */
@@ -68,7 +83,7 @@ async function dieAt(change: number, { acts: [first, next], steps, chat, check }
   const [{ messages = [] } = {}] = chatFile(world).chats();
   const texts = messages.flatMap(({ content, _hidden }) => (_hidden || content.startsWith('⚠') ? [] : content));
   try {
-    check({ done: acted, texts, given: given(claude.runs('turn')), isConfirmed });
+    check({ done: acted, texts, waiting: waitingIn(world), given: given(claude.runs('turn')), isConfirmed });
   } catch (failure) {
     throw new Error(`Killed at change ${change}: ${linesOf(changes).at(-1)}`, { cause: failure });
   }
@@ -114,9 +129,14 @@ test('"sigue" goes through the unfinished tasks, and begins none twice', { timeo
     acts: ['sayGoOn', 'goOn'],
     chat: { messages: [task('A'), task('B')], userStopped: 1 },
     every: 3,
-    check({ done, texts, given, isConfirmed }) {
+    check({ done, texts, waiting, given, isConfirmed }) {
       expect(isConfirmed).toBe(true);
       if (done.length === 0) return;
+      // The chat had not been saved yet, so for the next start the user's stop still holds.
+      if (texts.length === 2) {
+        expect([texts, waiting]).toEqual([['A', 'B'], ['sigue']]);
+        return;
+      }
       expect(texts).toEqual(['A', 'B', 'sigue', 'Done.', 'Done.']);
       expect(given).toMatch(/^sigue\*?( sigue\*)? sigue\*?( sigue\*)?$/);
     },
