@@ -86,6 +86,25 @@ test.each([
   expect(stepOf(ran(codexStartError('spawn /opt/codex ENOENT'), SAFE), { _cortesExternos })).toBe(step);
 });
 
+const PASTE = 'Prompt is too long · the request is ~250000 tokens (limit 200000)';
+const AGAIN = { _cortesExternos: 1 };
+
+test.each<Row>([
+  ['a session that is full', ran(friendlyCliError({ result: PASTE, status: 400 }), SAFE), 'resume'],
+  ['a paste that no model can hold', ran(friendlyCliError({ result: PASTE, status: 400 }), SAFE), 'tell', AGAIN],
+  ['one that work has filled again', ran(PASTE, ACTED), 'resume', AGAIN],
+  [
+    'the same on Codex',
+    ran(codexErrMsg("Codex ran out of room in the model's context window.", false), SAFE),
+    'tell',
+    AGAIN,
+  ],
+  ['a file with a password', ran('API Error: 400 The PDF specified was password protected.', SAFE), 'tell', AGAIN],
+  ['a provider that is slow again', ran('API Error: 408 Request Timeout', SAFE), 'resume', AGAIN],
+])('a request that is refused: %s', (_name, answer, step, panel) => {
+  expect(stepOf(answer, panel)).toBe(step);
+});
+
 const lostSession = (type: Parameters<typeof mensajeSesionSuscripcion>[1], flags: FailureFlags) =>
   ran(mensajeSesionSuscripcion('openai', type), { ...ACTED, sesionSuscripcion: true, ...flags });
 

@@ -10,6 +10,7 @@ import {
   isConnErr,
   isModelLimit,
   isProviderApiErr,
+  isRefusedRequest,
   isStartErr,
   isStuckErr,
   isTokenLimit,
@@ -89,6 +90,12 @@ const RULES: Rule[] = [
   ],
 
   ['tellNotStarted', ({ error }, { panel }) => isStartErr(error) && (panel._cortesExternos ?? 0) >= START_RETRIES_MAX],
+  // The first try may have gone into a session that was full. After a failure everything is asked anew.
+  [
+    'tell',
+    (answer, { panel }) =>
+      answer.safeToReplay && panel._cortesExternos && isRefusedRequest(answer.error) && esCorteExterno(answer),
+  ],
   ['resume', (answer, { mayGoOn }) => mayGoOn && esCorteExterno(answer)],
   ['tellUnsafe', ({ safeToReplay }) => safeToReplay === false],
   // From here on each step promises that the task goes on by itself.

@@ -50,6 +50,10 @@ const ASKS_USER =
 /** The agent's program is not there, or cannot run. */
 export const isStartErr = (text: string) => /\bspawn .*\bE(?:NOENT|ACCES)\b/.test(text);
 
+/** The provider takes no such request: it is too large, or holds a file that cannot be read. */
+export const isRefusedRequest = (text: string) =>
+  /\btoo (?:large|long)\b|context (?:length|window)|\bAPI Error: 4(?!08|09|25|29)\d\d\b/i.test(text);
+
 /** An installation of Grok failed, and would fail the same way again. */
 export const FALLO_INSTALACION_GROK =
   /installed Grok binary failed (?:safety )?validation|Grok installer authenticity check failed|did not create a safe Grok binary|downloaded Grok binary is not signed by/i;
@@ -94,8 +98,7 @@ const isLasting = (text: string) =>
   isRefusedByService(text) === true;
 
 /** The user must read it: without what it asks for, any new try fails too. */
-export const asksUser = ({ error, authRequired, needsUser }: FailedTurn) =>
-  authRequired || needsUser || error === FOLDER_GONE;
+const asksUser = ({ error, authRequired, needsUser }: FailedTurn) => authRequired || needsUser || error === FOLDER_GONE;
 
 /**
  * Something outside the task ended it, so the task goes on. The rule asks for a known reason to stop, never for one to
@@ -104,4 +107,17 @@ export const asksUser = ({ error, authRequired, needsUser }: FailedTurn) =>
 export function esCorteExterno(answer: FailedTurn): boolean {
   const { error, externalKill } = answer;
   return (externalKill === true || error !== '') && !asksUser(answer) && !isLasting(error);
+}
+
+/** Of the message that it refuses, and of no other. */
+const OF_ONE_MESSAGE = /usage polic(?:y|ies)/i;
+
+/**
+ * Until the user has mended something, the chat's next message would fail in the same way. A limit lifts by itself, and
+ * an agent that had begun to work may have failed at its own task.
+ */
+export function holdsQueue(answer: FailedTurn): boolean {
+  const { error, safeToReplay } = answer;
+  if (asksUser(answer) || isStartErr(error)) return true;
+  return safeToReplay !== false && isLasting(error) && !isTokenLimit(error) && !OF_ONE_MESSAGE.test(error);
 }

@@ -113,14 +113,12 @@ export function createSteps(
 
   /** The engines take their time, and end the turn themselves. */
   function leaveToEngines(turn: ChatTurn, answer: FailedTurn, tag: string, work: Promise<void>): Ending {
-    const { host } = turn;
-    void work
-      .catch((failure) => {
-        logError(tag, failure);
-        attempt(() => tell(turn, answer));
-      })
-      // What waits behind the task, once the panel is free.
-      .then(() => clock.after(0, () => void parts.queue.panelDrainOne(host)));
+    // Without a fault, what waits would fail with the same engine.
+    void work.catch((failure) => {
+      logError(tag, failure);
+      attempt(() => tell(turn, answer));
+      clock.after(0, () => void parts.queue.panelDrainOne(turn.host));
+    });
     return 'over';
   }
 

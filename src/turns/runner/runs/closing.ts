@@ -1,7 +1,7 @@
 // What follows every turn that came to an end, whatever the end was.
 import { STOPPED_BY_USER } from '../../../chat/endings.ts';
 import type { TurnAnswer } from '../../records.ts';
-import { asksUser, isStartErr } from '../failures/kinds.ts';
+import { holdsQueue } from '../failures/kinds.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { hasPanel, type Run } from './run.ts';
@@ -11,8 +11,7 @@ export function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Pa
   function goesOn({ host, reqId }: Run, answer: TurnAnswer): boolean {
     const { panel } = host;
     if (parts.stops.isUserStopped(host)) return false;
-    // Without a sign-in, a folder or the agent's program, each message that waits would fail in the same way.
-    if (!answer.ok && (asksUser(answer) || isStartErr(answer.error))) return false;
+    if (!answer.ok && holdsQueue(answer)) return false;
     const isStopped = answer.ok && answer.aborted;
     if (isStopped && answer.abortReason !== STOPPED_BY_USER && panel._corteDeTarjetaReq !== reqId) return false;
     if (panel.queue.length > 0) return true;
