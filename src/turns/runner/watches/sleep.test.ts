@@ -18,7 +18,10 @@ test('the computer sleeps once, when for a while nothing has worked or waited', 
   await almost();
   await write(talk, 'Pinta');
   await clock.advance(60_000);
-  await asked[0]?.answer('Hecho');
+  // It is tried again later.
+  await asked[0]?.fail('Overloaded', { authRequired: true });
+  await clock.advance(150_000);
+  await asked[1]?.answer('Hecho');
   await almost();
   isLooping = true;
   await clock.advance(60_000);

@@ -1,7 +1,10 @@
 // Puts the computer to sleep once every agent has finished, when the user has asked for that.
 import { attemptAsync } from '../../../base/answer.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import { esperaPropia } from '../../../conversations/unanswered.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { hasOpenTask } from '../resume/open-task.ts';
 
 const ARMED = 'Dormiré el Mac cuando todos los agentes terminen';
 const ASLEEP = 'Todos los agentes libres — durmiendo el Mac…';
@@ -13,10 +16,14 @@ export function createSleep({ api, chats, toast, isLoopRunning }: RunnerPorts, p
   let _sleepWhenIdle = false;
   let _sleepIdleTicks = 0;
 
-  const isWorkLeft = () =>
-    parts.runs.finalizing() > 0 ||
-    isLoopRunning?.() ||
-    chats.all().some(({ panel }) => panel.busy || panel.queue.length > 0);
+  /** A task that waits to go on by itself is not finished. */
+  function hasWork(host: ChatHost): boolean {
+    const { panel } = host;
+    if (panel.busy || panel.queue.length > 0) return true;
+    return esperaPropia(panel) && hasOpenTask(host) && !parts.stops.isUserStopped(host);
+  }
+
+  const isWorkLeft = () => parts.runs.finalizing() > 0 || isLoopRunning?.() || chats.all().some(hasWork);
 
   return {
     arm(): void {
