@@ -162,6 +162,18 @@ test('a message that the store never got is kept by the undo, and saved', async 
   expect(await chat.saves()).toEqual(['a: a1,a2,a3']);
 });
 
+test('a message that has just been sent into a very long chat is saved by its close, for the undo', async () => {
+  const chat = await open({ panels: 2 });
+  await chat.load(0, 'a', talk(...Array.from({ length: 5002 }, (_, at) => `${at}`)));
+  await chat.inside.evaluate(({ conversations: { chatState, closePanel }, turns }) => {
+    const panel = chatState.panels[0] as ChatPanel;
+    panel.input.value = 'nuevo';
+    turns.turnRunner.sendMessage(panel);
+    closePanel(panel);
+  });
+  expect(await chat.saves()).toEqual([expect.stringMatching(/,5001,nuevo$/)]);
+});
+
 test('a deleted chat closes its panel or empties the last, and nothing brings it back', async () => {
   const chat = await open({ panels: 3 });
   await chat.load(0, 'a', A);

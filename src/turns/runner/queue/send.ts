@@ -111,7 +111,8 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     host.saveLayout();
     parts.runs.start(host, { automatic });
     // Not before: the page would stand still at Enter, and the start has yet to make a task of it.
-    clock.after(0, () => void leaveQueue(host, entry));
+    // A panel that was closed by then has saved its chat, which may be further on in another one.
+    clock.after(0, () => host.isCurrent() && void leaveQueue(host, entry));
     return { sent: true, queued: false, reqId: panel.reqId ?? null };
   }
 
