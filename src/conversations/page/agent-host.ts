@@ -134,7 +134,8 @@ export function agentHost(panel: ChatPanel): ChatHost {
     focus() {
       // Somebody who writes elsewhere, in a find bar or a dialog, goes on there.
       const isFree = document.activeElement === document.body || panel.el.contains(document.activeElement);
-      if (chatState.activePanel === panel && isFree) panel.input.focus();
+      // A selection is lost with the focus, and somebody may be copying the last answer.
+      if (chatState.activePanel === panel && isFree && !String(getSelection())) panel.input.focus();
     },
   };
 }

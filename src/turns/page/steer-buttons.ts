@@ -37,6 +37,6 @@ export const addSteerBtn: Neighbours['turns']['addSteerBtn'] = (panel, el, msg) 
     row.append(button);
   }
   // Held down, Enter would go on pressing.
-  row.addEventListener('keydown', (event) => event.repeat && event.preventDefault());
+  row.addEventListener('keydown', (event) => event.repeat && event.key === 'Enter' && event.preventDefault());
   el.append(row);
 };

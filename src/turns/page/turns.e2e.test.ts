@@ -185,6 +185,22 @@ test('a turn that an earlier page began goes on in its chat, and a new one begin
   await expect.poll(() => api.calls('turnStored')).toEqual([['r']]);
 });
 
+test.each([
+  ['goes to the composer', false, 'TEXTAREA'],
+  ['stays away from text that is being selected', true, 'BODY'],
+])('when a turn ends, the cursor %s', async (_name, isSelecting, focused) => {
+  const { api, page, write } = await twoChats();
+  await write('Trabaja');
+  await page.evaluate((isSelecting) => {
+    (document.activeElement as HTMLElement).blur();
+    if (isSelecting) getSelection()?.selectAllChildren(document.querySelector('.msg.assistant .md') as Element);
+  }, isSelecting);
+  await api.answer('requestTurn', ran('Lista'));
+  await expect.poll(() => api.calls('turnStored')).toHaveLength(1);
+  const seen = await page.evaluate(() => [document.activeElement?.tagName, String(getSelection()).trim()]);
+  expect(seen).toEqual([focused, isSelecting ? 'Hecho' : '']);
+});
+
 test('another model takes up an unanswered message, but neither a running turn nor an answered one', async () => {
   const { api, inside, panel, saved } = await twoChats();
   const choose = (model: string) =>
