@@ -22,6 +22,9 @@ export async function write(page: Page, index: number, text: string): Promise<vo
   await page.keyboard.press('Enter');
 }
 
+/** When it is over, the main process has all that the page had written: it takes the page's calls in order. */
+export const written = (page: Page) => page.evaluate(() => window.api.liveReqs());
+
 export const onScreen = (page: Page) =>
   page.$$eval('.panel', (panels) =>
     panels.map((panel) => [...panel.querySelectorAll('.msg > :is(.md, .msg-text)')].map((text) => text.textContent)),

@@ -27,7 +27,7 @@ interface Features {
 type Shown = (string | null)[];
 
 export interface ChatScene {
-  /** A chat that was loaded unanswered goes on by itself. */
+  /** A chat goes on by itself after its load, with a cut task or with its stored queue. */
   resumes?: true;
   /** Or the number of empty ones, one when absent; then `convGet` waits for the test. */
   panels?: Shown | number;
@@ -170,7 +170,7 @@ export function chatPages(): (scene?: ChatScene | Shown) => Promise<ChatPage> {
     await opened.inside.evaluate(async ({ app, chat, conversations, ui, workspaces, context }, desk) => {
       for (const [key, value] of Object.entries(desk.stored)) context.storage.setItem(key, value);
       app.startFeatures(context, app.neighbours);
-      if (!desk.resumes) app.neighbours.turns.maybeResume = () => {};
+      if (!desk.resumes) Object.assign(app.neighbours.turns, { maybeResume() {}, panelDrainOne() {} });
       Object.assign(conversations.chatState, { conversations: desk.index, _convsLoaded: true });
       Object.assign(workspaces.workspaceState, { WORKSPACES: desk.spaces, activeWsId: desk.spaces[0]?.id });
       ui.applyLabels();

@@ -78,7 +78,8 @@ function storageOver(log: PageStorage): KeyValueStorage {
 
 /** The page's features keep their state in their modules, so one that starts ends the one before it. */
 export async function startHeadless(world: World, changes: Partial<Services> = {}) {
-  for (const panel of chatState.panels.splice(0)) panel._disposed = true;
+  // Without a history they store nothing more, which would reach the new store.
+  for (const panel of chatState.panels.splice(0)) Object.assign(panel, { _disposed: true, convId: null, history: [] });
   pointAtRoot(world);
   const given = { clock: systemClock, https: httpsClient, ...changes };
   const { services, modes, profile, shell } = testContext({ world, services: given });

@@ -39,7 +39,8 @@ test.each(['claude', 'codex'] as const)(
     await expect.poll(() => told).toContain('Running: npm publish');
     await expect.poll(() => runs()[0]?.waitingAt).toBe('hang');
     await write('de azul');
-    const [waiting] = panel.queue;
+    // The first message stands there too, until the disk has it.
+    const waiting = panel.queue.at(-1);
     if (waiting) runner.queue.steerNow(host, waiting.msg);
     await expect.poll(said).toEqual(['pinta la casa', 'de azul', 'Done.']);
     const [first, second, ...more] = runs();

@@ -4,9 +4,14 @@ import { answered, atDesk, write } from '../../test/at-desk.ts';
 import { chatOf } from '../../test/conversations.ts';
 import { setDesk } from '../../test/desk.ts';
 import { createWorld } from '../../test/world.ts';
+import type { Conversation } from '../conversations/records.ts';
 
 const texts = Array.from({ length: 300 }, (_, at) => `mensaje ${at}`);
-const long = chatOf('largo', ...texts.with(3, 'la primera aguja').with(295, 'la última aguja'));
+const long: Conversation = {
+  ...chatOf('largo', ...texts.with(3, 'la primera aguja').with(295, 'la última aguja')),
+  // Without an answer its agent would go on with it.
+  userStopped: 1,
+};
 
 async function start(spaces: Record<string, string[]>) {
   const { page } = await startApp({ world: setDesk(createWorld(), spaces, [long, answered('corto')]) });
@@ -19,13 +24,12 @@ const FIRST_MATCH = '.msg:has-text("la primera") .find-hit.current';
 test('Ctrl+F finds an early message of a long stored chat', async () => {
   const page = await start({ Uno: ['largo'] });
   await page.keyboard.press('Control+f');
-  // At once: each letter starts a search of its own, whose marks last until the next.
-  await page.keyboard.insertText('Aguja');
+  await page.keyboard.type('Aguja');
   await page.waitForSelector('#findCount:text-is("1/2")');
-  const isInView = await page
-    .locator(FIRST_MATCH)
-    .evaluate((mark) => mark.getBoundingClientRect().top > 0 && mark.getBoundingClientRect().bottom < innerHeight);
-  expect(isInView).toBe(true);
+  // Marks are replaced whenever the chat changes, so one that was just found may be gone.
+  const isInView = (mark: Element) =>
+    mark.getBoundingClientRect().top > 0 && mark.getBoundingClientRect().bottom < innerHeight;
+  await expect.poll(() => page.locator(FIRST_MATCH).evaluate(isInView)).toBe(true);
   await page.keyboard.press('Escape');
   await page.keyboard.type('sigo');
   expect([await page.inputValue('.panel textarea'), await page.locator('.find-hit').count()]).toEqual(['sigo', 0]);
@@ -37,7 +41,7 @@ test('a reply that lands during a find is counted, and takes neither the caret n
   await write(page, 0, 'Di listo');
   await gatedRun();
   await page.keyboard.press('Control+f');
-  await page.keyboard.insertText('listo');
+  await page.keyboard.type('listo');
   await page.waitForSelector('#findCount:text-is("1/1")');
   world.claude.open('work');
   await page.waitForSelector('#findCount:text-is("1/2")');

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { MODELS } from '../../test/agent-work.ts';
 import { type App, startApp } from '../../test/app.ts';
-import { answered, atDesk, onDisk, onScreen, write } from '../../test/at-desk.ts';
+import { answered, atDesk, onDisk, onScreen, write, written } from '../../test/at-desk.ts';
 import { setDesk } from '../../test/desk.ts';
 import { isRunning } from '../../test/processes.ts';
 import { errorLog } from '../../test/profile.ts';
@@ -64,7 +64,8 @@ test('a page that was reloaded or has crashed finds its agent at work, or its an
   await chatIsOpen(next);
   await expect.poll(async () => (await onScreen(next.page))[0]?.slice(-2)).toEqual(['cuarta', 'Listo.']);
   await expect.poll(() => onDisk(world, 'a')?.at(-1)).toBe('Listo.');
-  expect([runs().length, await next.page.evaluate(() => window.api.leftTurns())]).toEqual([4, []]);
+  await expect.poll(() => next.page.evaluate(() => window.api.leftTurns())).toEqual([]);
+  expect(runs()).toHaveLength(4);
   expect(errorLog(world).filter((line) => !/render/.test(line))).toEqual([]);
 });
 
@@ -95,6 +96,7 @@ test.each([
     await first.control.choose('Telvano', 'Salir de Telvano');
     await first.exitCode;
   } else {
+    await written(first.page);
     await first.kill();
     if (way === 'kill of every process' && cut) process.kill(-cut.pid, 'SIGKILL');
   }

@@ -1,8 +1,8 @@
 import { readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startApp } from '../../test/app.ts';
+import { written } from '../../test/at-desk.ts';
 import { MiB } from '../base/sizes.ts';
 import { zuvPaths } from '../workspaces/main/index.ts';
 
@@ -31,7 +31,7 @@ test('quitting right after a change loses nothing: the page saves, then the stor
 test('page storage survives a kill', async () => {
   const app = await startApp();
   await app.page.evaluate(() => localStorage.setItem('draft', 'ñ 🙂'));
-  await pause(50);
+  await written(app.page);
   await app.kill();
   const { page } = await startApp({ world: app.world });
   expect(await page.evaluate(() => localStorage.getItem('draft'))).toBe('ñ 🙂');

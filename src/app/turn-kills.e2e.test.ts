@@ -1,18 +1,20 @@
 // What the user sees of the application's death, and of a chat's: everything, once.
 import { expect, test } from 'vitest';
 import { type App, startApp } from '../../test/app.ts';
-import { atDesk, choose, onDisk, onScreen, write } from '../../test/at-desk.ts';
+import { atDesk, choose, onDisk, onScreen, write, written } from '../../test/at-desk.ts';
 import { chatFile } from '../../test/conversations.ts';
 import { isRunning } from '../../test/processes.ts';
 import type { Run } from '../../test/standins/index.ts';
+import { attempt } from '../base/answer.ts';
 
 const BEFORE = ['pregunta a', 'respuesta a'];
 
 /** Signal 9 for the application and its agents. */
-async function killAll({ world, kill }: App): Promise<App> {
+async function killAll({ page, world, kill }: App): Promise<App> {
+  await written(page);
   await kill();
   const left = ({ pid }: Run) => isRunning(pid);
-  for (const { pid } of world.claude.runs('turn').filter(left)) process.kill(-pid, 'SIGKILL');
+  for (const { pid } of world.claude.runs('turn').filter(left)) attempt(() => process.kill(-pid, 'SIGKILL'));
   return startApp({ world });
 }
 

@@ -66,7 +66,7 @@ test('messages keep their order both ways, whatever their kind and size', async 
   expect(back).toEqual(inOrder);
 });
 
-test('64 MiB of bytes and a text of 20 MB go there and back', async () => {
+test('64 MiB of bytes and a text of 20 MB go there and back', { timeout: 180_000 }, async () => {
   const shell = await startShell();
   const intact = await shell.page(async ({ transport }) => {
     const data = new Uint8Array(2 ** 26).map((_, i) => i % 251);

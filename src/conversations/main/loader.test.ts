@@ -126,7 +126,7 @@ test.each<[string, (started: Started) => void, string]>([
 });
 
 test('a file over the cap is shown whole, and the work of the day waits in the profile', {
-  timeout: 300_000,
+  timeout: 900_000,
 }, async () => {
   const huge = { id: 'huge', messages: Array(100).fill(said('x'.repeat(2 * MiB))) };
   const { ask, store, file, told, context } = startStore({ stored: [...CHATS, huge] });

@@ -105,7 +105,7 @@ test('a full disk is told of until everything is saved, and costs nothing at a q
 
   disk.mend();
   await context.clock.advance(waits.writeAgain);
-  await expect.poll(store.convWriteFailed, { timeout: 4000 }).toBe(false);
+  await expect.poll(store.convWriteFailed).toBe(false);
   expect([file.chats(), told().at(-1)]).toEqual([[B], null]);
   disk.refuse('rename');
   await ask('conv:upsert-sync', A);

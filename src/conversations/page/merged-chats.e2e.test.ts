@@ -107,5 +107,5 @@ test('a reader further up keeps their place, also when the chat took another tur
   await chat.api.answer('convGet', talk('otra', 'historia'));
   expect([await list.locator('.msg').count(), await place()]).toEqual([25, before]);
   await list.evaluate((element) => element.scrollTo(0, element.scrollHeight));
-  await expect.poll(() => list.locator('.msg').count(), { timeout: 5000 }).toBe(2);
+  await expect.poll(() => list.locator('.msg').count()).toBe(2);
 });

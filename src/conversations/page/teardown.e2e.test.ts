@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { chatPages, queued } from '../../../test/chat-page.ts';
+import { chatPages, queued, talk } from '../../../test/chat-page.ts';
 import type { ChatPanel } from '../../conversations/page/index.ts';
 
 const open = chatPages();
@@ -57,9 +57,11 @@ test('a panel that was changing over to a deleted chat keeps its own, also out o
 
 test('a message that is just leaving the queue of a chat as that is deleted starts nothing and is not written back', async () => {
   const waiting = { a: [queued('Después')], b: [queued('Otro')] };
-  const { api, inside, act, stored } = await open({ panels: ['a'], stored: { panelQueues: JSON.stringify(waiting) } });
+  const opened = await open({ resumes: true, stored: { panelQueues: JSON.stringify(waiting) } });
+  const { api, inside, act, load, stored } = opened;
   await api.hold('convUpsertSync');
-  await expect.poll(() => api.calls('convUpsertSync'), { timeout: 5000 }).toHaveLength(1);
+  await load(0, 'a', talk('Hola', 'Hecho'));
+  await expect.poll(() => api.calls('convUpsertSync')).toHaveLength(1);
   const copy = 'zuvExecutionCheckpoint:a';
   await inside.evaluate(({ context }, copy) => context.storage.setItem(copy, '{"_qid":"i1"}'), copy);
   await act('deleteChat', 0);

@@ -28,6 +28,6 @@ test.each(['call-by-worker', 'call-by-address'])('a page that takes a long answe
 
   const before = messages.heard();
   if (kind === 'call-by-address') await messages.answer(`${secret}1`);
-  else (await vi.waitUntil(() => underWay[0]))();
+  else (await vi.waitUntil(() => underWay[0], 15_000))();
   await expect.poll(messages.heard).toBeGreaterThan(before);
 });

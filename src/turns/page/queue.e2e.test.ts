@@ -11,7 +11,7 @@ test('messages for an agent at work wait below the answer, and the keyboard reac
     await input.fill(text);
     await input.press('Enter');
   }
-  expect(await panels()).toEqual(['a: Hola,Hecho,uno | dos,tres,cuatro']);
+  await expect.poll(panels).toEqual(['a: Hola,Hecho,uno | dos,tres,cuatro']);
   const shown = () => page.locator('.msg.user > .msg-text').allTextContents();
   const rows = page.locator('.msg.queued > .queue-row');
   expect(await rows.allTextContents()).toEqual(Array(3).fill('en cola↑ dirigir ahora✕ eliminar'));

@@ -202,6 +202,7 @@ test('a request that fails is safe to replay, and tells where to connect a compa
     ...replayable,
     message:
       'No hay ninguna cuenta de GLM conectada en Redezod (redezod.invalid/modelos): conéctala allí y vuelve a intentarlo.',
+    needsUser: true,
   });
   await expect(leases.subscriptionsCredential('meta')).rejects.toMatchObject({
     ...replayable,

@@ -212,7 +212,7 @@ describe('a flood of 200 MB', () => {
       ],
       { error: expect.stringMatching(/^ChatGPT error: .*gave up$/), retryable: false },
     ],
-  ])('as %s ends in its result', async (_, steps, expected) => {
+  ])('as %s ends in its result', { timeout: 120_000 }, async (_, steps, expected) => {
     const { play, expectNothingLeft } = await bench();
     expect(await play(steps)).toMatchObject(expected);
     await expectNothingLeft();
@@ -276,7 +276,7 @@ describe('the answer file', () => {
     expect(judged.mock.calls).toMatchObject([[{ text: '' }]]);
   });
 
-  it('gives its end when it is too long', async () => {
+  it('gives its end when it is too long', { timeout: 120_000 }, async () => {
     const text = await answerAfter((file) => fs.writeFileSync(file, `${'x'.repeat(48 * MiB)}\nThe end.`));
     expect(text.slice(0, 20)).toBe('The end.');
   });

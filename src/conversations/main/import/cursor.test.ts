@@ -127,10 +127,10 @@ test('a program that fails after printing, hangs or is missing contributes nothi
   const pid = () => Number(fs.readFileSync(pidFile, 'utf8'));
   replaceSqlite(`${print}; case "$4" in *cursorDiskKV*) echo $$ > '${pidFile}'; exec sleep 600;; esac`);
   const answer = invoke('cursor:scan');
-  await expect.poll(pid, { timeout: 10_000 }).toBeGreaterThan(0);
+  await expect.poll(pid).toBeGreaterThan(0);
   await clock.advance(waits.sqliteQuery);
   expect(await answer).toEqual([]);
-  await expect.poll(() => isRunning(pid()), { timeout: 10_000 }).toBe(false);
+  await expect.poll(() => isRunning(pid())).toBe(false);
 
   world.env.PATH = world.home;
   expect(await invoke('cursor:import', ['a'])).toEqual([]);

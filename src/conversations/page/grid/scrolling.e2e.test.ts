@@ -212,5 +212,5 @@ test('the keyboard scrolls back to the first message, from the composer and in t
     await page.keyboard.press('Home');
     return panel.evaluate(({ _renderStart }) => _renderStart);
   };
-  await expect.poll(firstDrawnAfterHome, { timeout: 10_000, interval: 250 }).toBe(0);
+  await expect.poll(firstDrawnAfterHome, { interval: 250 }).toBe(0);
 });

@@ -56,9 +56,9 @@ describe('opener', () => {
   });
 
   test('an opener that stays is a success', async () => {
-    const { opener, clock, home, argsOf } = desktopWith({ 'xdg-open': '/bin/sleep 1; exit 4' });
+    const { opener, clock, home, argsOf } = desktopWith({ 'xdg-open': '/bin/sleep 20; exit 4' });
     const answer = opener.openPath(home);
-    await expect.poll(() => argsOf('xdg-open'), { interval: 5, timeout: 4_000 }).toBeDefined();
+    await expect.poll(() => argsOf('xdg-open')).toBeDefined();
     await clock.advance(waits.opener);
     expect(await answer).toBe('');
   });

@@ -249,7 +249,7 @@ test("a chat's new turn waits for the end of one that no page listens to, and kn
   const end = await hold({ reqId: 'unheard', convId: 'c' });
   expect(await invoke('chat:left')).toMatchObject([{ reqId: 'unheard', convId: 'c', state: 'running' }]);
   const next = ask({ reqId: 'next', convId: 'c', ctx: 'Contexto' });
-  await vi.waitFor(() => expect(turnoCancelado('unheard')).toBe(true));
+  await expect.poll(() => turnoCancelado('unheard')).toBe(true);
   expect(cuerpoDelTurno).toHaveBeenCalledOnce();
   await end({ ...DONE, aborted: true, actions: ['Editing a.ts'] });
   await next;

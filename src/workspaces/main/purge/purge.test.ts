@@ -235,7 +235,7 @@ describe('a new start', () => {
     const finished = next.finishInterrupted();
     expect([next.records.unlist.mock.calls, dataRoot.deletedAtStart]).toEqual([[[next.folder]], ['Tienda']]);
     await finished;
-    await vi.waitFor(() => expect(next.records.chatsSaved).toHaveBeenCalled());
+    await expect.poll(() => next.records.chatsSaved).toHaveBeenCalled();
     expect([next.records.deleteChats.mock.calls, next.journals()]).toEqual([
       [[next.folder]],
       expect.stringContaining(next.folder),
@@ -243,7 +243,7 @@ describe('a new start', () => {
 
     const last = startPurge({ world: first.world });
     await last.finishInterrupted();
-    await vi.waitFor(last.expectPurged);
+    await vi.waitFor(last.expectPurged, 15_000);
     expect(dataRoot.deletedAtStart).toEqual([]);
   });
 
@@ -266,7 +266,7 @@ describe('a new start', () => {
     interrupted(started, { destinos: ['../../my_app2'], sids: ['..', sessionId(1)], movida: true });
     fs.rmSync(started.folder, { recursive: true });
     await started.finishInterrupted();
-    await vi.waitFor(started.expectPurged);
+    await vi.waitFor(started.expectPurged, 15_000);
   });
 });
 
