@@ -186,6 +186,17 @@ describe('at the start', () => {
     expect([await shown(), letters(live), (await rest.stored()).activeWorkspace]).toEqual(['m_', 'm_cd', 'mine']);
   });
 
+  test('a message that waits behind an answer has its workspace built, and none that waits for the user', async () => {
+    const waiting = [{ role: 'user', content: 'y esto', text: 'y esto', _qid: 'q1' }];
+    const panelQueues = JSON.stringify({ a: waiting, b: waiting, d: waiting });
+    const { inside } = await start(list, {
+      stored: { activeWorkspace: 'mine', panelQueues },
+      chats: chats.map((chat) => (chat.id === 'b' ? { ...chat, lastError: '⚠ Falta algo' } : chat)),
+    });
+    const live = () => inside.evaluate(({ conversations: c }) => c.allLivePanels().map(({ convId }) => convId));
+    await expect.poll(async () => letters(await live())).toBe('m_cd');
+  });
+
   test('whoever looks at another view meanwhile comes back to the same workspace', async () => {
     const stored = { activeWorkspace: 'mine' };
     const { api, inside, fetched, ...rest } = await start(list.slice(1), { stored, chats, slow: true });

@@ -6,6 +6,7 @@ import {
   dropLegacyAgentNames,
   isWorkspaceOpen,
   showView,
+  storedQueueOf,
 } from '../../../conversations/page/index.ts';
 import { lastIsUnanswered } from '../../../conversations/unanswered.ts';
 import { activeAmong, chatsOf } from '../../list.ts';
@@ -20,7 +21,9 @@ async function wasInterrupted(convId: string): Promise<boolean> {
   if (outside.turns.hasLeftTurn(convId)) return true;
   const chat = convOf(convId);
   if (!chat || chat.userStopped || chat.waitingForUser) return false;
-  return Boolean(chat.pendingContinue) || lastIsUnanswered(await outside.api.convGet(convId));
+  // The application may have ended between an answer and the next message. Behind an error, that waits for the user.
+  const goesOn = Boolean(chat.pendingContinue) || (!chat.lastError && storedQueueOf(convId).length > 0);
+  return goesOn || lastIsUnanswered(await outside.api.convGet(convId));
 }
 
 async function mustResume({ panels }: Workspace): Promise<boolean> {
