@@ -26,7 +26,8 @@ function press(button: HTMLElement, panel: ChatPanel, msg: QueuedMessage, action
 
 export const addSteerBtn: Neighbours['turns']['addSteerBtn'] = (panel, el, msg) => {
   if (el.querySelector(':scope > .queue-row')) return;
-  const row = create('div', { className: 'queue-row' }, create('span', {}, WAITS));
+  const buttons = create('div');
+  const row = create('div', { className: 'queue-row' }, create('span', {}, WAITS), buttons);
   for (const { action, label, title } of BUTTONS) {
     const button = create('button', { type: 'button', title }, label);
     button.addEventListener('click', (event) => {
@@ -34,7 +35,7 @@ export const addSteerBtn: Neighbours['turns']['addSteerBtn'] = (panel, el, msg) 
       // The second half of a double click would hit the message that has moved up.
       if (event.detail < 2) press(button, panel, msg, action);
     });
-    row.append(button);
+    buttons.append(button);
   }
   // Held down, Enter would go on pressing.
   row.addEventListener('keydown', (event) => event.repeat && event.key === 'Enter' && event.preventDefault());
