@@ -106,7 +106,8 @@ test('a long list comes back whole and in its turn, and one that cannot be sent 
 test('blocking calls work while the document is dismissed by a reload, and in the save before a close', async () => {
   const shell = await startShell({
     script: `const ask = (name, size) => transport.send('note', [name, transport.call('echo', ['é'.repeat(size)]).length]);
-      let size = 5e6;
+      // Chromium gives a document that leaves only a moment.
+      let size = 1e6;
       addEventListener('shell:save', () => { ask('save', 2e7); size = 10; });
       addEventListener('pagehide', () => ask('pagehide', size));`,
   });
@@ -115,7 +116,7 @@ test('blocking calls work while the document is dismissed by a reload, and in th
     waits.save = 60_000;
     return window.close();
   });
-  expect([shell.valuesOf('pagehide'), shell.valuesOf('save')]).toEqual([[5e6, 10], [2e7]]);
+  expect([shell.valuesOf('pagehide'), shell.valuesOf('save')]).toEqual([[1e6, 10], [2e7]]);
 });
 
 test('a page that never stops making blocking calls, short and long, outlasts reloads in quick succession', async () => {
