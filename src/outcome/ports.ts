@@ -6,12 +6,8 @@ import type { Tasks } from './tasks/index.ts';
 export const AUTO_CHAIN_MAX = 6;
 
 export interface AutoTurnOptions {
-  /** False for a flow with a budget of its own. */
-  counts?: false;
-  /** Something outside the task cut it, so going on spends nothing of the chain. */
-  sistema?: true;
-  /** No line in the chat, whatever the answer. */
-  quiet?: true;
+  /** False for a flow with a budget of its own, and for a task that something outside it has cut. */
+  counts?: boolean;
 }
 
 /** The user's stop, and the gate of everything that starts by itself. */
@@ -19,8 +15,8 @@ export interface StopGate {
   isUserStopped(host: ChatHost): boolean;
   /** Holds at once, whatever the store does. */
   markUserStopped(host: ChatHost): void;
-  /** Counts the turn that may now begin. `reason` shows only when it begins with "detenido". */
-  autoTurnAllowed(host: ChatHost, reason: string, options?: AutoTurnOptions): boolean;
+  /** Counts the turn that may now begin. Only the end of the chain is told in the chat. */
+  autoTurnAllowed(host: ChatHost, options?: AutoTurnOptions): boolean;
 }
 
 export interface TurnStarter {

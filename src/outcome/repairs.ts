@@ -6,6 +6,9 @@ const KEY = 'verifierRepairs';
 
 export const MAX_REPAIR_ATTEMPTS = 2;
 
+/** A reply whose only issue holds these words is not wrong, only unfinished: its agent goes on from it. */
+export const PROMISES_MORE = 'promises future continuation';
+
 /** Each counter belongs to a chat's `keys().repairs`. */
 export function createRepairs(storage: KeyValueStorage) {
   const stored = () => new Map(Object.entries(recordOf(parseJson(readStored(storage, KEY)))));

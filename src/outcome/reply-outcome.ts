@@ -20,7 +20,8 @@ export interface Directive {
   names: readonly string[];
   /**
    * Answers the text without those that it took, carried out or not, and notes in `turn.actions` what it did, and with
-   * "⚠" what failed. After each wait of its own it goes on only while `turn.owns()`. What no row takes is told as not done.
+   * "⚠" what failed. After each wait of its own it goes on only while `turn.owns()`. It must come to an end: until then
+   * the chat's next messages wait. What no row takes is told as not done.
    */
   run(text: string, turn: ReplyTurn): string | Promise<string>;
 }
@@ -43,7 +44,7 @@ interface Reports {
 /** Why a reply does not count, if so. */
 export interface Verdict {
   ok: boolean;
-  /** For the agent; the user sees the first one. */
+  /** For the agent; the user sees the first one. A reply that promises to go on later says so with `PROMISES_MORE`. */
   issues: string[];
   /** It breaks nothing but rules of style, and keeps its done line. */
   styleOnly: boolean;

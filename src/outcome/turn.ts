@@ -8,10 +8,6 @@ export interface ChatTurn {
   readonly chatKey: string | null;
   /** `_turnGen` of the panel while the turn has it. */
   readonly generation: number;
-  /** The application started it. */
-  readonly isAutomatic: boolean;
-  /** A hidden note of the application drove it, not a message of the user. */
-  readonly isNudged: boolean;
   /** `_silentRestart` of the panel as the answer found it: the stuck watch cut the turn, to run it again without a note. */
   readonly silentRestart?: boolean;
   /**

@@ -7,7 +7,6 @@ import type { ChatTurn } from '../turn.ts';
 
 /** The user reads the question before the chat is at work again. */
 const PAUSE_MS = 500;
-const REASON = 'sigo con lo que no espera tu respuesta';
 const NOTE =
   '[Continue only the remaining executable tasks. Tasks marked _taskWaitingUser require the user and must not be ' +
   'retried. Restate valid earlier units for each executable task inside its delivery block if their ownership was not ' +
@@ -45,7 +44,7 @@ export function createGoingOn({ clock }: { clock: Clock }, parts: OutcomeParts) 
     /** False when nothing may go on by itself now. */
     goOn({ host, owns }: ChatTurn, note: ChatMessage, isStored: boolean): boolean {
       const { runs, stops } = parts;
-      if (!isStored || !stops.autoTurnAllowed(host, REASON, { quiet: true })) {
+      if (!isStored || !stops.autoTurnAllowed(host)) {
         host.history().splice(host.history().indexOf(note), 1);
         void host.save();
         return false;

@@ -3,9 +3,6 @@ import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { FailedTurn } from '../../records.ts';
 import type { Parts } from '../parts.ts';
 
-/** Never shown. */
-const GATE_REASON = 'el modelo falló: lo repito con el mismo';
-
 export interface ModelFailure {
   model: string;
   mayGoOn(): boolean;
@@ -20,7 +17,7 @@ export function modelFailure(parts: Parts, host: ChatHost, answer: FailedTurn): 
   const { _turnGen, _turnModel = '' } = panel;
   return {
     model: _turnModel,
-    mayGoOn: () => parts.stops.autoTurnAllowed(host, GATE_REASON, { sistema: true }),
+    mayGoOn: () => parts.stops.autoTurnAllowed(host, { counts: false }),
     isCurrent: () => host.isCurrent() && panel._turnGen === _turnGen && !parts.stops.isUserStopped(host),
     runAgain() {
       parts.failures.conLoHecho(host, answer);

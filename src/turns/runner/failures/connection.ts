@@ -2,19 +2,17 @@
 import { attempt } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { waits } from '../../waits.ts';
+import { hasOpenTask, isIdle } from '../chat-state.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { hasOpenTask } from '../resume/open-task.ts';
-
-const GATE_REASON = 'ha vuelto la conexion: retomo la tarea';
 
 export function createConnectionWatch({ clock, chats, isOnline, onOnline }: RunnerPorts, parts: Parts) {
   function resume(host: ChatHost): void {
     const { panel } = host;
-    if (!panel._connStalled || panel.busy || panel._finalizing || !hasOpenTask(host)) return;
+    if (!panel._connStalled || !isIdle(host) || !hasOpenTask(host)) return;
     // Also when the chat may not go on: a refusal that shows would come again with each look.
     Object.assign(panel, { _connStalled: false, _connMsgShown: false });
-    if (parts.stops.autoTurnAllowed(host, GATE_REASON)) parts.runs.start(host, { automatic: true });
+    if (parts.stops.autoTurnAllowed(host)) parts.runs.start(host, { automatic: true });
   }
 
   /** Whether the connection really works shows in the turns. */

@@ -6,14 +6,12 @@ import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
 import type { TurnEffects } from '../../../outcome/turn.ts';
 import type { FailedTurn } from '../../records.ts';
 import { waits } from '../../waits.ts';
+import { hasOpenTask } from '../chat-state.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { hasOpenTask } from '../resume/open-task.ts';
 import { esCorteExterno } from './kinds.ts';
 import { hiddenNote } from './notes.ts';
 import { growingWait, wakeAfter } from './wake.ts';
-
-const GATE_REASON = 'algo cortó el turno: lo retomo';
 
 /** The note of what was done, which another cut without news does not repeat. */
 function noteDone(history: ChatMessage[], { actions }: TurnEffects): ChatMessage {
@@ -32,7 +30,7 @@ function announce(history: ChatMessage[], note: ChatMessage, announcement: ChatM
 }
 
 export function createCuts({ clock, repaintOverview }: RunnerPorts, parts: Parts) {
-  const mayGoOn = (host: ChatHost) => parts.stops.autoTurnAllowed(host, GATE_REASON, { sistema: true });
+  const mayGoOn = (host: ChatHost) => parts.stops.autoTurnAllowed(host, { counts: false });
 
   function goOn(host: ChatHost, answer: FailedTurn, note: ChatMessage, reason: string | undefined): void {
     // Something else answered it meanwhile.

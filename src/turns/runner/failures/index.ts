@@ -7,16 +7,13 @@ import { createNotes } from './notes.ts';
 import { createSteps } from './steps.ts';
 import { createWebOutcome } from './web-outcome.ts';
 
-/** Never shown. */
-const GATE_REASON = 'el turno falló: lo retomo';
-
 export function createFailures(ports: RunnerPorts, parts: Parts): Failures {
   const steps = createSteps(ports, parts);
 
   return {
     handle(turn, answer) {
       const { host } = turn;
-      const mayGoOn = parts.stops.autoTurnAllowed(host, GATE_REASON, { sistema: true });
+      const mayGoOn = parts.stops.autoTurnAllowed(host, { counts: false });
       const step = decide(answer, { panel: host.panel, mayGoOn, now: ports.clock.now() });
       return steps[step](turn, answer);
     },

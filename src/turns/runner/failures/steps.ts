@@ -8,14 +8,14 @@ import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
 import type { FailedTurn } from '../../records.ts';
 import { waits } from '../../waits.ts';
+import { hasOpenTask } from '../chat-state.ts';
 import { casaDeMotor } from '../engines/models.ts';
+import { liftsIn } from '../limits/reset-time.ts';
 import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { hasOpenTask } from '../resume/open-task.ts';
 import { keepCardsFromRestarting } from './carried-cards.ts';
 import type { Step } from './decide.ts';
 import { FALLO_INSTALACION_GROK, isTokenLimit } from './kinds.ts';
-import { liftsIn } from './lifts-in.ts';
 import { hiddenNote } from './notes.ts';
 import { growingWait, wakeAfter } from './wake.ts';
 import { cleanErr, sentenceOf } from './wording.ts';
@@ -35,13 +35,6 @@ const GOES_ON = {
 const TOKENS = 'Se reanudará automáticamente cuando vuelvan los tokens.';
 const CONNECTION = 'se reanudará automáticamente cuando vuelva la conexión.';
 const PROVIDER = 'es un error del proveedor, no de la tarea. Lo reintento solo cada pocos minutos hasta que responda.';
-
-/** Never shown. */
-const GATE = {
-  hung: 'se colgó: lo reintento una vez',
-  provider: 'error temporal de la API: reintento',
-  codex: 'fallo temporal de Codex: reintento',
-};
 
 /** The n-th try of a series. */
 const apiRetryDelay = (n: number) => growingWait(waits.firstProviderRetry, 1.5, waits.longestProviderRetry, n);
@@ -94,16 +87,10 @@ export function createSteps(
     return runAgain(host);
   }
 
-  function tryLater(
-    host: ChatHost,
-    series: '_apiRetry' | '_codexRetry',
-    ms: number,
-    reason: string,
-    options?: AutoTurnOptions,
-  ): void {
+  function tryLater(host: ChatHost, series: '_apiRetry' | '_codexRetry', ms: number, options?: AutoTurnOptions): void {
     const { panel } = host;
     wakeAfter(clock, host, `${series}Timer`, ms, () => {
-      if (!hasOpenTask(host) || !parts.stops.autoTurnAllowed(host, reason, options)) return;
+      if (!hasOpenTask(host) || !parts.stops.autoTurnAllowed(host, options)) return;
       // For this start alone, which keeps the count of the series.
       panel[`${series}ing`] = true;
       runAgain(host);
@@ -189,7 +176,7 @@ export function createSteps(
 
     retryHung({ host }) {
       host.panel._stuckAutoRetried = true;
-      return parts.stops.autoTurnAllowed(host, GATE.hung) ? runAgain(host) : 'over';
+      return parts.stops.autoTurnAllowed(host) ? runAgain(host) : 'over';
     },
 
     awaitConnection({ host }, answer) {
@@ -206,7 +193,7 @@ export function createSteps(
       const tries = (panel._apiRetries ?? 0) + 1;
       panel._apiRetries = tries;
       tellOnce(host, '_apiMsgShown', `⏳ ${sentenceOf(answer)} — ${PROVIDER}`);
-      tryLater(host, '_apiRetry', apiRetryDelay(tries), GATE.provider, { sistema: true });
+      tryLater(host, '_apiRetry', apiRetryDelay(tries), { counts: false });
       return 'closing';
     },
 
@@ -214,7 +201,7 @@ export function createSteps(
       const { panel } = host;
       const tries = (panel._codexRetries ?? 0) + 1;
       panel._codexRetries = tries;
-      tryLater(host, '_codexRetry', waits.codexRetry * tries, GATE.codex);
+      tryLater(host, '_codexRetry', waits.codexRetry * tries);
       return 'closing';
     },
 

@@ -1,6 +1,7 @@
 import type { Clock } from '../../../base/clock.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { RetryState } from '../../../conversations/live/turn.ts';
+import { isIdle } from '../chat-state.ts';
 
 type Timer = Extract<keyof RetryState, `${string}Timer`>;
 
@@ -10,7 +11,7 @@ export function wakeAfter(clock: Clock, host: ChatHost, timer: Timer, ms: number
   panel[timer]?.();
   panel[timer] = clock.after(ms, () => {
     panel[timer] = null;
-    if (host.isCurrent() && !panel.busy && !panel._finalizing) run();
+    if (host.isCurrent() && isIdle(host)) run();
   });
 }
 

@@ -20,6 +20,12 @@ export function parseResetMs(text: string): number | null {
   return spanOf([undefined, hours, minutes]) ?? spanOf(inSpanish) ?? spanOf([IN_DAYS.exec(text)?.[1]]);
 }
 
+/** For a failed turn. Codex tells a time of day, and a night of short tries would end in none. Null when nothing tells. */
+export function liftsIn(text: string, now: number): number | null {
+  const time = liftTimeIn(text, now);
+  return parseResetMs(text) ?? (time ? Math.max(0, time - now) : null);
+}
+
 /** A group for each day, Sunday first. */
 const WEEKDAYS = /\b(?:(dom|sun)|(lun|mon)|(mar|tue)|(mi[eé]|wed)|(jue|thu)|(vie|fri)|(s[aá]b|sat))[a-zé]*\.?,?\s*/i;
 const CLOCK = /(?<![\d:])(\d{1,2}):(\d{2})(?![\d:])/;

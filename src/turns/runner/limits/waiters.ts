@@ -8,11 +8,9 @@ import { renew } from '../../../conversations/live/fresh.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { noTokenWait } from '../../../conversations/live/turn.ts';
 import { waits } from '../../waits.ts';
+import { hasOpenTask, isIdle } from '../chat-state.ts';
 import type { Limits, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { hasOpenTask } from '../resume/open-task.ts';
-
-const GATE_REASON = 'ya hay tokens otra vez: retomo la tarea';
 
 /** The percentage of a session from which a task would soon run into the limit again. */
 const NEARLY_SPENT = 95;
@@ -34,11 +32,10 @@ export function createWaiters(
    */
   const deafUntil = new WeakMap<LiveChat, number>();
 
-  const canGoOn = (host: ChatHost) =>
-    host.isCurrent() && !host.panel.busy && !host.panel._finalizing && hasOpenTask(host);
+  const canGoOn = (host: ChatHost) => host.isCurrent() && isIdle(host) && hasOpenTask(host);
 
   function goOn(host: ChatHost): void {
-    if (!parts.stops.autoTurnAllowed(host, GATE_REASON)) return;
+    if (!parts.stops.autoTurnAllowed(host)) return;
     renew(host.panel, noTokenWait());
     parts.runs.start(host, { automatic: true });
   }

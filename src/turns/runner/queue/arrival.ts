@@ -2,10 +2,7 @@
 import type { ChatMessage } from '../../../conversations/records.ts';
 
 export interface Arrival {
-  /** A turn runs or its reply is being applied. */
-  isWorking: boolean;
-  /** The head of the queue is being saved into the history. */
-  isCommitting: boolean;
+  isAtWork: boolean;
   hasQueue: boolean;
   /** The user's message that was left unanswered and has to resume first. */
   cut: ChatMessage | undefined;
@@ -18,8 +15,8 @@ export interface Arrival {
 }
 
 export function hasToWait(arrival: Arrival): boolean {
-  const { isWorking, isCommitting, hasQueue, cut, wasStopped, isSameTask, isAnswer } = arrival;
-  if (isWorking || isCommitting) return true;
+  const { isAtWork, hasQueue, cut, wasStopped, isSameTask, isAnswer } = arrival;
+  if (isAtWork) return true;
   if (isSameTask || isAnswer) return false;
   // What the user stopped stays where it is, but a message that never got its turn was not stopped.
   return hasQueue || Boolean(cut && (!wasStopped || cut._sinLanzar));

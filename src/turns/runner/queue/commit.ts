@@ -1,4 +1,5 @@
 // A message leaves the queue only once it is on disk, as part of its chat.
+import { attempt } from '../../../base/answer.ts';
 import { randomBase36 } from '../../../base/ids.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { QueueEntry } from '../../../conversations/live/turn.ts';
@@ -56,7 +57,15 @@ function dropTask(message: ChatMessage): void {
   delete message._sinLanzar;
 }
 
-export function createCommit({ board, toast }: RunnerPorts, parts: Parts) {
+/** While a message is being saved into the history, its buttons rest. */
+function lock(host: ChatHost, entries: readonly QueueEntry[], locked: boolean): void {
+  for (const entry of entries) {
+    entry._committing = locked;
+    attempt(() => host.lockQueued(entry, locked));
+  }
+}
+
+export function createCommit({ board, logError, toast }: RunnerPorts, parts: Parts) {
   function makeTask(message: QueuedMessage, batchId: string): void {
     const ids = parts.tasks.taskCardIds([message], true, true);
     const cardOf = cardFinder(board);
@@ -115,10 +124,7 @@ export function createCommit({ board, toast }: RunnerPorts, parts: Parts) {
 
     const owns = isOwned(host);
     const withoutSnapshots = messages.filter(({ kbCardSnaps }) => !kbCardSnaps);
-    const lock = (locked: boolean) => {
-      for (const entry of batch) host.lockQueued(Object.assign(entry, { _committing: locked }), locked);
-    };
-    lock(true);
+    lock(host, batch, true);
     const entered = enter(history, batch, includeInstruction);
     const added = entered.filter(({ _system }) => !_system);
     host.saveQueue();
@@ -127,7 +133,6 @@ export function createCommit({ board, toast }: RunnerPorts, parts: Parts) {
     const isSaved = await host.saveProven({ messages: proof });
     if (!isSaved || !owns()) {
       if (owns()) takeOut(history, entered);
-      lock(false);
       return { ok: false };
     }
 
@@ -135,7 +140,6 @@ export function createCommit({ board, toast }: RunnerPorts, parts: Parts) {
     if (isStopped && (await isTakenBack(host, entered, owns))) {
       added.forEach(dropTask);
       for (const message of withoutSnapshots) delete message.kbCardSnaps;
-      lock(false);
       host.saveQueue();
       return { ok: false, stopped: true };
     }
@@ -160,8 +164,17 @@ export function createCommit({ board, toast }: RunnerPorts, parts: Parts) {
     panel._queueCommitting = token;
     try {
       return await commit(host, includeInstruction);
+    } catch (failure) {
+      // The queue still has the messages, and they are tried again.
+      logError('[cola]', failure);
+      return { ok: false };
     } finally {
-      if (panel._queueCommitting === token) panel._queueCommitting = null;
+      // Otherwise the panel has got another chat, with a queue of its own.
+      if (panel._queueCommitting === token) {
+        panel._queueCommitting = null;
+        const rest = panel.queue.filter(({ _committing }) => _committing);
+        lock(host, rest, false);
+      }
     }
   };
 }

@@ -3,9 +3,9 @@ import { attemptAsync } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { esperaPropia, lastIsUnanswered } from '../../../conversations/unanswered.ts';
 import { waits } from '../../waits.ts';
+import { isCut, isIdle } from '../chat-state.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { isCut, isIdle } from './chat-state.ts';
 
 /** From then on a chat whose store keeps failing tries again more seldom. */
 const QUICK_RETRIES = 60;

@@ -234,6 +234,22 @@ test('a steered message that the disk still lacks is no longer there to drop', a
   expect(opened.sent.filter(([call]) => call === 'attachDelete')).toEqual([]);
 });
 
+test('a message whose way into the chat breaks off can still be dropped, and is tried again', async () => {
+  const opened = openRunner();
+  const chat = opened.chat(structuredClone(ANSWERED));
+  const { tasks, queue: runnerQueue } = opened.runner;
+  const { taskCardIds } = tasks;
+  tasks.taskCardIds = () => {
+    throw new Error('fault');
+  };
+  queue(chat, user('dos'), user('tres'));
+  expect(await runnerQueue.panelDrainOne(chat.host)).toBe(false);
+  tasks.taskCardIds = taskCardIds;
+  runnerQueue.dropQueued(chat.host, chat.panel.queue[0]?.msg as QueuedMessage);
+  await opened.clock.advance(waits.queueRetry);
+  expect([opened.asked.length, textsOf(chat.panel.history).at(-1), waiting(chat)]).toEqual([1, 'tres', []]);
+});
+
 test('a message that is dropped after its save has failed does not come back from the store', async () => {
   const opened = openRunner();
   const chat = opened.chat(structuredClone(ANSWERED));

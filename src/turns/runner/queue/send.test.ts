@@ -34,6 +34,12 @@ test.each<[SendRefusal, (opened: ReturnType<typeof open>) => unknown]>([
   ]);
 });
 
+test('a fault on the way into the chat leaves the words in the composer', async () => {
+  const { chat, queue } = open([null as never]);
+  await expect(queue.sendMessage(chat.host)).rejects.toThrow();
+  expect(chat.composer.text).toBe('borrador');
+});
+
 test('a message is stored, and the composer empty, before anything waits', () => {
   const { chat, queue, toasts, storage } = open();
   void queue.sendMessage(chat.host);

@@ -10,10 +10,10 @@ import { isVeryLong } from '../../../conversations/very-long.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { t } from '../../../ui/strings.ts';
 import { contentWith } from '../../attachment-note.ts';
+import { isCut, isIdle } from '../chat-state.ts';
 import type { Delivery, Parts, SendResult } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { hasToWait } from './arrival.ts';
-import { isCut, isIdle } from './chat-state.ts';
 import { leaveQueue } from './leaving.ts';
 
 const STILL_OPENING = 'El chat aún se está abriendo.';
@@ -63,8 +63,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     const history = host.history();
     const cut = isCut(host, parts) ? history.findLast(isVisible) : undefined;
     return hasToWait({
-      isWorking: Boolean(panel.busy || panel._finalizing),
-      isCommitting: Boolean(panel._queueCommitting),
+      isAtWork: !isIdle(host),
       hasQueue: panel.queue.length > 0,
       cut,
       wasStopped,
@@ -134,12 +133,14 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
         return { sent: false, reason: 'not_ready' };
       }
       parts.watches.stuckReset(host);
-      host.clearDraft();
       parts.stops.clearUserStopped(host);
     }
     if (isIdle(host)) Object.assign(panel, { _autoChain: 0, _contDirs: null });
     const message = messageOf(text, attachments, delivery);
-    return waitsInQueue(host, message, wasStopped) ? enqueue(host, message) : run(host, message, Boolean(delivery));
+    const isQueued = waitsInQueue(host, message, wasStopped);
+    // Not earlier: a fault on the way must cost the user no word.
+    if (!delivery) host.clearDraft();
+    return isQueued ? enqueue(host, message) : run(host, message, Boolean(delivery));
   }
 
   /** Waits for nothing, unless the chat works in a folder that is not its workspace's. */

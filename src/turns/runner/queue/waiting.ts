@@ -4,10 +4,10 @@ import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
 import type { TaskKey } from '../../../conversations/task-fields.ts';
 import { isVisible, taskKey } from '../../../outcome/tasks/kinds.ts';
+import { isCut } from '../chat-state.ts';
 import type { Parts, Queue } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { newQueueId } from './batch.ts';
-import { isCut } from './chat-state.ts';
 import { leaveQueue, removeEntry } from './leaving.ts';
 
 const IN_PROCESS = 'Ese mensaje ya se está procesando';

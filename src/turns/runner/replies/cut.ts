@@ -11,7 +11,6 @@ import { STEER_REASON } from '../queue/waiting.ts';
 const MAY_HAVE_ACTED =
   'este intento ya ejecutó acciones reales, así que no se reanuda automáticamente. Pulsa ▶ para continuar.';
 const NOTE_UNANSWERED = 'Tu aviso quedó sin contestar: paraste esa tarjeta. Pulsa ▶ para seguir';
-const HUNG = 'se colgó: lo reintento';
 
 const interruption = ({ safeToReplay, abortReason }: RanTurn) =>
   INTERRUPTED +
@@ -57,7 +56,7 @@ export function createCut({ board, clock, toast }: RunnerPorts, parts: Parts) {
       return 'over';
     }
     if (silentRestart && !isUnsafe && mayRunAgain) {
-      if (parts.stops.autoTurnAllowed(host, HUNG, { sistema: true })) parts.runs.start(host, { automatic: true });
+      if (parts.stops.autoTurnAllowed(host, { counts: false })) parts.runs.start(host, { automatic: true });
       return 'over';
     }
     if (isUnsafe) keepCardsFromRestarting(board, turn);

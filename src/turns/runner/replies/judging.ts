@@ -1,4 +1,5 @@
 // The second stage: whether the reply counts.
+import { PROMISES_MORE } from '../../../outcome/repairs.ts';
 import type { Verdict } from '../../../outcome/reply-outcome.ts';
 import type { RunnerPorts } from '../ports.ts';
 import type { JudgedReply, Reply } from './reply.ts';
@@ -7,7 +8,7 @@ import { isTruncatedReply, lastUserText } from './reply-text.ts';
 const CUT: Verdict = {
   ok: false,
   styleOnly: false,
-  issues: ['the reply was CUT mid-response by the provider (connection closed) — promises future continuation'],
+  issues: [`the reply was CUT mid-response by the provider (connection closed) — ${PROMISES_MORE}`],
   _trunc: true,
 };
 const EMPTY: Verdict = {
@@ -20,12 +21,12 @@ const UNKNOWN_OUTCOME =
   'A prior app directive has an unknown outcome. Inspect its current result before continuing; the matching action was ' +
   'not replayed and is not confirmed complete.';
 
-export function createJudging({ outcome, shareOf }: RunnerPorts) {
-  function verdictOn({ host, chatKey, answer, text, visible, saysNothing, appActions }: Reply): Verdict {
+export function createJudging({ outcome }: RunnerPorts) {
+  function verdictOn({ host, answer, text, visible, saysNothing, appActions }: Reply): Verdict {
     if (saysNothing) return EMPTY;
     if (isTruncatedReply(visible)) return CUT;
-    const rules = shareOf(chatKey)?.owner === false ? host.panel._ownerRules : undefined;
-    return outcome.verifyTurn(text, { actions: answer.actions, appActions }, lastUserText(host.history()), rules);
+    const evidence = { actions: answer.actions, appActions };
+    return outcome.verifyTurn(text, evidence, lastUserText(host.history()), host.panel._ownerRules);
   }
 
   /** Whatever else is wrong with the reply: an action that may have happened is looked for, never repeated. */

@@ -1,10 +1,8 @@
 // Whether a reply that does not count is sent back to its agent at once, or goes to the user as it is.
 
 import { AUTO_CHAIN_MAX } from '../../../outcome/ports.ts';
-import { MAX_REPAIR_ATTEMPTS } from '../../../outcome/repairs.ts';
+import { MAX_REPAIR_ATTEMPTS, PROMISES_MORE } from '../../../outcome/repairs.ts';
 import type { Verdict } from '../../../outcome/reply-outcome.ts';
-
-const PROMISES_MORE = 'promises future continuation';
 
 /** The work only has to go on: nothing of it is wrong, so nothing is done again. */
 export function asksToGoOn({ ok, issues, _countPending }: Verdict): boolean {

@@ -1,5 +1,4 @@
 // The third stage, for a reply that does not count: its agent is sent back to it, with a note of what is wrong.
-import { _trimWords } from '../../../base/prose.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { addToContinuation } from '../../../outcome/pending-continuation.ts';
 import type { Ending, Parts } from '../parts.ts';
@@ -7,8 +6,6 @@ import type { RunnerPorts } from '../ports.ts';
 import { asksToGoOn, isSentBack } from './repair-gate.ts';
 import { continuationRepairNote, verifierRepairNote } from './repair-notes.ts';
 import { type JudgedReply, scopesOf } from './reply.ts';
-
-const REASON_WORDS = 9;
 
 /** In place: the turn has its panel only as long as the history is the same list. */
 function dropEarlierNotes(history: ChatMessage[]): void {
@@ -67,7 +64,6 @@ export function createRepair({ clock, outcome }: RunnerPorts, parts: Parts) {
 
   async function sendBack(reply: JudgedReply): Promise<Ending> {
     const { host, verdict, hasAdvanced, actions } = reply;
-    const { _countPending, issues } = verdict;
     const goesOn = asksToGoOn(verdict);
     if (!hasAdvanced) parts.repairs.bumpRepairs(host.keys().repairs);
     actions.length = 0;
@@ -75,10 +71,8 @@ export function createRepair({ clock, outcome }: RunnerPorts, parts: Parts) {
 
     addNote(reply, goesOn);
     void host.save();
-    const reason = `repito el turno: ${_trimWords(issues[0] ?? '', REASON_WORDS)}`;
-    const options = { ...(_countPending && { counts: false as const }), ...(goesOn && { quiet: true as const }) };
     // What waits behind the task may begin, when the rest of it waits on the user by now.
-    if (!parts.stops.autoTurnAllowed(host, reason, options)) return 'closing';
+    if (!parts.stops.autoTurnAllowed(host, { counts: !verdict._countPending })) return 'closing';
     parts.runs.start(host, { automatic: true });
     return 'over';
   }

@@ -6,6 +6,7 @@ import { esperaPropia, lastIsUnanswered } from '../../../conversations/unanswere
 import { MAX_REPAIR_ATTEMPTS } from '../../../outcome/repairs.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import { waits } from '../../waits.ts';
+import { isIdle } from '../chat-state.ts';
 import type { Parts, Resume } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { continuationRepairNote } from '../replies/repair-notes.ts';
@@ -22,19 +23,11 @@ const CUT_BY_RESTART =
   'result. CONTINUE the task now, exactly where it left off: check what was already completed and do NOT redo it; ' +
   'finish the remaining work.]';
 
-/** Never shown. */
-const GATE = {
-  continuation: 'la respuesta se habia cortado a mitad: la retomo',
-  task: 'la tarea se quedo sin respuesta: la retomo',
-};
-
 export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeResume'] {
   const { clock, outcome } = ports;
   const kbReviveCardsOnResume = createCardRevival(ports, parts);
   const pageStartedAt = clock.now();
   const isStart = () => clock.now() - pageStartedAt < START_LASTS;
-
-  const isAtWork = ({ panel }: ChatHost) => panel.busy || panel._finalizing || panel._queueCommitting;
 
   /** `run` looks at everything anew: the panel may have another chat by then. */
   function later(host: ChatHost, ms: number, run: () => void): void {
@@ -55,8 +48,8 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeRe
 
   function resumeTask(host: ChatHost): void {
     later(host, waits.resumeAfterLoad, () => {
-      if (isAtWork(host) || esperaPropia(host.panel) || !lastIsUnanswered(host.history())) return;
-      if (!parts.stops.autoTurnAllowed(host, GATE.task)) return;
+      if (!isIdle(host) || esperaPropia(host.panel) || !lastIsUnanswered(host.history())) return;
+      if (!parts.stops.autoTurnAllowed(host)) return;
       kbReviveCardsOnResume(host);
       parts.runs.start(host, { automatic: true });
     });
@@ -67,11 +60,11 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeRe
     later(host, ms, () => {
       const pending = host.pendingContinuation();
       if (!pending) return;
-      if (isAtWork(host)) {
+      if (!isIdle(host)) {
         if (tries > 0) continueReply(host, waits.continuationRetry, tries - 1);
         return;
       }
-      if (!parts.stops.autoTurnAllowed(host, GATE.continuation)) return;
+      if (!parts.stops.autoTurnAllowed(host)) return;
       parts.repairs.bumpRepairs(host.keys().repairs);
       host.panel._contDirs = pending.dirs;
       host.history().push({

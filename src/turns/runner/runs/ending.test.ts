@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { memoryBoard, openRunner, RAN } from '../../../../test/runner.ts';
 import { chatWithTask, FREE, said } from '../../../../test/runs.ts';
+import { HOUR } from '../../../base/durations.ts';
+import { unjudged } from '../../../outcome/unjudged.ts';
 import type { TurnAnswer } from '../../records.ts';
 
 test('a turn that was given up for lost is counted once, and its late answer changes nothing', async () => {
@@ -154,15 +156,28 @@ test('a deliverable that cannot be put together is told, kept and stops the chat
   expect([runner.stops.isUserStopped(host), drained, left()]).toEqual([true, [], FREE]);
 });
 
-test('a reply that cannot be applied frees its chat, and the engine keeps it', async () => {
-  const { start, runner, asked, clock, stored, drained, left } = chatWithTask();
-  runner.replies.finalize = async () => {
-    throw new Error('fault');
-  };
-  start();
-  await clock.advance(0);
-  await asked[0]?.answer('Hecho');
-  expect([stored, drained, left()]).toEqual([[], [], FREE]);
+test.each([
+  ['before it is in the chat', 'applySummaryDirective', 'R1\n\n⚠ Esta respuesta no se pudo procesar del todo'],
+  ['once it is in the chat', 'commitActions', 'R1'],
+])('a reply that cannot be applied is kept, and its chat goes on: %s', async (_when, step, kept) => {
+  const outcome = { ...unjudged };
+  const { chat, write, asked, runner, clock, sent } = openRunner({ outcome });
+  runner.watches.start();
+  const talk = chat();
+  for (const text of ['uno', 'dos']) await write(talk, text);
+  Object.assign(outcome, {
+    [step]() {
+      throw new Error('fault');
+    },
+  });
+  await asked[0]?.answer('R1');
+  Object.assign(outcome, unjudged);
+  await asked[1]?.answer('R2');
+  await clock.advance(HOUR);
+  const shown = talk.disk.chats.get('c1')?.messages?.filter(({ _hidden, _system }) => !_hidden && !_system);
+  expect(shown?.map(({ content }) => content)).toEqual(['uno', expect.stringContaining(kept), 'dos', 'R2']);
+  expect([asked.length, talk.panel.queue]).toEqual([2, []]);
+  expect(sent).toContainEqual(['turnStored', asked[0]?.request.reqId]);
 });
 
 test('the engine keeps an answer until the disk has it', async () => {

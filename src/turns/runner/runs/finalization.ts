@@ -1,9 +1,9 @@
 // From the answer of a turn until its panel is free for the next one.
-import { attempt, attemptAsync, codeOf } from '../../../base/answer.ts';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
 import type { TurnAnswer } from '../../records.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { DELIVERY_ASSEMBLY, stopUnassembled } from './assembly-failure.ts';
+import { createBrokenReplies } from './broken-reply.ts';
 import { createClosing } from './closing.ts';
 import { hasPanel, type Run, showIdle } from './run.ts';
 
@@ -13,6 +13,7 @@ const CAME_LATE =
 export function createFinalization(ports: RunnerPorts, parts: Parts) {
   const { board, chats } = ports;
   const close = createClosing(ports, parts);
+  const keepBroken = createBrokenReplies(ports, parts);
   let _postTurn = 0;
 
   /** Until it is told, the engine keeps the answer for a page that has to begin anew. */
@@ -22,12 +23,15 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
     if (!isHere || (await host.saveProven({}))) parts.leftTurns.stored(reqId);
   }
 
-  async function endBroken(run: Run, answer: TurnAnswer, failure: unknown): Promise<void> {
-    if (!run.owns()) return;
+  /** True when the next task of the chat may begin. */
+  async function endBroken(run: Run, answer: TurnAnswer, failure: unknown): Promise<boolean> {
+    if (!run.owns()) return false;
     parts.repairs.resetRepairs(run.host.keys().repairs);
-    if (codeOf(failure) !== DELIVERY_ASSEMBLY) return;
-    await stopUnassembled(ports, parts, run, answer, failure);
+    // A task that was cut or has failed is resumed by the watches.
+    if (!answer.ok || answer.aborted) return false;
+    const goesOn = keepBroken(run, answer, failure);
     await tellStored(run);
+    return goesOn;
   }
 
   /** True when the next task of the chat may begin. Never rejects. */
@@ -39,8 +43,7 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
       return goesOn;
     } catch (failure) {
       ports.logError('[turno]', failure);
-      await attemptAsync(() => endBroken(run, answer, failure));
-      return false;
+      return (await attemptAsync(() => endBroken(run, answer, failure))) === true;
     }
   }
 

@@ -14,7 +14,7 @@ import { isEndStored } from './left-end.ts';
 import { brokenOff, createRequests } from './request.ts';
 import { hasPanel, isLatest, type Run, showIdle } from './run.ts';
 
-const CUT_BY_RESTART = 'la app se reinició mientras trabajaba: la retomo';
+const NOT_BEGUN = '⚠ No se pudo empezar este turno. Reenvía o pulsa ▶ para intentarlo de nuevo.';
 
 export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
   const begin = createBeginning(ports, parts);
@@ -74,8 +74,14 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
         panel._runAfterHydrate = { automatic: automatic && panel._runAfterHydrate?.automatic !== false };
         return;
       }
-      parts.tasks.resumeTaskWait(host.history());
-      if (!parts.tasks.taskWaitOnly(host)) void carry(begin(host, automatic), send);
+      try {
+        parts.tasks.resumeTaskWait(host.history());
+        if (!parts.tasks.taskWaitOnly(host)) void carry(begin(host, automatic), send);
+      } catch (failure) {
+        // Else the chat would only seem to rest. What waits behind the task would fail like it, so the caller stops too.
+        parts.failures.cierraTurnoConNota(host, {}, NOT_BEGUN);
+        throw failure;
+      }
     },
 
     takeUp(host, left) {
@@ -85,7 +91,7 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
         return false;
       }
       const isCut = left.state === 'cut';
-      if (isCut && !parts.stops.autoTurnAllowed(host, CUT_BY_RESTART, { sistema: true })) return false;
+      if (isCut && !parts.stops.autoTurnAllowed(host, { counts: false })) return false;
       if (isCut) prepareRepeat(host, left);
       const { summary = '', models } = left.progress ?? {};
       const run = begin(host, true, left);

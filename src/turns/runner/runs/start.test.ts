@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
+import { openRunner } from '../../../../test/runner.ts';
 import { chatWithTask, FREE, said } from '../../../../test/runs.ts';
+import { HOUR } from '../../../base/durations.ts';
 import { renew } from '../../../conversations/live/fresh.ts';
 import { noTurn } from '../../../conversations/live/turn.ts';
+import { unjudged } from '../../../outcome/unjudged.ts';
 
 test('whoever starts a turn finds its request in the panel, and the order of the first steps holds', () => {
   const { start, panel, host, runner, seen, working, asked } = chatWithTask();
@@ -53,6 +56,21 @@ test.each([
   panel._hydrating = true;
   for (const one of starts) start(one);
   expect([panel.busy, panel._runAfterHydrate]).toEqual([false, { automatic }]);
+});
+
+test('a turn that cannot begin is told once, and costs no waiting message', async () => {
+  const completionForTurn = () => {
+    throw new Error('fault');
+  };
+  const { runner, chat, asked, clock } = openRunner({ outcome: { ...unjudged, completionForTurn } });
+  runner.watches.start();
+  const { host, panel } = chat([said('Pinta'), { role: 'assistant', content: 'Hecho' }]);
+  panel.queue = ['uno', 'dos'].map((text) => ({ msg: { role: 'user', content: text, text, ts: 1, _qid: text } }));
+  await expect(runner.queue.panelDrainOne(host)).rejects.toThrow('fault');
+  await clock.advance(HOUR);
+  const shown = panel.history.filter(({ _system }) => !_system).map(({ content }) => content);
+  expect(shown.slice(2)).toEqual(['uno', expect.stringMatching(/^⚠ No se pudo empezar/)]);
+  expect([panel.queue.map(({ msg }) => msg.text), panel.busy, asked.length]).toEqual([['dos'], false, 0]);
 });
 
 test('a try of the same task keeps what the task has spent, a new start of the user renews it', () => {

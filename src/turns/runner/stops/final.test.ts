@@ -13,7 +13,7 @@ function pushing(runner: () => Parts): RunnerPorts['outcome'] {
   return {
     ...unjudged,
     continuaTareaLarga(host) {
-      if (!PLAN_LARGO.enMarcha(host.plan()) || !runner().stops.autoTurnAllowed(host, 'sigo')) return;
+      if (!PLAN_LARGO.enMarcha(host.plan()) || !runner().stops.autoTurnAllowed(host)) return;
       runner().runs.start(host, { automatic: true });
     },
   };

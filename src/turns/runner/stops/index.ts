@@ -10,9 +10,7 @@ import { createRecovery } from './recovery.ts';
 
 const GROUP_LENGTH = 11;
 
-const CHAIN_ENDED = 'detenido: demasiados turnos automaticos seguidos (escribe algo para seguir)';
-/** Of a reason that the user has to know; that a chat simply goes on is not worth a line. */
-const STOPPED = /^(?:detenido|stopped)\b:?\s*/i;
+const CHAIN_ENDED = `⏸ ${APP_NAME} se ha detenido: demasiados turnos automaticos seguidos (escribe algo para seguir)`;
 
 /** Those that were stopped before keep their group: "continue" brings back one group. */
 function stopTasks(host: ChatHost): void {
@@ -56,10 +54,6 @@ export function createStops(ports: RunnerPorts, parts: Parts): Stops {
     host.setStopMark(false);
   }
 
-  function noteAutoTurn(host: ChatHost, reason: string): void {
-    if (STOPPED.test(reason)) host.showStopLine(`⏸ ${APP_NAME} se ha detenido: ${reason.replace(STOPPED, '')}`);
-  }
-
   return {
     isUserStopped,
     markUserStopped,
@@ -87,17 +81,13 @@ export function createStops(ports: RunnerPorts, parts: Parts): Stops {
       return host.panel._recoveredCheckpointId ? host.saveProven({}) : host.saveStopMark();
     },
 
-    autoTurnAllowed(host, reason, { counts, sistema, quiet } = {}) {
+    autoTurnAllowed(host, { counts = true } = {}) {
       if (parts.failures.webExecutionBlocked() || parts.tasks.taskWaitOnly(host) || isUserStopped(host)) return false;
-      const isFree = counts === false || sistema;
-      const chain = (host.panel._autoChain ?? 0) + (isFree ? 0 : 1);
+      if (!counts) return true;
+      const chain = (host.panel._autoChain ?? 0) + 1;
       host.panel._autoChain = chain;
-      if (!isFree && chain > AUTO_CHAIN_MAX) {
-        noteAutoTurn(host, CHAIN_ENDED);
-        return false;
-      }
-      if (!quiet) noteAutoTurn(host, reason);
-      return true;
+      if (chain > AUTO_CHAIN_MAX) host.showStopLine(CHAIN_ENDED);
+      return chain <= AUTO_CHAIN_MAX;
     },
   };
 }

@@ -16,13 +16,13 @@ function openChat(history?: ChatMessage[], storage = memoryStorage()) {
 
 test('six automatic turns in a row may begin, then the chat waits for its user and says so', () => {
   const { runner, host, panel, shown } = openChat();
-  const ask = (options = {}) => runner.stops.autoTurnAllowed(host, 'lo retomo', options);
+  const ask = (options = {}) => runner.stops.autoTurnAllowed(host, options);
   expect(Array.from({ length: 8 }, () => ask())).toEqual([...Array(6).fill(true), false, false]);
   const line = '⏸ Telvano se ha detenido: demasiados turnos automaticos seguidos (escribe algo para seguir)';
   expect(shown('showStopLine')).toEqual([line, line]);
-  expect([ask({ sistema: true }), ask({ counts: false }), panel._autoChain]).toEqual([true, true, 8]);
+  expect([ask({ counts: false }), panel._autoChain]).toEqual([true, 8]);
   runner.stops.markUserStopped(host);
-  expect([ask({ sistema: true }), ask({ counts: false }), shown('showStopLine').length]).toEqual([false, false, 2]);
+  expect([ask({ counts: false }), shown('showStopLine').length]).toEqual([false, 2]);
 });
 
 test('a stop parks what is open as one group, and ends plan and continuation, also on disk', async () => {

@@ -6,6 +6,7 @@ import type { ChatHost } from '../../../conversations/live/host.ts';
 import { esperaPropia, lastIsUnanswered } from '../../../conversations/unanswered.ts';
 import { AUTO_CHAIN_MAX } from '../../../outcome/ports.ts';
 import type { FailedTurn } from '../../records.ts';
+import { isIdle } from '../chat-state.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 
@@ -20,7 +21,7 @@ function debeTrabajar(host: ChatHost, now: number): boolean {
   const { panel } = host;
   const history = host.history();
   const isOpening = panel._hydrating || panel._cargandoConv || panel._layoutConvId;
-  const isAtWork = panel.busy || panel._finalizing || panel._stuckChecking || panel._queueCommitting;
+  const isAtWork = !isIdle(host) || panel._stuckChecking;
   const goesOnLater = esperaPropia(panel) || panel._cliIntento?.enCurso;
   // The chat says that it goes on only when the user writes.
   const isChainOver = (panel._autoChain ?? 0) > AUTO_CHAIN_MAX;
@@ -33,7 +34,7 @@ function debeTrabajar(host: ChatHost, now: number): boolean {
 export function createSafetyNet({ chats, clock }: RunnerPorts, parts: Parts) {
   function resume(host: ChatHost): void {
     // Asked here although the resume asks too, for that one counts a cut whatever the answer.
-    const mayGoOn = parts.stops.autoTurnAllowed(host, '', { sistema: true, quiet: true });
+    const mayGoOn = parts.stops.autoTurnAllowed(host, { counts: false });
     // Its agent may be at work still, from before the page began.
     if (mayGoOn && !parts.leftTurns.takeUp(host)) parts.failures.reanudaTrasCorteExterno(host, PARADO);
   }

@@ -3,6 +3,7 @@ import { attempt, attemptAsync } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { waits } from '../../waits.ts';
+import { isIdle } from '../chat-state.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { createCardRelease } from './card-release.ts';
@@ -42,9 +43,8 @@ export function createSettling(ports: RunnerPorts, parts: Parts) {
   function startAgain(host: ChatHost): void {
     const history = host.history();
     clock.after(waits.unsentRetry, () => {
-      const { busy, _finalizing } = host.panel;
       // The start would lift a stop of the user, for the turn counts as the user's own.
-      if (busy || _finalizing || host.history() !== history || parts.stops.isUserStopped(host)) return;
+      if (!isIdle(host) || host.history() !== history || parts.stops.isUserStopped(host)) return;
       parts.runs.start(host, { automatic: false });
     });
   }

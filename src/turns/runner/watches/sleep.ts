@@ -2,9 +2,9 @@
 import { attemptAsync } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { esperaPropia } from '../../../conversations/unanswered.ts';
+import { hasOpenTask } from '../chat-state.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { hasOpenTask } from '../resume/open-task.ts';
 
 const ARMED = 'Dormiré el Mac cuando todos los agentes terminen';
 const ASLEEP = 'Todos los agentes libres — durmiendo el Mac…';

@@ -1,0 +1,16 @@
+// What a chat is doing. Every part asks it here, and anew after each wait.
+import type { ChatHost } from '../../conversations/live/host.ts';
+import { lastIsUnanswered, tareaCortada } from '../../conversations/unanswered.ts';
+import type { Parts } from './parts.ts';
+
+/** No turn runs, no reply is being applied, and no queued message is on its way into the history. */
+export const isIdle = ({ panel }: ChatHost) => !panel.busy && !panel._finalizing && !panel._queueCommitting;
+
+/** A task was left unanswered, and resumes before anything else. */
+export const isCut = (host: ChatHost, { tasks }: Parts) => tareaCortada(host, host.history(), tasks.taskWaitOnly);
+
+/**
+ * Whether a wait that has ended still has something to wake: a task without an answer, or a cut reply that is to go on.
+ * The task may have ended on another road.
+ */
+export const hasOpenTask = (host: ChatHost) => lastIsUnanswered(host.history()) || host.pendingContinuation() !== null;
