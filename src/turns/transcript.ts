@@ -4,6 +4,8 @@ import { textOf } from '../base/json.ts';
 export interface Spoken {
   role?: string;
   content?: unknown;
+  _hidden?: boolean;
+  _duenos?: unknown;
 }
 
 /** Stands for the speaker's name and the blank line. */
@@ -25,12 +27,17 @@ export function serializedLength(messages: readonly Spoken[]): number {
   return messages.reduce((sum, message) => sum + speakerOf(message).length + contentOf(message).length, blankLines);
 }
 
-/** The newest messages that fit the budget. The very newest is taken however large it is. */
+/**
+ * The newest messages that fit the budget. The very newest is taken however large it is, and so is an open task to which
+ * something was added: the notes after a cut, or a further word of the user, say nothing without it.
+ */
 export function capRecentMessages<Message extends Spoken>(messages: readonly Message[], budget: number): Message[] {
+  const answer = messages.findLastIndex(({ role, _hidden }) => role !== 'user' && !_hidden);
+  const isAdded = (at: number) => at > answer && Boolean(messages[at]?._hidden || messages[at]?._duenos);
   let start = Math.max(0, messages.length - 1);
   for (let total = sizeOf(messages[start]); start > 0; start--) {
     total += sizeOf(messages[start - 1]);
-    if (total > budget) break;
+    if (total > budget && !isAdded(start)) break;
   }
   return messages.slice(start);
 }

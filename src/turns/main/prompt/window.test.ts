@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { historyOf } from '../../../../test/turns.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
 import { createWindows } from './window.ts';
 
 /** Each counts 10,000 and begins with its own place. */
@@ -40,6 +41,20 @@ test('the newest message is sent however large it is', () => {
   const messages = historyOf('a', 'b', 'c'.repeat(200_000));
   expect([windowOf('chat', messages), windowOf('chat', messages)]).toEqual([messages.slice(2), messages.slice(2)]);
   expect(windowOf('chat', [])).toEqual([]);
+});
+
+test('a large task is sent again with what was added to it, until it is answered', () => {
+  const windowOf = createWindows();
+  const before = historyOf('a', 'b');
+  const open: ChatMessage[] = [
+    { role: 'user', content: 'c'.repeat(200_000) },
+    { role: 'assistant', content: 'It was cut', _hidden: true },
+    { role: 'user', content: 'Already done: …', _hidden: true },
+    { role: 'user', content: 'Only the first page', _duenos: ['c'] },
+    { role: 'user', content: 'The user has added the above', _system: true },
+  ];
+  expect(windowOf('chat', [...before, ...open])).toEqual(open);
+  expect(windowOf('chat', [...before, ...open, { role: 'assistant', content: 'd' }])).toHaveLength(5);
 });
 
 test('only the starts of the last 500 chats are kept', () => {
