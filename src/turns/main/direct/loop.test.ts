@@ -49,6 +49,16 @@ describe('a turn', () => {
     expect(procRegistry.has('whole')).toBe(false);
   });
 
+  test('gives signs of life while its question to the user is open', async () => {
+    const { api, run, clock, approveRun } = await openDirectRoad();
+    const labels: unknown[] = [];
+    approveRun.mockImplementation(() => clock.advance(180_000).then(() => 'once'));
+    api.script({ use: [['run', { command: 'true' }]] }, { say: 'Hecho' });
+    await run({ onProgress: ({ label }) => labels.push(label) });
+    await clock.advance(180_000);
+    expect(labels).toEqual(['Thinking…', ...Array(4).fill('Running: true…'), 'Thinking…']);
+  });
+
   test('names model and effort, and builds the system text in its order', async () => {
     const { api, run, home, effort } = await openDirectRoad();
     const cwd = join(home, 'my ZUV');

@@ -77,9 +77,13 @@ export async function _turnoAnthropic(
     for (const call of calls) {
       const name = textOf(call.name);
       const input = recordOf(call.input);
-      turn.onProgress({ label: toolLabel(name, input), tokens: usage.tokens });
+      const tell = () => turn.onProgress({ label: toolLabel(name, input), tokens: usage.tokens });
+      tell();
       actions.push(`used ${name.slice(0, ACTION_NAME_MAX) || 'tool'}`);
-      results.push({ type: 'tool_result', tool_use_id: call.id, content: await runTool(name, input, scope) });
+      // A question to the user may stay open for hours, and its turn would pass for stuck.
+      const stopTelling = services.clock.every(MINUTE, tell);
+      const content = await runTool(name, input, scope).finally(stopTelling);
+      results.push({ type: 'tool_result', tool_use_id: call.id, content });
       leaveIfStopped();
     }
     return results;
