@@ -13,6 +13,7 @@ import { createLineSave, tieToLine } from '../line-save.ts';
 import { withoutDirectives } from '../marks.ts';
 import { orderNames } from '../order-names.ts';
 import type { CardLines, OutcomeParts } from '../ports.ts';
+import type { Repairs } from '../repairs.ts';
 import type { DoneLines } from '../reply-outcome.ts';
 import { cardFinder } from '../tasks/cards.ts';
 import { isAsFrozen } from '../tasks/frozen-card.ts';
@@ -50,7 +51,7 @@ export interface Pauses {
 const questionsIn = (reply: string) =>
   request(reply).map((question) => ({ ...question, reason: withoutDirectives(question.reason).trim() }));
 
-export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
+export function createPauses(ports: PausePorts, parts: OutcomeParts & { repairs: Repairs }): Pauses {
   const { api, board, clock, outcome } = ports;
   const hold = createHolding(ports);
   const { addNote, goOn } = createGoingOn(ports, parts);
@@ -97,6 +98,7 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
       outcome.commitCounts(completion, host);
       const held = { requests, tasks, cards };
       const question = hold(turn, answer, held);
+      parts.repairs.resetRepairs(host.keys().repairs);
       const note = addNote(turn);
       const isStored = await attemptAsync(() => {
         board.save();

@@ -78,6 +78,16 @@ test('the first message after two questions answers both', async () => {
   expect([working(), panel.history[0]?._taskWaitingUser]).toEqual([['Pinta la puerta'], undefined]);
 });
 
+test('a reply that the provider cuts is gone on with, however often that was done before the last question', async () => {
+  const { asked, chat, write } = openChat();
+  const cut = 'He empezado. Connection closed mid-response.';
+  await write(chat, 'Pinta la puerta');
+  for (const text of [cut, cut, asks(COLOUR)]) await asked.at(-1)?.answer(text);
+  await write(chat, 'Rojo');
+  await asked.at(-1)?.answer(cut);
+  expect(asked).toHaveLength(5);
+});
+
 test('a question in plain words stores nothing of the order on its line', async () => {
   const { asked, chat, write, disk, shown } = openChat();
   const payload = btoa('{"name":"api","value":"s3cret"}');
@@ -86,6 +96,45 @@ test('a question in plain words stores nothing of the order on its line', async 
   expect(shown().at(-1)).toMatch(/^No puedo continuar hasta que respondas\n\nDirectivas no ejecutadas.*: vault_set\.$/);
   expect(JSON.stringify([...disk.chats])).not.toContain(payload);
 });
+
+type Opened = ReturnType<typeof openChat>;
+
+/** Before the rest of a paused turn is done. */
+const EARLY_ANSWERS: Record<string, (opened: Opened) => unknown> = {
+  'comes before it begins': ({ write, chat }) => write(chat, 'Rojo'),
+  async 'comes while it waits for tokens'({ clock, asked, write, chat }) {
+    await clock.advance(LATER);
+    await asked[1]?.fail("You've hit your token limit — resets in 50 min");
+    await write(chat, 'Rojo');
+  },
+  async 'gets another word while both wait for tokens'({ asked, write, chat, panel, runner, host }) {
+    await write(chat, 'Rojo');
+    await asked[1]?.fail("You've hit your token limit — resets in 50 min");
+    await write(chat, 'Y date prisa');
+    for (const { msg } of [...panel.queue]) runner.queue.steerNow(host, msg);
+  },
+  async 'is steered into it'({ clock, asked, write, chat, panel, runner, host }) {
+    await clock.advance(LATER);
+    await write(chat, 'Rojo');
+    await write(chat, 'Y date prisa');
+    for (const { msg } of [...panel.queue]) runner.queue.steerNow(host, msg);
+    await asked[1]?.answer('', { aborted: true });
+  },
+};
+
+test.each(Object.entries(EARLY_ANSWERS))(
+  'the rest of a turn is not forgotten when an answer %s',
+  async (_name, say) => {
+    const opened = openChat(['Puerta', 'Mesa'].map((key) => task(key, { _taskBatchId: 'batch' })));
+    const { runner, host, clock, asked, working } = opened;
+    runner.runs.start(host, { automatic: false });
+    await clock.advance(0);
+    await asked[0]?.answer(asks(COLOUR, 'Puerta'));
+    await clock.advance(1);
+    await say(opened);
+    expect(working()).toEqual(expect.arrayContaining(['Puerta', 'Mesa']));
+  },
+);
 
 /** Two messages that ask for the cards "a" and "b", at work in one turn. */
 async function withCards() {

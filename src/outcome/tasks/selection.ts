@@ -1,6 +1,8 @@
 // One task for each turn. An earlier one comes back only when the user or the application asks for it.
 import type { CardBoard } from '../../board/card-board.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
+import type { TaskKey } from '../../conversations/task-fields.ts';
+import { lastIsUnanswered } from '../../conversations/unanswered.ts';
 import { cardFinder, type TaskCards } from './cards.ts';
 import { claveSigue, drives, esSoloSigue, isNamed, isVisible } from './kinds.ts';
 
@@ -29,9 +31,9 @@ function latestTasks(visible: History, isResumed: boolean): ChatMessage[] {
     return untilOrder.filter((task) => task._taskStopped && isOfGroup(task));
   }
   if (order._duenos) {
-    // Several may come before the turn that the first one stops has ended.
-    const isOpenSteer: Test = ({ _duenos, _taskPending, _taskStopped }) =>
-      Boolean(_duenos && _taskPending !== false && !_taskStopped);
+    // Several may come before the turn that the first one stops has ended. One may answer a question.
+    const isOpenSteer: Test = ({ _duenos, _taskPending, _taskStopped, _waitReplyOnly }) =>
+      Boolean(_duenos && (_taskPending !== false || _waitReplyOnly) && !_taskStopped);
     const before = visible.findLastIndex((message, at) => at < orderAt && !isOpenSteer(message));
     return visible.slice(before + 1, orderAt + 1);
   }
@@ -44,24 +46,34 @@ function latestTasks(visible: History, isResumed: boolean): ChatMessage[] {
 const onlyAnswers: Test = ({ _waitReplyOnly, _waitReplyApplied, _waitReplyTask }) =>
   Boolean(_waitReplyOnly || (_waitReplyApplied && !_waitReplyTask));
 
+/** The last word that says what to work on, be it the user's or a note. */
+const driverOf = (history: History) =>
+  history.findLast(
+    (message) => drives(message) && (!message._hidden || message._paraTarjetas || message._duenos || message._redrive),
+  );
+
+/** What was to go on beside a question, when the user wrote before that had been done. */
+function restBefore(order: ChatMessage | undefined, history: History): readonly TaskKey[] {
+  const before = order ? history.slice(0, history.indexOf(order)) : [];
+  const driver = lastIsUnanswered(before) ? driverOf(before) : undefined;
+  return (driver?._hidden && driver._duenos) || [];
+}
+
 export function createSelection(board: CardBoard, { taskCardIds, kbSoloAparcadas }: TaskCards) {
   const ownsOneOf =
     (cardIds: readonly string[]): Test =>
     (task) =>
       taskCardIds([task], true).some((id) => cardIds.includes(id));
 
-  /** Without a bare "continue": the latest tasks, and those that the last word names, be it the user's or a note. */
+  /** Without a bare "continue": the latest tasks, and those that the last word names. */
   function namedOr(latest: History, history: History): Test {
-    const driver = history.findLast(
-      (message) =>
-        drives(message) && (!message._hidden || message._paraTarjetas || message._duenos || message._redrive),
-    );
+    const driver = driverOf(history);
     if (driver?._hidden && driver._paraTarjetas?.length) return ownsOneOf(driver._paraTarjetas);
     if (driver?._hidden && driver._duenos?.length) return (task) => isNamed(task, driver._duenos);
-    const order = latest.at(-1);
-    const steered = driver?._duenos?.length ? latest.flatMap(({ _duenos }) => _duenos ?? []) : undefined;
-    const keys = steered ?? (order?._waitReplyApplied && order._respondeA);
-    return (task) => latest.includes(task) || isNamed(task, keys || []);
+    // A steer may also be an answer.
+    const named = latest.flatMap(({ _duenos = [], _respondeA = [] }) => [..._duenos, ..._respondeA]);
+    const keys = [...named, ...restBefore(latest[0], history)];
+    return (task) => latest.includes(task) || isNamed(task, keys);
   }
 
   function mustRest(task: ChatMessage, cardOf: ReturnType<typeof cardFinder>): boolean {

@@ -3,7 +3,7 @@ import { attemptAsync } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
 import type { TaskKey } from '../../../conversations/task-fields.ts';
-import { isVisible, taskKey } from '../../../outcome/tasks/kinds.ts';
+import { taskKey } from '../../../outcome/tasks/kinds.ts';
 import { isCut } from '../chat-state.ts';
 import type { Parts, Queue } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
@@ -31,8 +31,8 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
   function ownersOf(host: ChatHost): TaskKey[] {
     const { panel } = host;
     const running = panel.busy || panel._finalizing ? (panel._turnTaskUsers ?? []) : [];
-    const owners = running.length > 0 || !isCut(host, parts) ? running : [host.history().findLast(isVisible)];
-    return owners.flatMap((task) => (task && taskKey(task)) ?? []);
+    const owners = running.length > 0 || !isCut(host, parts) ? running : parts.tasks.taskUsersForTurn(host.history());
+    return owners.flatMap((task) => taskKey(task) ?? []);
   }
 
   function idleCard({ kbCard }: ChatMessage): void {
