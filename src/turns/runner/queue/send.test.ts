@@ -20,6 +20,7 @@ test.each<[SendRefusal, (opened: ReturnType<typeof open>) => unknown]>([
   ['folder_blocked', ({ chats }) => Object.assign(chats, { hasWorkspaceFolder: () => false })],
   ['not_ready', ({ chats }) => Object.assign(chats, { isPasting: () => true })],
   ['not_ready', ({ chat }) => Object.assign(chat.panel, { _hydrating: true })],
+  ['not_ready', ({ chat }) => Object.assign(chat.panel, { convId: null, _layoutConvId: 'c1' })],
   ['empty', ({ chat }) => Object.assign(chat.composer, { text: ' \n', attachments: [] })],
 ])('a refusal (%s) leaves the composer as it is', async (reason, change) => {
   const opened = open();
@@ -75,6 +76,20 @@ test('deliveries go one after another as they were given, past the draft', async
   const sent = asked[0]?.request.messages?.at(-1);
   expect(sent).toMatchObject({ text: 'uno', attachments: [{ path: '/b.txt' }], _automatic: true, _injected: true });
   expect([chat.composer.text, chat.panel._injectedSendChain]).toEqual(['borrador', null]);
+});
+
+test.each([
+  ['c1', { sent: true }, 1],
+  ['c2', { reason: 'delivery_claim_lost' }, 0],
+])('a delivery waits while c1 is opening, and when %s has come it ends with %o', async (convId, result, turns) => {
+  const { chat, queue, asked, clock } = open();
+  Object.assign(chat.panel, { convId: null, _layoutConvId: 'c1' });
+  const sending = queue.sendInjectedMessage(chat.host, 'uno');
+  await clock.advance(1000);
+  expect(chat.panel.history).toEqual(ANSWERED);
+  Object.assign(chat.panel, { convId, _layoutConvId: null });
+  await clock.advance(1000);
+  expect([await sending, asked.length]).toEqual([expect.objectContaining(result), turns]);
 });
 
 test('a delivery is refused by a stop, which it does not lift, and by a claim that was lost', async () => {

@@ -1,7 +1,9 @@
 // The one way into a chat: what the user writes, and what the application delivers.
 import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { pause } from '../../../base/clock.ts';
 import { timedId } from '../../../base/ids.ts';
 import type { Attachment } from '../../../chat/records.ts';
+import type { LiveChat } from '../../../conversations/live/chat.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { _esAviso } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
@@ -20,6 +22,8 @@ const STILL_OPENING = 'El chat aún se está abriendo.';
 const STILL_PASTING = 'El adjunto aún se está guardando. Envía tu mensaje cuando aparezca.';
 const NOTICE_MS = 3000;
 const ID_RANDOM_LENGTH = 4;
+/** Between two looks at whether the chat has come that a delivery waits for. */
+const OPENING_MS = 100;
 
 const copyOf = (attachments: readonly Attachment[]) => attachments.map(({ name, path }) => ({ name, path }));
 
@@ -32,6 +36,11 @@ const frozen = ({ text, attachments, kbCard, kbCardSnap, guard }: Delivery): Del
   guard,
 });
 
+/** Also of one that is still opening. */
+const chatOf = ({ convId, _layoutConvId }: LiveChat) => convId || _layoutConvId || null;
+
+const isOpening = ({ _cargandoConv, _layoutConvId }: LiveChat) => Boolean(_cargandoConv || _layoutConvId);
+
 /** The agent's last word is a question. */
 function isAsked(history: readonly ChatMessage[]): boolean {
   const last = history.findLast((message) => !message._hidden && !message._lineaRevisar && !_esAviso(message));
@@ -43,8 +52,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
 
   /** What keeps the user's words in the composer for a moment. */
   function reasonToWait(host: ChatHost): string | undefined {
-    const { _hydrating, _cargandoConv, _layoutConvId } = host.panel;
-    if (_hydrating || _cargandoConv || _layoutConvId) return STILL_OPENING;
+    if (host.panel._hydrating || isOpening(host.panel)) return STILL_OPENING;
     return chats.isPasting(host) ? STILL_PASTING : undefined;
   }
 
@@ -143,26 +151,30 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     return isQueued ? enqueue(host, message) : run(host, message, Boolean(delivery));
   }
 
-  /** Waits for nothing, unless the chat works in a folder that is not its workspace's. */
+  /** The user's own message waits for nothing, unless the chat works in a folder that is not its workspace's. */
   async function send(host: ChatHost, convId: string | null, delivery?: Delivery): Promise<SendResult> {
     const { panel } = host;
+    // The chat that comes would leave the delivery behind, in a chat of its own that no panel shows.
+    while (delivery && host.isCurrent() && isOpening(panel)) await pause(clock, OPENING_MS);
     panel._t0 = clock.now();
     const folder = attempt(() => host.folder());
     const isElsewhere = folder && folder !== chats.ownFolder(host);
     const hasFolder = isElsewhere ? await attemptAsync(() => chats.hasRunFolder(host)) : chats.hasWorkspaceFolder(host);
     // Another chat may stand in the panel by now, with other words in its composer.
-    if (!host.isCurrent() || (convId && panel.convId !== convId)) return { sent: false, reason: 'delivery_claim_lost' };
+    if (!host.isCurrent() || (convId && chatOf(panel) !== convId))
+      return { sent: false, reason: 'delivery_claim_lost' };
     if (hasFolder) return take(host, delivery);
     toast(t('wsFolderBlocked'), NOTICE_MS);
     return { sent: false, reason: 'folder_blocked' };
   }
 
   return {
-    sendMessage: (host: ChatHost, delivery?: Delivery) => send(host, host.panel.convId, delivery && frozen(delivery)),
+    sendMessage: (host: ChatHost, delivery?: Delivery) => send(host, chatOf(host.panel), delivery && frozen(delivery)),
 
     async sendInjectedMessage(host: ChatHost, text: string, options?: Omit<Delivery, 'text'>) {
       const { panel } = host;
-      const { convId, _injectedSendChain: before } = panel;
+      const { _injectedSendChain: before } = panel;
+      const convId = chatOf(panel);
       const delivery = frozen({ ...options, text });
       const sending = attemptAsync(() => before).then(() => send(host, convId, delivery));
       panel._injectedSendChain = sending;
