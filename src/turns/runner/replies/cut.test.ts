@@ -27,6 +27,10 @@ test.each<[what: string, Case]>([
     { told: '⚠ Interrumpido — se detuvo antes de terminar (el proceso no informó del motivo).' },
   ],
   ['a stop after real work does not go on by itself', { answer: { ...ACTED, abortReason: 'x' }, told: UNSAFE }],
+  [
+    'a stop that crosses the finished reply is one all the same',
+    { answer: { ...ACTED, aborted: false }, marks: () => ({ _userStopped: 1 }), told: UNSAFE },
+  ],
   ['a hung turn runs again without a word', { marks: () => ({ _silentRestart: true }), runsAgain: true }],
   [
     'a hung turn that may have acted does not',

@@ -56,11 +56,23 @@ test('what nobody carries out is neither shown nor stored, and the agent hears o
   expect(stored().at(-1)?.content).toBe('Guardada');
 });
 
-test('a question that holds no task is still read by the user', async () => {
-  const { runner, stored, reply } = await openTalk();
-  runner.pauses.parkTaskWait = async () => false;
-  await reply('Falta algo:\n@@ZUV:await_user:[a1]:Which colour do you want?@@');
-  expect(stored().at(-1)?.content).toBe('Falta algo:\nWhich colour do you want?');
+test.each(['Which colour do you want?', 'Which colour?\n1. Blue\n2. Red', 'Shall I write to ana@example.com?'])(
+  'a question that holds no task is still read by the user: %j',
+  async (question) => {
+    const { runner, stored, reply } = await openTalk();
+    runner.pauses.parkTaskWait = async () => false;
+    await reply(`Falta algo:\n@@ZUV:await_user:[a1]:${question}@@\n@@ZUV:summary:Pregunta@@`);
+    expect(stored().at(-1)?.content).toBe(`Falta algo:\n${question}`);
+  },
+);
+
+test('one that cannot hold a task is also read beside one that does', async () => {
+  const { stored, reply } = await openTalk();
+  await reply('@@ZUV:await_user:Which colour do you want?@@\n@@ZUV:await_user:Shall I write to ana@example.com?@@');
+  expect(stored().at(-1)).toMatchObject({
+    content: 'Shall I write to ana@example.com?\n\nWhich colour do you want?',
+    waitingForUser: true,
+  });
 });
 
 const wrong: Verdict = { ok: false, styleOnly: false, issues: ['claims it ran', 'more'] };

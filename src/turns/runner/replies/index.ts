@@ -1,4 +1,5 @@
 // What becomes of an answer that is no failure.
+import { STOPPED_BY_USER } from '../../../chat/endings.ts';
 import { request } from '../../../outcome/user-waits.ts';
 import type { Parts, Replies } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
@@ -12,17 +13,22 @@ import { withQuestions } from './reply-text.ts';
 export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
   const endCut = createCut(ports, parts);
   const read = createReading(ports, parts);
-  const judge = createJudging(ports);
+  const judge = createJudging(ports, parts);
   const repair = createRepair(ports, parts);
   const deliver = createDelivery(ports, parts);
 
   return {
     async finalize(turn, answer) {
       if (answer.aborted) return endCut(turn, answer);
+      // The answer was on its way already. The agent will not know of it, so what it did is noted like that of any stop.
+      if (parts.stops.isUserStopped(turn.host)) {
+        return endCut(turn, { ...answer, aborted: true, abortReason: STOPPED_BY_USER });
+      }
       if (!turn.owns()) return 'over';
       if (request(answer.text).length > 0) {
-        if ((await parts.pauses.parkTaskWait(turn, answer)) || !turn.owns()) return 'over';
-        if (answer._parkedWait) return 'closing';
+        const asking = { ...answer, text: withQuestions(answer.text, true) };
+        if ((await parts.pauses.parkTaskWait(turn, asking)) || !turn.owns()) return 'over';
+        if (asking._parkedWait) return 'closing';
       }
       const reply = await read(turn, { ...answer, text: withQuestions(answer.text) });
       if (!reply) return 'over';

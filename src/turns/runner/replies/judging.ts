@@ -1,6 +1,7 @@
 // The second stage: whether the reply counts.
 import { PROMISES_MORE } from '../../../outcome/repairs.ts';
 import type { Verdict } from '../../../outcome/reply-outcome.ts';
+import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import type { JudgedReply, Reply } from './reply.ts';
 import { isTruncatedReply, lastUserText } from './reply-text.ts';
@@ -21,7 +22,7 @@ const UNKNOWN_OUTCOME =
   'A prior app directive has an unknown outcome. Inspect its current result before continuing; the matching action was ' +
   'not replayed and is not confirmed complete.';
 
-export function createJudging({ outcome }: RunnerPorts) {
+export function createJudging({ outcome }: RunnerPorts, parts: Parts) {
   function verdictOn({ host, answer, text, visible, saysNothing, appActions }: Reply): Verdict {
     if (saysNothing) return EMPTY;
     if (isTruncatedReply(visible)) return CUT;
@@ -43,6 +44,7 @@ export function createJudging({ outcome }: RunnerPorts) {
     const verdict = outcome.verifyCompletion(completion, honest, reply);
     // Asked only here, because asking moves the marks.
     const hasAdvanced = verdict._countPending === true && outcome.countedTurnAdvanced(completion);
+    if (hasAdvanced) parts.repairs.resetRepairs(host.keys().repairs);
     return { ...reply, verdict, hasAdvanced, appActions: [...new Set([...reply.appActions, ...actions])] };
   };
 }

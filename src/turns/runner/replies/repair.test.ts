@@ -67,13 +67,17 @@ test('a reply that the provider cut stays, is gone on with twice, and does nothi
 
 test('counted work goes on as long as it advances, and its drafts are kept out of sight', async () => {
   const left: Verdict = { ok: false, styleOnly: false, issues: ['units are left'], _countPending: true };
-  let advances = true;
+  let advances = false;
   const { chat, write, asked } = openRunner({
     outcome: { ...unjudged, verifyCompletion: () => left, countedTurnAdvanced: () => advances },
   });
   const { panel, disk, ...talk } = chat();
   await write({ panel, disk, ...talk }, 'Pinta 40');
-  for (let at = 0; at < 8; at++) await asked[at]?.answer(`Van ${at}`);
+  for (let at = 0; at < 8; at++) {
+    // Two that stand still are forgiven by one that does not.
+    advances = at > 1;
+    await asked[at]?.answer(`Van ${at}`);
+  }
   expect([asked.length, panel._autoChain ?? 0]).toEqual([9, 0]);
   advances = false;
   for (let at = 8; at < 12; at++) await asked[at]?.answer(`Van ${at}`);

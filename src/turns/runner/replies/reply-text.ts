@@ -1,5 +1,6 @@
 import { type MaybeText, phrase } from '../../../base/prose.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
+import { request } from '../../../outcome/user-waits.ts';
 import { replaceOutsideCode, visible } from '../../../outcome/visible.ts';
 
 /** A tick or an emoji alone is no answer. */
@@ -11,10 +12,14 @@ export function lastUserText(history: readonly ChatMessage[]): string {
   return order?.text || order?.content || '';
 }
 
-const QUESTION = /@@ZUV:await_user:(?:\[\w+\]:)?([^@\r\n]+)@@/g;
+/** One with several lines or an "@", such as an address, is never a wait. */
+const QUESTION = /@@ZUV:await_user:(?:\[\w+\]:)?((?:[^@]|@(?!@))+)@@(?!ZUV:)/g;
 
-/** Questions that hold no task are still for the user to read. */
-export const withQuestions = (text: string) => replaceOutsideCode(text, QUESTION, (_directive, question) => question);
+/** Questions that hold no task are still for the user to read. `keepWaits` leaves those that may hold one. */
+export const withQuestions = (text: string, keepWaits = false) =>
+  replaceOutsideCode(text, QUESTION, (directive, question = '') =>
+    keepWaits && request(directive).length > 0 ? directive : question,
+  );
 
 const CUT = phrase(
   [
