@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openRunner } from '../../../../test/runner.ts';
+import { openRunner, restart } from '../../../../test/runner.ts';
 import type { CliUpdateResult } from '../../../agents/records.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import type { Api } from '../../../bridge/api.ts';
@@ -72,11 +72,11 @@ test.each<[name: string, result: CliUpdateResult | Error | undefined, said: stri
     `${NAME} necesita … 2.2.0 o más nuevo; el que se usa es el 2.1.5 y actualizarlo no dio uno más nuevo.`,
   ],
 ])('an update that %s is told', async (_name, result, said) => {
-  const { asked, clock, last, updates } = await failedTurn(tooOld('2.1.0'));
+  const { asked, clock, last, panel, updates } = await failedTurn(tooOld('2.1.0'));
   if (result) await updates[0]?.end(result);
   else await clock.advance(6 * MINUTE);
   expect(last()).toBe(`⚠ ${said.replace('…', 'el motor de Claude')} ${RETRY}`);
-  expect(asked).toHaveLength(1);
+  expect([asked.length, panel.history.length]).toEqual([1, 3]);
 });
 
 test('a chat that waits for the user is not started by an update', async () => {
@@ -115,6 +115,29 @@ test.each<[event: string, happen: (turn: Failed) => unknown, turns: number, upda
     '2.2.0',
     false,
   ]);
+});
+
+test.each<[event: string, goOn: (turn: Failed) => Promise<Failed['asked']>]>([
+  [
+    'the user writes',
+    async ({ agent, asked, write }) => {
+      await write(agent, 'Después');
+      return asked;
+    },
+  ],
+  [
+    'the application starts again',
+    async (turn) => {
+      const { asked, clock } = restart(turn, turn);
+      await clock.advance(MINUTE);
+      return asked;
+    },
+  ],
+])('when %s during an update, the agent is told what it had done', async (_event, goOn) => {
+  const asked = await goOn(await failedTurn(tooOld('2.1.0')));
+  expect(asked.at(-1)?.request.messages?.map(({ content }) => content)).toContainEqual(
+    expect.stringContaining('Editing a.ts'),
+  );
 });
 
 test('an update that was skipped may be made again after ten minutes', async () => {

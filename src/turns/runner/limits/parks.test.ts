@@ -76,3 +76,12 @@ test('a capped family is parked until it starts again, and told of once', async 
   read({ capped: [{ name: 'Sonnet 4.6', resets: 'pronto' }] });
   expect(notices()).toHaveLength(3);
 });
+
+test('a new page knows at once which limits are spent', async () => {
+  const capped = [{ name: 'Opus', resets: null }];
+  const usageGet = async () => ({ claude: { session: 0, weekly: 0, capped } });
+  const { clock, runner } = openRunner({ api: { usageGet } as never });
+  runner.limits.start();
+  await clock.advance(0);
+  expect(runner.limits.isModelExhausted(OPUS)).toBe(true);
+});

@@ -82,6 +82,8 @@ export function createWaiters(
 
     start() {
       const lookAtUsage = () => void attemptAsync(readUsage);
+      // The main process may have told its first figures before the page could hear them.
+      lookAtUsage();
       api.onUsageUpdated(lookAtUsage);
       clock.every(waits.usagePoll, lookAtUsage);
       clock.every(waits.tokenReset, () => {
