@@ -1,4 +1,5 @@
 // How the history keeps a turn that was cut or failed, so that nothing repeats what it may have done.
+import { ACCIONES_INCOMPLETAS } from '../accounts/failures/external-kill.ts';
 import { type KeyValueStorage, writeStored } from '../base/storage.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
 import { checkpointKey } from '../conversations/record/sent.ts';
@@ -7,8 +8,6 @@ import type { OutcomeParts } from './ports.ts';
 import type { TurnEffects } from './turn.ts';
 
 const ACTIONS_LENGTH_MAX = 8192;
-/** A driver's own mark that its list is not whole. */
-const INCOMPLETE = /lista incompleta/;
 
 const NOTHING_KNOWN =
   '[El intento anterior se cortó a media tarea y NO consta qué llegó a ejecutar: COMPRUEBA el estado real antes de ' +
@@ -32,7 +31,7 @@ function firstThatFit(actions: string[]): string[] {
 export function avisoAccionesHechas(done: readonly unknown[] = []): ChatMessage {
   const actions = done.map(String);
   const kept = firstThatFit(actions);
-  const isWhole = kept.length === actions.length && !actions.some((action) => INCOMPLETE.test(action));
+  const isWhole = kept.length === actions.length && !actions.includes(ACCIONES_INCOMPLETAS);
   const content = actions.length === 0 ? NOTHING_KNOWN : `${DONE}${kept.join(' · ')}${isWhole ? '' : MORE}]`;
   return { role: 'user', _hidden: true, content };
 }
@@ -45,7 +44,8 @@ export function terminalTurnMessage(
   ts: number,
 ): ChatMessage {
   const { error, aborted = false, actions = [], safeToReplay } = answer;
-  if (!error && !aborted) return { role: 'assistant', content, ts };
+  // A failure may have no words, and have acted all the same.
+  if (error === undefined && !aborted) return { role: 'assistant', content, ts };
   const _unsafe = mayHaveActed(answer);
   if (_unsafe) history.push(avisoAccionesHechas(actions));
   return {

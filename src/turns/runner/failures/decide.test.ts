@@ -67,6 +67,7 @@ test.each<Row>([
   ['a key that the accounts service refuses', ran(`${SERVICE} 401: HTTP 500`, SAFE), 'tell'],
   ['a request that the provider forbids', ran('API Error: it appears to violate our Usage Policy', SAFE), 'tell'],
   ['advice to run a command', ran(friendlyCliError({ result: 'Your plan is off. Please run /login' })), 'tell'],
+  ['an organization without access', ran('No access to Claude. Please login again or ask its owner.', SAFE), 'tell'],
   ['an empty purse', ran('Credit balance is too low', SAFE), 'tell'],
   ['an installation of Grok', ran('installed Grok binary failed validation', SAFE), 'tell'],
   ['words of the network about a session', ran('session expired while reconnecting', SAFE), 'tell'],
@@ -100,6 +101,13 @@ test.each<Row>([
     AGAIN,
   ],
   ['a file with a password', ran('API Error: 400 The PDF specified was password protected.', SAFE), 'tell', AGAIN],
+  [
+    'an answer that never fits',
+    ran("API Error: Claude's response exceeded the 32000 output token maximum.", SAFE),
+    'tell',
+    AGAIN,
+  ],
+  ['a server that is slow again', ran('API Error: 504 upstream took too long to respond', SAFE), 'resume', AGAIN],
   ['a provider that is slow again', ran('API Error: 408 Request Timeout', SAFE), 'resume', AGAIN],
 ])('a request that is refused: %s', (_name, answer, step, panel) => {
   expect(stepOf(answer, panel)).toBe(step);

@@ -172,6 +172,7 @@ test('a turn goes on with another account at once, told what it had done', async
 test.each<[name: string, error: string, more: Partial<FailedTurn>, ending: string, isParked: boolean, goesOn: boolean]>(
   [
     ['acted', 'Token limit', { safeToReplay: false }, 'este intento ya ejecutó acciones reales', true, false],
+    ['acted and ended without a word', '', { safeToReplay: false }, 'ya ejecutó acciones reales', true, false],
     ['lost its session', 'Sin sesión.', { sesionSuscripcion: true }, 'Sin sesión.', true, false],
     ['has a model that no account may use', 'model_not_found', {}, 'ninguna de tus cuentas', false, false],
     ['needs an installation', 'installed Grok binary failed validation', {}, 'failed validation', true, true],
@@ -185,7 +186,8 @@ test.each<[name: string, error: string, more: Partial<FailedTurn>, ending: strin
   await runner.queue.sendMessage(host, { text: 'Trabaja', kbCard: 'own' });
   await clock.advance(0);
   await asked[0]?.fail(error, more);
-  expect(panel.history.at(-1)).toMatchObject({ role: 'assistant', content: expect.stringMatching(/^⚠ /) });
+  const _unsafe = more.safeToReplay === false;
+  expect(panel.history.at(-1)).toMatchObject({ role: 'assistant', content: expect.stringMatching(/^⚠ /), _unsafe });
   expect(panel.history.at(-1)?.content).toContain(ending);
   expect(cards.map(({ noAutoRecover }) => Boolean(noAutoRecover))).toEqual([isParked, false]);
   expect(host.pendingContinuation() !== null).toBe(goesOn);

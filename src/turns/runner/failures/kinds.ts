@@ -45,14 +45,16 @@ export function esMotorViejo(text: string, model: ModelId = ''): boolean {
 
 /** Others name what only the user can give. The last one ends each sentence that had told the user to run a command. */
 const ASKS_USER =
-  /credit balance|out of credits|organi[sz]ation has been disabled|usage polic(?:y|ies)|upgrade to plus|menú cuentas/i;
+  /credit balance|out of credits|organi[sz]ation has been disabled|usage polic(?:y|ies)|upgrade to plus|log ?in again|menú cuentas/i;
 
 /** The agent's program is not there, or cannot run. */
 export const isStartErr = (text: string) => /\bspawn .*\bE(?:NOENT|ACCES)\b/.test(text);
 
-/** The provider takes no such request: it is too large, or holds a file that cannot be read. */
+/** The provider takes no such request: it or its answer is too large, or it holds a file that cannot be read. */
 export const isRefusedRequest = (text: string) =>
-  /\btoo (?:large|long)\b|context (?:length|window)|\bAPI Error: 4(?!08|09|25|29)\d\d\b/i.test(text);
+  /(?<!took )\btoo (?:large|long)\b|context (?:length|window)|output token maximum|\bAPI Error: 4(?!08|09|25|29)\d\d\b/i.test(
+    text,
+  );
 
 /** An installation of Grok failed, and would fail the same way again. */
 export const FALLO_INSTALACION_GROK =
