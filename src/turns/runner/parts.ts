@@ -150,6 +150,8 @@ export interface LeftTurns {
   isWaiting(convId: string): boolean;
   /** True when the chat's turn is still there and its panel has taken it up. */
   takeUp(host: ChatHost): boolean;
+  /** The chat goes on with another turn, for which the engine ends the one that was left. */
+  replaced(convId: string | null): void;
   /** The end of this request is on disk. */
   stored(reqId: string): void;
 }

@@ -20,6 +20,8 @@ export function createLeftTurns({ api }: RunnerPorts, parts: Parts): LeftTurns {
       return true;
     },
 
+    replaced: (convId) => void byChat.delete(convId ?? ''),
+
     stored(reqId) {
       for (const left of byChat.values()) if (left.reqId === reqId) byChat.delete(left.convId);
       api.turnStored(reqId);

@@ -51,3 +51,18 @@ test('a chat that has its reply already only tells so', async () => {
   expect([page.asked, page.turnAnswer.mock.calls, page.turnStored.mock.calls]).toEqual([[], [], [['r']]]);
   expect(page.runner.leftTurns.isWaiting('c1')).toBe(false);
 });
+
+test('a turn that a stopped chat did not go on with is over once the user has asked for something else', async () => {
+  const { runner, chat, write, asked, clock } = await begin({ ...LEFT, state: 'cut', model: 'claude-old' });
+  const stopped = chat([{ role: 'user', content: 'Pinta', ts: 1 }], 'c1');
+  runner.stops.markUserStopped(stopped.host);
+  runner.resume.maybeResume(stopped.host);
+  await write(stopped, 'Mejor barre');
+  await asked[0]?.fail('You have hit your limit');
+
+  // The chat is opened again while that waits.
+  const { host } = chat(stopped.disk.chats.get('c1')?.messages, 'c1');
+  runner.resume.maybeResume(host);
+  await clock.advance(1000);
+  expect(asked.map(({ request }) => request.model)).toEqual(['claude-opus-5', 'claude-opus-5']);
+});

@@ -73,7 +73,7 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
   return function begin(host: ChatHost, isAutomatic: boolean, left?: LeftTurn): Run {
     const { panel } = host;
     const last = host.history().at(-1);
-    const isNudged = last?.role === 'user' && Boolean(last._hidden || last._system);
+    const isNudged = Boolean(left) || (last?.role === 'user' && Boolean(last._hidden || last._system));
     renewBudgets(panel, isAutomatic);
     const reqId = left?.reqId ?? randomBase36(11);
     Object.assign(panel, {

@@ -12,7 +12,7 @@ export interface Order {
   card: { id: string; title: string; body: string } | null;
   /** Of that card, when the turn took it. */
   executionId?: string | null;
-  /** A hidden note drives the turn, so the user has not given the order again. */
+  /** A hidden note drives the turn, or it is one that was left: the user has not given the order again. */
   isNudged: boolean;
 }
 

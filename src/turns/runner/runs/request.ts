@@ -42,10 +42,17 @@ export const brokenOff = (failure: unknown): FailedTurn => ({
 export function createRequests(ports: RunnerPorts, parts: Parts) {
   const { api, clock, chats, models } = ports;
 
-  async function contextOf({ host, chatKey, left }: Run): Promise<TurnContext> {
+  /** What the user who shared the chat gave along. Its reply is held to their rules. */
+  function takeOwners({ host, chatKey }: Run) {
     const shared = ports.shareOf(chatKey);
     const owners = shared && !shared.owner ? shared.ownerCtx : null;
     host.panel._ownerRules = owners?.rules;
+    return owners;
+  }
+
+  async function contextOf(run: Run): Promise<TurnContext> {
+    const { host, left } = run;
+    const owners = takeOwners(run);
     const { ctx, ctxTail } = await within(clock, waits.context, host.context(), NO_CONTEXT);
     return {
       ctx: canonicalProductText(owners?.prompt ? `${ctx}\n\n${OWNERS_PROMPT}\n${owners.prompt}` : ctx),
@@ -78,6 +85,7 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
       if (!hasFolder) return { ok: false, error: FOLDER_GONE, needsUser: true };
       if (!run.model) panel._turnModel = models.appModel();
       panel._sentAt = clock.now();
+      parts.leftTurns.replaced(chatKey);
       return ports.requestTurn({
         ...context,
         messages: retiraNotasDeRevision(host.history()),
@@ -93,9 +101,10 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
     },
 
     /** Of a turn that the engine already has; null when it knows nothing of it. */
-    async receive({ host, reqId }: Run): Promise<TurnAnswer | null> {
-      host.panel._sentAt = clock.now();
-      return api.turnAnswer(reqId);
+    async receive(run: Run): Promise<TurnAnswer | null> {
+      takeOwners(run);
+      run.host.panel._sentAt = clock.now();
+      return api.turnAnswer(run.reqId);
     },
   };
 }

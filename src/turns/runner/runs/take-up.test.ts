@@ -4,6 +4,7 @@ import { chatWithTask, FREE, said } from '../../../../test/runs.ts';
 import { MARCA_REINICIO } from '../../../agents/main/continuation/notes.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { lastIsUnanswered } from '../../../conversations/unanswered.ts';
+import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { LeftTurn, TurnAnswer } from '../../records.ts';
 import type { RunnerPorts } from '../ports.ts';
 
@@ -28,6 +29,14 @@ test.each(['running', 'ended'] as const)('a turn that an earlier page left %s en
   expect(seen).toContainEqual(['showNews', { summary: 'Editando', models: undefined }]);
   await clock.advance(0);
   expect([asked, texts(), stored, left()]).toEqual([[], ['Pinta', 'Hecho'], ['r'], FREE]);
+});
+
+test('a long plan that was closed during the turn stays closed', () => {
+  const origen = 'Implementa las 2000 reglas del manual';
+  const { runner, host } = chatWithTask({}, [said(origen)]);
+  host.setPlan(PLAN_LARGO.cierra(PLAN_LARGO.nuevo({ titulo: origen, total: 2000, origen })));
+  expect(runner.runs.takeUp(host, leftTurn('running'))).toBe(true);
+  expect(host.plan()).toMatchObject({ abierto: false });
 });
 
 test('a turn of which the engine knows nothing leaves its chat to the resume', async () => {
