@@ -48,7 +48,7 @@ export function memoryChat(
     if (panel._hydrating || panel.history.length === 0) return undefined;
     panel.convId ??= `c${index.size + 1}`;
     const { convId: id } = panel;
-    if (!index.has(id)) index.set(id, {});
+    if (!index.has(id)) index.set(id, { userStopped: panel._userStopped || undefined });
     const messages = withoutSystemNotes(panel.history).map((message) => ({ ...message, _retried: undefined }));
     const chat = JSON.parse(JSON.stringify({ id, ...index.get(id), messages }));
     if (!disk.refuses) {

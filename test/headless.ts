@@ -145,6 +145,7 @@ export async function startHeadless(world: World, changes: Partial<Services> = {
     chatState.panels.push(panel);
     panel.model = convOf(convId)?.model ?? null;
     panel.history = await readStoredHistory(convId);
+    turnRunner.devuelveLoteViejo(panel.history, convId);
     restoreQueue(panel, convId);
     drainSoon(panel, convId);
     runner.resume.maybeResume(host);

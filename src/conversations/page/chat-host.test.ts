@@ -126,6 +126,12 @@ const cases: Record<string, (chat: Played) => Promise<void>> = {
     await host.saveProven({});
     expect(Object.keys((await onDisk(first)) ?? {})).not.toContain('userStopped');
   },
+  async 'a new chat takes its stop along in its first save'({ host, panel, onDisk }) {
+    panel._userStopped = 1;
+    host.history().push(said('Hola'));
+    await host.saveProven({});
+    expect([host.hasStopMark(), await onDisk(panel.convId ?? '')]).toMatchObject([true, { userStopped: 1 }]);
+  },
   async 'the mark of a stop gets to the disk without the rest of its chat'({ host, panel, onDisk, refuseWrites }) {
     expect(await host.saveStopMark()).toBe(true);
     host.history().push(said('Hola'));

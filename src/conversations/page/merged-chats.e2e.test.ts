@@ -77,6 +77,19 @@ test('an open chat shows what came, once its agent rests, and leaves draft and f
   expect(await chat.page.inputValue('textarea:focus')).toBe('A medias');
 });
 
+test('an order that another program is working on starts no agent here', async () => {
+  const chat = await openChats();
+  await chat.merge({ changed: ['a'] });
+  await chat.api.answer('convGet', talk('a1', 'a2', 'allí'));
+  await chat.inside.evaluate(({ conversations: { chatState }, turns }) => {
+    const [panel] = chatState.panels;
+    if (!panel) return;
+    panel.input.value = 'aquí';
+    turns.turnRunner.sendMessage(panel);
+  });
+  expect((await chat.panels())[0]).toMatch(/^a: a1,a2,allí,aquí/);
+});
+
 test('a reader further up keeps their place, also when the chat took another turn', async () => {
   const chat = await openChats();
   const long = Array.from({ length: 24 }, (_, at) => `${at} ${'palabra '.repeat(60)}`);

@@ -17,6 +17,12 @@ test('a duplicate ends with the last answer', () => {
   ]);
 });
 
+test('a notice answers nothing, so a duplicate lacks the order below which it came', () => {
+  const notice: ChatMessage = { role: 'assistant', content: '!', _aviso: true };
+  const ends = [chat('AbC'), chat('Ab')].map((start) => lettersOf(duplicateHistory([...start, notice])));
+  expect(ends).toEqual(['Ab', 'Ab!']);
+});
+
 test.each([
   ['Plan', ['Plan'], 'Plan x2'],
   ['Plan x2', ['Plan x2', ' Plan x3 ', undefined], 'Plan x4'],

@@ -1,12 +1,17 @@
 // Chats made from others. They share no object with their sources, whose messages go on being changed in place.
 import { recordsOf, textOf } from '../../base/json.ts';
 import type { ChatMessage } from '../records.ts';
+import { asksOrAnswers } from '../unanswered.ts';
 import { AUTOMATIC_TITLE_MAX } from './derive.ts';
 import { withoutSystemNotes } from './sent.ts';
 
+const answers = (message: ChatMessage) => message.role !== 'user' && !message._retried && asksOrAnswers(message);
+
 /** Without the orders at its end, which would be carried out a second time in the copy. */
 export function duplicateHistory(history: readonly ChatMessage[]): ChatMessage[] {
-  return structuredClone(history.slice(0, history.findLastIndex(({ role }) => role !== 'user') + 1));
+  const answered = history.findLastIndex(answers);
+  const order = history.findIndex(({ role }, at) => at > answered && role === 'user');
+  return structuredClone(history.slice(0, order < 0 ? history.length : order));
 }
 
 export function duplicateTitle(sourceTitle: string, otherTitles: readonly unknown[]): string {

@@ -4,6 +4,7 @@ import type { Cancel } from '../../../base/clock.ts';
 import { sharedStart } from '../../record/copies.ts';
 import { withoutSystemNotes } from '../../record/sent.ts';
 import type { ChatMessage } from '../../records.ts';
+import { asksOrAnswers, lastIsUnanswered } from '../../unanswered.ts';
 import { waits } from '../../waits.ts';
 import { scrollToBottom } from '../grid/index.ts';
 import { outside } from '../outside.ts';
@@ -41,6 +42,9 @@ function show(panel: ChatPanel, stored: ChatMessage[]): boolean {
   if (isReading && !isContinued) return false;
   panel.history = [...stored];
   const added = stored.slice(shared);
+  // The other program's agent has an order that came open, and gets no second one beside it. A chat of which nothing was
+  // here yet has only been read late.
+  if (known.length > 0 && added.some(asksOrAnswers)) panel._userStopped = lastIsUnanswered(added) ? 1 : 0;
   const isShort = isReading || added.length <= RENDER_TAIL;
   if (isContinued && isShort && panel.queue.length === 0) drawBelow(panel, added);
   else showChat(panel);

@@ -3,6 +3,7 @@ import { carryDoneLines } from '../../../chat/page/index.ts';
 import { showToast, t } from '../../../ui/page/index.ts';
 import { persistWs } from '../../../workspaces/page/index.ts';
 import { duplicateHistory, duplicateTitle, mergedHistory, mergedTitle } from '../../record/copies.ts';
+import { lastIsUnanswered } from '../../unanswered.ts';
 import { waits } from '../../waits.ts';
 import { convOf, saveConversations } from '../chat-index.ts';
 import { clearSelection, createPanel } from '../grid/index.ts';
@@ -50,7 +51,9 @@ export function mergeChats(sources: ChatPanel[]): void {
   const title = mergedTitle(sources.map(({ convId }) => firstText(convOf(convId)?.title, t('newChat'))));
   const history = mergedHistory(sources.map((source) => source.history));
   clearSelection();
-  const merged = Object.assign(createPanel(), { history, _pendingTitle: title });
+  // An order at its end is still its agent's, also after a restart.
+  const _userStopped = lastIsUnanswered(history) ? 1 : 0;
+  const merged = Object.assign(createPanel(), { history, _pendingTitle: title, _userStopped });
   void persistConversation(merged);
   showChat(merged);
   persistWs();

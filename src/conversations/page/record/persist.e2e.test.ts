@@ -128,3 +128,16 @@ test('chats are merged into a new one, but none is copied while it loads', async
   expect(await chat.panels()).toEqual(['a: hola,a2', 'b: hola,b2', `${merged.id}: hola,a2,b2`]);
   expect((await chat.stored('workspaces'))[0].panels).toEqual(['a', 'b', merged.id]);
 });
+
+test('a merged chat leaves an order that is still being worked on to its agent', async () => {
+  const chat = await open({ panels: 2 });
+  await chat.load(0, 'a', talk('hola', 'a2'));
+  await chat.load(1, 'b', talk('pinta', 'b2', 'publica'));
+  await chat.inside.evaluate(({ conversations: { chatState, mergeChats }, turns }) => {
+    mergeChats([...chatState.panels]);
+    const merged = chatState.panels.at(-1) as ChatPanel;
+    merged.input.value = 'resume';
+    turns.turnRunner.sendMessage(merged);
+  });
+  await expect.poll(async () => (await chat.panels()).at(-1)).toMatch(/publica,resume$/);
+});
