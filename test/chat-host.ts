@@ -70,7 +70,7 @@ export function memoryChat(
     isCurrent: () => !panel._disposed,
     folder: () => undefined,
     takeModel: () => panel.model,
-    context: async () => ({ ctx: '', ctxTail: '' }),
+    context: async () => '',
     isAgentOf: ({ agentConvId }) => Boolean(agentConvId) && agentConvId === panel.convId,
     draft: () => composer,
     clearDraft: () => void Object.assign(composer, { text: '', attachments: [] }),
@@ -127,6 +127,7 @@ export function memoryChat(
     undraw: see('undraw'),
     drawLines: see('drawLines'),
     warn: (_message, issue) => see('warn')(issue),
+    doubt: (_message, issue) => see('doubt')(issue),
     setBusy(busy) {
       panel.busy = busy;
       if (busy) Object.assign(panel, { ...noLongerWaiting, _lastActivity: clock.now() });

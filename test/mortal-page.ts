@@ -4,7 +4,7 @@ import type { Conversation } from '../src/conversations/records.ts';
 import type { LeftTurn } from '../src/turns/records.ts';
 import type { RunnerPorts } from '../src/turns/runner/ports.ts';
 import { type ManualClock, manualClock } from './clock.ts';
-import { memoryStorage, openRunner, openStored, RAN } from './runner.ts';
+import { memoryStorage, openRunner, openStored, RAN, type Scripted } from './runner.ts';
 
 const CHAT = 'c1';
 
@@ -25,7 +25,7 @@ export const emptyWorld = (): World => ({
   reply: '',
 });
 
-export function openMortalPage(world: World, ports: Partial<RunnerPorts> = {}) {
+export function openMortalPage(world: World, ports: Scripted = {}) {
   const { clock, storage, chats } = world;
   const life = { effects: Number.POSITIVE_INFINITY };
   /** Once the page is dead, nothing happens. */

@@ -6,13 +6,14 @@ import { restoredQueue } from '../src/conversations/record/queue.ts';
 import { storedQueue } from '../src/conversations/record/stored-queues.ts';
 import type { ChatMessage, Conversation } from '../src/conversations/records.ts';
 import { waits } from '../src/conversations/waits.ts';
+import type { ReplyOutcome } from '../src/outcome/reply-outcome.ts';
 import { createReviewStore } from '../src/outcome/review-store.ts';
-import { unjudged } from '../src/outcome/unjudged.ts';
 import type { FailedTurn, RanTurn, TurnAnswer, TurnRequest } from '../src/turns/records.ts';
 import { createRunner } from '../src/turns/runner/index.ts';
 import type { Chats, RunnerPorts } from '../src/turns/runner/ports.ts';
 import { memoryChat } from './chat-host.ts';
 import { manualClock } from './clock.ts';
+import { unjudged } from './unjudged.ts';
 
 export function memoryStorage(): KeyValueStorage {
   const values = new Map<string, string>();
@@ -40,6 +41,11 @@ export function memoryBoard(cards: KanbanCard[] = []): CardBoard & { saves: numb
     saves: 0,
     isLoaded: () => true,
     cards: () => cards,
+    kbText: (html) =>
+      html
+        .replace(/<[^>]*>/g, ' ')
+        .replace(/\s+/g, ' ')
+        .trim(),
     kbSnapOf(id) {
       const { title, content, executionId } = cardOf(id) ?? {};
       return title === undefined ? null : { title, content: content ?? '', executionId };
@@ -51,6 +57,10 @@ export function memoryBoard(cards: KanbanCard[] = []): CardBoard & { saves: numb
     kbATrabajando: (card) => move(card, 'progress', { runState: 'running' }),
     kbAParaRevisar: (card, reason) =>
       card.column === 'progress' && move(card, 'review', { revisarMotivo: reason.slice(0, 300) }),
+    kbCompleta(card, { answer, line, receipt }) {
+      const doneAnswer = { text: answer, rkPend: line };
+      move(card, 'done', { runState: 'done', doneAnswer, completionReceipt: receipt });
+    },
     kbAdoptaLoQueSeTrabaja() {},
     save() {
       this.saves++;
@@ -72,11 +82,16 @@ export interface AskedTurn {
 
 type Chat = ReturnType<typeof memoryChat>;
 
+export interface Scripted extends Partial<RunnerPorts> {
+  /** Replaces single functions of the real one; an empty record keeps it whole. Without it, every reply counts. */
+  outcome?: Partial<ReplyOutcome>;
+}
+
 /**
  * The whole runner over chats in memory, with a clock that the test moves and an engine that it plays.
- * `ports` replaces single ones.
+ * `scripted` replaces single ports.
  */
-export function openRunner(ports: Partial<RunnerPorts> = {}, clock = manualClock()) {
+export function openRunner({ outcome = unjudged, ...ports }: Scripted = {}, clock = manualClock()) {
   const storage = ports.storage ?? memoryStorage();
   const open: Chat[] = [];
   const asked: AskedTurn[] = [];
@@ -133,7 +148,10 @@ export function openRunner(ports: Partial<RunnerPorts> = {}, clock = manualClock
       kbLineasPendientes() {},
     },
     cards: { kbEnRevision: ({ column }) => column === 'review' },
-    outcome: unjudged,
+    directives: [],
+    rules: { active: () => [], tail: () => '' },
+    cardClaims: { kbReclamaHechas() {}, kbCierreSiTarjetas: () => '' },
+    runSubtask: async () => null,
     shareOf: () => null,
     nuevaClaveLinea: createReviewStore({ storage, clock }).nuevaClaveLinea,
     requestTurn,
@@ -148,6 +166,7 @@ export function openRunner(ports: Partial<RunnerPorts> = {}, clock = manualClock
     ...ports,
     api,
   });
+  Object.assign(runner.outcome, outcome);
 
   return {
     runner,
@@ -198,7 +217,7 @@ export function openStored(
 export function restart(
   { clock, storage }: Pick<ReturnType<typeof openRunner>, 'clock' | 'storage'>,
   { panel, disk }: Pick<Chat, 'panel' | 'disk'>,
-  ports?: Partial<RunnerPorts>,
+  ports?: Scripted,
 ) {
   const opened = openRunner({ ...ports, storage }, manualClock(clock.now()));
   const { runner } = opened;

@@ -31,7 +31,7 @@ export function startFeatures(context: PageContext, ports: conversations.Neighbo
   later.start.board(context);
   later.start.manager(context);
   later.start.loops(context);
-  turns.start(context, { ...ports, ...later.turns });
+  turns.start(context, { ...ports, ...later.turns, runSubtask: settings.runSubtask });
   workspaces.start(context, ports);
   later.start.cards(context);
   settings.start(context, ports);

@@ -1,6 +1,6 @@
 import type { ChatHost } from '../conversations/live/host.ts';
 import type { ChatMessage } from '../conversations/records.ts';
-import type { KanbanCard } from './records.ts';
+import type { CompletionReceipt, KanbanCard } from './records.ts';
 
 /**
  * The live board, as agents' work sees and moves it. A move neither saves nor repaints: that is up to the caller,
@@ -11,6 +11,8 @@ export interface CardBoard {
   isLoaded(): boolean;
   /** The live cards of every board. */
   cards(): KanbanCard[];
+  /** A card's content as plain text. */
+  kbText(html: string): string;
   kbSnapOf(cardId: string): ChatMessage['kbCardSnap'] | null;
   /** Null for a text that is not a card's task message. */
   parseKbTaskText(text: string): { id: string; title: string; body: string } | null;
@@ -25,6 +27,8 @@ export interface CardBoard {
   kbATrabajando(card: KanbanCard): boolean;
   /** From "En proceso" to the top of "Para revisar". False when it was not there. */
   kbAParaRevisar(card: KanbanCard, reason: string): boolean;
+  /** To the top of "Completado": its work is verified. `line` is the key of the chat's line, once that is on disk. */
+  kbCompleta(card: KanbanCard, done: { answer: string; line: string; receipt: CompletionReceipt }): void;
   /** Takes those of the chat's parked cards back to work that the turn about to begin will carry. */
   kbAdoptaLoQueSeTrabaja(host: ChatHost): void;
 

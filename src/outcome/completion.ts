@@ -1,5 +1,5 @@
 // What a reply finishes of the work that its turn was given.
-import type { KanbanCard } from '../board/records.ts';
+import type { CompletionReceipt, KanbanCard } from '../board/records.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import type { CountingPlan, LongPlan, ProgressReport } from '../plans/records.ts';
@@ -16,6 +16,8 @@ export interface CardCompletion {
   /** The card is still the one that the turn was given. */
   dispatchMatches: boolean;
   alreadyComplete: boolean;
+  /** The card's own, as it was read. */
+  receipt?: CompletionReceipt;
   complete: boolean;
   requiredTotal: number;
 }
@@ -40,12 +42,20 @@ export interface TurnCompletion {
   users: ChatMessage[];
   /** The cards that the reply declares done. */
   doneIds: string[];
+  /** The reply with all its directives. */
+  doneText: string;
   /** The reply without those declarations. */
   text: string;
   /** Card ids and task keys whose count rose. */
   _advancedScopes?: Set<string>;
   /** Its deliverable may be stored, and complete something. */
   _deliveryEligible?: boolean;
+  /** Its delivery blocks do not fit the turn's scopes, so it completes nothing. */
+  deliveryInvalid?: boolean;
+  /** By card id: the answer that the card gets once it is completed. */
+  deliveryAnswers?: ReadonlyMap<string, string>;
+  /** The `_qid` of the delivery message, once that was read back from the disk. Without it no card is completed. */
+  deliveryMessageId?: string;
   deliveryText?: string;
   deliveryMessage?: ChatMessage;
   /** Counts may be stored, but nothing completes. */

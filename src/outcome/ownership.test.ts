@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import { openRunner } from '../../test/runner.ts';
 import type { LiveChat } from '../conversations/live/chat.ts';
 import type { Directive } from './reply-outcome.ts';
-import { unjudged } from './unjudged.ts';
 
 /** None of them ends the turn by itself: its reply finds out. */
 const LOSSES: Record<string, (panel: LiveChat) => unknown> = {
@@ -25,7 +24,7 @@ test.each(Object.entries(LOSSES))(
         return 'Hecho';
       },
     };
-    const { chat, write, asked } = openRunner({ outcome: { ...unjudged, directives: [order] } });
+    const { chat, write, asked } = openRunner({ directives: [order] });
     const talk = chat();
     await write(talk, 'Pinta');
     await asked[0]?.answer('Hecho\n@@ZUV:rename_chat:Puerta@@');

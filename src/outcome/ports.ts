@@ -1,5 +1,10 @@
+import type { Clock } from '../base/clock.ts';
+import type { KeyValueStorage } from '../base/storage.ts';
+import type { CardBoard } from '../board/card-board.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
 import type { ChatMessage } from '../conversations/records.ts';
+import type { Repairs } from './repairs.ts';
+import type { ReplyOutcome, ReplyTurn } from './reply-outcome.ts';
 import type { Tasks } from './tasks/index.ts';
 
 /** The most automatic turns in a row that count. The next one is refused. */
@@ -39,8 +44,45 @@ export interface CardLines {
   kbLineasPendientes(host: ChatHost): void;
 }
 
+/** What a reply says of cards, beside completing them. Owner: cards. */
+export interface CardClaims {
+  /** Cards of this chat that the reply calls done although the turn did not carry them go back to work. */
+  kbReclamaHechas(turn: ReplyTurn): void;
+  /** For a turn with cards: how the agent is to close them. Else empty. */
+  kbCierreSiTarjetas(host: ChatHost): string;
+}
+
+/** The user's rules that no reply may break. `owners` are those of the user who shared the chat, in place of the own. */
+export interface RuleBook {
+  /** The texts of those that hold, in their order. */
+  active(owners?: readonly string[]): readonly string[];
+  /** What each request says of them. */
+  tail(owners?: readonly string[]): string;
+}
+
+/** Small questions to a cheap model, each of which the user may switch on. */
+export interface SmallJobs {
+  /** Null for "no verdict", also when the job is switched off. Never rejects. */
+  runSubtask(job: 'nncheck' | 'critic', prompt: string, timeoutMs: number): Promise<string | null>;
+}
+
+/** What outcome needs of the page around it. */
+export interface OutcomePorts extends SmallJobs {
+  clock: Clock;
+  storage: KeyValueStorage;
+  board: CardBoard;
+  rules: RuleBook;
+  chats: { all(): ChatHost[] };
+  /** A new key for a done line; `chatKey` is the chat's `keys().doneLine`. */
+  nuevaClaveLinea(chatKey: string): string;
+  /** Each call repaints once, however many come together. */
+  repaintOverview(): void;
+}
+
 /** What the parts of outcome call of each other and of turns. Looked into only when something happens. */
 export interface OutcomeParts {
+  outcome: ReplyOutcome;
+  repairs: Repairs;
   stops: StopGate;
   runs: TurnStarter;
   tasks: Tasks;

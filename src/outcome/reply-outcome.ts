@@ -1,5 +1,5 @@
 // What a finished reply does, whether it counts, and what it leaves behind. The steps of its turn are the same for every
-// chat, and ask for all this in the order in which it stands here.
+// chat.
 import type { ChatHost } from '../conversations/live/host.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import type { DeliveryScope } from '../conversations/reply-fields.ts';
@@ -26,21 +26,6 @@ export interface Directive {
   run(text: string, turn: ReplyTurn): string | Promise<string>;
 }
 
-interface Orders {
-  /** Carried out row by row, so their order is that of the effects. */
-  readonly directives: readonly Directive[];
-  /** Cards of this chat that the reply calls done although the turn did not carry them go back to work. */
-  kbReclamaHechas(turn: ReplyTurn): void;
-}
-
-/** How the reply speaks of its own task. Both answer the text without the directives that they read. */
-interface Reports {
-  /** Moves the chat's long plan, and tells whether it did. */
-  aplicaProgreso(text: string, turn: ReplyTurn, report: ProgressReport | null): { text: string; hasMoved: boolean };
-  /** The last real summary, ten words of it at most; empty when there is none. */
-  applySummaryDirective(text: string): { text: string; summary: string };
-}
-
 /** Why a reply does not count, if so. */
 export interface Verdict {
   ok: boolean;
@@ -56,7 +41,22 @@ export interface Verdict {
   _countPending?: true;
 }
 
-interface Checks {
+/** What of the turn's counted work is done. */
+export interface Counting extends Pick<Completions, 'completionForTurn'> {
+  /** Whether a count rose above its highest mark, which moves the mark. Fills `_advancedScopes`. */
+  countedTurnAdvanced(completion: TurnCompletion): boolean;
+  /** Parks the unfinished cards that this turn may stop. `ajenas` are those that another turn works on. */
+  stopCountedContinuation(
+    host: ChatHost,
+    completion: TurnCompletion,
+    reason: string,
+  ): { movidas: number; ajenas: number };
+  /** Tells the agent what its turn works on, and how to report it. Stands at the very end of each request. */
+  completionReportContext(host: ChatHost): string;
+}
+
+/** Whether what the reply says is true, and as the user's rules want it. */
+export interface Checks {
   /** `rules` replace the user's own. Cuts the text to the shortest limit that they set, unless `order` asks for length. */
   enforceWordLimit(text: string, order: string, rules?: readonly string[]): string;
   /** Holds the text against what was really done. `appActions` are those of its directives. */
@@ -66,19 +66,19 @@ interface Checks {
     order: string,
     rules?: readonly string[],
   ): Verdict;
+  /** These two look at a reply that the chat already shows, and may warn below it later. */
+  runNnCheck(host: ChatHost, message: ChatMessage, text: string, order: string): void;
+  /** `actions` are what the application really did for the reply. */
+  runCritic(host: ChatHost, message: ChatMessage, text: string, order: string, actions: readonly string[]): void;
+}
+
+/** The deliverable of a task may grow over several turns, in hidden units. */
+export interface Deliveries extends Pick<Completions, 'commitCounts'> {
   /**
    * Stages what an honest reply completes and stores its counts. Sets `_deliveryEligible`, and asks for the rest of
    * counted work that is not complete.
    */
   verifyCompletion(completion: TurnCompletion, verdict: Verdict, turn: ReplyTurn): Verdict;
-  /** Whether a count rose above its highest mark, which moves the mark. Fills `_advancedScopes`. */
-  countedTurnAdvanced(completion: TurnCompletion): boolean;
-  /** For a turn with cards: how the agent is to close them. Else empty. */
-  kbCierreSiTarjetas(host: ChatHost): string;
-}
-
-/** The deliverable of a task may grow over several turns, in hidden units. */
-interface Deliveries {
   /**
    * The stored units of the turn's tasks and this reply; `raw` is the reply with its directives.
    * Throws with the code "ZUV_DELIVERY_ASSEMBLY" when they cannot be put together: the turn then stops.
@@ -86,12 +86,6 @@ interface Deliveries {
   completedTaskOutput(text: string, host: ChatHost, raw: string): string;
   hayEntregaGuardada(history: readonly ChatMessage[], scopes: readonly DeliveryScope[]): boolean;
   entregaYaContiene(history: readonly ChatMessage[], scopes: readonly DeliveryScope[], text: string): boolean;
-  /** Parks the unfinished cards that this turn may stop. `ajenas` are those that another turn works on. */
-  stopCountedContinuation(
-    host: ChatHost,
-    completion: TurnCompletion,
-    reason: string,
-  ): { movidas: number; ajenas: number };
   /** Puts the text on those of the cards that are parked; answers what they show, or nothing. */
   guardaEntregaEnTarjeta(states: readonly CardCompletion[], text: string): string;
   /** Stores what the reply delivers of an unfinished task. `ts` is the time of the message that shows it. */
@@ -121,7 +115,12 @@ export interface DoneLine {
   isRecord?: boolean;
 }
 
-export interface DoneLines {
+/** What the reply says of its own task, the line below it, and the turn that follows. */
+export interface Lines {
+  /** Moves the chat's long plan, and tells whether it did. Answers the text without the reports. */
+  aplicaProgreso(text: string, turn: ReplyTurn, report: ProgressReport | null): { text: string; hasMoved: boolean };
+  /** The last real summary, ten words of it at most; empty when there is none. */
+  applySummaryDirective(text: string): { text: string; summary: string };
   /**
    * Writes the line into the message and tells the agent how its directives ended. Drawing it is up to the caller.
    * Answers the line's key, if the message has it now.
@@ -129,9 +128,6 @@ export interface DoneLines {
   commitActions(host: ChatHost, message: ChatMessage, line: DoneLine): string | undefined;
   /** Plans the next turn of a long task. `hasReported`: the turn that ended has moved its plan. */
   continuaTareaLarga(host: ChatHost, hasReported: boolean): void;
-  /** These two look at a reply that the chat already shows, and may warn below it later. */
-  runNnCheck(host: ChatHost, message: ChatMessage, text: string, order: string): void;
-  runCritic(host: ChatHost, message: ChatMessage, text: string, order: string): void;
 }
 
-export interface ReplyOutcome extends Completions, Orders, Reports, Checks, Deliveries, DoneLines {}
+export interface ReplyOutcome extends Counting, Checks, Deliveries, Lines {}

@@ -17,6 +17,8 @@ export interface ChatTurn {
   owns(): boolean;
   /** What its directives did, in short texts. One that failed begins with "⚠". */
   readonly actions: string[];
+  /** What they leave for the moment when the reply is stored and its panel free, before the next message begins. */
+  readonly afterwards: (() => void)[];
 }
 
 /** What a turn's answer tells of its effects. Every answer that crosses the bridge fits. */

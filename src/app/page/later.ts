@@ -4,7 +4,6 @@ import { APP_NAME } from '../../base/product.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import type { Neighbours } from '../../conversations/page/index.ts';
 import type { Loop } from '../../loops/records.ts';
-import { unjudged } from '../../outcome/unjudged.ts';
 import { showToast } from '../../ui/page/index.ts';
 
 const nothing = () => {};
@@ -40,8 +39,10 @@ export const later = {
   },
 
   turns: {
-    outcome: unjudged,
+    directives: [],
+    rules: { active: () => [], tail: () => '' },
     // cards
+    cardClaims: { kbReclamaHechas: nothing, kbCierreSiTarjetas: () => '' },
     cardLines: {
       kbConfirmaLineaDeTarjetas: nothing,
       lineaSinGuardar: () => 0,
@@ -63,6 +64,7 @@ export const later = {
       kbColEnProceso: () => undefined,
       kbATrabajando: no,
       kbAParaRevisar: no,
+      kbCompleta: nothing,
       kbAdoptaLoQueSeTrabaja: nothing,
       save: nothing,
       repaint: nothing,
@@ -88,7 +90,7 @@ export const later = {
       folderMoved: nothing,
     },
     // outcome
-    turnContext: async () => ({ ctx: '', ctxTail: '' }),
+    turnContext: async () => '',
     telegram: { openWindow: () => cannot('conectar con Telegram') },
     updates: { holdsInput: no },
     web: { zuvWebTrack: nothing },

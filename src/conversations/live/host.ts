@@ -45,13 +45,6 @@ export interface StuckBudget {
   dicho: boolean;
 }
 
-/** The application's own words around the conversation. */
-export interface TurnContext {
-  ctx: string;
-  /** The rules, which stand last. */
-  ctxTail: string;
-}
-
 /** What a running turn tells of itself; an empty text or an absent list is no news. */
 export interface TurnNews {
   summary: string;
@@ -69,6 +62,8 @@ interface ChatScreen {
   drawLines(message: ChatMessage): void;
   /** Below a drawn reply, as long as the panel shows it: it may break a rule. A reply has one such warning, the first. */
   warn(message: ChatMessage, issue: string): void;
+  /** Likewise: it may rest on something that nobody has checked. One such warning, too. */
+  doubt(message: ChatMessage, issue: string): void;
   /**
    * A message that comes while this is set waits in the queue. Setting it is also a sign of life, and ends the panel's
    * wait for tokens.
@@ -119,8 +114,8 @@ export interface ChatHost extends ChatScreen {
   takeModel(): string | null;
   /** Only the manager's turns have one. */
   readonly mode?: 'manager';
-  /** Part of every request. It may take seconds, and never rejects. */
-  context(): Promise<TurnContext>;
+  /** What the application tells in every request, before the rules. It may take seconds, and never rejects. */
+  context(): Promise<string>;
 
   /** Whether the card is this chat's to work on. The manager has those whose agent is gone, or that never had one. */
   isAgentOf(card: { agentConvId?: string }): boolean;

@@ -1,5 +1,5 @@
 import { _doneKeyOf, appendAppAction, makeRunLine } from '../../chat/page/index.ts';
-import { create, t } from '../../ui/page/index.ts';
+import { create, type TextKey, t } from '../../ui/page/index.ts';
 import type { ChatHost } from '../live/host.ts';
 import type { ChatMessage } from '../records.ts';
 import { scrollToBottom } from './grid/index.ts';
@@ -7,7 +7,7 @@ import type { ChatPanel } from './panel.ts';
 import { messageOf } from './record/draw.ts';
 
 /** What comes below a reply once it stands in the chat. */
-export function replyLines(panel: ChatPanel): Pick<ChatHost, 'drawLines' | 'warn'> {
+export function replyLines(panel: ChatPanel): Pick<ChatHost, 'drawLines' | 'warn' | 'doubt'> {
   /** In front of the time, which ends the bubble. */
   function append(message: ChatMessage, linesFor: (bubble: Element) => void): void {
     const bubble = [...panel.messages.children].findLast((element) => messageOf(element) === message);
@@ -17,6 +17,12 @@ export function replyLines(panel: ChatPanel): Pick<ChatHost, 'drawLines' | 'warn
     if (time) bubble.append(time);
     scrollToBottom(panel);
   }
+  /** One of a kind for each reply. */
+  const warnWith = (kind: string, label: TextKey) => (message: ChatMessage, issue: string) =>
+    append(message, (bubble) => {
+      if (bubble.querySelector(`:scope > .${kind}`)) return;
+      bubble.append(create('div', { className: `meta ${kind}` }, `⚠ ${t(label)}: ${issue}`));
+    });
   return {
     drawLines(message) {
       const { runTask, appActions, appSummary, appRk, appSoloRegistro } = message;
@@ -26,11 +32,7 @@ export function replyLines(panel: ChatPanel): Pick<ChatHost, 'drawLines' | 'warn
         appendAppAction(bubble as HTMLElement, appActions, appSummary, _doneKeyOf(panel), appRk, appSoloRegistro, true);
       });
     },
-    warn(message, issue) {
-      append(message, (bubble) => {
-        if (bubble.querySelector(':scope > .nn-warn')) return;
-        bubble.append(create('div', { className: 'meta nn-warn' }, `⚠ ${t('nnWarn')}: ${issue}`));
-      });
-    },
+    warn: warnWith('nn-warn', 'nnWarn'),
+    doubt: warnWith('critic-warn', 'criticWarn'),
   };
 }

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
 import { openRunner } from '../../../test/runner.ts';
+import { unjudged } from '../../../test/unjudged.ts';
 import { sha256Hex } from '../../base/main/hash.ts';
 import { checkpointKey } from '../../conversations/record/sent.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { RanTurn } from '../../turns/records.ts';
 import type { RunnerPorts } from '../../turns/runner/ports.ts';
-import { unjudged } from '../unjudged.ts';
+import type { ReplyOutcome } from '../reply-outcome.ts';
 
 const written = (name: string, payload: object) => `@@ZUV:${name}:${btoa(JSON.stringify(payload))}@@`;
 const KEEP = written('vault_set', { name: 'api', value: 's3cret' });
@@ -36,15 +37,14 @@ function openChat({ history, keeps = () => {}, done = 'Guardó «api»', ...port
       return rest;
     },
   };
-  const outcome: RunnerPorts['outcome'] = {
+  const outcome: ReplyOutcome = {
     ...unjudged,
-    directives: [directive],
     verifyTurn(_text, { appActions }) {
       evidence.push(appActions);
       return { ok: true, issues: [], styleOnly: false };
     },
   };
-  const opened = openRunner({ outcome, ...ports });
+  const opened = openRunner({ outcome, directives: [directive], ...ports });
   const chat = opened.chat(history);
   const stored = () => chat.disk.chats.get('c1')?.messages ?? [];
   const shown = () => chat.seen.flatMap(([call, what]) => (call === 'draw' ? [(what as ChatMessage).content] : []));

@@ -4,7 +4,6 @@ import { task, user } from '../../../test/tasks.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { LeftTurn } from '../../turns/records.ts';
 import type { ReplyTurn } from '../reply-outcome.ts';
-import { unjudged } from '../unjudged.ts';
 
 const ORDERS = ['vault_set', 'kanban_add', 'route'];
 const PAYLOAD = btoa('{"name":"api","value":"s3cret"}');
@@ -35,7 +34,7 @@ async function dieAfter(effects: number, history: ChatMessage[], state: LeftTurn
           return '';
         }),
     }));
-    const page = openMortalPage(world, { outcome: { ...unjudged, directives } });
+    const page = openMortalPage(world, { directives });
     return page;
   }
 

@@ -8,13 +8,10 @@ import type { Api } from '../../bridge/api.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
-import type { Completions } from '../completion.ts';
 import { createLineSave, tieToLine } from '../line-save.ts';
 import { withoutDirectives } from '../marks.ts';
 import { orderNames } from '../order-names.ts';
 import type { CardLines, OutcomeParts } from '../ports.ts';
-import type { Repairs } from '../repairs.ts';
-import type { DoneLines } from '../reply-outcome.ts';
 import { cardFinder } from '../tasks/cards.ts';
 import { isAsFrozen } from '../tasks/frozen-card.ts';
 import type { ChatTurn, TurnEffects } from '../turn.ts';
@@ -30,7 +27,6 @@ export interface PausePorts {
   clock: Clock;
   board: CardBoard;
   cardLines: CardLines;
-  outcome: Completions & Pick<DoneLines, 'commitActions'>;
 }
 
 /** A reply that asks the user. */
@@ -51,8 +47,8 @@ export interface Pauses {
 const questionsIn = (reply: string) =>
   request(reply).map((question) => ({ ...question, reason: withoutDirectives(question.reason).trim() }));
 
-export function createPauses(ports: PausePorts, parts: OutcomeParts & { repairs: Repairs }): Pauses {
-  const { api, board, clock, outcome } = ports;
+export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
+  const { api, board, clock } = ports;
   const hold = createHolding(ports);
   const { addNote, goOn } = createGoingOn(ports, parts);
   const saveLine = createLineSave(ports);
@@ -70,7 +66,7 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts & { repairs:
   }
 
   function addLine(host: ChatHost, question: ChatMessage, { requests, cards }: Held): void {
-    const line = outcome.commitActions(host, question, { actions: [], summary: reviewLine(requests) });
+    const line = parts.outcome.commitActions(host, question, { actions: [], summary: reviewLine(requests) });
     host.drawLines(question);
     if (!line) return;
     for (const card of cards) tieToLine(card, question.content, line, clock.now());
@@ -90,12 +86,12 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts & { repairs:
       const { panel } = host;
       const requests = questionsIn(answer.text);
       if (requests.length === 0 || !turn.owns()) return false;
-      const completion = outcome.completionForTurn(answer.text, host);
+      const completion = parts.outcome.completionForTurn(answer.text, host);
       const tasks = heldTasks(requests, panel, completion, parts.tasks);
       const cards = liveCards(panel, tasks);
       if (tasks.length === 0 || !cards) return false;
 
-      outcome.commitCounts(completion, host);
+      parts.outcome.commitCounts(completion, host);
       const held = { requests, tasks, cards };
       const question = hold(turn, answer, held);
       parts.repairs.resetRepairs(host.keys().repairs);

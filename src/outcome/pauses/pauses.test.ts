@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { memoryBoard, openRunner } from '../../../test/runner.ts';
 import { card, task, user } from '../../../test/tasks.ts';
+import { unjudged } from '../../../test/unjudged.ts';
 import { MINUTE } from '../../base/durations.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { CardLines } from '../ports.ts';
-import { unjudged } from '../unjudged.ts';
 
 const asks = (question: string, id?: string) => `@@ZUV:await_user:${id ? `[${id}]:` : ''}${question}@@`;
 const COLOUR = '¿De qué color?';

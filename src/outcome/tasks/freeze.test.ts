@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { memoryBoard, openRunner } from '../../../test/runner.ts';
 import { card, task, user } from '../../../test/tasks.ts';
+import { unjudged } from '../../../test/unjudged.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
-import { unjudged } from '../unjudged.ts';
 
 const go = () => user('sigue', { _qid: 'go' });
 const entry = (group: string, ...ids: string[]) => ({ group, createdAt: 1, reason: `¿${group}?`, ids });

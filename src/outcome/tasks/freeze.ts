@@ -7,7 +7,8 @@ import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { OpenCount } from '../../conversations/task-fields.ts';
 import { PLAN_LARGO } from '../../plans/index.ts';
-import type { Completions, TurnCompletion } from '../completion.ts';
+import type { TurnCompletion } from '../completion.ts';
+import type { OutcomeParts } from '../ports.ts';
 import { type CardChanges, createCardChanges } from './card-changes.ts';
 import type { TaskCards } from './cards.ts';
 import { freezeCard } from './frozen-card.ts';
@@ -40,7 +41,8 @@ function openCounts({ states, directStates }: TurnCompletion): OpenCount[] {
 }
 
 export function createFreeze(
-  { board, clock, outcome }: { board: CardBoard; clock: Clock; outcome: Completions },
+  { board, clock }: { board: CardBoard; clock: Clock },
+  parts: Pick<OutcomeParts, 'outcome'>,
   { taskCardIds, turnoCardIds }: TaskCards,
   { taskUsersForTurn }: Selection,
 ) {
@@ -114,7 +116,7 @@ export function createFreeze(
       if (message._taskWaitingUser) message._taskWaitingOnly = !tasks.includes(message);
       else if (message._taskWaitingOnly !== undefined) delete message._taskWaitingOnly;
     }
-    const completion = outcome.completionForTurn('', host);
+    const completion = parts.outcome.completionForTurn('', host);
     const complete = new Set(completion.states.filter((state) => state.alreadyComplete).map(({ card }) => card.id));
     const counts = openCounts(completion);
     for (const task of tasks) {

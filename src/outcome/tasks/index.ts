@@ -4,7 +4,7 @@ import type { CardBoard } from '../../board/card-board.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
-import type { Completions } from '../completion.ts';
+import type { OutcomeParts } from '../ports.ts';
 import { createAnswers } from './answers.ts';
 import { createTaskCards } from './cards.ts';
 import { createContinueChain } from './continue-chain.ts';
@@ -16,7 +16,6 @@ import { createWaits } from './waits.ts';
 export interface TaskPorts {
   clock: Clock;
   board: CardBoard;
-  outcome: Completions;
 }
 
 export interface Tasks {
@@ -46,13 +45,13 @@ export interface Tasks {
   sigueSiguiente(history: readonly ChatMessage[]): ChatMessage;
 }
 
-export function createTasks(ports: TaskPorts): Tasks {
+export function createTasks(ports: TaskPorts, parts: Pick<OutcomeParts, 'outcome'>): Tasks {
   const { board, clock } = ports;
   const cards = createTaskCards(board);
   const selection = createSelection(board, cards);
   const waits = createWaits(board, cards, selection);
   const answers = createAnswers(ports, cards, selection);
-  const freeze = createFreeze(ports, cards, selection);
+  const freeze = createFreeze(ports, parts, cards, selection);
   return {
     ...cards,
     ...selection,

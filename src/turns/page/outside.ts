@@ -1,13 +1,12 @@
 import type { PageContext } from '../../bridge/page/index.ts';
 import type { Neighbours } from '../../conversations/page/index.ts';
-import type { CardLines } from '../../outcome/ports.ts';
-import type { ReplyOutcome } from '../../outcome/reply-outcome.ts';
 import type { Parts } from '../runner/parts.ts';
+import type { RunnerPorts } from '../runner/ports.ts';
 
-export interface Ports extends Pick<Neighbours, 'board' | 'cards' | 'managerView' | 'share' | 'subtaskModel'> {
-  cardLines: CardLines;
-  outcome: ReplyOutcome;
-}
+type AroundPanels = Pick<Neighbours, 'board' | 'cards' | 'managerView' | 'share' | 'subtaskModel'>;
+type AroundTurns = Pick<RunnerPorts, 'cardClaims' | 'cardLines' | 'directives' | 'rules' | 'runSubtask'>;
+
+export interface Ports extends AroundPanels, AroundTurns {}
 
 /** Filled by `start`. */
 export const outside = {} as PageContext & Ports & { runner: Parts };

@@ -1,5 +1,6 @@
 // The turns of every chat, from a message to its stored answer, put together once.
 import { createCheckpoints } from '../../outcome/checkpoint/index.ts';
+import { createOutcome } from '../../outcome/index.ts';
 import { createPauses } from '../../outcome/pauses/index.ts';
 import { createRepairs } from '../../outcome/repairs.ts';
 import { createTasks } from '../../outcome/tasks/index.ts';
@@ -20,8 +21,9 @@ import { createWatches } from './watches/index.ts';
 export function createRunner(ports: RunnerPorts): Parts {
   const parts = {} as Parts;
   return Object.assign(parts, {
+    outcome: createOutcome(ports, parts),
     repairs: createRepairs(ports.storage),
-    tasks: createTasks(ports),
+    tasks: createTasks(ports, parts),
     pauses: createPauses(ports, parts),
     checkpoints: createCheckpoints(ports, parts),
     stops: createStops(ports, parts),

@@ -8,6 +8,7 @@ import type { Checkpoints } from '../../outcome/checkpoint/index.ts';
 import type { Pauses } from '../../outcome/pauses/index.ts';
 import type { StopGate, TurnStarter } from '../../outcome/ports.ts';
 import type { Repairs } from '../../outcome/repairs.ts';
+import type { ReplyOutcome } from '../../outcome/reply-outcome.ts';
 import type { Tasks } from '../../outcome/tasks/index.ts';
 import type { ChatTurn, TurnEffects } from '../../outcome/turn.ts';
 import type { FailedTurn, LeftTurn, RanTurn } from '../records.ts';
@@ -157,6 +158,7 @@ export interface LeftTurns {
 }
 
 export interface Parts {
+  outcome: ReplyOutcome;
   repairs: Repairs;
   tasks: Tasks;
   pauses: Pauses;

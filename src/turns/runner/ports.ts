@@ -1,14 +1,11 @@
 // What the runner needs of the page around it. It sees no window.
 import type { HouseId } from '../../accounts/catalog/catalog.ts';
 import type { ModelId } from '../../accounts/records.ts';
-import type { Clock } from '../../base/clock.ts';
-import type { KeyValueStorage } from '../../base/storage.ts';
-import type { CardBoard } from '../../board/card-board.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { Api } from '../../bridge/api.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
-import type { CardLines } from '../../outcome/ports.ts';
-import type { ReplyOutcome } from '../../outcome/reply-outcome.ts';
+import type { CardClaims, CardLines, OutcomePorts } from '../../outcome/ports.ts';
+import type { Directive } from '../../outcome/reply-outcome.ts';
 import type { TurnAnswer, TurnRequest } from '../records.ts';
 
 export interface Chats {
@@ -54,29 +51,23 @@ export interface SharedChat {
   ownerCtx?: { prompt: string; rules: string[] } | null;
 }
 
-export interface RunnerPorts {
+export interface RunnerPorts extends OutcomePorts {
   api: Api;
-  clock: Clock;
-  storage: KeyValueStorage;
   chats: Chats;
   models: Models;
-  board: CardBoard;
   /** Once there is a board: false when it could not be written to the disk. */
   kbWriteNow?(): boolean;
   cardLines: CardLines;
   /** Whether a card stands in "Para revisar". */
   cards: { kbEnRevision(card: KanbanCard): boolean };
-  /** What a reply does and whether it counts. */
-  outcome: ReplyOutcome;
+  cardClaims: CardClaims;
+  /** What a reply may order, carried out row by row: their order is that of the effects. */
+  directives: readonly Directive[];
   shareOf(convId: string | null): SharedChat | null;
   /** Once there is sharing: takes what is new in shared chats to the other side. */
   shareSyncNow?(): unknown;
-  /** A key for the done line of a reply; `chatKey` is the chat's `keys().doneLine`. */
-  nuevaClaveLinea(chatKey: string): string;
   /** Sends of the chat only what the store lacks. Rejects when the call itself fails. */
   requestTurn(request: TurnRequest): Promise<TurnAnswer>;
-  /** Each call repaints once, however many come together. */
-  repaintOverview(): void;
   toast(text: string, ms?: number): void;
   logError(what: string, failure: unknown): void;
   /** Once there are loops: whether a pass of one is under way. */

@@ -2,7 +2,7 @@
 import type { DeliveryScope } from '../../../conversations/reply-fields.ts';
 import { harnessRedriven } from '../../../outcome/assembly.ts';
 import { mensajePendiente } from '../../../outcome/tasks/pending-text.ts';
-import type { RunnerPorts } from '../ports.ts';
+import type { Parts } from '../parts.ts';
 import { type JudgedReply, scopesOf } from './reply.ts';
 
 const NO_ANSWER =
@@ -18,28 +18,28 @@ export interface Composed {
   isParked: boolean;
 }
 
-export function composer({ outcome }: RunnerPorts) {
+export function composer(parts: Parts) {
   /** The application asked again, and got what the user has already seen. */
   function repeats({ host, hasAdvanced, text }: JudgedReply, scopes: readonly DeliveryScope[]): boolean {
     const history = host.history();
     if (hasAdvanced || !harnessRedriven(history)) return false;
-    return outcome.hayEntregaGuardada(history, scopes) || outcome.entregaYaContiene(history, scopes, text);
+    return parts.outcome.hayEntregaGuardada(history, scopes) || parts.outcome.entregaYaContiene(history, scopes, text);
   }
 
   function unfinished(reply: JudgedReply, delivered: string): Composed {
     const { host, completion, text } = reply;
     const isRepeated = repeats(reply, scopesOf(host));
     const reason = isRepeated ? STOOD_STILL : UNFINISHED;
-    const { movidas, ajenas } = outcome.stopCountedContinuation(host, completion, reason);
+    const { movidas, ajenas } = parts.outcome.stopCountedContinuation(host, completion, reason);
     const isWorkedElsewhere = movidas === 0 && ajenas > 0;
-    const onCards = outcome.guardaEntregaEnTarjeta(completion.states, delivered);
+    const onCards = parts.outcome.guardaEntregaEnTarjeta(completion.states, delivered);
     const content = onCards || mensajePendiente(text, isWorkedElsewhere ? WORKED_ELSEWHERE : '');
     return { content, isParked: !isWorkedElsewhere };
   }
 
   return function compose(reply: JudgedReply): Composed {
     const { host, answer, verdict, text } = reply;
-    const delivered = outcome.completedTaskOutput(text, host, answer.text);
+    const delivered = parts.outcome.completedTaskOutput(text, host, answer.text);
     if (verdict._countPending) return unfinished(reply, delivered);
     return { content: delivered || host.word(NO_ANSWER), isParked: false };
   };

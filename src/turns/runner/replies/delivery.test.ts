@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { memoryBoard, openRunner } from '../../../../test/runner.ts';
+import { unjudged } from '../../../../test/unjudged.ts';
 import { sha256OfText } from '../../../base/sha256.ts';
 import type { KanbanCard } from '../../../board/records.ts';
 import type { CardCompletion } from '../../../outcome/completion.ts';
 import type { DoneLine, ReplyOutcome, ReplyTurn, Verdict } from '../../../outcome/reply-outcome.ts';
-import { unjudged } from '../../../outcome/unjudged.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { RanTurn } from '../../records.ts';
 import type { RunnerPorts } from '../ports.ts';
@@ -103,12 +103,14 @@ test.each<[what: string, verdict: Verdict, answer: Partial<RanTurn>, warnings: s
     actions.push('sent');
     return 'Reviewed by Codex';
   }
-  const { seen, reply } = await openTalk({
-    directives: [{ names: ['inject'], run }],
-    applySummaryDirective: (text) => ({ text, summary: 'Pintado' }),
-    verifyTurn: () => verdict,
-    commitActions: (_host, _message, line) => void lines.push(structuredClone(line)),
-  });
+  const { seen, reply } = await openTalk(
+    {
+      applySummaryDirective: (text) => ({ text, summary: 'Pintado' }),
+      verifyTurn: () => verdict,
+      commitActions: (_host, _message, line) => void lines.push(structuredClone(line)),
+    },
+    { directives: [{ names: ['inject'], run }] },
+  );
   await reply('@@ZUV:inject:eA==@@', answer);
   expect(seen.filter(([call]) => call === 'warn').map(([, issue]) => issue)).toEqual(warnings);
   expect(lines).toEqual([expect.objectContaining(expected)]);

@@ -21,9 +21,9 @@ const NO_REVIEW = 'innegociable incumplido: la revisión cruzada obligatoria no 
 const SHARE_SYNC_MS = 500;
 
 export function createDelivery(ports: RunnerPorts, parts: Parts) {
-  const { api, clock, isWeb, onNextFrame, outcome, shareOf } = ports;
-  const compose = composer(ports);
-  const addLines = createDoneLine(ports);
+  const { api, clock, isWeb, onNextFrame, shareOf } = ports;
+  const compose = composer(parts);
+  const addLines = createDoneLine(ports, parts);
   const saveReply = createLineSave(ports);
 
   /** Without any key that has no value: a proven save compares the stored text. */
@@ -86,8 +86,8 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
     const share = shareOf(chatKey);
     if (share) clock.after(SHARE_SYNC_MS, () => void attempt(() => ports.shareSyncNow?.()));
     // The rules of the user who shared it have been applied already.
-    if (share?.owner !== false) attempt(() => outcome.runNnCheck(host, message, text, order));
-    attempt(() => outcome.runCritic(host, message, text, order));
+    if (share?.owner !== false) attempt(() => parts.outcome.runNnCheck(host, message, text, order));
+    attempt(() => parts.outcome.runCritic(host, message, text, order, []));
   }
 
   /** False when the turn ended meanwhile. */
@@ -104,13 +104,13 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
     warn(reply, message);
     endContinuation(reply);
     if (verdict._countPending) {
-      outcome.pushPendingDelivery(host.history(), answer.text, scopesOf(host), message.ts ?? 0, completion);
+      parts.outcome.pushPendingDelivery(host.history(), answer.text, scopesOf(host), message.ts ?? 0, completion);
     }
 
-    if (!(await outcome.persistCompletionDelivery(completion, message, reply)) || !reply.owns()) return false;
+    if (!(await parts.outcome.persistCompletionDelivery(completion, message, reply)) || !reply.owns()) return false;
     reportStored(reply, message);
     closePlan(reply);
-    if (!verdict._countPending) outcome.continuaTareaLarga(host, reply.hasReported);
+    if (!verdict._countPending) parts.outcome.continuaTareaLarga(host, reply.hasReported);
     const order = lastUserText(host.history());
     const line = addLines(reply, message, isParked);
     saveReply(host, { message, line, isParked });

@@ -4,6 +4,7 @@ import type { ChatMessage } from '../../../conversations/records.ts';
 import { tieToLine } from '../../../outcome/line-save.ts';
 import { detectRunningTask, nextRunningTask, runTaskText } from '../../../outcome/running-task.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
+import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { isHonest, type JudgedReply } from './reply.ts';
 
@@ -11,7 +12,7 @@ const NOT_CLOSED = 'Para revisar — sin cerrar';
 const SAYS_DONE = phrase(`^\\s*(?:TERMINADO|DONE)${WORD_END}`);
 const RUNNING_STATE_WORDS = 14;
 
-export function createDoneLine({ board, clock, outcome }: RunnerPorts) {
+export function createDoneLine({ board, clock }: RunnerPorts, parts: Parts) {
   /** The cards that wait for the user show the line of the chat, once that is on disk. */
   function tieToCards({ completion, text }: JudgedReply, line: string): void {
     const parked = board
@@ -41,7 +42,7 @@ export function createDoneLine({ board, clock, outcome }: RunnerPorts) {
   return function addLines(reply: JudgedReply, message: ChatMessage, isParked: boolean): string | undefined {
     const { host, actions, completion, lineKey, summary } = reply;
     const isUnfinished = PLAN_LARGO.enMarcha(host.plan()) || !completion.complete;
-    const line = outcome.commitActions(host, message, {
+    const line = parts.outcome.commitActions(host, message, {
       key: lineKey,
       actions,
       summary: isParked ? NOT_CLOSED : summary,

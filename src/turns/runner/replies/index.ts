@@ -13,7 +13,7 @@ import { withQuestions } from './reply-text.ts';
 export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
   const endCut = createCut(ports, parts);
   const read = createReading(ports, parts);
-  const judge = createJudging(ports, parts);
+  const judge = createJudging(parts);
   const repair = createRepair(ports, parts);
   const deliver = createDelivery(ports, parts);
 

@@ -2,7 +2,6 @@
 import { PROMISES_MORE } from '../../../outcome/repairs.ts';
 import type { Verdict } from '../../../outcome/reply-outcome.ts';
 import type { Parts } from '../parts.ts';
-import type { RunnerPorts } from '../ports.ts';
 import type { JudgedReply, Reply } from './reply.ts';
 import { isTruncatedReply, lastUserText } from './reply-text.ts';
 
@@ -22,12 +21,12 @@ const UNKNOWN_OUTCOME =
   'A prior app directive has an unknown outcome. Inspect its current result before continuing; the matching action was ' +
   'not replayed and is not confirmed complete.';
 
-export function createJudging({ outcome }: RunnerPorts, parts: Parts) {
+export function createJudging(parts: Parts) {
   function verdictOn({ host, answer, text, visible, saysNothing, appActions }: Reply): Verdict {
     if (saysNothing) return EMPTY;
     if (isTruncatedReply(visible)) return CUT;
     const evidence = { actions: answer.actions, appActions };
-    return outcome.verifyTurn(text, evidence, lastUserText(host.history()), host.panel._ownerRules);
+    return parts.outcome.verifyTurn(text, evidence, lastUserText(host.history()), host.panel._ownerRules);
   }
 
   /** Whatever else is wrong with the reply: an action that may have happened is looked for, never repeated. */
@@ -41,9 +40,9 @@ export function createJudging({ outcome }: RunnerPorts, parts: Parts) {
     const { host, completion, actions } = reply;
     completion.deliveryText = reply.text;
     const honest = withUnknownOutcomes(verdictOn(reply), host.panel._directiveUnresolved);
-    const verdict = outcome.verifyCompletion(completion, honest, reply);
+    const verdict = parts.outcome.verifyCompletion(completion, honest, reply);
     // Asked only here, because asking moves the marks.
-    const hasAdvanced = verdict._countPending === true && outcome.countedTurnAdvanced(completion);
+    const hasAdvanced = verdict._countPending === true && parts.outcome.countedTurnAdvanced(completion);
     if (hasAdvanced) parts.repairs.resetRepairs(host.keys().repairs);
     return { ...reply, verdict, hasAdvanced, appActions: [...new Set([...reply.appActions, ...actions])] };
   };

@@ -18,7 +18,7 @@ function endsItsPlan({ plan, states, doneIds }: TurnCompletion): boolean {
   return Boolean(plan && cardId && doneIds.includes(cardId));
 }
 
-export function createReading({ outcome, shareOf, nuevaClaveLinea }: RunnerPorts, parts: Parts) {
+export function createReading({ cardClaims, directives, shareOf, nuevaClaveLinea }: RunnerPorts, parts: Parts) {
   /** Those of the user who shared this chat, in place of the own ones. */
   function wordRules({ host, chatKey }: ChatTurn): readonly string[] | undefined {
     return shareOf(chatKey)?.owner === false ? (host.panel._ownerRules ?? []) : undefined;
@@ -31,21 +31,21 @@ export function createReading({ outcome, shareOf, nuevaClaveLinea }: RunnerPorts
     const turn = { ...begun, answer, lineKey: nuevaClaveLinea(host.keys().doneLine) };
     if (!(await parts.checkpoints.preserveDirectiveIntent(turn, answer.text, answer)) || !owns()) return undefined;
 
-    attempt(() => outcome.kbReclamaHechas(turn));
-    const claimed = outcome.completionForTurn(answer.text, host);
-    const left = await carryOut(outcome.directives, chainDedupeDirectives(claimed.text, host.panel), turn);
+    attempt(() => cardClaims.kbReclamaHechas(turn));
+    const claimed = parts.outcome.completionForTurn(answer.text, host);
+    const left = await carryOut(directives, chainDedupeDirectives(claimed.text, host.panel), turn);
     if (left === undefined || !owns()) return undefined;
 
     // The directives may have changed the board.
-    const completion = outcome.completionForTurn(answer.text, host);
-    const progress = outcome.aplicaProgreso(left, turn, completion.report);
-    const { text: told, summary } = outcome.applySummaryDirective(progress.text);
+    const completion = parts.outcome.completionForTurn(answer.text, host);
+    const progress = parts.outcome.aplicaProgreso(left, turn, completion.report);
+    const { text: told, summary } = parts.outcome.applySummaryDirective(progress.text);
     // Behind a fence that never closes a directive passes for code, and would be stored with what it carries.
     const shown = limpiaColaAbierta(visible(told));
-    const whole = completion.complete ? outcome.completedTaskOutput(shown, host, answer.text) : shown;
+    const whole = completion.complete ? parts.outcome.completedTaskOutput(shown, host, answer.text) : shown;
     const saysNothing = !hasRealContent(whole);
     const order = lastUserText(host.history());
-    const text = outcome.enforceWordLimit(saysNothing ? '' : shown, order, wordRules(turn));
+    const text = parts.outcome.enforceWordLimit(saysNothing ? '' : shown, order, wordRules(turn));
 
     const appActions = [...new Set(actions)];
     if (!(await parts.checkpoints.settleDirectiveIntent(turn, appActions, answer)) || !owns()) return undefined;

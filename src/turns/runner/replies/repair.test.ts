@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { openRunner } from '../../../../test/runner.ts';
 import { task, waitingFor } from '../../../../test/tasks.ts';
+import { unjudged } from '../../../../test/unjudged.ts';
 import type { Verdict } from '../../../outcome/reply-outcome.ts';
-import { unjudged } from '../../../outcome/unjudged.ts';
 
 const CUT = 'He empezado. Connection closed mid-response.';
 const NO_ANSWER =
@@ -47,7 +47,7 @@ test('a reply that the provider cut stays, is gone on with twice, and does nothi
     return text.replace(/@@ZUV:vault_set:.*?@@/, '');
   };
   const { chat, write, asked } = openRunner({
-    outcome: { ...unjudged, directives: [{ names: ['vault_set'], run }] },
+    directives: [{ names: ['vault_set'], run }],
   });
   const { host, disk, seen, ...talk } = chat();
   await write({ host, disk, seen, ...talk }, 'Pinta');

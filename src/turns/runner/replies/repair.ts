@@ -14,7 +14,7 @@ function dropEarlierNotes(history: ChatMessage[]): void {
   history.length = kept;
 }
 
-export function createRepair({ clock, outcome }: RunnerPorts, parts: Parts) {
+export function createRepair({ cardClaims, clock }: RunnerPorts, parts: Parts) {
   function isDue({ host, answer, verdict, appActions }: JudgedReply): boolean {
     return isSentBack({
       verdict,
@@ -41,9 +41,10 @@ export function createRepair({ clock, outcome }: RunnerPorts, parts: Parts) {
     };
     completion.deliveryMessage = draft;
     host.history().push(draft);
-    if (verdict._countPending) outcome.pushPendingDelivery(host.history(), answer.text, scopesOf(host), ts, completion);
+    if (verdict._countPending)
+      parts.outcome.pushPendingDelivery(host.history(), answer.text, scopesOf(host), ts, completion);
     if (text) host.draw(draft);
-    return (await outcome.persistCompletionDelivery(completion, draft, reply)) && reply.owns();
+    return (await parts.outcome.persistCompletionDelivery(completion, draft, reply)) && reply.owns();
   }
 
   function addNote({ host, answer, verdict, appActions }: JudgedReply, goesOn: boolean): void {
@@ -53,7 +54,7 @@ export function createRepair({ clock, outcome }: RunnerPorts, parts: Parts) {
     dropEarlierNotes(host.history());
     host.history().push({
       role: 'user',
-      content: note + outcome.kbCierreSiTarjetas(host),
+      content: note + cardClaims.kbCierreSiTarjetas(host),
       ...(goesOn ? { _hidden: true } : { _system: true }),
       _verifier: true,
       _redrive: true,

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { openRunner } from '../../../../test/runner.ts';
+import { unjudged } from '../../../../test/unjudged.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
-import type { ReplyOutcome, Verdict } from '../../../outcome/reply-outcome.ts';
-import { unjudged } from '../../../outcome/unjudged.ts';
+import type { Directive, ReplyOutcome, Verdict } from '../../../outcome/reply-outcome.ts';
 
 const SCREEN: readonly string[] = ['draw', 'drawLines', 'save', 'saveLayout'] satisfies (keyof ChatHost)[];
 
 /** A runner of which each step that acts is noted in `steps`, once the first turn has its request. */
-async function openTraced(outcome: Partial<ReplyOutcome> = {}) {
+async function openTraced(outcome: Partial<ReplyOutcome> = {}, directives: Directive[] = []) {
   const steps: string[] = [];
   function traced<Part extends object>(part: Part, names?: readonly string[]): Part {
     const isNoted = (name: unknown) => !names || names.includes(String(name));
@@ -24,7 +24,8 @@ async function openTraced(outcome: Partial<ReplyOutcome> = {}) {
   }
 
   const api = traced({ replyStored: async () => ({ ok: true }) }) as never;
-  const opened = openRunner({ outcome: traced({ ...unjudged, ...outcome }), api });
+  const cardClaims = traced({ kbReclamaHechas() {}, kbCierreSiTarjetas: () => '' });
+  const opened = openRunner({ outcome: traced({ ...unjudged, ...outcome }), api, cardClaims, directives });
   const { runner, chat, write } = opened;
   Object.assign(runner, { checkpoints: traced(runner.checkpoints), pauses: traced(runner.pauses) });
   const talk = chat();
@@ -39,7 +40,7 @@ test('a reply goes through its steps once, in this order', async () => {
     return text.replace(/@@ZUV:vault_set:.*?@@/, '');
   };
   const other = { names: ['loop_create'], run: () => expect.unreachable() };
-  const { steps, asked, disk } = await openTraced({ directives: [other, { names: ['vault_set'], run }] });
+  const { steps, asked, disk } = await openTraced({}, [other, { names: ['vault_set'], run }]);
   await asked[0]?.answer('Hecho\n@@ZUV:vault_set:eA==@@');
   expect(steps).toEqual([
     'preserveDirectiveIntent',
@@ -110,11 +111,11 @@ test.each(Object.keys(WAITS).flatMap((wait) => Object.keys(LOSSES).map((loss) =>
       if (step === 'run') await lose();
       return 'Hecho';
     }
-    const opened: Opened = await openTraced({
-      directives: [{ names: ['vault_set'], run }],
+    const outcome = {
       ...(verdict && { verifyCompletion: () => verdict }),
       ...(step === 'persistCompletionDelivery' && { persistCompletionDelivery: lose }),
-    });
+    };
+    const opened: Opened = await openTraced(outcome, [{ names: ['vault_set'], run }]);
     const { runner, asked, steps } = opened;
     for (const part of [runner.pauses, runner.checkpoints]) if (step in part) Object.assign(part, { [step]: lose });
     await asked[0]?.answer(reply);

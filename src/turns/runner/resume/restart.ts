@@ -24,7 +24,7 @@ const CUT_BY_RESTART =
   'finish the remaining work.]';
 
 export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeResume'] {
-  const { clock, outcome } = ports;
+  const { clock } = ports;
   const kbReviveCardsOnResume = createCardRevival(ports, parts);
   const pageStartedAt = clock.now();
   const isStart = () => clock.now() - pageStartedAt < START_LASTS;
@@ -97,7 +97,7 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeRe
       continueReply(host, waits.resumeAfterLoad, CONTINUATION_TRIES);
     } else if (PLAN_LARGO.enMarcha(host.plan()) && panel._resumedFor !== chat) {
       panel._resumedFor = chat;
-      outcome.continuaTareaLarga(host, true);
+      parts.outcome.continuaTareaLarga(host, true);
     }
   };
 }

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
-import { memoryBoard, openRunner, restart } from '../../../../test/runner.ts';
+import { memoryBoard, openRunner, restart, type Scripted } from '../../../../test/runner.ts';
+import { unjudged } from '../../../../test/unjudged.ts';
 import type { KanbanCard } from '../../../board/records.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import { unjudged } from '../../../outcome/unjudged.ts';
+import type { ReplyOutcome } from '../../../outcome/reply-outcome.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { LeftTurns } from '../parts.ts';
-import type { RunnerPorts } from '../ports.ts';
 
 const said = (content: string, more?: Partial<ChatMessage>): ChatMessage => ({ role: 'user', content, ...more });
 const reply = (content: string, more?: Partial<ChatMessage>): ChatMessage => ({ role: 'assistant', content, ...more });
@@ -17,7 +17,7 @@ const ANSWERED = [said('Pinta'), reply('Pintado')];
 interface Stored {
   history: ChatMessage[];
   mark?: (host: ChatHost) => void;
-  ports?: Partial<RunnerPorts>;
+  ports?: Scripted;
 }
 
 /** The application starts, and opens a chat that it finds so. */
@@ -110,7 +110,7 @@ test('a cut reply that was sent back twice, or whose chat never gets free, is le
 
 test('a long plan in progress is pushed once for each chat', async () => {
   const pushed: unknown[] = [];
-  const outcome: RunnerPorts['outcome'] = {
+  const outcome: ReplyOutcome = {
     ...unjudged,
     continuaTareaLarga: ({ panel }, hasReported) => void pushed.push([panel.convId, hasReported]),
   };

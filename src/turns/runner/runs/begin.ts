@@ -106,6 +106,6 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
     attempt(() => acceptEarlierLines(host));
     attempt(() => host.showStatus(reqId, left ? undefined : textOf(last?.content)));
     const modelPinned = Boolean(ownModel);
-    return { host, reqId, chatKey, generation, owns, actions: [], t0, model, modelPinned, left };
+    return { host, reqId, chatKey, generation, owns, actions: [], afterwards: [], t0, model, modelPinned, left };
   };
 }

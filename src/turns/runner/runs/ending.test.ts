@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { memoryBoard, openRunner, RAN } from '../../../../test/runner.ts';
 import { chatWithTask, FREE, said } from '../../../../test/runs.ts';
+import { unjudged } from '../../../../test/unjudged.ts';
 import { HOUR } from '../../../base/durations.ts';
-import { unjudged } from '../../../outcome/unjudged.ts';
 import type { TurnAnswer } from '../../records.ts';
 
 test('a turn that was given up for lost is counted once, and its late answer changes nothing', async () => {
@@ -160,18 +160,17 @@ test.each([
   ['before it is in the chat', 'applySummaryDirective', 'R1\n\n⚠ Esta respuesta no se pudo procesar del todo'],
   ['once it is in the chat', 'commitActions', 'R1'],
 ])('a reply that cannot be applied is kept, and its chat goes on: %s', async (_when, step, kept) => {
-  const outcome = { ...unjudged };
-  const { chat, write, asked, runner, clock, sent } = openRunner({ outcome });
+  const { chat, write, asked, runner, clock, sent } = openRunner();
   runner.watches.start();
   const talk = chat();
   for (const text of ['uno', 'dos']) await write(talk, text);
-  Object.assign(outcome, {
+  Object.assign(runner.outcome, {
     [step]() {
       throw new Error('fault');
     },
   });
   await asked[0]?.answer('R1');
-  Object.assign(outcome, unjudged);
+  Object.assign(runner.outcome, unjudged);
   await asked[1]?.answer('R2');
   await clock.advance(HOUR);
   const shown = talk.disk.chats.get('c1')?.messages?.filter(({ _hidden, _system }) => !_hidden && !_system);

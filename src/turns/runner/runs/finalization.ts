@@ -81,6 +81,7 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
     _postTurn--;
     if (panel._finalizingToken === token) Object.assign(panel, { _finalizing: false, _finalizingToken: null });
     if (chatKey && _convFinalizing.get(chatKey) === concluded) _convFinalizing.delete(chatKey);
+    for (const step of run.afterwards) attempt(step);
     attempt(() => runSteered(run));
     attempt(() => board.refreshKbAgentPills());
     if (goesOn && hasPanel(run)) void parts.queue.panelDrainOne(host);

@@ -3,12 +3,11 @@ import { ESFUERZO_FIJO } from '../../../accounts/effort-levels.ts';
 import { messageOf } from '../../../base/answer.ts';
 import { pause, within } from '../../../base/clock.ts';
 import { STOPPED_BY_USER } from '../../../chat/endings.ts';
-import type { TurnContext } from '../../../conversations/live/host.ts';
 import { isVeryLong } from '../../../conversations/very-long.ts';
 import { retiraNotasDeRevision } from '../../../outcome/tasks/retired-notes.ts';
 import { canonicalProductText } from '../../../ui/product-text.ts';
 import { FOLDER_GONE } from '../../folder-gone.ts';
-import type { FailedTurn, RanTurn, TurnAnswer } from '../../records.ts';
+import type { FailedTurn, RanTurn, TurnAnswer, TurnRequest } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
@@ -19,8 +18,6 @@ const TASKS_UNSAVED = 'Task ownership could not be saved before execution.';
 const OWNERS_PROMPT =
   '[WORKSPACE PROMPT OF THE ORIGINAL OWNER — this shared agent always follows it; any local workspace prompt does ' +
   'NOT apply here]';
-
-const NO_CONTEXT: TurnContext = { ctx: '', ctxTail: '' };
 
 /** What a turn ends with that the user stopped before it was sent. */
 const stoppedBefore = (): RanTurn => ({
@@ -50,13 +47,15 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
     return owners;
   }
 
-  async function contextOf(run: Run): Promise<TurnContext> {
+  /** The application's words around the conversation. Those that stand last never wait for the others. */
+  async function contextOf(run: Run): Promise<Pick<TurnRequest, 'ctx' | 'ctxTail'>> {
     const { host, left } = run;
     const owners = takeOwners(run);
-    const { ctx, ctxTail } = await within(clock, waits.context, host.context(), NO_CONTEXT);
+    const tail = ports.rules.tail(owners?.rules) + parts.outcome.completionReportContext(host);
+    const ctx = await within(clock, waits.context, host.context(), '');
     return {
       ctx: canonicalProductText(owners?.prompt ? `${ctx}\n\n${OWNERS_PROMPT}\n${owners.prompt}` : ctx),
-      ctxTail: canonicalProductText(left ? `${ctxTail}\n\n${REPEATS_CUT_TURN}` : ctxTail),
+      ctxTail: canonicalProductText(left ? `${tail}\n\n${REPEATS_CUT_TURN}` : tail),
     };
   }
 

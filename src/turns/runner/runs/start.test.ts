@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { openRunner } from '../../../../test/runner.ts';
 import { chatWithTask, FREE, said } from '../../../../test/runs.ts';
+import { unjudged } from '../../../../test/unjudged.ts';
 import { HOUR } from '../../../base/durations.ts';
 import { renew } from '../../../conversations/live/fresh.ts';
 import { noTurn } from '../../../conversations/live/turn.ts';
-import { unjudged } from '../../../outcome/unjudged.ts';
 
 test('whoever starts a turn finds its request in the panel, and the order of the first steps holds', () => {
   const { start, panel, host, runner, seen, working, asked } = chatWithTask();
@@ -92,8 +92,9 @@ test('a try of the same task keeps what the task has spent, a new start of the u
 
 test('the request names the chat, its model, its time and its words', async () => {
   const shareOf = () => ({ owner: false, ownerCtx: { prompt: 'Sé breve', rules: ['Sin emojis'] } });
-  const { start, host, panel, clock, asked } = chatWithTask({ shareOf });
-  host.context = async () => ({ ctx: 'ZUV knows', ctxTail: `Rules: ${panel._ownerRules}` });
+  const rules = { active: () => [], tail: (owners = ['own']) => `ZUV rules: ${owners}` };
+  const { start, host, panel, clock, asked } = chatWithTask({ shareOf, rules });
+  host.context = async () => 'ZUV knows';
   Object.assign(panel, { model: 'gpt-5', _t0: clock.now() - 59_000 });
   start();
   await clock.advance(0);
@@ -104,18 +105,18 @@ test('the request names the chat, its model, its time and its words', async () =
     modelPinned: true,
     t0: clock.now() - 59_000,
     ctx: expect.stringMatching(/^Telvano knows\n\n\[WORKSPACE PROMPT OF THE ORIGINAL OWNER .*]\nSé breve$/),
-    ctxTail: 'Rules: Sin emojis',
+    ctxTail: 'Telvano rules: Sin emojis',
   });
 });
 
-test('a context that hangs is waited for no longer than 20 s', async () => {
-  const { start, host, clock, asked } = chatWithTask();
+test('a context that hangs is waited for no longer than 20 s, and the rules go along without it', async () => {
+  const { start, host, clock, asked } = chatWithTask({ rules: { active: () => [], tail: () => 'Rules' } });
   host.context = () => new Promise(() => {});
   start();
   await clock.advance(19_999);
   expect(asked).toEqual([]);
   await clock.advance(1);
-  expect(asked[0]?.request).toMatchObject({ ctx: '', ctxTail: '', messages: [{ content: 'Pinta' }] });
+  expect(asked[0]?.request).toMatchObject({ ctx: '', ctxTail: 'Rules', messages: [{ content: 'Pinta' }] });
 });
 
 test.each<[string, (opened: ReturnType<typeof chatWithTask>) => void, string]>([

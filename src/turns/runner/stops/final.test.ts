@@ -1,15 +1,16 @@
 // Every road by which a chat goes on by itself, and a user who stops it there.
 import { expect, test } from 'vitest';
 import { openRunner, restart } from '../../../../test/runner.ts';
+import { unjudged } from '../../../../test/unjudged.ts';
 import { HOUR, MINUTE } from '../../../base/durations.ts';
-import { unjudged } from '../../../outcome/unjudged.ts';
+import type { ReplyOutcome } from '../../../outcome/reply-outcome.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { FailedTurn } from '../../records.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 
 /** A long plan that is in progress is pushed at once. */
-function pushing(runner: () => Parts): RunnerPorts['outcome'] {
+function pushing(runner: () => Parts): ReplyOutcome {
   return {
     ...unjudged,
     continuaTareaLarga(host) {

@@ -1,16 +1,7 @@
-// Every reply that says something counts as complete and verified, and its directives do nothing.
-import type { ReplyOutcome } from './reply-outcome.ts';
+// For tests of what a turn does with a reply, not of the reply: each one that says something is complete and verified.
+import type { ReplyOutcome } from '../src/outcome/reply-outcome.ts';
 
-/** For the agent's next turn. */
-function outcomesOf(actions: readonly string[]): string {
-  const failed = actions.filter((action) => action.trimStart().startsWith('⚠'));
-  const confirmed = actions.filter((action) => !failed.includes(action));
-  return (
-    `[VERIFIED app outcomes — Confirmed changes: ${confirmed.join('; ') || 'none'}. Attempted but failed: ` +
-    `${failed.join('; ') || 'none'}. Failed operations are not completed changes; do not claim success or repeat ` +
-    'confirmed actions.]'
-  );
-}
+const outcomesOf = (actions: readonly string[]) => `[VERIFIED app outcomes — ${actions.join('; ')}]`;
 
 export const unjudged: ReplyOutcome = {
   completionForTurn: (text, host) => ({
@@ -21,43 +12,40 @@ export const unjudged: ReplyOutcome = {
     report: null,
     users: host.panel._turnTaskUsers ?? [],
     doneIds: [],
+    doneText: text,
     text,
   }),
-  commitCounts() {},
-
-  directives: [],
-  kbReclamaHechas() {},
-  aplicaProgreso: (text) => ({ text, hasMoved: false }),
-  applySummaryDirective: (text) => ({ text, summary: '' }),
+  countedTurnAdvanced: () => false,
+  stopCountedContinuation: () => ({ movidas: 0, ajenas: 0 }),
+  completionReportContext: () => '',
 
   enforceWordLimit: (text) => text,
   verifyTurn: () => ({ ok: true, issues: [], styleOnly: false }),
+  runNnCheck() {},
+  runCritic() {},
+
+  commitCounts() {},
   verifyCompletion(completion, verdict) {
     completion._deliveryEligible = verdict.ok;
     return verdict;
   },
-  countedTurnAdvanced: () => false,
-  kbCierreSiTarjetas: () => '',
-
   completedTaskOutput: (text) => text,
   hayEntregaGuardada: () => false,
   entregaYaContiene: () => false,
-  stopCountedContinuation: () => ({ movidas: 0, ajenas: 0 }),
   guardaEntregaEnTarjeta: () => '',
   pushPendingDelivery() {},
   async persistCompletionDelivery({ _deliveryEligible, users }) {
-    // The save that stores the reply takes this along.
     const done = _deliveryEligible ? users.filter((task) => !task._taskWaitingUser) : [];
     for (const task of done) task._taskPending = false;
     return true;
   },
 
+  aplicaProgreso: (text) => ({ text, hasMoved: false }),
+  applySummaryDirective: (text) => ({ text, summary: '' }),
   commitActions(host, _message, { actions }) {
     if (actions.length > 0) host.history().push({ role: 'user', _system: true, content: outcomesOf(actions) });
     actions.length = 0;
     return undefined;
   },
   continuaTareaLarga() {},
-  runNnCheck() {},
-  runCritic() {},
 };
