@@ -11,6 +11,7 @@ import * as ui from '../ui/page/index.ts';
 import * as vault from '../vault/page/index.ts';
 import * as workspaces from '../workspaces/page/index.ts';
 import { boot } from './page/boot.ts';
+import { directives } from './page/directives.ts';
 import { publishHooks } from './page/hooks.ts';
 import { later } from './page/later.ts';
 
@@ -31,7 +32,7 @@ export function startFeatures(context: PageContext, ports: conversations.Neighbo
   later.start.board(context);
   later.start.manager(context);
   later.start.loops(context);
-  turns.start(context, { ...ports, ...later.turns, runSubtask: settings.runSubtask });
+  turns.start(context, { ...ports, ...later.turns, directives, runSubtask: settings.runSubtask });
   workspaces.start(context, ports);
   later.start.cards(context);
   settings.start(context, ports);

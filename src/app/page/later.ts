@@ -39,7 +39,7 @@ export const later = {
   },
 
   turns: {
-    directives: [],
+    // rules
     rules: { active: () => [], tail: () => '' },
     // cards
     cardClaims: { kbReclamaHechas: nothing, kbCierreSiTarjetas: () => '' },
