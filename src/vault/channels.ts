@@ -48,12 +48,15 @@ export type PrivilegedMode = 'prompt' | 'unattended' | 'auto';
 
 export interface PrivilegedRequest {
   command: string;
+  /** The data root unless told. */
   cwd?: string | null;
   mode?: PrivilegedMode;
+  /** The turn that asks for it: `chat:abort` with it stops the command, too. */
+  reqId?: string;
 }
 
-/** `cancelled`: the user dismissed the password dialog. */
-export type PrivilegedOutcome = Answer<{ output: string }, { cancelled?: boolean }>;
+/** `cancelled`: the user dismissed the password dialog. `unavailable`: this system has no such dialog. */
+export type PrivilegedOutcome = Answer<{ output: string }, { cancelled?: boolean; unavailable?: boolean }>;
 
 declare module '../bridge/channels.ts' {
   interface Invokes {

@@ -3,4 +3,8 @@ export const waits = {
   firstLook: 3_000,
   /** The notice names a file and its place, so it stays longer than other toasts. */
   lockNotice: 15_000,
+  /** For an administrator command, its dialog included. */
+  administratorCommand: 600_000,
+  /** Between two looks whether the turn that asked for one still stands. */
+  askingTurnLook: 500,
 };

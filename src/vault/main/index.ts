@@ -8,8 +8,9 @@ import type { VaultPorts } from './ports.ts';
 import type { Secrets } from './secrets.ts';
 import { createVaultStore, type VaultStore } from './store.ts';
 
+export { registerAdministratorCommands } from './administrator/index.ts';
 export { CRYPTO_MARKER } from './files.ts';
-export type { SecretsPorts, VaultPorts } from './ports.ts';
+export type { CommandPorts, SecretsPorts, VaultPorts } from './ports.ts';
 export { createSecrets, type Secrets } from './secrets.ts';
 
 export interface CredentialVault extends VaultStore {

@@ -1,3 +1,5 @@
+import type { ChildProcess, SpawnOptions } from 'node:child_process';
+
 export interface SecretsPorts {
   /** The path of `vault.enc`; null until the data root is known. */
   vaultFile(): string | null;
@@ -10,4 +12,18 @@ export interface SecretsPorts {
 export interface VaultPorts {
   /** Whether any vault share is recorded. Throws when that cannot be told. */
   hasShares(): boolean;
+}
+
+export interface CommandPorts {
+  /** Null until it is known. */
+  dataRoot(): string | null;
+  /** The tracked children, which end with the application. */
+  processes: {
+    spawn(command: string, args: string[], options: SpawnOptions): ChildProcess;
+    /** KILL for the child's group. */
+    killTree(child: ChildProcess): void;
+  };
+  /** What runs for a turn ends with its stop, and with the application. */
+  registerRun(key: string, run: { kill(): void }): void;
+  removeRun(key: string, run: { kill(): void }): void;
 }

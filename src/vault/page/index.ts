@@ -1,12 +1,21 @@
 import { attemptAsync } from '../../base/answer.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
+import type { Directive } from '../../outcome/reply-outcome.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { waits } from '../waits.ts';
+import { administratorOrder } from './administrator-command.ts';
+import { credentialOrders } from './credentials.ts';
+import { outside } from './outside.ts';
 
 const lockNotice = (why: string) => `La bóveda está cerrada: ${why}`;
 
-/** Says at each start that the vault stays locked: until an agent needs a credential, nothing else would. */
-export function start({ api, clock }: Pick<PageContext, 'api' | 'clock'>): void {
+/** In the order of their effects. */
+export const vaultOrders: readonly Directive[] = [...credentialOrders(outside), administratorOrder(outside)];
+
+export function start(context: PageContext): void {
+  Object.assign(outside, context);
+  const { api, clock } = context;
+  // Until an agent needs a credential, nothing else would tell that the vault stays locked.
   clock.after(waits.firstLook, async () => {
     const answer = await attemptAsync(() => api.vaultSurface());
     if (answer && 'locked' in answer && answer.locked) showToast(lockNotice(answer.locked), waits.lockNotice);

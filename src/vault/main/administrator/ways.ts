@@ -1,0 +1,38 @@
+// The two programs of macOS that let a script run as administrator, and what their failures mean.
+import type { Refusal } from '../../../base/answer.ts';
+import type { PrivilegedOutcome } from '../../channels.ts';
+import { dialogStatement } from './script.ts';
+
+export interface Way {
+  program: string;
+  args: string[];
+  input?: string;
+  /** Of an end with a code other than 0. */
+  explain(stderr: string): PrivilegedOutcome;
+}
+
+const ERROR_MAX = 500;
+const REJECTED = /incorrect password|sorry, try again|authentication failure/i;
+const CANCELLED = /User canceled|\(-128\)/i;
+
+export const refusal = (error: string): Refusal => ({ ok: false, error });
+
+const failure = (stderr: string) => refusal(stderr.trim().slice(0, ERROR_MAX) || 'administrator command failed');
+
+/** Only this password counts, not one that was given shortly before. */
+export const throughSudo = (script: string, password: string): Way => ({
+  program: '/usr/bin/sudo',
+  args: ['-S', '-k', '-p', '', '/bin/sh', script],
+  input: `${password}\n`,
+  explain: (stderr) =>
+    REJECTED.test(stderr)
+      ? refusal('the stored admin password was rejected')
+      : failure(stderr.replace(/\bpassword\b/gi, '')),
+});
+
+export const throughDialog = (script: string): Way => ({
+  program: '/usr/bin/osascript',
+  args: ['-e', dialogStatement(script)],
+  explain: (stderr) =>
+    CANCELLED.test(stderr) ? { ...refusal('authorization was cancelled'), cancelled: true } : failure(stderr),
+});

@@ -1,0 +1,82 @@
+// A command that an agent has macOS run as administrator. Its output reaches the agent with the next turn.
+import { attempt, messageOf } from '../../base/answer.ts';
+import { textOf } from '../../base/json.ts';
+import type { PageContext } from '../../bridge/page/index.ts';
+import { marcasFuera } from '../../outcome/marks.ts';
+import { fieldsOf, orderOf } from '../../outcome/orders/order.ts';
+import type { Directive, ReplyTurn } from '../../outcome/reply-outcome.ts';
+import type { PrivilegedOutcome, PrivilegedRequest } from '../channels.ts';
+import { waits } from '../waits.ts';
+
+const OUTPUT_MAX = 4000;
+const MODES = ['prompt', 'unattended', 'auto'] as const;
+
+const AT_WORK = 'Orden de administrador en marcha';
+const TURN_IS_OVER = 'el turno ya no está en su chat';
+
+/** The agent may quote the output in its next reply, where no mark in it may act. */
+const quoted = (output: string) => marcasFuera(output.slice(0, OUTPUT_MAX).toWellFormed());
+
+function outcomeOf(answer: PrivilegedOutcome): { action: string; note: string } {
+  if (answer.ok) {
+    const output = quoted(answer.output) || '(no output)';
+    return {
+      action: 'ran an administrator command',
+      note: `[VERIFIED by the app — an administrator command was run. Its output:\n${output}]`,
+    };
+  }
+  if (answer.cancelled) {
+    return {
+      action: '⚠ administrator authorization was cancelled',
+      note:
+        '[The user CANCELLED the administrator authorization dialog — the command did NOT run. Say so plainly; do not ' +
+        'retry unless asked.]',
+    };
+  }
+  const error = quoted(answer.error) || 'unknown error';
+  return {
+    action: answer.unavailable
+      ? '⚠ administrator commands are not available on this system'
+      : '⚠ administrator command failed',
+    note: `[The administrator command FAILED: ${error}. Report this honestly.]`,
+  };
+}
+
+export function administratorOrder(context: Pick<PageContext, 'api' | 'clock'>): Directive {
+  async function runFor({ owns, reqId }: ReplyTurn, request: PrivilegedRequest): Promise<PrivilegedOutcome> {
+    const { api, clock } = context;
+    const { command, cwd, mode } = request;
+    // Nobody may be asked for a password in the name of a turn that is over.
+    const stopLooking = clock.every(waits.askingTurnLook, () => {
+      if (!owns()) api.abort(reqId, TURN_IS_OVER);
+    });
+    try {
+      return await api.privilegedRun(command, cwd, mode, reqId);
+    } catch (failure) {
+      return { ok: false, error: messageOf(failure) };
+    } finally {
+      stopLooking();
+    }
+  }
+
+  return orderOf({
+    name: 'privileged_run',
+    read(text): PrivilegedRequest | undefined {
+      const { command, cwd, mode } = fieldsOf(text);
+      if (!textOf(command).trim()) return undefined;
+      return { command: textOf(command), cwd: textOf(cwd), mode: MODES.find((known) => known === mode) };
+    },
+    async carryOut(request, turn) {
+      const { host, reqId } = turn;
+      host.showStatus(reqId);
+      host.showNews({ summary: AT_WORK });
+      const { action, note } = outcomeOf(await runFor(turn, request));
+      // A later turn may have its own sign there.
+      if (host.panel.reqId === reqId) attempt(() => host.clearStatus());
+      attempt(() => host.clearProgress(reqId));
+      if (!turn.owns()) return undefined;
+      host.history().push({ role: 'user', content: note, _system: true });
+      return action;
+    },
+  });
+}

@@ -1,0 +1,36 @@
+// Credentials that an agent has the application keep or delete. Nothing counts as done before the vault has answered.
+import { type Answer, messageOf } from '../../base/answer.ts';
+import type { PageContext } from '../../bridge/page/index.ts';
+import { fieldsOf, orderOf } from '../../outcome/orders/order.ts';
+import type { Directive } from '../../outcome/reply-outcome.ts';
+import type { VaultAddress } from '../channels.ts';
+import { asText } from '../document.ts';
+
+function addressIn(text: string): Required<VaultAddress> | undefined {
+  const { project, name } = fieldsOf(text);
+  return asText(name) ? { project: asText(project) || 'general', name: asText(name) } : undefined;
+}
+
+async function told(done: string, failed: string, name: string, change: Promise<Answer>): Promise<string> {
+  const answer = await change.catch((failure): Answer => ({ ok: false, error: messageOf(failure) }));
+  if (answer.ok) return `${done} credential “${name}”`;
+  return `⚠ could not ${failed} credential “${name}”${answer.error && ` (${answer.error})`}`;
+}
+
+/** All that a reply keeps is kept before it deletes anything. */
+export const credentialOrders = (context: Pick<PageContext, 'api'>): Directive[] => [
+  orderOf({
+    name: 'vault_set',
+    read(text) {
+      const address = addressIn(text);
+      const { data = null } = fieldsOf(text);
+      return address && data !== null ? { ...address, data: asText(data) } : undefined;
+    },
+    carryOut: ({ project, name, data }) => told('stored', 'store', name, context.api.vaultSet(project, name, data)),
+  }),
+  orderOf({
+    name: 'vault_delete',
+    read: addressIn,
+    carryOut: ({ project, name }) => told('deleted', 'delete', name, context.api.vaultDelete(project, name)),
+  }),
+];
