@@ -1,0 +1,97 @@
+// The one skills folder, and the way by which Claude Code reaches it from any working folder.
+import { dirname } from 'node:path';
+import { attempt, attemptAsync } from '../../base/answer.ts';
+import type { FileSystem } from '../../base/main/services.ts';
+import { existingRealPath, statusOf } from '../../base/main/status.ts';
+import { PRIVATE_FOLDER } from '../../base/main/write.ts';
+import { isAtOrBelow } from '../../base/paths.ts';
+import { createQueue, type InTurn } from '../../base/queue.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
+import { dataRoot, zuvPaths } from '../../workspaces/main/index.ts';
+import { carryLinks, ensureSymlink } from '../../workspaces/main/links/symlink.ts';
+import { claudeSkills, isWithinReach, prepareSkillsFolder } from './folders.ts';
+import { importSkills, type SkillImport } from './import.ts';
+import { migraSkillsAGlobal } from './migrate.ts';
+import { copySkill, sweepDeleted, sweepDrafts } from './transfer.ts';
+
+const UNUSABLE = '[skills] ~/.claude/skills is not usable (left as it is); using the app folder';
+
+/** On the local platform the user's own library is the skills folder, in place. */
+function chooseLibrary(fs: FileSystem, library: string, own: string): string {
+  try {
+    const status = statusOf(fs, library);
+    if (!status) {
+      const made = attempt(() => fs.mkdirSync(library, { recursive: true, mode: PRIVATE_FOLDER }));
+      return made ? library : own;
+    }
+    const real = status.isSymbolicLink() ? fs.realpathSync(library) : library;
+    if (fs.statSync(real).isDirectory()) return real;
+  } catch {
+    // Whatever the reason, the line below tells it.
+  }
+  console.error(UNUSABLE);
+  return own;
+}
+
+/**
+ * Copies in what the skills folder lacks of the library that is about to give way to a link. The user may have linked
+ * that one too, from where the settings of several programs are kept.
+ */
+async function takeInLibrary(context: MainContext, library: string, global: string): Promise<void> {
+  const { fs } = context.services;
+  const source = existingRealPath(fs, library);
+  if (!source || !fs.statSync(source).isDirectory() || isAtOrBelow(fs.realpathSync(global), source)) return;
+  // Another data root's skills stay its own.
+  if (source === zuvPaths(dirname(dirname(source))).skills) return;
+  for (const { from, to } of carryLinks(fs, source, global)) {
+    const status = fs.lstatSync(from);
+    if (status.isFile() || status.isDirectory()) await copySkill(context, from, to);
+  }
+}
+
+async function linkLibrary(context: MainContext, root: string, global: string): Promise<void> {
+  const { services } = context;
+  const library = claudeSkills(services.folders.home);
+  await attemptAsync(() => sweepDeleted(services.fs, global));
+  await attemptAsync(() => sweepDrafts(services, global));
+  await migraSkillsAGlobal(context, root, global);
+  // Copied before, because the link is made without waiting.
+  await takeInLibrary(context, library, global);
+  if (isWithinReach(context, global)) ensureSymlink(context, library, global);
+}
+
+const queues = new WeakMap<MainContext, InTurn>();
+
+/** Two at once would take each other's skills for collisions. */
+function inTurn<T>(context: MainContext, work: () => Promise<T>): Promise<T> {
+  const queue = queues.get(context) ?? createQueue();
+  queues.set(context, queue);
+  return queue(work);
+}
+
+/**
+ * Sets up the skills folder of a data root. On the local platform it is chosen before the first wait, so that whoever
+ * comes next finds it. Never rejects.
+ */
+export async function ensureGlobalSkills(context: MainContext, root: string): Promise<void> {
+  const { services, modes } = context;
+  const own = zuvPaths(root).skills;
+  const isReady = prepareSkillsFolder(context, own);
+  if (modes.ZUV_LOCAL) dataRoot.zuvSkillsDir = chooseLibrary(services.fs, claudeSkills(services.folders.home), own);
+  else if (isReady) await attemptAsync(() => inTurn(context, () => linkLibrary(context, root, own)));
+}
+
+/** Moves a workspace's own skills into the skills folder. Never rejects. */
+export async function ensureWorkspaceSkills(context: MainContext, folder: string): Promise<void> {
+  const { fs } = context.services;
+  if (!folder) return;
+  await inTurn(context, () => migraSkillsAGlobal(context, folder, dataRoot.zuvSkillsDir));
+  // An empty folder, for those who watch it. The workspace itself may have gone meanwhile, and is not made anew.
+  const { data, skills } = zuvPaths(folder);
+  for (const path of [data, skills]) attempt(() => fs.mkdirSync(path));
+}
+
+/** Copies a project's skills into the skills folder. Never rejects. */
+export function importaSkillsAGlobal(context: MainContext, project: string, global: string): Promise<SkillImport> {
+  return inTurn(context, () => importSkills(context, project, global));
+}
