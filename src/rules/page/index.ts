@@ -1,0 +1,39 @@
+import type { PageContext } from '../../bridge/page/index.ts';
+import { fieldsOf, orderOf } from '../../outcome/orders/order.ts';
+import type { RuleBook } from '../../outcome/ports.ts';
+import type { Directive } from '../../outcome/reply-outcome.ts';
+import { RULE_EDITS, type RuleEdit } from '../edits.ts';
+import { storedRules, storeRules } from '../list.ts';
+import type { Rule } from '../records.ts';
+import { buildRulesTail } from './tail.ts';
+
+const outside = {} as PageContext;
+
+/** Changed in place, then saved. */
+export const NONNEG: Rule[] = [];
+
+export function start(context: PageContext): void {
+  Object.assign(outside, context);
+  NONNEG.splice(0, NONNEG.length, ...storedRules(context.storage, context.clock));
+}
+
+export const saveNonNeg = () => storeRules(outside.storage, NONNEG);
+
+const ownRules = () => NONNEG.flatMap(({ enabled, text }) => (enabled ? text : []));
+
+const active = (owners: readonly string[] = ownRules()) => owners.filter((text) => text.trim());
+
+export const ruleBook: RuleBook = { active, tail: (owners) => buildRulesTail(active(owners)) };
+
+const ruleOrder = ({ name, done, apply }: RuleEdit): Directive =>
+  orderOf({
+    name,
+    read: fieldsOf,
+    carryOut(payload) {
+      if (!apply(NONNEG, payload, outside.clock)) return `⚠ ${name}: no rule was changed`;
+      saveNonNeg();
+      return done;
+    },
+  });
+
+export const ruleOrders = RULE_EDITS.map(ruleOrder);
