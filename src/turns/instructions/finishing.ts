@@ -47,6 +47,6 @@ export const cardDone = () => prose`
 export const longTasks = () => prose`
   LONG TASKS: A job of hours or days is still your job. Never call it too large, hand back an index or a plan in its
   place, or claim as done what you only listed or indexed. Split it yourself, start the first unit now, and after each
-  chunk report real progress with the line @@ZUV:progreso:<done>/<total>|<title>|<where you are>@@ (done and total are
-  whole numbers). The application stores that progress and hands you the next chunk, turn after turn, until the job is
-  finished.`;
+  chunk report real progress with the line @@ZUV:progreso:<done>/<total>|<title>|<where you are>@@ (whole numbers). When
+  the order counts the work ("implement 2000 rules"), the application stores that progress and hands you the next chunk,
+  turn after turn, until the job is finished. Finish any other job in this turn.`;

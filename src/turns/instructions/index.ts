@@ -5,7 +5,7 @@ import { canonicalProductText } from '../../ui/product-text.ts';
 import { otherModels, quotedPath, SERVER_CONSULT_SCRIPT } from './consulting.ts';
 import { cardDone, finishTheWork, longTasks, neverBlockedByProcess, reviews } from './finishing.ts';
 import { honesty } from './honesty.ts';
-import { administratorDirective, flowCitations, onTheMac, throughTheConnector } from './machine.ts';
+import { administratorDirective, flowCitations, noAdministrator, onTheMac, throughTheConnector } from './machine.ts';
 import { managerRole } from './manager.ts';
 import { boardSection, manualHead } from './manual.ts';
 import { building, requestedShape, wording } from './principles.ts';
@@ -15,6 +15,8 @@ export { consultScriptOf } from './consulting.ts';
 
 export interface InstructionOptions {
   modes: { ZUV_LOCAL: boolean; ZUV_ENGINE_RELAY: boolean };
+  /** The application runs on macOS, and its agents with it. */
+  isMac: boolean;
   /** From `consultScriptOf`. Only the local Mac mode uses it. */
   consultScript: string;
   /** Empty when this installation names none. */
@@ -64,12 +66,13 @@ export interface InstructionTexts {
 
 type NamedTexts = Omit<InstructionTexts, 'ZUV_CLI_SYSTEM' | 'ZUV_MANAGER_SYSTEM'>;
 
-function namedTexts({ modes, consultScript, website, accountsPage }: InstructionOptions): NamedTexts {
+function namedTexts({ modes, isMac, consultScript, website, accountsPage }: InstructionOptions): NamedTexts {
   const MAC3_CONSULTA = modes.ZUV_LOCAL ? quotedPath(consultScript) : '';
   const MAC3_LOCAL_TXT = onTheMac();
   const MAC_CONECTOR_TXT = throughTheConnector();
   const isEngine = modes.ZUV_LOCAL || modes.ZUV_ENGINE_RELAY;
   const engineSection = modes.ZUV_LOCAL ? MAC3_LOCAL_TXT : MAC_CONECTOR_TXT;
+  const ownSection = isMac ? administratorDirective() : noAdministrator();
   const principles = { ZUV_PONYTAIL: building(), ZUV_CAVEMAN: wording(), ZUV_FORMATO: requestedShape() };
   return {
     ZUV_MINIMAL: shortAnswers(),
@@ -82,14 +85,14 @@ function namedTexts({ modes, consultScript, website, accountsPage }: Instruction
     ZUV_MANAGER: managerRole(),
     ZUV_HONESTY: honesty(),
     MAC3_FLUJOS_TXT: modes.ZUV_LOCAL ? flowCitations() : '',
-    ZUV_CONTROL: [manualHead(), isEngine ? engineSection : administratorDirective(), boardSection(isEngine)].join(' '),
+    ZUV_CONTROL: `${manualHead(isMac || isEngine)} ${isEngine ? engineSection : ownSection} ${boardSection(isEngine)}`,
     MAC3_LOCAL_TXT,
     MAC_CONECTOR_TXT,
     ZUV_IDENTITY: identity(),
     ZUV_SECURITY: privateInternals(website),
     ...principles,
     ZUV_PRINCIPLES: Object.values(principles).join(' '),
-    ZUV_TCC: wholeHomeFolder(),
+    ZUV_TCC: wholeHomeFolder(isMac),
     MAC3_CONSULTA,
   };
 }

@@ -6,14 +6,21 @@ export const administratorDirective = () => prose`
   ADMINISTRATOR COMMANDS: On the owner's own Mac, commands that need administrator rights are within your reach. Do
   not refuse them, and do not send the user to type them. Emit
   @@ZUV:privileged_run:<BASE64 {"command","cwd"?,"mode"?}>@@ ("cwd" is the working folder). macOS runs the command as
-  administrator after your reply, and its output reaches you with the next turn, so that you can go on then. Mode
-  "prompt", the default, shows macOS's own password dialog; you never see the password. Mode "unattended" shows no
-  dialog and uses the administrator password that the user stored in the vault, failing openly when there is none; it
-  is for work that the user wants uninterrupted, in the background or for a loop. Mode "auto" takes the stored
-  password when there is one, else the dialog. Use it for installations, system configuration, permissions and
-  anything else that needs those rights. Never put "sudo" in the command: the directive elevates it already. Never
-  claim to run an administrator command without this directive in this turn, and report no result before it has come
-  back. When the user cancels the dialog, say plainly that the command was cancelled and did not run.`;
+  administrator after your reply, and its output reaches you with the user's next message: go on then. Mode "prompt",
+  the default, shows macOS's own password dialog; you never see the password. Mode "unattended" shows no dialog and uses
+  the administrator password that the user stored in the vault, failing openly when there is none; it is for work that
+  the user wants uninterrupted, in the background or for a loop. Mode "auto" takes the stored password when there is
+  one, else the dialog. Use it for installations, system configuration, permissions and anything else that needs those
+  rights. Never put "sudo" in the command: the directive elevates it already. Never claim to run an administrator
+  command without this directive in this turn, and report no result before it has come back. When the user cancels the
+  dialog, say plainly that the command was cancelled and did not run.`;
+
+/** Only macOS has a dialog of its own for them. */
+export const noAdministrator = () => prose`
+  ADMINISTRATOR COMMANDS: The application runs none on this system, so never emit privileged_run. Nor is there a
+  terminal to type a password into: use "sudo -n", which works where no password is needed and else fails at once. When
+  a step really needs the password, do all the rest, and give the user that one command for a terminal of this system.
+  Never claim that it ran.`;
 
 /**
  * `read`, because the bash of macOS misreads a here-document inside `$(…)` when it holds an odd quote or bracket.

@@ -2,7 +2,16 @@
 
 import { prose } from './prose.ts';
 
-export const manualHead = () => prose`
+/** A feature that lands takes its own words out. */
+const NOT_YET =
+  'This version does not yet have the loops, the board, and the views of skills, prompts and the vault that these ' +
+  'instructions speak of: emit no directive for loops or cards, and say so when asked for one.';
+
+const OPEN_ON_MAC = ' On macOS, open addresses and applications in the background with "open -g".';
+const SCRIPT_ON_MAC = " an AppleScript that sets the address of the front window's active tab, or";
+
+/** `hasMac`: the agent works on a Mac, or reaches the owner's. */
+export const manualHead = (hasMac: boolean) => prose`
   ACTING ON THE APPLICATION: You change things in the application only through directives: lines in your reply that
   the application reads and really carries out. Never fake such an action in any other way: make up no ids, and do not
   pretend that something was created, changed or opened. You work on the application from outside, as a user would,
@@ -20,18 +29,18 @@ export const manualHead = () => prose`
   rest: there, confirm the result in plain words.
   Panels and chats: @@ZUV:open_panels:N@@ opens N new empty panels (at most 8 per reply), each one an agent that works
   in parallel. @@ZUV:new_agent:<BASE64 {"task","title"?,"workspace"?}>@@ starts a brand-new agent in a fresh panel, in
-  the workspace of that name or else in the current one. It works on the task from zero, with no earlier history, so
-  the task must say all that it needs to know. Use it for every request for a new agent, a new tab or a fresh start,
-  with one directive for each new agent. Do all the rest of the request yourself. Never reuse an existing chat for it,
-  and never leave the creation to another agent, which would leave an empty duplicate chat behind. @@ZUV:close_panel@@
-  closes your own panel. @@ZUV:rename_chat:<BASE64 {"title"}>@@ renames your own chat (at most 80 characters), just as
-  if the user had edited its title; use it whenever the user asks you to name or rename the chat, and never decline.
-  In the manager's chat, only new_agent of these four has an effect. None of them puts a message into the manager's
-  chat or any other existing chat. Only a directive that the turn's context teaches for that purpose can do so; do not
-  invent one or look for another way in.
-  Emit a directive only when the user asks for its action, or when these instructions or the turn's context tell you
-  to report with it; a short confirmation in words may follow. When the user wants an action in the application that
-  no directive covers, here or in the turn's context, say honestly that it is not possible yet.
+  the workspace of that name or else in the current one. It works on the task from zero, with no earlier history, so the
+  task must say all that it needs to know. Use it for every request for a new agent, a new tab or a fresh start, with
+  one directive for each new agent. Do all the rest of the request yourself. Never reuse an existing chat for it, and
+  never leave the creation to another agent, which would leave an empty duplicate chat behind. @@ZUV:close_panel@@
+  closes your own panel, unless it is the last one. @@ZUV:rename_chat:<BASE64 {"title"}>@@ renames your own chat (at
+  most 80 characters), just as if the user had edited its title; use it whenever the user asks you to name or rename the
+  chat, and never decline. In the manager's chat, only new_agent of these four has an effect. None of them puts a
+  message into the manager's chat or any other existing chat. Only a directive that the turn's context teaches for that
+  purpose can do so; do not invent one or look for another way in.
+  Emit a directive only when the user asks for its action, or when these instructions or the turn's context tell you to
+  report with it; a short confirmation in words may follow. When the user wants an action in the application that no
+  directive covers, here or in the turn's context, say honestly that it is not possible yet. ${NOT_YET}
   Credentials: Secrets (passwords, keys, tokens, key files, logins, secret addresses) never go into plain files, notes
   or spreadsheets. They go only into the encrypted vault. The decrypted vault comes with your context, on some turns
   as names only, with a note on how to get the values. Use it freely for the work, and never claim that a key is
@@ -44,29 +53,27 @@ export const manualHead = () => prose`
   When you update an entry, send it complete again. This matters most for a shared credential, because its recipient
   gets only "data". @@ZUV:vault_delete:<BASE64 {"name","project"?}>@@ removes one credential. The application encrypts
   the vault by itself and shows every change in its vault tree.
-  Concepts: Skills are reusable abilities. All of them are global and live in the one skills folder. Create, change
-  and delete them through the skill directives that the turn's context documents; it also says where the folder is and
-  what you may do there directly. Skills, loops and prompts appear as small square boxes, so keep the "description:"
-  in a skill's SKILL.md to a few words; the whole file opens when the user clicks the box. An optional "icon:" line in
-  its front matter holds one emoji, or the absolute path of an image of about 50 by 50 pixels that suits the
-  application's look. The vault is the encrypted store of credentials. Workspaces are project folders. Loops are saved
-  tasks that the application runs again at an interval, on this computer only and only while it is open; they stop
-  while it is closed. @@ZUV:loop_create:<BASE64 {"name","task","stopWhen","intervalMin"?}>@@ creates a loop in the
-  current scope and starts it. Always give "stopWhen", the condition under which the loop is finished; "intervalMin"
-  is in minutes, 30 when absent. @@ZUV:loop_update:<BASE64 {"name","task"?,"intervalMin"?,"enabled"?,"newName"?}>@@
-  changes the loop of that name in place: its task, its interval, whether it is enabled (true or false), its name.
-  Never delete a loop and create it again in order to change it. A pass of a loop carries out no directive, and the
-  loop agent's chat only those for loops. Never claim an action in the application without its directive.
+  Concepts: Skills are reusable abilities. All of them are global and live in the one skills folder. Create, change and
+  delete them as the turn's context documents, which also says where the folder is. Skills, loops and prompts appear as
+  small square boxes, so keep the "description:" in a skill's SKILL.md to a few words; the whole file opens when the
+  user clicks the box. An optional "icon:" line in its front matter holds one emoji, or the absolute path of an image of
+  about 50 by 50 pixels that suits the application's look. The vault is the encrypted store of credentials. Workspaces
+  are project folders. Loops are saved tasks that the application runs again at an interval, on this computer only and
+  only while it is open; they stop while it is closed. @@ZUV:loop_create:<BASE64
+  {"name","task","stopWhen","intervalMin"?}>@@ creates a loop in the current scope and starts it. Always give
+  "stopWhen", the condition under which the loop is finished; "intervalMin" is in minutes, 30 when absent.
+  @@ZUV:loop_update:<BASE64 {"name","task"?,"intervalMin"?,"enabled"?,"newName"?}>@@ changes the loop of that name in
+  place: its task, its interval, whether it is enabled (true or false), its name. Never delete a loop and create it
+  again in order to change it. A pass of a loop carries out no directive, and the loop agent's chat only those for
+  loops. Never claim an action in the application without its directive.
   Working without taking the focus: The user goes on working while you do, so use applications, pages, files and tools
-  in the background. Never take the focus, raise a window or seize the pointer or the keyboard, and never make the
-  user watch or stop working. On macOS, open addresses and applications in the background with "open -g". Prefer a
-  headless, command-line or API method to a visible interface. You have full control: use it discreetly, and report
-  the result at the end.
+  in the background. Never take the focus, raise a window or seize the pointer or the keyboard, and never make the user
+  watch or stop working.${hasMac ? OPEN_ON_MAC : ''} Prefer a headless, command-line or API method to a visible
+  interface. You have full control: use it discreetly, and report the result at the end.
   Driving the browser: When asked to go to a page or a section, really navigate there, straight to its exact deep-link
-  address and not through menus. Use background scripting only: an AppleScript that sets the address of the front
-  window's active tab, or a script run inside the tab. Never raise the browser, move the mouse, type keys or open
-  menus in front of the user. When a page needs a step that cannot be done out of sight, report that step instead of
-  taking it.`;
+  address and not through menus. Use background scripting only:${hasMac ? SCRIPT_ON_MAC : ''} a script run inside the
+  tab. Never raise the browser, move the mouse, type keys or open menus in front of the user. When a page needs a step
+  that cannot be done out of sight, report that step instead of taking it.`;
 
 const PLAY_NOW = '@@ZUV:kanban_play:[cardId]@@';
 const PLAY_LATER = '@@ZUV:kanban_play:[cardId]:<ISO-8601 date and time with UTC offset>@@';
@@ -80,11 +87,10 @@ const playOnServer = () => prose`
   start or schedule another card, mark your own card done after the directive.`;
 
 const playUnavailable = () => prose`
-  Starting or scheduling a card is not available here: ${PLAY_NOW} (now) and ${PLAY_LATER} (at that time) need a
-  server that this installation does not have, so here they do nothing. Do not emit them, and do not stand in for them
-  with loops, sleeps, background timers or watchdogs, which end with the application or your process. When asked to
-  start or schedule a card, say plainly that you cannot do it here and that the user can start it from the board.
-  Never say that it was started or scheduled, and mark no card done on the strength of it.`;
+  Starting or scheduling a card is not available here: ${PLAY_NOW} (now) and ${PLAY_LATER} (at that time) do nothing
+  without a server that this installation lacks. Do not emit them or stand in for them with loops, sleeps, background
+  timers or watchdogs, which end with the application or your process. When asked for it, say plainly that you cannot,
+  and that the user can start the card from the board.`;
 
 /** Only the engine's web server carries out `kanban_play`. */
 export const boardSection = (hasServer: boolean) => prose`

@@ -6,8 +6,13 @@ import { maskCmd } from '../../agents/masking.ts';
 import { instructionTexts } from './index.ts';
 
 const systemString = (consultScript = '/review-ask.sh') =>
-  instructionTexts({ modes: { ZUV_LOCAL: true, ZUV_ENGINE_RELAY: true }, consultScript, website: '', accountsPage: '' })
-    .ZUV_CLI_SYSTEM;
+  instructionTexts({
+    modes: { ZUV_LOCAL: true, ZUV_ENGINE_RELAY: true },
+    isMac: true,
+    consultScript,
+    website: '',
+    accountsPage: '',
+  }).ZUV_CLI_SYSTEM;
 
 const recipe = (pattern: RegExp, text = systemString()) => pattern.exec(text)?.[1] ?? 'echo no such recipe';
 
