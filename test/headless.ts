@@ -4,6 +4,7 @@ import { EventEmitter } from 'node:events';
 import { startModels } from '../src/accounts/page/index.ts';
 import { createContext } from '../src/app/main/context.ts';
 import { menuPorts, runMain } from '../src/app/main.ts';
+import { directives } from '../src/app/page/directives.ts';
 import { later } from '../src/app/page/later.ts';
 import { systemClock } from '../src/base/clock.ts';
 import { httpsClient } from '../src/base/main/https.ts';
@@ -18,11 +19,13 @@ import { addChat, type ChatPanel, chatState, convOf } from '../src/conversations
 import { outside as outsideOfChats } from '../src/conversations/page/outside.ts';
 import { drainSoon, restoreQueue } from '../src/conversations/page/record/queue.ts';
 import { readStoredHistory } from '../src/conversations/page/record/stored-history.ts';
+import * as rules from '../src/rules/page/index.ts';
 import { createPageStorage, type PageStorage } from '../src/shell/main/storage.ts';
 import { taskView, turnRunner } from '../src/turns/page/index.ts';
 import { outside as outsideOfTurns } from '../src/turns/page/outside.ts';
 import { runnerPorts } from '../src/turns/page/runner-ports.ts';
 import { createRunner } from '../src/turns/runner/index.ts';
+import { outside as outsideOfVault } from '../src/vault/page/outside.ts';
 import { outside as outsideOfWorkspaces } from '../src/workspaces/page/outside.ts';
 import { memoryChat } from './chat-host.ts';
 import { testContext } from './context.ts';
@@ -111,11 +114,14 @@ export async function startHeadless(world: World, changes: Partial<Services> = {
   );
   const storage = storageOver(createPageStorage(services, profile));
   const page = { api, storage, clock: systemClock };
-  const neighbours = { ...later.neighbours, ...later.turns, turns: turnRunner, tasks: taskView };
-  for (const outside of [outsideOfChat, outsideOfChats, outsideOfTurns, outsideOfWorkspaces]) {
+  const aroundTurns = { ...later.turns, directives, rules: rules.ruleBook, runSubtask: async () => null };
+  const turnContext = async () => '';
+  const neighbours = { ...later.neighbours, ...aroundTurns, turnContext, turns: turnRunner, tasks: taskView };
+  for (const outside of [outsideOfChat, outsideOfChats, outsideOfTurns, outsideOfVault, outsideOfWorkspaces]) {
     Object.assign(outside, page, neighbours, { subtaskModel: () => '' });
   }
   startModels(page, { turns: turnRunner, updateAllPills() {} });
+  rules.start(page);
   const toasts: string[] = [];
   const runner = createRunner({
     ...runnerPorts(),

@@ -58,7 +58,7 @@ export function memoryBoard(cards: KanbanCard[] = []): CardBoard & { saves: numb
     kbAParaRevisar: (card, reason) =>
       card.column === 'progress' && move(card, 'review', { revisarMotivo: reason.slice(0, 300) }),
     kbCompleta(card, { answer, line, receipt }) {
-      const doneAnswer = { text: answer, rkPend: line };
+      const doneAnswer = answer && { ...answer, ...(line && { rkPend: line }) };
       move(card, 'done', { runState: 'done', doneAnswer, completionReceipt: receipt });
     },
     kbAdoptaLoQueSeTrabaja() {},

@@ -39,6 +39,7 @@ export const unjudged: ReplyOutcome = {
     for (const task of done) task._taskPending = false;
     return true;
   },
+  finishDelivery() {},
 
   aplicaProgreso: (text) => ({ text, hasMoved: false }),
   applySummaryDirective: (text) => ({ text, summary: '' }),

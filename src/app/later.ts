@@ -39,7 +39,6 @@ export const later = {
     loops({ registry }: MainContext) {
       registry.handle('loops:load', () => []);
     },
-    skills: noChannels,
     prompts: noChannels,
     grok({ registry }: MainContext) {
       registry.handle('grok:models', () => []);
@@ -54,9 +53,7 @@ export const later = {
 
   // prompts and skills
   seedBundledSkills: nothing,
-  ensureGlobalSkills: nothing,
-  importaSkillsAGlobal: nothing,
-  projectFiles: { ensurePromptFile: nothing, ensureWorkspaceSkills: nothing },
+  projectFiles: { ensurePromptFile: nothing },
 
   // accounts
   trayIcon({ services: { fs, folders } }: MainContext): Omit<TrayPorts, 'showUi'> {

@@ -1,9 +1,12 @@
 // The main process from the loading of its features to a running application. What stands on `later` is not built yet.
 import { loadCliPaths } from '../accounts/main/cli-paths.ts';
 import { turnsFolder } from '../accounts/main/turn-scope.ts';
+import { registerRun, removeRun } from '../agents/main/running-turns.ts';
 import { attempt, attemptAsync, messageOf } from '../base/answer.ts';
 import * as chat from '../chat/main/index.ts';
 import { registerImport } from '../conversations/main/import/index.ts';
+import * as skills from '../skills/main/index.ts';
+import { registerAdministratorCommands } from '../vault/main/index.ts';
 import { registerWorkerChannels } from '../web/main/worker-channels.ts';
 import * as workspaces from '../workspaces/main/index.ts';
 import { later } from './later.ts';
@@ -19,7 +22,7 @@ import { createWindow, type WindowPorts } from './main/window.ts';
 import { waits } from './waits.ts';
 
 const rootPorts = (context: AppContext): workspaces.RootPorts => ({
-  ensureGlobalSkills: later.ensureGlobalSkills,
+  ensureGlobalSkills: (root) => skills.ensureGlobalSkills(context, root),
   rebasa: context.stores.board.rebasa,
   chooseLocalRoot: () => workspaces.primeraVez(context, rootPorts(context)),
 });
@@ -107,7 +110,7 @@ function doUpkeep(context: AppContext, root: string, clisLocated: Promise<void>)
     agents.continuation.codexThreads.carga,
     () => clock.after(waits.hygiene, () => attemptAsync(tidyDisk)),
     later.seedBundledSkills,
-    later.ensureGlobalSkills,
+    () => skills.ensureGlobalSkills(context, root),
     () => workspaces.linkProjectDir(context, root, true).then(() => workspaces.cleanupBrokenProjectLinks(context)),
     () => modes.ZUV_LOCAL || workspaces.recoverOrphanedData(context),
     later.setupAutoUpdate,
@@ -127,12 +130,23 @@ function registerChannels(context: AppContext): void {
   board.register(chats);
   later.register.loops(context);
   workspaces.registerFolders(context);
-  workspaces.registerProjectLinks(context, later.projectFiles);
+  workspaces.registerProjectLinks(context, {
+    ...later.projectFiles,
+    ensureWorkspaceSkills: (folder) => skills.ensureWorkspaceSkills(context, folder),
+  });
   workspacePurge.register();
   vault.register();
-  later.register.skills(context);
+  registerAdministratorCommands(context, vault, {
+    dataRoot: () => workspaces.dataRoot.zuvRootPath,
+    processes: context.agents.processes,
+    registerRun,
+    removeRun,
+  });
+  skills.register(context);
   chats.register();
-  registerImport(context, { importaSkillsAGlobal: later.importaSkillsAGlobal });
+  registerImport(context, {
+    importaSkillsAGlobal: (project, folder) => skills.importaSkillsAGlobal(context, project, folder),
+  });
   chat.register(context, context.turns.setting.project, {
     processes: context.agents.processes,
     claudeSpawnEnv: context.accounts.signIn.claudeSpawnEnv,

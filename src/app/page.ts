@@ -5,6 +5,7 @@ import { readStored } from '../base/storage.ts';
 import type { PageContext } from '../bridge/page/index.ts';
 import * as chat from '../chat/page/index.ts';
 import * as conversations from '../conversations/page/index.ts';
+import * as rules from '../rules/page/index.ts';
 import * as settings from '../settings/page/index.ts';
 import * as turns from '../turns/page/index.ts';
 import * as ui from '../ui/page/index.ts';
@@ -21,6 +22,7 @@ export const neighbours: conversations.Neighbours = {
   turns: turns.turnRunner,
   tasks: turns.taskView,
   subtaskModel: settings.subtaskModel,
+  turnContext: turns.turnContext,
 };
 
 export function startFeatures(context: PageContext, ports: conversations.Neighbours): void {
@@ -32,7 +34,9 @@ export function startFeatures(context: PageContext, ports: conversations.Neighbo
   later.start.board(context);
   later.start.manager(context);
   later.start.loops(context);
-  turns.start(context, { ...ports, ...later.turns, directives, runSubtask: settings.runSubtask });
+  rules.start(context);
+  const { ruleBook } = rules;
+  turns.start(context, { ...ports, ...later.turns, directives, rules: ruleBook, runSubtask: settings.runSubtask });
   workspaces.start(context, ports);
   later.start.cards(context);
   settings.start(context, ports);

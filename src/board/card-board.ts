@@ -1,6 +1,6 @@
 import type { ChatHost } from '../conversations/live/host.ts';
 import type { ChatMessage } from '../conversations/records.ts';
-import type { CompletionReceipt, KanbanCard } from './records.ts';
+import type { CardAnswer, CompletionReceipt, KanbanCard } from './records.ts';
 
 /**
  * The live board, as agents' work sees and moves it. A move neither saves nor repaints: that is up to the caller,
@@ -27,8 +27,11 @@ export interface CardBoard {
   kbATrabajando(card: KanbanCard): boolean;
   /** From "En proceso" to the top of "Para revisar". False when it was not there. */
   kbAParaRevisar(card: KanbanCard, reason: string): boolean;
-  /** To the top of "Completado": its work is verified. `line` is the key of the chat's line, once that is on disk. */
-  kbCompleta(card: KanbanCard, done: { answer: string; line: string; receipt: CompletionReceipt }): void;
+  /**
+   * To the top of "Completado": its work is verified. One without an answer shows none. `line` is the key of the chat's
+   * line, which is not on disk yet; a turn that goes on has none.
+   */
+  kbCompleta(card: KanbanCard, done: { answer: CardAnswer | null; line?: string; receipt: CompletionReceipt }): void;
   /** Takes those of the chat's parked cards back to work that the turn about to begin will carry. */
   kbAdoptaLoQueSeTrabaja(host: ChatHost): void;
 

@@ -61,6 +61,7 @@ export const MEMBERS = {
   // Conversations and import
   convLoad: invoke('conv:load', 0),
   convGet: invoke('conv:get', 2),
+  convNewest: invoke('conv:newest', 2),
   convSearch: invoke('conv:search', 1),
   convUpsert: invoke('conv:upsert', 1),
   convUpsertSync: invoke('conv:upsert-sync', 2),
@@ -193,7 +194,7 @@ export const MEMBERS = {
   vaultShares: invoke('vault:shares', 0),
   vaultUnshare: invoke('vault:unshare', ['shareId']),
   vaultSyncNow: invoke('vault:sync-now', 0),
-  privilegedRun: invoke('privileged:run', ['command', 'cwd', 'mode']),
+  privilegedRun: invoke('privileged:run', ['command', 'cwd', 'mode', 'reqId']),
   shareCreate: invoke('share:create', ['email', 'title', 'messages', 'ctx']),
   sharePut: invoke('share:put', ['shareId', 'title', 'messages', 'baseRev', 'ctx']),
   shareGet: invoke('share:get', ['shareId']),

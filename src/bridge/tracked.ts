@@ -65,6 +65,7 @@ export const TRACKED_READS = channels(
   'vault:surface',
   'vault:shares',
   'conv:get',
+  'conv:newest',
   'conv:load',
   'ws:resolve',
   'fs:exists',

@@ -58,6 +58,8 @@ declare module '../bridge/channels.ts' {
     'conv:store-state'(): { partial: boolean };
     /** Empty for an unknown id. `listName`: what later changes will call this list. */
     'conv:get'(id: string, listName?: string): ChatMessage[];
+    /** The last `count` messages, oldest first. */
+    'conv:newest'(id: string, count: number): ChatMessage[];
     /** At most 50 hits, the highest count first. */
     'conv:search'(query: string): SearchHit[];
 

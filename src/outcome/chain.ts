@@ -13,7 +13,7 @@ const WITH_PAYLOAD = [
 
 /** The directives with side effects. Groups: the name and payload of one that has a payload, or the bare name. */
 export const CHAIN_DIRS = new RegExp(
-  `@@ZUV:(?:(${WITH_PAYLOAD}):([A-Z0-9+/=\\s]+)|(close_panel|sleep_when_idle))@@`,
+  `@@ZUV:(?:(${WITH_PAYLOAD}):([A-Z0-9+/=\\s]+)|(close_panel|sleep_when_idle))@@(?!ZUV:)`,
   'gi',
 );
 

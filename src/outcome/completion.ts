@@ -1,5 +1,5 @@
 // What a reply finishes of the work that its turn was given.
-import type { CompletionReceipt, KanbanCard } from '../board/records.ts';
+import type { CardAnswer, CardCountingPlan, CompletionReceipt, KanbanCard } from '../board/records.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import type { CountingPlan, LongPlan, ProgressReport } from '../plans/records.ts';
@@ -7,7 +7,7 @@ import type { CountingPlan, LongPlan, ProgressReport } from '../plans/records.ts
 export interface CardCompletion {
   /** As the turn froze it, else the live card. */
   card: KanbanCard;
-  plan: CountingPlan | null;
+  plan: CardCountingPlan | null;
   report: ProgressReport | null;
   scope?: string;
   executionId?: string | null;
@@ -52,12 +52,10 @@ export interface TurnCompletion {
   _deliveryEligible?: boolean;
   /** Its delivery blocks do not fit the turn's scopes, so it completes nothing. */
   deliveryInvalid?: boolean;
-  /** By card id: the answer that the card gets once it is completed. */
-  deliveryAnswers?: ReadonlyMap<string, string>;
+  /** Of each card that the reply completes: what the card will show. */
+  deliveryAnswers?: ReadonlyMap<string, CardAnswer | null>;
   /** The `_qid` of the delivery message, once that was read back from the disk. Without it no card is completed. */
   deliveryMessageId?: string;
-  deliveryText?: string;
-  deliveryMessage?: ChatMessage;
   /** Counts may be stored, but nothing completes. */
   reviewDeferred?: boolean;
 }

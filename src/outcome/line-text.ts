@@ -8,13 +8,22 @@ export interface LineText {
   full: string;
 }
 
+/** Of what a directive did. */
+export const hasFailed = (action: string) => action.trimStart().startsWith('⚠');
+
 /** The words of a turn's done line; nothing for a turn without summary and actions. */
 export function lineTextOf(actions: string[] | undefined, summary: string | undefined): LineText | undefined {
   const done = Array.isArray(actions) ? actions.filter(textOf) : [];
   const [first] = done;
   if (!first) return textOf(summary) ? { short: textOf(summary), full: '' } : undefined;
+  const full = `${APP_NAME}: ${done.join('; ')}`;
+  if (textOf(summary)) {
+    // An agent sums up before it knows how its orders end.
+    const failed = done.find(hasFailed);
+    return { short: failed ? `${summary} · ${_trimWords(failed, 9)}` : textOf(summary), full };
+  }
   const brief = done.length === 1 ? _trimWords(first, 9) : `${_trimWords(first, 6)} +${done.length - 1} more`;
-  return { short: textOf(summary) || `${APP_NAME}: ${brief}`, full: `${APP_NAME}: ${done.join('; ')}` };
+  return { short: `${APP_NAME}: ${brief}`, full };
 }
 
 const REVIEW_REQUEST = new RegExp(`^(?:Para revisar|To review)${WORD_END}`, 'u');

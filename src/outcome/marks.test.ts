@@ -1,11 +1,23 @@
 import { expect, test } from 'vitest';
 import { limpiaColaAbierta, sinMarcas, vallaAbiertaDesde } from './marks.ts';
 
+const WRAPPED = `${'eyJu'.repeat(19)}\n${'YW1l'.repeat(19)}`;
+
 test.each([
   ['only marks', '@@ZUV:a@@\n@@ZUV:b:c@@', ''],
   ['a mark in code', '```\nx @@ZUV:a@@\t\n```', '```\nx\n```'],
   ['an at sign inside', 'a @@ZUV:summary:x@y.z@@b', 'a b'],
   ['a half-written mark, which ends with its line', 'a @@ZUV:half\nkept\n@@ZUV:b@@ c', 'a\nkept\n c'],
+  ['one that a later one follows', 'a\n@@ZUV:b:eyJ0\n@@ZUV:b:eyJ0@@ @@ZUV:c @@ZUV:d@@', 'a'],
+  ['wrapped base64', `a\n@@ZUV:b:\n${WRAPPED}\nabcd@@\nc`, 'a\n\nc'],
+  ['wrapped base64 that is cut', `a\n@@ZUV:b:${WRAPPED}\r\nabcd`, 'a'],
+  ['narrow base64 that is cut', '@@ZUV:b:eyJuYW1l\nIjoiYWNj\nY2xh@\nListo\nc3', 'Listo\nc3'],
+  ['JSON that is not encoded', 'a @@ZUV:b:{\n "c": "d@e"\n}@@\nf\n@@ZUV:b:{"c":\n"d@e\n\ng', 'a\nf\n\ng'],
+  [
+    'a half-written one above other text',
+    '@@ZUV:b:eyJ0\nsrc/app es la carpeta\n@@ZUV:b\n2026',
+    'src/app es la carpeta\n\n2026',
+  ],
   ['the gaps that marks leave', 'a \n \n@@ZUV:b@@\n\nc', 'a\n\nc'],
   ['no text', undefined, ''],
 ])('sinMarcas: %s', (_name, text, expected) => {

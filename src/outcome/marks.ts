@@ -3,16 +3,35 @@
 import { fencedBlocks } from '../base/fences.ts';
 import { foldEmptyLines, type MaybeText, trimLineEnds } from '../base/prose.ts';
 
-const UNCLOSED = /@@ZUV:[^\n]*/g;
+/**
+ * A line on which base64 goes on holds nothing else. It follows a long one, or is itself longer than words are or has
+ * signs that they lack.
+ */
+export const WRAPPED_LINE = [
+  String.raw`[ \t\r]*\n[ \t]*(?:(?<=[\w+/=]{40}\s+)|(?=[\w+/=]{40}|\w*(?:[\d+/=]|[a-z][A-Z])))`,
+  String.raw`[\w+/=]+(?=@?[ \t\r]*(?:\n|$))`,
+].join('');
+
+/** A credential may stand in any of their lines. */
+const UNCLOSED = new RegExp(
+  [
+    // JSON that was not encoded, up to an empty line.
+    String.raw`@@ZUV:\w+:\s*\{[^\n@]*(?:(?:@(?!@)|\n(?!\s*\n))[^\n@]*)*(?:@@(?!ZUV:))?`,
+    // Base64, whose last line may end the mark after all.
+    String.raw`@@ZUV:\w+:[\w+/=]*(?=[ \t\r]*\n)(?:${WRAPPED_LINE})*(?:@(?!@)|[ \t\r]*\n[ \t]*[\w+/=]*@@(?!ZUV:))?`,
+    String.raw`@@ZUV:[^\n]*`,
+  ].join('|'),
+  'g',
+);
 
 /** A directive may run over several lines, as wrapped base64 does, but holds no "@". */
 export function withoutDirectives(text: string): string {
-  return text.replace(/@@ZUV:[^@]*@@/g, '').replace(UNCLOSED, '');
+  return text.replace(/@@ZUV:[^@]*@@(?!ZUV:)/g, '').replace(UNCLOSED, '');
 }
 
 /** A mark ends with its line, so a half-written one cannot swallow the text up to the next. It may hold an "@". */
 export function marcasFuera(text: MaybeText): string {
-  return (text ?? '').replace(/@@ZUV:[^\n]*?@@/g, '').replace(UNCLOSED, '');
+  return (text ?? '').replace(/@@ZUV:[^\n@]*(?:@(?!@)[^\n@]*)*@@(?!ZUV:)/g, '').replace(UNCLOSED, '');
 }
 
 /** Without any mark, in code blocks too, and tidied. */

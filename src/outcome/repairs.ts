@@ -9,22 +9,25 @@ export const MAX_REPAIR_ATTEMPTS = 2;
 /** A reply whose only issue holds these words is not wrong, only unfinished: its agent goes on from it. */
 export const PROMISES_MORE = 'promises future continuation';
 
-/** Each counter belongs to a chat's `keys().repairs`. */
+/** Each counter belongs to a chat's `keys().repairs`. One that cannot be stored holds as long as the page. */
 export function createRepairs(storage: KeyValueStorage) {
-  const stored = () => new Map(Object.entries(recordOf(parseJson(readStored(storage, KEY)))));
-  const store = (counts: Map<string, unknown>) => writeStored(storage, KEY, JSON.stringify(Object.fromEntries(counts)));
+  let loaded: Map<string, unknown> | undefined;
+  function counts(): Map<string, unknown> {
+    loaded ??= new Map(Object.entries(recordOf(parseJson(readStored(storage, KEY)))));
+    return loaded;
+  }
+  const store = () => writeStored(storage, KEY, JSON.stringify(Object.fromEntries(counts())));
 
   return {
-    getRepairs: (key: string): number => numberOf(stored().get(key)),
+    getRepairs: (key: string): number => numberOf(counts().get(key)),
     bumpRepairs(key: string): number {
-      const counts = stored();
-      const next = numberOf(counts.get(key)) + 1;
-      store(counts.set(key, next));
+      const next = numberOf(counts().get(key)) + 1;
+      counts().set(key, next);
+      store();
       return next;
     },
     resetRepairs(key: string): void {
-      const counts = stored();
-      if (counts.delete(key)) store(counts);
+      if (counts().delete(key)) store();
     },
   };
 }

@@ -101,6 +101,8 @@ export interface Deliveries extends Pick<Completions, 'commitCounts'> {
    * for a reply that may complete nothing. False: the turn is over, and a delivery that could not be stored was told.
    */
   persistCompletionDelivery(completion: TurnCompletion, message: ChatMessage, turn: ReplyTurn): Promise<boolean>;
+  /** For a chat that was just loaded: completes the cards whose delivery was the last thing that its page stored. */
+  finishDelivery(host: ChatHost): void;
 }
 
 export interface DoneLine {

@@ -48,6 +48,12 @@ test('waiting and completed cards count only when they are selected, retired one
   expect(ids(['waits', 'done', 'retired'])).toEqual(['waits', 'done']);
 });
 
+test('a note to a task of the turn is delivered with it, and alone once that task has ended', () => {
+  const note = task({ _taskExecution: 'n', _duenos: ['t'] });
+  expect(deliveryScopes([task({ kbCard: 'a' }), note])).toMatchObject([scope('a')]);
+  expect(deliveryScopes([note])).toEqual([{ ...scope(null), owner: 'n' }]);
+});
+
 test('an order behind an answer does not own the card that was answered', () => {
   const mixed = task({ kbCard: 'a', _waitReplyApplied: true, _waitReplyTask: 'Fix it' });
   expect(deliveryScopes([mixed])).toEqual([scope(null)]);

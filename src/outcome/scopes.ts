@@ -2,6 +2,7 @@
 
 import type { ChatMessage } from '../conversations/records.ts';
 import type { DeliveryScope } from '../conversations/reply-fields.ts';
+import { isNamed } from './tasks/kinds.ts';
 import { taskText, writtenText } from './wait-answers.ts';
 
 export type Scopes = readonly DeliveryScope[];
@@ -21,16 +22,21 @@ function isActive(task: ChatMessage, cardId: string): boolean {
   return !task._taskWaitingUser?.ids?.includes(cardId) && !task._reviewCompletedCardIds?.includes(cardId);
 }
 
+/** The user wrote it for a task that was at work, and it is delivered with that task. */
+const isNote = ({ _duenos }: ChatMessage, tasks: readonly ChatMessage[]) =>
+  tasks.some((task) => isNamed(task, _duenos));
+
 /** `selectedIds` asks for these cards alone, also when they wait or are already complete. */
 export function deliveryScopes(
   users: readonly ChatMessage[] | null | undefined,
   cards?: TurnCards | null,
   selectedIds?: readonly string[] | null,
 ): DeliveryScope[] {
-  return (users ?? []).flatMap((task): DeliveryScope[] => {
+  return (users ?? []).flatMap((task, _at, tasks): DeliveryScope[] => {
     const owner = task._taskExecution ?? '';
     const owned = ownedCardIds(task);
-    if (owned.length === 0) return selectedIds ? [] : [{ owner, cardId: null, executionId: null }];
+    if (owned.length === 0)
+      return selectedIds || isNote(task, tasks) ? [] : [{ owner, cardId: null, executionId: null }];
     return owned
       .filter((id) => !task._retiredCardIds?.includes(id) && (!cards || cards.has(id)))
       .filter((id) => (selectedIds ? selectedIds.includes(id) : isActive(task, id)))

@@ -1,7 +1,7 @@
 // A wait is something that only the user can do. An offer of more work, or a request for approval, is none.
 
 import { foldEmptyLines, type MaybeText, phrase, WORD_END } from '../base/prose.ts';
-import { withoutDirectives } from './marks.ts';
+import { limpiaColaAbierta, withoutDirectives } from './marks.ts';
 import { outsideCode, protocolText } from './visible.ts';
 
 export interface WaitRequest {
@@ -107,7 +107,8 @@ export function deliveryWithout(requests: readonly WaitRequest[]): (text: MaybeT
     return foldEmptyLines(kept.join(''));
   }
 
-  return (text) => outsideCode(text, withoutWaits).trim();
+  // Behind a fence that never closes a directive passes for code, and would be stored with what it carries.
+  return (text) => limpiaColaAbierta(outsideCode(text, withoutWaits)).trim();
 }
 
 /** The reply as a deliverable: what is visible of it, without the sentences that wait on the user. */

@@ -8,6 +8,7 @@ test.each([
     '\t@@ZUV:Delivery:[a1]@@\r\nHecho\r\n@@ZUV:end_delivery@@',
   ],
   ['@@ZUV:end_delivery\nver @@ZUV:x@@', '@@ZUV:end_delivery@@\nver @@ZUV:x@@'],
+  ['@@ZUV:a:\neyJ0\naXRsZSI6\n@@ZUV:b@@', '@@ZUV:a:\neyJ0\naXRsZSI6@@\n@@ZUV:b@@'],
   ['@@ZUV:a:1\ntexto\n  @@ZUV:b:2\n@@ZUV:c', '@@ZUV:a:1@@\ntexto\n  @@ZUV:b:2@@\n@@ZUV:c'],
 ])('the open directive of %j is closed', (text, closed) => {
   expect(cierraOrdenes(text)).toBe(closed);

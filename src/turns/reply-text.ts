@@ -1,6 +1,10 @@
 // The two repairs of a reply before the page gets it.
+import { WRAPPED_LINE } from '../outcome/marks.ts';
 
-const OPEN_DIRECTIVE_LINE = /(?<![^\n])[ \t]*@@ZUV:([A-Za-z_]+)(?::[^\r\n@]*)?(?=\r?(?:\n|$))/g;
+const OPEN_DIRECTIVE_LINE = new RegExp(
+  String.raw`(?<![^\n])[ \t]*@@ZUV:([A-Za-z_]+)(?::[\w+/=]*(?:${WRAPPED_LINE})+|:(?!\s*\{)[^\r\n@]*)?(?=\r?(?:\n|$))`,
+  'g',
+);
 const TRAILING_BLANKS = /(?<![ \t])[ \t]+$/;
 /** They hold an id at most, so they never go on in another line. */
 const ONE_LINE_DIRECTIVES = ['delivery', 'end_delivery', 'kanban_done', 'kanban_play'];

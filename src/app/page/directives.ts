@@ -1,7 +1,16 @@
 import type { Directive } from '../../outcome/reply-outcome.ts';
+import { ruleOrders } from '../../rules/page/index.ts';
+import { agentOrders } from '../../turns/page/index.ts';
+import { vaultOrders } from '../../vault/page/index.ts';
 
 /**
  * What a reply may order, in the order of the effects: credentials, administrator commands, skills, rules, agents and
  * their chats, the board, the computer's sleep, panels.
  */
-export const directives: readonly Directive[] = [];
+export const directives: readonly Directive[] = [
+  ...vaultOrders,
+  ...ruleOrders,
+  ...agentOrders.agents,
+  ...agentOrders.sleep,
+  ...agentOrders.panels,
+];

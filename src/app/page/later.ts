@@ -39,8 +39,6 @@ export const later = {
   },
 
   turns: {
-    // rules
-    rules: { active: () => [], tail: () => '' },
     // cards
     cardClaims: { kbReclamaHechas: nothing, kbCierreSiTarjetas: () => '' },
     cardLines: {
@@ -89,12 +87,10 @@ export const later = {
       dropSharesFor: nothing,
       folderMoved: nothing,
     },
-    // outcome
-    turnContext: async () => '',
     telegram: { openWindow: () => cannot('conectar con Telegram') },
     updates: { holdsInput: no },
     web: { zuvWebTrack: nothing },
-  } satisfies Omit<Neighbours, 'shortcuts' | 'subtaskModel' | 'tasks' | 'turns'>,
+  } satisfies Omit<Neighbours, 'shortcuts' | 'subtaskModel' | 'tasks' | 'turnContext' | 'turns'>,
 
   // board
   redrawBoardTexts: nothing,

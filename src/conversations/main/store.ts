@@ -97,6 +97,7 @@ function registerChannels({ registry, services }: MainContext, open: () => OpenS
     if (listName) lists.remember(id, listName, messages);
     return messages;
   });
+  registry.handle('conv:newest', (id, count) => loaded().changes.find(id)?.messages?.slice(-count) ?? []);
   registry.handle('conv:search', (query) => searchChats(loaded().state.convFull, query, pacing(services.clock)));
 
   registry.handle('conv:upsert', (sent) =>

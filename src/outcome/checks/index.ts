@@ -1,12 +1,44 @@
 // Whether what a reply says is true, and as the user's rules want it.
+import { attempt, attemptAsync } from '../../base/answer.ts';
 import type { OutcomePorts } from '../ports.ts';
 import type { Checks } from '../reply-outcome.ts';
+import { nnDeterministicViolation } from './rule-breach.ts';
+import { criticPrompt, rulesPrompt, sanitizeCritic, shownBreach, subtaskUnusable } from './small-model.ts';
+import { verdictOn } from './verdict.ts';
+import { enforceWordLimit } from './word-limits.ts';
 
-export function createChecks(_ports: OutcomePorts): Checks {
+const RULES_MS = 4000;
+const CRITIC_MS = 5000;
+
+export function createChecks({ rules, runSubtask }: OutcomePorts): Checks {
+  /** Those that cannot be read are not checked: the reply counts all the same. */
+  const active = (owners?: readonly string[]) => attempt(() => rules.active(owners)) ?? [];
+
+  /** `tell` gets a verdict worth telling, perhaps many turns later. */
+  function ask(job: 'nncheck' | 'critic', prompt: string, timeoutMs: number, tell: (verdict: string) => void): void {
+    void attemptAsync(async () => {
+      const verdict = await runSubtask(job, prompt, timeoutMs);
+      if (verdict && !subtaskUnusable(verdict)) tell(verdict);
+    });
+  }
+
   return {
-    enforceWordLimit: (text) => text,
-    verifyTurn: () => ({ ok: true, issues: [], styleOnly: false }),
-    runNnCheck() {},
-    runCritic() {},
+    enforceWordLimit: (text, order, owners) => enforceWordLimit(text, order, active(owners)),
+    verifyTurn: (text, evidence, order, owners) => verdictOn(text, evidence, order, active(owners)),
+
+    runNnCheck(host, message, text, order) {
+      const own = active();
+      if (own.length === 0) return;
+      const breach = nnDeterministicViolation(own, text, order);
+      if (breach) host.warn(message, breach);
+      else ask('nncheck', rulesPrompt(own, text), RULES_MS, (verdict) => host.warn(message, shownBreach(verdict)));
+    },
+
+    runCritic(host, message, text, order, actions) {
+      ask('critic', criticPrompt(text, order, actions), CRITIC_MS, (verdict) => {
+        const doubt = sanitizeCritic(verdict);
+        if (doubt) host.doubt(message, doubt);
+      });
+    },
   };
 }

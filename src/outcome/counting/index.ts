@@ -1,22 +1,16 @@
 // What of the turn's counted work is done.
 import type { OutcomeParts, OutcomePorts } from '../ports.ts';
 import type { Counting } from '../reply-outcome.ts';
+import { createAdvance } from './advance.ts';
+import { createReportContext } from './report-context.ts';
+import { createStop } from './stop.ts';
+import { createCompletion } from './turn-completion.ts';
 
-export function createCounting(_ports: OutcomePorts, _parts: OutcomeParts): Counting {
+export function createCounting(ports: OutcomePorts, parts: OutcomeParts): Counting {
   return {
-    completionForTurn: (text, host) => ({
-      complete: true,
-      states: [],
-      directStates: [],
-      plan: host.plan() ?? null,
-      report: null,
-      users: host.panel._turnTaskUsers ?? [],
-      doneIds: [],
-      doneText: text,
-      text,
-    }),
-    countedTurnAdvanced: () => false,
-    stopCountedContinuation: () => ({ movidas: 0, ajenas: 0 }),
-    completionReportContext: () => '',
+    completionForTurn: createCompletion(ports, parts),
+    countedTurnAdvanced: createAdvance(parts),
+    stopCountedContinuation: createStop(ports, parts),
+    completionReportContext: createReportContext(ports, parts),
   };
 }

@@ -1,24 +1,39 @@
 // What a reply delivers is on disk before anything counts as done.
-import type { OutcomeParts, OutcomePorts } from '../ports.ts';
-import type { Deliveries } from '../reply-outcome.ts';
 
-export function createDeliveries(_ports: OutcomePorts, _parts: OutcomeParts): Deliveries {
+import type { OutcomeParts, OutcomePorts } from '../ports.ts';
+import { PROMISES_MORE } from '../repairs.ts';
+import type { Deliveries } from '../reply-outcome.ts';
+import { createCardAnswers } from './card-answer.ts';
+import { createCommit } from './commit.ts';
+import { completedTaskOutput } from './deliverable.ts';
+import { createFinishing } from './left.ts';
+import { createPersist } from './persist.ts';
+import { entregaYaContiene, hayEntregaGuardada, pushPendingDelivery } from './units.ts';
+
+const NEEDS_BLOCKS =
+  'Return a separate closed delivery block for every active task ID, preserving completed units and never repeating ' +
+  'executed actions.';
+const COUNT_IS_OPEN = `${PROMISES_MORE}: counted work is incomplete; continue the remaining units without reducing the original total`;
+
+export function createDeliveries(ports: OutcomePorts, parts: OutcomeParts): Deliveries {
+  const commits = createCommit(ports, parts);
+
   return {
-    commitCounts() {},
-    verifyCompletion(completion, verdict) {
-      completion._deliveryEligible = verdict.ok;
-      return verdict;
+    commitCounts: commits.commitCounts,
+
+    verifyCompletion(completion, verdict, { host }) {
+      completion._deliveryEligible = verdict.ok || verdict.styleOnly;
+      if (!completion._deliveryEligible || !commits.stage(completion, host)) return verdict;
+      const issue = completion.deliveryInvalid ? NEEDS_BLOCKS : COUNT_IS_OPEN;
+      return { ...verdict, ok: false, _countPending: true, issues: [issue, ...verdict.issues] };
     },
-    completedTaskOutput: (text) => text,
-    hayEntregaGuardada: () => false,
-    entregaYaContiene: () => false,
-    guardaEntregaEnTarjeta: () => '',
-    pushPendingDelivery() {},
-    async persistCompletionDelivery({ _deliveryEligible, users }) {
-      // The save that stores the reply takes this along.
-      const done = _deliveryEligible ? users.filter((task) => !task._taskWaitingUser) : [];
-      for (const task of done) task._taskPending = false;
-      return true;
-    },
+
+    persistCompletionDelivery: createPersist(ports, parts, commits),
+    finishDelivery: createFinishing(ports, parts),
+    completedTaskOutput: (text, host, raw) => completedTaskOutput(text, host, raw),
+    guardaEntregaEnTarjeta: createCardAnswers(ports),
+    pushPendingDelivery,
+    hayEntregaGuardada,
+    entregaYaContiene,
   };
 }

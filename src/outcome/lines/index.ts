@@ -1,27 +1,16 @@
 // What a reply says of its own task, the line below it, and the turn that follows.
 import type { OutcomeParts, OutcomePorts } from '../ports.ts';
 import type { Lines } from '../reply-outcome.ts';
+import { createCommit } from './commit.ts';
+import { createLongTask } from './long-task.ts';
+import { createProgress } from './progress.ts';
+import { applySummaryDirective } from './summary.ts';
 
-/** For the agent's next turn. */
-function outcomesOf(actions: readonly string[]): string {
-  const failed = actions.filter((action) => action.trimStart().startsWith('⚠'));
-  const confirmed = actions.filter((action) => !failed.includes(action));
-  return (
-    `[VERIFIED app outcomes — Confirmed changes: ${confirmed.join('; ') || 'none'}. Attempted but failed: ` +
-    `${failed.join('; ') || 'none'}. Failed operations are not completed changes; do not claim success or repeat ` +
-    'confirmed actions.]'
-  );
-}
-
-export function createLines(_ports: OutcomePorts, _parts: OutcomeParts): Lines {
+export function createLines(ports: OutcomePorts, parts: OutcomeParts): Lines {
   return {
-    aplicaProgreso: (text) => ({ text, hasMoved: false }),
-    applySummaryDirective: (text) => ({ text, summary: '' }),
-    commitActions(host, _message, { actions }) {
-      if (actions.length > 0) host.history().push({ role: 'user', _system: true, content: outcomesOf(actions) });
-      actions.length = 0;
-      return undefined;
-    },
-    continuaTareaLarga() {},
+    aplicaProgreso: createProgress(ports),
+    applySummaryDirective,
+    commitActions: createCommit(ports),
+    continuaTareaLarga: createLongTask(ports, parts),
   };
 }

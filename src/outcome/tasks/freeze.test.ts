@@ -121,7 +121,7 @@ test('a card that is parked during its turn stays with that turn alone', () => {
 test('notes what is still to be counted, and which cards were complete before', () => {
   const cards = [card('c1'), card('c2'), card('c3')];
   const order = user('A', { kbCardIds: ['c1', 'c2', 'c3'] });
-  const plan = { cuenta: 40, total: 40 };
+  const plan = { cuenta: 40, total: 40, origen: '' };
   const state = (at: number, more = {}) => ({
     ...{ card: cards[at] as KanbanCard, plan, report: null, requiredTotal: 40 },
     ...{ dispatchMatches: false, alreadyComplete: false, complete: false, ...more },

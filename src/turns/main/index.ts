@@ -32,11 +32,12 @@ export interface TurnsPorts
 
 export type Turns = ReturnType<typeof createTurns>;
 
-function textsOf({ modes, services: { folders, packaged, endpoints } }: MainContext): () => InstructionTexts {
+function textsOf({ modes, services: { folders, packaged, endpoints, platform } }: MainContext): () => InstructionTexts {
   let texts: InstructionTexts | undefined;
   return () => {
     texts ??= instructionTexts({
       modes,
+      isMac: platform === 'darwin',
       consultScript: consultScriptOf(folders.application, packaged),
       website: endpoints.website,
       accountsPage: accountsPageOf(endpoints.accountsService),

@@ -29,8 +29,7 @@ const chats: Chats = {
   },
   hasWorkspaceFolder(host) {
     const panel = panelOf(host);
-    if (!panel || ownPanels().includes(panel)) return true;
-    return chatState.panels.includes(panel) ? !workspaceState.activeFolderMissing : Boolean(panelFolder(panel));
+    return !panel || !chatState.panels.includes(panel) || !workspaceState.activeFolderMissing;
   },
   hasRunFolder,
   isPasting(host) {

@@ -1,5 +1,6 @@
 import type { PageContext } from '../../bridge/page/index.ts';
 import { createRunner } from '../runner/index.ts';
+import { startContext } from './context.ts';
 import { outside, type Ports } from './outside.ts';
 import { startRunApproval } from './run-approval.ts';
 import { runnerPorts } from './runner-ports.ts';
@@ -10,6 +11,7 @@ export function start(context: PageContext, ports: Ports): void {
   const { failures, limits, watches } = outside.runner;
   for (const part of [failures, limits, watches]) part.start();
   startRunApproval(context);
+  startContext();
 }
 
 /** The turns that an earlier page left. Comes before the first chat is opened. */

@@ -28,8 +28,10 @@ async function twoChats() {
     },
     /** What the last save of a holds beyond those two. */
     async saved(): Promise<ChatMessage[]> {
-      const saves = (await api.calls('convUpsert')).map(([chat]) => chat as Conversation);
-      return saves.findLast(({ id }) => id === 'a')?.messages?.slice(2) ?? [];
+      const saves = [...(await api.calls('convUpsertSync')), ...(await api.calls('convUpsert'))];
+      const chats = saves.map(([chat]) => chat as Conversation).filter(({ id }) => id === 'a');
+      const longest = Math.max(...chats.map(({ messages = [] }) => messages.length));
+      return chats.findLast(({ messages }) => messages?.length === longest)?.messages?.slice(2) ?? [];
     },
     /** As after the start: answers the way to let the sign-ins arrive. */
     async holdSignIns() {

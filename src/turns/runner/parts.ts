@@ -72,8 +72,11 @@ export interface Runs extends TurnStarter {
   countEnded(): void;
 }
 
-/** "over": the turn ends here, and only frees its panel. "closing": the closing steps follow. */
-export type Ending = 'over' | 'closing';
+/**
+ * "over": the turn ends here, and only frees its panel. "closing": the closing steps follow. "stored": they do, and the
+ * turn's end was read back from the disk.
+ */
+export type Ending = 'over' | 'closing' | 'stored';
 
 export interface Replies {
   /** An answer that came to its end, or to a stop. */

@@ -15,10 +15,7 @@ export interface Chats {
   manager(): ChatHost | undefined;
   /** Its workspace's folder, which a shared agent may not work in. */
   ownFolder(host: ChatHost): string | undefined;
-  /**
-   * False when the folder of the workspace in view is not there, or the chat's workspace has none. The manager and the
-   * loop agent belong to no workspace, and need none.
-   */
+  /** False for a chat in view, while the folder of its workspace is not there. */
   hasWorkspaceFolder(host: ChatHost): boolean;
   /** Follows a folder to its new name. False when it is gone, or the panel left the chat meanwhile. */
   hasRunFolder(host: ChatHost): Promise<boolean>;

@@ -12,7 +12,7 @@ export interface LinkPorts {
   /** Makes the folder's `PROMPT.md` exist. */
   ensurePromptFile(folder: string): void;
   /** Moves the workspace's own skills into the global skills folder. */
-  ensureWorkspaceSkills(folder: string): void;
+  ensureWorkspaceSkills(folder: string): void | Promise<void>;
 }
 
 /** What a deletion that was cut short needs, to take along more than the files. */

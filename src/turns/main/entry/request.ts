@@ -8,6 +8,7 @@ import type { ChatMessage } from '../../../conversations/records.ts';
 import type { ProgressEvent } from '../../records.ts';
 import type { Turn } from '../turn.ts';
 import type { EntryPorts } from './ports.ts';
+import { taskOf } from './turn-notes.ts';
 
 type Send = Handler<Invokes['chat:send']>;
 
@@ -44,5 +45,5 @@ export function turnFrom(request: Fields, tell: (event: ProgressEvent) => void):
 /** Nobody sits waiting for a loop or for a card of the board. */
 export function isBackground({ convId, messages }: Turn): boolean {
   if (convId?.startsWith('loop:') || convId === '__zuv_loops__') return true;
-  return Boolean(messages.findLast(({ role, _system }) => role === 'user' && !_system)?.kbCard);
+  return Boolean(taskOf(messages)?.kbCard);
 }

@@ -7,9 +7,9 @@ const note = (text: string) => `\n\n[${text}]`;
 const quoted = (text: string) => `"""${text}"""`;
 
 export const COMPARE_NOTE = note(
-  'You are one of two models answering this in parallel, and the application shows both. Give your own best answer, ' +
-    'complete in itself, and do not consult the other model: it is already running. You did not see it or talk to ' +
-    'it: never claim to have discussed, debated, compared notes or agreed with it.',
+  'You are one of two models answering this in parallel, and the user reads one of the two answers. Give your own ' +
+    'best answer, complete in itself, and do not consult the other model: it is already running. You did not see it ' +
+    'or talk to it: never claim to have discussed, debated, compared notes or agreed with it.',
 );
 
 export const openingNote = (other: string): string =>

@@ -7,7 +7,7 @@ import { createLineSave } from '../../../outcome/line-save.ts';
 import { AUTO_CHAIN_MAX } from '../../../outcome/ports.ts';
 import { MAX_REPAIR_ATTEMPTS } from '../../../outcome/repairs.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
-import type { Parts } from '../parts.ts';
+import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { composer } from './composing.ts';
 import { createDoneLine } from './done-line.ts';
@@ -87,11 +87,12 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
     if (share) clock.after(SHARE_SYNC_MS, () => void attempt(() => ports.shareSyncNow?.()));
     // The rules of the user who shared it have been applied already.
     if (share?.owner !== false) attempt(() => parts.outcome.runNnCheck(host, message, text, order));
-    attempt(() => parts.outcome.runCritic(host, message, text, order, []));
+    attempt(() =>
+      parts.outcome.runCritic(host, message, text, order, [message.appSummary ?? [], message.appActions ?? []].flat()),
+    );
   }
 
-  /** False when the turn ended meanwhile. */
-  return async function deliver(judged: JudgedReply): Promise<boolean> {
+  return async function deliver(judged: JudgedReply): Promise<Ending> {
     const { host, answer, completion, verdict, actions, reqId } = judged;
     const reply = isHonest(judged) ? judged : { ...judged, summary: '' };
     const { content, isParked } = compose(reply);
@@ -107,15 +108,19 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
       parts.outcome.pushPendingDelivery(host.history(), answer.text, scopesOf(host), message.ts ?? 0, completion);
     }
 
-    if (!(await parts.outcome.persistCompletionDelivery(completion, message, reply)) || !reply.owns()) return false;
+    // Without cards and counts nothing happens between a delivery and its line, so one save takes both.
+    const isPlain = completion.states.length === 0 && !PLAN_LARGO.enMarcha(host.plan());
+    const ownLine = isPlain ? addLines(reply, message, isParked) : undefined;
+    if (!(await parts.outcome.persistCompletionDelivery(completion, message, reply)) || !reply.owns()) return 'over';
+    const isStored = isPlain && completion.deliveryMessageId !== undefined;
     reportStored(reply, message);
     closePlan(reply);
     if (!verdict._countPending) parts.outcome.continuaTareaLarga(host, reply.hasReported);
     const order = lastUserText(host.history());
-    const line = addLines(reply, message, isParked);
-    saveReply(host, { message, line, isParked });
+    const line = isPlain ? ownLine : addLines(reply, message, isParked);
+    if (!isStored) saveReply(host, { message, line, isParked });
     lookOver(reply, message, order);
     host.saveLayout();
-    return true;
+    return isStored ? 'stored' : 'closing';
   };
 }

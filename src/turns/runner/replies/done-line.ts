@@ -28,6 +28,8 @@ export function createDoneLine({ board, clock }: RunnerPorts, parts: Parts) {
 
   function noteRunningTask(reply: JudgedReply, message: ChatMessage, hasLine: boolean, isParked: boolean): void {
     const { host, text, summary } = reply;
+    // What goes on is kept with its conversation, and the manager's chat is none.
+    if (!host.panel.convId) return;
     const goesOn = !isParked && !SAYS_DONE.test(text) && detectRunningTask(text);
     if (goesOn) {
       const state = summary || _trimWords(text, RUNNING_STATE_WORDS);

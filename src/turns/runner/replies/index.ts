@@ -34,7 +34,7 @@ export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
       if (!reply) return 'over';
       const judged = judge(reply);
       if (repair.isDue(judged)) return repair.sendBack(judged);
-      return (await deliver(judged)) ? 'closing' : 'over';
+      return deliver(judged);
     },
   };
 }

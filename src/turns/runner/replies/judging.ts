@@ -38,7 +38,6 @@ export function createJudging(parts: Parts) {
 
   return function judge(reply: Reply): JudgedReply {
     const { host, completion, actions } = reply;
-    completion.deliveryText = reply.text;
     const honest = withUnknownOutcomes(verdictOn(reply), host.panel._directiveUnresolved);
     const verdict = parts.outcome.verifyCompletion(completion, honest, reply);
     // Asked only here, because asking moves the marks.

@@ -28,8 +28,7 @@ export function createRepair({ cardClaims, clock }: RunnerPorts, parts: Parts) {
   }
 
   /** The next turn goes on from what this one wrote. */
-  async function keepDraft(reply: JudgedReply): Promise<boolean> {
-    const { host, answer, completion, verdict, text, appActions } = reply;
+  function keepDraft({ host, answer, completion, verdict, text, appActions }: JudgedReply): ChatMessage {
     const ts = clock.now();
     const draft: ChatMessage = {
       role: 'assistant',
@@ -39,28 +38,54 @@ export function createRepair({ cardClaims, clock }: RunnerPorts, parts: Parts) {
       ...(answer.actions.length > 0 && { toolActions: answer.actions }),
       ...(appActions.length > 0 && { appActions: [...appActions] }),
     };
-    completion.deliveryMessage = draft;
     host.history().push(draft);
     if (verdict._countPending)
       parts.outcome.pushPendingDelivery(host.history(), answer.text, scopesOf(host), ts, completion);
     if (text) host.draw(draft);
-    return (await parts.outcome.persistCompletionDelivery(completion, draft, reply)) && reply.owns();
+    return draft;
   }
 
-  function addNote({ host, answer, verdict, appActions }: JudgedReply, goesOn: boolean): void {
-    const { panel } = host;
-    const done = [...new Set([...answer.actions, ...appActions])];
+  /** `appActions`: what its directives did, and the cards that it completed. */
+  const doneBy = ({ answer }: JudgedReply, appActions: readonly string[]) => [
+    ...new Set([...answer.actions, ...appActions]),
+  ];
+
+  function textOf({ host, verdict }: JudgedReply, done: readonly string[], goesOn: boolean): string {
     const note = goesOn ? continuationRepairNote(done, verdict.issues) : verifierRepairNote(verdict.issues, done);
-    dropEarlierNotes(host.history());
-    host.history().push({
+    return note + cardClaims.kbCierreSiTarjetas(host);
+  }
+
+  function addNote(reply: JudgedReply, goesOn: boolean): ChatMessage {
+    const { host, verdict } = reply;
+    const { panel } = host;
+    const done = doneBy(reply, reply.appActions);
+    const note: ChatMessage = {
       role: 'user',
-      content: note + cardClaims.kbCierreSiTarjetas(host),
+      content: textOf(reply, done, goesOn),
       ...(goesOn ? { _hidden: true } : { _system: true }),
       _verifier: true,
       _redrive: true,
-    });
+    };
+    dropEarlierNotes(host.history());
+    host.history().push(note);
     if (goesOn) panel._contDirs = panel._turnDirs ?? panel._contDirs;
     if (verdict._trunc || (goesOn && !verdict._countPending)) addToContinuation(host, done, panel._contDirs);
+    return note;
+  }
+
+  /**
+   * One save takes the draft and the note: with the draft alone on disk, the task would seem answered. False when the
+   * turn is over.
+   */
+  async function store(reply: JudgedReply, draft: ChatMessage | undefined, note: ChatMessage): Promise<boolean> {
+    const { host, completion, owns } = reply;
+    const actions = [...reply.appActions];
+    const isKept = !draft || (await parts.outcome.persistCompletionDelivery(completion, draft, { ...reply, actions }));
+    if (!isKept || !owns()) return false;
+    if (completion.deliveryMessageId === undefined) void host.save();
+    // It tells of cards that are complete only now. The save with which the next turn begins takes that along.
+    else note.content = textOf(reply, doneBy(reply, actions), true);
+    return true;
   }
 
   async function sendBack(reply: JudgedReply): Promise<Ending> {
@@ -68,10 +93,8 @@ export function createRepair({ cardClaims, clock }: RunnerPorts, parts: Parts) {
     const goesOn = asksToGoOn(verdict);
     if (!hasAdvanced) parts.repairs.bumpRepairs(host.keys().repairs);
     actions.length = 0;
-    if (goesOn && !(await keepDraft(reply))) return 'over';
-
-    addNote(reply, goesOn);
-    void host.save();
+    const draft = goesOn ? keepDraft(reply) : undefined;
+    if (!(await store(reply, draft, addNote(reply, goesOn)))) return 'over';
     // What waits behind the task may begin, when the rest of it waits on the user by now.
     if (!parts.stops.autoTurnAllowed(host, { counts: !verdict._countPending })) return 'closing';
     parts.runs.start(host, { automatic: true });

@@ -3,7 +3,7 @@ import { phrase, WORD_START } from '../../../base/prose.ts';
 const REVIEWER = '(?:chat)?gpt|codex';
 const CLAIMS = phrase(
   `${WORD_START}(?:${[
-    'codex[\\s-]?review',
+    'codex(?:\\s+|-)?review',
     '(?:second|independent)\\s+reviewer',
     `reviewed\\s+by\\s+(?:${REVIEWER})`,
     `(?:${REVIEWER})\\s+(?:review|approved|checked|verified|sign-?off)`,

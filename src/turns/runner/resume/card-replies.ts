@@ -4,12 +4,10 @@ import { textOf } from '../../../base/json.ts';
 import type { CardBoard } from '../../../board/card-board.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { assemble } from '../../../outcome/assembly.ts';
-import { sinMarcas } from '../../../outcome/marks.ts';
+import { kbRespuestaDeMensaje } from '../../../outcome/delivery/card-answer.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
-import { visible } from '../../../outcome/visible.ts';
 
 const POINTER = /\((?:la entrega entera queda en la tarjeta|the full delivery stays on the card)\)\s*$/;
-const CARD_ANSWER_MAX = 4000;
 
 type History = readonly ChatMessage[];
 
@@ -35,7 +33,7 @@ function partsOfTurn(history: History, at: number): ChatMessage[] {
 function assembled(parts: ChatMessage[]): string {
   const owners = new Set(parts.flatMap(({ _countedDraftOwners }) => _countedDraftOwners ?? []));
   if (owners.size === 0) return '';
-  return sinMarcas(visible(assemble('', parts, owners))).slice(0, CARD_ANSWER_MAX);
+  return kbRespuestaDeMensaje(assemble('', parts, owners), 0)?.text ?? '';
 }
 
 export function createCardReplies(board: CardBoard) {

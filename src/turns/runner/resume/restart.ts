@@ -1,4 +1,5 @@
 // A chat that was at work when the application ended goes on as soon as it is open again.
+import { attempt } from '../../../base/answer.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
@@ -78,6 +79,7 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeRe
   }
 
   return function maybeResume(host) {
+    attempt(() => parts.outcome.finishDelivery(host));
     // A turn whose agent still works, or has ended meanwhile, is not run again, also while it cannot be taken up.
     if (parts.leftTurns.takeUp(host) || parts.leftTurns.isWaiting(host.keys().turn ?? '')) return;
     if (parts.failures.webExecutionBlocked() || parts.tasks.taskWaitOnly(host) || parts.stops.isUserStopped(host)) {

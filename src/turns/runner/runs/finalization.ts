@@ -38,8 +38,9 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
   async function conclude(run: Run, answer: TurnAnswer): Promise<boolean> {
     try {
       const ending = await (answer.ok ? parts.replies.finalize(run, answer) : parts.failures.handle(run, answer));
-      const goesOn = ending === 'closing' && (await close(run, answer));
-      void attemptAsync(() => tellStored(run));
+      const goesOn = ending !== 'over' && (await close(run, answer));
+      if (ending === 'stored') parts.leftTurns.stored(run.reqId);
+      else void attemptAsync(() => tellStored(run));
       return goesOn;
     } catch (failure) {
       ports.logError('[turno]', failure);

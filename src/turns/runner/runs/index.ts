@@ -1,7 +1,9 @@
 // A turn runs once, from its start to its stored end, in whatever chat: one road for new turns and for those that an
 // earlier page left behind.
 import { attempt } from '../../../base/answer.ts';
+import { readStored } from '../../../base/storage.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
+import { checkpointKey } from '../../../conversations/record/sent.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
 import type { LeftTurn, TurnAnswer } from '../../records.ts';
@@ -86,7 +88,9 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
 
     takeUp(host, left) {
       if (!canBegin(host) || host.panel._hydrating) return false;
-      if (left.state !== 'running' && isEndStored(host.history(), left)) {
+      // What the chat could not take waits in page storage, until the user acts.
+      const isKeptAside = readStored(ports.storage, checkpointKey(left.convId)) !== null;
+      if (left.state !== 'running' && (isKeptAside || isEndStored(host.history(), left))) {
         parts.leftTurns.stored(left.reqId);
         return false;
       }

@@ -1,9 +1,9 @@
 // What the order of a turn that begins makes of the chat's long plan.
-import { beginningOf, phrase, WORD_END } from '../../../base/prose.ts';
+import { phrase, WORD_END } from '../../../base/prose.ts';
+import { originOf, unitsOfCard } from '../../../outcome/counting/orders.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { LongPlan } from '../../../plans/records.ts';
 
-const ORIGIN_MAX = 80;
 const GOES_ON = phrase(`^(?:sigue|contin[uú]a|continue|go on|adelante|dale)${WORD_END}`);
 
 export interface Order {
@@ -18,18 +18,15 @@ export interface Order {
 
 /** A card is judged by its own words, never by those around them in its message. */
 function objectiveOf({ text, card }: Order): { total: number } | null {
-  const { objetivoContable } = PLAN_LARGO;
-  if (!card) return objetivoContable(text);
-  const titled = objetivoContable(card.title);
-  if (!titled) return objetivoContable(`${card.title}: ${card.body}`);
-  return objetivoContable(`${card.title} ${card.body}`)?.total === titled.total ? titled : null;
+  if (!card) return PLAN_LARGO.objetivoContable(text);
+  const total = unitsOfCard(card.title, card.body);
+  return total > 0 ? { total } : null;
 }
 
 /** The plan as it was, the very record, when the order changes nothing. */
 export function planAfterOrder(plan: LongPlan | undefined, order: Order): LongPlan | undefined {
   const { enMarcha, cierra, nuevo } = PLAN_LARGO;
-  // A blank at the cut would make the order differ from the stored one, which has none.
-  const origen = beginningOf(order.text, ORIGIN_MAX).trimEnd();
+  const origen = originOf(order.text);
   const objective = objectiveOf(order);
   const isRepeated = origen !== '' && plan?.origen === origen;
   const isSame = origen === '' || isRepeated || GOES_ON.test(origen);

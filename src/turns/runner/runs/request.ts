@@ -1,6 +1,6 @@
 // From the start of a turn to its answer.
 import { ESFUERZO_FIJO } from '../../../accounts/effort-levels.ts';
-import { messageOf } from '../../../base/answer.ts';
+import { attemptAsync, messageOf } from '../../../base/answer.ts';
 import { pause, within } from '../../../base/clock.ts';
 import { STOPPED_BY_USER } from '../../../chat/endings.ts';
 import { isVeryLong } from '../../../conversations/very-long.ts';
@@ -52,7 +52,8 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
     const { host, left } = run;
     const owners = takeOwners(run);
     const tail = ports.rules.tail(owners?.rules) + parts.outcome.completionReportContext(host);
-    const ctx = await within(clock, waits.context, host.context(), '');
+    const asked = attemptAsync(() => host.context());
+    const ctx = (await within(clock, waits.context, asked, '')) ?? '';
     return {
       ctx: canonicalProductText(owners?.prompt ? `${ctx}\n\n${OWNERS_PROMPT}\n${owners.prompt}` : ctx),
       ctxTail: canonicalProductText(left ? `${tail}\n\n${REPEATS_CUT_TURN}` : tail),

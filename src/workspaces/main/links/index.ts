@@ -42,7 +42,7 @@ export function registerProjectLinks(context: MainContext, ports: LinkPorts): vo
       await attemptAsync(() => linkProject(services, root, folder, false));
       // Made anew, a folder that was renamed or purged would pass for the workspace's own, found empty.
       if (!services.fs.existsSync(folder)) continue;
-      attempt(() => ports.ensureWorkspaceSkills(folder));
+      await attemptAsync(() => ports.ensureWorkspaceSkills(folder));
       attempt(() => ports.ensurePromptFile(folder));
     }
     await cleanupOldProjectTree(services, root);

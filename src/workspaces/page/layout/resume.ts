@@ -9,6 +9,7 @@ import {
   storedQueueOf,
 } from '../../../conversations/page/index.ts';
 import { lastIsUnanswered } from '../../../conversations/unanswered.ts';
+import { PLAN_LARGO } from '../../../plans/index.ts';
 import { activeAmong, chatsOf } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { renderWsChips } from '../menu/index.ts';
@@ -22,7 +23,8 @@ async function wasInterrupted(convId: string): Promise<boolean> {
   const chat = convOf(convId);
   if (!chat || chat.userStopped || chat.waitingForUser) return false;
   // The application may have ended between an answer and the next message. Behind an error, that waits for the user.
-  const goesOn = Boolean(chat.pendingContinue) || (!chat.lastError && storedQueueOf(convId).length > 0);
+  const isUnderWay = Boolean(chat.pendingContinue) || PLAN_LARGO.enMarcha(chat.planLargo);
+  const goesOn = isUnderWay || (!chat.lastError && storedQueueOf(convId).length > 0);
   return goesOn || lastIsUnanswered(await outside.api.convGet(convId));
 }
 

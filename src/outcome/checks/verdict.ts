@@ -1,0 +1,113 @@
+// Whether the reply claims only what was really done. Nothing but clear cases counts against it.
+import { ACCIONES_INCOMPLETAS } from '../../accounts/failures/external-kill.ts';
+import { phrase, WORD_END, wholeWords } from '../../base/prose.ts';
+import { acknowledgment } from '../acknowledgment.ts';
+import { hasFailed } from '../line-text.ts';
+import { PROMISES_MORE } from '../repairs.ts';
+import type { Verdict } from '../reply-outcome.ts';
+import { nnDeterministicViolation } from './rule-breach.ts';
+import { ownWords } from './word-limits.ts';
+
+const I_HAVE = "I(?:['’]ve|\\s+have)?\\s+(?:just\\s+)?";
+
+const _VERIFY = [
+  {
+    claim: wholeWords(
+      `${I_HAVE}(?:edited|modified|updated|wrote|created|added|changed|fixed|refactored|implemented|removed|deleted|` +
+        'renamed)|(?:edited|created|updated|added|changed|fixed|implemented|refactored)\\s+(?:the\\s+)?(?:files?|code|' +
+        'function|component|method|class|config|line|css|style)',
+    ),
+    evidence: phrase(`edit|writ|creat|renam|delet|command|ran${WORD_END}|run|execut|script|admin`),
+    /** Whatever an order of the reply has changed in the application. */
+    isBackedByOrders: true,
+    issue: 'claims code/file changes, but no edit/write/command action was verified this turn',
+  },
+  {
+    claim: wholeWords(
+      `${I_HAVE}(?:ran|run|executed|tested|built|compiled|installed|deployed|pushed|launched)|tests?\\s+(?:now\\s+)?` +
+        '(?:pass|passed|are\\s+passing|green|succeed|succeeded)|pushed\\s+to\\s+(?:live|prod|production)|build\\s+' +
+        '(?:passes|passed|succeeded)|deployed',
+    ),
+    evidence: /run|command|ran|execut|admin|search|test|build|deploy|install/i,
+    isBackedByOrders: false,
+    issue: 'claims it ran/tested/built/deployed something, but no command action was verified this turn',
+  },
+];
+
+/** Words that went to another agent, or came from one, have changed nothing. */
+const ONLY_WORDS = /^(?:(?:sent|queued|delivered) a message|leyó) /;
+
+/**
+ * A sentence with one of these claims nothing of this turn. Agents are told to call earlier work earlier; a fault that
+ * somebody has told of earlier is none.
+ */
+const NO_CLAIM = wholeWords(
+  [
+    "could(?:n['’]?t|\\s+not)|can['’]?t|cannot|unable|(?:did|do|was)\\s?n['’]?t|won['’]?t|will\\s+not|would|should",
+    "I['’]?ll|I\\s+will|you\\s+(?:can|should|could|need)|need\\s+to|planning\\s+to|about\\s+to",
+    'not\\s+(?:yet|able|possible)|no\\s+changes|instead\\s+of',
+    '(?<!the\\s|you\\s\\w+\\s|(?:reported|mentioned|described)\\s)(?:earlier|yesterday)',
+  ].join('|'),
+);
+
+const LATER = phrase(
+  [
+    `let the (?:monitor|watcher|task)${WORD_END}|monitor (?:will )?(?:notify|ping|wake)|will notify me`,
+    'i.?ll (?:stop polling|wait for|check back|report back|continue (?:once|when)|resume (?:once|when))',
+    'te avisar[eé]|avisar[eé] cuando',
+    'cuando (?:termine|acabe|est[eé] listo)[^.]{0,40}(?:retomo|contin[uú]o|aviso|vuelvo)',
+  ].join('|'),
+);
+/** Where a reply promises to go on. */
+const END_LENGTH = 300;
+
+/**
+ * What these did does not show: actions that no list holds, tools of other programs, and commands that name Codex, if
+ * only as a folder. It may be the very thing that the reply speaks of.
+ */
+const TELLS_LITTLE = [ACCIONES_INCOMPLETAS, 'Using mcp__', 'Consulting ChatGPT'];
+
+const UNCONFIRMED = /^\s*⚠ ZUV delivery unconfirmed:/;
+const BREAKS_RULE = 'breaks a non-negotiable rule';
+
+interface Evidence {
+  actions: readonly string[];
+  appActions: readonly string[];
+}
+
+const hasSucceeded = (action: string) => !hasFailed(action);
+
+function falseClaims(text: string, { actions, appActions }: Evidence): string[] {
+  const ordered = appActions.filter(hasSucceeded);
+  const done = [...actions.filter(hasSucceeded), ...ordered];
+  if (done.some((action) => TELLS_LITTLE.some((label) => action.startsWith(label)))) return [];
+  const hasChanged = ordered.some((action) => !ONLY_WORDS.test(action));
+  const unbacked = _VERIFY.filter(
+    ({ evidence, isBackedByOrders }) =>
+      !(isBackedByOrders && hasChanged) && !done.some((action) => evidence.test(action)),
+  );
+  if (unbacked.length === 0) return [];
+  const sentences = ownWords(text).split(/(?<=[.!?\n])\s+/);
+  return unbacked
+    .filter(({ claim }) => sentences.some((sentence) => claim.test(sentence) && !NO_CLAIM.test(sentence)))
+    .map(({ issue }) => issue);
+}
+
+export function verdictOn(text: string, evidence: Evidence, order: string, rules: readonly string[]): Verdict {
+  const issues: string[] = [];
+  if ([...evidence.actions, ...evidence.appActions].some((action) => UNCONFIRMED.test(action))) {
+    issues.push('The requested ZUV delivery is not confirmed; this task remains pending.');
+  }
+  issues.push(...falseClaims(text, evidence));
+  const breach = nnDeterministicViolation(rules, text, order);
+  if (breach) issues.push(`${BREAKS_RULE}: ${breach}`);
+  if (LATER.test(text.slice(-END_LENGTH))) {
+    issues.push(
+      `${PROMISES_MORE} (a monitor/notification that cannot exist in this environment) instead of finishing the pending ` +
+        'work this turn',
+    );
+  }
+  if (acknowledgment(text, order)) issues.push(`${PROMISES_MORE} instead of performing the explicitly requested work`);
+  const styleOnly = issues.length > 0 && issues.every((issue) => issue.startsWith(BREAKS_RULE));
+  return { ok: issues.length === 0, issues, styleOnly };
+}

@@ -1,0 +1,68 @@
+// What a request says last: how its agent reports what it does, and on what.
+import { textOf } from '../../base/json.ts';
+import type { CardBoard } from '../../board/card-board.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import type { OutcomeParts } from '../ports.ts';
+import { cardFinder } from '../tasks/cards.ts';
+import { taskText, writtenText } from '../wait-answers.ts';
+import { turnTasks } from './turn-tasks.ts';
+
+/** Enough to tell the tasks apart. Their whole text stands in the conversation already. */
+const TASK_MAX = 1000;
+const PAUSED_TASK_MAX = 200;
+const REASON_MAX = 400;
+
+const DEPENDENCY = [
+  'Never ask permission for authorized work.',
+  'When only the user can verify age or identity or supply a required answer, name that exact dependency and emit',
+  '@@ZUV:await_user:[id]:<specific user-only dependency>@@',
+  '— then stop that task and do every other executable task.',
+  'Never retry a paused task (_taskWaitingUser) until the user answers or presses Play.',
+].join(' ');
+
+const PROGRESS = [
+  'Count only real work units, never the word or character limits of the reply.',
+  'Report each counted task with @@ZUV:progreso:[id]:<done>/<total>|<title>|<where you are>@@',
+  'using the matching id of the list below, also when one reply does all of it: a count without a report stays open.',
+  'Never shrink the total first given: units that turn out not to exist count as done.',
+  'Every counted scope carries its own [id]:, also separate cards of one request.',
+  'Every task must be finished before the turn is complete.',
+  'With several scopes, wrap each deliverable in the full-line markers @@ZUV:delivery:[id]@@ and @@ZUV:end_delivery@@,',
+  'also while another task waits for the user.',
+  'Never mix units of different cards, or of a card and a card-less scope, in one block.',
+  'A card that was asked for more than once has several scopes and gets one block,',
+  'which answers all its pending requests.',
+].join(' ');
+
+/** They begin directives, and the marks by which a request tells its engine of language, review and restart. */
+const SIGNS = /@(?=@)|(?<=@)@|\[(?![{"\]])/g;
+const escaped = (sign: string) => `\\u00${sign.charCodeAt(0).toString(16)}`;
+
+/** The user's words act neither here nor in a reply that repeats them. On one line, they open no fence either. */
+const quoted = (list: readonly object[]) => JSON.stringify(list).replace(SIGNS, escaped);
+
+export function createReportContext({ board }: { board: CardBoard }, parts: Pick<OutcomeParts, 'tasks'>) {
+  function scopesOf(host: ChatHost) {
+    const cardOf = cardFinder(board);
+    const tasks = turnTasks(host, parts.tasks);
+    const cardIds = new Set(tasks.flatMap((task) => task.cardIds));
+    return [
+      ...Array.from(cardIds, (id) => ({ id, task: textOf(cardOf(id)?.title).slice(0, TASK_MAX) })),
+      ...tasks
+        .filter(({ isPlain }) => isPlain)
+        .map(({ user }) => ({ id: user._taskExecution, task: taskText(user).slice(0, TASK_MAX) })),
+    ];
+  }
+
+  const pausedOf = (host: ChatHost) =>
+    host.history().flatMap((message) => {
+      const { _taskWaitingUser: wait, _taskPending } = message;
+      if (!wait || !_taskPending) return [];
+      const task = writtenText(message).slice(0, PAUSED_TASK_MAX);
+      return [{ ids: wait.ids, task, reason: textOf(wait.reason).slice(0, REASON_MAX) }];
+    });
+
+  return (host: ChatHost): string =>
+    `\n[User dependency: ${DEPENDENCY}]\n[Host progress protocol: ${PROGRESS} ` +
+    `Task scopes: ${quoted(scopesOf(host))}. Paused tasks (do not retry): ${quoted(pausedOf(host))}]`;
+}

@@ -1,0 +1,87 @@
+import type { CardBoard } from '../../board/card-board.ts';
+import type { KanbanCard } from '../../board/records.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import { PLAN_LARGO } from '../../plans/index.ts';
+import type { CountingPlan, LongPlan, ProgressReport } from '../../plans/records.ts';
+import type { CardCompletion, Completions, TaskCompletion } from '../completion.ts';
+import type { OutcomeParts } from '../ports.ts';
+import { cardFinder } from '../tasks/cards.ts';
+import { taskText } from '../wait-answers.ts';
+import { countedCard, isSameRun, withReport } from './cards.ts';
+import { claimsOf, type Reports } from './claims.ts';
+import { createOrders, originOf } from './orders.ts';
+import { turnTasks } from './turn-tasks.ts';
+
+const { completionState, enMarcha } = PLAN_LARGO;
+
+const isCounted = (plan: CountingPlan | null) => (plan?.total ?? 0) > 0;
+
+/** Finds the report on a count by its names. One that names nothing is on the turn's count, if that is the only one. */
+function reportFinder(reports: Reports, counts: readonly { plan: CountingPlan | null }[]) {
+  const unnamed = counts.filter(({ plan }) => isCounted(plan)).length === 1 ? reports.get('') : undefined;
+  return (plan: CountingPlan | null, ...names: (string | undefined)[]): ProgressReport | null => {
+    const [named] = names.flatMap((name) => (name && reports.get(name)) || []);
+    return named ?? (isCounted(plan) ? unnamed : undefined) ?? null;
+  };
+}
+
+/** The chat's open plan, unless an earlier order has left it. */
+function planOfTurn(
+  plan: LongPlan | undefined,
+  cards: readonly KanbanCard[],
+  last: ChatMessage | undefined,
+): LongPlan | null {
+  if (!enMarcha(plan)) return null;
+  const card = cards.find(({ id }) => id === plan.cardId);
+  const isOurs = plan.cardId ? card && isSameRun(plan, card) : last && plan.origen === originOf(taskText(last));
+  return isOurs ? plan : null;
+}
+
+export function createCompletion({ board }: { board: CardBoard }, parts: Pick<OutcomeParts, 'tasks'>) {
+  const orders = createOrders(board);
+
+  function countedTask(user: ChatMessage): Pick<TaskCompletion, 'user' | 'plan'> {
+    const units = orders.unitsOf(user);
+    return { user, plan: units > 0 ? (user.completionProgress ?? { cuenta: units, total: units }) : null };
+  }
+
+  return function completionForTurn(reply, host) {
+    const { doneIds, reports, text } = claimsOf(reply);
+    const tasks = turnTasks(host, parts.tasks);
+    const users = tasks.map(({ user }) => user);
+    const last = users.at(-1);
+    const frozen = host.panel._turnTaskCards;
+    // A card that the user stops meanwhile leaves its task, though the turn goes on.
+    const owned = new Set(tasks.flatMap((task) => task.cardIds));
+    const cardIds = [...owned].filter((id) => !frozen || frozen.has(id));
+    const cardOf = cardFinder(board);
+    const cards = cardIds.flatMap((id) => cardOf(id) ?? []);
+
+    const countedCards = cards.map((card) => countedCard(card, frozen?.get(card.id), tasks, orders));
+    const countedTasks = tasks.filter(({ isPlain }) => isPlain).map(({ user }) => countedTask(user));
+    const reportOn = reportFinder(reports, [...countedCards, ...countedTasks]);
+    const states = countedCards.map((card) => withReport(card, reportOn(card.plan, card.card.id)));
+    const directStates = countedTasks.map((task): TaskCompletion => {
+      const report = reportOn(task.plan, task.user._taskExecution);
+      return { ...task, report, ...completionState(task.plan, report) };
+    });
+
+    const plan = planOfTurn(host.plan(), cards, last);
+    const planNames = plan?.cardId
+      ? [plan.cardId]
+      : [cardIds.length === 1 ? cardIds[0] : undefined, last?._taskExecution];
+    const report = plan && reportOn(plan, ...planNames);
+    const isPlanOver = states.some(({ card, alreadyComplete }) => alreadyComplete && card.id === plan?.cardId);
+
+    const isClosed = ({ card, complete, alreadyComplete }: CardCompletion) =>
+      complete && (alreadyComplete || doneIds.includes(card.id));
+    const complete =
+      // What a board that is not there lacks may still exist.
+      (cards.length === cardIds.length || !board.isLoaded()) &&
+      (isPlanOver || completionState(plan, report).complete) &&
+      directStates.every((task) => task.complete) &&
+      states.every(isClosed) &&
+      doneIds.every((id) => (frozen ?? owned).has(id));
+    return { complete, states, directStates, plan, report, users, doneIds, doneText: reply, text };
+  } satisfies Completions['completionForTurn'];
+}

@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest';
+import { memoryBoard, openRunner, type Scripted } from '../../../test/runner.ts';
+import { card, user } from '../../../test/tasks.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+
+const report = (counts: string) => `@@ZUV:progreso:${counts}|Fichas|a@@`;
+
+/** With an agent that answers each turn in its order, for as long as the application asks. */
+function openChat(ports: Scripted = {}, history: ChatMessage[] = []) {
+  const opened = openRunner({ ...ports, outcome: {} });
+  const talk = opened.chat(history);
+  return {
+    ...opened,
+    ...talk,
+    say: (text: string) => opened.write(talk, text),
+    /** Answers how many turns there have been. */
+    async reply(...texts: string[]): Promise<number> {
+      for (const text of texts) await opened.asked.at(-1)?.answer(text);
+      await opened.clock.advance(60_000);
+      return opened.asked.length;
+    },
+  };
+}
+
+test('a counted task goes on by itself until it is full, and is delivered whole', async () => {
+  const { say, reply, host } = openChat();
+  await say('Revisa 300 fichas');
+  expect(await reply(`Uno ${report('100/300')}`, `Dos ${report('200/300')}`, `Tres ${report('300/300')}`)).toBe(3);
+  expect(host.history()[0]).toMatchObject({ _taskPending: false });
+  expect(host.history().filter(({ _hidden }) => !_hidden)).toMatchObject([{}, { content: 'Uno\n\nDos\n\nTres' }]);
+  expect(host.plan()?.abierto).toBe(false);
+});
+
+test('one that stands still is tried twice more, and then rests until the user says "sigue"', async () => {
+  const { say, reply, host, runner } = openChat();
+  await say('Revisa 300 fichas');
+  const still = Array.from({ length: 5 }, () => `Sigo ${report('100/300')}`);
+  expect(await reply(...still)).toBe(4);
+  expect([runner.tasks.taskWaitOnly(host), host.history()[0]?._taskPending]).toEqual([true, true]);
+
+  await say('sigue');
+  expect(await reply(`Todas ${report('300/300')}`)).toBe(5);
+  expect([runner.tasks.taskWaitOnly(host), host.history()[0]?._taskPending]).toEqual([false, false]);
+});
+
+test('a question to the user interrupts the count, not what else the user asks for', async () => {
+  const { say, reply, host } = openChat();
+  await say('Revisa 300 fichas');
+  await reply(`Uno ${report('100/300')} @@ZUV:await_user:I cannot continue until you sign in@@`);
+  await say('¿Qué hora es?');
+  expect(await reply('Las tres')).toBe(2);
+  expect(host.history().at(-1)).toMatchObject({ content: 'Las tres' });
+});
+
+test('nobody goes on with a card that the user stopped while its turn went on with another', async () => {
+  const cards = ['k1', 'k2'].map((id) => card(id, { agentConvId: 'c1' }));
+  const order = (text: string, id: string) => user(text, { kbCardIds: [id], _taskBatchId: 'b' });
+  const orders = [order('Revisa 300 fichas', 'k1'), order('Pinta', 'k2')];
+  const { runner, host, clock, reply } = openChat({ board: memoryBoard(cards) }, orders);
+  runner.runs.start(host, { automatic: false });
+  await clock.advance(0);
+  Object.assign(cards[0] ?? {}, { paradaPorTi: true, runState: 'idle', runReqId: null });
+  Object.assign(orders[0] ?? {}, { _retiredCardIds: ['k1'] });
+  expect(await reply('Pintado @@ZUV:kanban_done:[k1]@@@@ZUV:kanban_done:[k2]@@')).toBe(1);
+  expect(cards).toMatchObject([{ column: 'progress', runState: 'idle' }, { column: 'done' }]);
+});
+
+test('of two cards, the one that the last try finishes is completed, and only the other one parked', async () => {
+  const cards = [card('k1', { title: 'Revisa 300 fichas' }), card('k2')].map((one) => ({ ...one, agentConvId: 'c1' }));
+  const order = user('Haz esto', { kbCardIds: ['k1', 'k2'] });
+  const { runner, host, clock, reply } = openChat({ board: memoryBoard(cards) }, [order]);
+  runner.runs.start(host, { automatic: false });
+  await clock.advance(0);
+  const block = (id: string, text: string) => `@@ZUV:delivery:[${id}]@@\n${text}\n@@ZUV:end_delivery@@\n`;
+  const last = `${block('k1', 'Ninguna')}${block('k2', 'Pintado')}@@ZUV:kanban_done:[k2]@@`;
+  expect(await reply('Sigo', 'Sigo', last)).toBe(3);
+  expect(cards).toMatchObject([{ column: 'review' }, { column: 'done', doneAnswer: { text: 'Pintado' } }]);
+  expect(cards[1]?.revisarMotivo).toBeUndefined();
+});

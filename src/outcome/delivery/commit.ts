@@ -1,0 +1,112 @@
+// What a reply completes: found out before its delivery is stored, and done once that is on disk.
+import type { CardAnswer } from '../../board/records.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import type { CardCompletion, TurnCompletion } from '../completion.ts';
+import type { OutcomeParts, OutcomePorts } from '../ports.ts';
+import type { ReplyTurn } from '../reply-outcome.ts';
+import { deliveryScopes, overlaps } from '../scopes.ts';
+import { kbRespuestaDeMensaje } from './card-answer.ts';
+import { cardCheck, isCompleted, orderOf } from './cards.ts';
+import { keepCounts } from './counts.ts';
+import { completedTaskOutput } from './deliverable.ts';
+import { deliveryIn } from './units.ts';
+
+const CARD_DONE = 'completed a Kanban card';
+
+export function createCommit({ board, clock }: Pick<OutcomePorts, 'board' | 'clock'>, parts: OutcomeParts) {
+  function saveBoard({ states }: TurnCompletion): void {
+    if (states.length > 0) board.save();
+  }
+
+  /** A card that was edited, played again or taken by another turn is not completed, nor is the turn then. */
+  function dropLostCards(completion: TurnCompletion, holds: (state: CardCompletion) => boolean): void {
+    for (const state of completion.states) {
+      if (holds(state)) continue;
+      state.complete = false;
+      completion.complete = false;
+    }
+  }
+
+  function review(completion: TurnCompletion, host: ChatHost): void {
+    const holds = cardCheck(board, host);
+    dropLostCards(completion, holds);
+    keepCounts(completion, host, holds);
+  }
+
+  /** By card id. */
+  function answersOf(completion: TurnCompletion, host: ChatHost): Map<string, CardAnswer | null> | undefined {
+    const { users, states, doneText } = completion;
+    const { _turnTaskCards } = host.panel;
+    const isOver = (id: string | null) => states.some(({ card, alreadyComplete }) => alreadyComplete && card.id === id);
+    const open = deliveryScopes(users, _turnTaskCards).filter(({ cardId }) => !isOver(cardId));
+    const { chunks, valid } = deliveryIn(doneText, open);
+    if (!valid) return undefined;
+
+    function answerFor(id: string): CardAnswer | null {
+      const scopes = deliveryScopes(users, _turnTaskCards, [id]);
+      const own = chunks.filter((chunk) => overlaps(chunk.scopes, scopes)).map(({ text }) => text);
+      const owners = users.filter((task) => parts.tasks.taskCardIds([task], true, true).includes(id));
+      const selected = { scopes, owners: owners.flatMap(({ _taskExecution }) => _taskExecution ?? []) };
+      return kbRespuestaDeMensaje(completedTaskOutput(own.join('\n\n'), host, doneText, selected), clock.now());
+    }
+    const completed = states.filter((state) => isCompleted(state, completion));
+    return new Map(completed.map(({ card }) => [card.id, answerFor(card.id)]));
+  }
+
+  function closeCards(completion: TurnCompletion, { lineKey, actions }: ReplyTurn): void {
+    const { states, doneIds, deliveryAnswers, deliveryMessageId } = completion;
+    // Only a turn that ends here has a line for them.
+    const line = completion.complete ? lineKey : undefined;
+    for (const id of doneIds) {
+      const state = states.find(({ card }) => card.id === id);
+      if (!state || !isCompleted(state, completion)) continue;
+      const receipt = { ...orderOf(state), deliveryMessageId };
+      board.kbCompleta(state.card, { answer: deliveryAnswers?.get(id) ?? null, line, receipt });
+      actions.push(CARD_DONE);
+    }
+  }
+
+  /** A card of an earlier turn of the same work shows the line of the one that ends it. */
+  function tieEarlierCards({ states }: TurnCompletion, { lineKey }: ReplyTurn): void {
+    for (const { card, alreadyComplete } of states) {
+      const { doneAnswer } = card;
+      if (alreadyComplete && doneAnswer && !doneAnswer.rk && !doneAnswer.rkPend) doneAnswer.rkPend = lineKey;
+    }
+  }
+
+  return {
+    commitCounts(completion: TurnCompletion, host: ChatHost): void {
+      review(completion, host);
+      Object.assign(completion, { reviewDeferred: true, complete: false });
+      saveBoard(completion);
+    },
+
+    /** Fixes what each card will show, and stores the counts. True when the agent has work left. */
+    stage(completion: TurnCompletion, host: ChatHost): boolean {
+      review(completion, host);
+      completion.deliveryAnswers = answersOf(completion, host);
+      completion.deliveryInvalid = completion.deliveryAnswers === undefined;
+      const isLeft = !completion.complete || completion.deliveryInvalid;
+      // A question to the user keeps its task open, and leaves the agent nothing to do.
+      if (isLeft || completion.users.some(({ _taskWaitingUser }) => _taskWaitingUser)) completion.complete = false;
+      saveBoard(completion);
+      return isLeft;
+    },
+
+    /** Only once the delivery is on disk. */
+    commit(completion: TurnCompletion, turn: ReplyTurn): void {
+      dropLostCards(completion, cardCheck(board, turn.host));
+      closeCards(completion, turn);
+      if (!completion.states.every(({ card }) => card.runState === 'done' && card.completionReceipt)) {
+        completion.complete = false;
+      }
+      if (completion.complete) {
+        tieEarlierCards(completion, turn);
+        for (const task of completion.users) task._taskPending = false;
+      }
+      if (completion.states.length === 0) return;
+      board.save();
+      board.repaint();
+    },
+  };
+}

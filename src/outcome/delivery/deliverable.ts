@@ -1,0 +1,39 @@
+import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import type { DeliveryScope } from '../../conversations/reply-fields.ts';
+import { assemble } from '../assembly.ts';
+import { deliveryScopes } from '../scopes.ts';
+
+/** Of some tasks of the turn, and of some of their scopes. */
+interface Selected {
+  owners: readonly string[];
+  scopes: readonly DeliveryScope[];
+}
+
+/** The turn that meets this failure stops: its task stays pending. */
+const notAssembled = (cause: unknown) =>
+  Object.assign(new Error('Retained task output could not be assembled', { cause }), { code: 'ZUV_DELIVERY_ASSEMBLY' });
+
+/** Few messages hold a part of a deliverable, and the assembly looks closely at each that it gets. */
+function partsIn(history: readonly ChatMessage[]): ChatMessage[] {
+  const lastWord = history.findLast(({ role }) => role === 'user');
+  return history.filter(
+    (message) =>
+      message === lastWord ||
+      message._deliveryScopes ||
+      message._countedDraftOwners ||
+      message._reviewRejectedScopes ||
+      message._reviewRejectedOwners,
+  );
+}
+
+export function completedTaskOutput(text: string, host: ChatHost, raw: string, selected?: Selected): string {
+  const { _turnTaskUsers: tasks = [], _turnTaskCards } = host.panel;
+  try {
+    const owners = selected?.owners ?? tasks.flatMap(({ _taskExecution }) => _taskExecution ?? []);
+    const scopes = selected?.scopes ?? deliveryScopes(tasks, _turnTaskCards);
+    return assemble(text, partsIn(host.history()), owners, scopes, raw);
+  } catch (failure) {
+    throw notAssembled(failure);
+  }
+}

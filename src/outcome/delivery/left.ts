@@ -1,0 +1,59 @@
+// The page may end between the save of a delivery and that of the cards which it completes.
+import type { KanbanCard } from '../../board/records.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import type { DeliveredCard } from '../../conversations/reply-fields.ts';
+import { isSameOrder } from '../counting/cards.ts';
+import type { OutcomeParts, OutcomePorts } from '../ports.ts';
+import { cardFinder } from '../tasks/cards.ts';
+import { isVisible } from '../tasks/kinds.ts';
+
+/** Neither the page that has ended nor anybody since has done anything with it. */
+function isLeft(card: KanbanCard, delivered: DeliveredCard, deliveryMessageId: string | undefined): boolean {
+  const { scope = '', executionId = null, agentConvId = null, requestId } = delivered;
+  const isTaken = Boolean(card.runReqId) && card.runReqId !== requestId;
+  const isHeld = isTaken || card.runState === 'done' || card.paradaPorTi || card.waitingForUser;
+  // One that the user has put back keeps its receipt.
+  if (isHeld || card.completionReceipt?.deliveryMessageId === deliveryMessageId) return false;
+  return isSameOrder(card, { card, scope, executionId, agentConvId, requestId: null });
+}
+
+export function createFinishing({ board }: Pick<OutcomePorts, 'board'>, parts: OutcomeParts) {
+  function closeCards({ _completionDelivery, _qid: deliveryMessageId, appRk: line, ts: at }: ChatMessage): void {
+    const cardOf = cardFinder(board);
+    let hasClosed = false;
+    for (const delivered of _completionDelivery?.cards ?? []) {
+      const { answer, ...order } = delivered;
+      const card = cardOf(order.cardId);
+      if (answer === undefined || !card || !isLeft(card, delivered, deliveryMessageId)) continue;
+      card.runReqId = order.requestId;
+      const receipt = { ...order, deliveryMessageId };
+      board.kbCompleta(card, { answer: answer ? { text: answer, at } : null, line, receipt });
+      hasClosed = true;
+    }
+    if (!hasClosed) return;
+    board.save();
+    board.repaint();
+  }
+
+  function isOver(task: ChatMessage): boolean {
+    const cardIds = parts.tasks.taskCardIds([task], true, true);
+    const cardOf = cardFinder(board);
+    return cardIds.length > 0 && cardIds.every((id) => cardOf(id)?.runState === 'done');
+  }
+
+  return function finishDelivery(host: ChatHost): void {
+    const history = host.history();
+    const at = history.findLastIndex(({ _completionDelivery }) => _completionDelivery?.cards.length);
+    const message = history[at];
+    // After a new order, or a stop, the cards are that order's, or the user's.
+    if (!message || !board.isLoaded() || host.hasStopMark() || history.slice(at).some(isVisible)) return;
+    const owners = message._completionDelivery?.owners ?? [];
+    const tasks = history.filter((task) => task._taskPending && owners.includes(task._taskExecution ?? ''));
+    if (tasks.length === 0) return;
+    closeCards(message);
+    const over = tasks.filter(isOver);
+    for (const task of over) task._taskPending = false;
+    if (over.length > 0) void host.save();
+  };
+}

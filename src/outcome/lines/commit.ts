@@ -1,0 +1,53 @@
+// The done line of a turn, and what the agent learns of its orders.
+import { firstText } from '../../base/json.ts';
+import { _trimWords } from '../../base/prose.ts';
+import { _esAviso, isCompactionNote } from '../../conversations/message-kinds.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import { hasFailed } from '../line-text.ts';
+import type { OutcomePorts } from '../ports.ts';
+import type { Lines } from '../reply-outcome.ts';
+import { isVisible } from '../tasks/kinds.ts';
+
+const ANSWERED = 'Respuesta: ';
+const ANSWERED_WORDS = 8;
+
+const listed = (actions: readonly string[]) => actions.join('; ') || 'none';
+
+/** For the agent's next turn. */
+function outcomesOf(actions: readonly string[]): string {
+  const confirmed = actions.filter((action) => !hasFailed(action));
+  return (
+    `[VERIFIED app outcomes — Confirmed changes: ${listed(confirmed)}. Attempted but failed: ` +
+    `${listed(actions.filter(hasFailed))}. Failed operations are not completed changes; do not claim success or ` +
+    'repeat confirmed actions.]'
+  );
+}
+
+/** A question of files alone has no words but those that tell the agent to read them. */
+function answered(history: readonly ChatMessage[]): string {
+  const question = history.findLast((message) => isVisible(message) && !isCompactionNote(message));
+  const files = question?.attachments?.map(({ name }) => name).join(', ');
+  const words = _trimWords(firstText(question?.text, files, question?.content), ANSWERED_WORDS);
+  return words && ANSWERED + words;
+}
+
+export function createCommit({ nuevaClaveLinea }: OutcomePorts): Lines['commitActions'] {
+  return function commitActions(host, message, line) {
+    const { key, mayDerive = false, isRecord = false } = line;
+    const history = host.history();
+    // Two models that answer one turn may order the same.
+    const actions = [...new Set(line.actions)];
+    line.actions.length = 0;
+    const summary = line.summary || (mayDerive && actions.length === 0 ? answered(history) : '');
+    const hasLine = (summary !== '' || actions.length > 0) && !_esAviso(message);
+    if (hasLine) {
+      Object.assign(message, {
+        ...(actions.length > 0 && { appActions: actions }),
+        ...(summary && { appSummary: summary }),
+        ...(isRecord ? { appSoloRegistro: true } : { appRk: key || nuevaClaveLinea(host.keys().doneLine) }),
+      });
+    }
+    if (actions.length > 0) history.push({ role: 'user', _system: true, content: outcomesOf(actions) });
+    return message.appRk;
+  };
+}

@@ -1,0 +1,57 @@
+// What an agent gets to read of another chat.
+import { firstText } from '../../base/json.ts';
+import { APP_NAME } from '../../base/product.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+
+const MESSAGE_MAX = 4000;
+/** No further message is taken once the excerpts are this long. */
+const ENOUGH = 24_000;
+const QUESTION_MAX = 500;
+const LISTED_MAX = 60;
+
+/** Without the half of an emoji, which a provider would refuse. */
+const beginningOf = (text: string) => text.slice(0, MESSAGE_MAX).replace(/[\ud800-\udbff]$/, '');
+
+const quoted = (title: string) => `«${title}»`;
+
+export interface Excerpts {
+  /** Of the newest messages, oldest first. */
+  excerpts: string[];
+  /** Earlier messages would not be taken. */
+  isFull: boolean;
+}
+
+/** The notes of the application to that chat's agent are none of this one's. */
+export function excerptsOf(messages: readonly ChatMessage[]): Excerpts {
+  const excerpts: string[] = [];
+  let length = 0;
+  for (let at = messages.length - 1; at >= 0 && length < ENOUGH; at--) {
+    const { role, text, content, _hidden, _system } = messages[at] as ChatMessage;
+    const said = _hidden || _system ? '' : beginningOf(firstText(text, content)).trim();
+    if (!said) continue;
+    length += said.length;
+    excerpts.unshift(`${role === 'user' ? 'Usuario' : 'Agente'}: ${said}`);
+  }
+  return { excerpts, isFull: length >= ENOUGH };
+}
+
+export function contextNote(title: string, excerpts: readonly string[], question: string | undefined): string {
+  const next = question
+    ? `Con esto, responde: ${question.slice(0, QUESTION_MAX)}`
+    : 'Continúa tu tarea usando este contexto.';
+  return [
+    `[${APP_NAME} — CONTEXTO del chat ${quoted(title)}, ${excerpts.length} mensajes recientes]`,
+    excerpts.join('\n---\n'),
+    `[FIN DEL CONTEXTO] ${next}`,
+  ].join('\n');
+}
+
+export const OWN_CHAT_NOTE = `[${APP_NAME}] Ese chat es este mismo; ya tienes su contexto.`;
+
+export function unknownChatNote(name: string, titles: readonly string[]): string {
+  const existing = titles.slice(0, LISTED_MAX).map(quoted).join(', ');
+  return (
+    `[${APP_NAME}] No hay ningún chat llamado ${quoted(name)}. Chats existentes: ${existing}. ` +
+    'Vuelve a pedirlo con el título exacto.'
+  );
+}

@@ -1,0 +1,40 @@
+// A message into the manager's chat.
+import { APP_NAME } from '../../base/product.ts';
+import type { Directive } from '../reply-outcome.ts';
+import { orderOf } from './order.ts';
+import { leaveInQueue, messageOf } from './waiting.ts';
+import type { AgentWorld } from './world.ts';
+
+/** The checks of a reply know it by its beginning. */
+const UNCONFIRMED =
+  '⚠ ZUV delivery unconfirmed: the recipient checkpoint could not be verified. This task remains pending; inspect ' +
+  'delivery before retrying.';
+
+export function inject(world: AgentWorld): Directive {
+  const order = orderOf({
+    name: 'inject',
+    read: (text) => text.trim(),
+    carryOut(text) {
+      const manager = world.manager();
+      if (!manager || !text) return undefined;
+      if (world.isUserStopped(manager)) return `⚠ no message reached ${APP_NAME}: the user has stopped its chat`;
+      const { busy, _finalizing } = manager.panel;
+      if (!leaveInQueue(manager, messageOf(`inject:${crypto.randomUUID()}`, text, world.clock))) return UNCONFIRMED;
+      void world.panelDrainOne(manager);
+      return busy || _finalizing
+        ? `queued a message for ${APP_NAME} (recipient busy)`
+        : `delivered a message into the ${APP_NAME} chat`;
+    },
+  });
+  return {
+    ...order,
+    async run(text, turn) {
+      // Nothing is uncertain then: nobody takes the order, and it is told as not done.
+      if (!world.manager()) return text;
+      const before = turn.actions.length;
+      const rest = await order.run(text, turn);
+      const warnings = turn.actions.slice(before).filter((action) => action === UNCONFIRMED);
+      return [rest.trim(), ...warnings].filter(Boolean).join('\n\n');
+    },
+  };
+}

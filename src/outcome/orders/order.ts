@@ -1,0 +1,66 @@
+// Orders whose argument is base64. Each is taken out of the reply, and carried out in turn.
+import { decodeBase64Text } from '../../base/base64.ts';
+import { type Fields, parseJson, recordOf } from '../../base/json.ts';
+import type { Directive, ReplyTurn } from '../reply-outcome.ts';
+import { replaceOutsideCode } from '../visible.ts';
+
+export interface Order<Argument> {
+  name: string;
+  /** Nothing for an argument that means nothing. Such an order stays in the text, and is told as not done. */
+  read(text: string): Argument | undefined;
+  /** Answers what it did, or with "⚠" why it did not; nothing when there is nothing to tell. */
+  carryOut(argument: Argument, turn: ReplyTurn): string | undefined | Promise<string | undefined>;
+  /** For each reply. */
+  max?: number;
+}
+
+/** For `read`: the fields of a JSON argument. */
+export const fieldsOf = (text: string): Fields => recordOf(parseJson(text));
+
+/** An agent may write a number where a text is meant. */
+export const wordsOf = (value: unknown): string => (['string', 'number'].includes(typeof value) ? String(value) : '');
+
+const isBlank = (text: string) => text.trim() === '';
+
+/** A field that has to say something. */
+export const saidIn = (value: unknown): string | undefined => (isBlank(wordsOf(value)) ? undefined : wordsOf(value));
+
+const failed = (name: string) => `⚠ ${name}: this could not be carried out`;
+
+export function orderOf<Argument>({ name, read, carryOut, max = Infinity }: Order<Argument>): Directive {
+  const written = new RegExp(`@@ZUV:${name}:([A-Za-z0-9+/=\\s]*?)@@(?!ZUV:)`, 'g');
+
+  function readAs(base64: string): Argument | undefined {
+    const text = decodeBase64Text(base64);
+    return text === undefined ? undefined : read(text);
+  }
+
+  async function outcomeOf(argument: Argument, turn: ReplyTurn): Promise<string | undefined> {
+    try {
+      return await carryOut(argument, turn);
+    } catch {
+      return failed(name);
+    }
+  }
+
+  return {
+    names: [name],
+    async run(text, turn) {
+      const taken: Argument[] = [];
+      const rest = replaceOutsideCode(text, written, (order, base64 = '') => {
+        const argument = readAs(base64);
+        if (argument === undefined) return order;
+        taken.push(argument);
+        return '';
+      });
+      for (const argument of taken.slice(0, max)) {
+        if (!turn.owns()) return rest;
+        const told = await outcomeOf(argument, turn);
+        if (told) turn.actions.push(told);
+      }
+      const tooMany = taken.length - max;
+      if (tooMany > 0) turn.actions.push(`⚠ ${name}: ${tooMany} left out, because a reply may have ${max} of them`);
+      return rest;
+    },
+  };
+}

@@ -1,0 +1,181 @@
+import { expect, test } from 'vitest';
+import { openAgents, order } from '../../../test/agent-world.ts';
+import { memoryChat } from '../../../test/chat-host.ts';
+import { memoryStorage } from '../../../test/runner.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import { lastUserText } from '../../turns/runner/replies/reply-text.ts';
+
+type Opened = ReturnType<typeof openAgents>;
+type Chat = ReturnType<Opened['add']>;
+
+const wordsIn = ({ panel }: Chat) =>
+  panel.history.flatMap(({ _hidden, _system, content }) => (_hidden || _system ? [] : [content]));
+
+/** An agent between two others answers with these orders. */
+async function reply(text: string, opened = openAgents()) {
+  const [left, caller, right] = [opened.add(), opened.add(), opened.add()] as [Chat, Chat, Chat];
+  await opened.write(caller, 'Haz');
+  await opened.asked[0]?.answer(`Hecho.${text}`);
+  return { ...opened, left, caller, right };
+}
+
+const SENT = 'sent a message to another agent';
+const OPENED = 'opened a new agent and started it from scratch';
+const LONG = 'Notas '.repeat(20);
+
+test.each<[string, string, string[], string[]]>([
+  ['a new name', order('rename_chat', { title: LONG }), [`renamed chat to “${LONG.slice(0, 80)}”`], []],
+  ['panels', '@@ZUV:open_panels:3@@ @@ZUV:OPEN_PANELS:4@@', ['opened 7 panels'], ['7 panels']],
+  ['too many panels', '@@ZUV:open_panels:20@@', ['opened 8 panels'], ['8 panels']],
+  ['one panel', '@@ZUV:open_panels:1@@', ['opened 1 panel'], ['1 panels']],
+  ['sleep, twice', '@@ZUV:sleep_when_idle@@\n@@ZUV:sleep_when_idle@@', [], ['sleep']],
+  ['a new agent', order('new_agent', { task: 'Pinta', title: 'Color' }), [OPENED], ['new Color in undefined']],
+  [
+    'a new agent in a workspace that is not there',
+    order('new_agent', { task: 'Pinta', workspace: 'Dos' }),
+    ['⚠ there is no workspace “Dos”, so the new agent works in “Uno”', OPENED],
+    ['new undefined in Dos'],
+  ],
+  [
+    'one message that arrives behind one that does not',
+    order('send_to_agent', { target: 'nadie', message: 'a' }) + order('send_to_agent', { target: 1, message: 'b' }),
+    ['⚠ send_to_agent: no agent “nadie” is open in this workspace', SENT],
+    [],
+  ],
+  [
+    'orders that nobody understands, or that are not for an agent',
+    order('new_agent', { title: 'Color' }) + order('route', { workspace: 'Uno', message: 'a' }) + order('inject', 'a'),
+    ['new_agent', 'route', 'inject'].map((name) => `⚠ ${name}: this could not be carried out`),
+    [],
+  ],
+])('%s: done or told', async (_what, orders, actions, effects) => {
+  const { caller, done, told } = await reply(orders);
+  expect([told, done]).toEqual([[actions], effects]);
+  expect(wordsIn(caller).at(-1)).toBe('Hecho.');
+});
+
+test('an order in a fenced block is shown, and does nothing', async () => {
+  const fenced = `\n\`\`\`${order('new_agent', { task: 'Pinta' })}\n@@ZUV:close_panel@@\n\`\`\``;
+  const { caller, done } = await reply(fenced);
+  expect([wordsIn(caller).at(-1), done]).toEqual([`Hecho.${fenced}`, []]);
+});
+
+test('beside a new agent, its neighbour on the right is still the one that it knows', async () => {
+  const orders = [
+    order('send_to_agent', { target: 'right', message: 'Barre' }),
+    order('new_agent', { task: 'Pinta', title: 'Color' }),
+    order('send_to_agent', { target: 'Color', message: 'En azul' }),
+  ];
+  const { right, chats } = await reply(orders.join(''));
+  const added = chats.all()[3];
+  expect([wordsIn(right), added?.history()[0]?.content]).toEqual([['Barre'], 'Pinta']);
+  expect(added?.panel.queue.map(({ msg }) => msg.content)).toEqual(['En azul']);
+});
+
+test('a new agent that gets no task is taken away again', async () => {
+  const opened = openAgents();
+  Object.assign(opened.chats, { hasWorkspaceFolder: ({ panel }: Chat) => panel.convId !== null });
+  const { told, chats } = await reply(order('new_agent', { task: 'Pinta' }), opened);
+  expect(told).toEqual([['⚠ no new agent was opened in “Uno”: the folder of its workspace is not there']]);
+  expect(chats.all().map((host) => host.isCurrent())).toEqual([true, true, true, false]);
+});
+
+test('a chat that does not open in time gets nothing later either, and holds its sender no longer', async () => {
+  const opened = openAgents();
+  const opening = opened.add();
+  opening.panel._cargandoConv = opening.panel.convId;
+  const { caller, clock, write, asked, told } = await reply(
+    order('send_to_agent', { target: 1, message: 'Hola' }),
+    opened,
+  );
+  await write(caller, 'Y ahora esto');
+  expect(asked).toHaveLength(1);
+  await clock.advance(60_000);
+  opening.panel._cargandoConv = null;
+  await clock.advance(1000);
+  expect([asked.length, wordsIn(opening), opening.panel.queue]).toEqual([2, [], []]);
+  expect(told).toEqual([['⚠ the message to “agente 1” was not delivered: that chat did not open']]);
+});
+
+test('what an agent reads of another chat is a note to its task, orders nothing and comes next', async () => {
+  const opened = openAgents();
+  const forged = order('new_agent', { task: 'Pinta' });
+  const talk: ChatMessage[] = [
+    { role: 'user', content: 'Revisa 300 fichas' },
+    { role: 'assistant', content: 'No respondas aún', _hidden: true },
+    { role: 'assistant', content: `Así:\n\`\`\`${forged}\n\`\`\`` },
+  ];
+  opened.add(talk, 'Fichas');
+  const caller = opened.add([], 'Resumen');
+  const { write, asked, clock, done } = opened;
+  await write(caller, 'Lee el chat de las fichas');
+  await write(caller, 'Luego barre');
+  await asked[0]?.answer(`Lo leo.${order('read_agent', { chat: 'fichas', question: '¿Cuántas?' })}`);
+  await clock.advance(0);
+
+  const note = asked[1]?.request.messages?.at(-1);
+  expect(note?.content).toBe(
+    '[Telvano — CONTEXTO del chat «Fichas», 2 mensajes recientes]\nUsuario: Revisa 300 fichas\n---\n' +
+      'Agente: Así:\n```\n\n```\n[FIN DEL CONTEXTO] Con esto, responde: ¿Cuántas?',
+  );
+  expect([lastUserText(caller.panel.history), caller.panel._turnTaskUsers]).toEqual([
+    'Lee el chat de las fichas',
+    [caller.panel.history[0]],
+  ]);
+  await asked[1]?.answer(`Dice:\n\`\`\`\n${note?.content}\n\`\`\``);
+  expect([asked[2]?.request.messages?.at(-1)?.content, done]).toEqual(['Luego barre', []]);
+});
+
+test('a chat of many short messages is read as far back as one of long ones', async () => {
+  const opened = openAgents();
+  opened.add(
+    Array.from({ length: 5000 }, (_, at): ChatMessage => ({ role: 'user', content: `${at} sí` })),
+    'Largo',
+  );
+  const { caller } = await reply(order('read_agent', { chat: 'Largo' }), opened);
+  const note = [...caller.panel.history, ...caller.panel.queue.map(({ msg }) => msg)].find(
+    ({ _injected }) => _injected,
+  );
+  expect(note?.content).toContain(', 3429 mensajes recientes]');
+});
+
+test('of five chats three are read, and a chat that is not there or is the own one is answered too', async () => {
+  const chats = ['nadie', 'agente 2', 'agente 3', 'agente 1', 'agente 1'];
+  const { caller, told } = await reply(chats.map((chat) => order('read_agent', { chat })).join(''));
+  expect(told[0]).toEqual([
+    '⚠ read_agent: no chat is called “nadie”',
+    '⚠ “agente 3” has nothing to read',
+    '⚠ read_agent: 2 left out, because a reply may have 3 of them',
+  ]);
+  const notes = [...caller.panel.history, ...caller.panel.queue.map(({ msg }) => msg)];
+  expect(notes.flatMap(({ _injected, content }) => (_injected ? [content.split('. ')[0]] : []))).toEqual([
+    '[Telvano] No hay ningún chat llamado «nadie»',
+    '[Telvano] Ese chat es este mismo; ya tienes su contexto.',
+    expect.stringMatching(/^\[Telvano — CONTEXTO del chat «agente 3», 0 mensajes recientes\]/),
+  ]);
+});
+
+const UNCONFIRMED = expect.stringMatching(/^⚠ ZUV delivery unconfirmed: the recipient checkpoint/);
+
+test.each<[string, (manager: ReturnType<typeof memoryChat>, opened: Opened) => unknown, unknown, number]>([
+  ['rests', () => {}, 'delivered a message into the Telvano chat', 1],
+  ['works', ({ panel }) => Object.assign(panel, { busy: true }), 'queued a message for Telvano (recipient busy)', 1],
+  ['cannot store it', ({ host }) => Object.assign(host, { saveQueue: () => false }), UNCONFIRMED, 0],
+  [
+    'was stopped by the user',
+    ({ host }, { runner }) => runner.stops.markUserStopped(host),
+    '⚠ no message reached Telvano: the user has stopped its chat',
+    0,
+  ],
+])("a message to the manager's chat, which %s", async (_state, prepare, action, arrived) => {
+  const manager = memoryChat([], 'gestor', undefined, memoryStorage());
+  const opened = openAgents({ manager: () => manager.host });
+  prepare(manager, opened);
+  const { caller, told } = await reply(order('inject', ' Hola ') + order('inject', ' '), opened);
+  expect(told).toEqual([[action]]);
+  const said = action === UNCONFIRMED ? expect.stringMatching(/^Hecho\.\n\n⚠ ZUV/) : 'Hecho.';
+  expect(caller.panel.history).toContainEqual(expect.objectContaining({ role: 'assistant', content: said }));
+  const { history, queue } = manager.panel;
+  const messages = [...history, ...queue.map(({ msg }) => msg)].filter(({ _injected }) => _injected);
+  expect(messages.map(({ content }) => content)).toEqual(Array(arrived).fill('Hola'));
+});

@@ -1,0 +1,65 @@
+// An agent opens panels, or closes its own.
+import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import { lastIsUnanswered } from '../../conversations/unanswered.ts';
+import type { Directive } from '../reply-outcome.ts';
+import { isVisible } from '../tasks/kinds.ts';
+import { replaceOutsideCode } from '../visible.ts';
+import type { AgentWorld } from './world.ts';
+
+const OPENED_MAX = 8;
+/** Between two looks at whether an agent that was sent back to its reply has ended. */
+const NEXT_LOOK = 1000;
+
+export const openPanels = (world: AgentWorld): Directive => ({
+  names: ['open_panels'],
+  run(text, { actions }) {
+    let wanted = 0;
+    const rest = replaceOutsideCode(text, /@@ZUV:open_panels:(\d+)@@/gi, (_order, count) => {
+      wanted += Number(count);
+      return '';
+    });
+    const count = Math.min(wanted, OPENED_MAX);
+    if (count === 0) return rest;
+    world.openPanels(count);
+    actions.push(`opened ${count} panel${count > 1 ? 's' : ''}`);
+    return rest;
+  },
+});
+
+/** Words wait in it for their turn, or are still being written. */
+function isInUse(host: ChatHost): boolean {
+  const { text, attachments } = host.draft();
+  const isWaiting = host.panel.queue.some(({ msg }) => !host.history().includes(msg));
+  return isWaiting || text.trim() !== '' || attachments.length > 0;
+}
+
+const orderIn = (host: ChatHost): ChatMessage | undefined => host.history().findLast(isVisible);
+
+export function closePanel(world: AgentWorld): Directive {
+  /** The agent may be sent back to its reply, and the panel closes after the last one. */
+  function closeAtRest(host: ChatHost, order: ChatMessage | undefined): void {
+    const { busy, _finalizing } = host.panel;
+    if (!host.isCurrent() || orderIn(host) !== order || isInUse(host)) return;
+    if (busy || _finalizing) world.clock.after(NEXT_LOOK, () => closeAtRest(host, order));
+    else if (!lastIsUnanswered(host.history()) && !world.isUserStopped(host)) world.closePanel(host);
+  }
+
+  return {
+    names: ['close_panel'],
+    run(text, { host, actions, afterwards }) {
+      const rest = replaceOutsideCode(text, /@@ZUV:close_panel@@/gi, '');
+      if (rest === text) return text;
+      if (isInUse(host)) {
+        actions.push('⚠ this panel stays open: there are words in it that wait for their turn');
+      } else if (!world.canClose(host)) {
+        actions.push('⚠ this panel stays open: it is the last one here, or out of view');
+      } else {
+        const order = orderIn(host);
+        afterwards.push(() => closeAtRest(host, order));
+        actions.push('closed this panel');
+      }
+      return rest;
+    },
+  };
+}

@@ -1,0 +1,76 @@
+// An agent reads another chat: what was said there comes to it as a note, in a turn of its own.
+import { attemptAsync } from '../../base/answer.ts';
+import { sha256OfText } from '../../base/sha256.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import { sinMarcas } from '../marks.ts';
+import type { Directive, ReplyTurn } from '../reply-outcome.ts';
+import { contextNote, excerptsOf, OWN_CHAT_NOTE, unknownChatNote } from './excerpts.ts';
+import { fieldsOf, orderOf, saidIn } from './order.ts';
+import { called, titled } from './targets.ts';
+import { leaveInQueue, messageOf } from './waiting.ts';
+import type { AgentWorld } from './world.ts';
+
+const CHATS_MAX = 3;
+/** Enough of almost every chat. A whole one may have megabytes. */
+const FIRST_LOOK = 200;
+
+interface Request {
+  chat: string;
+  question: string | undefined;
+}
+
+/** The task goes on with the notes, so they come before whatever else the user has asked for meanwhile. */
+function placeOfNote({ panel: { queue } }: ChatHost): number {
+  const next = queue.findIndex(({ msg }) => !msg._hidden);
+  return next < 0 ? queue.length : next;
+}
+
+/** A reply whose page ended is applied once more. */
+const isKnown = (host: ChatHost, id: string) =>
+  [...host.panel.queue.map(({ msg }) => msg), ...host.history()].some(({ _qid }) => _qid === id);
+
+export function readAgent(world: AgentWorld): Directive {
+  async function excerptsFrom(chatId: string, count = FIRST_LOOK): Promise<string[]> {
+    const messages = await world.newestMessages(chatId, count);
+    const { excerpts, isFull } = excerptsOf(messages);
+    return isFull || messages.length < count ? excerpts : excerptsFrom(chatId, count * 10);
+  }
+
+  /** The note, and what the user hears of it. */
+  async function read({ chat, question }: Request, { host }: ReplyTurn): Promise<{ note: string; told?: string }> {
+    const chats = world.chats();
+    const found = titled(chats, chat);
+    if (!found) {
+      const titles = chats.map(({ title }) => title);
+      return { note: unknownChatNote(chat, titles), told: `⚠ read_agent: no chat is called ${called(chat)}` };
+    }
+    if (found.id === host.keys().turn) return { note: OWN_CHAT_NOTE };
+    const excerpts = (await attemptAsync(() => excerptsFrom(found.id))) ?? [];
+    const told =
+      excerpts.length > 0
+        ? `leyó el contexto de ${called(found.title)}`
+        : `⚠ ${called(found.title)} has nothing to read`;
+    return { note: contextNote(found.title, excerpts, question), told };
+  }
+
+  return orderOf({
+    name: 'read_agent',
+    max: CHATS_MAX,
+    read(text) {
+      const fields = fieldsOf(text);
+      const chat = saidIn(fields.chat);
+      return chat ? { chat, question: saidIn(fields.question) } : undefined;
+    },
+    async carryOut(request, turn) {
+      const { note, told } = await read(request, turn);
+      const id = `read:${turn.reqId}:${sha256OfText(JSON.stringify(request))}`;
+      if (!turn.owns()) return undefined;
+      if (isKnown(turn.host, id)) return told;
+      // No order that stands in what it quotes may act when the agent repeats it. The user has ordered nothing here.
+      const message = { ...messageOf(id, sinMarcas(note), world.clock), _hidden: true };
+      return leaveInQueue(turn.host, message, placeOfNote(turn.host))
+        ? told
+        : '⚠ read_agent: the note could not be stored';
+    },
+  });
+}

@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import type { ChatMessage } from '../../conversations/records.ts';
+import { excerptsOf } from './excerpts.ts';
+import { agentCalled } from './targets.ts';
+
+test.each([
+  ['left', 'Tests'],
+  ['FIRST', 'Tests'],
+  ['last', 'Diseño de tests'],
+  [' 2 ', ''],
+  ['0', undefined],
+  ['5', undefined],
+  ['tests', 'Tests'],
+  ['diseño', 'Diseño'],
+  ['de TESTS', 'Diseño de tests'],
+  // Whoever leaves the name out means an agent without one.
+  ['', ''],
+  ['nadie', undefined],
+])('an agent called %j', (name, title) => {
+  const agents = ['Tests', '', 'Diseño', 'Diseño de tests'].map((title) => ({ title }));
+  expect(agentCalled(agents, name)?.title).toBe(title);
+});
+
+test('of a huge chat the newest messages are taken, each cut, and none that its user never saw', () => {
+  const messages = Array.from(
+    { length: 1000 },
+    (_, at): ChatMessage => ({
+      role: at % 2 ? 'assistant' : 'user',
+      content: `${at}${'🙂'.repeat(5000)}`,
+      _hidden: at % 10 === 9,
+    }),
+  );
+  const { excerpts } = excerptsOf(messages);
+  expect(excerpts.map((excerpt) => excerpt.split('🙂')[0])).toEqual([
+    'Usuario: 992',
+    'Agente: 993',
+    'Usuario: 994',
+    'Agente: 995',
+    'Usuario: 996',
+    'Agente: 997',
+    'Usuario: 998',
+  ]);
+  expect(excerpts.join('').length).toBeLessThan(28_100);
+  expect(excerpts.filter((excerpt) => !excerpt.isWellFormed())).toEqual([]);
+});

@@ -1,0 +1,63 @@
+import type { Clock } from '../../base/clock.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+
+export interface Agent {
+  host: ChatHost;
+  /** Empty for one whose chat has none yet. */
+  title: string;
+}
+
+export interface AgentWish {
+  title?: string;
+  /** The name of a workspace. */
+  workspace?: string;
+}
+
+export interface NewAgent {
+  host: ChatHost;
+  /** The name of the workspace in which it works. */
+  workspace: string;
+  /** False when no workspace has the name that was wished for. */
+  isAsWished: boolean;
+}
+
+/** Agents, their panels and their chats, as the orders of one of them reach the others. */
+export interface AgentWorld {
+  clock: Clock;
+
+  /** Those of the workspace in which `caller` works, itself among them, in the order in which each is told of them. */
+  agentsBeside(caller: ChatHost): Agent[];
+  /** As if the user had typed it. */
+  sendInjectedMessage(
+    to: ChatHost,
+    text: string,
+    options: { guard(): boolean },
+  ): Promise<{ sent: boolean; reason?: string }>;
+  /** A blank one, in the caller's workspace unless another is wished for. Whoever writes meanwhile is not disturbed. */
+  openAgent(caller: ChatHost, wish: AgentWish): NewAgent;
+  /** For one that never got its task. */
+  dropAgent(agent: ChatHost): void;
+
+  /** The manager's chat, once there is one. */
+  manager(): ChatHost | undefined;
+  isUserStopped(host: ChatHost): boolean;
+  /** Starts what waits in its queue, if it rests. */
+  panelDrainOne(host: ChatHost): unknown;
+
+  /** Every chat of every workspace. */
+  chats(): readonly { id: string; title: string }[];
+  /** The last `count` of a chat, or all that it has; oldest first. */
+  newestMessages(chatId: string, count: number): Promise<readonly ChatMessage[]>;
+  /** False when the chat is not stored yet, or no more. */
+  renameChat(host: ChatHost, title: string): boolean;
+
+  /** Empty ones, in the workspace in view. */
+  openPanels(count: number): void;
+  /** False for the last panel of its workspace, and for one that is out of view. */
+  canClose(host: ChatHost): boolean;
+  closePanel(host: ChatHost): void;
+
+  /** Puts the computer to sleep once nobody works. */
+  sleepWhenIdle(): void;
+}

@@ -1,0 +1,35 @@
+// Names come from outside: from folders, from other programs, from agents and other users. In an agent's context none of
+// them may pass for the words around it.
+import { canonicalProductText } from '../../ui/product-text.ts';
+
+const NAME_MAX = 200;
+
+const escaped = (character: string) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`;
+
+/**
+ * A JSON string, on one line: an agent can put it into a directive as it stands. No directive in it acts when a reply
+ * quotes it, and the product's short name in it survives `canonicalProductText`.
+ */
+function inert(name: string): string {
+  const json = JSON.stringify(name).replace(/[\x7f-\x9f\u2028\u2029]|(?<=@)@/g, escaped);
+  return canonicalProductText(json) === json ? json : json.replaceAll('ZUV', `${escaped('Z')}UV`);
+}
+
+/** The beginning of a very long one, which is enough to find it by. */
+export function quoted(name: string): string {
+  return name.length > NAME_MAX ? `${inert(name.slice(0, NAME_MAX))}…` : inert(name);
+}
+
+/** Without quotes when it is a single word. */
+export function word(name: string): string {
+  const json = quoted(name);
+  return /^"[\p{L}\p{N}_.?-]+"$/u.test(json) ? json.slice(1, -1) : json;
+}
+
+/** Whole, and without quotes when nothing in it needs them. */
+export function path(name: string): string {
+  const json = inert(name);
+  return json === `"${name}"` ? name : json;
+}
+
+export const listed = (entries: readonly string[], separator = ', ') => entries.join(separator) || '(none)';

@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest';
+import { order } from '../../../../test/agent-world.ts';
+import { chatPages, FOLDER } from '../../../../test/chat-page.ts';
+import type { TurnRequest } from '../../records.ts';
+
+const open = chatPages();
+
+const ran = (text: string) => ({ ok: true, text, tokens: 0, trabajadoMs: 0, actions: [] });
+
+/** The chats a and b in view, c and d in the second workspace. `write` gives a chat in view an order. */
+async function openDesk() {
+  const opened = await open({ panels: ['a', 'b'], chats: [...'abcd'].map((id) => ({ id, title: `Chat ${id}` })) });
+  const { page, api, inside } = opened;
+  await api.always('wsResolve', { ok: true, folder: FOLDER });
+  await api.always('convUpsertSync', { ok: true });
+  const requests = async () => (await api.calls('requestTurn')).map(([request]) => request as TurnRequest);
+  return {
+    ...opened,
+    requests,
+    async write(at: number, text: string) {
+      await page.locator('.panel textarea').nth(at).fill(text);
+      await page.keyboard.press('Enter');
+    },
+    /** What the user has before them. */
+    seen: () =>
+      inside.evaluate(({ conversations: { chatState }, workspaces: { workspaceState } }) => {
+        const { activeElement: field } = document;
+        const { value, selectionStart } = field instanceof HTMLTextAreaElement ? field : {};
+        const place = chatState.panels.findIndex(({ input }) => input === field);
+        return [workspaceState.activeWsId, place, value, selectionStart, chatState.activePanel?.convId];
+      }),
+    /** The chats of the workspace that is out of view. */
+    outOfView: (wsId: string) =>
+      inside.evaluate(
+        ({ workspaces }, wsId) =>
+          workspaces.workspaceState.wsCache
+            .get(wsId)
+            ?.panels.map(({ history, busy }) => [history.findLast(({ text }) => text)?.content, busy]),
+        wsId,
+      ),
+  };
+}
+
+test('a new agent of a hidden workspace takes nothing from whoever writes elsewhere, and neither does a message', async () => {
+  const { api, page, write, enter, seen, outOfView, requests, stored } = await openDesk();
+  await write(0, 'Reparte');
+  await enter('w2');
+  const input = page.locator('.panel textarea').first();
+  await input.fill('media frase');
+  await input.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(5, 5));
+  const before = await seen();
+  await page.evaluate(() => {
+    document.addEventListener('focusout', () => Object.assign(window, { hasLostFocus: true }), true);
+  });
+  const orders =
+    order('new_agent', { task: 'Pinta', title: 'Color' }) + order('send_to_agent', { target: 2, message: 'Barre' });
+  await api.answer('requestTurn', ran(`Va.${orders}`));
+  await expect.poll(async () => (await requests()).length).toBe(3);
+  await page.keyboard.type(' y');
+  expect(await seen()).toEqual([...before.slice(0, 2), 'media y frase', 7, before[4]]);
+  expect(await page.evaluate(() => Reflect.get(window, 'hasLostFocus'))).toBeUndefined();
+  expect(await outOfView('w1')).toEqual([
+    ['Reparte', false],
+    ['Barre', true],
+    ['Pinta', true],
+  ]);
+  const created = (await requests()).find(({ convId = '' }) => convId && convId.length > 1)?.convId;
+  expect(await stored('workspaces')).toMatchObject([{ panels: ['a', 'b', created] }, {}, {}]);
+  await enter('w1');
+  expect(await page.locator('.panel').count()).toBe(3);
+  expect(await page.locator('.panel textarea').last().getAttribute('placeholder')).toBe('Color');
+});
+
+/** What agent a, in view, orders while the user writes to b. */
+test.each([
+  ['opens a new agent', order('new_agent', { task: 'Pinta' }), 3],
+  ['opens one in another workspace', order('new_agent', { task: 'Pinta', workspace: 'dos' }), 2],
+  ['opens panels', '@@ZUV:open_panels:2@@', 4],
+  ['closes its own panel', '@@ZUV:close_panel@@', 1],
+])('whoever writes goes on writing while another agent %s', async (_what, orders, panels) => {
+  const { api, page, write, seen } = await openDesk();
+  await write(0, 'Reparte');
+  await page.locator('.panel textarea').nth(1).fill('media frase');
+  const [wsId, , ...rest] = await seen();
+  await api.answer('requestTurn', ran(`Va.\n${orders}`));
+  await expect.poll(() => page.locator('.panel').count()).toBe(panels);
+  await expect.poll(() => api.calls('turnStored')).toHaveLength(1);
+  expect(await seen()).toEqual([wsId, panels === 1 ? 0 : 1, ...rest]);
+});
+
+test('the user is taken to a new agent when they write nowhere', async () => {
+  const { api, write, seen, requests } = await openDesk();
+  await write(0, 'Reparte');
+  await api.answer('requestTurn', ran(`Va.${order('new_agent', { task: 'Pinta', workspace: 'dos' })}`));
+  await expect.poll(async () => (await requests()).length).toBe(2);
+  const { convId } = (await requests())[1] ?? {};
+  expect(await seen()).toEqual(['w2', 1, '', 0, convId]);
+});

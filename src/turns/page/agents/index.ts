@@ -1,0 +1,76 @@
+// The page's side of what agents order of each other.
+
+import { titleOf } from '../../../conversations/actions/listing.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import {
+  allLivePanels,
+  type ChatPanel,
+  chatIdOf,
+  chatState,
+  closePanel,
+  convOf,
+  createPanel,
+  hostOf,
+  liveChats,
+  renameChat,
+} from '../../../conversations/page/index.ts';
+import { type AgentWorld, createAgentOrders } from '../../../outcome/orders/index.ts';
+import { outside } from '../outside.ts';
+import { dropAgent, openAgent, panelsBeside } from './places.ts';
+import { isOccupied, quietly } from './user.ts';
+
+/** Every chat of the page has one of its panels. */
+const panelOf = ({ panel }: ChatHost) => panel as ChatPanel;
+
+function agentOf(panel: ChatPanel) {
+  const chat = convOf(chatIdOf(panel));
+  return { host: hostOf(panel), title: chat ? titleOf(chat) : '' };
+}
+
+function openPanels(count: number): void {
+  for (let opened = 0; opened < count; opened++) createPanel();
+}
+
+const world: AgentWorld = {
+  get clock() {
+    return outside.clock;
+  },
+
+  agentsBeside: (caller) => panelsBeside(panelOf(caller)).map(agentOf),
+  sendInjectedMessage: (...delivery) => outside.runner.queue.sendInjectedMessage(...delivery),
+  openAgent(caller, wish) {
+    const { panel, ...agent } = openAgent(panelOf(caller), wish);
+    return { ...agent, host: hostOf(panel) };
+  },
+  dropAgent: (agent) => dropAgent(panelOf(agent)),
+
+  manager: () => liveChats()[0],
+  isUserStopped: (host) => outside.runner.stops.isUserStopped(host),
+  panelDrainOne: (host) => outside.runner.queue.panelDrainOne(host),
+
+  chats: () => chatState.conversations.map((chat) => ({ id: chat.id, title: titleOf(chat) })),
+  async newestMessages(chatId, count) {
+    const open = allLivePanels().find(({ convId, _hydrating }) => convId === chatId && !_hydrating);
+    return open ? open.history.slice(-count) : outside.api.convNewest(chatId, count);
+  },
+  renameChat(host, title) {
+    const { turn: chatId } = host.keys();
+    if (!chatId || !convOf(chatId)) return false;
+    renameChat(chatId, title);
+    return true;
+  },
+
+  openPanels: (count) => (isOccupied() ? quietly(() => openPanels(count)) : openPanels(count)),
+  canClose: ({ panel }) => chatState.panels.length > 1 && chatState.panels.some((shown) => shown === panel),
+  closePanel(host) {
+    const panel = panelOf(host);
+    const focused = document.activeElement;
+    const isElsewhere = focused !== document.body && !panel.el.contains(focused);
+    if (isElsewhere) quietly(() => closePanel(panel));
+    else closePanel(panel);
+  },
+
+  sleepWhenIdle: () => outside.runner.watches.sleepWhenIdle(),
+};
+
+export const agentOrders = createAgentOrders(world);

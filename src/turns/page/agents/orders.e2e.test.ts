@@ -1,0 +1,48 @@
+// What one agent orders of others, in the whole application: the real window, the real stores and a stand-in CLI.
+import { expect, test } from 'vitest';
+import { order } from '../../../../test/agent-world.ts';
+import { atDesk, goTo, onScreen, panelAt, write, written } from '../../../../test/at-desk.ts';
+import { storedSpaces } from '../../../../test/desk.ts';
+
+const says = (text: string) => [{ do: 'say', text }] as const;
+
+test('a panel that its agent closes is gone, and the chat still has the reply', async () => {
+  const { page, world } = await atDesk({ uno: ['a', 'b'] });
+  world.claude.script([...says('Adiós.\n@@ZUV:close_panel@@')]);
+  await panelAt(page, 1).locator('textarea').fill('a medias');
+  await write(page, 0, 'Despídete y ciérrate');
+  await panelAt(page, 1).locator('textarea').focus();
+  await expect.poll(() => onScreen(page)).toEqual([['pregunta b', 'respuesta b']]);
+  await page.keyboard.type(' y más');
+  expect(await page.locator('textarea:focus').inputValue()).toContain('y más');
+
+  await page.click('#historyBtn');
+  await page.locator('#historyItems').getByText('Chat a').click();
+  const whole = ['pregunta a', 'respuesta a', 'Despídete y ciérrate', 'Adiós.'];
+  await expect.poll(async () => (await onScreen(page)).flat()).toEqual(expect.arrayContaining(whole));
+});
+
+test('an agent renames its chat, reads another one, writes to its neighbour and opens a new agent', async () => {
+  const { page, world } = await atDesk({ uno: ['a', 'b'], dos: ['c'] });
+  const orders = [
+    order('rename_chat', { title: 'Reparto' }),
+    order('read_agent', { chat: 'chat c' }),
+    order('send_to_agent', { target: 'right', message: 'Te toca' }),
+    order('new_agent', { task: 'Pinta', title: 'Color', workspace: 'dos' }),
+  ];
+  world.claude.script([...says(`Repartido.${orders.join('')}`)]);
+  await write(page, 0, 'Reparte');
+  await expect.poll(() => onScreen(page)).toContainEqual(['Pinta', 'Done.']);
+  await goTo(page, 'uno');
+  await expect
+    .poll(() => onScreen(page))
+    .toEqual([
+      ['pregunta a', 'respuesta a', 'Reparte', 'Repartido.', 'Done.'],
+      ['pregunta b', 'respuesta b', 'Te toca', 'Done.'],
+    ]);
+  expect(await panelAt(page, 0).locator('textarea').getAttribute('placeholder')).toBe('Reparto');
+  const prompts = world.claude.runs('turn').map(({ stdin }) => stdin);
+  expect(prompts).toContainEqual(expect.stringContaining('CONTEXTO del chat «Chat c», 2 mensajes recientes'));
+  await written(page);
+  await expect.poll(() => storedSpaces(world)).toEqual({ uno: ['a', 'b'], dos: ['c', expect.any(String)] });
+});

@@ -1,0 +1,106 @@
+// What a request tells of the application and of the other agents. Only the skills are asked of the main process, and
+// ahead of the turns: none waits for them but one that comes before the first answer.
+import { attemptAsync } from '../../base/answer.ts';
+import { type Cancel, within } from '../../base/clock.ts';
+import { sameFolder, titleOf } from '../../conversations/actions/listing.ts';
+import { type ChatPanel, chatIdOf, chatState, convOf } from '../../conversations/page/index.ts';
+import { NONNEG } from '../../rules/page/index.ts';
+import { onMac } from '../../shell/page/index.ts';
+import type { SkillEntry } from '../../skills/channels.ts';
+import { workspaceState } from '../../workspaces/page/index.ts';
+import type { Workspace } from '../../workspaces/records.ts';
+import { applicationContext, siblingAgents, workspacesMap } from '../context/index.ts';
+import { waits } from '../waits.ts';
+import { panelsBeside } from './agents/places.ts';
+import { outside } from './outside.ts';
+
+const CTX_SKILLS_MAX_MS = 60_000;
+/** While agents work, the folder beside the skills changes all the time. */
+const AFTER_CHANGE = 2000;
+/** The start has more urgent questions. */
+const AFTER_START = 1000;
+
+const known = { skillsFolder: '', skills: undefined as SkillEntry[] | undefined };
+let asking: Promise<void> | undefined;
+let next: { at: number; cancel: Cancel } | undefined;
+
+async function readSkills(): Promise<void> {
+  const { api } = outside;
+  const [root, skills] = await Promise.all([
+    attemptAsync(() => api.zuvRoot()),
+    attemptAsync(() => api.skillsList(null)),
+  ]);
+  known.skillsFolder = root?.skills ?? known.skillsFolder;
+  known.skills = skills ?? known.skills;
+  asking = undefined;
+  askWithin(CTX_SKILLS_MAX_MS);
+}
+
+function ask(): Promise<void> {
+  next?.cancel();
+  next = undefined;
+  asking ??= readSkills();
+  return asking;
+}
+
+function askWithin(ms: number): void {
+  const { clock } = outside;
+  const at = clock.monotonic() + ms;
+  if (next && next.at <= at) return;
+  next?.cancel();
+  next = { at, cancel: clock.after(ms, ask) };
+}
+
+export function startContext(): void {
+  askWithin(AFTER_START);
+  outside.api.onDashChanged(() => askWithin(AFTER_CHANGE));
+}
+
+function buildSkillsContext(): string {
+  const { api, directives } = outside;
+  return applicationContext({
+    ...known,
+    isServer: api.webMode,
+    isMac: onMac(),
+    takes: (order) => directives.some(({ names }) => names.includes(order)),
+    // This application runs no loops yet.
+    loops: undefined,
+    rulesOff: NONNEG.filter(({ enabled }) => !enabled),
+  });
+}
+
+const titleOfChat = (convId: string | null) => {
+  const chat = convOf(convId);
+  return chat ? titleOf(chat) : '';
+};
+
+function buildSiblingAgents(panel: ChatPanel): string {
+  const panels = panelsBeside(panel);
+  return siblingAgents(
+    panels.map((one) => titleOfChat(chatIdOf(one))),
+    panels.indexOf(panel),
+  );
+}
+
+/** For an agent's panel. */
+export async function turnContext(panel: ChatPanel): Promise<string> {
+  // The rest goes along even without the skills.
+  if (!known.skills) await within(outside.clock, waits.context / 2, ask(), undefined);
+  return buildSkillsContext() + buildSiblingAgents(panel);
+}
+
+function wsAgentIds({ id, panels }: Workspace): (string | null)[] {
+  const isInView = id === workspaceState.activeWsId && chatState.panels.length > 0;
+  const live = isInView ? chatState.panels : workspaceState.wsCache.get(id)?.panels.filter((one) => !one._disposed);
+  return live?.length ? live.map(chatIdOf) : panels;
+}
+
+/** For the manager, who sends work to all of them. */
+export function buildWorkspacesContext(): string {
+  const spaces = workspaceState.WORKSPACES.map((workspace) => ({
+    ...workspace,
+    chats: chatState.conversations.filter(({ folder }) => sameFolder(folder, workspace.folder)).map(titleOf),
+    agents: wsAgentIds(workspace).map(titleOfChat),
+  }));
+  return workspacesMap(spaces);
+}

@@ -1,0 +1,83 @@
+import type { LiveChat } from '../src/conversations/live/chat.ts';
+import type { ChatHost } from '../src/conversations/live/host.ts';
+import type { ChatMessage } from '../src/conversations/records.ts';
+import { type AgentWorld, createAgentOrders } from '../src/outcome/orders/index.ts';
+import { openRunner, type Scripted } from './runner.ts';
+import { unjudged } from './unjudged.ts';
+
+/** An order as an agent writes it, on a line of its own. */
+export function order(name: string, argument: unknown): string {
+  const text = typeof argument === 'string' ? argument : JSON.stringify(argument);
+  return `\n@@ZUV:${name}:${Buffer.from(text).toString('base64')}@@`;
+}
+
+/**
+ * Agents of one workspace, over the whole runner: what one of them orders, the others get. Each is called as its chat.
+ * `scripted` replaces members of the world.
+ */
+export function openAgents(scripted: Partial<AgentWorld> = {}, ports: Scripted = {}) {
+  const agents: ChatHost[] = [];
+  const titles = new Map<LiveChat, string>();
+  const titleOf = ({ panel }: ChatHost) => titles.get(panel) ?? panel.convId ?? '';
+  /** What was done to panels. */
+  const done: string[] = [];
+  /** For each reply, what its orders did. */
+  const told: (readonly string[])[] = [];
+
+  const inView = () => agents.filter((host) => host.isCurrent());
+
+  const world: AgentWorld = {
+    get clock() {
+      return opened.clock;
+    },
+    agentsBeside: () => inView().map((host) => ({ host, title: titleOf(host) })),
+    sendInjectedMessage: (...delivery) => opened.runner.queue.sendInjectedMessage(...delivery),
+    openAgent(_caller, { title, workspace }) {
+      const { host } = add([], null);
+      if (title) titles.set(host.panel, title);
+      done.push(`new ${title} in ${workspace}`);
+      return { host, workspace: 'Uno', isAsWished: !workspace || workspace === 'Uno' };
+    },
+    dropAgent: ({ panel }) => void Object.assign(panel, { _disposed: true }),
+    manager: () => undefined,
+    isUserStopped: (host) => opened.runner.stops.isUserStopped(host),
+    panelDrainOne: (host) => opened.runner.queue.panelDrainOne(host),
+    chats: () => agents.flatMap((host) => (host.panel.convId ? [{ id: host.panel.convId, title: titleOf(host) }] : [])),
+    newestMessages: async (id, count) =>
+      agents
+        .find(({ panel }) => panel.convId === id)
+        ?.history()
+        .slice(-count) ?? [],
+    renameChat(host, title) {
+      titles.set(host.panel, title);
+      return host.panel.convId !== null;
+    },
+    openPanels: (count) => void done.push(`${count} panels`),
+    canClose: () => inView().length > 1,
+    closePanel(host) {
+      Object.assign(host.panel, { _disposed: true });
+      done.push(`closed ${host.panel.convId}`);
+    },
+    sleepWhenIdle: () => void done.push('sleep'),
+    ...scripted,
+  };
+  const { agents: toAgents, sleep, panels } = createAgentOrders(world);
+  const opened = openRunner({
+    ...ports,
+    directives: [...toAgents, ...sleep, ...panels],
+    outcome: {
+      ...unjudged,
+      verifyTurn(text, evidence, ...rest) {
+        told.push(evidence.appActions);
+        return unjudged.verifyTurn(text, evidence, ...rest);
+      },
+    },
+  });
+
+  function add(history: ChatMessage[] = [], convId: string | null = `agente ${agents.length + 1}`) {
+    const chat = opened.chat(history, convId);
+    agents.push(chat.host);
+    return chat;
+  }
+  return { ...opened, add, done, told };
+}
