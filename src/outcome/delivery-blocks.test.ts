@@ -22,7 +22,7 @@ test('each block delivers its card or task, and what stands between them nobody'
   });
 });
 
-test('only a single scope can do without blocks', () => {
+test('of several cards, each needs its block', () => {
   const reply = `All of it. Verify your age.\n~~~\n${open('a')}\n~~~`;
   const chunks = [{ text: `All of it.\n~~~\n${open('a')}\n~~~`, scopes: [A] }];
   expect(deliveryProtocol(reply, [A])).toEqual({ structured: false, valid: true, chunks });
@@ -59,6 +59,16 @@ test.each([
 
 test('a reply that was cut inside a block is invalid, also when every scope has its chunk', () => {
   expect(deliveryProtocol(`${block('a', 'Good')}${open('a')}\nMore`, [A]).valid).toBe(false);
+});
+
+test.each([
+  ['no block', 'Both'],
+  ['a block for one of them', `${block('t2', 'One')}Two`],
+  ['a marker with text beside it', `${open('t2')} Both ${END}`],
+  ['a block that never closes', `${open('t2')}\nBoth`],
+])('without cards, a reply with %s delivers all tasks', (_name, reply) => {
+  const scopes = [PLAIN, { ...PLAIN, owner: 't3' }];
+  expect(deliveryProtocol(reply, scopes)).toMatchObject({ valid: true, chunks: [{ scopes }] });
 });
 
 test('one block serves every task that asked for its card', () => {

@@ -60,7 +60,10 @@ function readBlocks(text: string, scopes: Scopes): DeliveryProtocol {
   return { chunks, structured, valid: valid && depth === 0 };
 }
 
-/** The only scope of a turn needs no block: the whole reply is its deliverable. */
+/**
+ * Only cards show an answer of their own. The only scope of a turn needs no block, and without cards the whole reply is
+ * the deliverable, whatever is wrong with its blocks.
+ */
 export function deliveryProtocol(
   text: MaybeText,
   scopes: MaybeScopes,
@@ -69,11 +72,16 @@ export function deliveryProtocol(
   const reply = text ?? '';
   const all = scopes ?? [];
   const { chunks: blocks, structured, valid } = readBlocks(reply, all);
-  const written = !structured && all.length === 1 ? [{ text: reply, scopes: [...all] }] : blocks;
   const clean = deliveryWithout(requests);
-  const chunks = written.map((chunk) => ({ ...chunk, text: clean(chunk.text) })).filter((chunk) => chunk.text);
+  const cleaned = (written: readonly DeliveryChunk[]) =>
+    written.map((chunk) => ({ ...chunk, text: clean(chunk.text) })).filter((chunk) => chunk.text);
+  const whole = () => cleaned([{ text: reply, scopes: [...all] }]);
+
+  const chunks = !structured && all.length === 1 ? whole() : cleaned(blocks);
   const delivered = new Set(chunks.flatMap((chunk) => chunk.scopes));
-  return { chunks, structured, valid: valid && (all.length < 2 || all.every((scope) => delivered.has(scope))) };
+  const isSound = valid && (all.length < 2 || all.every((scope) => delivered.has(scope)));
+  const isPlain = all.length > 0 && all.every(({ cardId }) => cardId === null);
+  return !isSound && isPlain ? { chunks: whole(), structured, valid: true } : { chunks, structured, valid: isSound };
 }
 
 export function deliveryChunks(

@@ -18,6 +18,9 @@ test.each([
     '@@ZUV:b:eyJ0\nsrc/app es la carpeta\n@@ZUV:b\n2026',
     'src/app es la carpeta\n\n2026',
   ],
+  ['JSON that is not encoded, nor closed, above other text', 'a @@ZUV:b:{\n "c": {}\n}\nd\n\ne', 'a\nd\n\ne'],
+  ['a name of one in the line of one that is cut', `a @@ZUV:b y @@ZUV:b:${WRAPPED}\nabcd`, 'a'],
+  ['one whose halves stand around another', 'a @@Z@@ZUV:b:c\nd@@UV:b:eyJ0@@\ne', 'a\ne'],
   ['the gaps that marks leave', 'a \n \n@@ZUV:b@@\n\nc', 'a\n\nc'],
   ['no text', undefined, ''],
 ])('sinMarcas: %s', (_name, text, expected) => {

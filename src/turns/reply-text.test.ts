@@ -51,6 +51,7 @@ test('a megabyte of near misses does not hang the repairs', () => {
     `${blanks}x`,
     `@@ZUV:delivery:${blanks}x\n@@`,
     `@@ZUV:a\n${blanks}@@`,
+    `@@ZUV:a:b\n${blanks}x`,
     `@@ZUV:${'@@ '.repeat(300_000)}x`,
     '@@ZUV:a\n'.repeat(130_000),
     `x${'\nI have the context'.repeat(60_000)}`,

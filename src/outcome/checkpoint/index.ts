@@ -61,7 +61,9 @@ export function createCheckpoints(ports: CheckpointPorts, parts: OutcomeParts): 
 
   /** True when the turn may go on. */
   async function store(turn: ChatTurn, note: ChatMessage, refused: () => void): Promise<boolean> {
-    const isStored = await attemptAsync(() => turn.host.saveProven({ tasks: true, messages: [note] }));
+    const trySave = () => attemptAsync(() => turn.host.saveProven({ tasks: true, messages: [note] }));
+    // A program that holds or replaces the file does so for a moment.
+    const isStored = (await trySave()) || (turn.owns() && (await trySave()));
     if (!turn.owns()) return false;
     if (!isStored) refused();
     return Boolean(isStored);

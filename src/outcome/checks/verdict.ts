@@ -38,8 +38,8 @@ const _VERIFY = [
 const ONLY_WORDS = /^(?:(?:sent|queued|delivered) a message|leyó) /;
 
 /**
- * A sentence with one of these claims nothing of this turn. Agents are told to call earlier work earlier; a fault that
- * somebody has told of earlier is none.
+ * A sentence with one of these claims nothing of this turn. Agents are told to call earlier work earlier. "The crash
+ * that you saw earlier" is no work.
  */
 const NO_CLAIM = wholeWords(
   [

@@ -34,9 +34,10 @@ test('a counted task goes on by itself until it is full, and is delivered whole'
 test('one that stands still is tried twice more, and then rests until the user says "sigue"', async () => {
   const { say, reply, host, runner } = openChat();
   await say('Revisa 300 fichas');
-  const still = Array.from({ length: 5 }, () => `Sigo ${report('100/300')}`);
-  expect(await reply(...still)).toBe(4);
+  const still = Array.from({ length: 4 }, () => `Sigo ${report('100/300')}`);
+  expect(await reply(`Uno ${report('100/300')}`, ...still)).toBe(4);
   expect([runner.tasks.taskWaitOnly(host), host.history()[0]?._taskPending]).toEqual([true, true]);
+  expect(host.history().findLast(({ _hidden }) => !_hidden)).toMatchObject({ content: 'Uno\n\nSigo' });
 
   await say('sigue');
   expect(await reply(`Todas ${report('300/300')}`)).toBe(5);
@@ -50,6 +51,14 @@ test('a question to the user interrupts the count, not what else the user asks f
   await say('¿Qué hora es?');
   expect(await reply('Las tres')).toBe(2);
   expect(host.history().at(-1)).toMatchObject({ content: 'Las tres' });
+});
+
+test('an answer that brings a further order is itself answered once', async () => {
+  const { say, reply } = openChat();
+  await say('Configura la cuenta');
+  await reply('@@ZUV:await_user:Falta que elijas el nombre de la cuenta@@');
+  await say('Casa. Ahora pinta el salón');
+  expect(await reply('Las dos cosas están hechas')).toBe(2);
 });
 
 test('nobody goes on with a card that the user stopped while its turn went on with another', async () => {

@@ -70,8 +70,21 @@ test('a reply that does not tell which card it answers completes none, and its a
   await reply(`Todo hecho\n${done('k1', 'k2')}`);
   expect(cards.map(({ column }) => column)).toEqual(['progress', 'progress']);
   expect(asked[1]?.request.messages?.at(-1)?.content).toContain(
-    'rejected because: Return a separate closed delivery block for every active task ID',
+    'not complete yet: Return a separate closed delivery block for every active task ID',
   );
+});
+
+test.each([
+  ['that leaves out the blocks of two cards', ['k1', 'k2'], (text: string) => text],
+  ['with a block for nobody', ['k1'], (text: string) => block('x1', text)],
+])('the user reads all of an answer %s, which no unit keeps', async (_what, ids, written) => {
+  const text = `Uno ${'y otro '.repeat(1000)}fin`;
+  const { reply, stored, asked } = await work(ids.map((id) => card(id)));
+  for (const _try of [1, 2, 3]) await reply(written(text));
+  expect([asked.length, stored().at(-1)]).toMatchObject([
+    3,
+    { content: text, appSummary: 'Para revisar — sin cerrar' },
+  ]);
 });
 
 test('a question to the user holds no other card back, nor sends the agent on for nothing', async () => {

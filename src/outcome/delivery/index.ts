@@ -13,7 +13,9 @@ import { entregaYaContiene, hayEntregaGuardada, pushPendingDelivery } from './un
 const NEEDS_BLOCKS =
   'Return a separate closed delivery block for every active task ID, preserving completed units and never repeating ' +
   'executed actions.';
-const COUNT_IS_OPEN = `${PROMISES_MORE}: counted work is incomplete; continue the remaining units without reducing the original total`;
+const COUNT_IS_OPEN =
+  `${PROMISES_MORE}: counted work is incomplete; continue the remaining units without reducing the original total, or ` +
+  'report the full count if none remain: what you wrote above is delivered with it';
 
 export function createDeliveries(ports: OutcomePorts, parts: OutcomeParts): Deliveries {
   const commits = createCommit(ports, parts);

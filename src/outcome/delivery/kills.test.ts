@@ -22,6 +22,7 @@ function openPage(world: World, desk: Desk) {
 const block = (id: string, text: string) => `@@ZUV:delivery:[${id}]@@\n${text}\n@@ZUV:end_delivery@@\n`;
 
 interface Scene {
+  order?: string;
   cardIds: string[];
   /** What the agent answers, turn by turn. */
   replies: string[];
@@ -32,6 +33,20 @@ interface Scene {
 
 const SCENES: Record<string, Scene> = {
   'a plain order': { cardIds: [], replies: ['Pintada'], shown: ['Pintada'], onCards: [] },
+  'a long task': {
+    order: 'Revisa 300 fichas',
+    cardIds: [],
+    replies: ['Uno\n@@ZUV:progreso:200/300@@', 'Dos\n@@ZUV:progreso:300/300@@'],
+    shown: ['Uno\n\nDos'],
+    onCards: [],
+  },
+  'a long task with a card': {
+    order: 'Revisa 300 fichas',
+    cardIds: ['k1'],
+    replies: ['Uno\n@@ZUV:progreso:200/300@@', 'Dos\n@@ZUV:progreso:300/300@@\n@@ZUV:kanban_done:[k1]@@'],
+    shown: ['Uno\n\nDos'],
+    onCards: ['Uno\n\nDos'],
+  },
   'a card': {
     cardIds: ['k1'],
     replies: ['Pintada\n@@ZUV:kanban_done:[k1]@@'],
@@ -56,16 +71,19 @@ const SCENES: Record<string, Scene> = {
 };
 
 /** Answers whether the page lived to its end. */
-async function dieAfter(effects: number, { cardIds, replies, shown, onCards }: Scene): Promise<boolean> {
+async function dieAfter(
+  effects: number,
+  { order = 'Haz esto', cardIds, replies, shown, onCards }: Scene,
+): Promise<boolean> {
   const world = emptyWorld();
-  const desk = { cards: JSON.stringify(cardIds.map((id) => card(id, { agentConvId: 'c1' }))) };
+  const desk = { cards: JSON.stringify(cardIds.map((id) => card(id, { agentConvId: 'c1', title: order }))) };
   let given = 0;
   async function work(page: ReturnType<typeof openPage>): Promise<void> {
     for (let at = 0; at < page.asked.length && page.life.effects > 0; at++)
       await page.reply(replies[given++] ?? 'Otra vez');
   }
   const page = openPage(world, desk);
-  page.panel.history.push(user('Haz esto', cardIds.length > 0 ? { kbCardIds: cardIds } : {}));
+  page.panel.history.push(user(order, cardIds.length > 0 ? { kbCardIds: cardIds } : {}));
   page.runner.runs.start(page.host, { automatic: false });
   await world.clock.advance(0);
   page.life.effects = effects;
@@ -73,6 +91,7 @@ async function dieAfter(effects: number, { cardIds, replies, shown, onCards }: S
 
   const next = openPage(world, desk);
   await next.resume();
+  await world.clock.advance(60_000);
   await work(next);
   const { messages = [] } = world.chats.get('c1') ?? {};
   const cards: KanbanCard[] = JSON.parse(desk.cards);
@@ -84,7 +103,7 @@ async function dieAfter(effects: number, { cardIds, replies, shown, onCards }: S
       cards: cards.map(({ column, doneAnswer }) => column === 'done' && doneAnswer?.text),
     },
     `after ${effects} effects`,
-  ).toEqual({ given: replies.length, seen: ['Haz esto', ...shown], pending: false, cards: onCards });
+  ).toEqual({ given: replies.length, seen: [order, ...shown], pending: false, cards: onCards });
   return page.life.effects > 0;
 }
 

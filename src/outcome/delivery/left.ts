@@ -3,6 +3,7 @@ import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { DeliveredCard } from '../../conversations/reply-fields.ts';
+import { PLAN_LARGO } from '../../plans/index.ts';
 import { isSameOrder } from '../counting/cards.ts';
 import type { OutcomeParts, OutcomePorts } from '../ports.ts';
 import { cardFinder } from '../tasks/cards.ts';
@@ -49,11 +50,15 @@ export function createFinishing({ board }: Pick<OutcomePorts, 'board'>, parts: O
     // After a new order, or a stop, the cards are that order's, or the user's.
     if (!message || !board.isLoaded() || host.hasStopMark() || history.slice(at).some(isVisible)) return;
     const owners = message._completionDelivery?.owners ?? [];
-    const tasks = history.filter((task) => task._taskPending && owners.includes(task._taskExecution ?? ''));
-    if (tasks.length === 0) return;
-    closeCards(message);
-    const over = tasks.filter(isOver);
+    const tasks = history.filter(({ _taskExecution }) => _taskExecution && owners.includes(_taskExecution));
+    const open = tasks.filter(({ _taskPending }) => _taskPending);
+    if (open.length > 0) closeCards(message);
+    const over = open.filter(isOver);
     for (const task of over) task._taskPending = false;
-    if (over.length > 0) void host.save();
+    // A turn ends its plan last. One that is left open would send the agent on with what is done.
+    const plan = host.plan();
+    const isPlanOver = PLAN_LARGO.enMarcha(plan) && tasks.length > 0 && over.length === open.length;
+    if (isPlanOver) host.setPlan(PLAN_LARGO.cierra(plan));
+    if (over.length > 0 || isPlanOver) void host.save();
   };
 }

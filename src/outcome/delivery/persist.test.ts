@@ -33,6 +33,18 @@ test('an answer, its line and the end of its task take one save together', async
   expect([saves, disk.chats.get('c1')?.messages]).toMatchObject([1, stored]);
 });
 
+test('a save that fails for a moment is tried once more, and nobody hears of it', async () => {
+  const { reply, host, disk, panel, runner } = await openTalk();
+  const { saveProven } = host;
+  host.saveProven = (proof) => {
+    host.saveProven = saveProven;
+    return proof.messages === undefined;
+  };
+  await reply('Pintada');
+  expect(disk.chats.get('c1')?.messages).toMatchObject([{ _taskPending: false }, { content: 'Pintada' }]);
+  expect([shown(panel.history), runner.stops.isUserStopped(host)]).toEqual([['Pinta', 'Pintada'], false]);
+});
+
 const shown = (history: ChatMessage[]) =>
   history.flatMap(({ content, _hidden, _system }) => (_hidden || _system ? [] : content));
 

@@ -72,7 +72,9 @@ export function createPersist(ports: OutcomePorts, parts: OutcomeParts, { commit
     writeDelivery(completion, message, turn);
     const messages = [message, ...completion.users];
     const texts = messages.map((stored) => JSON.stringify(stored));
-    const isSaved = await attemptAsync(() => host.saveProven({ messages }));
+    const trySave = () => attemptAsync(() => host.saveProven({ messages }));
+    // A program that holds or replaces the file does so for a moment.
+    const isSaved = (await trySave()) || (turn.owns() && (await trySave()));
     const isStored = isSaved && messages.every((stored, at) => isThere(stored) && JSON.stringify(stored) === texts[at]);
     // Also in a turn that has lost its panel: nobody else knows that the task is still open.
     if (!isStored) giveBack();

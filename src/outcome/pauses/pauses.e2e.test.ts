@@ -16,7 +16,7 @@ test('a question stands in its chat, and the answer goes on in the session of it
   const [asked, answered] = claude.runs('turn');
   expect([answered?.session, answered?.stdin]).toEqual([
     asked?.session,
-    expect.not.stringContaining('Ya está lijada'),
+    expect.not.stringContaining('User: Pinta la puerta'),
   ]);
   const stored = () => onDisk(world, 'a')?.slice(-3);
   await expect

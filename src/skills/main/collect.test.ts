@@ -90,6 +90,34 @@ describe("a workspace's own skills", () => {
     expect(treeOf(join(root, 'shared'))).toEqual({ 'git/a': 'y' });
   });
 
+  test('a skill that git brings back is no new one', async () => {
+    const own = { 'pdf/SKILL.md': skill('pdf') };
+    const started = setUp({ own, global: { 'pdf/a': 'x' } });
+    expect(await started.migrate()).toEqual({ ...NOTHING, renombradas: [TAKEN] });
+    put(started.own, own);
+    expect(await started.migrate()).toEqual({ ...NOTHING, iguales: ['pdf'] });
+    expect(fs.readdirSync(started.global)).toEqual(['pdf', 'pdf-my-app']);
+  });
+
+  test('a skill to which the skills folder has a link is no second one', async () => {
+    const { migrate, own, global } = setUp({ own: { 'pdf/a': 'x' } });
+    put(global, { pdf: `-> ${own}/pdf` });
+    expect(await migrate()).toEqual({ ...NOTHING, falladas: ['pdf'] });
+    expect(fs.readFileSync(join(global, 'pdf/a'), 'utf8')).toBe('x');
+  });
+
+  test("a skill's links to its project lead there from its new place too, and the others stay as they are", async () => {
+    const [docs, inside, beside, away] = ['../../../docs', './a', '../git/a', '../../../gone'];
+    const links = { 'pdf/docs': docs, 'pdf/in/side': inside, 'pdf/git': beside, 'pdf/away': away };
+    const skills = Object.fromEntries(Object.entries(links).map(([name, to]) => [name, `-> ${to}`]));
+    for (const take of [migraSkillsAGlobal, importaSkillsAGlobal]) {
+      const { context, app, global } = setUp({ own: { ...skills, 'git/a': 'x' } });
+      put(app, { 'docs/a': 'y' });
+      await take(context, app, global);
+      expect(treeOf(global)).toMatchObject({ ...skills, 'pdf/docs': `-> ${app}/docs` });
+    }
+  });
+
   test('the library of a home that is a workspace is left to the link that takes its place', async () => {
     const { context, global } = setUp({});
     const { home } = context.world;

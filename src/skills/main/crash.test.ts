@@ -58,6 +58,7 @@ test.each<[string, Record<string, Files>]>([
       fs.mkdirSync(join(workspaceOf(world), '.zuv'), { recursive: true });
       putSkills(join(workspaceOf(world), '.claude/skills'), skills);
       putSkills(globalOf(world), { pdf: THEIRS, same: SAME });
+      put(libraryOf(world), { '': `-> ${globalOf(world)}` });
     },
     async check(world, { how }) {
       const own = join(workspaceOf(world), '.claude/skills');

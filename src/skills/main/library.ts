@@ -1,5 +1,5 @@
 // The one skills folder, and the way by which Claude Code reaches it from any working folder.
-import { dirname } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import type { FileSystem } from '../../base/main/services.ts';
 import { existingRealPath, statusOf } from '../../base/main/status.ts';
@@ -8,11 +8,11 @@ import { isAtOrBelow } from '../../base/paths.ts';
 import { createQueue, type InTurn } from '../../base/queue.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { dataRoot, zuvPaths } from '../../workspaces/main/index.ts';
-import { carryLinks, ensureSymlink } from '../../workspaces/main/links/symlink.ts';
-import { claudeSkills, isWithinReach, prepareSkillsFolder } from './folders.ts';
+import { carryLinks, ensureSymlink, setAside } from '../../workspaces/main/links/symlink.ts';
+import { claudeSkills, esMismoArbol, isWithinReach, prepareSkillsFolder } from './folders.ts';
 import { importSkills, type SkillImport } from './import.ts';
 import { migraSkillsAGlobal } from './migrate.ts';
-import { copySkill, sweepDeleted, sweepDrafts } from './transfer.ts';
+import { copyTogether, sweepDeleted, sweepDrafts } from './transfer.ts';
 
 const UNUSABLE = '[skills] ~/.claude/skills is not usable (left as it is); using the app folder';
 
@@ -33,20 +33,38 @@ function chooseLibrary(fs: FileSystem, library: string, own: string): string {
   return own;
 }
 
+const isSkillsFolder = (path: string) => path === zuvPaths(dirname(dirname(path))).skills;
+
 /**
  * Copies in what the skills folder lacks of the library that is about to give way to a link. The user may have linked
- * that one too, from where the settings of several programs are kept.
+ * that one too, from where the settings of several programs are kept. Rejects when the library cannot give way.
  */
 async function takeInLibrary(context: MainContext, library: string, global: string): Promise<void> {
   const { fs } = context.services;
   const source = existingRealPath(fs, library);
   if (!source || !fs.statSync(source).isDirectory() || isAtOrBelow(fs.realpathSync(global), source)) return;
   // Another data root's skills stay its own.
-  if (source === zuvPaths(dirname(dirname(source))).skills) return;
-  for (const { from, to } of carryLinks(fs, source, global)) {
+  if (isSkillsFolder(source)) return;
+  fs.accessSync(dirname(library), fs.constants.W_OK);
+  const lacking = carryLinks(fs, source, global).filter(({ from }) => {
     const status = fs.lstatSync(from);
-    if (status.isFile() || status.isDirectory()) await copySkill(context, from, to);
-  }
+    return status.isFile() || status.isDirectory();
+  });
+  if (lacking.length > 0) await copyTogether(context, lacking, global);
+}
+
+/** A link of the user's own is kept as a folder is: it tells where the library was, also while its drive is away. */
+function keepOwnLink({ services }: MainContext, library: string): void {
+  const { fs } = services;
+  if (!statusOf(fs, library)?.isSymbolicLink()) return;
+  if (!isSkillsFolder(resolve(dirname(library), fs.readlinkSync(library)))) setAside(services, library);
+}
+
+/** Only once Claude Code finds the skills there: until then it would lose those that leave their folder. */
+async function collect(context: MainContext, folder: string, global: string): Promise<void> {
+  const { fs, folders } = context.services;
+  const isFound = attempt(() => esMismoArbol(fs, claudeSkills(folders.home), global));
+  if (isFound) await migraSkillsAGlobal(context, folder, global);
 }
 
 async function linkLibrary(context: MainContext, root: string, global: string): Promise<void> {
@@ -54,10 +72,12 @@ async function linkLibrary(context: MainContext, root: string, global: string): 
   const library = claudeSkills(services.folders.home);
   await attemptAsync(() => sweepDeleted(services.fs, global));
   await attemptAsync(() => sweepDrafts(services, global));
-  await migraSkillsAGlobal(context, root, global);
   // Copied before, because the link is made without waiting.
   await takeInLibrary(context, library, global);
-  if (isWithinReach(context, global)) ensureSymlink(context, library, global);
+  if (!isWithinReach(context, global)) return;
+  keepOwnLink(context, library);
+  ensureSymlink(context, library, global);
+  await collect(context, root, global);
 }
 
 const queues = new WeakMap<MainContext, InTurn>();
@@ -85,7 +105,7 @@ export async function ensureGlobalSkills(context: MainContext, root: string): Pr
 export async function ensureWorkspaceSkills(context: MainContext, folder: string): Promise<void> {
   const { fs } = context.services;
   if (!folder) return;
-  await inTurn(context, () => migraSkillsAGlobal(context, folder, dataRoot.zuvSkillsDir));
+  await inTurn(context, () => collect(context, folder, dataRoot.zuvSkillsDir));
   // An empty folder, for those who watch it. The workspace itself may have gone meanwhile, and is not made anew.
   const { data, skills } = zuvPaths(folder);
   for (const path of [data, skills]) attempt(() => fs.mkdirSync(path));

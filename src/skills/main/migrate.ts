@@ -3,12 +3,11 @@ import { attempt, attemptAsync } from '../../base/answer.ts';
 import { statusOf } from '../../base/main/status.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { mustStay } from '../../workspaces/main/links/symlink.ts';
-import { headOf } from '../front-matter.ts';
-import { isSkillName } from '../names.ts';
+import { slugDe } from '../names.ts';
 import { arbolesIguales, lastChangeIn } from './compare.ts';
 import { claudeSkills, esMismoArbol, freeName, ownSkills, prepareSkillsFolder, skillNames } from './folders.ts';
-import { skillText } from './list.ts';
 import { renameInText } from './marks.ts';
+import { anchorOutwardLinks } from './outward.ts';
 import { deleteCopied, mueveSkill, sweepDeleted } from './transfer.ts';
 
 export interface Migration {
@@ -27,30 +26,31 @@ interface Job {
   result: Migration;
 }
 
-/** The same one in the skills folder, also under the new name that a move which was cut short has written into it. */
-async function hasTwin({ context, global }: Job, source: string, name: string): Promise<boolean> {
-  const { fs } = context.services;
-  const written = headOf(skillText(fs, source)).name;
-  for (const twin of new Set([name, written].filter(isSkillName))) {
-    if (await arbolesIguales(fs, source, join(global, twin))) return true;
-  }
-  return false;
+/** Deletes a skill of which the skills folder has the same one at `place`. */
+async function dropTwin({ services: { fs } }: MainContext, source: string, place: string): Promise<boolean> {
+  // The user may have linked this very skill there. Deleted as a second one, it would be gone.
+  if (esMismoArbol(fs, source, place)) throw new Error(`${place} leads to ${source}`);
+  const seenAt = await lastChangeIn(fs, source);
+  if (!(await arbolesIguales(fs, source, place))) return false;
+  await deleteCopied(fs, source, seenAt);
+  return true;
 }
 
-async function migrateSkill(job: Job, source: string, name: string): Promise<void> {
-  const { context, folder, global, result } = job;
+async function migrateSkill({ context, folder, global, result }: Job, source: string, name: string): Promise<void> {
   const { fs } = context.services;
   if (mustStay(fs, source, global)) throw new Error(`${source} holds the skills folder`);
+  await attemptAsync(() => anchorOutwardLinks(fs, source, source));
   if (!statusOf(fs, join(global, name))) {
     await mueveSkill(context, source, join(global, name));
     result.movidas.push(name);
     return;
   }
-  const seenAt = await lastChangeIn(fs, source);
-  if (await hasTwin(job, source, name)) {
-    await deleteCopied(fs, source, seenAt);
-    result.iguales.push(name);
-    return;
+  const own = `${name}-${slugDe(folder)}`;
+  // One of them may have come from here: a move was cut short, or git has brought its files back.
+  const renamed = skillNames(fs, global).filter((one) => one === own || one.startsWith(`${own}-`));
+  for (const known of [name, ...renamed]) {
+    if (known !== name) renameInText(fs, source, known);
+    if (await dropTwin(context, source, join(global, known))) return void result.iguales.push(name);
   }
   const other = freeName(context, global, name, folder);
   // Before the move, so that one that is cut short is known again.

@@ -13,6 +13,7 @@ import { PRIVATE_FOLDER } from '../../base/main/write.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { arbolesIguales, lastChangeIn } from './compare.ts';
 import { requireReach } from './folders.ts';
+import { anchorOutwardLinks } from './outward.ts';
 
 const DRAFT = '.partial-';
 const DELETED = '.borrada-';
@@ -46,12 +47,32 @@ export async function copySkill(
     await copyTreeAsync(services, source, draft);
     makeWritable(services.fs, draft);
     await finish(draft);
+    await attemptAsync(() => anchorOutwardLinks(services.fs, draft, source));
     publish(context, draft, target);
   } catch (failure) {
     await attemptAsync(() => removeTreeAsync(services.fs, draft));
     throw failure;
   }
   await flushFolderAsync(services, dirname(target));
+}
+
+/**
+ * All of them arrive at once or none does: a copy that had to wait in the skills folder would grow old beside the skill
+ * in use, and take its place later.
+ */
+export async function copyTogether(context: MainContext, skills: { from: string; to: string }[], folder: string) {
+  const { services } = context;
+  const draft = draftFor(services.fs, folder);
+  const copies = skills.map(({ from, to }) => ({ from, to, copy: join(draft, basename(to)) }));
+  try {
+    services.fs.mkdirSync(draft);
+    for (const { from, copy } of copies) await copySkill(context, from, copy);
+    // Another application may have brought one meanwhile.
+    for (const { copy, to } of copies) if (!statusOf(services.fs, to)) publish(context, copy, to);
+  } finally {
+    await attemptAsync(() => removeTreeAsync(services.fs, draft));
+  }
+  await flushFolderAsync(services, folder);
 }
 
 /** Answers where it lies now: at its old place when it cannot be renamed. */

@@ -26,10 +26,10 @@ export function word(name: string): string {
   return /^"[\p{L}\p{N}_.?-]+"$/u.test(json) ? json.slice(1, -1) : json;
 }
 
-/** Whole, and without quotes when nothing in it needs them. */
+/** Whole, and without quotes when it has neither spaces nor signs that could end the line's words. */
 export function path(name: string): string {
   const json = inert(name);
-  return json === `"${name}"` ? name : json;
+  return /^"[\p{L}\p{N}_.~<>/-]+"$/u.test(json) ? json.slice(1, -1) : json;
 }
 
 export const listed = (entries: readonly string[], separator = ', ') => entries.join(separator) || '(none)';

@@ -12,7 +12,7 @@ vi.stubGlobal('navigator', { platform: 'Linux' });
 
 const panelOf = (convId: string | null) => memoryChat([], convId).panel as ChatPanel;
 
-test('only a turn that comes before the first answer waits for the skills, and later ones find them', async () => {
+test('only the first turns wait for the skills, once, and later ones find them', async () => {
   const clock = manualClock();
   const asked: ((skills: SkillEntry[] | Promise<never>) => void)[] = [];
   const answer = (...names: string[]) =>
@@ -30,6 +30,7 @@ test('only a turn that comes before the first answer waits for the skills, and l
   const hasty = installed();
   await clock.advance(waits.context - 1);
   expect(await hasty).toBeUndefined();
+  expect(await installed()).toBeUndefined();
 
   answer('uno');
   await clock.advance(0);

@@ -1,5 +1,5 @@
 // What a request tells of the application and of the other agents. Only the skills are asked of the main process, and
-// ahead of the turns: none waits for them but one that comes before the first answer.
+// ahead of the turns: none waits for them but those that come right after the start.
 import { attemptAsync } from '../../base/answer.ts';
 import { type Cancel, within } from '../../base/clock.ts';
 import { sameFolder, titleOf } from '../../conversations/actions/listing.ts';
@@ -22,6 +22,8 @@ const AFTER_START = 1000;
 
 const known = { skillsFolder: '', skills: undefined as SkillEntry[] | undefined };
 let asking: Promise<void> | undefined;
+/** Over with the first answer, or when that is late. */
+let firstWait: Promise<void> | undefined;
 let next: { at: number; cancel: Cancel } | undefined;
 
 async function readSkills(): Promise<void> {
@@ -85,7 +87,10 @@ function buildSiblingAgents(panel: ChatPanel): string {
 /** For an agent's panel. */
 export async function turnContext(panel: ChatPanel): Promise<string> {
   // The rest goes along even without the skills.
-  if (!known.skills) await within(outside.clock, waits.context / 2, ask(), undefined);
+  if (!known.skills) {
+    firstWait ??= within(outside.clock, waits.context / 2, ask(), undefined);
+    await firstWait;
+  }
   return buildSkillsContext() + buildSiblingAgents(panel);
 }
 

@@ -88,6 +88,31 @@ test.each([
   expect(await seen()).toEqual([wsId, panels === 1 ? 0 : 1, ...rest]);
 });
 
+test.each<[string, (desk: Awaited<ReturnType<typeof openDesk>>) => Promise<unknown>]>([
+  ['opens the list of chats', ({ page }) => page.click('#historyBtn')],
+  ['opens the menu of a chat', ({ panel }) => panel(1).click({ button: 'right' })],
+  ['is about to find something', ({ page }) => page.keyboard.press('Control+f')],
+  [
+    'drags a panel',
+    async ({ page, panel }) => {
+      await page.keyboard.down('Control');
+      await panel(1).hover();
+      await page.mouse.down();
+    },
+  ],
+])('whoever %s stays there while an agent opens one in another workspace', async (_what, begin) => {
+  const desk = await openDesk();
+  const { api, page, write, seen, requests } = desk;
+  await write(0, 'Reparte');
+  await begin(desk);
+  const focused = await page.evaluateHandle(() => document.activeElement);
+  const before = await seen();
+  await api.answer('requestTurn', ran(`Va.${order('new_agent', { task: 'Pinta', workspace: 'dos' })}`));
+  await expect.poll(async () => (await requests()).length).toBe(2);
+  expect(await seen()).toEqual(before);
+  expect(await focused.evaluate((element) => element === document.activeElement)).toBe(true);
+});
+
 test('the user is taken to a new agent when they write nowhere', async () => {
   const { api, write, seen, requests } = await openDesk();
   await write(0, 'Reparte');

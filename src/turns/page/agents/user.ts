@@ -1,13 +1,16 @@
 // What an agent does with panels must not take the user's next words to another chat.
 import { chatState, setActivePanel } from '../../../conversations/page/index.ts';
-import { isModalOpen } from '../../../ui/page/index.ts';
+import { isPopupOpen } from '../../../ui/page/index.ts';
 
-/** In the middle of something that would end if the focus went elsewhere. */
+/** In the middle of something that would end if the focus or the view went elsewhere. */
 export function isOccupied(): boolean {
-  const focused = document.activeElement;
-  if (isModalOpen()) return true;
-  if (focused instanceof HTMLTextAreaElement || focused instanceof HTMLInputElement) return focused.value !== '';
-  return focused instanceof HTMLElement && focused.isContentEditable;
+  const { activeElement: focused, body } = document;
+  const isPressing = document.querySelector(':active') !== null;
+  // What the application's own menus and dialogs hold stands beside the body.
+  if (isPopupOpen() || isPressing || !body.contains(focused)) return true;
+  // An empty composer may only be left over from the last message, but whoever opened a search is about to type.
+  if (focused instanceof HTMLTextAreaElement) return focused.value !== '';
+  return focused instanceof HTMLInputElement || (focused instanceof HTMLElement && focused.isContentEditable);
 }
 
 /** The focus stays, and so does the chat that the user last used. */

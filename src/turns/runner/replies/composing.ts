@@ -1,6 +1,7 @@
 // What the chat shows of a reply that goes to the user.
 import type { DeliveryScope } from '../../../conversations/reply-fields.ts';
 import { harnessRedriven } from '../../../outcome/assembly.ts';
+import { deliveryProtocol } from '../../../outcome/delivery-blocks.ts';
 import { mensajePendiente } from '../../../outcome/tasks/pending-text.ts';
 import type { Parts } from '../parts.ts';
 import { type JudgedReply, scopesOf } from './reply.ts';
@@ -18,6 +19,12 @@ export interface Composed {
   isParked: boolean;
 }
 
+/** The hidden units keep the reply, so the chat may show less of it. Without sound blocks they keep none. */
+function isKept({ host, answer }: JudgedReply): boolean {
+  const { valid, chunks } = deliveryProtocol(answer.text, scopesOf(host));
+  return valid && chunks.length > 0;
+}
+
 export function composer(parts: Parts) {
   /** The application asked again, and got what the user has already seen. */
   function repeats({ host, hasAdvanced, text }: JudgedReply, scopes: readonly DeliveryScope[]): boolean {
@@ -33,7 +40,12 @@ export function composer(parts: Parts) {
     const { movidas, ajenas } = parts.outcome.stopCountedContinuation(host, completion, reason);
     const isWorkedElsewhere = movidas === 0 && ajenas > 0;
     const onCards = parts.outcome.guardaEntregaEnTarjeta(completion.states, delivered);
-    const content = onCards || mensajePendiente(text, isWorkedElsewhere ? WORKED_ELSEWHERE : '');
+    const note = isWorkedElsewhere ? WORKED_ELSEWHERE : '';
+    const short = onCards || mensajePendiente(text, note);
+    // Without a card, the chat is the only place for what the hidden turns before have delivered.
+    const isOnlyHere = !onCards && !isWorkedElsewhere && completion.states.length === 0;
+    const whole = onCards || isOnlyHere ? delivered : [text, note].filter(Boolean).join('\n\n');
+    const content = isKept(reply) && !isOnlyHere ? short : whole || short;
     return { content, isParked: !isWorkedElsewhere };
   }
 

@@ -1,6 +1,5 @@
 // The last stage: the reply is shown and stored, and what it finishes is finished.
-import { attempt, attemptAsync } from '../../../base/answer.ts';
-import { sha256OfText } from '../../../base/sha256.ts';
+import { attempt } from '../../../base/answer.ts';
 import { fmtWorked } from '../../../chat/meta-text.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { createLineSave } from '../../../outcome/line-save.ts';
@@ -11,7 +10,7 @@ import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { composer } from './composing.ts';
 import { createDoneLine } from './done-line.ts';
-import { isHonest, type JudgedReply, scopesOf } from './reply.ts';
+import { isHonest, type JudgedReply, reportStored, scopesOf } from './reply.ts';
 import { lastUserText } from './reply-text.ts';
 import { claimsReview } from './review-claim.ts';
 
@@ -78,10 +77,6 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
     if (isDone && PLAN_LARGO.enMarcha(plan)) host.setPlan(PLAN_LARGO.cierra(plan));
   }
 
-  function reportStored({ chatKey, reqId }: JudgedReply, { content }: ChatMessage): void {
-    if (chatKey) void attemptAsync(() => api.replyStored(chatKey, sha256OfText(content), reqId));
-  }
-
   function lookOver({ host, chatKey, text }: JudgedReply, message: ChatMessage, order: string): void {
     const share = shareOf(chatKey);
     if (share) clock.after(SHARE_SYNC_MS, () => void attempt(() => ports.shareSyncNow?.()));
@@ -108,13 +103,16 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
       parts.outcome.pushPendingDelivery(host.history(), answer.text, scopesOf(host), message.ts ?? 0, completion);
     }
 
-    // Without cards and counts nothing happens between a delivery and its line, so one save takes both.
-    const isPlain = completion.states.length === 0 && !PLAN_LARGO.enMarcha(host.plan());
+    // A card may be lost until it is done. Without any, one save takes the delivery with its line and the end of the
+    // plan, which a restart would push on.
+    const hasCards = completion.states.length > 0;
+    if (!hasCards) closePlan(reply);
+    const isPlain = !hasCards && !PLAN_LARGO.enMarcha(host.plan());
     const ownLine = isPlain ? addLines(reply, message, isParked) : undefined;
     if (!(await parts.outcome.persistCompletionDelivery(completion, message, reply)) || !reply.owns()) return 'over';
     const isStored = isPlain && completion.deliveryMessageId !== undefined;
-    reportStored(reply, message);
-    closePlan(reply);
+    reportStored(ports, reply, message);
+    if (hasCards) closePlan(reply);
     if (!verdict._countPending) parts.outcome.continuaTareaLarga(host, reply.hasReported);
     const order = lastUserText(host.history());
     const line = isPlain ? ownLine : addLines(reply, message, isParked);

@@ -25,3 +25,12 @@ export function continuationRepairNote(actions: readonly string[], issues: reado
     'timeout/error), then reply with the real final result.]'
   );
 }
+
+/** Nothing of the reply is wrong, and it made no promise. `issues` say what is left. */
+export function unfinishedWorkNote(actions: readonly string[], issues: readonly string[]): string {
+  return (
+    `${START}Your previous reply is kept above, but the work of this turn is not complete yet: ${issues.join('; ')}. ` +
+    'Recorded action outcomes (do not repeat confirmed work; inspect failed or uncertain attempts): ' +
+    `${listed(actions, 'none recorded')}. CONTINUE NOW with what is left.]`
+  );
+}

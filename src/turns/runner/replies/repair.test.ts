@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { openRunner } from '../../../../test/runner.ts';
 import { task, waitingFor } from '../../../../test/tasks.ts';
 import { unjudged } from '../../../../test/unjudged.ts';
+import { sha256OfText } from '../../../base/sha256.ts';
 import type { Verdict } from '../../../outcome/reply-outcome.ts';
 
 const CUT = 'He empezado. Connection closed mid-response.';
@@ -84,6 +85,17 @@ test('counted work goes on as long as it advances, and its drafts are kept out o
   expect(asked).toHaveLength(11);
   const visible = disk.chats.get('c1')?.messages?.filter(({ _hidden }) => !_hidden);
   expect(visible?.map(({ content }) => content)).toEqual(['Pinta 40', 'Van 10']);
+});
+
+test('the next agent reads each part of counted work once, and a session that goes on knows its own', async () => {
+  const { chat, write, asked, sent } = openRunner({ outcome: {} });
+  await write(chat(), 'Revisa 300 fichas');
+  for (const [text, done] of Object.entries({ Uno: 100, Dos: 200 })) {
+    await asked.at(-1)?.answer(`${text}\n@@ZUV:progreso:${done}/300@@`);
+    expect(sent).toContainEqual(['replyStored', 'c1', sha256OfText(text), asked.at(-2)?.request.reqId]);
+  }
+  const read = asked[2]?.request.messages?.filter(({ role }) => role === 'assistant');
+  expect(read?.map(({ content }) => content)).toEqual(['Uno', 'Dos']);
 });
 
 test('an order of which nobody knows the outcome is looked into, whatever the reply says', async () => {

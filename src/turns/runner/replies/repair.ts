@@ -4,8 +4,8 @@ import { addToContinuation } from '../../../outcome/pending-continuation.ts';
 import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { asksToGoOn, isSentBack } from './repair-gate.ts';
-import { continuationRepairNote, verifierRepairNote } from './repair-notes.ts';
-import { type JudgedReply, scopesOf } from './reply.ts';
+import { continuationRepairNote, unfinishedWorkNote, verifierRepairNote } from './repair-notes.ts';
+import { type JudgedReply, reportStored, scopesOf } from './reply.ts';
 
 /** In place: the turn has its panel only as long as the history is the same list. */
 function dropEarlierNotes(history: ChatMessage[]): void {
@@ -14,7 +14,17 @@ function dropEarlierNotes(history: ChatMessage[]): void {
   history.length = kept;
 }
 
-export function createRepair({ cardClaims, clock }: RunnerPorts, parts: Parts) {
+/** A unit that holds the whole draft is the draft: the next agent reads both, and would read the same words twice. */
+function joinUnit(history: ChatMessage[], draft: ChatMessage): void {
+  const unit = history.at(-1);
+  if (!unit || unit === draft || unit.content !== draft.content) return;
+  history.pop();
+  Object.assign(draft, unit);
+}
+
+export function createRepair(ports: RunnerPorts, parts: Parts) {
+  const { cardClaims, clock } = ports;
+
   function isDue({ host, answer, verdict, appActions }: JudgedReply): boolean {
     return isSentBack({
       verdict,
@@ -38,9 +48,12 @@ export function createRepair({ cardClaims, clock }: RunnerPorts, parts: Parts) {
       ...(answer.actions.length > 0 && { toolActions: answer.actions }),
       ...(appActions.length > 0 && { appActions: [...appActions] }),
     };
-    host.history().push(draft);
-    if (verdict._countPending)
-      parts.outcome.pushPendingDelivery(host.history(), answer.text, scopesOf(host), ts, completion);
+    const history = host.history();
+    history.push(draft);
+    if (verdict._countPending) {
+      parts.outcome.pushPendingDelivery(history, answer.text, scopesOf(host), ts, completion);
+      joinUnit(history, draft);
+    }
     if (text) host.draw(draft);
     return draft;
   }
@@ -51,7 +64,9 @@ export function createRepair({ cardClaims, clock }: RunnerPorts, parts: Parts) {
   ];
 
   function textOf({ host, verdict }: JudgedReply, done: readonly string[], goesOn: boolean): string {
-    const note = goesOn ? continuationRepairNote(done, verdict.issues) : verifierRepairNote(verdict.issues, done);
+    const { issues, _countPending } = verdict;
+    const continuationNote = _countPending ? unfinishedWorkNote : continuationRepairNote;
+    const note = goesOn ? continuationNote(done, issues) : verifierRepairNote(issues, done);
     return note + cardClaims.kbCierreSiTarjetas(host);
   }
 
@@ -95,6 +110,7 @@ export function createRepair({ cardClaims, clock }: RunnerPorts, parts: Parts) {
     actions.length = 0;
     const draft = goesOn ? keepDraft(reply) : undefined;
     if (!(await store(reply, draft, addNote(reply, goesOn)))) return 'over';
+    if (draft) reportStored(ports, reply, draft);
     // What waits behind the task may begin, when the rest of it waits on the user by now.
     if (!parts.stops.autoTurnAllowed(host, { counts: !verdict._countPending })) return 'closing';
     parts.runs.start(host, { automatic: true });

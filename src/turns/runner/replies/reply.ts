@@ -1,8 +1,12 @@
+import { attemptAsync } from '../../../base/answer.ts';
+import { sha256OfText } from '../../../base/sha256.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
 import type { TurnCompletion } from '../../../outcome/completion.ts';
 import type { ReplyTurn, Verdict } from '../../../outcome/reply-outcome.ts';
 import { deliveryScopes } from '../../../outcome/scopes.ts';
 import type { RanTurn } from '../../records.ts';
+import type { RunnerPorts } from '../ports.ts';
 
 /** A reply on its way into the chat, with what its steps have found out so far. */
 export interface Reply extends ReplyTurn {
@@ -35,3 +39,12 @@ export const isHonest = ({ verdict }: JudgedReply) => verdict.ok || verdict.styl
 
 /** What the running turn has to deliver. */
 export const scopesOf = ({ panel }: ChatHost) => deliveryScopes(panel._turnTaskUsers, panel._turnTaskCards);
+
+/** By it the agent's session knows its own words again, and is not sent them once more. */
+export function reportStored(
+  { api }: Pick<RunnerPorts, 'api'>,
+  { chatKey, reqId }: JudgedReply,
+  { content }: ChatMessage,
+): void {
+  if (chatKey) void attemptAsync(() => api.replyStored(chatKey, sha256OfText(content), reqId));
+}

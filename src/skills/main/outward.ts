@@ -1,0 +1,30 @@
+// Links in a skill that lead out of the skills folder, such as to the documents of its project.
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import { attemptAsync } from '../../base/answer.ts';
+import type { FileSystem } from '../../base/main/services.ts';
+import { isAtOrBelow } from '../../base/paths.ts';
+
+const DRAFT = '.partial';
+
+/**
+ * Makes them absolute, because a relative one leads nowhere from another skills folder. `skill` is the skill itself or
+ * a copy of it, `original` its place. The other skills move along, so links to them stay.
+ */
+export async function anchorOutwardLinks(fs: FileSystem, skill: string, original: string): Promise<void> {
+  const { promises } = fs;
+  const skillsFolder = await promises.realpath(dirname(original));
+
+  async function anchor(link: string): Promise<void> {
+    const text = await promises.readlink(link);
+    const place = join(skillsFolder, basename(original), link.slice(skill.length));
+    const target = resolve(dirname(place), text);
+    if (isAbsolute(text) || isAtOrBelow(target, skillsFolder) || !fs.existsSync(target)) return;
+    await promises.symlink(target, link + DRAFT);
+    await promises.rename(link + DRAFT, link);
+  }
+
+  const entries = await promises.readdir(skill, { withFileTypes: true, recursive: true });
+  for (const entry of entries) {
+    if (entry.isSymbolicLink()) await attemptAsync(() => anchor(join(entry.parentPath, entry.name)));
+  }
+}
