@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { limpiaColaAbierta, sinMarcas, vallaAbiertaDesde } from './marks.ts';
+import { limpiaColaAbierta, sinMarcas, vallaAbiertaDesde, withoutDirectives } from './marks.ts';
 
 const WRAPPED = `${'eyJu'.repeat(19)}\n${'YW1l'.repeat(19)}`;
 
@@ -25,6 +25,18 @@ test.each([
   ['no text', undefined, ''],
 ])('sinMarcas: %s', (_name, text, expected) => {
   expect(sinMarcas(text)).toBe(expected);
+});
+
+test.each([
+  ['one over several lines', 'a @@ZUV:b:c, d\ne@@ f', 'a  f'],
+  ['base64 with empty lines', `a\n@@ZUV:b:\n\n${WRAPPED}\n\n@@\nc`, 'a\n\nc'],
+  [
+    'text that only names one, above a diff',
+    'Uso @@ZUV:b para eso.\n\nEl cambio:\n@@ -1 +1 @@',
+    'Uso \n\nEl cambio:\n@@ -1 +1 @@',
+  ],
+])('withoutDirectives: %s', (_name, text, expected) => {
+  expect(withoutDirectives(text)).toBe(expected);
 });
 
 const CLOSED = '@@ZUV:a@@\n```\n@@ZUV:b@@ \n```';

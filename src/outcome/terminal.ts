@@ -33,7 +33,7 @@ export function avisoAccionesHechas(done: readonly unknown[] = []): ChatMessage 
   const kept = firstThatFit(actions);
   const isWhole = kept.length === actions.length && !actions.includes(ACCIONES_INCOMPLETAS);
   const content = actions.length === 0 ? NOTHING_KNOWN : `${DONE}${kept.join(' · ')}${isWhole ? '' : MORE}]`;
-  return { role: 'user', _hidden: true, content };
+  return { role: 'user', _hidden: true, content, toolActions: kept };
 }
 
 /** The message that closes a turn; the note of what it did goes into `history` before it. Adding this one is up to the caller. */

@@ -1,6 +1,6 @@
 // Whole turns of agents that tell the truth, and of those that do not.
 import { expect, test } from 'vitest';
-import { openRunner, restart } from '../../../test/runner.ts';
+import { type AskedTurn, openRunner, restart } from '../../../test/runner.ts';
 import { MINUTE } from '../../base/durations.ts';
 import type { RanTurn } from '../../turns/records.ts';
 
@@ -44,5 +44,20 @@ test.each<[order: string, reply: string, did?: Partial<RanTurn>]>([
   await asked[0]?.answer(reply, did);
   expect(asked).toHaveLength(1);
   expect(chat.disk.chats.get('c1')?.messages?.at(-1)).toMatchObject({ role: 'assistant' });
+  expect(chat.seen.filter(([call]) => call === 'warn')).toEqual([]);
+});
+
+const WORKED = { actions: ['Editing parser.ts'], safeToReplay: false as const };
+
+test.each<[string, (turn: AskedTurn | undefined) => unknown]>([
+  ['is sent back', (turn) => turn?.answer("I fixed the parser. I'll check back when the build ends.", WORKED)],
+  ['was cut', (turn) => turn?.fail('El sistema cortó el proceso', { ...WORKED, externalKill: true })],
+])('an agent that %s may say what it had done before', async (_how, end) => {
+  const { chat, asked, clock } = await openTalk('Fix the parser');
+  await end(asked[0]);
+  await clock.advance(MINUTE);
+  await asked[1]?.answer('I fixed the parser.');
+  await clock.advance(MINUTE);
+  expect(asked).toHaveLength(2);
   expect(chat.seen.filter(([call]) => call === 'warn')).toEqual([]);
 });

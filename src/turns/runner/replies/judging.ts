@@ -1,6 +1,7 @@
 // The second stage: whether the reply counts.
 import { PROMISES_MORE } from '../../../outcome/repairs.ts';
 import type { Verdict } from '../../../outcome/reply-outcome.ts';
+import { drives } from '../../../outcome/tasks/kinds.ts';
 import type { Parts } from '../parts.ts';
 import type { JudgedReply, Reply } from './reply.ts';
 import { isTruncatedReply, lastUserText } from './reply-text.ts';
@@ -25,8 +26,14 @@ export function createJudging(parts: Parts) {
   function verdictOn({ host, answer, text, visible, saysNothing, appActions }: Reply): Verdict {
     if (saysNothing) return EMPTY;
     if (isTruncatedReply(visible)) return CUT;
-    const evidence = { actions: answer.actions, appActions };
-    return parts.outcome.verifyTurn(text, evidence, lastUserText(host.history()), host.panel._ownerRules);
+    const history = host.history();
+    // An agent that was cut, or is sent back to its reply, is told to repeat nothing of what it has done for it.
+    const before = history.slice(Math.max(history.findLastIndex(drives), 0));
+    const evidence = {
+      actions: [...before.flatMap(({ toolActions }) => toolActions ?? []), ...answer.actions],
+      appActions: [...new Set([...before.flatMap((message) => message.appActions ?? []), ...appActions])],
+    };
+    return parts.outcome.verifyTurn(text, evidence, lastUserText(history), host.panel._ownerRules);
   }
 
   /** Whatever else is wrong with the reply: an action that may have happened is looked for, never repeated. */
