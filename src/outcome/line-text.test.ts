@@ -7,6 +7,7 @@ test.each([
   [undefined, undefined, undefined],
   [[], 'Hecho', { short: 'Hecho', full: '' }],
   [['a', 'b'], 'Hecho', { short: 'Hecho', full: 'Telvano: a; b' }],
+  [['a', '⚠ b'], '', { short: 'Telvano: ⚠ b +1 more', full: 'Telvano: a; ⚠ b' }],
   [['a', '⚠ b'], 'Hecho', { short: 'Hecho · ⚠ b', full: 'Telvano: a; ⚠ b' }],
   [[TEN], '', { short: 'Telvano: 1 2 3 4 5 6 7 8 9…', full: `Telvano: ${TEN}` }],
   [[TEN, 'b', 'c'], '', { short: 'Telvano: 1 2 3 4 5 6… +2 more', full: `Telvano: ${TEN}; b; c` }],

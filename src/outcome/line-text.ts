@@ -14,14 +14,12 @@ export const hasFailed = (action: string) => action.trimStart().startsWith('⚠'
 /** The words of a turn's done line; nothing for a turn without summary and actions. */
 export function lineTextOf(actions: string[] | undefined, summary: string | undefined): LineText | undefined {
   const done = Array.isArray(actions) ? actions.filter(textOf) : [];
-  const [first] = done;
+  // What failed must not hide behind what did not: an agent sums up before it knows how its orders end.
+  const failed = done.find(hasFailed);
+  const first = failed ?? done[0];
   if (!first) return textOf(summary) ? { short: textOf(summary), full: '' } : undefined;
   const full = `${APP_NAME}: ${done.join('; ')}`;
-  if (textOf(summary)) {
-    // An agent sums up before it knows how its orders end.
-    const failed = done.find(hasFailed);
-    return { short: failed ? `${summary} · ${_trimWords(failed, 9)}` : textOf(summary), full };
-  }
+  if (textOf(summary)) return { short: failed ? `${summary} · ${_trimWords(failed, 9)}` : textOf(summary), full };
   const brief = done.length === 1 ? _trimWords(first, 9) : `${_trimWords(first, 6)} +${done.length - 1} more`;
   return { short: `${APP_NAME}: ${brief}`, full };
 }

@@ -118,6 +118,10 @@ const SHAPES: Record<string, [isKept: boolean, replies: (name: string) => string
     false,
     (name) => [`Guardada.\n@@ZUV:vault_set:${fieldsOf(name).slice(0, -20)}\n@@ZUV:summary:Guardada@@`],
   ],
+  'in the line of a report that is not closed': [
+    false,
+    (name) => [`Guardada. @@ZUV:summary:Guardada @@ZUV:progreso:1/2 @@ZUV:vault_set:${fieldsOf(name)}@@`],
+  ],
   'behind an open fence': [false, (name) => [`Mira:\n\`\`\`\n$ ls\n${orderOf(name)}`]],
   'behind an open fence, wrapped': [false, (name) => [`Mira:\n\`\`\`\n$ ls\n${wrappedAt(76, name)}`]],
   'behind an open fence, not encoded': [false, (name) => [`Mira:\n\`\`\`\n$ ls\n@@ZUV:vault_set:${fieldsOf(name)}@@`]],
@@ -177,13 +181,13 @@ test('when the chat cannot be stored, the order is not carried out, and the chat
   const { write, rests, leaks, kept, texts, runner, host } = await open(world, ({ to }) => {
     if (isReadOnly && CHATS.test(to ?? '')) throw systemError('EROFS');
   });
-  world.claude.script([{ do: 'gate', name: 'work' }, say(ORDERS)]);
+  world.claude.script([{ do: 'gate', name: 'work' }, say(`${ORDERS}\n\`\`\`\n$ ls\n${orderOf('otra')}`)]);
   await write('Guarda la clave');
   await expect.poll(() => world.claude.runs('turn')[0]?.waitingAt).toBe('work');
   isReadOnly = true;
   world.claude.open('work');
   await rests();
-  expect(texts().at(-1)).toMatch(/^Guardada\.\n\nNo se pudo guardar el registro de ejecución/);
+  expect(texts().at(-1)).toMatch(/^Guardada\.\n\n```\n\$ ls\n\nNo se pudo guardar el registro de ejecución/);
   expect([runner.stops.isUserStopped(host), kept(), leaks()]).toEqual([true, [], []]);
 });
 

@@ -7,6 +7,7 @@ import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { chainDirectives, chainKey } from '../chain.ts';
 import { _stableJson } from '../identity.ts';
+import { limpiaColaAbierta } from '../marks.ts';
 import type { OutcomeParts } from '../ports.ts';
 import { deliveryScopes, type Scopes } from '../scopes.ts';
 import { stopWithRecord, terminalTurnMessage } from '../terminal.ts';
@@ -53,7 +54,7 @@ export function createCheckpoints(ports: CheckpointPorts, parts: OutcomeParts): 
 
   /** `more`: what the message tells beside the reply. */
   function stop({ host }: ChatTurn, reply: string, answer: TurnEffects, more: Partial<ChatMessage>): void {
-    const content = [visible(reply), NOT_STORED].filter(Boolean).join('\n\n');
+    const content = [limpiaColaAbierta(visible(reply)), NOT_STORED].filter(Boolean).join('\n\n');
     const ending = { ...answer, error: 'execution checkpoint failed', safeToReplay: false };
     const message = terminalTurnMessage(host.history(), ending, content, clock.now());
     stopWithRecord(ports, parts, host, { ...message, ...more });

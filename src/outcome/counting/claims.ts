@@ -2,8 +2,8 @@
 import type { ProgressReport } from '../../plans/records.ts';
 import { protocolText, replaceOutsideCode } from '../visible.ts';
 
-const DONE = /@@ZUV:kanban_done:\[?([A-Za-z0-9]+)\]?@@/g;
-const REPORT = /@@ZUV:progreso:(?:\[([A-Za-z0-9]+)\]:)?([^@]*)@@/g;
+const DONE = /@@ZUV:kanban_done:\[?([A-Za-z0-9]+)\]?(?:(?=@@ZUV:)|@@)/g;
+const REPORT = /@@ZUV:progreso:(?:\[([A-Za-z0-9]+)\]:)?([^@]*)(?:(?=@@ZUV:)|@@)/g;
 const COUNT = /^\d+(?:[., \u00a0\u202f]\d+)*$/;
 
 /** By card id or task key; one that names nothing has the empty key. */

@@ -5,7 +5,7 @@ import type { OutcomePorts } from '../ports.ts';
 import type { Lines, ReplyTurn } from '../reply-outcome.ts';
 import { replaceOutsideCode, visible } from '../visible.ts';
 
-const REPORT = /@@ZUV:progreso:[^@]*@@/g;
+const REPORT = /@@ZUV:progreso:[^@]*(?:(?=@@ZUV:)|@@)/g;
 
 /** A reply that failed has done nothing that counts. */
 function countActions({ error, text, actions = [] }: ReplyTurn['answer']): number {

@@ -2,7 +2,8 @@
 import { _trimWords } from '../../base/prose.ts';
 import { replaceOutsideCode } from '../visible.ts';
 
-const SUMMARY = /@@ZUV:summary:([\s\S]*?)@@/g;
+/** One that is not closed ends where the next begins, whose payload would stay in the text without its head. */
+const SUMMARY = /@@ZUV:summary:([\s\S]*?)(?:(?=@@ZUV:)|@@)/g;
 const WORDS_MAX = 10;
 
 /** The blanks of the directive as agents are taught it, which a model may copy unfilled. */

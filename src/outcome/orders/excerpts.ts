@@ -2,6 +2,7 @@
 import { firstText } from '../../base/json.ts';
 import { APP_NAME } from '../../base/product.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
+import { sinMarcas } from '../marks.ts';
 
 const MESSAGE_MAX = 4000;
 /** No further message is taken once the excerpts are this long. */
@@ -27,7 +28,8 @@ export function excerptsOf(messages: readonly ChatMessage[]): Excerpts {
   let length = 0;
   for (let at = messages.length - 1; at >= 0 && length < ENOUGH; at--) {
     const { role, text, content, _hidden, _system } = messages[at] as ChatMessage;
-    const said = _hidden || _system ? '' : beginningOf(firstText(text, content)).trim();
+    // One by one: a mark that is cut in one of them would take the next ones along.
+    const said = _hidden || _system ? '' : sinMarcas(beginningOf(firstText(text, content)));
     if (!said) continue;
     length += said.length;
     excerpts.unshift(`${role === 'user' ? 'Usuario' : 'Agente'}: ${said}`);

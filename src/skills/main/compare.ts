@@ -4,29 +4,9 @@ import type { FileSystem } from '../../base/main/services.ts';
 import { entriesOf, inLanes, type Place, placeOf } from '../../base/main/tree.ts';
 import { MiB } from '../../base/sizes.ts';
 import { CENTINELA } from '../origin.ts';
+import { fill, withFile } from './bytes.ts';
 
 const CHUNK = MiB;
-
-/** Fewer bytes than the chunk takes only at the end of the file. */
-async function fill(file: FileHandle, chunk: Buffer, at: number): Promise<Buffer> {
-  let filled = 0;
-  while (filled < chunk.length) {
-    const { bytesRead } = await file.read(chunk, filled, chunk.length - filled, at + filled);
-    if (bytesRead === 0) break;
-    filled += bytesRead;
-  }
-  return chunk.subarray(0, filled);
-}
-
-async function withFile<T>({ promises, constants }: FileSystem, path: Place, use: (file: FileHandle) => Promise<T>) {
-  // Without O_NONBLOCK, opening a FIFO waits for a writer for ever.
-  const file = await promises.open(path, constants.O_RDONLY | constants.O_NONBLOCK);
-  try {
-    return await use(file);
-  } finally {
-    await attemptAsync(() => file.close());
-  }
-}
 
 async function haveSameBytes(one: FileHandle, other: FileHandle, size: number): Promise<boolean> {
   // One byte more than the size, so that a file that has grown meanwhile shows it.

@@ -48,7 +48,8 @@ export function* trackedPaths(index: Buffer): Generator<string, void, void> {
     const end = index.indexOf(0, start);
     path = kept + index.toString('latin1', start, end);
     // Of a repository whose checksums are longer, nothing is where it is looked for.
-    if (end < 0 || Math.min(path.length, PATH_LENGTH) !== (flags & PATH_LENGTH)) throw new Error('The git index is damaged');
+    if (end < 0 || Math.min(path.length, PATH_LENGTH) !== (flags & PATH_LENGTH))
+      throw new Error('The git index is damaged');
     yield path;
     at = version === 4 ? end + 1 : at + (Math.floor((end - at) / 8) + 1) * 8;
   }

@@ -8,7 +8,7 @@ import { isAtOrBelow } from '../../base/paths.ts';
 import { createQueue, type InTurn } from '../../base/queue.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { dataRoot, zuvPaths } from '../../workspaces/main/index.ts';
-import { carryLinks, ensureSymlink, setAside } from '../../workspaces/main/links/symlink.ts';
+import { carryLinks, ensureSymlink } from '../../workspaces/main/links/symlink.ts';
 import { claudeSkills, esMismoArbol, isWithinReach, prepareSkillsFolder } from './folders.ts';
 import { importSkills, type SkillImport } from './import.ts';
 import { migraSkillsAGlobal } from './migrate.ts';
@@ -54,10 +54,9 @@ async function takeInLibrary(context: MainContext, library: string, global: stri
 }
 
 /** A link of the user's own is kept as a folder is: it tells where the library was, also while its drive is away. */
-function keepOwnLink({ services }: MainContext, library: string): void {
-  const { fs } = services;
-  if (!statusOf(fs, library)?.isSymbolicLink()) return;
-  if (!isSkillsFolder(resolve(dirname(library), fs.readlinkSync(library)))) setAside(services, library);
+function isOwnLink(fs: FileSystem, library: string): boolean {
+  if (!statusOf(fs, library)?.isSymbolicLink()) return false;
+  return !isSkillsFolder(resolve(dirname(library), fs.readlinkSync(library)));
 }
 
 /** Only once Claude Code finds the skills there: until then it would lose those that leave their folder. */
@@ -75,8 +74,7 @@ async function linkLibrary(context: MainContext, root: string, global: string): 
   // Copied before, because the link is made without waiting.
   await takeInLibrary(context, library, global);
   if (!isWithinReach(context, global)) return;
-  keepOwnLink(context, library);
-  ensureSymlink(context, library, global);
+  ensureSymlink(context, library, global, isOwnLink(services.fs, library));
   await collect(context, root, global);
 }
 

@@ -1,4 +1,4 @@
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import { statusOf } from '../../base/main/status.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
@@ -8,6 +8,7 @@ import { arbolesIguales, lastChangeIn } from './compare.ts';
 import { claudeSkills, esMismoArbol, freeName, ownSkills, prepareSkillsFolder, skillNames } from './folders.ts';
 import { renameInText } from './marks.ts';
 import { anchorOutwardLinks } from './outward.ts';
+import { type Entries, untracked } from './tracked.ts';
 import { deleteCopied, mueveSkill, sweepDeleted } from './transfer.ts';
 
 export interface Migration {
@@ -17,6 +18,11 @@ export interface Migration {
   iguales: string[];
   /** They stay where they were. */
   falladas: string[];
+}
+
+/** What one of a folder's own skills folders has to give: its skills or, when it is a link, only that. */
+interface Offer extends Entries {
+  isLink: boolean;
 }
 
 interface Job {
@@ -46,7 +52,7 @@ async function migrateSkill({ context, folder, global, result }: Job, source: st
     return;
   }
   const own = `${name}-${slugDe(folder)}`;
-  // One of them may have come from here: a move was cut short, or git has brought its files back.
+  // One of them may have come from here: a move was cut short, or a backup has brought it back.
   const renamed = skillNames(fs, global).filter((one) => one === own || one.startsWith(`${own}-`));
   for (const known of [name, ...renamed]) {
     if (known !== name) renameInText(fs, source, known);
@@ -59,32 +65,44 @@ async function migrateSkill({ context, folder, global, result }: Job, source: st
   result.renombradas.push({ de: name, a: other });
 }
 
-async function migrateFrom(job: Job, own: string): Promise<void> {
-  const { context, global, result } = job;
-  const { fs, folders } = context.services;
+function offerOf({ services: { fs, folders } }: MainContext, own: string, global: string): Offer | undefined {
   const status = statusOf(fs, own);
-  if (!status || esMismoArbol(fs, own, global)) return;
+  if (!status || esMismoArbol(fs, own, global)) return undefined;
   // The home may be a workspace too. Its library has a way of its own, and is in use until the link to `global` stands.
-  if (esMismoArbol(fs, dirname(own), dirname(claudeSkills(folders.home)))) return;
-  if (status.isSymbolicLink()) return fs.unlinkSync(own);
-  if (!status.isDirectory()) return;
+  if (esMismoArbol(fs, dirname(own), dirname(claudeSkills(folders.home)))) return undefined;
+  if (status.isSymbolicLink()) return { folder: dirname(own), names: [basename(own)], isLink: true };
+  return status.isDirectory() ? { folder: own, names: skillNames(fs, own), isLink: false } : undefined;
+}
 
-  const names = skillNames(fs, own);
+async function take(job: Job, { folder: own, names, isLink }: Offer): Promise<void> {
+  const { fs } = job.context.services;
+  if (isLink) return names.forEach((name) => void fs.unlinkSync(join(own, name)));
   // What cannot be taken away from here would be copied again and again.
   const canGive = attempt(() => fs.accessSync(own, fs.constants.W_OK) ?? true);
-  if (!canGive) return void result.falladas.push(...names);
+  if (!canGive) return void job.result.falladas.push(...names);
   await sweepDeleted(fs, own);
   for (const name of names) {
-    await migrateSkill(job, join(own, name), name).catch(() => void result.falladas.push(name));
+    // Both of a folder's skills folders may be one, by a link.
+    if (!statusOf(fs, join(own, name))) continue;
+    await migrateSkill(job, join(own, name), name).catch(() => void job.result.falladas.push(name));
   }
   // Only when nothing has stayed in it.
   if (own === claudeSkills(job.folder)) attempt(() => fs.rmdirSync(own));
 }
 
-/** Moves the skills that lie in a folder into the global one. Never rejects. */
+/**
+ * Moves the skills that lie in a folder into the global one. Those that git tracks stay: a project's team shares them,
+ * and Claude Code finds them there. Never rejects.
+ */
 export async function migraSkillsAGlobal(context: MainContext, folder: string, global: string): Promise<Migration> {
+  const { services } = context;
   const result: Migration = { movidas: [], renombradas: [], iguales: [], falladas: [] };
   if (!folder || !prepareSkillsFolder(context, global)) return result;
-  for (const own of ownSkills(folder)) await attemptAsync(() => migrateFrom({ context, folder, global, result }, own));
+  const offers = ownSkills(folder).flatMap((own) => attempt(() => offerOf(context, own, global)) ?? []);
+  const free = await untracked(services, offers);
+  for (const offer of offers) {
+    const names = offer.names.filter((name) => free.has(join(offer.folder, name)));
+    await attemptAsync(() => take({ context, folder, global, result }, { ...offer, names }));
+  }
   return result;
 }

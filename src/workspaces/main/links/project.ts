@@ -9,7 +9,7 @@ import { isAtOrBelow } from '../../../base/paths.ts';
 import { zuvPaths } from '../root.ts';
 import { oldProjectTree } from './cleanup.ts';
 import { encodeProj, projectNames, projectsFolder } from './names.ts';
-import { carryLinks, mustStay, setAside } from './symlink.ts';
+import { carryLinks, mustStay, putLink } from './symlink.ts';
 
 /** The target's name holds a whole, flushed copy or nothing. Transcripts run to gigabytes, so this one waits. */
 async function copyWhole(services: Services, source: string, target: string): Promise<void> {
@@ -59,12 +59,11 @@ async function replaceFolder(services: Services, place: string, target: string):
   // An empty one, as a link makes it, would only turn the rename into a copy.
   attempt(() => fs.rmdirSync(target));
   const merging = statusOf(fs, target) !== undefined;
-  if (!merging && tryRename(services, place, target)) return fs.symlinkSync(target, place, 'dir');
+  if (!merging && tryRename(services, place, target)) return void putLink(services, place, target);
   await (merging ? copyLacking(services, place, target) : copyWhole(services, place, target));
   requireFolder(fs, target);
-  const aside = setAside(services, place);
-  fs.symlinkSync(target, place, 'dir');
-  if (!merging && (await isCopied(fs, aside, target))) await removeTreeAsync(fs, aside);
+  const aside = putLink(services, place, target, true);
+  if (aside && !merging && (await isCopied(fs, aside, target))) await removeTreeAsync(fs, aside);
 }
 
 async function replaceLink(services: Services, root: string, place: string, target: string): Promise<void> {
@@ -77,8 +76,7 @@ async function replaceLink(services: Services, root: string, place: string, targ
     else if (isAtOrBelow(source, oldProjectTree(fs, root))) await copyLacking(services, source, target);
   }
   requireFolder(fs, target);
-  fs.unlinkSync(place);
-  fs.symlinkSync(target, place, 'dir');
+  putLink(services, place, target);
 }
 
 /** Never makes the folders above it: the workspace may have been purged or renamed meanwhile. */
@@ -100,10 +98,9 @@ async function linkPlace(services: Services, root: string, place: string, target
   if (status?.isDirectory()) return replaceFolder(services, place, target);
   if (status?.isSymbolicLink() && existingRealPath(fs, place)) return replaceLink(services, root, place, target);
   requireFolder(fs, target);
-  if (status?.isSymbolicLink() && isLeftBehind(fs, place)) fs.unlinkSync(place);
-  else if (status) return;
+  if (status && !(status.isSymbolicLink() && isLeftBehind(fs, place))) return;
   fs.mkdirSync(dirname(place), { recursive: true });
-  fs.symlinkSync(target, place, 'dir');
+  putLink(services, place, target);
 }
 
 /** The CLI never came that way. Only what lies in the old tree, which is about to go, must be brought over. */

@@ -35,21 +35,41 @@ export function carryLinks(fs: FileSystem, source: string, target: string): { fr
   return toCopy;
 }
 
-/** Makes `link` a link to the folder `target`, keeping what was there. It copies without waiting, and never throws. */
-export function ensureSymlink({ services }: MainContext, link: string, target: string): void {
+/**
+ * Puts a link in the place of another one, of nothing or, with `keeps`, of anything, and answers where that lies now.
+ * It is made beside its place first: a disk that has no room for it leaves everything as it was.
+ */
+export function putLink(services: Services, link: string, target: string, keeps = false): string | undefined {
+  const { fs } = services;
+  const draft = `${link}.partial`;
+  if (statusOf(fs, draft)?.isSymbolicLink()) fs.unlinkSync(draft);
+  fs.symlinkSync(target, draft, 'dir');
+  let aside: string | undefined;
+  try {
+    if (keeps) aside = setAside(services, link);
+    fs.renameSync(draft, link);
+    return aside;
+  } catch (failure) {
+    if (aside) fs.renameSync(aside, link);
+    fs.unlinkSync(draft);
+    throw failure;
+  }
+}
+
+/**
+ * Makes `link` a link to the folder `target`, keeping what was there; another link only with `keepsLink`. It copies
+ * without waiting, and never throws.
+ */
+export function ensureSymlink({ services }: MainContext, link: string, target: string, keepsLink = false): void {
   const { fs } = services;
   attempt(() => {
     fs.mkdirSync(target, { recursive: true });
     fs.mkdirSync(dirname(link), { recursive: true });
     const status = statusOf(fs, link);
-    if (status?.isSymbolicLink()) {
-      if (attempt(() => mustStay(fs, link, target))) return;
-      fs.unlinkSync(link);
-    } else if (status) {
-      if (mustStay(fs, link, target)) return;
-      if (status.isDirectory()) for (const { from, to } of carryLinks(fs, link, target)) copyIfAbsent(fs, from, to);
-      setAside(services, link);
-    }
-    fs.symlinkSync(target, link, 'dir');
+    const isLink = status?.isSymbolicLink();
+    // A link that leads in a circle cannot be followed.
+    if (isLink ? attempt(() => mustStay(fs, link, target)) : mustStay(fs, link, target)) return;
+    if (status?.isDirectory()) for (const { from, to } of carryLinks(fs, link, target)) copyIfAbsent(fs, from, to);
+    putLink(services, link, target, isLink ? keepsLink : status !== undefined);
   });
 }

@@ -1,0 +1,29 @@
+import type { PathLike } from 'node:fs';
+import type { FileHandle } from 'node:fs/promises';
+import { attemptAsync } from '../../base/answer.ts';
+import type { FileSystem } from '../../base/main/services.ts';
+
+/** Fewer bytes than the chunk takes only at the end of the file. */
+export async function fill(file: FileHandle, chunk: Buffer, at: number): Promise<Buffer> {
+  let filled = 0;
+  while (filled < chunk.length) {
+    const { bytesRead } = await file.read(chunk, filled, chunk.length - filled, at + filled);
+    if (bytesRead === 0) break;
+    filled += bytesRead;
+  }
+  return chunk.subarray(0, filled);
+}
+
+export async function withFile<T>(
+  { promises, constants }: FileSystem,
+  path: PathLike,
+  use: (file: FileHandle) => Promise<T>,
+): Promise<T> {
+  // Without O_NONBLOCK, opening a FIFO waits for a writer for ever.
+  const file = await promises.open(path, constants.O_RDONLY | constants.O_NONBLOCK);
+  try {
+    return await use(file);
+  } finally {
+    await attemptAsync(() => file.close());
+  }
+}
