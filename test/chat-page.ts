@@ -156,7 +156,7 @@ export function chatPages(): (scene?: ChatScene | Shown) => Promise<ChatPage> {
     const opened = await bench.open(scene);
     for (const member of SAVES) await opened.api.always(member, { ok: true });
     // Every request's context tells of the skills.
-    await opened.api.always('zuvRoot', { skills: '/data/.zuv/skills' });
+    await opened.api.always('zuvRoot', { root: '/data', skills: '/data/.zuv/skills' });
     await opened.api.always('skillsList', []);
     if (panels === shown) await opened.api.always('convGet', MESSAGES);
     const desk = {

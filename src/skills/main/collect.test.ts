@@ -90,7 +90,7 @@ describe("a workspace's own skills", () => {
     expect(treeOf(join(root, 'shared'))).toEqual({ 'git/a': 'y' });
   });
 
-  test('a skill that git brings back is no new one', async () => {
+  test('a skill that a backup brings back is no new one', async () => {
     const own = { 'pdf/SKILL.md': skill('pdf') };
     const started = setUp({ own, global: { 'pdf/a': 'x' } });
     expect(await started.migrate()).toEqual({ ...NOTHING, renombradas: [TAKEN] });

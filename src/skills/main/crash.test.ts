@@ -72,24 +72,31 @@ test.each<[string, Record<string, Files>]>([
   });
 });
 
-test("the user's library keeps every skill wherever its way into the skills folder is cut", { timeout: 300_000 }, () =>
-  crashMatrix({
-    script: 'skills',
-    act: 'linkLibrary',
-    prepare(world) {
-      putSkills(libraryOf(world), { pdf: OURS, git: GIT });
-      putSkills(globalOf(world), { pdf: THEIRS });
-    },
-    async check(world) {
-      const claude = join(libraryOf(world), '..');
-      const everywhere = () => skillsIn(globalOf(world), ...fs.readdirSync(claude).map((name) => join(claude, name)));
-      expect(everywhere()).toEqual(textsOf([OURS, THEIRS, GIT]));
-      await ensureGlobalSkills(nextRun(world), world.root);
-      expect(fs.readlinkSync(libraryOf(world))).toBe(globalOf(world));
-      expect(skillsIn(libraryOf(world))).toEqual(textsOf([THEIRS, GIT]));
-      expect(everywhere()).toEqual(textsOf([OURS, THEIRS, GIT]));
-    },
-  }),
+test.each(['.claude/skills', 'dotfiles/skills'])(
+  "the user's library in %s keeps every skill wherever its way into the skills folder fails or is cut",
+  { timeout: 300_000 },
+  (place) =>
+    crashMatrix({
+      script: 'skills',
+      act: 'linkLibrary',
+      prepare(world) {
+        putSkills(join(world.home, place), { pdf: OURS, git: GIT });
+        if (place !== '.claude/skills') put(libraryOf(world), { '': `-> ../${place}` });
+        putSkills(globalOf(world), { pdf: THEIRS });
+      },
+      async check(world, { how }) {
+        const claude = join(libraryOf(world), '..');
+        const everywhere = () => skillsIn(globalOf(world), ...fs.readdirSync(claude).map((name) => join(claude, name)));
+        expect(everywhere()).toEqual(textsOf([OURS, THEIRS, GIT]));
+        // Claude Code works on, whatever failed.
+        if (how !== 'kill') expect(skillsIn(libraryOf(world))).toContain(textOf(GIT));
+        await ensureGlobalSkills(nextRun(world), world.root);
+        expect(fs.readlinkSync(libraryOf(world))).toBe(globalOf(world));
+        expect(skillsIn(libraryOf(world))).toEqual(textsOf([THEIRS, GIT]));
+        expect(everywhere()).toEqual(textsOf([OURS, THEIRS, GIT]));
+        expect(fs.readdirSync(claude).join()).not.toContain('partial');
+      },
+    }),
 );
 
 const debuggerText = SKILL_MARKET.filter(({ name }) => name === 'debugger').map(catalogText)[0] ?? '';

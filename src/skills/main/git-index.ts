@@ -7,6 +7,10 @@ const CHECKSUM = 20;
 /** Folders that a sparse checkout leaves out stand in the list as one entry. Their path ends with a slash. */
 const SPARSE = 'sdir';
 
+function requireIndex(isIndex: boolean): void {
+  if (!isIndex) throw new Error('This git index cannot be read');
+}
+
 /** The number at `at`, and where the next byte after it is. */
 function numberAt(index: Buffer, at: number): [number, number] {
   let byte = index.readUInt8(at++);
@@ -24,16 +28,16 @@ function requireKnownExtensions(index: Buffer, start: number): void {
   let at = start;
   while (at < end) {
     const name = index.toString('latin1', at, at + 4);
-    if (/^[^A-Z]/.test(name) && name !== SPARSE) throw new Error(`The git index has an unknown part: ${name}`);
+    requireIndex(/^[A-Z]/.test(name) || name === SPARSE);
     at += 8 + index.readUInt32BE(at + 4);
   }
-  if (at !== end) throw new Error('The git index is damaged');
+  requireIndex(at === end);
 }
 
 /** The tracked paths, one character a byte. It throws, at the latest at its end, when it cannot tell them all. */
 export function* trackedPaths(index: Buffer): Generator<string, void, void> {
   const version = index.readUInt32BE(4);
-  if (index.toString('latin1', 0, 4) !== 'DIRC' || version < 2 || version > 4) throw new Error('This is no git index');
+  requireIndex(index.toString('latin1', 0, 4) === 'DIRC' && version >= 2 && version <= 4);
   let at = 12;
   let path = '';
   for (let left = index.readUInt32BE(8); left > 0; left--) {
@@ -48,8 +52,7 @@ export function* trackedPaths(index: Buffer): Generator<string, void, void> {
     const end = index.indexOf(0, start);
     path = kept + index.toString('latin1', start, end);
     // Of a repository whose checksums are longer, nothing is where it is looked for.
-    if (end < 0 || Math.min(path.length, PATH_LENGTH) !== (flags & PATH_LENGTH))
-      throw new Error('The git index is damaged');
+    requireIndex(end >= 0 && Math.min(path.length, PATH_LENGTH) === (flags & PATH_LENGTH));
     yield path;
     at = version === 4 ? end + 1 : at + (Math.floor((end - at) / 8) + 1) * 8;
   }

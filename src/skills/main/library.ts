@@ -99,7 +99,7 @@ export async function ensureGlobalSkills(context: MainContext, root: string): Pr
   else if (isReady) await attemptAsync(() => inTurn(context, () => linkLibrary(context, root, own)));
 }
 
-/** Moves a workspace's own skills into the skills folder. Never rejects. */
+/** Moves a workspace's own skills into the skills folder, but those that git tracks. Never rejects. */
 export async function ensureWorkspaceSkills(context: MainContext, folder: string): Promise<void> {
   const { fs } = context.services;
   if (!folder) return;

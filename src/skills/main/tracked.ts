@@ -68,15 +68,17 @@ async function trackedIn({ fs, clock }: Services, index: string, folders: string
     const path = comparable(Buffer.from(bytes, 'latin1').toString());
     for (const folder of folders) {
       if (path.endsWith('/') && folder.startsWith(path)) throw new Error(`${index} does not tell what is in ${path}`);
-      if (path.startsWith(folder)) tracked.add(folder + path.slice(folder.length).split('/', 1));
+      if (!path.startsWith(folder)) continue;
+      const [name = ''] = path.slice(folder.length).split('/');
+      tracked.add(folder + name);
     }
   }
   return tracked;
 }
 
-/** A skill that was cloned is a repository of its own. */
+/** A skill that was cloned is one. What a link leads to may be, too, but the link is none. */
 function isRepository(fs: FileSystem, path: string): boolean {
-  return fs.lstatSync(path).isDirectory() && statusOf(fs, join(path, '.git')) !== undefined;
+  return statusOf(fs, path)?.isDirectory() === true && statusOf(fs, join(path, '.git')) !== undefined;
 }
 
 function placed(fs: FileSystem, { folder, names }: Entries): Placed {
@@ -100,8 +102,9 @@ export async function untracked(services: Services, entries: Entries[]): Promise
     const here = all.filter((one) => one.index === index);
     const prefixes = here.map(({ prefix }) => prefix);
     const tracked = index ? await attemptAsync(() => trackedIn(services, index, prefixes)) : new Set<string>();
-    for (const { folder, names, prefix } of tracked ? here : []) {
-      for (const name of names) if (!tracked?.has(prefix + comparable(name))) free.add(join(folder, name));
+    if (!tracked) continue;
+    for (const { folder, names, prefix } of here) {
+      for (const name of names) if (!tracked.has(prefix + comparable(name))) free.add(join(folder, name));
     }
   }
   return free;

@@ -10,14 +10,14 @@ import { register } from './index.ts';
 
 function setUp() {
   const notices = vi.fn();
-  const watch = ((folder: string, options: object, listener: () => void) => {
+  const watch = vi.fn((folder: string, options: object, listener: () => void) => {
     const told = () => {
       notices();
       listener();
     };
     return fs.watch(folder, options, told);
-  }) as typeof fs.watch;
-  const context = testContext({ services: { fs: { ...fs, watch } } });
+  });
+  const context = testContext({ services: { fs: { ...fs, watch: watch as unknown as typeof fs.watch } } });
   useRoot(context);
   register(context);
   const global = dataRoot.zuvSkillsDir;
@@ -35,7 +35,7 @@ function setUp() {
     await context.clock.advance(waits.dashQuiet);
     return context.window.send.mock.calls.filter(([channel]) => channel === 'dash:changed').length;
   }
-  return { ...context, global, app, notices, eventsAfter };
+  return { ...context, global, app, notices, watch, eventsAfter };
 }
 
 test('many changes are one event, and the next call replaces the folders', async () => {
@@ -51,13 +51,16 @@ test('many changes are one event, and the next call replaces the folders', async
 });
 
 test('a folder that was replaced, or away for a while, is watched on', async () => {
-  const { invoke, eventsAfter, clock, global } = setUp();
+  const { invoke, eventsAfter, clock, global, watch } = setUp();
   await invoke('watch:dash', []);
   const data = join(global, '..');
   expect(await eventsAfter(() => fs.renameSync(data, `${data} old`))).toBe(1);
+  watch.mockClear();
   fs.cpSync(`${data} old`, data, { recursive: true });
-  await clock.advance(waits.dashLook);
-  await new Promise((resolve) => setTimeout(resolve, 50));
-  await clock.advance(waits.dashQuiet);
+  const watchedAnew = async () => {
+    await clock.advance(waits.dashLook);
+    return watch.mock.calls.map(([folder]) => folder).sort();
+  };
+  await expect.poll(watchedAnew).toEqual([data, global]);
   expect(await eventsAfter(() => put(global, { 'new/a': '' }))).toBe(1);
 });

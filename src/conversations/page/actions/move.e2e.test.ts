@@ -17,10 +17,9 @@ async function moveToDos(opened: Opened, place: number): Promise<void> {
 }
 
 /** Leaves the folder picker open. */
-async function askForWorkspace({ api, panel, choose }: Opened, places: number[]): Promise<void> {
+async function askForWorkspace({ panel, choose }: Opened, places: number[]): Promise<void> {
   for (const place of places) await panel(place).click({ modifiers: ['Shift'] });
   await choose(0, 'ctxCreateWs');
-  await api.answer('zuvRoot', { root: '/data' });
 }
 
 test('a busy chat moves with its draft: stopped, listed once, and no undo brings it back', async () => {

@@ -7,7 +7,7 @@ import { type FileOperation, systemError, watchedFs } from '../../../../test/fau
 import { type Files, put, treeOf } from '../../../../test/files.ts';
 import { useRoot } from '../../../../test/profile.ts';
 import { createWorld, type World } from '../../../../test/world.ts';
-import { cleanupBrokenProjectLinks, encodeProj, ensureSymlink, linkProjectDir, registerProjectLinks } from './index.ts';
+import { cleanupBrokenProjectLinks, encodeProj, linkProjectDir, registerProjectLinks } from './index.ts';
 
 const TRANSCRIPTS = { 'one.jsonl': 'first', 'memory/notes.md': 'second' };
 
@@ -221,40 +221,6 @@ describe('the old tree in the root', () => {
     put(from, { '.claude': `-> ${to}/.claude` });
     return to;
   }
-});
-
-describe('ensureSymlink', () => {
-  test.each<[string, Files, Files, Files]>([
-    ['nothing', {}, {}, {}],
-    ['a dangling link', { skills: '-> nowhere' }, {}, {}],
-    ['another link', { skills: '-> other', 'other/a': 'x' }, { 'other/a': 'x' }, {}],
-    ['a file', { skills: 'x' }, { ASIDE: 'x' }, {}],
-    [
-      'a folder',
-      { 'skills/own/a': 'theirs', 'skills/new/a': 'x', 'skills/linked': '-> /elsewhere' },
-      { 'ASIDE/own/a': 'theirs', 'ASIDE/new/a': 'x', 'ASIDE/linked': '-> /elsewhere' },
-      { 'new/a': 'x', linked: '-> /elsewhere' },
-    ],
-  ])('takes the place of %s', (_, before, beside, gained) => {
-    const { context, home, target } = start();
-    const claude = join(home, '.claude');
-    put(claude, before);
-    put(target, { 'own/a': 'ours' });
-    for (const _time of [1, 2]) ensureSymlink(context, join(claude, 'skills'), target);
-    const aside = `skills.pre-zuv-${context.clock.now()}`;
-    const kept = Object.entries(beside).map(([name, text]) => [name.replace('ASIDE', aside), text]);
-    expect(treeOf(claude)).toEqual({ skills: `-> ${target}`, ...Object.fromEntries(kept) });
-    expect(treeOf(target)).toEqual({ 'own/a': 'ours', ...gained });
-  });
-
-  test('leaves a folder in place whose copy failed', () => {
-    const { context, place, target } = start(undefined, ({ name }) => {
-      if (name === 'copyFile') throw systemError('ENOSPC');
-    });
-    put(place, TRANSCRIPTS);
-    ensureSymlink(context, place, target);
-    expect([treeOf(place), treeOf(target)]).toEqual([TRANSCRIPTS, {}]);
-  });
 });
 
 test.each<[string, string, Files]>([

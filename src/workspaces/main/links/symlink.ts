@@ -8,7 +8,7 @@ import type { MainContext } from '../../../bridge/main/context.ts';
 import { SET_ASIDE } from './names.ts';
 
 /** Answers the new path. */
-export function setAside({ fs, clock }: Services, path: string): string {
+function setAside({ fs, clock }: Services, path: string): string {
   let time = clock.now();
   while (statusOf(fs, `${path}${SET_ASIDE}${time}`)) time++;
   const aside = `${path}${SET_ASIDE}${time}`;
@@ -50,8 +50,8 @@ export function putLink(services: Services, link: string, target: string, keeps 
     fs.renameSync(draft, link);
     return aside;
   } catch (failure) {
-    if (aside) fs.renameSync(aside, link);
-    fs.unlinkSync(draft);
+    attempt(() => aside && fs.renameSync(aside, link));
+    attempt(() => fs.unlinkSync(draft));
     throw failure;
   }
 }
