@@ -44,7 +44,8 @@ test('a reply that lands during a find is counted, and takes neither the caret n
   await page.keyboard.type('listo');
   await page.waitForSelector('#findCount:text-is("1/1")');
   world.claude.open('work');
-  await page.waitForSelector('#findCount:text-is("1/2")');
+  // In the reply, and in its line, which repeats the question.
+  await page.waitForSelector('#findCount:text-is("1/3")');
   expect([await page.textContent('.find-hit.current'), await page.inputValue(':focus')]).toEqual(['listo', 'listo']);
 });
 
