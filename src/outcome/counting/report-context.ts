@@ -4,6 +4,7 @@ import type { CardBoard } from '../../board/card-board.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { OutcomeParts } from '../ports.ts';
 import { cardFinder } from '../tasks/cards.ts';
+import { isHeld } from '../tasks/kinds.ts';
 import { taskText, writtenText } from '../wait-answers.ts';
 import { turnTasks } from './turn-tasks.ts';
 
@@ -55,12 +56,16 @@ export function createReportContext({ board }: { board: CardBoard }, parts: Pick
   }
 
   const pausedOf = (host: ChatHost) =>
-    host.history().flatMap((message) => {
-      const { _taskWaitingUser: wait, _taskPending } = message;
-      if (!wait || !_taskPending) return [];
-      const task = writtenText(message).slice(0, PAUSED_TASK_MAX);
-      return [{ ids: wait.ids, task, reason: textOf(wait.reason).slice(0, REASON_MAX) }];
-    });
+    // A list for each message would cost more than all the rest of a turn's start in a long chat.
+    host
+      .history()
+      .filter(isHeld)
+      .flatMap((message) => {
+        const { _taskWaitingUser: wait, _taskPending } = message;
+        if (!wait || !_taskPending) return [];
+        const task = writtenText(message).slice(0, PAUSED_TASK_MAX);
+        return [{ ids: wait.ids, task, reason: textOf(wait.reason).slice(0, REASON_MAX) }];
+      });
 
   return (host: ChatHost): string =>
     `\n[User dependency: ${DEPENDENCY}]\n[Host progress protocol: ${PROGRESS} ` +

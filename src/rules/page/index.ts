@@ -7,6 +7,9 @@ import { storedRules, storeRules } from '../list.ts';
 import type { Rule } from '../records.ts';
 import { buildRulesTail } from './tail.ts';
 
+/** The start has more urgent things to do. */
+const AFTER_START = 1000;
+
 const outside = {} as PageContext;
 
 /** Changed in place, then saved. */
@@ -15,6 +18,8 @@ export const NONNEG: Rule[] = [];
 export function start(context: PageContext): void {
   Object.assign(outside, context);
   NONNEG.splice(0, NONNEG.length, ...storedRules(context.storage, context.clock));
+  // The first reading of the rules takes some milliseconds, which would keep the page still at the first Enter.
+  context.clock.after(AFTER_START, () => ruleBook.tail());
 }
 
 export const saveNonNeg = () => storeRules(outside.storage, NONNEG);
