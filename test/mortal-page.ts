@@ -51,6 +51,7 @@ export function openMortalPage(world: World, ports: Scripted = {}) {
     clock,
   );
   const chat = openStored(opened, CHAT, chats.get(CHAT));
+  chat.disk.chats.get = (id) => chats.get(id);
   chat.disk.chats.set = (id, saved) => {
     act(() => chats.set(id, saved));
     return chats;

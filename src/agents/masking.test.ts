@@ -10,6 +10,7 @@ it.each([
   'MYSQL_PWD=«abc» author = «me» NAME=shown MY_API-KEY_2=«abc» a=TOKEN=«b» run',
   'TOKEN="«it\'s a \\" quote»" SECRET=\'«line\nbreak»\' next',
   "PASSWORD='' CRED='«unclosed» word",
+  `SECRET='«it'\\''s mine»' TOKEN='«it'"'"'s mine»' next; PWD='«a b'\\''cut short»`,
   'tool --token «abc» -pass=«abc» --api-key "«a b»" --tokens 5 --authority me',
   'curl -H Authorization: bearer «abc.def» url',
   'echo my_password: «abc» accessKey : "«a b»"',

@@ -24,8 +24,21 @@ const HAS_UNEVEN_SPACE = / {2}|[^\S ]/;
 const BARE_VALUE = /[^\s'"]*/y;
 /** The last is a double quote inside a command that is itself quoted, as in `bash -lc "…"`. */
 const QUOTES = ["'", '"', '\\"'];
+/** How a text in single quotes is written that holds one. */
+const INNER_QUOTES = ["'\\''", `'"'"'`];
+
+function closingSingle(text: string, from: number): number {
+  let at = text.indexOf("'", from);
+  for (;;) {
+    const inner = INNER_QUOTES.find((quote) => text.startsWith(quote, at));
+    if (at < 0 || !inner) return at;
+    at = text.indexOf("'", at + inner.length);
+    if (at < 0) return text.length;
+  }
+}
 
 function closingQuote(text: string, quote: string, from: number): number {
+  if (quote === "'") return closingSingle(text, from);
   if (quote !== '"') return text.indexOf(quote, from);
   for (let at = from; at < text.length; at += text[at] === '\\' ? 2 : 1) if (text[at] === quote) return at;
   return -1;

@@ -1,6 +1,7 @@
 // What an agent may do to the rules.
 import type { Clock } from '../base/clock.ts';
 import { type Fields, textOf } from '../base/json.ts';
+import { canonicalProductText } from '../ui/product-text.ts';
 import { nnNormalize } from './list.ts';
 import type { Rule } from './records.ts';
 
@@ -16,10 +17,15 @@ export interface RuleEdit {
 
 const ruleText = (text: unknown) => textOf(text).trim().slice(0, TEXT_MAX);
 
+/** As agents read it, who can only repeat what they have read. */
+const readText = (text: string) => canonicalProductText(text).trim();
+
+const hasText = (rule: Rule, text: unknown) => typeof text === 'string' && readText(rule.text) === readText(text);
+
 const isNamed =
   ({ id, text }: Fields) =>
   (rule: Rule) =>
-    rule.id === id || rule.text === text;
+    rule.id === id || hasText(rule, text);
 
 function add(rules: Rule[], { text, title, desc }: Fields, clock: Clock): boolean {
   const written = ruleText(text);
@@ -41,8 +47,8 @@ function toggle(rules: Rule[], payload: Fields): boolean {
 }
 
 function edit(rules: Rule[], { id, match, text, title, desc }: Fields): boolean {
-  const named = rules.find((rule) => rule.id === id) ?? rules.find((rule) => rule.text === match);
-  const rule = named ?? rules.find((other) => other.text === text);
+  const named = rules.find((rule) => rule.id === id) ?? rules.find((rule) => hasText(rule, match));
+  const rule = named ?? rules.find((other) => hasText(other, text));
   if (!rule) return false;
   // A text that only tells which rule is meant may be longer than one that an agent may write.
   const changes = Object.entries({ text: named && (ruleText(text) || undefined), title, desc });

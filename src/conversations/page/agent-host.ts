@@ -132,8 +132,9 @@ export function agentHost(panel: ChatPanel): ChatHost {
     ...queuedBubbles(panel),
     showStopLine: (text) => showStopLine(panel, text),
     focus() {
-      // Somebody who writes elsewhere, in a find bar or a dialog, goes on there.
-      const isFree = document.activeElement === document.body || panel.el.contains(document.activeElement);
+      // Somebody who writes elsewhere, in a find bar, a dialog or the chat's name, goes on there.
+      const { activeElement: focused, body } = document;
+      const isFree = focused === body || (panel.el.contains(focused) && !(focused instanceof HTMLInputElement));
       // A selection is lost with the focus, and somebody may be copying the last answer.
       if (chatState.activePanel === panel && isFree && !String(getSelection())) panel.input.focus();
     },

@@ -21,6 +21,13 @@ function isEnding(state: CardCompletion, completion: TurnCompletion): boolean {
   return Boolean(_deliveryEligible && !deliveryInvalid && !reviewDeferred) && isCompleted(state, completion);
 }
 
+/** Those with an open count. It may be that of a note to a task that counts nothing itself. */
+function openTasks({ directStates, plan, report }: TurnCompletion): ChatMessage[] {
+  const open = directStates.filter(({ complete }) => !complete);
+  const isNoteOpen = open.length === 0 && !plan?.cardId && !PLAN_LARGO.completionState(plan, report).complete;
+  return (isNoteOpen ? directStates.slice(-1) : open).map(({ user }) => user);
+}
+
 export function createStop({ board, chats, clock }: StopPorts, parts: Pick<OutcomeParts, 'tasks'>) {
   /** The requests of the other chats that are at work. */
   function otherRequests({ panel }: ChatHost): Set<string> {
@@ -75,8 +82,7 @@ export function createStop({ board, chats, clock }: StopPorts, parts: Pick<Outco
   return function stopCountedContinuation(host, completion, reason) {
     renew(host.panel, { _planTimer: null });
     const { keepers, result } = parkCards(host, completion, reason);
-    const tasks = completion.directStates.filter(({ complete }) => !complete).map(({ user }) => user);
-    const stalled = [...keepers, ...tasks];
+    const stalled = [...keepers, ...openTasks(completion)];
     for (const task of stalled) Object.assign(task, { _taskCountStalled: true, _countStalledAt: clock.now() });
     const plan = host.plan();
     if (stalled.length > 0 && PLAN_LARGO.enMarcha(plan)) host.setPlan(PLAN_LARGO.cierra(plan));

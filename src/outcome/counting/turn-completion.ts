@@ -16,9 +16,9 @@ const { completionState, enMarcha } = PLAN_LARGO;
 
 const isCounted = (plan: CountingPlan | null) => (plan?.total ?? 0) > 0;
 
-/** Finds the report on a count by its names. One that names nothing is on the turn's count, if that is the only one. */
+/** Finds the report on a count by its names. One that names nothing is on the turn's count, unless there are several. */
 function reportFinder(reports: Reports, counts: readonly { plan: CountingPlan | null }[]) {
-  const unnamed = counts.filter(({ plan }) => isCounted(plan)).length === 1 ? reports.get('') : undefined;
+  const unnamed = counts.filter(({ plan }) => isCounted(plan)).length < 2 ? reports.get('') : undefined;
   return (plan: CountingPlan | null, ...names: (string | undefined)[]): ProgressReport | null => {
     const [named] = names.flatMap((name) => (name && reports.get(name)) || []);
     return named ?? (isCounted(plan) ? unnamed : undefined) ?? null;
@@ -67,9 +67,12 @@ export function createCompletion({ board }: { board: CardBoard }, parts: Pick<Ou
     });
 
     const plan = planOfTurn(host.plan(), cards, last);
-    const planNames = plan?.cardId
-      ? [plan.cardId]
+    // A note to a task at work is no scope of its own: what it counts is reported with that task.
+    const isNote = tasks.at(-1)?.isPlain === false;
+    const orderNames = isNote
+      ? [...cardIds, ...countedTasks.map(({ user }) => user._taskExecution)]
       : [cardIds.length === 1 ? cardIds[0] : undefined, last?._taskExecution];
+    const planNames = plan?.cardId ? [plan.cardId] : orderNames;
     const report = plan && reportOn(plan, ...planNames);
     const isPlanOver = states.some(({ card, alreadyComplete }) => alreadyComplete && card.id === plan?.cardId);
 

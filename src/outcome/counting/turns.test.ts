@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { memoryBoard, openRunner, type Scripted } from '../../../test/runner.ts';
 import { card, user } from '../../../test/tasks.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
+import { STEER_REASON } from '../../turns/runner/queue/waiting.ts';
 
 const report = (counts: string) => `@@ZUV:progreso:${counts}|Fichas|a@@`;
 
@@ -29,6 +30,24 @@ test('a counted task goes on by itself until it is full, and is delivered whole'
   expect(host.history()[0]).toMatchObject({ _taskPending: false });
   expect(host.history().filter(({ _hidden }) => !_hidden)).toMatchObject([{}, { content: 'Uno\n\nDos\n\nTres' }]);
   expect(host.plan()?.abierto).toBe(false);
+
+  await say('sigue');
+  await reply('Nada más');
+  expect(host.history().at(-1)).toMatchObject({ content: 'Nada más' });
+});
+
+test.each([
+  ['is complete', 2, '300/300'],
+  ['rests', 4, ''],
+])('what the user counts in a note to a task at work %s with that task', async (_end, turns, counts) => {
+  const { say, reply, host, panel, runner, asked } = openChat();
+  for (const text of ['Pinta la casa', 'Revisa 300 fichas']) await say(text);
+  for (const { msg } of panel.queue) runner.queue.steerNow(host, msg);
+  await asked[0]?.answer('', { aborted: true, abortReason: STEER_REASON });
+  const [task] = host.history();
+  const end = counts && `@@ZUV:progreso:[${task?._taskExecution}]:${counts}@@`;
+  expect(await reply(`Hecho ${end}`, 'Hecho', 'Hecho')).toBe(turns);
+  expect([task?._taskPending, host.plan()?.abierto]).toEqual([!counts, false]);
 });
 
 test('one that stands still is tried twice more, and then rests until the user says "sigue"', async () => {

@@ -8,6 +8,7 @@ import type { ReplyTurn } from '../reply-outcome.ts';
 import { stopWithRecord, terminalTurnMessage } from '../terminal.ts';
 import { isCompleted, orderOf } from './cards.ts';
 import type { createCommit } from './commit.ts';
+import { closeUnits } from './units.ts';
 
 const NOT_CONFIRMED =
   '⚠ No se pudo confirmar la respuesta en disco. La tarea sigue pendiente y el turno está detenido.';
@@ -21,12 +22,14 @@ function completesSomething(completion: TurnCompletion): boolean {
 
 export function createPersist(ports: OutcomePorts, parts: OutcomeParts, { commit }: ReturnType<typeof createCommit>) {
   /** A card tells by its receipt that it is done. A task without cards has only its own mark, which is stored with the reply. */
-  function endTasks({ complete, users }: TurnCompletion): () => void {
+  function endTasks({ complete, users }: TurnCompletion, { host }: ReplyTurn): () => void {
+    const reopenUnits = complete ? closeUnits(host.history(), users, ports.clock.now()) : undefined;
     const hasCards = (task: ChatMessage) => parts.tasks.taskCardIds([task], true, true).length > 0;
     const ended = complete ? users.filter((task) => !task._taskWaitingUser && !hasCards(task)) : [];
     const before = ended.map(({ _taskPending }) => _taskPending);
     for (const task of ended) task._taskPending = false;
     return function giveBack() {
+      reopenUnits?.();
       for (const [at, task] of ended.entries()) if (task._taskPending === false) task._taskPending = before[at];
     };
   }
@@ -68,7 +71,7 @@ export function createPersist(ports: OutcomePorts, parts: OutcomeParts, { commit
     const isThere = (stored: ChatMessage) => host.history().includes(stored);
     if (!turn.owns() || !isThere(message)) return false;
 
-    const giveBack = endTasks(completion);
+    const giveBack = endTasks(completion, turn);
     writeDelivery(completion, message, turn);
     const messages = [message, ...completion.users];
     const texts = messages.map((stored) => JSON.stringify(stored));

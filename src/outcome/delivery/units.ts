@@ -62,6 +62,25 @@ export function pushPendingDelivery(
   history.push(...units);
 }
 
+/**
+ * From now on the chat shows these tasks whole. Should the user ask for more of them, only what is new is delivered.
+ * Answers how to take it back.
+ */
+export function closeUnits(history: History, tasks: History, ts: number): () => void {
+  const owners = tasks.map(({ _taskExecution }) => _taskExecution);
+  const closed = history.filter(
+    ({ _deliveryChunk, _deliverySuperseded, _deliveryScopes = [] }) =>
+      _deliveryChunk && !_deliverySuperseded && _deliveryScopes.every(({ owner }) => owners.includes(owner)),
+  );
+  for (const unit of closed) Object.assign(unit, { _deliverySuperseded: true, _supersededAt: ts });
+  return function reopen() {
+    for (const unit of closed) {
+      delete unit._deliverySuperseded;
+      delete unit._supersededAt;
+    }
+  };
+}
+
 export const hayEntregaGuardada = (history: History, scopes: Scopes): boolean =>
   attempt(() => history.some((message) => isLive(message) && cubre(scopes, message._deliveryScopes))) ?? false;
 

@@ -18,7 +18,7 @@ export const isHeld = (task: ChatMessage) => Boolean(task._taskWaitingUser || ta
 
 /** A note that was written before the task had its key names it by its time. */
 export const isNamed = ({ _taskExecution, ts }: ChatMessage, keys: readonly (TaskKey | null | undefined)[] = []) =>
-  [_taskExecution, ts].some((key) => key && keys.includes(key));
+  keys.length > 0 && [_taskExecution, ts].some((key) => key && keys.includes(key));
 
 /** A bare "continue" is no order: the message before it commands. */
 export const esSoloSigue = ({ text, content }: ChatMessage) => SOLO_SIGUE.test(firstText(text, content).trim());

@@ -66,6 +66,11 @@ const cases: [what: string, taken: string[], history: ChatMessage[]][] = [
     [task('O', { _taskStopped: true, _taskStopGroup: 'old' }), task('A', stopped), task('B', stopped), go()],
   ],
   [
+    'with it what the user had noted on it',
+    ['A', 'steer'],
+    [task('A', stopped), task('steer', { ...stopped, _duenos: ['A'] }), task('B', stopped), go()],
+  ],
+  [
     'nothing of that group twice',
     ['B'],
     [task('A', { ...finished, _taskStopGroup: 'g' }), task('B', stopped), task('C', stopped), go()],

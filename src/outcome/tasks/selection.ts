@@ -15,30 +15,31 @@ export type Selection = ReturnType<typeof createSelection>;
  * The order that stands last among the visible messages, with those that belong to it. `isResumed`: a bare "continue"
  * follows it.
  */
-function latestTasks(visible: History, isResumed: boolean): ChatMessage[] {
-  const orderAt = Math.max(
-    visible.findLastIndex((message) => !esSoloSigue(message)),
-    0,
-  );
-  const order = visible[orderAt];
+function latestTasks(history: History, isResumed: boolean): ChatMessage[] {
+  const lastOrder = history.findLastIndex((message) => isVisible(message) && !esSoloSigue(message));
+  const orderAt = lastOrder < 0 ? history.findIndex(isVisible) : lastOrder;
+  const order = history[orderAt];
   if (!order || (order._taskStopped && !isResumed)) return [];
-  const untilOrder = visible.slice(0, orderAt + 1);
+  const untilOrder = (test: Test) => history.filter((task, at) => at <= orderAt && isVisible(task) && test(task));
   if (order._taskStopped && order._taskStopGroup) {
     // A task that an earlier "continue" took up was stopped apart from those that still wait for their turn.
-    const continued = visible.slice(orderAt + 1).map(claveSigue);
+    const continued = history
+      .slice(orderAt + 1)
+      .filter(isVisible)
+      .map(claveSigue);
     const isOfGroup: Test = ({ _taskStopGroup, _sigueDe }) =>
       _taskStopGroup === order._taskStopGroup || continued.includes(_sigueDe ?? '');
-    return untilOrder.filter((task) => task._taskStopped && isOfGroup(task));
+    return untilOrder((task) => Boolean(task._taskStopped) && isOfGroup(task));
   }
   if (order._duenos) {
     // Several may come before the turn that the first one stops has ended. One may answer a question.
     const isOpenSteer: Test = ({ _duenos, _taskPending, _taskStopped, _waitReplyOnly }) =>
       Boolean(_duenos && (_taskPending !== false || _waitReplyOnly) && !_taskStopped);
-    const before = visible.findLastIndex((message, at) => at < orderAt && !isOpenSteer(message));
-    return visible.slice(before + 1, orderAt + 1);
+    const before = history.findLastIndex((message, at) => at < orderAt && isVisible(message) && !isOpenSteer(message));
+    return history.slice(before + 1, orderAt + 1).filter(isVisible);
   }
   if (!order._taskBatchId) return [order];
-  return untilOrder.filter(
+  return untilOrder(
     ({ _taskBatchId, _taskStopped }) => _taskBatchId === order._taskBatchId && (isResumed || !_taskStopped),
   );
 }
@@ -108,17 +109,20 @@ export function createSelection(board: CardBoard, { taskCardIds, kbSoloAparcadas
   }
 
   function taskUsersForTurn(history: History, all = false): ChatMessage[] {
-    const visible = history.filter(isVisible);
-    const last = visible.at(-1);
+    const last = history.findLast(isVisible);
     const resumed = last && esSoloSigue(last) ? last : undefined;
-    const latest = latestTasks(visible, Boolean(resumed));
+    const latest = latestTasks(history, Boolean(resumed));
     const isAsked = resumed ? () => true : namedOr(latest, history);
     // One that is named may have lost its first turn to a crash or to a steer.
     const isOpen: Test = ({ _taskPending = !resumed, _taskStopped }) => _taskPending && !_taskStopped;
-    const earlier = visible.filter((task) => isOpen(task) && !esSoloSigue(task) && isAsked(task));
+    // Their words come last: a long chat has thousands of old orders, and reading them all takes longer than the rest.
+    const earlier = history.filter((task) => isVisible(task) && isOpen(task) && isAsked(task) && !esSoloSigue(task));
     const cardOf = cardFinder(board);
     const candidates = [...new Set([...earlier, ...latest.filter(isAsked)])].filter((task) => !mustRest(task, cardOf));
-    return resumed && !all ? nextOf(candidates, resumed, history) : candidates;
+    if (!resumed || all) return candidates;
+    const next = nextOf(candidates, resumed, history);
+    // What the user has noted on a task at work goes on with it, and is no work of its own.
+    return candidates.filter((task) => next.includes(task) || next.some((one) => isNamed(one, task._duenos)));
   }
 
   return { taskUsersForTurn };

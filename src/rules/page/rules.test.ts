@@ -3,6 +3,7 @@ import { manualClock } from '../../../test/clock.ts';
 import { memoryStorage } from '../../../test/runner.ts';
 import type { ReplyTurn } from '../../outcome/reply-outcome.ts';
 import { REVIEW_SENTINEL, tailLangMandate } from '../../turns/language.ts';
+import { canonicalProductText } from '../../ui/product-text.ts';
 import { NONNEG, ruleBook, ruleOrders, start } from './index.ts';
 import { ANSWER_RULE } from './tail.ts';
 
@@ -121,6 +122,18 @@ test("a rule found by its text keeps all of it, however long the user's own are"
   const { say } = open([rule(LONG)]);
   await say(order('rule_edit', { text: LONG, title: 'Larga' }));
   expect(NONNEG).toMatchObject([{ text: LONG, title: 'Larga' }]);
+});
+
+test.each([
+  ['rule_edit', 'match'],
+  ['rule_toggle', 'text'],
+  ['rule_delete', 'text'],
+])('%s finds a rule by the words that an agent has read of it', async (name, field) => {
+  const { say } = open([rule(' Cita\nel manual ZUV \n')]);
+  const [, read] = /^1\. (.*?)\nHOW TO OBEY/ms.exec(canonicalProductText(ruleBook.tail())) ?? [];
+  expect((await say(order(name, { [field]: read, title: 'Cita' }))).actions).toEqual([
+    expect.stringMatching(/^\w+ a /),
+  ]);
 });
 
 test('additions come first, quoted code changes nothing, and what is no payload stays for others to tell', async () => {

@@ -56,7 +56,8 @@ function aboutSkills({ skillsFolder, skills, takes }: Features): string[] {
       it, and report only what you really did.]`,
     prose`Global skills folder: ${path(skillsFolder || `<${APP_NAME}>/.zuv/skills`)} (for every model; ~/.claude/skills
       only leads there, so that the Claude CLI loads it)`,
-    'Skills are global: all workspaces use this one folder. None has skills of its own, and nothing moves between scopes.',
+    prose`Skills are global: all workspaces use this one folder, and nothing moves between scopes. Only skills that a
+      project's git tracks stay in the project's own folder.`,
     ...(skills ? [`Currently installed: ${listed(skills.map(skillOf))}`] : []),
     prose`${grouped}A skill's category is the free "category:" field in the front matter of its SKILL.md; without it,
       "Uncategorized". You can rename a category (in every skill of it), move skills to another one, and make new ones.`,

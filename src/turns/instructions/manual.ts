@@ -54,7 +54,7 @@ export const manualHead = (hasMac: boolean) => prose`
   When you update an entry, send it complete again. This matters most for a shared credential, because its recipient
   gets only "data". @@ZUV:vault_delete:<BASE64 {"name","project"?}>@@ removes one credential. The application encrypts
   the vault by itself and shows every change in its vault tree.
-  Concepts: Skills are reusable abilities. All of them are global and live in the one skills folder. Create, change and
+  Concepts: Skills are reusable abilities. They are global and live in the one skills folder. Create, change and
   delete them as the turn's context documents, which also says where the folder is. Skills, loops and prompts appear as
   small square boxes, so keep the "description:" in a skill's SKILL.md to a few words; the whole file opens when the
   user clicks the box. An optional "icon:" line in its front matter holds one emoji, or the absolute path of an image of

@@ -1,9 +1,13 @@
 import type { PageContext } from '../../bridge/page/index.ts';
+import { PLAN_LARGO } from '../../plans/index.ts';
 import { createRunner } from '../runner/index.ts';
 import { startContext } from './context.ts';
 import { outside, type Ports } from './outside.ts';
 import { startRunApproval } from './run-approval.ts';
 import { runnerPorts } from './runner-ports.ts';
+
+/** Apart from what else follows the start. */
+const AFTER_START = 1500;
 
 export function start(context: PageContext, ports: Ports): void {
   Object.assign(outside, context, ports);
@@ -12,6 +16,8 @@ export function start(context: PageContext, ports: Ports): void {
   for (const part of [failures, limits, watches]) part.start();
   startRunApproval(context);
   startContext();
+  // Building the patterns for an order that counts its units would keep the page still at the first Enter.
+  context.clock.after(AFTER_START, () => PLAN_LARGO.objetivoContable('Revisa 300 fichas'));
 }
 
 /** The turns that an earlier page left. Comes before the first chat is opened. */

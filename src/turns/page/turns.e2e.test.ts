@@ -203,6 +203,18 @@ test.each([
   expect(seen).toEqual([focused, isSelecting ? 'Hecho' : '']);
 });
 
+test('whoever names a chat when its turn ends goes on writing the name', async () => {
+  const { api, page, write } = await twoChats();
+  await write('Trabaja');
+  await page.locator('.messages').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Renombrar' }).click();
+  await page.keyboard.type('Mi ');
+  await api.answer('requestTurn', ran('Lista'));
+  await expect.poll(() => api.calls('turnStored')).toHaveLength(1);
+  await page.keyboard.type('nombre');
+  expect(await page.inputValue('.panel-rename-in')).toBe('Mi nombre');
+});
+
 test('another model takes up an unanswered message, but neither a running turn nor an answered one', async () => {
   const { api, inside, panel, saved } = await twoChats();
   const choose = (model: string) =>

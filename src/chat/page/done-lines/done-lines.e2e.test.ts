@@ -24,6 +24,7 @@ test('a fresh line has a key of its own and unconfirms its chat; a stored one an
       CONVCONFIRM.get('c1'),
     ];
     const fresh = [1, 2].map(() => appendAppAction(reply, ['a'], 'Hecho', 'c1', undefined, false, true));
+    appendAppAction(reply, ['a', '⚠ b'], 'Hecho', 'c1');
     const rows = [...reply.children].map((row) => [row.className, row.textContent, row.getAttribute('title')]);
     return { old, keys: new Set(fresh).size, confirmed: CONVCONFIRM.get('c1'), rows };
   });
@@ -36,6 +37,7 @@ test('a fresh line has a key of its own and unconfirms its chat; a stored one an
       ['app-action reviewed', 'Hecho', null],
       ['app-action', 'Hecho', 'Telvano: a'],
       ['app-action', 'Hecho', 'Telvano: a'],
+      ['app-action failed', 'Hecho · ⚠ b', 'Telvano: a; ⚠ b'],
     ],
   });
 });

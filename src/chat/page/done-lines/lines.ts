@@ -32,6 +32,7 @@ export function makeDoneLine(short: string, full?: string, rk?: string): HTMLEle
     create('span', { className: 'ck-box' }),
     create('span', { className: 'ck-txt' }, textOf(short)),
   );
+  line.classList.toggle('failed', textOf(short).includes('⚠'));
   if (full) line.title = full;
   if (rk) line.dataset.rk = rk;
   line.addEventListener('keydown', clickByKey);

@@ -26,8 +26,9 @@ export function languageNote(mandate: LanguageMandate | undefined): string {
   }
   return note(
     `OUTPUT LANGUAGE — NON-NEGOTIABLE: write your whole reply in ${language}, whatever the language of the user's`,
-    "message, the project's files or the conversation. This overrides every other language preference. Never mention",
-    'or explain your choice of language.',
+    "message, the project's files or the conversation. This overrides every other language preference. Only a message",
+    'that explicitly asks for another language gets its reply in that one. Never mention or explain your choice of',
+    'language.',
   );
 }
 
@@ -40,7 +41,7 @@ export const folderNote = (folder: string): string =>
 export const modelNote = (shownName: string): string =>
   note(
     `MODEL CONTEXT: ${APP_NAME} is running you as ${shownName}, the model the user selected. ${APP_NAME} is`,
-    'multi-model: the user can switch between Claude, ChatGPT, Grok, Kimi, GLM or Meta at any time, and the',
+    'multi-model: the user can switch to the model of another house at any time, and the',
     'conversation stays the same across switches. So all earlier messages are your own context, and earlier replies',
     'that name another model are expected and correct: never call them wrong. Asked which model you are, answer',
     `briefly "${shownName}". That name is authoritative: do not contradict it, and do not explain the backend, the`,

@@ -4,6 +4,7 @@ import { avisoAccionesHechas, mayHaveActed, terminalTurnMessage } from '../../..
 import type { TurnEffects } from '../../../outcome/turn.ts';
 import type { Failures, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { showSentBack } from '../replies/sent-back.ts';
 
 /** In the history for the agent alone. */
 export function hiddenNote(answer: TurnEffects, content: string, ts: number): ChatMessage {
@@ -17,6 +18,7 @@ export function createNotes(
   return {
     cierraTurnoConNota(host, answer, note) {
       parts.repairs.resetRepairs(host.keys().repairs);
+      showSentBack(host);
       const message = terminalTurnMessage(host.history(), answer, host.word(note), clock.now());
       host.history().push(message);
       host.draw(message);

@@ -7,6 +7,7 @@ import { keepCardsFromRestarting } from '../failures/carried-cards.ts';
 import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { STEER_REASON } from '../queue/waiting.ts';
+import { showSentBack } from './sent-back.ts';
 
 const MAY_HAVE_ACTED =
   'este intento ya ejecutó acciones reales, así que no se reanuda automáticamente. Pulsa ▶ para continuar.';
@@ -28,6 +29,7 @@ export function createCut({ board, clock, toast }: RunnerPorts, parts: Parts) {
 
   function tell({ host }: ChatTurn, answer: RanTurn): void {
     host.panel._stoppedUnfinished = true;
+    showSentBack(host);
     const message = terminalTurnMessage(host.history(), answer, host.word(interruption(answer)), clock.now());
     host.history().push(message);
     void host.save();

@@ -25,6 +25,7 @@ export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
         return endCut(turn, { ...answer, aborted: true, abortReason: STOPPED_BY_USER });
       }
       if (!turn.owns()) return 'over';
+      turn.host.panel._sentBack = null;
       if (request(answer.text).length > 0) {
         const asking = { ...answer, text: withQuestions(answer.text, true) };
         if ((await parts.pauses.parkTaskWait(turn, asking)) || !turn.owns()) return 'over';

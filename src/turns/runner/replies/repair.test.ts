@@ -3,8 +3,11 @@ import { openRunner } from '../../../../test/runner.ts';
 import { task, waitingFor } from '../../../../test/tasks.ts';
 import { unjudged } from '../../../../test/unjudged.ts';
 import { sha256OfText } from '../../../base/sha256.ts';
+import { PROMISES_MORE } from '../../../outcome/repairs.ts';
 import type { Verdict } from '../../../outcome/reply-outcome.ts';
 
+const UNTRUE: Verdict = { ok: false, styleOnly: false, issues: ['claims more than it did'] };
+const LATER: Verdict = { ...UNTRUE, issues: [PROMISES_MORE] };
 const CUT = 'He empezado. Connection closed mid-response.';
 const NO_ANSWER =
   '⚠ El modelo terminó sin escribir respuesta. La tarea NO está confirmada: pulsa ▶ o reenvía para que la responda de verdad.';
@@ -22,6 +25,20 @@ test('an empty reply is sent back twice, and then the user is told that the task
   expect(disk.chats.get('c1')?.messages).toMatchObject([{ _taskPending: true }, { content: NO_ANSWER }]);
   expect(seen.filter(([call]) => call === 'warn')).toHaveLength(1);
   expect(runner.repairs.getRepairs('c1')).toBe(0);
+});
+
+test.each<[string, Verdict, (opened: ReturnType<typeof openRunner>) => unknown]>([
+  ['the user stops', UNTRUE, ({ asked }) => asked[1]?.answer('', { aborted: true, abortReason: 'parado' })],
+  ['fails', UNTRUE, ({ asked }) => asked[1]?.fail('El modelo no existe', { needsUser: true })],
+  ['the user stops', LATER, ({ asked }) => asked[1]?.answer('', { aborted: true, abortReason: 'parado' })],
+])("a reply whose mending %s is still the user's to read", async (_how, verdict, end) => {
+  const opened = openRunner({ outcome: { ...unjudged, verifyTurn: () => verdict } });
+  const talk = opened.chat();
+  await opened.write(talk, 'Pinta');
+  await opened.asked[0]?.answer('Está pintada.');
+  await end(opened);
+  const shown = talk.disk.chats.get('c1')?.messages?.filter(({ _hidden, _system }) => !_hidden && !_system);
+  expect(shown?.map(({ content }) => content).slice(0, 2)).toEqual(['Pinta', 'Está pintada.']);
 });
 
 test('an empty reply after real work is not sent back', async () => {
@@ -94,6 +111,8 @@ test('the next agent reads each part of counted work once, and a session that go
     await asked.at(-1)?.answer(`${text}\n@@ZUV:progreso:${done}/300@@`);
     expect(sent).toContainEqual(['replyStored', 'c1', sha256OfText(text), asked.at(-2)?.request.reqId]);
   }
+  const [, before = [], now = []] = asked.map(({ request }) => request.messages?.map(({ content }) => content));
+  expect(now.slice(0, before.length)).toEqual(before);
   const read = asked[2]?.request.messages?.filter(({ role }) => role === 'assistant');
   expect(read?.map(({ content }) => content)).toEqual(['Uno', 'Dos']);
 });

@@ -81,7 +81,8 @@ export function createRepair(ports: RunnerPorts, parts: Parts) {
       _verifier: true,
       _redrive: true,
     };
-    dropEarlierNotes(host.history());
+    // The agent of counted work goes on in its session, which has read them.
+    if (!reply.hasAdvanced) dropEarlierNotes(host.history());
     host.history().push(note);
     if (goesOn) panel._contDirs = panel._turnDirs ?? panel._contDirs;
     if (verdict._trunc || (goesOn && !verdict._countPending)) addToContinuation(host, done, panel._contDirs);
@@ -111,6 +112,10 @@ export function createRepair(ports: RunnerPorts, parts: Parts) {
     const draft = goesOn ? keepDraft(reply) : undefined;
     if (!(await store(reply, draft, addNote(reply, goesOn)))) return 'over';
     if (draft) reportStored(ports, reply, draft);
+    // The chat shows one that was cut, and the parts of counted work come back with the next reply.
+    if (!verdict._countPending && !verdict._trunc) {
+      host.panel._sentBack = draft ?? { role: 'assistant', content: reply.text, ts: clock.now() };
+    }
     // What waits behind the task may begin, when the rest of it waits on the user by now.
     if (!parts.stops.autoTurnAllowed(host, { counts: !verdict._countPending })) return 'closing';
     parts.runs.start(host, { automatic: true });

@@ -85,7 +85,10 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
       _stoppedUnfinished: false,
       _connStalled: false,
     });
-    if (!isAutomatic) parts.stops.clearUserStopped(host);
+    if (!isAutomatic) {
+      panel._sentBack = null;
+      parts.stops.clearUserStopped(host);
+    }
 
     parts.tasks.freezeTurnTasks(host);
     const cardIds = parts.tasks.taskCardIds(panel._turnTaskUsers ?? []);

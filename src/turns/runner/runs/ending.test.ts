@@ -193,6 +193,14 @@ test('the engine keeps an answer until the disk has it', async () => {
   expect(stored).toEqual([panel.reqId]);
 });
 
+test('the engine also lets go of a stopped turn in a very long chat', async () => {
+  const history = Array.from({ length: 5001 }, (_, at) => said(`${at}`));
+  const { start, panel, clock, stored } = chatWithTask({ requestTurn: async () => STOPPED }, history);
+  start();
+  await clock.advance(1);
+  expect([panel.busy, stored]).toEqual([false, [panel.reqId]]);
+});
+
 test('the cards of the tasks and the long plan of the order belong to the turn', async () => {
   const card = {
     id: 'k',

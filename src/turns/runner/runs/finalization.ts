@@ -1,5 +1,7 @@
 // From the answer of a turn until its panel is free for the next one.
 import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { pause } from '../../../base/clock.ts';
+import { isVeryLong } from '../../../conversations/very-long.ts';
 import type { TurnAnswer } from '../../records.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
@@ -11,7 +13,7 @@ const CAME_LATE =
   '[The user gave the notice above while you were finishing that reply. Handle it now, and redo nothing that is done.]';
 
 export function createFinalization(ports: RunnerPorts, parts: Parts) {
-  const { board, chats } = ports;
+  const { board, chats, clock } = ports;
   const close = createClosing(ports, parts);
   const keepBroken = createBrokenReplies(ports, parts);
   let _postTurn = 0;
@@ -21,6 +23,12 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
     // A chat that has left the panel was saved by whoever took it out.
     const isHere = host.isCurrent() && host.keys().turn === chatKey;
     if (!isHere || (await host.saveProven({}))) parts.leftTurns.stored(reqId);
+  }
+
+  /** The turn's end has just saved the chat: in a very long one, the page gets a breath in between. */
+  async function tellStoredApart(run: Run): Promise<void> {
+    if (isVeryLong(run.host.history())) await pause(clock, 0);
+    await tellStored(run);
   }
 
   /** True when the next task of the chat may begin. */
@@ -40,7 +48,7 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
       const ending = await (answer.ok ? parts.replies.finalize(run, answer) : parts.failures.handle(run, answer));
       const goesOn = ending !== 'over' && (await close(run, answer));
       if (ending === 'stored') parts.leftTurns.stored(run.reqId);
-      else void attemptAsync(() => tellStored(run));
+      else void attemptAsync(() => tellStoredApart(run));
       return goesOn;
     } catch (failure) {
       ports.logError('[turno]', failure);

@@ -4,7 +4,7 @@ import { attempt } from '../../../base/answer.ts';
 import { readStored } from '../../../base/storage.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { checkpointKey } from '../../../conversations/record/sent.ts';
-import { isVisible } from '../../../outcome/tasks/kinds.ts';
+import { isHeld, isVisible } from '../../../outcome/tasks/kinds.ts';
 import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
 import type { LeftTurn, TurnAnswer } from '../../records.ts';
 import type { Parts, Runs } from '../parts.ts';
@@ -67,6 +67,13 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
     if (host.history().at(-1)?.content !== note.content) host.history().push(note);
   }
 
+  /** After what the user has just said. Few chats have such a task, and each question about it reads a long one whole. */
+  function waitsOnUser(host: ChatHost): boolean {
+    if (!host.history().some(isHeld)) return false;
+    parts.tasks.resumeTaskWait(host.history());
+    return parts.tasks.taskWaitOnly(host);
+  }
+
   return {
     start(host, { automatic }) {
       const { panel } = host;
@@ -77,8 +84,7 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
         return;
       }
       try {
-        parts.tasks.resumeTaskWait(host.history());
-        if (!parts.tasks.taskWaitOnly(host)) void carry(begin(host, automatic), send);
+        if (!waitsOnUser(host)) void carry(begin(host, automatic), send);
       } catch (failure) {
         // Else the chat would only seem to rest. What waits behind the task would fail like it, so the caller stops too.
         parts.failures.cierraTurnoConNota(host, {}, NOT_BEGUN);

@@ -71,10 +71,10 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
     async send(run: Run): Promise<TurnAnswer | null> {
       const { host, reqId, chatKey, t0, modelPinned } = run;
       const { panel } = host;
-      const [context] = await Promise.all([
-        contextOf(run),
+      const [, context] = await Promise.all([
         // At once, so that the store writes the new message and its task together. It takes longer than all the rest.
         isVeryLong(host.history()) ? pause(clock, 0).then(() => store(run)) : store(run),
+        contextOf(run),
         // Right after the start, the application's model may still belong to a house that nobody is signed in to.
         run.model ? undefined : models.appModelSettled(),
       ]);

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { openRunner } from '../../../../test/runner.ts';
 import { chatWithTask, FREE, said } from '../../../../test/runs.ts';
+import { task, waitingFor } from '../../../../test/tasks.ts';
 import { unjudged } from '../../../../test/unjudged.ts';
 import { HOUR } from '../../../base/durations.ts';
 import { renew } from '../../../conversations/live/fresh.ts';
@@ -33,7 +34,7 @@ test.each<[string, (opened: ReturnType<typeof chatWithTask>) => void]>([
   ['was closed', ({ panel }) => Object.assign(panel, { _disposed: true })],
   ['saves the head of its queue', ({ panel }) => Object.assign(panel, { _queueCommitting: {} })],
   ['is loading another chat', ({ panel }) => Object.assign(panel, { _cargandoConv: 'c2' })],
-  ['waits on the user alone', ({ runner }) => Object.assign(runner.tasks, { taskWaitOnly: () => true })],
+  ['waits on the user alone', ({ panel }) => Object.assign(panel.history[0] ?? {}, task('A', waitingFor([])))],
   [
     'may hold work of an earlier start',
     ({ runner }) => Object.assign(runner.failures, { webExecutionBlocked: () => true }),
