@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { nombreLibre, slugDe } from './names.ts';
 
 test.each([
-  ['/work/My App 2', 'my-app-2'],
-  ['/work/__Año (nuevo)__/', 'a-o-nuevo'],
-  ['/work/日本', 'espacio'],
+  ['/code/My App 2', 'my-app-2'],
+  ['/code/__Año (nuevo)__/', 'a-o-nuevo'],
+  ['/code/日本', 'espacio'],
   [`/${'ab'.repeat(30)}`, 'ab'.repeat(20)],
 ])('the slug of %s is %s', (folder, slug) => expect(slugDe(folder)).toBe(slug));
 
