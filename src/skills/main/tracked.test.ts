@@ -88,7 +88,7 @@ test('a link that git tracks stays, and so does a skill that git tracks behind o
   const staying = {
     'team/skills/pdf/a': 'x',
     '.claude': '-> team',
-    '.zuv/skills': '-> ../shared',
+    '.zuv/skills': '-> ../common',
   };
   const { app, migrate } = setUp({ ...staying, 'team/skills/cloned/.git/HEAD': 'ref', 'team/skills/own/a': 'x' }, [
     '.git/index',
