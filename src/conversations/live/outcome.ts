@@ -38,8 +38,8 @@ export interface OutcomeState {
   /** turns, manager: those that the open chain of continuations has run. A new order of the user closes it. */
   _contDirs?: string[] | null;
 
-  /** turns: the reply that its agent was sent back to, until another takes its place. The user has not seen it. */
-  _sentBack?: ChatMessage | null;
+  /** turns: the reply that its agent was sent back to, and why, until another takes its place. The user has not seen it. */
+  _sentBack?: { reply: ChatMessage; issue: string } | null;
   /** Names the repair counter while there is no `convId`. */
   _repairKey?: string;
   /** The next push of a long task. */

@@ -68,9 +68,11 @@ export function pushPendingDelivery(
  */
 export function closeUnits(history: History, tasks: History, ts: number): () => void {
   const owners = tasks.map(({ _taskExecution }) => _taskExecution);
+  // An old unit without scopes may belong to any task.
+  const isOfTasks = (scopes: Scopes = []) => scopes.length > 0 && scopes.every(({ owner }) => owners.includes(owner));
   const closed = history.filter(
-    ({ _deliveryChunk, _deliverySuperseded, _deliveryScopes = [] }) =>
-      _deliveryChunk && !_deliverySuperseded && _deliveryScopes.every(({ owner }) => owners.includes(owner)),
+    ({ _deliveryChunk, _deliverySuperseded, _deliveryScopes }) =>
+      _deliveryChunk && !_deliverySuperseded && isOfTasks(_deliveryScopes),
   );
   for (const unit of closed) Object.assign(unit, { _deliverySuperseded: true, _supersededAt: ts });
   return function reopen() {

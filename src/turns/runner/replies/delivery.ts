@@ -10,7 +10,7 @@ import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { composer } from './composing.ts';
 import { createDoneLine } from './done-line.ts';
-import { isHonest, type JudgedReply, reportStored, scopesOf } from './reply.ts';
+import { isHonest, type JudgedReply, reportStored, scopesOf, warningOf } from './reply.ts';
 import { lastUserText } from './reply-text.ts';
 import { claimsReview } from './review-claim.ts';
 
@@ -52,8 +52,7 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
 
   /** A reply shows one warning, the first. */
   function warn({ host, answer, text, verdict }: JudgedReply, message: ChatMessage): void {
-    const [issue = ''] = verdict.issues;
-    if (!verdict.ok && !verdict._countPending) host.warn(message, verdict.styleOnly ? issue : `unverified — ${issue}`);
+    if (!verdict.ok && !verdict._countPending) host.warn(message, warningOf(verdict));
     if (answer.gptRan === false && claimsReview(text)) host.warn(message, FALSE_REVIEW);
     if (answer.nnViolation) host.warn(message, NO_REVIEW);
   }

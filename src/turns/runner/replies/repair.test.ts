@@ -39,6 +39,7 @@ test.each<[string, Verdict, (opened: ReturnType<typeof openRunner>) => unknown]>
   await end(opened);
   const shown = talk.disk.chats.get('c1')?.messages?.filter(({ _hidden, _system }) => !_hidden && !_system);
   expect(shown?.map(({ content }) => content).slice(0, 2)).toEqual(['Pinta', 'Está pintada.']);
+  expect(talk.seen).toContainEqual(['warn', `unverified — ${verdict.issues[0]}`]);
 });
 
 test('an empty reply after real work is not sent back', async () => {

@@ -5,7 +5,7 @@ import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { asksToGoOn, isSentBack } from './repair-gate.ts';
 import { continuationRepairNote, unfinishedWorkNote, verifierRepairNote } from './repair-notes.ts';
-import { type JudgedReply, reportStored, scopesOf } from './reply.ts';
+import { type JudgedReply, reportStored, scopesOf, warningOf } from './reply.ts';
 
 /** In place: the turn has its panel only as long as the history is the same list. */
 function dropEarlierNotes(history: ChatMessage[]): void {
@@ -114,7 +114,8 @@ export function createRepair(ports: RunnerPorts, parts: Parts) {
     if (draft) reportStored(ports, reply, draft);
     // The chat shows one that was cut, and the parts of counted work come back with the next reply.
     if (!verdict._countPending && !verdict._trunc) {
-      host.panel._sentBack = draft ?? { role: 'assistant', content: reply.text, ts: clock.now() };
+      const unseen: ChatMessage = draft ?? { role: 'assistant', content: reply.text, ts: clock.now() };
+      host.panel._sentBack = { reply: unseen, issue: warningOf(verdict) };
     }
     // What waits behind the task may begin, when the rest of it waits on the user by now.
     if (!parts.stops.autoTurnAllowed(host, { counts: !verdict._countPending })) return 'closing';

@@ -37,6 +37,10 @@ export interface JudgedReply extends Reply {
 /** The reply keeps its done line, and may complete something. */
 export const isHonest = ({ verdict }: JudgedReply) => verdict.ok || verdict.styleOnly;
 
+/** What the user reads below a reply that does not count. */
+export const warningOf = ({ issues: [issue = ''], styleOnly }: Verdict) =>
+  styleOnly ? issue : `unverified — ${issue}`;
+
 /** What the running turn has to deliver. */
 export const scopesOf = ({ panel }: ChatHost) => deliveryScopes(panel._turnTaskUsers, panel._turnTaskCards);
 
