@@ -52,7 +52,8 @@ export function createPersist(ports: OutcomePorts, parts: OutcomeParts, { commit
   /** The record takes the reply's place: a restart may find nothing else of the turn. */
   function stop({ host, answer, actions }: ReplyTurn, message: ChatMessage): void {
     const history = host.history();
-    history.splice(history.indexOf(message), 1);
+    const at = history.indexOf(message);
+    if (at >= 0) history.splice(at, 1);
     host.undraw(message);
     const content = [message.content, NOT_CONFIRMED].filter(Boolean).join('\n\n');
     const ending = { ...answer, error: 'delivery not confirmed', safeToReplay: false };

@@ -31,6 +31,11 @@ test('a panel closes once its reply is on disk', async () => {
 
 test.each<[string, (two: Two) => unknown, string]>([
   [
+    'whose user gave a note just now',
+    ({ chat }) => Object.assign(chat.panel, { _steerAfter: chat.panel.reqId }),
+    '⚠ this panel stays open: there are words in it that wait for their turn',
+  ],
+  [
     'in which a message waits',
     ({ write, chat }) => write(chat, 'Y esto'),
     '⚠ this panel stays open: there are words in it that wait for their turn',

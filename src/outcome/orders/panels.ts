@@ -27,10 +27,11 @@ export const openPanels = (world: AgentWorld): Directive => ({
   },
 });
 
-/** Words wait in it for their turn, or are still being written. */
+/** Words wait in it for their turn, a late note for its own among them, or are still being written. */
 function isInUse(host: ChatHost): boolean {
   const { text, attachments } = host.draft();
-  const isWaiting = host.panel.queue.some(({ msg }) => !host.history().includes(msg));
+  const { queue, _steerReq, _steerAfter } = host.panel;
+  const isWaiting = Boolean(_steerReq || _steerAfter) || queue.some(({ msg }) => !host.history().includes(msg));
   return isWaiting || text.trim() !== '' || attachments.length > 0;
 }
 

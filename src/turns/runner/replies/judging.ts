@@ -1,4 +1,5 @@
 // The second stage: whether the reply counts.
+import { hasFailed } from '../../../outcome/line-text.ts';
 import { PROMISES_MORE } from '../../../outcome/repairs.ts';
 import type { Verdict } from '../../../outcome/reply-outcome.ts';
 import { drives } from '../../../outcome/tasks/kinds.ts';
@@ -29,9 +30,11 @@ export function createJudging(parts: Parts) {
     const history = host.history();
     // An agent that was cut, or is sent back to its reply, is told to repeat nothing of what it has done for it.
     const before = history.slice(Math.max(history.findLastIndex(drives), 0));
+    const done = before.flatMap((message) => message.appActions ?? []).filter((action) => !hasFailed(action));
     const evidence = {
       actions: [...before.flatMap(({ toolActions }) => toolActions ?? []), ...answer.actions],
-      appActions: [...new Set([...before.flatMap((message) => message.appActions ?? []), ...appActions])],
+      // What failed then may have been done since.
+      appActions: [...new Set([...appActions, ...done])],
     };
     return parts.outcome.verifyTurn(text, evidence, lastUserText(history), host.panel._ownerRules);
   }

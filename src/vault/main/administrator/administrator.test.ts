@@ -122,6 +122,7 @@ const dies = (stderr: string) => `process.stderr.write(${JSON.stringify(stderr)}
 
 test.each<[what: string, setting: Setting, command: string, answer: object]>([
   ['nothing is asked for', {}, ' \n', { error: 'empty command' }],
+  ['the command fails and says why', {}, 'echo why >&2; exit 4', { error: 'why' }],
   ['the command fails', {}, 'exit 4', { error: '0:9: execution error: non-zero status (4)' }],
   ['it is no command', {}, ')', { error: expect.stringMatching(/run\.sh.*yntax error/) }],
   [

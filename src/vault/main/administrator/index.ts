@@ -4,7 +4,7 @@ import { isAbsolute, join } from 'node:path';
 import { attempt, messageOf } from '../../../base/answer.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import { type Output, outputOf } from '../../../base/main/output.ts';
-import { readHeadUtf8 } from '../../../base/main/read.ts';
+import { readHeadUtf8, readTailUtf8 } from '../../../base/main/read.ts';
 import { PRIVATE, PRIVATE_FOLDER } from '../../../base/main/write.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { PrivilegedOutcome, PrivilegedRequest } from '../../channels.ts';
@@ -13,7 +13,7 @@ import type { CommandPorts } from '../ports.ts';
 import type { VaultStore } from '../store.ts';
 import { getMacAdminPasswordFromVault } from './password.ts';
 import { runnerScript } from './script.ts';
-import { refusal, throughDialog, throughSudo, type Way } from './ways.ts';
+import { ERROR_MAX, refusal, throughDialog, throughSudo, type Way } from './ways.ts';
 
 const FOLDER_PREFIX = 'zuv-priv-';
 const OUTPUT_MAX = 20_000;
@@ -73,7 +73,13 @@ export function registerAdministratorCommands(
     const ended = await outputUnlessStopped(child, folder, reqId);
     if (!ended) return refusal('administrator command stopped');
     if (ended.timedOut) return refusal('administrator command timed out');
-    if (ended.code !== 0) return way.explain(ended.stderr.text);
+    if (ended.code !== 0) {
+      // The elevated shell keeps what the command itself has to say.
+      const said = readTailUtf8(fs, output, ERROR_MAX * BYTES_PER_CHARACTER)
+        .trim()
+        .slice(-ERROR_MAX);
+      return said ? refusal(said) : way.explain(ended.stderr.text);
+    }
     const beginning = readHeadUtf8(fs, output, OUTPUT_MAX * BYTES_PER_CHARACTER, { keepPartialLine: true });
     return { ok: true, output: beginning.slice(0, OUTPUT_MAX) };
   }

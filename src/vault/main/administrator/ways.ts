@@ -11,7 +11,7 @@ export interface Way {
   explain(stderr: string): PrivilegedOutcome;
 }
 
-const ERROR_MAX = 500;
+export const ERROR_MAX = 500;
 const REJECTED = /incorrect password|sorry, try again|authentication failure/i;
 const CANCELLED = /User canceled|\(-128\)/i;
 
