@@ -15,7 +15,7 @@ import { abortMessage } from '../src/chat/page/index.ts';
 import { outside as outsideOfChat } from '../src/chat/page/outside.ts';
 import type { ChatHost } from '../src/conversations/live/host.ts';
 import { agentHost } from '../src/conversations/page/agent-host.ts';
-import { addChat, type ChatPanel, chatState, convOf } from '../src/conversations/page/index.ts';
+import { addChat, type ChatPanel, chatState, convOf, type Neighbours } from '../src/conversations/page/index.ts';
 import { outside as outsideOfChats } from '../src/conversations/page/outside.ts';
 import { drainSoon, restoreQueue } from '../src/conversations/page/record/queue.ts';
 import { readStoredHistory } from '../src/conversations/page/record/stored-history.ts';
@@ -30,6 +30,7 @@ import { outside as outsideOfWorkspaces } from '../src/workspaces/page/outside.t
 import { memoryChat } from './chat-host.ts';
 import { testContext } from './context.ts';
 import { pointAtRoot } from './profile.ts';
+import { memoryBoard } from './runner.ts';
 import type { World } from './world.ts';
 
 /** What a chat asks of its window, or only matters there. */
@@ -56,6 +57,25 @@ const OF_WINDOW = [
   'undraw',
   'warn',
 ] satisfies (keyof ChatHost)[];
+
+/** The board's document is a matter of the window, which reads it at its start. */
+const board = {
+  ...memoryBoard(),
+  isLoaded: () => false,
+  activeCards: () => [],
+  kbSeguirCaret() {},
+  kbEmbedEl: () => null,
+  kbTrasEscribir() {},
+  kbCuraTarjetasPendientes() {},
+  pendingLineCheck: () => null,
+} satisfies Neighbours['board'];
+
+const idleCards = {
+  board,
+  cards: { ...later.neighbours.cards, kbEnRevision: () => false },
+  cardClaims: { kbReclamaHechas() {}, kbCierreSiTarjetas: () => '' },
+  cardLines: { ...later.turns.cardLines, kbConfirmaLineaDeTarjetas() {} },
+};
 
 function storageOver(log: PageStorage): KeyValueStorage {
   const items = new Map(log.read());
@@ -114,7 +134,7 @@ export async function startHeadless(world: World, changes: Partial<Services> = {
   );
   const storage = storageOver(createPageStorage(services, profile));
   const page = { api, storage, clock: systemClock };
-  const aroundTurns = { ...later.turns, directives, rules: rules.ruleBook, runSubtask: async () => null };
+  const aroundTurns = { ...idleCards, directives, rules: rules.ruleBook, runSubtask: async () => null };
   const turnContext = async () => '';
   const neighbours = { ...later.neighbours, ...aroundTurns, turnContext, turns: turnRunner, tasks: taskView };
   for (const outside of [outsideOfChat, outsideOfChats, outsideOfTurns, outsideOfVault, outsideOfWorkspaces]) {

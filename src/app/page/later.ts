@@ -13,9 +13,13 @@ const nothingToWaitFor = async () => {};
 const cannot = (what: string) => showToast(`Esta versión de ${APP_NAME} no puede ${what}.`, 3000);
 const notStarted = (_context: PageContext) => {};
 
+/** What of the neighbours is not there yet. */
+type Later = Omit<Neighbours, 'board' | 'cards' | 'shortcuts' | 'subtaskModel' | 'tasks' | 'turnContext' | 'turns'> & {
+  cards: Omit<Neighbours['cards'], 'kbEnRevision'>;
+};
+
 export const later = {
   start: {
-    board: notStarted,
     manager: notStarted,
     loops: notStarted,
     cards: notStarted,
@@ -24,12 +28,6 @@ export const later = {
   },
 
   boot: {
-    // board
-    board: () => ({ purgadas: {}, tombstones: {} }),
-    applyDeferredPurges: nothing,
-    kbAplicaPurga: nothing,
-    kbAvisaPapelera: nothing,
-    kbRetiraLapidasIncoherentes: nothing,
     // cards
     religaLineasDelVigilante: nothing,
     // sharing
@@ -40,40 +38,19 @@ export const later = {
 
   turns: {
     // cards
-    cardClaims: { kbReclamaHechas: nothing, kbCierreSiTarjetas: () => '' },
-    cardLines: {
-      kbConfirmaLineaDeTarjetas: nothing,
-      lineaSinGuardar: () => 0,
-      reintentaGuardarLinea: nothing,
-      kbLineasPendientes: nothing,
-    },
+    cardLines: { lineaSinGuardar: () => 0, reintentaGuardarLinea: nothing, kbLineasPendientes: nothing },
   },
 
   neighbours: {
-    board: {
-      isLoaded: no,
-      cards: () => [],
-      activeCards: () => [],
-      kbText: (html) => html,
-      kbSeguirCaret: nothing,
-      kbSnapOf: none,
-      kbAparcadaId: no,
-      kbEnHechos: no,
-      kbColEnProceso: () => undefined,
-      kbATrabajando: no,
-      kbAParaRevisar: no,
-      kbCompleta: nothing,
-      kbAdoptaLoQueSeTrabaja: nothing,
-      save: nothing,
-      repaint: nothing,
-      kbEmbedEl: none,
-      parseKbTaskText: none,
-      refreshKbAgentPills: nothing,
-      kbTrasEscribir: nothing,
-      kbCuraTarjetasPendientes: nothing,
-      pendingLineCheck: none,
+    cards: {
+      kbRunCards: () => cannot('trabajar las tarjetas'),
+      kbStopCard: nothing,
+      kbCardWorking: no,
+      kbCardFase: () => ({ fase: 'ninguna', motivo: '', hasta: 0 }),
+      inOnePass: (pass) => pass(),
+      religaLineasDelVigilante: nothing,
+      resumenSinMotivo: (summary) => summary,
     },
-    cards: { kbEnRevision: no, religaLineasDelVigilante: nothing, resumenSinMotivo: (summary) => summary },
     managerView: {
       showList: (list) => cannot(`abrir «${list}»`),
       scheduleRenderZuvBoard: nothing,
@@ -90,10 +67,8 @@ export const later = {
     telegram: { openWindow: () => cannot('conectar con Telegram') },
     updates: { holdsInput: no },
     web: { zuvWebTrack: nothing },
-  } satisfies Omit<Neighbours, 'shortcuts' | 'subtaskModel' | 'tasks' | 'turnContext' | 'turns'>,
+  } satisfies Later,
 
-  // board
-  redrawBoardTexts: nothing,
   // loops
   adoptLoops: (_loops: Loop[]) => {},
 };

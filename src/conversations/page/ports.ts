@@ -1,5 +1,6 @@
 import type { ModelId } from '../../accounts/records.ts';
 import type { CardBoard } from '../../board/card-board.ts';
+import type { CardRuns } from '../../board/card-runs.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatShareRecord } from '../../sharing/records.ts';
 import type { ChatMessage, QueuedMessage } from '../records.ts';
@@ -65,7 +66,9 @@ export interface TurnRunner {
 export interface TaskView {
   /** Every pending task waits on the user. */
   taskWaitOnly(panel: ChatPanel): boolean;
-  taskCardIds(messages: ChatMessage[], withWaiting: boolean, withParked: boolean): string[];
+  taskCardIds(messages: readonly ChatMessage[], withWaiting?: boolean, withParked?: boolean): string[];
+  /** What the chat's next turn takes. It changes nothing. */
+  taskUsersForTurn(history: readonly ChatMessage[]): ChatMessage[];
   /** The user's order to continue has unfinished tasks left. */
   sigueTieneMas(panel: ChatPanel): boolean;
 }
@@ -85,8 +88,8 @@ export interface BoardView extends CardBoard {
   pendingLineCheck(): Promise<unknown> | null;
 }
 
-/** Cards that wait for the user's review, and their lines in a chat. */
-export interface CardReviews {
+/** Cards at work, those that wait for the user's review, and their lines in a chat. */
+export interface CardReviews extends CardRuns {
   kbEnRevision(card: KanbanCard): boolean;
   /** Ties cards to the review lines of this history again. */
   religaLineasDelVigilante(history: ChatMessage[], convId: string): void;

@@ -109,13 +109,13 @@ test('a view in the top bar has its button, and gives the cursor back when it go
   const { page, inside, inFront, drafts } = await open();
   await page.keyboard.type('uno');
   await inside.evaluate(({ conversations: { addView } }) => {
-    const tab = { id: 'tbKanban', textContent: 'Kanban', title: 'Kanban board (full screen)' };
+    const tab = { id: 'tbNotes', textContent: 'Notas', title: 'Notas' };
     addView({ name: 'board', level: 'board', tab, element: () => document.createElement('div') });
   });
-  await page.click('#tbKanban');
+  await page.click('#tbNotes');
   await page.keyboard.type('perdido');
-  expect([await inFront(), await page.getAttribute('#tbKanban', 'aria-pressed')]).toEqual(['board', 'true']);
+  expect([await inFront(), await page.getAttribute('#tbNotes', 'aria-pressed')]).toEqual(['board', 'true']);
   await inside.evaluate(({ conversations }) => conversations.hideView('board'));
   await page.keyboard.type(' dos');
-  expect([await drafts(), await page.getAttribute('#tbKanban', 'aria-pressed')]).toEqual([',uno dos', 'false']);
+  expect([await drafts(), await page.getAttribute('#tbNotes', 'aria-pressed')]).toEqual([',uno dos', 'false']);
 });

@@ -27,5 +27,6 @@ export const turnRunner: Neighbours['turns'] = {
 export const taskView: Neighbours['tasks'] = {
   taskWaitOnly: (panel) => outside.runner.tasks.taskWaitOnly(hostOf(panel)),
   taskCardIds: (...asked) => outside.runner.tasks.taskCardIds(...asked),
+  taskUsersForTurn: (history) => outside.runner.tasks.taskUsersForTurn(history),
   sigueTieneMas: (panel: ChatPanel) => outside.runner.tasks.sigueTieneMas(hostOf(panel).history()),
 };

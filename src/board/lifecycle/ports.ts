@@ -1,0 +1,21 @@
+import type { Clock } from '../../base/clock.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import type { LiveBoard } from '../session/state.ts';
+
+/** The tasks that a chat's messages stand for. Owner: outcome. */
+export interface TurnTasks {
+  taskCardIds(tasks: readonly ChatMessage[], withWaiting?: boolean, withParked?: boolean): string[];
+  /** What the next turn takes. It changes nothing. */
+  taskUsersForTurn(history: readonly ChatMessage[]): ChatMessage[];
+  /** A bare "go on". */
+  esSoloSigue(message: ChatMessage): boolean;
+}
+
+export interface LifecyclePorts {
+  live: LiveBoard;
+  clock: Clock;
+  tasks: TurnTasks;
+  save(): void;
+  /** Does nothing while the board is not shown. */
+  repaint(): void;
+}

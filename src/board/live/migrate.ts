@@ -1,0 +1,72 @@
+// Brings the columns of any earlier version into today's four fixed ones, beside the user's own.
+import { textOf } from '../../base/json.ts';
+import type { Board, BoardColumn } from '../records.ts';
+import { type FixedColumn, fixedColumn, isFixedColumn } from './columns.ts';
+import { listOf } from './order.ts';
+
+const placeOf = ({ cols }: Board, id: string) => cols.findIndex((column) => column.id === id);
+
+function insert(board: Board, id: FixedColumn, at: number): void {
+  board.cols.splice(at, 0, fixedColumn(id));
+  listOf(board, id);
+}
+
+/** The former first column. Its cards go to the end of "Planificado", but for those that also stand elsewhere. */
+function foldTodo(board: Board): void {
+  const at = placeOf(board, 'todo');
+  if (at < 0) return;
+  const elsewhere = new Map<string, string>();
+  for (const { id } of board.cols) {
+    if (id === 'todo') continue;
+    for (const cardId of listOf(board, id)) if (!elsewhere.has(cardId)) elsewhere.set(cardId, id);
+  }
+  const moving = [...listOf(board, 'todo')];
+  const listed = new Set(moving);
+  for (const [cardId, card] of Object.entries(board.cards)) {
+    if (card.column !== 'todo') continue;
+    const home = elsewhere.get(cardId);
+    if (home) card.column = home;
+    else if (!listed.has(cardId)) moving.push(cardId);
+  }
+  const waiting = listOf(board, 'waiting');
+  for (const cardId of moving) {
+    if (elsewhere.has(cardId) || waiting.includes(cardId)) continue;
+    waiting.push(cardId);
+    const card = board.cards[cardId];
+    if (card) card.column = 'waiting';
+  }
+  board.cols.splice(at, 1);
+}
+
+/** On its first pass, a board that ends with a column of the user's own has that one as its done column. */
+function adoptDone(board: Board, last: BoardColumn): void {
+  const cards = [...listOf(board, 'done'), ...listOf(board, last.id)];
+  delete board.cardOrder[last.id];
+  board.cardOrder.done = [...new Set(cards)];
+  for (const card of Object.values(board.cards)) if (card.column === last.id) card.column = 'done';
+  Object.assign(last, { id: 'done', tituloPropio: true });
+}
+
+function ensureDone(board: Board): void {
+  if (placeOf(board, 'done') >= 0) return;
+  const last = board.cols.at(-1);
+  if (!board.kbCols22 && last && textOf(last.id) && !isFixedColumn(last.id)) adoptDone(board, last);
+  else insert(board, 'done', board.cols.length);
+}
+
+/** Never last: the last column stands in for a missing done column. */
+function ensureReview(board: Board): void {
+  if (placeOf(board, 'review') >= 0) return;
+  const progress = placeOf(board, 'progress');
+  const done = placeOf(board, 'done');
+  insert(board, 'review', progress < done ? progress + 1 : done);
+}
+
+export function kbMigraColumnas(board: Board): void {
+  if (placeOf(board, 'waiting') < 0) insert(board, 'waiting', 0);
+  foldTodo(board);
+  if (placeOf(board, 'progress') < 0) insert(board, 'progress', placeOf(board, 'waiting') + 1);
+  ensureDone(board);
+  ensureReview(board);
+  board.kbCols22 = true;
+}

@@ -1,0 +1,15 @@
+import type { CardPriority } from '../../conversations/card-fields.ts';
+import { type TextKey, t } from '../../ui/strings.ts';
+
+/** From the least to the most urgent, with their labels. */
+export const KB_PRIOS = {
+  none: 'kbPrioNone',
+  low: 'kbPrioLow',
+  med: 'kbPrioMed',
+  high: 'kbPrioHigh',
+  urgent: 'kbPrioUrgent',
+} as const satisfies Record<CardPriority, TextKey>;
+
+/** A stored value that is none of them reads as "Media". */
+export const priorityLabel = (priority: string): string =>
+  t(Object.hasOwn(KB_PRIOS, priority) ? KB_PRIOS[priority as CardPriority] : 'kbPrioMed');

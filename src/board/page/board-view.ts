@@ -1,0 +1,38 @@
+import type { Neighbours } from '../../conversations/page/index.ts';
+import { esSoloSigue } from '../../outcome/tasks/kinds.ts';
+import { createCardBoard } from '../lifecycle/card-board.ts';
+import { type Claims, createClaims } from '../lifecycle/claims.ts';
+import type { LifecyclePorts } from '../lifecycle/ports.ts';
+import { kb } from '../live/general.ts';
+import { kbSeguirCaret, kbText } from './content/index.ts';
+import { kbEmbedEl, kbSnapOf, parseKbTaskText, refreshKbAgentPills } from './embeds/index.ts';
+import { answerLines, outside, session } from './outside.ts';
+import { repaintIfShown } from './view/index.ts';
+
+/** The board, as the features around it know it. This and the next are filled by `start`. */
+export const boardView = {} as Neighbours['board'];
+
+export const cardClaims = {} as Claims;
+
+export function fillBoardView(): void {
+  const { clock, tasks } = outside;
+  const { live, saveKanban } = session;
+  const ports: LifecyclePorts = {
+    live,
+    clock,
+    tasks: { ...tasks, esSoloSigue },
+    save: saveKanban,
+    repaint: repaintIfShown,
+  };
+  const cardBoard = createCardBoard(ports, { kbText, kbSnapOf, parseKbTaskText, refreshKbAgentPills });
+  Object.assign(cardClaims, createClaims(ports));
+  const { kbTrasEscribir, kbCuraTarjetasPendientes, pendingLineCheck } = answerLines;
+  Object.assign(boardView, cardBoard, {
+    activeCards: () => Object.values(kb(live.KB).cards),
+    kbSeguirCaret,
+    kbEmbedEl,
+    kbTrasEscribir,
+    kbCuraTarjetasPendientes: () => void kbCuraTarjetasPendientes(),
+    pendingLineCheck,
+  } satisfies Partial<Neighbours['board']>);
+}

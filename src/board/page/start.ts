@@ -1,0 +1,43 @@
+import type { PageContext } from '../../bridge/page/index.ts';
+import { beforeLeaving } from '../../shell/page/index.ts';
+import { kbEnRevision as isInReview } from '../live/parking.ts';
+import type { KanbanCard } from '../records.ts';
+import { fillBoardView } from './board-view.ts';
+import { startEditor } from './editor/index.ts';
+import { startHand } from './hand/index.ts';
+import { outside, type Ports, session } from './outside.ts';
+import { openSession } from './session.ts';
+import { renderBoardName, repaintIfShown, startView } from './view/index.ts';
+
+export function start(context: PageContext, ports: Ports): void {
+  Object.assign(outside, context, ports);
+  openSession();
+  session.restauraTableroDelDisco();
+  fillBoardView();
+  startView();
+  startHand();
+  startEditor();
+  context.api.onKbPurged((notice) => {
+    session.kbAplicaPurga(notice.ids, notice.marcas);
+  });
+  beforeLeaving(() => session.kbFlushDisk());
+  // Every feature has started by then, and no timer has run.
+  queueMicrotask(() => session.flushAtStart());
+}
+
+/** What the boot does with the board once the chats are there. */
+export const bootPorts = {
+  board: () => session.live.KB,
+  applyDeferredPurges: () => session.applyDeferredPurges(),
+  kbAplicaPurga: (ids: string[], marcas?: Record<string, unknown>) => session.kbAplicaPurga(ids, marcas),
+  kbAvisaPapelera: () => session.kbAvisaPapelera(),
+  kbRetiraLapidasIncoherentes: () => session.kbRetiraLapidasIncoherentes(),
+};
+
+export const kbEnRevision = (card: KanbanCard) => isInReview(session.live.KB, card);
+
+/** The language has changed. */
+export function redrawBoardTexts(): void {
+  renderBoardName();
+  repaintIfShown();
+}

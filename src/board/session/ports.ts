@@ -1,0 +1,153 @@
+import type { Clock } from '../../base/clock.ts';
+import type { Rebase } from '../../base/rebase.ts';
+import type { KeyValueStorage } from '../../base/storage.ts';
+import type { Api } from '../../bridge/api.ts';
+import type { BoardDocument, StoredBoardDocument } from '../records.ts';
+import type { SendResult, WriteIntent } from './answer.ts';
+import type { LiveBoard, Removed, SessionState } from './state.ts';
+
+/** The screen around the document. Nothing here throws. */
+export interface BoardScreen {
+  /** The board's name, its columns and its cards. */
+  repaint(): void;
+  /** The cards that chats show. */
+  syncEmbeds(): void;
+  /** A card or a template is open in the editor, which is not read-only. */
+  isEditing(): boolean;
+  /** The document was changed from elsewhere: what the editor shows follows, but for what is being typed. */
+  refreshEditor(): void;
+}
+
+/** Where the page holds copies of cards, beside the board. */
+export interface ChatCopies {
+  /** The index of the chats is there. */
+  areLoaded(): boolean;
+  /** Everything in memory that may hold a card's snapshot, at any depth. */
+  inMemory(): readonly object[];
+  /** Writes what `inMemory` holds of page storage. False when a write failed. */
+  save(): boolean;
+  /** The cards shown in chats are drawn anew, as what is left of them. */
+  redrawPurged(ids: ReadonlySet<string>): void;
+}
+
+export interface SessionPorts {
+  /** A member may be missing: the page then has no main process to ask. */
+  api: Partial<Pick<Api, 'kbLoadSync' | 'kbSaveSync' | 'kbSave' | 'kbRecuerdoSave' | 'kbRecuerdoLoad'>>;
+  storage: KeyValueStorage;
+  clock: Clock;
+  screen: BoardScreen;
+  chats: ChatCopies;
+  /** Rewrites paths after a move of the data root; null without one. */
+  rebase: Rebase | null;
+  /** The workspace layout goes to the disk now, and the page stands still until it is there. */
+  flushLayout(): void;
+  /** Agents that work on no card any more get their own models back. */
+  releaseCardModels(): void;
+  toast(text: string): void;
+  logError(line: string): void;
+}
+
+/** Ordinary saves come together in one write; whoever needs the disk now asks for it. */
+export interface Saves {
+  /** After any change of cards, columns or boards. */
+  saveKanban(): void;
+  /** One write at the end of this tick, however often it is asked for. */
+  saveKanbanQuick(): void;
+  /** While the user types. */
+  saveKanbanTyping(): void;
+  /** Writes the live board now. `sync` holds the page until the disk has answered. */
+  kbWriteNow(intent?: WriteIntent | null, sync?: false): boolean;
+  kbWriteNow(intent: WriteIntent | null, sync: true): SendResult;
+  /** The board, unless the disk has it, and the workspace layout. The page stands still meanwhile. */
+  kbFlushDisk(): void;
+  kbEnviaADisco(text: string, options?: SendOptions): SendResult;
+  /** Sends the live board after `ms` at the latest. */
+  kbProgramaTick(ms?: number, intent?: WriteIntent | null): void;
+  /** Forgets that send. */
+  cancelTick(): void;
+  /** The disk holds this very board, and nothing is on its way. */
+  isOnDisk(): boolean;
+  /** A text of the board goes into page storage, with the hash of the disk's bytes it stands for. */
+  cacheBoard(text: string, confirmed?: { gen: number; hash?: string }): void;
+}
+
+export interface SendOptions {
+  intent?: WriteIntent | null;
+  sync?: boolean;
+  /** The one immediate retry after a conflict. */
+  retry?: boolean;
+  /** The new generation will be above it. */
+  minGen?: number;
+}
+
+/** What another writer left on the disk comes into the live document. */
+export interface Adoption {
+  /**
+   * Brings a document into the live one and keeps the board and card objects that panels and the editor hold. Answers
+   * how many tombstones it kept.
+   */
+  kbRestauraEnSitio(document: BoardDocument, removed?: Removed | null): number;
+  /** Without a word to the user. */
+  kbAdopta(document: StoredBoardDocument, gen: number, hash?: string): void;
+  /** What the page had not saved stays, or is in Undo. */
+  kbAdoptaConAviso(document: StoredBoardDocument, gen: number, hash?: string): void;
+  kbDiscoManda(answer: { ok: boolean; gen?: number; value?: unknown }): boolean;
+}
+
+export interface Undo {
+  /** False when there was nothing to go back to. */
+  kbUndoLast(): boolean;
+  /** Adds a step, and keeps the ring within its limits. */
+  pushUndo(photo: string): void;
+  kbPodaUndo(): void;
+  /** A photo ready to be kept; null when it does not parse. */
+  kbRecuerdo(photo: string, fusion?: boolean): string | null;
+  /** Outside memory, for 48 hours. False when no place took it. */
+  kbGuardaRecuerdo(photo: string, at?: number): boolean;
+  kbRecuerdoDelArranque(): boolean;
+}
+
+/** The two-day trash, as the page sees it. */
+export interface Purges {
+  /** Purged cards, and the time of their first purge. */
+  kbPurgadas(): ReadonlyMap<string, number>;
+  kbConservaPurgadas(): void;
+  /** True when a live card had a tombstone. */
+  kbLapidasCoherentes(): boolean;
+  kbRetiraLapidasIncoherentes(): void;
+  kbAjustaLapidasFuturas(): number;
+  kbAplicaPurga(ids: readonly string[], marcas?: Record<string, unknown> | null): void;
+  /** Those that came before the chats were there. */
+  applyDeferredPurges(): void;
+  kbAvisaPapelera(): void;
+}
+
+export interface Deletion {
+  /**
+   * For what was just removed from the live board. False when it came back, because the disk did not take the deletion.
+   */
+  kbEntierra(deletion: {
+    ids: readonly string[];
+    /** The board's JSON text and the undo ring from before the removal. */
+    antes: string;
+    undoAntes: readonly string[];
+    retirados: Removed;
+    alConfirmar?(): void;
+  }): boolean;
+}
+
+export interface Start {
+  /** Chooses between the disk's board and page storage's. Comes before anything reads the live board. */
+  restauraTableroDelDisco(): void;
+  /** Once every feature has started: what the choice left to write and to say. */
+  flushAtStart(): void;
+}
+
+export interface SessionParts extends Saves, Adoption, Undo, Purges, Deletion, Start {}
+
+/** What each part gets. `parts` is whole only once the session is made. */
+export interface SessionCore extends SessionPorts {
+  state: SessionState;
+  live: LiveBoard;
+  parts: SessionParts;
+}
