@@ -45,6 +45,7 @@ test.each<[text: string, actions: string[], issues: unknown[]]>([
   ['I updated the config and all tests now pass.', [], [EDIT, RUN]],
   ['I updated the config and all tests now pass.', ['Editing config.ts'], [RUN]],
   ['The fix is ready but not yet deployed.', [], []],
+  ['The fix is ready. I haven’t deployed it.', [], []],
   ['The fix is ready. Deployed to staging.', ['Reading a.ts'], [RUN]],
   ['The fix is ready. Deployed to staging.', ['Searching the project'], []],
   ["I couldn't run the tests. I fixed the file.", [], [EDIT]],

@@ -43,7 +43,8 @@ const ONLY_WORDS = /^(?:(?:sent|queued|delivered) a message|leyó) /;
  */
 const NO_CLAIM = wholeWords(
   [
-    "could(?:n['’]?t|\\s+not)|can['’]?t|cannot|unable|(?:did|do|was)\\s?n['’]?t|won['’]?t|will\\s+not|would|should",
+    "could(?:n['’]?t|\\s+not)|can['’]?t|cannot|unable|won['’]?t|will\\s+not|would|should",
+    "(?:did|do|does|was|have|has|had)(?:\\s?n['’]?t|\\s+not)",
     "I['’]?ll|I\\s+will|you\\s+(?:can|should|could|need)|need\\s+to|planning\\s+to|about\\s+to",
     'not\\s+(?:yet|able|possible)|no\\s+changes|instead\\s+of',
     '(?<!the\\s|you\\s\\w+\\s|(?:reported|mentioned|described)\\s)(?:earlier|yesterday)',

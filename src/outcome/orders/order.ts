@@ -12,6 +12,8 @@ export interface Order<Argument> {
   carryOut(argument: Argument, turn: ReplyTurn): string | undefined | Promise<string | undefined>;
   /** For each reply. */
   max?: number;
+  /** Also carried out when the turn loses its panel meanwhile: what it carries would be lost. */
+  evenWhenOver?: boolean;
 }
 
 /** For `read`: the fields of a JSON argument. */
@@ -27,7 +29,8 @@ export const saidIn = (value: unknown): string | undefined => (isBlank(wordsOf(v
 
 const failed = (name: string) => `⚠ ${name}: this could not be carried out`;
 
-export function orderOf<Argument>({ name, read, carryOut, max = Infinity }: Order<Argument>): Directive {
+export function orderOf<Argument>(order: Order<Argument>): Directive {
+  const { name, read, carryOut, max = Infinity, evenWhenOver = false } = order;
   const written = new RegExp(`@@ZUV:${name}:([A-Za-z0-9+/=\\s]*?)@@(?!ZUV:)`, 'g');
 
   function readAs(base64: string): Argument | undefined {
@@ -54,7 +57,7 @@ export function orderOf<Argument>({ name, read, carryOut, max = Infinity }: Orde
         return '';
       });
       for (const argument of taken.slice(0, max)) {
-        if (!turn.owns()) return rest;
+        if (!evenWhenOver && !turn.owns()) return rest;
         const told = await outcomeOf(argument, turn);
         if (told) turn.actions.push(told);
       }

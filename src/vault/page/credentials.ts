@@ -21,6 +21,7 @@ async function told(done: string, failed: string, name: string, change: Promise<
 export const credentialOrders = (context: Pick<PageContext, 'api'>): Directive[] => [
   orderOf({
     name: 'vault_set',
+    evenWhenOver: true,
     read(text) {
       const address = addressIn(text);
       const { data = null } = fieldsOf(text);

@@ -46,6 +46,21 @@ async function answered(reply: string, answers: Partial<RunnerPorts['api']>) {
   };
 }
 
+test('a chat that is closed while a credential is stored loses none of the others', async () => {
+  let stored = (_answer: { ok: true }) => {};
+  const first = new Promise<{ ok: true }>((resolve) => {
+    stored = resolve;
+  });
+  const reply = ['uno', 'dos'].map((name) => written('vault_set', { name, data: 'x' })).join('\n');
+  const { calls, panel, clock } = await answered(reply, {
+    vaultSet: (_project, name) => (name === 'uno' ? first : Promise.resolve({ ok: true })),
+  });
+  panel._disposed = true;
+  stored({ ok: true });
+  await clock.advance(0);
+  expect(calls.map(([, , name]) => name)).toEqual(['uno', 'dos']);
+});
+
 test('credentials are kept, then deleted, and only what the vault confirmed is told as done', async () => {
   const reply = [
     'Hecho.',

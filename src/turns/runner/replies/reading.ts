@@ -35,6 +35,9 @@ export function createReading({ cardClaims, directives, shareOf, nuevaClaveLinea
     const claimed = parts.outcome.completionForTurn(answer.text, host);
     const left = await carryOut(directives, chainDedupeDirectives(claimed.text, host.panel), turn);
     if (left === undefined || !owns()) return undefined;
+    // Its save must not take a plan along that has moved already: a page that ends here reads the whole reply again.
+    const appActions = [...new Set(actions)];
+    if (!(await parts.checkpoints.settleDirectiveIntent(turn, appActions, answer)) || !owns()) return undefined;
 
     // The directives may have changed the board.
     const completion = parts.outcome.completionForTurn(answer.text, host);
@@ -47,8 +50,6 @@ export function createReading({ cardClaims, directives, shareOf, nuevaClaveLinea
     const order = lastUserText(host.history());
     const text = parts.outcome.enforceWordLimit(saysNothing ? '' : shown, order, wordRules(turn));
 
-    const appActions = [...new Set(actions)];
-    if (!(await parts.checkpoints.settleDirectiveIntent(turn, appActions, answer)) || !owns()) return undefined;
     return {
       ...turn,
       completion,
