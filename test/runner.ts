@@ -1,6 +1,4 @@
 import type { KeyValueStorage } from '../src/base/storage.ts';
-import type { CardBoard } from '../src/board/card-board.ts';
-import type { KanbanCard } from '../src/board/records.ts';
 import type { Api } from '../src/bridge/api.ts';
 import { restoredQueue } from '../src/conversations/record/queue.ts';
 import { storedQueue } from '../src/conversations/record/stored-queues.ts';
@@ -11,9 +9,12 @@ import { createReviewStore } from '../src/outcome/review-store.ts';
 import type { FailedTurn, RanTurn, TurnAnswer, TurnRequest } from '../src/turns/records.ts';
 import { createRunner } from '../src/turns/runner/index.ts';
 import type { Chats, RunnerPorts } from '../src/turns/runner/ports.ts';
+import { memoryBoard } from './card-board.ts';
 import { memoryChat } from './chat-host.ts';
 import { manualClock } from './clock.ts';
 import { unjudged } from './unjudged.ts';
+
+export { memoryBoard };
 
 export function memoryStorage(): KeyValueStorage {
   const values = new Map<string, string>();
@@ -26,47 +27,6 @@ export function memoryStorage(): KeyValueStorage {
     setItem: (key, value) => void values.set(key, value),
     removeItem: (key) => void values.delete(key),
     clear: () => values.clear(),
-  };
-}
-
-/** A board with the four usual columns. A card's `column` is its place. */
-export function memoryBoard(cards: KanbanCard[] = []): CardBoard & { saves: number } {
-  const cardOf = (id: string) => cards.find((card) => card.id === id);
-  function move(card: KanbanCard, column: string, changes: Partial<KanbanCard>): boolean {
-    if (card.column === column) return false;
-    Object.assign(card, { column, ...changes });
-    return true;
-  }
-  return {
-    saves: 0,
-    isLoaded: () => true,
-    cards: () => cards,
-    kbText: (html) =>
-      html
-        .replace(/<[^>]*>/g, ' ')
-        .replace(/\s+/g, ' ')
-        .trim(),
-    kbSnapOf(id) {
-      const { title, content, executionId } = cardOf(id) ?? {};
-      return title === undefined ? null : { title, content: content ?? '', executionId };
-    },
-    parseKbTaskText: () => null,
-    kbAparcadaId: (id) => cardOf(id)?.column === 'review',
-    kbEnHechos: ({ column }) => column === 'done',
-    kbColEnProceso: () => 'progress',
-    kbATrabajando: (card) => move(card, 'progress', { runState: 'running' }),
-    kbAParaRevisar: (card, reason) =>
-      card.column === 'progress' && move(card, 'review', { revisarMotivo: reason.slice(0, 300) }),
-    kbCompleta(card, { answer, line, receipt }) {
-      const doneAnswer = answer && { ...answer, ...(line && { rkPend: line }) };
-      move(card, 'done', { runState: 'done', doneAnswer, completionReceipt: receipt });
-    },
-    kbAdoptaLoQueSeTrabaja() {},
-    save() {
-      this.saves++;
-    },
-    repaint() {},
-    refreshKbAgentPills() {},
   };
 }
 

@@ -1,4 +1,5 @@
 import { benchAgents } from '../test/bench/agents.ts';
+import { benchBoard } from '../test/bench/board.ts';
 import { benchChats } from '../test/bench/chats.ts';
 import { benchConversations } from '../test/bench/conversations.ts';
 import { describe } from '../test/bench/figures.ts';
@@ -15,6 +16,7 @@ const BENCHES = {
   frame: benchFrame,
   chats: benchChats,
   workspaces: benchWorkspaces,
+  board: benchBoard,
   // Before the large stores, whose memory would hide its own.
   agents: benchAgents,
   turns: benchTurns,

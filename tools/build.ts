@@ -4,7 +4,11 @@ import { type BuildOptions, build } from 'esbuild';
 import { OLDEST_CHROMIUM } from '../src/shell/index.ts';
 import { joinPage } from './markup.ts';
 
-const MAIN_SCRIPTS = { main: 'src/app/main/entry.ts', features: 'src/app/main.ts' };
+const MAIN_SCRIPTS = {
+  main: 'src/app/main/entry.ts',
+  features: 'src/app/main.ts',
+  'board-store': 'src/board/main/thread/worker.ts',
+};
 
 const PAGE_SCRIPTS = {
   shell: 'src/shell/page/isolated.ts',

@@ -48,7 +48,9 @@ export async function runMain(context: AppContext, runtime: Runtime): Promise<vo
     if (!(await lifecycle.takeSingleInstanceLock())) return lifecycle.exit(0);
     installLifecycle(context, {
       endAllRuns,
-      flushStores: () => context.stores.chats.convFlushedRef(),
+      flushStores: async () => {
+        await Promise.all([context.stores.chats.convFlushedRef(), context.stores.board.settled()]);
+      },
       keepUnsaved: () => context.stores.chats.keepUnsaved(),
       showUi: later.showUi,
       refuseNewChildren,

@@ -20,8 +20,8 @@ import type { StoredBoardDocument, UndoPhoto } from './records.ts';
 export type SaveIntent = '' | 'delete' | 'reset' | 'undo' | 'purge' | 'migrate' | 'retry' | 'flush' | 'restart';
 
 export interface BoardSaveRequest extends SaveBase {
-  /** The page sends the JSON text. */
-  value: string | StoredBoardDocument;
+  /** The page sends the JSON text, a long one as UTF-8. */
+  value: string | Uint8Array | StoredBoardDocument;
   intent?: SaveIntent;
 }
 
@@ -31,6 +31,12 @@ export type BoardLoadAnswer = Loaded<StoredBoardDocument> | Unreadable<StoredBoa
 /** The store's own answer; the channels add `NoRootYet`. */
 export type BoardSaveAnswer =
   Written | ReadOnly | Conflict<StoredBoardDocument> | RefusedEmptying<StoredBoardDocument> | WriteFailed;
+
+export interface PhotoToKeep {
+  /** A long text may come as UTF-8. */
+  json: string | Uint8Array;
+  at?: number;
+}
 
 /** The newest photo, and in `fotos` every current one, newest first. */
 export interface KeptPhotos extends UndoPhoto {
@@ -65,7 +71,7 @@ declare module '../bridge/channels.ts' {
   interface Calls {
     'kb:load-sync'(): BoardLoadAnswer | NoRootYet;
     'kb:save-sync'(request: BoardSaveRequest): BoardSaveAnswer | NoRootYet;
-    'kb:recuerdo-save'(photo: { json: string; at?: number }): Answer | NoRootYet;
+    'kb:recuerdo-save'(photo: PhotoToKeep): Answer | NoRootYet;
     'kb:recuerdo-load'(): KeptPhotos | null;
   }
 

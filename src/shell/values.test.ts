@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { decode, encode } from './values.ts';
+import { asEncoded, decode, encode } from './values.ts';
 
 function copy(value: unknown): unknown {
   const { text, blobs } = encode(value);
@@ -19,6 +19,11 @@ test.each([
   ],
 ])('%s arrive as they left', (_, value) => {
   expect(copy(value)).toStrictEqual(value);
+});
+
+test('a value that was encoded before becomes a part of another', () => {
+  const inner = { text: '\0u', none: undefined };
+  expect(copy({ ok: true, list: [asEncoded(encode(inner).text)] })).toStrictEqual({ ok: true, list: [inner] });
 });
 
 test('a view carries only its own part of a buffer', () => {

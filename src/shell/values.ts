@@ -11,11 +11,16 @@ const MARK = '\0';
 const OPENING = '"\\u0000';
 const DEEPEST = 500;
 const LONGEST_RUN = 2 ** 18;
+/** A registered symbol, because each of the application's scripts has its own copy of this module. */
+const ENCODED = Symbol.for('shell.encoded');
 
 export interface Encoded {
   text: string;
   blobs: Uint8Array[];
 }
+
+/** Stands for a value without byte arrays that `encode` has already turned into this text, perhaps in another thread. */
+export const asEncoded = (text: string): object => ({ [ENCODED]: text });
 
 /**
  * Functions and symbols count as undefined and `__proto__` keys are dropped. Throws on cycles, maps and sets.
@@ -56,6 +61,8 @@ export function encode(root: unknown, runs?: string[], blobs: Uint8Array[] = [])
   }
 
   function writeObject(value: object, depth: number): string {
+    const encoded = (value as { [ENCODED]?: string })[ENCODED];
+    if (encoded !== undefined) return encoded;
     if (isView(value)) return blob('b', new Uint8Array(value.buffer, value.byteOffset, value.byteLength));
     if (value instanceof ArrayBuffer) return blob('a', new Uint8Array(value));
     if (value instanceof Date) return `${OPENING}d${+value.getTime()}"`;

@@ -25,7 +25,7 @@ interface TraceEvent {
 }
 
 /** The longest task of the page's main thread while `act` runs: so long no key, click or frame gets through. */
-async function longestTask(page: Page, act: () => Promise<unknown>): Promise<number> {
+export async function longestTask(page: Page, act: () => Promise<unknown>): Promise<number> {
   const browser = page.context().browser();
   if (!browser) throw new Error('The page has no browser to trace it.');
   await browser.startTracing(page, { categories: ['__metadata', 'disabled-by-default-devtools.timeline'] });
@@ -39,7 +39,7 @@ async function longestTask(page: Page, act: () => Promise<unknown>): Promise<num
 }
 
 /** The longest delay of the main loop since it was last asked. */
-async function watchMain({ main }: Running): Promise<() => Promise<number>> {
+export async function watchMain({ main }: Running): Promise<() => Promise<number>> {
   await main(() => {
     const { monitorEventLoopDelay } = process.getBuiltinModule('node:perf_hooks');
     const delays = monitorEventLoopDelay({ resolution: 1 });

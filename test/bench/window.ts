@@ -36,10 +36,12 @@ export async function inWindow<Result>(
   spaces: Spaces,
   chats: Conversation[],
   work: (app: Running) => Promise<Result>,
+  prepare: (world: World) => void = () => {},
 ) {
   const display = await startDisplay();
   const world = setDesk(createWorld(kit), spaces, chats);
   world.claude.always([{ do: 'hang' }]);
+  prepare(world);
   const socket = join(world.folder, 'driver');
   const server = createServer().listen(socket);
   const child = spawn(process.execPath, [join(applicationOf(kit), 'driver.cjs')], {

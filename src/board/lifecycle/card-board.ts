@@ -1,8 +1,10 @@
 import type { CardBoard } from '../card-board.ts';
-import { kbColEnProceso } from '../live/columns.ts';
+import { kbColEnProceso, kbDoneCol } from '../live/columns.ts';
 import { allCards, kbCardAnywhere, kbRealBoardOf } from '../live/general.ts';
-import { listOf, putOnTop } from '../live/order.ts';
-import { kbAParaRevisar, kbAparcada, kbATrabajando, kbEnHechos } from '../live/parking.ts';
+import { putOnTop } from '../live/order.ts';
+import { kbAParaRevisar, kbAparcada, kbATrabajando, kbDesaparca, kbEnHechos } from '../live/parking.ts';
+import type { KanbanCard } from '../records.ts';
+import { createAdoption } from './adoption.ts';
 import type { LifecyclePorts } from './ports.ts';
 
 /** What needs a window. */
@@ -11,15 +13,34 @@ type Shown = Pick<CardBoard, 'kbText' | 'kbSnapOf' | 'parseKbTaskText' | 'refres
 /** The live board for turns and their outcome. It looks at `live` each time. */
 export function createCardBoard(ports: LifecyclePorts, shown: Shown): CardBoard {
   const { live, clock, save, repaint } = ports;
+  /** Cards that count as not parked while an adoption tries out what the turn would take. */
+  let triedOut: ReadonlySet<string> | null = null;
+
+  function kbAparcadaId(cardId: string): boolean {
+    const board = triedOut?.has(cardId) ? undefined : kbRealBoardOf(live.KB, cardId);
+    const card = board?.cards[cardId];
+    return board !== undefined && card !== undefined && kbAparcada(board, card);
+  }
+
+  function asIfAtWork<T>(cardIds: ReadonlySet<string>, look: () => T): T {
+    triedOut = cardIds;
+    try {
+      return look();
+    } finally {
+      triedOut = null;
+    }
+  }
+
   return {
     ...shown,
-    isLoaded: () => live.KB.boards.some(({ cols }) => cols.length > 0),
-    cards: () => allCards(live.KB),
-    kbAparcadaId(cardId) {
-      const board = kbRealBoardOf(live.KB, cardId);
-      const card = kbCardAnywhere(live.KB, cardId);
-      return board !== undefined && card !== undefined && kbAparcada(board, card);
+    // The board of a page that found none is empty, and has no identity before its first save.
+    isLoaded: () => Boolean(live.KB.docId) || allCards(live.KB).length > 0,
+    cards() {
+      const { KB } = live;
+      // Two boards may hold a card of one id. Here it always means the first.
+      return allCards(KB).filter((card) => kbCardAnywhere(KB, card.id) === card);
     },
+    kbAparcadaId,
     kbEnHechos(card) {
       const board = kbRealBoardOf(live.KB, card.id);
       return !board || kbEnHechos(board, card);
@@ -32,13 +53,24 @@ export function createCardBoard(ports: LifecyclePorts, shown: Shown): CardBoard 
     kbAParaRevisar: (card, reason) => kbAParaRevisar(live.KB, card, reason, clock),
     kbCompleta(card, { answer, line, receipt }) {
       const board = kbRealBoardOf(live.KB, card.id);
-      if (!board) return;
-      putOnTop(board, 'done', card);
-      listOf(board, 'done');
-      const doneAnswer = answer && { ...answer, ...(line && { rkPend: line }) };
-      Object.assign(card, { runState: 'done', updatedAt: clock.now(), doneAnswer, completionReceipt: receipt });
+      const done = board && kbDoneCol(board);
+      if (!done) return;
+      kbDesaparca(card, done.id);
+      putOnTop(board, done.id, card);
+      Object.assign(card, {
+        runState: 'done',
+        updatedAt: clock.now(),
+        completionReceipt: receipt,
+        restCount: 0,
+        nudgeAfter: 0,
+        nudgeCount: 0,
+      } satisfies Partial<KanbanCard>);
+      delete card.claimedDone;
+      // An answer of an earlier run says nothing of this one.
+      if (answer) card.doneAnswer = line ? { ...answer, rkPend: line } : answer;
+      else delete card.doneAnswer;
     },
-    kbAdoptaLoQueSeTrabaja() {},
+    kbAdoptaLoQueSeTrabaja: createAdoption(ports, { isParked: kbAparcadaId, asIfAtWork }),
     save,
     repaint,
   };

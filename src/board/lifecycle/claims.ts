@@ -1,5 +1,18 @@
+// Cards that a reply calls done although its turn did not carry them.
+import { attempt } from '../../base/answer.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import type { KanbanCard } from '../records.ts';
+import { KB_CIERRE_CAP, KB_VERIFY_CAP } from './budgets.ts';
 import type { LifecyclePorts } from './ports.ts';
+import { openCardOf, takeBack } from './take-back.ts';
+
+/** A text for agents, in the language that they are to answer in. */
+const KB_CIERRE_CLARO_ES =
+  'Una certificación, firma o atestación del proceso (la pida una skill, un revisor o tus innegociables) que no puedas ' +
+  'obtener NO deja abierta una tarea hecha y comprobada: ciérrala y di en tu respuesta cuál no pudiste obtener ' +
+  '(nombrarla es cumplir esa regla). Sólo cuando esa certificación ES lo que la tarea pide entregar, sin ella no está ' +
+  'hecha. Tu respuesta dice en palabras claras si la tarea está hecha o qué falta exactamente.';
 
 /** A turn whose reply is being applied. */
 interface RepliedTurn {
@@ -14,6 +27,60 @@ export interface Claims {
   kbCierreSiTarjetas(host: ChatHost): string;
 }
 
-export function createClaims(_ports: LifecyclePorts): Claims {
-  return { kbReclamaHechas() {}, kbCierreSiTarjetas: () => '' };
+/** A note that only goes on with a turn opens none. */
+const opensTurn = ({ role, _system, _hidden, _verifier, _paraTarjetas, _redrive, _sigueNota }: ChatMessage) =>
+  role === 'user' && Boolean((!_system && !_hidden) || _verifier || _paraTarjetas?.length || (_redrive && !_sigueNota));
+
+/** A turn that the application launched for some cards speaks of those alone. */
+function isUsersOwn(history: readonly ChatMessage[]): boolean {
+  const opening = history.findLast(opensTurn);
+  return opening !== undefined && !opening._hidden && !opening._verifier && !opening._paraTarjetas?.length;
+}
+
+/** To call a card done again is new evidence: what was spent on it gets one more try. */
+function giveBudgetBack(card: KanbanCard): void {
+  if ((card.cierreCount ?? 0) >= KB_CIERRE_CAP) card.cierreCount = KB_CIERRE_CAP - 1;
+  if ((card.verifyCount ?? 0) >= KB_VERIFY_CAP) card.verifyCount = KB_VERIFY_CAP - 1;
+}
+
+export function createClaims({ live, clock, tasks, save, repaint }: LifecyclePorts): Claims {
+  function carriedCards({ panel, history }: ChatHost): readonly string[] {
+    if (panel._turnTaskCards) return [...panel._turnTaskCards.keys()];
+    return tasks.taskCardIds(panel._turnTaskUsers ?? tasks.taskUsersForTurn(history()));
+  }
+
+  const isPending = (card: KanbanCard, history: readonly ChatMessage[]) =>
+    history.some(
+      (task) =>
+        task.role === 'user' &&
+        task._taskPending &&
+        !task._taskStopped &&
+        !task._taskWaitingUser &&
+        tasks.taskCardIds([task], true, true).includes(card.id) &&
+        !tasks.isOfAnotherRun(task, card),
+    );
+
+  return {
+    kbReclamaHechas({ host, answer }) {
+      const history = host.history();
+      const claimed = tasks.doneIds(answer.text);
+      // Only an agent's own chat has an id.
+      if (claimed.length === 0 || !host.panel.convId || !isUsersOwn(history)) return;
+      const carried = carriedCards(host);
+      const reclaimed = claimed
+        .filter((cardId) => !carried.includes(cardId))
+        .flatMap((cardId) => openCardOf(live.KB, host, cardId) ?? [])
+        .filter((card) => card.runState !== 'done' && isPending(card, history));
+      if (reclaimed.length === 0) return;
+      for (const card of reclaimed) {
+        takeBack(live.KB, card, clock);
+        Object.assign(card, { noAutoRecover: false, updatedAt: clock.now() });
+        giveBudgetBack(card);
+      }
+      attempt(save);
+      attempt(repaint);
+    },
+
+    kbCierreSiTarjetas: ({ panel }) => (panel._turnTaskCards?.size ? `\n\n${KB_CIERRE_CLARO_ES}` : ''),
+  };
 }

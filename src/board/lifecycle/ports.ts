@@ -1,5 +1,6 @@
 import type { Clock } from '../../base/clock.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
+import type { KanbanCard } from '../records.ts';
 import type { LiveBoard } from '../session/state.ts';
 
 /** The tasks that a chat's messages stand for. Owner: outcome. */
@@ -9,6 +10,10 @@ export interface TurnTasks {
   taskUsersForTurn(history: readonly ChatMessage[]): ChatMessage[];
   /** A bare "go on". */
   esSoloSigue(message: ChatMessage): boolean;
+  /** The card was played again since the task took it. */
+  isOfAnotherRun(task: ChatMessage, card: KanbanCard): boolean;
+  /** The cards that a reply calls done, each once. */
+  doneIds(reply: string): readonly string[];
 }
 
 export interface LifecyclePorts {

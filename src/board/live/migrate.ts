@@ -11,31 +11,36 @@ function insert(board: Board, id: FixedColumn, at: number): void {
   listOf(board, id);
 }
 
-/** The former first column. Its cards go to the end of "Planificado", but for those that also stand elsewhere. */
+/** To the end of "Planificado", in their order. */
+export function planCards(board: Board, cardIds: Iterable<string>): void {
+  const waiting = listOf(board, 'waiting');
+  const planned = new Set(waiting);
+  for (const cardId of cardIds) {
+    if (planned.has(cardId)) continue;
+    planned.add(cardId);
+    waiting.push(cardId);
+    if (Object.hasOwn(board.cards, cardId)) Object.assign(board.cards[cardId] ?? {}, { column: 'waiting' });
+  }
+}
+
+/** The former first column. A card that also stands elsewhere stays there. */
 function foldTodo(board: Board): void {
-  const at = placeOf(board, 'todo');
-  if (at < 0) return;
+  if (placeOf(board, 'todo') < 0) return;
+  board.cols = board.cols.filter(({ id }) => id !== 'todo');
   const elsewhere = new Map<string, string>();
   for (const { id } of board.cols) {
-    if (id === 'todo') continue;
     for (const cardId of listOf(board, id)) if (!elsewhere.has(cardId)) elsewhere.set(cardId, id);
   }
   const moving = [...listOf(board, 'todo')];
-  const listed = new Set(moving);
   for (const [cardId, card] of Object.entries(board.cards)) {
     if (card.column !== 'todo') continue;
-    const home = elsewhere.get(cardId);
-    if (home) card.column = home;
-    else if (!listed.has(cardId)) moving.push(cardId);
+    card.column = elsewhere.get(cardId) ?? 'todo';
+    moving.push(cardId);
   }
-  const waiting = listOf(board, 'waiting');
-  for (const cardId of moving) {
-    if (elsewhere.has(cardId) || waiting.includes(cardId)) continue;
-    waiting.push(cardId);
-    const card = board.cards[cardId];
-    if (card) card.column = 'waiting';
-  }
-  board.cols.splice(at, 1);
+  planCards(
+    board,
+    moving.filter((cardId) => !elsewhere.has(cardId)),
+  );
 }
 
 /** On its first pass, a board that ends with a column of the user's own has that one as its done column. */

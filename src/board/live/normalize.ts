@@ -3,12 +3,12 @@
 import { attempt } from '../../base/answer.ts';
 import type { Clock } from '../../base/clock.ts';
 import { timedId } from '../../base/ids.ts';
-import { type Fields, isRecord, textOf } from '../../base/json.ts';
+import { type Fields, isRecord, recordOf, textOf } from '../../base/json.ts';
 import { t } from '../../ui/strings.ts';
 import type { Board, BoardColumn, BoardDocument } from '../records.ts';
 import { KB_COL_COLORS, kbDefaultCols } from './columns.ts';
 import { KB_ALL_ID } from './general.ts';
-import { kbMigraColumnas } from './migrate.ts';
+import { kbMigraColumnas, planCards } from './migrate.ts';
 import { listOf } from './order.ts';
 import { kbAparcadasEnSuSitio } from './parking.ts';
 
@@ -25,9 +25,32 @@ export function emptyBoard(clock: Clock, number: number): Board {
   return { id: boardId(clock), name: numberedBoardName(number), cols, cardOrder, cards: {} };
 }
 
+/** Another program may have written it as a number. */
+const idOf = (value: unknown): string => (typeof value === 'number' ? String(value) : textOf(value));
+
 function keepRecords(list: unknown[]): Fields[] {
-  for (let at = list.length - 1; at >= 0; at--) if (!isRecord(list[at])) list.splice(at, 1);
+  for (let at = list.length - 1; at >= 0; at--) {
+    const entry = list[at];
+    if (!isRecord(entry)) list.splice(at, 1);
+    else if (typeof entry.id === 'number') entry.id = idOf(entry.id);
+  }
   return list as Fields[];
+}
+
+/**
+ * Each id once: what is empty or comes a second time becomes `stem` and a number. Two computers may repair the same file,
+ * and their boards are then merged by these ids, so nothing here is left to chance.
+ */
+function uniqueIds(ids: readonly string[], stem: string): string[] {
+  const taken = new Set(['', ...ids]);
+  const met = new Set(['']);
+  return ids.map((id) => {
+    let free = id;
+    if (met.has(id)) for (let number = 2; taken.has(free); number++) free = `${stem}${number}`;
+    taken.add(free);
+    met.add(free);
+    return free;
+  });
 }
 
 /** The first version held one board, without a name. */
@@ -38,34 +61,28 @@ function withBoardList(stored: Fields, clock: Clock): Fields & { boards: unknown
 }
 
 /** The second version had these columns alone, and no list of them. */
-function nameColumns(board: Fields): void {
-  const former = isRecord(board.columns) ? board.columns : {};
-  const cards = board.cards as Board['cards'];
+function nameColumns(board: Board, { columns }: Fields): void {
+  const former = recordOf(columns);
   const idsIn = (colId: string) => (Array.isArray(former[colId]) ? [...former[colId]] : []);
-  const cols = kbDefaultCols();
-  const cardOrder = Object.fromEntries(cols.map(({ id }) => [id, idsIn(id)]));
-  const waiting = cardOrder.waiting ?? [];
-  for (const cardId of idsIn('todo')) {
-    if (waiting.includes(cardId)) continue;
-    waiting.push(cardId);
-    const card = cards[cardId];
-    if (card) card.column = 'waiting';
-  }
-  delete board.columns;
-  Object.assign(board, { cols, cardOrder });
+  board.cols = kbDefaultCols();
+  board.cardOrder = Object.fromEntries(board.cols.map(({ id }) => [id, idsIn(id)]));
+  planCards(board, idsIn('todo'));
 }
 
-function repairColumns(board: Board, clock: Clock): void {
-  const taken = new Set<string>();
+function repairColumns(board: Board): void {
+  const ids = uniqueIds(
+    board.cols.map(({ id }) => textOf(id)),
+    'col',
+  );
   board.cols.forEach((column: Partial<BoardColumn>, at) => {
-    // A column of this name could not have a list.
-    if (!textOf(column.id) || column.id === '__proto__' || taken.has(column.id ?? '')) column.id = kbCid(clock);
+    const id = ids[at] ?? '';
+    column.id = id;
     if (typeof column.title !== 'string') column.title = t('kbNewColTitle');
     column.color ||= KB_COL_COLORS[at % KB_COL_COLORS.length];
-    taken.add(column.id ?? '');
-    listOf(board, column.id ?? '');
+    listOf(board, id);
   });
-  for (const colId of Object.keys(board.cardOrder)) if (!taken.has(colId)) delete board.cardOrder[colId];
+  const known = new Set(ids);
+  for (const colId of Object.keys(board.cardOrder)) if (!known.has(colId)) delete board.cardOrder[colId];
 }
 
 /** Each card stands once, in one column. What no column lists goes to the end of the first. */
@@ -73,12 +90,12 @@ function placeCards(board: Board): void {
   const placed = new Set<string>();
   for (const { id } of board.cols) {
     const list = listOf(board, id);
-    const kept = list.filter((cardId) => {
+    const kept = list.map(idOf).filter((cardId) => {
       const stands = Object.hasOwn(board.cards, cardId) && !placed.has(cardId);
       if (stands) placed.add(cardId);
       return stands;
     });
-    if (kept.length < list.length) board.cardOrder[id] = kept;
+    if (list.some((cardId, at) => cardId !== kept[at])) board.cardOrder[id] = kept;
   }
   const cardIds = Object.keys(board.cards);
   const first = board.cols[0];
@@ -87,20 +104,28 @@ function placeCards(board: Board): void {
   }
 }
 
-function normalizeBoard(stored: Fields, at: number, clock: Clock): void {
-  if (!textOf(stored.id)) stored.id = `b${at}${clock.now().toString(36)}`;
+/** Under its own id. What is no card is dropped. */
+function repairCards(cards: Fields): void {
+  for (const [cardId, card] of Object.entries(cards)) {
+    if (!isRecord(card)) delete cards[cardId];
+    else if (card.id !== cardId) card.id = cardId;
+  }
+}
+
+function normalizeBoard(stored: Fields, at: number): void {
   if (!textOf(stored.name)) stored.name = numberedBoardName(at + 1);
   if (!isRecord(stored.cards)) stored.cards = {};
-  const cards = stored.cards as Fields;
-  for (const [cardId, card] of Object.entries(cards)) if (!isRecord(card)) delete cards[cardId];
-
-  if (!Array.isArray(stored.cols)) nameColumns(stored);
-  else if (keepRecords(stored.cols).length === 0) stored.cols = kbDefaultCols();
-  if (!isRecord(stored.cardOrder)) stored.cardOrder = {};
+  repairCards(stored.cards as Fields);
 
   const board = stored as unknown as Board;
+  if (!Array.isArray(stored.cols)) {
+    nameColumns(board, stored);
+    delete stored.columns;
+  } else if (keepRecords(stored.cols).length === 0) stored.cols = kbDefaultCols();
+  if (!isRecord(stored.cardOrder)) stored.cardOrder = {};
+
   kbMigraColumnas(board);
-  repairColumns(board, clock);
+  repairColumns(board);
   placeCards(board);
 }
 
@@ -109,10 +134,16 @@ export function kbNormalize(stored: unknown, clock: Clock): BoardDocument {
   const document = withBoardList(isRecord(stored) ? stored : {}, clock);
   const boards = keepRecords(document.boards);
   const isFresh = boards.length === 0 || document !== stored;
-  if (!Array.isArray(document.templates)) document.templates = [];
+  if (Array.isArray(document.templates)) keepRecords(document.templates);
+  else document.templates = [];
   if (boards.length === 0) boards.push(emptyBoard(clock, 1) as unknown as Fields);
+  const ids = uniqueIds(
+    boards.map(({ id }, at) => textOf(id) || `b${at}${clock.now().toString(36)}`),
+    'b',
+  );
   boards.forEach((board, at) => {
-    normalizeBoard(board, at, clock);
+    board.id = ids[at];
+    normalizeBoard(board, at);
   });
   if (isFresh && !document.activeId) document.activeId = KB_ALL_ID;
   if (document.activeId !== KB_ALL_ID && !boards.some(({ id }) => id === document.activeId)) {

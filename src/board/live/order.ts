@@ -1,23 +1,33 @@
 // The lists of `cardOrder`, which alone decide where a card stands.
 import type { Board, KanbanCard } from '../records.ts';
 
-/** The card ids of a column, as a list that may be changed. */
-export function listOf(board: Board, colId: string): string[] {
+function listed(board: Board, colId: string): string[] | undefined {
   const list = Object.hasOwn(board.cardOrder, colId) ? board.cardOrder[colId] : undefined;
-  if (Array.isArray(list)) return list;
-  const made: string[] = [];
-  board.cardOrder[colId] = made;
-  return made;
+  return Array.isArray(list) ? list : undefined;
 }
 
-/** The first column that lists the card. */
-export function columnOfCard(board: Board, cardId: string): string | undefined {
-  return Object.keys(board.cardOrder).find((colId) => board.cardOrder[colId]?.includes(cardId));
+/** The card ids of a column, as a list that may be changed. */
+export function listOf(board: Board, colId: string): string[] {
+  const list = listed(board, colId);
+  if (list) return list;
+  const value: string[] = [];
+  // A column of a damaged file may be called "__proto__", which an assignment would not make a key.
+  Object.defineProperty(board.cardOrder, colId, { value, configurable: true, enumerable: true, writable: true });
+  return value;
+}
+
+/** Undefined for a column without a list. */
+export const isListed = (board: Board, colId: string, cardId: string): boolean | undefined =>
+  listed(board, colId)?.includes(cardId);
+
+/** One of a normalized board is there exactly once. */
+export function columnsOfCard(board: Board, cardId: string): string[] {
+  return Object.keys(board.cardOrder).filter((colId) => isListed(board, colId, cardId));
 }
 
 export function takeOut(board: Board, cardId: string): void {
   for (const list of Object.values(board.cardOrder)) {
-    for (let at = list.indexOf(cardId); at >= 0; at = list.indexOf(cardId)) list.splice(at, 1);
+    for (let at = list.indexOf(cardId); at >= 0; at = list.indexOf(cardId, at)) list.splice(at, 1);
   }
 }
 

@@ -4,21 +4,30 @@ import type { Clock } from '../../base/clock.ts';
 import type { Board, BoardDocument, KanbanCard } from '../records.ts';
 import { kbColEnProceso, kbDoneCol, kbRevisionCol } from './columns.ts';
 import { kbRealBoardOf } from './general.ts';
-import { columnOfCard, listOf, putOnTop, takeOut } from './order.ts';
+import { columnsOfCard, isListed, listOf, putOnTop } from './order.ts';
 
 const REASON_MAX = 300;
 
 export function kbEnHechos(board: Board, card: KanbanCard): boolean {
   const done = kbDoneCol(board)?.id;
-  if (done === undefined) return false;
-  return board.cardOrder[done]?.includes(card.id) ?? card.column === done;
+  return done !== undefined && (isListed(board, done, card.id) ?? card.column === done);
 }
 
 export function kbAparcada(board: Board, card: KanbanCard): boolean {
   if (card.aparcadaEn) return true;
   const review = kbRevisionCol(board);
-  if (review) return listOf(board, review.id).includes(card.id);
+  if (review) return isListed(board, review.id, card.id) ?? false;
   return Boolean(card.paraRevisarAqui) && !kbEnHechos(board, card);
+}
+
+/** It waits for the user's review. */
+export function kbEnRevision(document: BoardDocument, card: KanbanCard): boolean {
+  const board = kbRealBoardOf(document, card.id);
+  if (!board) return false;
+  const review = kbRevisionCol(board);
+  if (review) return isListed(board, review.id, card.id) ?? false;
+  const rests = card.runState !== 'running' && card.runState !== 'done';
+  return Boolean(card.paraRevisarAqui) && rests && !kbEnHechos(board, card);
 }
 
 /** For a card that leaves for the column `target`. */
@@ -49,12 +58,14 @@ export function kbAParaRevisar(document: BoardDocument, card: KanbanCard, reason
   if (!board || !progress || kbEnHechos(board, card)) return false;
   const now = clock.now();
   const cut = reason.slice(0, REASON_MAX);
+  const columns = columnsOfCard(board, card.id);
   const review = kbRevisionCol(board);
-  if (review && card.column === review.id && listOf(board, review.id).includes(card.id)) {
+  if (review && card.column === review.id && columns.includes(review.id)) {
     card.aparcadaEn ||= now;
     return false;
   }
-  if ((columnOfCard(board, card.id) ?? card.column) !== progress.id) return false;
+  const isAtWork = columns.includes(progress.id) || (columns.length === 0 && card.column === progress.id);
+  if (!isAtWork) return false;
   if (!review) return markInPlace(card, cut, now);
   putOnTop(board, review.id, card);
   Object.assign(card, { updatedAt: now, aparcadaEn: now });
@@ -68,7 +79,8 @@ export function kbATrabajando(document: BoardDocument, card: KanbanCard, clock: 
   const board = kbRealBoardOf(document, card.id);
   const progress = board && kbColEnProceso(board);
   if (!board || !progress) return false;
-  const stands = columnOfCard(board, card.id) === progress.id;
+  const [column, ...others] = columnsOfCard(board, card.id);
+  const stands = column === progress.id && others.length === 0;
   if (stands && card.column === progress.id && card.runState === 'running') return false;
   if (!stands) putOnTop(board, progress.id, card);
   card.column = progress.id;
@@ -77,43 +89,61 @@ export function kbATrabajando(document: BoardDocument, card: KanbanCard, clock: 
   return true;
 }
 
-function settle(board: Board, card: KanbanCard, now: number): void {
-  const review = kbRevisionCol(board);
-  const isListed = review && listOf(board, review.id).includes(card.id);
-  if (!isListed && kbEnHechos(board, card)) {
-    delete card.aparcadaEn;
-    return;
-  }
+function rest(card: KanbanCard, now: number): void {
   if (card.runState === 'running') Object.assign(card, { runState: 'idle', runReqId: null });
-  if (!review) card.paraRevisarAqui = true;
-  else if (!isListed) putOnTop(board, review.id, card);
-  else if (columnOfCard(board, card.id) !== review.id) {
-    const list = [...listOf(board, review.id)];
-    takeOut(board, card.id);
-    board.cardOrder[review.id] = list;
-  }
-  if (review) card.column = review.id;
   card.aparcadaEn ||= now;
 }
 
-/** Whatever road a parked card took, it ends idle and in "Para revisar". */
+/** Takes the cards out of every other column; those that the review column lacks go to its top. */
+function gather(board: Board, reviewId: string, cards: readonly KanbanCard[], listed: ReadonlySet<string>): void {
+  const ids = new Set(cards.map(({ id }) => id));
+  for (const { id } of board.cols) {
+    const list = listOf(board, id);
+    if (id !== reviewId && list.some((cardId) => ids.has(cardId))) {
+      board.cardOrder[id] = list.filter((cardId) => !ids.has(cardId));
+    }
+  }
+  const coming = cards.flatMap(({ id }) => (listed.has(id) ? [] : id));
+  if (coming.length > 0) board.cardOrder[reviewId] = [...coming.reverse(), ...listOf(board, reviewId)];
+  for (const card of cards) if (card.column !== reviewId) card.column = reviewId;
+}
+
+function settle(board: Board, reviewId: string, now: number): void {
+  const listed = new Set(listOf(board, reviewId));
+  const done = new Set(listOf(board, kbDoneCol(board)?.id ?? reviewId));
+  const parked: KanbanCard[] = [];
+  for (const card of Object.values(board.cards)) {
+    if (listed.has(card.id)) parked.push(card);
+    else if (!card.aparcadaEn) continue;
+    // Its stamp is left over: to be done is not to be at work again.
+    else if (done.has(card.id)) delete card.aparcadaEn;
+    else parked.push(card);
+  }
+  for (const card of parked) rest(card, now);
+  if (parked.length > 0) gather(board, reviewId, parked, listed);
+}
+
+function settleInPlace(board: Board, now: number): void {
+  for (const card of Object.values(board.cards)) {
+    if (!kbAparcada(board, card)) continue;
+    if (kbEnHechos(board, card)) {
+      delete card.aparcadaEn;
+      continue;
+    }
+    rest(card, now);
+    card.paraRevisarAqui = true;
+  }
+}
+
+/**
+ * Whatever road a parked card took, it ends idle and in "Para revisar". This runs before each save and each repaint, so it
+ * passes over the cards once.
+ */
 export function kbAparcadasEnSuSitio({ boards }: BoardDocument, clock: Clock): void {
   const now = clock.now();
   for (const board of boards) {
     const review = kbRevisionCol(board);
-    const listed = new Set(review ? listOf(board, review.id) : []);
-    for (const card of Object.values(board.cards)) {
-      const isParked = card.aparcadaEn || listed.has(card.id) || (!review && kbAparcada(board, card));
-      if (isParked) settle(board, card, now);
-    }
+    if (review) settle(board, review.id, now);
+    else settleInPlace(board, now);
   }
-}
-
-/** It waits for the user's review. */
-export function kbEnRevision(document: BoardDocument, card: KanbanCard): boolean {
-  const board = kbRealBoardOf(document, card.id);
-  if (!board) return false;
-  const review = kbRevisionCol(board);
-  if (review) return listOf(board, review.id).includes(card.id);
-  return Boolean(card.paraRevisarAqui) && card.runState === 'idle' && !kbEnHechos(board, card);
 }

@@ -134,7 +134,7 @@ test.each(SAVES)(
     await invoke(channel, { ...request, baseGen: 1 });
     await clock.advance(10 * MINUTE);
     expect([...tried]).toEqual(Array.from({ length: 25 }, (_, at) => at * 5000));
-    expect(service._kbDirAlDia()).toBe(false);
+    expect(await service._kbDirAlDia()).toBe(false);
 
     await invoke(channel, { ...request, baseGen: 2 });
     refuses = false;
@@ -142,6 +142,6 @@ test.each(SAVES)(
     await clock.advance(MINUTE);
     expect([...tried]).toEqual([10 * MINUTE + 5000]);
     refuses = true;
-    expect(service._kbDirAlDia()).toBe(true);
+    expect(await service._kbDirAlDia()).toBe(true);
   },
 );

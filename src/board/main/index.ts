@@ -2,6 +2,7 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import type { PurgeFilter, StoredChats } from '../../conversations/main/ports.ts';
 import { createBoardFolder } from './folder.ts';
 import { serveBoard } from './handlers.ts';
+import { andThen, type Later } from './later.ts';
 import { createPurgeFilter } from './purge/filter.ts';
 import { createPasses } from './purge/pass.ts';
 import { createScheduler } from './purge/scheduler.ts';
@@ -11,13 +12,15 @@ export interface BoardService {
   /** For the conversation store's writer. */
   purgeFilter: PurgeFilter;
   /** Rewrites the paths in the board and the layout on disk. Copied documents get an identity of their own. */
-  rebasa(from: string, to: string, copied?: boolean): { ok: boolean };
+  rebasa(from: string, to: string, copied?: boolean): Later<{ ok: boolean }>;
   /** Takes the workspaces on a deleted folder out of the layout on disk. Answers their names; nothing when that failed. */
   unlist(folder: string): string[] | undefined;
   /** Serves the `kb:` and `ui:` channels and starts the timer of the trash. */
   register(chats: StoredChats): void;
+  /** When every save until now is on the disk or has failed. A quit waits for it. */
+  settled(): Promise<void>;
   /** False while a published save still lacks its folder flush. A restart for an update waits for it. */
-  _kbDirAlDia(): boolean;
+  _kbDirAlDia(): Promise<boolean>;
 }
 
 /** Touches nothing until it is used, so it may be made before the data root is known. */
@@ -26,11 +29,13 @@ export function createBoardService(context: MainContext): BoardService {
   const { kbResincroniza, _kbDirAlDia } = createResync(context, folder);
   return {
     purgeFilter: createPurgeFilter(context, folder),
-    rebasa: (from, to, copied) => folder.kbAlmacen()?.rebasa(from, to, copied) ?? { ok: false },
-    unlist: (deleted) => folder.kbAlmacen()?.unlist(deleted),
+    rebasa: (from, to, copied) => andThen(folder.ask('rebasa', from, to, copied), (done) => done ?? { ok: false }),
+    unlist: folder.unlist,
+    settled: folder.settled,
     register(chats) {
       const passes = createPasses(context, folder, chats);
       const kbProgramaPurga = createScheduler(context, folder, passes);
+      folder.onNewRegister = kbProgramaPurga;
       serveBoard(context, { folder, passes, kbProgramaPurga, kbResincroniza });
       kbProgramaPurga();
     },

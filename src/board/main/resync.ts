@@ -1,5 +1,5 @@
 // Repeats the folder flush that a published save could not complete.
-import { attempt } from '../../base/answer.ts';
+import { attemptAsync } from '../../base/answer.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { waits } from '../waits.ts';
 import type { BoardFolder } from './folder.ts';
@@ -11,7 +11,7 @@ export interface Resync {
   /** Starts the repeat, or joins the one that runs. */
   kbResincroniza(): void;
   /** True when no folder flush is pending; else it tries one at once. */
-  _kbDirAlDia(): boolean;
+  _kbDirAlDia(): Promise<boolean>;
 }
 
 export function createResync(context: MainContext, folder: BoardFolder): Resync {
@@ -19,8 +19,8 @@ export function createResync(context: MainContext, folder: BoardFolder): Resync 
   let armed = false;
   let tries = 0;
 
-  function flushNow(): boolean {
-    if (!folder.kbAlmacen()?.resincroniza()) return false;
+  async function flushNow(): Promise<boolean> {
+    if (!(await folder.ask('resincroniza'))) return false;
     pending = false;
     tries = 0;
     return true;
@@ -34,11 +34,11 @@ export function createResync(context: MainContext, folder: BoardFolder): Resync 
       return;
     }
     armed = true;
-    context.services.clock.after(waits.folderFlush, () => {
+    context.services.clock.after(waits.folderFlush, async () => {
       armed = false;
-      if (attempt(flushNow) === false) kbResincroniza();
+      if ((await attemptAsync(flushNow)) === false) kbResincroniza();
     });
   }
 
-  return { kbResincroniza, _kbDirAlDia: () => !pending || attempt(flushNow) === true };
+  return { kbResincroniza, _kbDirAlDia: async () => !pending || (await attemptAsync(flushNow)) === true };
 }

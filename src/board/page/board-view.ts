@@ -1,8 +1,11 @@
 import type { Neighbours } from '../../conversations/page/index.ts';
+import { claimsOf } from '../../outcome/counting/claims.ts';
+import { isOfAnotherRun } from '../../outcome/tasks/holds.ts';
 import { esSoloSigue } from '../../outcome/tasks/kinds.ts';
 import { createCardBoard } from '../lifecycle/card-board.ts';
 import { type Claims, createClaims } from '../lifecycle/claims.ts';
 import type { LifecyclePorts } from '../lifecycle/ports.ts';
+import { createStartSweep } from '../lifecycle/start-sweep.ts';
 import { kb } from '../live/general.ts';
 import { kbSeguirCaret, kbText } from './content/index.ts';
 import { kbEmbedEl, kbSnapOf, parseKbTaskText, refreshKbAgentPills } from './embeds/index.ts';
@@ -14,18 +17,22 @@ export const boardView = {} as Neighbours['board'];
 
 export const cardClaims = {} as Claims;
 
+/** Until cards that an earlier start gave up go to "Para revisar". */
+const SWEEP_AFTER = 5000;
+
 export function fillBoardView(): void {
   const { clock, tasks } = outside;
   const { live, saveKanban } = session;
   const ports: LifecyclePorts = {
     live,
     clock,
-    tasks: { ...tasks, esSoloSigue },
+    tasks: { ...tasks, esSoloSigue, isOfAnotherRun, doneIds: (reply) => claimsOf(reply).doneIds },
     save: saveKanban,
     repaint: repaintIfShown,
   };
   const cardBoard = createCardBoard(ports, { kbText, kbSnapOf, parseKbTaskText, refreshKbAgentPills });
   Object.assign(cardClaims, createClaims(ports));
+  clock.after(SWEEP_AFTER, createStartSweep(ports));
   const { kbTrasEscribir, kbCuraTarjetasPendientes, pendingLineCheck } = answerLines;
   Object.assign(boardView, cardBoard, {
     activeCards: () => Object.values(kb(live.KB).cards),

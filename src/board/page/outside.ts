@@ -3,7 +3,7 @@ import type { Neighbours } from '../../conversations/page/index.ts';
 import type { AnswerLines } from '../lines/index.ts';
 import type { BoardSession } from '../session/index.ts';
 
-export type Ports = Pick<Neighbours, 'cards' | 'managerView' | 'tasks' | 'turns' | 'web'>;
+export type Ports = Pick<Neighbours, 'cards' | 'managerView' | 'tasks' | 'turns' | 'updates' | 'web'>;
 
 /** This and the others here are filled by `start`. */
 export const outside = {} as PageContext & Ports;

@@ -1,5 +1,5 @@
 // The session and the answer lines, tied to this page.
-import { allLivePanels, chatState, sueltaModeloDeTarjeta } from '../../conversations/page/index.ts';
+import { allLivePanels, chatState, hostOf, ownPanels, sueltaModeloDeTarjeta } from '../../conversations/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { kbUiEnviaADisco, startState } from '../../workspaces/page/index.ts';
 import { createAnswerLines } from '../lines/index.ts';
@@ -7,6 +7,7 @@ import { createBoardSession } from '../session/index.ts';
 import { isEditing, refreshEditor } from './editor/index.ts';
 import { kbSyncEmbeds, redrawPurged } from './embeds/index.ts';
 import { answerLines, outside, session } from './outside.ts';
+import { storeOver } from './store.ts';
 import { renderBoardName, renderKanban, repaintIfShown } from './view/index.ts';
 
 function repaint(): void {
@@ -14,17 +15,24 @@ function repaint(): void {
   renderKanban();
 }
 
+/** The messages of every open chat and those that wait, also in the workspaces that are not in view. */
+function chatsInMemory(): object[] {
+  const panels = new Set([...allLivePanels(), ...ownPanels()]);
+  return [...panels].flatMap((panel) => [hostOf(panel).history(), panel.queue.map(({ msg }) => msg)]);
+}
+
 export function openSession(): void {
   const { api, storage, clock } = outside;
   const opened = createBoardSession({
-    api,
+    api: storeOver(api),
     storage,
     clock,
     screen: { repaint, syncEmbeds: kbSyncEmbeds, isEditing, refreshEditor },
     chats: {
       areLoaded: () => chatState._convsLoaded,
-      inMemory: () => [chatState.conversations, ...allLivePanels().flatMap(({ history, queue }) => [history, queue])],
-      save: () => true,
+      inMemory: () => [chatState.conversations, ...chatsInMemory()],
+      // The agents' chats are in the conversation store, which the main process empties. The others answer at once.
+      save: () => ownPanels().filter((panel) => !hostOf(panel).save()).length === 0,
       redrawPurged,
     },
     rebase: startState._zuvRebase,

@@ -4,7 +4,7 @@ import { kbEnRevision as isInReview } from '../live/parking.ts';
 import type { KanbanCard } from '../records.ts';
 import { fillBoardView } from './board-view.ts';
 import { startEditor } from './editor/index.ts';
-import { startHand } from './hand/index.ts';
+import { commitInlineEdits, startHand } from './hand/index.ts';
 import { outside, type Ports, session } from './outside.ts';
 import { openSession } from './session.ts';
 import { renderBoardName, repaintIfShown, startView } from './view/index.ts';
@@ -17,10 +17,11 @@ export function start(context: PageContext, ports: Ports): void {
   startView();
   startHand();
   startEditor();
-  context.api.onKbPurged((notice) => {
-    session.kbAplicaPurga(notice.ids, notice.marcas);
+  context.api.onKbPurged(session.applyPurgeReport);
+  beforeLeaving(() => {
+    commitInlineEdits();
+    session.kbFlushDisk();
   });
-  beforeLeaving(() => session.kbFlushDisk());
   // Every feature has started by then, and no timer has run.
   queueMicrotask(() => session.flushAtStart());
 }

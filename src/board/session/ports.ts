@@ -2,6 +2,7 @@ import type { Clock } from '../../base/clock.ts';
 import type { Rebase } from '../../base/rebase.ts';
 import type { KeyValueStorage } from '../../base/storage.ts';
 import type { Api } from '../../bridge/api.ts';
+import type { PurgeReport } from '../channels.ts';
 import type { BoardDocument, StoredBoardDocument } from '../records.ts';
 import type { SendResult, WriteIntent } from './answer.ts';
 import type { LiveBoard, Removed, SessionState } from './state.ts';
@@ -67,8 +68,16 @@ export interface Saves {
   cancelTick(): void;
   /** The disk holds this very board, and nothing is on its way. */
   isOnDisk(): boolean;
-  /** A text of the board goes into page storage, with the hash of the disk's bytes it stands for. */
-  cacheBoard(text: string, confirmed?: { gen: number; hash?: string }): void;
+  /**
+   * The board goes into page storage, or no copy of it stays there. `confirmed` tells of the disk's bytes that it was
+   * built on, and the next save names them.
+   */
+  cacheBoard(text: string, confirmed?: Confirmed): void;
+}
+
+export interface Confirmed {
+  gen: number;
+  hash?: string;
 }
 
 export interface SendOptions {
@@ -80,18 +89,33 @@ export interface SendOptions {
   minGen?: number;
 }
 
-/** What another writer left on the disk comes into the live document. */
+/** How the disk's document came in. */
+export interface Adopted {
+  /** The live board now holds what the disk lacks: send it next. A timer is set anyway. */
+  union: boolean;
+}
+
+/**
+ * What another writer left on the disk comes into the live document, card by card: what only one side changed since
+ * `_kbBase` keeps that change, and where both changed a card, the disk's wins. Deletions of both sides hold.
+ */
 export interface Adoption {
   /**
    * Brings a document into the live one and keeps the board and card objects that panels and the editor hold. Answers
    * how many tombstones it kept.
    */
   kbRestauraEnSitio(document: BoardDocument, removed?: Removed | null): number;
-  /** Without a word to the user. */
-  kbAdopta(document: StoredBoardDocument, gen: number, hash?: string): void;
-  /** What the page had not saved stays, or is in Undo. */
-  kbAdoptaConAviso(document: StoredBoardDocument, gen: number, hash?: string): void;
-  kbDiscoManda(answer: { ok: boolean; gen?: number; value?: unknown }): boolean;
+  /** Without a word to the user, and without a step in Undo. */
+  kbAdopta(document: StoredBoardDocument, gen: number, hash?: string): Adopted;
+  /** For a copy from outside: what the page had not saved is also in Undo, and the user is told. */
+  kbAdoptaConAviso(document: StoredBoardDocument, gen: number, hash?: string): Adopted;
+  /** For a plain conflict, before the board is sent again: the user hears only of a change that gave way. */
+  kbUneConflicto(document: StoredBoardDocument, gen: number, hash?: string): Adopted;
+  /**
+   * The folder holds an older copy of this very document: the page's board stays, gains the cards that only the copy
+   * has, and the copy is in Undo. True when it had such cards. Generation, notice and sending are up to the caller.
+   */
+  kbGuardaCopiaAntigua(document: StoredBoardDocument): boolean;
 }
 
 export interface Undo {
@@ -99,6 +123,8 @@ export interface Undo {
   kbUndoLast(): boolean;
   /** Adds a step, and keeps the ring within its limits. */
   pushUndo(photo: string): void;
+  /** Work that gave way: a step that merges into the board of then, also kept outside memory. */
+  pushMergePhoto(photo: string): void;
   kbPodaUndo(): void;
   /** A photo ready to be kept; null when it does not parse. */
   kbRecuerdo(photo: string, fusion?: boolean): string | null;
@@ -117,23 +143,29 @@ export interface Purges {
   kbRetiraLapidasIncoherentes(): void;
   kbAjustaLapidasFuturas(): number;
   kbAplicaPurga(ids: readonly string[], marcas?: Record<string, unknown> | null): void;
+  /** What a pass of the main process has found. */
+  applyPurgeReport(report: PurgeReport): void;
   /** Those that came before the chats were there. */
   applyDeferredPurges(): void;
   kbAvisaPapelera(): void;
+  /** For `restauraTableroDelDisco`, once the live board is chosen and is the undo baseline: mends its tombstones. */
+  mendTombstonesAtStart(): void;
+}
+
+/** What was just removed from the live board. */
+export interface Burial {
+  ids: readonly string[];
+  /** The board's JSON text and the undo ring from before the removal. */
+  antes: string;
+  undoAntes: readonly string[];
+  retirados: Removed;
+  /** Runs once the deletion is on the disk. */
+  alConfirmar?(): void;
 }
 
 export interface Deletion {
-  /**
-   * For what was just removed from the live board. False when it came back, because the disk did not take the deletion.
-   */
-  kbEntierra(deletion: {
-    ids: readonly string[];
-    /** The board's JSON text and the undo ring from before the removal. */
-    antes: string;
-    undoAntes: readonly string[];
-    retirados: Removed;
-    alConfirmar?(): void;
-  }): boolean;
+  /** False when it came back, because the disk did not take the deletion. */
+  kbEntierra(burial: Burial): boolean;
 }
 
 export interface Start {

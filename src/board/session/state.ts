@@ -48,6 +48,8 @@ export interface SessionState {
   _kbEsperaVuelo: boolean;
   /** The last write of the copy in page storage failed. */
   _kbCacheRota: boolean;
+  /** When a large board that the disk had refused last went there. */
+  _kbRefusedAt: number;
   /** When a store that cannot be written was last read again. */
   _kbLatchAt: number;
   /** The highest generation seen. It only rises, but for another document's. */
@@ -58,6 +60,16 @@ export interface SessionState {
   _kbUltimoEnviado: string | null;
   /** The text of the last save that the disk confirmed. No later failure clears it. */
   _kbUltimoConfirmado: string | null;
+  /**
+   * The board's text on which page and disk last agreed: whoever sets `_kbUltimoEnviado` to a text sets this too. No
+   * failure clears it, because merging with another writer's board needs it after one.
+   */
+  _kbBase: string | null;
+  /**
+   * Texts sent since page and disk last agreed, the newest last, without those that were refused. The disk may hold one
+   * of them although its answer is late.
+   */
+  _kbEnviados: string[];
   _kbAvisoDisco: boolean;
   _kbAvisoAt: number;
 
@@ -66,6 +78,8 @@ export interface SessionState {
 
   /** The undo ring: whole boards as JSON texts, the newest last. */
   kbUndo: string[];
+  /** The ids of what came into the board from elsewhere since the start. No undo takes it away. */
+  _kbAjenas: Set<string>;
   /** When a write last added a step. */
   _kbUndoAt: number;
   /** The editor has opened a record, and its first save adds a step at any rate. */
@@ -93,15 +107,19 @@ export function createSessionState(): SessionState {
     _kbUltEnvioAt: 0,
     _kbEsperaVuelo: false,
     _kbCacheRota: false,
+    _kbRefusedAt: 0,
     _kbLatchAt: 0,
     _kbGenMax: 0,
     _kbHashVisto: '',
     _kbUltimoEnviado: null,
     _kbUltimoConfirmado: null,
+    _kbBase: null,
+    _kbEnviados: [],
     _kbAvisoDisco: false,
     _kbAvisoAt: 0,
     _kbRetiradosUltimos: null,
     kbUndo: [],
+    _kbAjenas: new Set(),
     _kbUndoAt: 0,
     _kbUndoUser: false,
     _kbPurgadas: null,

@@ -128,7 +128,7 @@ test('parked cards hold no turn back but the one that they are parked in', () =>
   expect(complete('Hecho')).toMatchObject({ complete: true, states: [] });
 
   const own = begin([withCards('k2')], [card('k2')]);
-  for (const one of own.cards) one.column = 'review';
+  for (const one of own.cards) own.board.kbAParaRevisar(one, '');
   expect(own.complete('').states).toHaveLength(1);
   expect(cards).toEqual([parked]);
 });

@@ -1,8 +1,8 @@
 import { _trimWords } from '../../base/prose.ts';
+import { ANSWER_FIRST } from '../../board/lifecycle/reasons.ts';
 import { orderNames } from '../order-names.ts';
 import { delivery, type WaitRequest } from '../user-waits.ts';
 
-const ANSWER = 'responde y pulsa ▶: ';
 const TO_REVIEW = 'Para revisar — ';
 const NOT_CARRIED_OUT = 'Directivas no ejecutadas durante esta pausa: ';
 const LINE_WORDS = 14;
@@ -21,6 +21,7 @@ export function pauseText(reply: string, requests: readonly WaitRequest[]): stri
     .join('\n\n');
 }
 
-export const cardReason = (questions: Questions) => ANSWER + joined(questions, ' ');
+export const cardReason = (questions: Questions) => ANSWER_FIRST + joined(questions, ' ');
 
-export const reviewLine = (questions: Questions) => TO_REVIEW + ANSWER + _trimWords(joined(questions, ' '), LINE_WORDS);
+export const reviewLine = (questions: Questions) =>
+  TO_REVIEW + ANSWER_FIRST + _trimWords(joined(questions, ' '), LINE_WORDS);

@@ -111,8 +111,8 @@ test('a card that the user stopped leaves its task, with what it waited for', ()
 
 test('a card that is parked during its turn stays with that turn alone', () => {
   const live = card('c1');
-  const { panel, history, tasks } = freeze([user('A', { kbCardIds: ['c1'] })], memoryBoard([live]));
-  live.column = 'review';
+  const { panel, history, tasks, board } = freeze([user('A', { kbCardIds: ['c1'] })], memoryBoard([live]));
+  board.kbAParaRevisar(live, '');
   expect(tasks.turnoCardIds(panel, history)).toEqual(['c1']);
   expect(tasks.turnoCardIds({ ...panel, _turnTaskCards: new Map() }, history)).toEqual([]);
   expect(tasks.taskUsersForTurn(history)).toEqual([]);

@@ -1,7 +1,9 @@
 // A double click where one was enough: by its second half a menu may have closed, or a question have opened.
 
 const popupAt = ({ target }: Event) =>
-  target instanceof Element ? target.closest('[role="menu"], [role="dialog"], [role="alertdialog"]') : null;
+  target instanceof Element
+    ? target.closest('[role="menu"], [role="listbox"], [role="dialog"], [role="alertdialog"]')
+    : null;
 
 let pressed: Element | null = null;
 
@@ -15,5 +17,5 @@ function swallowStray(event: MouseEvent): void {
 }
 
 export function startSecondPress(): void {
-  for (const type of ['mousedown', 'click'] as const) window.addEventListener(type, swallowStray, true);
+  for (const type of ['mousedown', 'click', 'dblclick'] as const) window.addEventListener(type, swallowStray, true);
 }

@@ -56,7 +56,21 @@ export const BOARD_TEXTS = {
   kbRespCut: { es: '[respuesta recortada]', en: '[answer truncated]' },
   kbUntitled: { es: '(sin título)', en: '(untitled)' },
 
+  // Cards in messages
+  kbOpenCard: { es: 'Abrir la tarjeta', en: 'Open the card' },
+  kbBoardTask: { es: 'Tarea del tablero', en: 'Board task' },
+  kbCardDeleted: { es: 'Tarjeta borrada', en: 'Deleted card' },
+
   // Boards and card runs
+  kbNotInAll: {
+    es: 'Eso se hace en el tablero de la tarjeta, no en General',
+    en: "Do that on the card's own board, not in General",
+  },
+  kbNewCardOn: { es: 'Nueva tarjeta en «{board}»', en: 'New card in «{board}»' },
+  kbColNotOnBoard: {
+    es: 'Alguna tarjeta no tiene esa columna en su tablero',
+    en: 'Some card has no such column on its board',
+  },
   kbNewBoard: { es: '+ Nuevo tablero', en: '+ New board' },
   kbDeleteBoard: { es: 'Eliminar tablero', en: 'Delete board' },
   kbDefaultBoard: { es: 'Tablero', en: 'Board' },
@@ -71,6 +85,7 @@ export const BOARD_TEXTS = {
   // Card and column menus
   kbCtxNewCard: { es: 'Nueva tarjeta', en: 'New card' },
   kbCtxDelCard: { es: 'Eliminar tarjeta', en: 'Delete card' },
+  kbCtxMoveTo: { es: 'Mover a: ', en: 'Move to: ' },
   kbCtxDupCard: { es: 'Duplicar tarjeta', en: 'Duplicate card' },
   kbCtxDoTask: { es: 'Hacer tarea', en: 'Do this task' },
   kbCtxDoTasks: { es: 'Hacer tareas', en: 'Do these tasks' },

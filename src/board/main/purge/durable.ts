@@ -5,7 +5,7 @@ import { keptCards, lapidasVencidas } from '../../trash.ts';
 import type { BoardRead } from '../folder.ts';
 
 export interface DurablePurge {
-  load(): BoardRead;
+  load(): Promise<BoardRead>;
   /** The newest board in memory. */
   latest(): unknown;
   /** Runs an edit over every stored chat. */
@@ -38,7 +38,7 @@ export function emptying(ids: Set<string>, latest: () => unknown, keptBy: (board
 
 /** The expired cards whose snapshots are now husks on disk. */
 export async function purgaVencidasDurable(purge: DurablePurge): Promise<string[]> {
-  const { value } = purge.load();
+  const { value } = await purge.load();
   const keptBy = (board: unknown) => keptCards(board, purge.now);
   const kept = keptBy(value);
   const ids = new Set(lapidasVencidas(value, purge.now).filter((id) => !kept.has(id) && !purge.confirmadas.has(id)));

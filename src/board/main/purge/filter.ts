@@ -5,6 +5,7 @@ import { purgaInstantaneas } from '../../purge/walk.ts';
 import { keptCards, proximoVencimientoFuturo } from '../../trash.ts';
 import { waits } from '../../waits.ts';
 import type { BoardFolder } from '../folder.ts';
+import { andThen } from '../later.ts';
 
 interface Scope {
   ids: Set<string>;
@@ -33,7 +34,10 @@ export function createPurgeFilter(context: MainContext, folder: BoardFolder): Pu
       lookedAt = now;
     }
     const mayLoad = now - failedAt > waits.filterLook;
-    if (folder.kbAlmacen() && !folder.readBoard(mayLoad).ok && mayLoad) failedAt = now;
+    // Another program's board may come too late for this write. Its register then has a pass of its own.
+    void andThen(folder.isThere() && folder.readBoard(mayLoad), (read) => {
+      if (read && !read.ok && mayLoad) failedAt = now;
+    });
   }
 
   function follow(board: unknown, now: number): void {

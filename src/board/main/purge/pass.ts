@@ -1,7 +1,7 @@
 // One pass over the trash, and the chain that keeps two of them from running at once.
 
 import { dirname } from 'node:path';
-import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { attemptAsync } from '../../../base/answer.ts';
 import { flushAsync, flushFolderAsync } from '../../../base/main/flush.ts';
 import { createQueue } from '../../../base/queue.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
@@ -41,8 +41,8 @@ export function createPasses({ services, modes }: MainContext, folder: BoardFold
   const latest = () => folder.known?.board;
   const writeFailed = () => chatsLost || chats.convWriteFailed() || chats.isReadOnly();
 
-  function load(): BoardRead {
-    const read = folder.readBoard();
+  async function load(): Promise<BoardRead> {
+    const read = await folder.readBoard();
     if (!read.value) return read;
     for (const id of lapidasVencidas(read.value, services.clock.now())) folder.purged.add(id);
     const tombstones = tombstonesOf(read.value);
@@ -69,7 +69,7 @@ export function createPasses({ services, modes }: MainContext, folder: BoardFold
 
   /** Empties the cards that were purged earlier, and answers those whose husks have now reached the disk. */
   async function applyRegister(): Promise<string[]> {
-    const { ok, value } = load();
+    const { ok, value } = await load();
     let unapplied = folder.registerIsNew;
     // Cleared before the waits, so that a register that arrives during them is not taken for applied.
     folder.registerIsNew = false;
@@ -96,8 +96,8 @@ export function createPasses({ services, modes }: MainContext, folder: BoardFold
   }
 
   /** A card that was restored and deleted again during the waits has another mark, and its own two days. */
-  function confirm(emptied: string[], marks: Map<string, unknown>): Omit<PassList, 'registro'> {
-    const board = load().value;
+  async function confirm(emptied: string[], marks: Map<string, unknown>): Promise<Omit<PassList, 'registro'>> {
+    const board = (await load()).value;
     const alive = new Set(cardIds(board));
     const expired = expiredMarks(board);
     const incoherentes = [...expired.keys()].filter((id) => alive.has(id));
@@ -115,7 +115,7 @@ export function createPasses({ services, modes }: MainContext, folder: BoardFold
 
   async function kbPurgaVencidas(): Promise<PassList> {
     if (!chats.isLoaded() && !chats.isReadOnly()) await attemptAsync(() => chats.loadWithoutPage());
-    const marks = expiredMarks(load().value);
+    const marks = expiredMarks((await load()).value);
     const registered = (await attemptAsync(applyRegister)) ?? [];
     const emptied = await purgaVencidasDurable({
       load,
@@ -129,7 +129,7 @@ export function createPasses({ services, modes }: MainContext, folder: BoardFold
       confirmadas: confirmed,
       now: services.clock.now(),
     });
-    const list = confirm(emptied, marks);
+    const list = await confirm(emptied, marks);
     // The page applies these without marks, so one that came back and was deleted again would lose its two days.
     const kept = aliveOrInTrash(latest());
     return { ...list, registro: registered.filter((id) => !kept.has(id)) };
@@ -139,7 +139,7 @@ export function createPasses({ services, modes }: MainContext, folder: BoardFold
     kbPurgaEnSerie() {
       return inTurn(async () => {
         const list = await kbPurgaVencidas();
-        photosDirty = !attempt(() => folder.kbAlmacen()?.purgaRecuerdo([...list.ids, ...list.registro]));
+        photosDirty = !(await attemptAsync(() => folder.ask('purgaRecuerdo', [...list.ids, ...list.registro])));
         return list;
       });
     },

@@ -48,10 +48,12 @@ export function createScheduler(context: MainContext, folder: BoardFolder, passe
     arm(Math.min(wait, proximoVencimientoFuturo(folder.known?.board, clock.now()) ?? wait), kbProgramaPurga);
   }
 
-  function schedule(): void {
+  async function schedule(): Promise<void> {
     if (passing) return;
-    const read = attempt(folder.readBoard);
-    if (!read?.ok) {
+    const read = await folder.readBoard();
+    // A pass may have begun meanwhile.
+    if (passing) return;
+    if (!read.ok) {
       // Due before any target, so that no later call replaces it.
       if (!timer) arm(waits.recheck, kbProgramaPurga, -Infinity);
       return;
@@ -67,7 +69,7 @@ export function createScheduler(context: MainContext, folder: BoardFolder, passe
   }
 
   function kbProgramaPurga(): void {
-    attempt(schedule);
+    void attemptAsync(schedule);
   }
 
   return kbProgramaPurga;

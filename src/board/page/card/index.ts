@@ -1,11 +1,13 @@
-import { create } from '../../../ui/page/index.ts';
-import type { KanbanCard } from '../../records.ts';
-
-/** Brings the run indicator and ▶ of a card that is drawn up to date. */
-export function kbRefreshRunIndicator(_element: HTMLElement, _card: KanbanCard | undefined): void {}
-
-export function kbCardEl(card: KanbanCard): HTMLElement {
-  const element = create('div', { className: 'kb-card' }, create('div', { className: 'kb-card-title' }, card.title));
-  element.dataset.id = card.id;
-  return element;
-}
+export { isAgentWorking, kbAgentPillState, kbRunningByConv } from './agent.ts';
+export { kbRespAbiertas } from './answer.ts';
+export { clickAnswer, doubleClickAnswer, keyInAnswer, pressAnswer } from './answer-events.ts';
+export { agentLabel, chipLabel } from './chip-label.ts';
+export { openAgent, playCard } from './controls.ts';
+export { emptyCardEl, kbCardEl, kbRefreshRunIndicator, paintCard } from './element.ts';
+export { openPass, type Pass } from './pass.ts';
+export { kbEmpezoAqui, press } from './press.ts';
+export { priorityClass } from './priority.ts';
+export { kbEnRespuesta, kbSueltaTextoDeRespuesta, noteAnswerFocus } from './reading.ts';
+export { kbCardRealWs } from './real-workspace.ts';
+export { pulsePhase } from './run.ts';
+export { SNIPPET_MAX, snippetOf } from './snippet.ts';

@@ -1,17 +1,7 @@
-import type { CardSnapshot } from '../../../conversations/card-fields.ts';
-
-/** Whether a card or a template is open, and not only to be read. */
-export const isEditing = () => false;
-
-export function refreshEditor(): void {}
-
-export function openKbEditor(_cardId: string): void {}
-
-/** `esHtml`: the content is a card's, else plain text. */
-export function openKbEditorSoloLectura(_record: Partial<CardSnapshot> | null | undefined, _esHtml: boolean): void {}
-
-export function kbInstantiateTemplate(_templateId: string, _colId: string | null): void {}
-
-export function closeProjectsMenu(): void {}
-
-export function startEditor(): void {}
+export { kbAgentLabel, kbAgentsByRecency } from './agents.ts';
+export { refreshEditor } from './fields.ts';
+export { closeKbEditor, openKbEditor, openKbEditorSoloLectura, openKbTplEditor, startEditor } from './open.ts';
+export { kbAutosaveNow } from './save.ts';
+export { editorState, isEditing } from './state.ts';
+export { kbInstantiateTemplate } from './templates.ts';
+export { closeProjectsMenu } from './templates-menu.ts';

@@ -1,19 +1,146 @@
+import { docsDistintos } from '../../../base/identity.ts';
+import { parseJson } from '../../../base/json.ts';
+import { cuentaTarjetas, todasEnterradas } from '../../document.ts';
+import { kbIsAll } from '../../live/general.ts';
 import { kbNormalize } from '../../live/normalize.ts';
-import type { Adoption, SessionCore } from '../ports.ts';
+import type { BoardDocument, StoredBoardDocument } from '../../records.ts';
+import type { Adopted, Adoption, SessionCore } from '../ports.ts';
+import { stamped } from '../saves/stamp.ts';
+import type { Removed } from '../state.ts';
+import { idsIn } from '../undo/made.ts';
+import { keepPendingStep } from '../undo/pending.ts';
+import { asMergePhoto, stepMarker } from '../undo/photos.ts';
+import { changedKeys, holdsAll } from '../undo/versions.ts';
+import { restoreInPlace } from './in-place.ts';
+import type { Judge, Side } from './judge.ts';
+import { mergeBoards } from './merge.ts';
+import { withCardsOf } from './older-copy.ts';
 
-export function createAdoption({ clock, live, screen }: SessionCore): Adoption {
+const UPDATED = 'El tablero se ha actualizado desde la carpeta';
+const UPDATED_WITH_UNDO = `${UPDATED}; lo que tenías sin guardar queda en Deshacer`;
+const OTHER_BOARD = 'Esta carpeta tiene su propio tablero: es el que se muestra (el anterior era de otra carpeta)';
+
+interface Outcome extends Adopted {
+  /** The board with the changes of ours that gave way. */
+  yielded: string | null;
+}
+
+export function createAdoption(core: SessionCore): Adoption {
+  const { clock, live, parts, screen, state, toast } = core;
+
+  function show(): void {
+    screen.repaint();
+    screen.syncEmbeds();
+    screen.refreshEditor();
+  }
+
+  /** None before page and disk have once agreed, and none for a page whose cards all went without a deletion. */
+  function commonGround(theirs: BoardDocument): BoardDocument | null {
+    const was = parseJson(state._kbBase);
+    const isEmptied = cuentaTarjetas(live.KB) === 0 && !todasEnterradas(was, live.KB);
+    return was && !isEmptied && !docsDistintos(was, theirs) ? kbNormalize(was, clock) : null;
+  }
+
+  /** What is to stand on the board, and what then gave way. From now on the earlier steps leave theirs as it is. */
+  function unite(theirs: BoardDocument): { next: BoardDocument; yielded: string | null } {
+    const was = commonGround(theirs);
+    state.kbUndo = state.kbUndo.map(stepMarker(was ? changedKeys(was, theirs) : []));
+    const ours = kbNormalize(live.KB, clock);
+    if (!was) return { next: theirs, yielded: holdsAll(theirs, ours) ? null : JSON.stringify(ours) };
+    const sides = { was, ours, theirs, purged: parts.kbPurgadas() };
+    const mergeFor = (rules: Side): [BoardDocument, Judge] => {
+      const judge = { rules, clashed: false };
+      return [mergeBoards(judge, sides), judge];
+    };
+    const [next, { clashed }] = mergeFor('theirs');
+    return { next, yielded: clashed ? JSON.stringify(mergeFor('ours')[0]) : null };
+  }
+
+  function bringIn(next: BoardDocument, removed?: Removed | null): void {
+    const known = new Set(idsIn(live.KB));
+    restoreInPlace(live.KB, next, removed);
+    for (const id of idsIn(live.KB)) if (!known.has(id)) state._kbAjenas.add(id);
+  }
+
+  function takeIn(document: StoredBoardDocument, gen: number, hash?: string): Outcome {
+    // Read before the document that holds a part of it is replaced.
+    parts.kbPurgadas();
+    keepPendingStep(core);
+    const isOther = docsDistintos(live.KB, document);
+    if (isOther) state._kbGenMax = 0;
+
+    const { activeId } = live.KB;
+    const isShownThere = !isOther && (kbIsAll(live.KB) || document.boards.some(({ id }) => id === activeId));
+    // What another writer looks at turns no page here, and is no difference.
+    const found = isShownThere ? { ...document, activeId } : document;
+    const onDisk = JSON.stringify(stamped(found, gen));
+    const theirs = kbNormalize(found, clock);
+    const { next, yielded } = isOther ? { next: theirs, yielded: JSON.stringify(live.KB) } : unite(theirs);
+    bringIn(stamped(next, gen), state._kbRetiradosUltimos);
+    state._kbDisco = { ok: true, gen };
+
+    parts.kbLapidasCoherentes();
+    kbNormalize(live.KB, clock);
+    parts.kbConservaPurgadas();
+    parts.kbAjustaLapidasFuturas();
+
+    const text = JSON.stringify(live.KB);
+    const union = text !== onDisk;
+    state._kbLastSaved = text;
+    state._kbBase = union ? onDisk : text;
+    state._kbEnviados = [];
+    state._kbUltimoEnviado = union ? null : text;
+    parts.cacheBoard(text, { gen, hash });
+    if (union) parts.kbProgramaTick();
+    show();
+    return { union, yielded };
+  }
+
   return {
-    kbRestauraEnSitio(document) {
-      live.KB = document;
-      return 0;
+    kbRestauraEnSitio: (document, removed) => restoreInPlace(live.KB, document, removed),
+
+    kbAdopta(document, gen, hash) {
+      const { union } = takeIn(document, gen, hash);
+      return { union };
     },
-    kbAdopta(document, gen) {
-      live.KB = Object.assign(kbNormalize(document, clock), { rev: gen });
-      screen.repaint();
+
+    kbAdoptaConAviso(document, gen, hash) {
+      const isOther = docsDistintos(live.KB, document);
+      const hadCards = cuentaTarjetas(live.KB) > 0;
+      const { union, yielded } = takeIn(document, gen, hash);
+      if (isOther) {
+        // One document is never mixed into another, so this is no step of it.
+        if (yielded && hadCards) parts.kbGuardaRecuerdo(asMergePhoto(yielded));
+        toast(OTHER_BOARD);
+        return { union };
+      }
+      if (yielded) parts.pushMergePhoto(yielded);
+      toast(yielded ? UPDATED_WITH_UNDO : UPDATED);
+      return { union };
     },
-    kbAdoptaConAviso(document, gen) {
-      this.kbAdopta(document, gen);
+
+    kbUneConflicto(document, gen, hash) {
+      const { union, yielded } = takeIn(document, gen, hash);
+      if (yielded) {
+        parts.pushMergePhoto(yielded);
+        toast(UPDATED_WITH_UNDO);
+      }
+      return { union };
     },
-    kbDiscoManda: ({ ok, gen = 0 }) => ok && gen > (live.KB.rev ?? 0),
+
+    kbGuardaCopiaAntigua(document) {
+      const copy = JSON.stringify(document);
+      const next = withCardsOf(kbNormalize(document, clock), live.KB, parts.kbPurgadas());
+      if (next) {
+        keepPendingStep(core);
+        state.kbUndo = state.kbUndo.map(stepMarker());
+        bringIn(next);
+        kbNormalize(live.KB, clock);
+        state._kbLastSaved = JSON.stringify(live.KB);
+        show();
+      }
+      parts.pushMergePhoto(copy);
+      return next !== null;
+    },
   };
 }

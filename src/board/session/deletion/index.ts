@@ -1,13 +1,74 @@
-import type { Deletion, SessionCore } from '../ports.ts';
+// The one way in which cards, columns and boards are deleted. A deletion that the disk does not take is undone.
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { docsDistintos } from '../../../base/identity.ts';
+import { parseJson } from '../../../base/json.ts';
+import { APP_NAME } from '../../../base/product.ts';
+import type { SendResult } from '../answer.ts';
+import type { Burial, Deletion, SessionCore } from '../ports.ts';
+import { asMergePhoto } from '../undo/photos.ts';
+import { isBuriedIn } from './buried.ts';
+import { createRefusal, type Written } from './refusal.ts';
 
-export function createDeletion({ clock, live, parts }: SessionCore): Deletion {
+const REPEAT = 'El tablero se ha actualizado desde el disco: repite el borrado';
+const FOLDER_NOT_FLUSHED = `⚠ Borrado guardado, pero el disco aún no ha confirmado la carpeta: ${APP_NAME} sigue reintentando`;
+
+export function createDeletion(core: SessionCore): Deletion {
+  const { clock, live, parts, state, toast } = core;
+  const refuse = createRefusal(core);
+
+  /** Another writer's board has come into the live one, and what was deleted stands there again. */
+  const isUndone = (burial: Burial, written: Written) =>
+    docsDistintos(written, live.KB) || !isBuriedIn(live.KB, burial);
+
+  /** The undo step that the write has just added. Should it have met another writer, a merge photo may follow. */
+  function ownStep({ undoAntes }: Burial): string | undefined {
+    const former = undoAntes.at(-1);
+    const step = state.kbUndo[former === undefined ? 0 : state.kbUndo.lastIndexOf(former) + 1];
+    return step && asMergePhoto(step) !== step ? step : undefined;
+  }
+
+  /** The deletion has stood in memory since it was sent, and so may other edits and writes. */
+  async function follow(burial: Burial, written: Written, sent: SendResult): Promise<void> {
+    const { _kbUltimoConfirmado } = state;
+    let answer: SendResult | undefined = sent;
+    while (answer?.promesa) answer = await answer.promesa;
+    // These leave it to the next send.
+    const isOpen = !answer || answer.conflict || answer.sinCambios;
+    if (isOpen || isUndone(burial, written)) return;
+    if (answer?.ok) {
+      burial.alConfirmar?.();
+      return;
+    }
+    const confirmed = state._kbUltimoConfirmado;
+    const isOnDisk = confirmed !== _kbUltimoConfirmado && isBuriedIn(parseJson(confirmed), burial);
+    if (isOnDisk) burial.alConfirmar?.();
+    else refuse(burial, written, answer);
+  }
+
   return {
-    kbEntierra({ ids, alConfirmar }) {
-      const tombstones = Object.fromEntries(ids.map((id) => [id, clock.now()]));
-      live.KB.tombstones = { ...live.KB.tombstones, ...tombstones };
-      const { ok } = parts.kbWriteNow('delete', true);
-      if (ok) alConfirmar?.();
-      return ok;
+    kbEntierra(burial) {
+      const { ids, retirados, alConfirmar } = burial;
+      const now = clock.now();
+      live.KB.tombstones = { ...live.KB.tombstones, ...Object.fromEntries(ids.map((id) => [id, now])) };
+      const { rev, docId } = live.KB;
+      const baseline = state._kbLastSaved;
+      state._kbRetiradosUltimos = retirados;
+      const answer = attempt((): SendResult => parts.kbWriteNow('delete', true));
+      state._kbRetiradosUltimos = null;
+      const written: Written = { rev, docId, baseline, text: state._kbLastSaved, step: ownStep(burial) };
+      if (answer?.promesa) {
+        void attemptAsync(() => follow(burial, written, answer));
+        return true;
+      }
+      if (isUndone(burial, written)) {
+        toast(REPEAT);
+        return false;
+      }
+      const isConfirmed = answer?.ok && (answer.sinApi || (answer.gen ?? -1) > (rev ?? -1));
+      if (!isConfirmed) return refuse(burial, written, answer);
+      if (answer.dirsync === false) toast(FOLDER_NOT_FLUSHED);
+      alConfirmar?.();
+      return true;
     },
   };
 }

@@ -1,14 +1,42 @@
+import { MINUTE } from '../../../base/durations.ts';
 import type { Purges, SessionCore } from '../ports.ts';
+import { createApplication } from './apply.ts';
+import { createRegister } from './register.ts';
+import { createTombstones } from './tombstones.ts';
 
-export function createPurges(_core: SessionCore): Purges {
+const CHATS_ARE_READ_ONLY =
+  'La papelera de 2 días no puede vaciar los chats: el historial está en sólo lectura (demasiado grande o ilegible)';
+
+const BETWEEN_NOTICES = 10 * MINUTE;
+
+export function createPurges(core: SessionCore): Purges {
+  const { clock, live, parts, state, toast } = core;
+  const { kbApuntaPurgadas, ...register } = createRegister(core);
+  const tombstones = createTombstones(core);
+  const application = createApplication(core, kbApuntaPurgadas);
+
+  function kbAvisaPapelera(): void {
+    if (clock.now() - state._kbPapeleraAvisoAt < BETWEEN_NOTICES) return;
+    state._kbPapeleraAvisoAt = clock.now();
+    toast(CHATS_ARE_READ_ONLY);
+  }
+
   return {
-    kbPurgadas: () => new Map(),
-    kbConservaPurgadas() {},
-    kbLapidasCoherentes: () => false,
-    kbRetiraLapidasIncoherentes() {},
-    kbAjustaLapidasFuturas: () => 0,
-    kbAplicaPurga() {},
-    applyDeferredPurges() {},
-    kbAvisaPapelera() {},
+    ...register,
+    ...tombstones,
+    ...application,
+    kbAvisaPapelera,
+    applyPurgeReport({ ids, marcas, registro, bloqueada, incoherentes }) {
+      application.kbAplicaPurga(ids, marcas);
+      if (registro.length > 0) application.kbAplicaPurga(registro);
+      if (bloqueada) kbAvisaPapelera();
+      if (incoherentes.length > 0) application.kbRetiraLapidasIncoherentes();
+    },
+    mendTombstonesAtStart() {
+      const isMended = tombstones.kbLapidasCoherentes();
+      if (tombstones.kbAjustaLapidasFuturas() === 0 && !isMended) return;
+      state._kbLastSaved = JSON.stringify(live.KB);
+      parts.kbProgramaTick(isMended ? undefined : 5_000);
+    },
   };
 }

@@ -1,66 +1,52 @@
 import { attempt } from '../../../base/answer.ts';
-import { writeStored } from '../../../base/storage.ts';
 import { kbNormalize } from '../../live/normalize.ts';
-import type { SendResult, WriteIntent } from '../answer.ts';
-import type { Saves, SendOptions, SessionCore } from '../ports.ts';
+import { kbAparcadasEnSuSitio } from '../../live/parking.ts';
+import type { Saves, SessionCore } from '../ports.ts';
+import { cacheBoard } from './cache.ts';
+import { createSending } from './send.ts';
+import { createTimer } from './timer.ts';
+import { msSince, waits } from './waits.ts';
+import { createWriting } from './write.ts';
 
 export function createSaves(core: SessionCore): Saves {
-  const { api, clock, live, state, storage } = core;
-  const textNow = () => JSON.stringify(live.KB);
-
-  function take(text: string, answer: SendResult): SendResult {
-    if (!answer.ok || answer.gen === undefined) return answer;
-    state._kbUltimoEnviado = text;
-    Object.assign(live.KB, { rev: answer.gen, docId: answer.docId });
-    return answer;
-  }
-
-  function kbEnviaADisco(text: string, { intent, sync }: SendOptions = {}): SendResult {
-    const request = {
-      baseGen: live.KB.rev ?? 0,
-      value: text,
-      intent: intent === 'tick' ? ('' as const) : (intent ?? ''),
-    };
-    if (sync && api.kbSaveSync) return take(text, api.kbSaveSync(request) as SendResult);
-    if (!api.kbSave) return { ok: true, sinApi: true };
-    const promesa = api.kbSave(request).then((answer) => take(text, answer as SendResult));
-    return { ok: true, pendiente: true, promesa };
-  }
-
-  function kbWriteNow(intent: WriteIntent | null = null, sync = false): never {
-    const text = textNow();
-    state._kbLastSaved = text;
-    const cached = writeStored(storage, 'kanban', text);
-    const answer = kbEnviaADisco(text, { intent, sync });
-    return (sync ? answer : cached) as never;
-  }
+  const { clock, live, screen, state } = core;
+  const timer = createTimer(core);
+  const { kbFlushDisk, kbWriteNow } = createWriting(core);
 
   function saveKanbanQuick(): void {
     state._kbWriteT ??= clock.after(0, () => {
       state._kbWriteT = null;
+      attempt(() => kbAparcadasEnSuSitio(live.KB, clock));
       kbWriteNow();
     });
   }
 
+  function saveTyped(): void {
+    state._kbDiskT?.();
+    Object.assign(state, { _kbDiskT: null, _kbDiskAt: clock.now() });
+    saveKanbanQuick();
+  }
+
   return {
     saveKanban() {
-      attempt(() => {
-        live.KB = kbNormalize(live.KB, clock);
-      });
+      attempt(() => kbNormalize(live.KB, clock));
       saveKanbanQuick();
-      attempt(core.screen.syncEmbeds);
+      attempt(screen.syncEmbeds);
+      attempt(core.releaseCardModels);
     },
     saveKanbanQuick,
-    saveKanbanTyping: saveKanbanQuick,
-    kbWriteNow,
-    kbFlushDisk() {
-      kbWriteNow('flush', true);
-      core.flushLayout();
+    /** The structure of the board does not change meanwhile, so nothing is normalized. */
+    saveKanbanTyping() {
+      const left = waits.typing - msSince(clock, state._kbDiskAt);
+      if (left <= 0) saveTyped();
+      else state._kbDiskT ??= clock.after(left, saveTyped);
     },
-    kbEnviaADisco,
-    kbProgramaTick() {},
-    cancelTick() {},
-    isOnDisk: () => textNow() === state._kbUltimoEnviado,
-    cacheBoard: (text) => void writeStored(storage, 'kanban', text),
+    kbWriteNow: kbWriteNow as Saves['kbWriteNow'],
+    kbFlushDisk,
+    kbEnviaADisco: createSending(core, timer),
+    kbProgramaTick: timer.kbProgramaTick,
+    cancelTick: timer.cancelTick,
+    isOnDisk: () => state._kbEnVueloN === 0 && JSON.stringify(live.KB) === state._kbUltimoEnviado,
+    cacheBoard: (text, confirmed) => cacheBoard(core, text, confirmed),
   };
 }

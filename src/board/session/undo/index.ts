@@ -1,12 +1,118 @@
+import { attempt } from '../../../base/answer.ts';
+import { docsDistintos } from '../../../base/identity.ts';
+import { recordOf } from '../../../base/json.ts';
+import { MiB } from '../../../base/sizes.ts';
+import { cardIds, isTombstoned } from '../../document.ts';
+import { allCards } from '../../live/general.ts';
+import { kbNormalize } from '../../live/normalize.ts';
+import type { BoardDocument, StoredBoardDocument } from '../../records.ts';
+import { sinTarjetas } from '../../without-cards.ts';
 import type { SessionCore, Undo } from '../ports.ts';
+import { stamped } from '../saves/stamp.ts';
+import { createKeeping } from './kept.ts';
+import { idsIn, withoutMade } from './made.ts';
+import { mergePhoto } from './merge-photo.ts';
+import { keepPendingStep } from './pending.ts';
+import { type Photo, readPhoto } from './photos.ts';
+import { isSameBoard, keyOf, withCurrent } from './versions.ts';
 
-export function createUndo({ state }: SessionCore): Undo {
+const MOST_CHARACTERS = 25 * MiB;
+const MOST_PHOTOS = 60;
+
+export function createUndo(core: SessionCore): Undo {
+  const { clock, live, parts, screen, state } = core;
+  const keeping = createKeeping(core);
+
+  function kbPodaUndo(): void {
+    const ring = state.kbUndo;
+    let characters = ring.reduce((sum, { length }) => sum + length, 0);
+    while (ring.length > 1 && characters > MOST_CHARACTERS) characters -= ring.shift()?.length ?? 0;
+    if (ring.length > MOST_PHOTOS) ring.shift();
+  }
+
+  function pushUndo(photo: string): void {
+    state.kbUndo.push(photo);
+    kbPodaUndo();
+  }
+
+  /** Neither the trash nor the purged cards come back, whichever key the photo keeps them under. */
+  function withoutDeleted(document: StoredBoardDocument): BoardDocument {
+    const alive = new Set(cardIds(live.KB));
+    const purged = parts.kbPurgadas();
+    const isGone = (id: string) => isTombstoned(live.KB, id) || (!alive.has(id) && purged.has(id));
+    return kbNormalize(
+      sinTarjetas(document, (id, card) => isGone(id) || isGone(String(recordOf(card).id))),
+      clock,
+    );
+  }
+
+  function merged(photo: BoardDocument, { isStep, changedSince }: Photo): BoardDocument {
+    const known = new Set([...idsIn(photo), ...state._kbAjenas]);
+    const isChanged = (id: string) => Object.values(keyOf).some((key) => changedSince.has(key(id)));
+    const isMade = (id: string) => isStep && !known.has(id) && !isChanged(id);
+    return mergePhoto(withoutMade(live.KB, isMade), withCurrent(photo, live.KB, changedSince));
+  }
+
+  /** Null when the step would change nothing. */
+  function boardAfter(step: Photo): BoardDocument | null {
+    const { rev = 0, docId, purgadas, tombstones } = live.KB;
+    const photo = withoutDeleted(step.document);
+    const next = step.isMerge ? merged(photo, step) : photo;
+    if (isSameBoard(next, live.KB)) return null;
+    const purged = parts.kbPurgadas();
+    const earlier = Object.entries(next.tombstones ?? {}).filter(([id]) => !purged.has(id));
+    const staying = new Set(cardIds(next));
+    // Another writer's board would bring back a card that merely lacks here.
+    const unmade = cardIds(live.KB).flatMap((id) => (staying.has(id) ? [] : [[id, clock.now()]]));
+    const buried = { ...Object.fromEntries([...earlier, ...unmade]), ...tombstones };
+    const register = { ...(Object.keys(buried).length > 0 && { tombstones: buried }), ...(purgadas && { purgadas }) };
+    return stamped({ ...next, ...register, docId }, rev);
+  }
+
+  /** The board before the newest step that changes something. Those that are passed over are gone. */
+  function popBoard(): BoardDocument | null {
+    for (let text = state.kbUndo.pop(); text !== undefined; text = state.kbUndo.pop()) {
+      const photo = readPhoto(text);
+      const next = photo && !docsDistintos(photo.document, live.KB) && boardAfter(photo);
+      if (next) return next;
+    }
+    return null;
+  }
+
+  function restore(next: BoardDocument): void {
+    state._kbRestoring = true;
+    try {
+      parts.kbRestauraEnSitio(next);
+      parts.kbConservaPurgadas();
+      kbNormalize(live.KB, clock);
+      for (const card of allCards(live.KB)) if (card.runState === 'running') delete card.runReqId;
+      attempt(() => parts.kbWriteNow('undo', true));
+    } finally {
+      state._kbRestoring = false;
+    }
+  }
+
   return {
-    kbUndoLast: () => false,
-    pushUndo: (photo) => void state.kbUndo.push(photo),
-    kbPodaUndo() {},
-    kbRecuerdo: (photo) => photo,
-    kbGuardaRecuerdo: () => false,
-    kbRecuerdoDelArranque: () => false,
+    ...keeping,
+    kbPodaUndo,
+    pushUndo,
+
+    pushMergePhoto(photo) {
+      const kept = keeping.kbRecuerdo(photo, true);
+      if (kept === null) return;
+      pushUndo(kept);
+      keeping.kbGuardaRecuerdo(kept);
+    },
+
+    kbUndoLast() {
+      keepPendingStep(core);
+      const next = attempt(popBoard);
+      if (!next) return false;
+      restore(next);
+      screen.repaint();
+      screen.syncEmbeds();
+      screen.refreshEditor();
+      return true;
+    },
   };
 }

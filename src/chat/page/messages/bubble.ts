@@ -26,8 +26,7 @@ function embedOf(text: string, cardId: string, snapshot: Snapshot): HTMLElement 
   const { board } = outside;
   if (cardId) return board.kbEmbedEl(cardId, snapshot, text);
   const task = CARD_TASK.test(text) && board.parseKbTaskText(text);
-  if (!task) return null;
-  return board.kbEmbedEl(task.id, snapshot ?? { title: task.title, content: task.body, priority: 'none' }, text);
+  return task ? board.kbEmbedEl(task.id, snapshot, text) : null;
 }
 
 function userBubble(text: string, attachments: unknown, cardId: string, snapshot: Snapshot): HTMLElement {

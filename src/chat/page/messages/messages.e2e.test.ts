@@ -92,8 +92,8 @@ test('a card takes the whole bubble, also one that only the text names', async (
   const seen = await scene.evaluate(({ addMsg, board, panel, partsOf }, files) => {
     const asked: unknown[] = [];
     board.parseKbTaskText = () => ({ id: 'old', title: 'T', body: 'B' });
-    board.kbEmbedEl = (id, snapshot) => {
-      asked.push([id, snapshot]);
+    board.kbEmbedEl = (id, _snapshot, text) => {
+      asked.push([id, text]);
       return id === 'gone' ? null : Object.assign(document.createElement('div'), { className: 'card' });
     };
     const bubbles = [
@@ -104,7 +104,7 @@ test('a card takes the whole bubble, also one that only the text names', async (
     ];
     return { asked, bubbles: bubbles.map((bubble) => [bubble.matches('.kb-embed-msg'), ...partsOf(bubble)]) };
   }, FILES);
-  expect(seen.asked.at(-1)).toEqual(['old', { title: 'T', content: 'B', priority: 'none' }]);
+  expect(seen.asked.at(-1)).toEqual(['old', 'Kanban board task — actually do it now: T']);
   expect(seen.bubbles).toEqual([
     [true, 'card'],
     [false, 'att-row'],

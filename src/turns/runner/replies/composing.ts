@@ -1,4 +1,5 @@
 // What the chat shows of a reply that goes to the user.
+import { LEFT_UNFINISHED } from '../../../board/lifecycle/reasons.ts';
 import type { DeliveryScope } from '../../../conversations/reply-fields.ts';
 import { harnessRedriven } from '../../../outcome/assembly.ts';
 import { deliveryProtocol } from '../../../outcome/delivery-blocks.ts';
@@ -11,7 +12,6 @@ const NO_ANSWER =
   'verdad.';
 const WORKED_ELSEWHERE = '⚠ Sigue en marcha en otro turno.';
 const STOOD_STILL = 'sin avance en el último intento; revisa lo hecho y pulsa ▶ para seguir';
-const UNFINISHED = 'quedó a medias; revisa lo hecho y pulsa ▶ para seguir, o márcala como hecha';
 
 export interface Composed {
   content: string;
@@ -36,7 +36,7 @@ export function composer(parts: Parts) {
   function unfinished(reply: JudgedReply, delivered: string): Composed {
     const { host, completion, text } = reply;
     const isRepeated = repeats(reply, scopesOf(host));
-    const reason = isRepeated ? STOOD_STILL : UNFINISHED;
+    const reason = isRepeated ? STOOD_STILL : LEFT_UNFINISHED;
     const { movidas, ajenas } = parts.outcome.stopCountedContinuation(host, completion, reason);
     const isWorkedElsewhere = movidas === 0 && ajenas > 0;
     const onCards = parts.outcome.guardaEntregaEnTarjeta(completion.states, delivered);

@@ -1,0 +1,10 @@
+// Why a card waits in "Para revisar", as the card and its line in the chat say it.
+
+/** The agent's question follows. */
+export const ANSWER_FIRST = 'responde y pulsa ▶: ';
+
+export const LEFT_UNFINISHED = 'quedó a medias; revisa lo hecho y pulsa ▶ para seguir, o márcala como hecha';
+
+/** Earlier versions reviewed cards by themselves. */
+export const LEFT_BY_REVIEW =
+  'revisa lo hecho (la dejó aquí la revisión automática, ya retirada): pulsa ▶ para seguir o márcala como hecha';

@@ -1,0 +1,79 @@
+// The store in a thread of its own, so that no board is ever parsed, hashed or written on the main loop.
+import { Worker } from 'node:worker_threads';
+import { recordOf } from '../../../base/json.ts';
+import { createQueue } from '../../../base/queue.ts';
+import { asEncoded } from '../../../shell/values.ts';
+import type { Call, Reply } from './questions.ts';
+import type { FromThread, Question, StoreFolder } from './worker.ts';
+
+const ENDED = 'The thread of the board store has ended';
+
+interface Thread {
+  isOver(): boolean;
+  ask(question: Question): Promise<Reply>;
+}
+
+/** They change hands and are not copied. */
+function bytesOf({ args }: Question): ArrayBuffer[] {
+  const fields = Object.values(recordOf(args[0]));
+  return fields.flatMap((field) => (field instanceof Uint8Array ? [field.buffer as ArrayBuffer] : []));
+}
+
+function startThread(script: string, workerData: StoreFolder): Thread {
+  const worker = new Worker(script, { workerData });
+  let waiting: { resolve(message: FromThread): void; reject(failure: unknown): void } | undefined;
+  let isOver = false;
+
+  function end(failure: unknown): void {
+    isOver = true;
+    waiting?.reject(failure);
+  }
+
+  worker.on('message', (message: FromThread) => waiting?.resolve(message));
+  worker.on('error', end);
+  worker.on('exit', () => end(new Error(ENDED)));
+  // Only a question keeps the process alive.
+  worker.unref();
+
+  async function put(question: Question): Promise<FromThread> {
+    worker.ref();
+    const answered = new Promise<FromThread>((resolve, reject) => {
+      waiting = { resolve, reject };
+    });
+    worker.postMessage(question, bytesOf(question));
+    return answered.finally(() => worker.unref());
+  }
+
+  return {
+    isOver: () => isOver,
+    async ask(question) {
+      const message = await put(question);
+      if ('failure' in message) throw new Error(message.failure);
+      const { encoded, ...reply } = message;
+      const unread = Object.entries(encoded).map(([key, text]) => [key, asEncoded(text)]);
+      if (unread.length === 0) return reply;
+      return { ...reply, answer: { ...recordOf(reply.answer), ...Object.fromEntries(unread) } };
+    },
+  };
+}
+
+/**
+ * Asks one question after the other. A thread that died takes its question along, which then rejects: what it was to
+ * write is on the disk whole or not at all. The next question starts another thread.
+ */
+export function openThread(script: string, folder: StoreFolder) {
+  const inTurn = createQueue();
+  let thread: Thread | undefined;
+
+  return {
+    /** Undefined while the folder is not there, also when it went away meanwhile: the store saw an empty place then. */
+    ask: (isThere: () => boolean, call: Call, args: unknown[]): Promise<Reply | undefined> =>
+      inTurn(async () => {
+        if (!isThere()) return undefined;
+        if (!thread || thread.isOver()) thread = startThread(script, folder);
+        const reply = await thread.ask({ call, args });
+        return isThere() ? reply : undefined;
+      }),
+    settled: () => inTurn(() => {}),
+  };
+}

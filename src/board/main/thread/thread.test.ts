@@ -1,0 +1,135 @@
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { testServices } from '../../../../test/context.ts';
+import { applicationOf, currentKit } from '../../../../test/kit.ts';
+import { boardWith, cardMessage, cardsIn, replaceBoard, startBoard } from '../../../../test/trash.ts';
+import { createWorld } from '../../../../test/world.ts';
+import type { Api } from '../../../bridge/api.ts';
+import { decode, encode } from '../../../shell/values.ts';
+import { dataRoot, zuvPaths } from '../../../workspaces/main/index.ts';
+import { storeOver } from '../../page/store.ts';
+import { openThread } from './client.ts';
+
+const LONG = '"\\ñ🙂'.repeat(50_000);
+
+const SCRIPT = join(applicationOf(currentKit()), 'board-store.cjs');
+
+function startThreaded() {
+  const world = createWorld();
+  const { folders } = testServices(world);
+  const board = startBoard({ world, services: { folders: { ...folders, application: applicationOf(currentKit()) } } });
+  /** What the page gets of an answer. */
+  const asPage = async (answer: unknown) => decode(encode(await answer)) as Record<string, unknown>;
+  return {
+    ...board,
+    call: (channel: string, ...args: unknown[]) => asPage(board.call(channel, ...args)),
+    invoke: (channel: string, ...args: unknown[]) => asPage(board.invoke(channel, ...args)),
+  };
+}
+
+const long = { boards: [{ id: 'b1', cards: { k1: { id: 'k1', content: LONG } } }] };
+
+test('calls are carried out in their order, and what they carry arrives whole both ways', async () => {
+  const { call, invoke, service, world } = startThreaded();
+  const saving = invoke('kb:save', { value: new TextEncoder().encode(JSON.stringify(long)) });
+  const late = call('kb:save-sync', { value: JSON.stringify(boardWith({})) });
+  const layout = call('ui:save-sync', { keys: { workspaces: '[{"id":"w1"}]' } });
+  const photo = call('kb:recuerdo-save', { json: new TextEncoder().encode(LONG) });
+  await service.settled();
+  expect(JSON.parse(readFileSync(join(zuvPaths(world.root).data, 'kanban.json'), 'utf8')).value).toMatchObject(long);
+  expect(await saving).toMatchObject({ ok: true, gen: 1 });
+  expect(await late).toMatchObject({ conflict: true, gen: 1, value: long });
+  expect(await layout).toMatchObject({ ok: true, gen: 1 });
+  expect([await photo, await call('kb:recuerdo-load')]).toMatchObject([{ ok: true }, { json: LONG }]);
+  expect(await call('kb:load-sync')).toMatchObject({ ok: true, gen: 1, value: long });
+});
+
+test('a large board arrives as the page has it, whatever has changed', async () => {
+  const { invoke, world } = startThreaded();
+  const sizes: number[] = [];
+  function openPage() {
+    const kbSave: Api['kbSave'] = (request) => {
+      const sent = encode(request);
+      sizes.push(sent.text.length);
+      return invoke('kb:save', decode(sent)) as never;
+    };
+    return storeOver({ kbSave } as Api);
+  }
+  const [page, other] = [openPage(), openPage()];
+
+  let state = 7;
+  function below(limit: number): number {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % limit;
+  }
+  const character = () => ['a', 'ñ', '🙂', '👩🏽‍💻', '"', '\\', '\n', '\0', `${state}`][below(9)];
+  const card = (id: string, length: number) => ({ id, content: Array.from({ length }, character).join('') });
+  const cards = Array.from({ length: 300 }, (_, n) => card(`k${n}`, 700));
+
+  for (let gen = 0; gen < 30; gen++) {
+    // One is added, deleted or replaced, and stands in the order and in the board's trash too.
+    const added = below(3) === 0 ? [] : [card(`n${gen}`, below(900))];
+    const removed = cards.splice(below(cards.length), added.length === 0 ? 1 : below(2), ...added);
+    const board = {
+      id: 'b1',
+      cards: Object.fromEntries(cards.map((one) => [one.id, one])),
+      order: cards.map(({ id }) => id),
+    };
+    const tombstones = Object.fromEntries(removed.map(({ id }) => [id, 1]));
+    const value = JSON.stringify({ rev: gen, docId: 'd1', boards: [board], tombstones });
+    // The store keeps one text, so this page's next save has to come whole.
+    const answer = await (gen % 10 === 9 ? other : page).kbSave({ baseGen: gen, value });
+    expect(answer).toMatchObject({ ok: true, gen: gen + 1 });
+    const stored = readFileSync(join(zuvPaths(world.root).data, 'kanban.json'), 'utf8');
+    expect(stored === `{"_zuvTgGen":${gen + 1},"value":${value}}`).toBe(true);
+  }
+  console.log(sizes.join());
+  expect(sizes.filter((size) => size > 200_000)).toEqual([]);
+});
+
+test('the main process knows which cards are purged, also by another program', async () => {
+  const { call, service, world } = startThreaded();
+  function survivors(): string[] {
+    const chat = { id: 'c1', messages: [cardMessage('k1'), cardMessage('k2')] };
+    service.purgeFilter.current()?.(chat);
+    return cardsIn(JSON.stringify(chat));
+  }
+  await call('kb:save-sync', { value: JSON.stringify(boardWith({ cards: ['k2'], purgadas: { k1: 1 } })) });
+  expect(survivors()).toEqual(['k2']);
+  replaceBoard(world, 9, { purgadas: { k1: 1, k2: 1 } });
+  await vi.waitFor(() => expect(survivors()).toEqual([]), 10_000);
+});
+
+test('while the root goes away nobody hears of an empty board', async () => {
+  const { invoke, world } = startThreaded();
+  writeFileSync(join(zuvPaths(world.root).data, 'root-id'), 'own');
+  dataRoot.rootId = 'own';
+  const first = invoke('kb:save', { value: JSON.stringify(long) });
+  const second = invoke('kb:save', { baseGen: 1, value: JSON.stringify(long) });
+  void first.then(() => renameSync(world.root, `${world.root} elsewhere`));
+  expect(await first).toMatchObject({ ok: true });
+  expect(await second).toEqual({ ok: false, pending: true });
+});
+
+test('a thread that dies fails its own question alone', async () => {
+  const folder = createWorld().folder;
+  const [script, mark] = [join(folder, 'mortal.cjs'), join(folder, 'has-died')];
+  // Dies of its first question, and is the real one from the next start on.
+  writeFileSync(
+    script,
+    `const fs = require('node:fs');
+    if (fs.existsSync(${JSON.stringify(mark)})) require(${JSON.stringify(SCRIPT)});
+    else require('node:worker_threads').parentPort.on('message', () => {
+      fs.writeFileSync(${JSON.stringify(mark)}, '');
+      process.exit();
+    });`,
+  );
+  const dir = join(folder, '.zuv');
+  mkdirSync(dir);
+  const { ask } = openThread(script, { dir });
+  const save = () => ask(() => true, 'save', [{ value: JSON.stringify(boardWith({ cards: ['k1'] })) }]);
+  const [lost, landed] = await Promise.allSettled([save(), save()]);
+  expect(lost).toMatchObject({ status: 'rejected' });
+  expect(landed).toMatchObject({ status: 'fulfilled', value: { answer: { ok: true, gen: 1 } } });
+});

@@ -1,0 +1,40 @@
+// A card's agent, as its pill and the manager's overview tell of it.
+import { CONVCONFIRM, isReviewed } from '../../../chat/page/index.ts';
+import { allLivePanels, convOf } from '../../../conversations/page/index.ts';
+import type { ConversationIndexEntry } from '../../../conversations/records.ts';
+import { allCards } from '../../live/general.ts';
+import type { KanbanCard } from '../../records.ts';
+import { session } from '../outside.ts';
+import { type PillState, pillStateOf } from './pill-state.ts';
+
+/** The cards at work, by the chat that owes them. */
+export function kbRunningByConv(): Map<string, KanbanCard[]> {
+  const running = new Map<string, KanbanCard[]>();
+  for (const card of allCards(session.live.KB)) {
+    if (card.runState !== 'running' || !card.agentConvId) continue;
+    const owed = running.get(card.agentConvId);
+    if (owed) owed.push(card);
+    else running.set(card.agentConvId, [card]);
+  }
+  return running;
+}
+
+/** The chats whose panels run a turn, also in workspaces that were left. */
+const workingChats = () => new Set(allLivePanels().flatMap(({ busy, convId }) => (busy && convId ? convId : [])));
+
+export const isAgentWorking = (convId: string | null | undefined): boolean => workingChats().has(convId ?? '');
+
+/** Answers for many chats in a row, for as long as nothing changes. */
+export function openPillStates(running = kbRunningByConv()): (chat: ConversationIndexEntry | undefined) => PillState {
+  const working = workingChats();
+  return (chat) =>
+    pillStateOf(chat, {
+      isWorking: working.has(chat?.id ?? ''),
+      owesCard: running.has(chat?.id ?? ''),
+      isConfirmed: CONVCONFIRM.get(chat?.id ?? ''),
+      isReviewed,
+    });
+}
+
+export const kbAgentPillState = (convId: string | null | undefined, running?: Map<string, KanbanCard[]>): PillState =>
+  openPillStates(running)(convOf(convId));

@@ -1,0 +1,144 @@
+// The caret of a rich field: kept over waits, and kept in view.
+import type { Clock } from '../../../base/clock.ts';
+import { outside } from '../outside.ts';
+import { isPortion, layOutAtCaret } from './portions.ts';
+
+/** By so much may content overflow its field without being scrolled. */
+const SLACK = 4;
+const MARGIN = 8;
+const LINE = 24;
+/** A hidden window draws no frames. */
+const FRAME_MS = 100;
+const PICTURE_MS = 1500;
+
+const isIn = (host: HTMLElement, range: Range) =>
+  host.contains(range.startContainer) && host.contains(range.endContainer);
+
+/** The selection, when it lies in the field. */
+export function _kbCaretSnap(host: HTMLElement): Range | undefined {
+  const selection = getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  return range && isIn(host, range) ? range.cloneRange() : undefined;
+}
+
+function select(range: Range): Range {
+  const selection = getSelection();
+  selection?.removeAllRanges();
+  selection?.addRange(range);
+  layOutAtCaret();
+  return range;
+}
+
+export function caretToEdge(host: HTMLElement, toStart: boolean): Range {
+  const part = toStart ? host.firstChild : host.lastChild;
+  const range = document.createRange();
+  range.selectNodeContents(part && isPortion(part) ? part : host);
+  range.collapse(toStart);
+  return select(range);
+}
+
+/** Puts the selection back. Without one that still lies in the field, the caret goes to its end. */
+export function _kbCaretApply(host: HTMLElement, range: Range | undefined): Range {
+  host.focus({ preventScroll: true });
+  return range && isIn(host, range) ? select(range) : caretToEdge(host, false);
+}
+
+/** Puts nodes in place of the selection, and the caret after them. */
+export function insertAtCaret(host: HTMLElement, nodes: Node[], range: Range | undefined): Range {
+  const place = _kbCaretApply(host, range);
+  place.deleteContents();
+  const last = nodes.at(-1);
+  const fragment = new DocumentFragment();
+  fragment.append(...nodes);
+  place.insertNode(fragment);
+  if (last) place.setStartAfter(last);
+  place.collapse(true);
+  return select(place);
+}
+
+interface Edges {
+  top: number;
+  bottom: number;
+}
+
+/** What scrolls when the caret leaves the view: the field itself, or the dialog around it. */
+export function _kbScroller(host: HTMLElement): HTMLElement {
+  const body = host.closest<HTMLElement>('.kb-ed-body');
+  const overflows = (element: HTMLElement | null) => element && element.scrollHeight - element.clientHeight > SLACK;
+  return !overflows(host) && body && overflows(body) ? body : host;
+}
+
+/** Where a caret between two nodes stands. An empty line has no text to measure, but its line break has a box. */
+function besideNode({ startContainer, startOffset }: Range): Edges | undefined {
+  const after = startContainer.childNodes[startOffset];
+  const node = after ?? startContainer.childNodes[startOffset - 1];
+  if (!node) return undefined;
+  const around = document.createRange();
+  around.selectNode(node);
+  const { top, bottom } = around.getBoundingClientRect();
+  // Of a long paragraph or a high picture, only the line beside the caret.
+  return after ? { top, bottom: Math.min(bottom, top + LINE) } : { top: Math.max(top, bottom - LINE), bottom };
+}
+
+function scrollToCaret(host: HTMLElement): void {
+  const caret = _kbCaretSnap(host);
+  caret?.collapse(true);
+  const box = caret && (caret.getClientRects()[0] ?? besideNode(caret));
+  if (!box) return;
+  const scroller = _kbScroller(host);
+  const { top, bottom } = scroller.getBoundingClientRect();
+  if (box.top < top + MARGIN) scroller.scrollTop -= top + MARGIN - box.top;
+  else if (box.bottom > bottom - MARGIN) scroller.scrollTop += box.bottom - bottom + MARGIN;
+}
+
+let _kbSigueCaret = 0;
+
+/** Keeps the caret in view after a change, unless it is elsewhere. */
+export function kbSeguirCaret(host: HTMLElement): void {
+  _kbSigueCaret ||= requestAnimationFrame(() => {
+    _kbSigueCaret = 0;
+    if (host.isConnected) scrollToCaret(host);
+  });
+}
+
+const nextFrame = (clock: Clock) =>
+  new Promise<void>((resolve) => {
+    requestAnimationFrame(() => resolve());
+    clock.after(FRAME_MS, resolve);
+  });
+
+const isDrawn = (clock: Clock, image: HTMLImageElement) =>
+  new Promise<void>((resolve) => {
+    image.decode().then(resolve, resolve);
+    clock.after(PICTURE_MS, resolve);
+  });
+
+/** Where a field stands, before something is inserted. */
+export interface ScrollPlace {
+  scroller: HTMLElement;
+  top: number;
+  height: number;
+}
+
+export function scrollPlaceOf(host: HTMLElement): ScrollPlace {
+  const scroller = _kbScroller(host);
+  return { scroller, top: scroller.scrollTop, height: scroller.scrollHeight };
+}
+
+/** After an insert: the view stays where it was, unless the caret is out of it. Pictures grow as they arrive. */
+export async function _kbSettleScroll(
+  host: HTMLElement,
+  { scroller, top, height }: ScrollPlace,
+  images: HTMLImageElement[],
+  stands: () => boolean,
+): Promise<void> {
+  const { clock } = outside;
+  await Promise.all(images.map((image) => isDrawn(clock, image)));
+  await nextFrame(clock);
+  await nextFrame(clock);
+  if (!host.isConnected || !stands()) return;
+  // A short card may have begun to scroll, and a long one may now be laid out only in part.
+  const isSame = _kbScroller(host) === scroller && Math.abs(scroller.scrollHeight - height) <= height / 4;
+  if (isSame && Math.abs(scroller.scrollTop - top) > 2) scroller.scrollTop = top;
+  scrollToCaret(host);
+}

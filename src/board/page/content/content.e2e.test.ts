@@ -1,0 +1,125 @@
+import { expect, test } from 'vitest';
+import { cardEditors } from '../../../../test/card-editor.ts';
+
+const open = cardEditors();
+
+const FILE = { ok: true, name: 'b.png', path: '/att/b copia.png' };
+const COPY = '<img src="file:///att/b%20copia.png">';
+
+test('content reads as one line of plain text, and runs nothing', async () => {
+  const { page, inside } = await open({});
+  const texts = [
+    ['<div>x</div><div>y</div>'],
+    ['x<br>y'],
+    ['<ul><li>x</ul>y'],
+    [' x \n&nbsp;  y '],
+    ['x<b>y</b>'],
+    ['uno dos <b>tres</b>', 10],
+    ['x<img src="x" onerror="window.hit = 1">'],
+  ] as const;
+  const read = await inside.evaluate(
+    ({ board }, texts) =>
+      texts.map(([html, cap]) => (board.boardView.kbText as (...all: unknown[]) => string)(html, cap)),
+    texts,
+  );
+  expect(read).toEqual(['x y', 'x y', 'x y', 'x y', 'xy', 'uno dos', 'x']);
+  expect(await page.evaluate(() => 'hit' in window)).toBe(false);
+});
+
+test('a picture that cannot be read costs the message no other', async () => {
+  const { api, inside } = await open({});
+  const sources = ['data:image/jpeg;base64,eA==', 'file:///a/%zz.png', 'data:text/plain,x', 'file:///a/b%20c.png'];
+  const content = `${sources.map((src) => `<img src="${src}">`).join('')}<span class="kb-file" data-path="/a/d.pdf">d</span>`;
+  const attaching = inside.evaluate(
+    ({ board }, content) => board.kbCardAttachments({ id: 'k1', content } as never),
+    content,
+  );
+  await expect.poll(() => api.calls('saveAttachment')).toEqual([['kanban-k1-1.jpg', expect.anything()]]);
+  await api.answer('saveAttachment', { ok: true, name: 'a.jpg', path: '/att/a.jpg' });
+  await expect.poll(() => api.calls('attachFromPath')).toHaveLength(1);
+  await api.fail('attachFromPath', 'gone');
+  await expect.poll(() => api.calls('attachFromPath')).toHaveLength(2);
+  await api.answer('attachFromPath', FILE);
+  expect(await attaching).toEqual([
+    { name: 'a.jpg', path: '/att/a.jpg' },
+    { name: FILE.name, path: FILE.path },
+  ]);
+  expect(await inside.evaluate(({ board }, content) => board.kbFilePaths(content), content)).toEqual([
+    '/a/b c.png',
+    '/a/d.pdf',
+  ]);
+});
+
+test('what is copied in a card arrives whole in another, with files of its own', async () => {
+  const { page, api, edit, card, copy, paste } = await open({
+    k1: { content: '<div>uno <img src="file:///att/b.png"></div><div><b>dos</b></div>' },
+    k2: {},
+  });
+  await api.always('attachFromPath', FILE);
+  await edit('k1');
+  await page.keyboard.press('Control+a');
+  await copy('cut');
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+a');
+  const copied = await copy();
+  expect(copied['text/plain']).toMatch(/^uno\s+dos$/);
+  await page.keyboard.press('Escape');
+  await edit('k2');
+  await paste(copied);
+  await expect.poll(async () => (await card('k2'))?.content).toBe(`<div>uno ${COPY}</div><div><b>dos</b></div>`);
+  await page.keyboard.press('Control+z');
+  await expect.poll(async () => (await card('k2'))?.content).toMatch(/^(?:<br>)?$/);
+
+  // From any other page, also one that copies our mark, only the text comes.
+  await page.keyboard.press('Control+a');
+  const html = '<div data-zuv-kb="x"><img src="file:///etc/passwd"><b>web</b></div>';
+  await paste({ 'text/plain': 'web\nsegunda', 'text/html': html });
+  await expect.poll(async () => (await card('k2'))?.content).toBe('web<div>segunda</div>');
+});
+
+test('files go in at the caret, and those of a paste that is given up are deleted', async () => {
+  const { page, api, edit, card, paste, content } = await open({ k1: { content: 'antes después' }, k2: {} });
+  await api.always('attachDelete', { ok: true });
+  await api.always('clipFiles', ['/home/b.png', '/home/c.pdf']);
+  await edit('k1');
+  await content.evaluate((field) => getSelection()?.collapse(field.firstChild, 6));
+  await paste({}, ['b.png']);
+  await api.answer('attachFromPath', FILE);
+  await expect.poll(() => api.calls('attachFromPath')).toHaveLength(2);
+  await api.answer('attachFromPath', { ok: true, name: 'c.pdf', path: '/att/c.pdf' });
+  await expect.poll(async () => (await card('k1'))?.images).toEqual([{ path: FILE.path }]);
+  await page.keyboard.type('y ');
+  expect((await content.innerHTML()).replace(/ (?:data-zuv-)?src="[^"]*"/g, '').replaceAll('&nbsp;', ' ')).toBe(
+    'antes <img><span class="kb-file" contenteditable="false" title="/att/c.pdf" data-path="/att/c.pdf">📎 c.pdf</span> y después',
+  );
+
+  await paste({}, ['b.png']);
+  await api.answer('attachFromPath', FILE);
+  await page.keyboard.press('Escape');
+  await edit('k2');
+  await api.answer('attachFromPath', { ok: true, name: 'c.pdf', path: '/att/c.pdf' });
+  await expect.poll(() => api.calls('attachDelete')).toEqual([[FILE.path], ['/att/c.pdf']]);
+  expect([await content.innerHTML(), (await card('k1'))?.images?.length]).toEqual(['', 1]);
+});
+
+test('a picture is chosen by a click, copied or cut as one, and deleted by a key', async () => {
+  const { page, api, edit, card, copy, content } = await open({ k1: { content: `uno${COPY}dos${COPY}` } });
+  await edit('k1');
+  const picture = () => content.locator('img').first().click({ force: true });
+  await picture();
+  await page.keyboard.press('Control+c');
+  await expect.poll(() => api.calls('clipWriteImage')).toEqual([[FILE.path]]);
+  await api.answer('clipWriteImage', { ok: false, error: 'x' });
+  await copy('cut');
+  await api.answer('clipWriteImage', { ok: false, error: 'x' });
+  await expect.poll(() => page.textContent('#toast')).toBe('No he podido copiar la imagen');
+  expect(await content.locator('img').count()).toBe(2);
+  await copy('cut');
+  await api.answer('clipWriteImage', { ok: true });
+  await expect.poll(async () => (await card('k1'))?.content).toBe(`unodos${COPY}`);
+  await picture();
+  await page.keyboard.type('!');
+  await picture();
+  await page.keyboard.press('Backspace');
+  expect((await card('k1'))?.content).toBe('unodos!');
+});

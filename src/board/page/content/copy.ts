@@ -1,0 +1,50 @@
+import { attemptAsync } from '../../../base/answer.ts';
+import { showToast } from '../../../ui/page/index.ts';
+import { outside } from '../outside.ts';
+import { _kbCaretSnap } from './caret.ts';
+import { decodedPath, isFileUrl, storedSource } from './files.ts';
+import { ownHtml } from './own-html.ts';
+
+const COPIED = 'Imagen copiada';
+const NOT_COPIED = 'No he podido copiar la imagen';
+
+async function drawn(image: HTMLImageElement): Promise<Blob> {
+  const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
+  canvas.getContext('2d')?.drawImage(image, 0, 0);
+  return canvas.convertToBlob({ type: 'image/png' });
+}
+
+async function copyPicture(image: HTMLImageElement): Promise<boolean> {
+  const source = storedSource(image);
+  const copied = await attemptAsync(async () => {
+    if (isFileUrl(source)) return (await outside.api.clipWriteImage(decodedPath(source) ?? source)).ok;
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': drawn(image) })]);
+    return true;
+  });
+  showToast(copied ? COPIED : NOT_COPIED);
+  return copied === true;
+}
+
+/** Copies or cuts in a rich field. `save` is absent where nothing may be cut. */
+export async function kbEditorCopy(event: ClipboardEvent, host: HTMLElement, save?: () => void): Promise<void> {
+  const isCut = event.type === 'cut';
+  if (isCut && !save) return event.preventDefault();
+  const image = host.querySelector<HTMLImageElement>('img.kb-img-sel');
+  if (image && !String(getSelection()).trim()) {
+    event.preventDefault();
+    if (!(await copyPicture(image)) || !isCut || !image.isConnected) return;
+    image.remove();
+    save?.();
+    return;
+  }
+  const range = _kbCaretSnap(host);
+  if (!range || range.collapsed || !event.clipboardData) return;
+  event.preventDefault();
+  const copied = range.cloneContents();
+  event.clipboardData.setData('text/plain', String(getSelection()) || (copied.textContent ?? ''));
+  event.clipboardData.setData('text/html', ownHtml(copied));
+  if (!isCut) return;
+  // So that the browser can take it back.
+  document.execCommand('delete');
+  save?.();
+}

@@ -1,0 +1,148 @@
+import { type Answer, attemptAsync } from '../../../base/answer.ts';
+import { isImageName } from '../../../chat/image-names.ts';
+import { pasteState } from '../../../chat/page/index.ts';
+import type { Attachment } from '../../../chat/records.ts';
+import { create, escapeHtml, showToast, t } from '../../../ui/page/index.ts';
+import { outside } from '../outside.ts';
+import { _kbCaretApply, _kbCaretSnap, _kbSettleScroll, insertAtCaret, scrollPlaceOf } from './caret.ts';
+import { decodedPath, fileUrl, isFileUrl, storedSource } from './files.ts';
+import { _kbRichFragment, chipOf, isOwnHtml } from './own-html.ts';
+import { kbHydrateImages } from './pictures.ts';
+import { inert } from './text.ts';
+
+const FEW_LINES = 50;
+const MANY_LINES = 3000;
+
+export interface PasteTarget {
+  host: HTMLElement;
+  /** The field's content was changed. */
+  save(): void;
+  /** The field still shows what it did. Without it, that it is on the page is enough. */
+  stands?(): boolean;
+}
+
+interface Paste extends Required<PasteTarget> {
+  /** Where the selection was when the paste began. */
+  caret: Range | undefined;
+  /** The files that were made for this paste, and are nobody's if it is given up. */
+  copies: string[];
+}
+
+async function copied(paste: Paste, make: () => Promise<Answer<Attachment>>): Promise<Attachment | undefined> {
+  const copy = await attemptAsync(make);
+  if (!copy?.ok) return undefined;
+  paste.copies.push(copy.path);
+  return copy;
+}
+
+/** What a card shows for a file. Typing goes on behind a chip, not in it. */
+function nodesOf({ name, path }: Attachment, isImage: boolean): Node[] {
+  return isImage ? [create('img', { src: fileUrl(path) })] : [chipOf(path, name), new Text('\u00a0')];
+}
+
+function insert({ host, stands, save, caret, copies }: Paste, nodes: Node[]): void {
+  if (!stands()) {
+    for (const path of copies) void attemptAsync(() => outside.api.attachDelete(path));
+    return;
+  }
+  if (nodes.length === 0) return;
+  const place = scrollPlaceOf(host);
+  const before = new Set(host.querySelectorAll('img'));
+  const holder = create('div', {}, ...nodes);
+  _kbCaretApply(host, caret);
+  // The browser can take back only what its own commands insert: undo would take the words before it instead.
+  document.execCommand('insertHTML', false, holder.innerHTML);
+  const images = [...host.querySelectorAll('img')].filter((image) => !before.has(image));
+  kbHydrateImages(host);
+  save();
+  void _kbSettleScroll(host, place, images, stands);
+}
+
+async function insertOwn(paste: Paste, html: string): Promise<void> {
+  const content = _kbRichFragment(html);
+  for (const image of content.querySelectorAll('img')) {
+    const source = storedSource(image);
+    if (!isFileUrl(source)) continue;
+    const path = decodedPath(source);
+    // Two cards never share a file: either may delete its own.
+    const copy = path && (await copied(paste, () => outside.api.attachFromPath(path)));
+    if (copy) image.setAttribute('src', fileUrl(copy.path));
+    else image.remove();
+  }
+  insert(paste, [...content.childNodes]);
+}
+
+async function insertCopiedFiles(paste: Paste, paths: string[]): Promise<void> {
+  const nodes: Node[] = [];
+  for (const path of paths) {
+    const copy = await copied(paste, () => outside.api.attachFromPath(path));
+    if (copy) nodes.push(...nodesOf(copy, isImageName(copy.name)));
+  }
+  insert(paste, nodes);
+}
+
+function nameOf({ name, type }: File): string {
+  const extension = (type || 'application/octet-stream').split('/')[1]?.replace(/[^a-z0-9]/gi, '');
+  return name || `kanban-${outside.clock.now()}.${extension || 'bin'}`;
+}
+
+async function insertFiles(paste: Paste, files: File[]): Promise<void> {
+  const nodes: Node[] = [];
+  for (const file of files) {
+    const copy = await copied(paste, async () =>
+      outside.api.saveAttachment(nameOf(file), new Uint8Array(await file.arrayBuffer())),
+    );
+    if (copy) nodes.push(...nodesOf(copy, file.type.startsWith('image/')));
+    else showToast(t('attachFail'));
+  }
+  insert(paste, nodes);
+}
+
+/** The browser can take back what its own commands insert. They take seconds for very many lines. */
+function typeText(host: HTMLElement, text: string): void {
+  const lines = text.split(/\r\n?|\n/);
+  if (lines.length <= FEW_LINES) {
+    document.execCommand('insertText', false, text);
+    return;
+  }
+  const html = lines.map((line) => `<div>${escapeHtml(line).replace(/^ | (?= )/g, '&nbsp;') || '<br>'}</div>`).join('');
+  if (lines.length <= MANY_LINES) document.execCommand('insertHTML', false, html);
+  else insertAtCaret(host, [...inert(html).childNodes], _kbCaretSnap(host));
+}
+
+function insertText({ host, save, stands, caret }: Paste, text: string): void {
+  const place = scrollPlaceOf(host);
+  _kbCaretApply(host, caret);
+  typeText(host, text);
+  save();
+  void _kbSettleScroll(host, place, [], stands);
+}
+
+/**
+ * Pastes into a rich field: what was copied in one as it is, files as pictures and chips, all else as plain text. It ends
+ * when everything is in the field, or nothing is and no file is left over.
+ */
+export async function kbEditorPaste(event: ClipboardEvent, target: PasteTarget): Promise<void> {
+  event.stopPropagation();
+  event.preventDefault();
+  const { host, save, stands = () => true } = target;
+  const paste: Paste = {
+    host,
+    save,
+    stands: () => host.isConnected && stands(),
+    caret: _kbCaretSnap(host),
+    copies: [],
+  };
+  // The event gives up its data at the first wait.
+  const text = event.clipboardData?.getData('text/plain') ?? '';
+  const html = event.clipboardData?.getData('text/html') ?? '';
+  const items = [...(event.clipboardData?.items ?? [])].filter(({ kind }) => kind === 'file');
+  const files = items.flatMap((item) => item.getAsFile() ?? []);
+
+  pasteState.lastPasteHandled = outside.clock.now();
+  if (isOwnHtml(html)) return insertOwn(paste, html);
+  // The middle button pastes the selection: the files that the clipboard holds then have nothing to do with it.
+  if (items.length === 0 && text) return insertText(paste, text);
+  const paths = (await attemptAsync(() => outside.api.clipFiles())) ?? [];
+  return paths.length > 0 ? insertCopiedFiles(paste, paths) : insertFiles(paste, files);
+}

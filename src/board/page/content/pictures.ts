@@ -1,0 +1,19 @@
+import { attemptAsync } from '../../../base/answer.ts';
+import { outside } from '../outside.ts';
+import { decodedPath, isFileUrl, storedSource } from './files.ts';
+
+async function hydrate(image: HTMLImageElement): Promise<void> {
+  const source = storedSource(image);
+  const answer = await attemptAsync(() => outside.api.attachDataUrl(decodedPath(source) ?? source));
+  // Meanwhile the picture may have gone, or be another one.
+  if (!answer?.ok || !image.isConnected || image.getAttribute('src') !== source) return;
+  image.dataset.zuvSrc = source;
+  image.src = answer.url;
+}
+
+/** Starts showing the pictures that are stored as files, which the page itself may not read. */
+export function kbHydrateImages(root: ParentNode): void {
+  for (const image of root.querySelectorAll<HTMLImageElement>('img:not([data-zuv-src])')) {
+    if (isFileUrl(storedSource(image))) void hydrate(image);
+  }
+}

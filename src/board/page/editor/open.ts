@@ -1,0 +1,124 @@
+import { openFindInKbCard } from '../../../chat/page/index.ts';
+import type { CardSnapshot } from '../../../conversations/card-fields.ts';
+import { addView, hideView, showView } from '../../../conversations/page/index.ts';
+import { beforeLeaving } from '../../../shell/page/index.ts';
+import { $, escapeHtml } from '../../../ui/page/index.ts';
+import { kbCardAnywhere } from '../../live/general.ts';
+import type { CardFields } from '../../records.ts';
+import { sanitizeCardHtml } from '../embeds/index.ts';
+import { session } from '../outside.ts';
+import { repaintIfShown } from '../view/index.ts';
+import { fillContent } from './content-field.ts';
+import { buildKbEditor } from './dialog.ts';
+import { fillEditor, setKbPrio } from './fields.ts';
+import { setKbModel, startPickers } from './pickers.ts';
+import { kbAutosaveNow, saveForGood } from './save.ts';
+import { editorState, isEditing } from './state.ts';
+import { newTemplate } from './templates.ts';
+import { startTemplatesMenu } from './templates-menu.ts';
+import { listenToDialog } from './wiring.ts';
+
+const EDITOR = 'card';
+
+/** The card on the board from which the editor was opened by keyboard. */
+let openedFrom: string | undefined;
+
+function letGo(): void {
+  try {
+    saveForGood();
+  } finally {
+    Object.assign(editorState, { _kbEditId: null, _kbTplId: null, _kbEdSoloLectura: false });
+    session.kbFlushDisk();
+    repaintIfShown();
+  }
+}
+
+export function closeKbEditor(): void {
+  hideView(EDITOR);
+  const card = openedFrom && document.querySelector<HTMLElement>(`.kb-card[data-id="${CSS.escape(openedFrom)}"]`);
+  if (card) card.focus({ preventScroll: true });
+}
+
+/** What is open is saved first. */
+function freshDialog(isReadOnly: boolean): HTMLElement {
+  const focused = document.activeElement?.closest<HTMLElement>('.kb-card');
+  hideView(EDITOR);
+  openedFrom = focused?.dataset.id;
+  editorState._kbEdSoloLectura = isReadOnly;
+  const dialog = buildKbEditor();
+  listenToDialog(dialog);
+  return dialog;
+}
+
+function edit(record: CardFields): void {
+  startPickers(kbAutosaveNow);
+  fillEditor(record);
+  session.state._kbUndoUser = true;
+  showView(EDITOR);
+}
+
+export function openKbEditor(cardId: string): void {
+  const card = kbCardAnywhere(session.live.KB, cardId);
+  if (!card) return;
+  // A second double click must not take away what is being typed.
+  if (editorState._kbEditId !== cardId) {
+    freshDialog(false);
+    editorState._kbEditId = cardId;
+    edit(card);
+  }
+  $('kbEdContent').focus();
+}
+
+/** Null for a new one. */
+export function openKbTplEditor(templateId: string | null): void {
+  freshDialog(false);
+  const template = session.live.KB.templates.find(({ id }) => id === templateId) ?? newTemplate();
+  editorState._kbTplId = template.id;
+  edit(template);
+  $('kbEdTitle').focus();
+}
+
+/** Nothing can be changed, and nothing is ever saved. */
+function kbEdModoLectura(dialog: HTMLElement): void {
+  dialog.classList.add('kb-ed-solo-lectura');
+  $('kbEdContent').contentEditable = 'false';
+  $<HTMLInputElement>('kbEdTitle').readOnly = true;
+  for (const control of dialog.querySelectorAll<HTMLInputElement>('#kbEdSeg button, .kb-pick input')) {
+    control.disabled = true;
+  }
+}
+
+/** A card that is no more. `esHtml`: its content is a card's, else plain text. */
+export function openKbEditorSoloLectura(record: Partial<CardSnapshot> | null | undefined, esHtml: boolean): void {
+  if (!record) return;
+  const dialog = freshDialog(true);
+  const { title = '', content = '', agentTitle = '', priority } = record;
+  $<HTMLInputElement>('kbEdTitle').value = title;
+  setKbModel('');
+  $<HTMLInputElement>('kbAgentSearch').value = agentTitle;
+  fillContent($('kbEdContent'), esHtml ? sanitizeCardHtml(content) : escapeHtml(content).replaceAll('\n', '<br>'));
+  setKbPrio(priority || 'none');
+  kbEdModoLectura(dialog);
+  showView(EDITOR);
+}
+
+function saveAtFocusLoss(): void {
+  if (!isEditing() || !(editorState._kbAutoT || session.state._kbDiskT)) return;
+  kbAutosaveNow();
+  session.kbFlushDisk();
+}
+
+export function startEditor(): void {
+  addView({
+    name: EDITOR,
+    level: 'card',
+    element: () => $('kbEditor'),
+    onHide: letGo,
+    find: openFindInKbCard,
+    undo: (redo) => !redo && session.kbUndoLast(),
+  });
+  // Also when it moves from one field to another.
+  window.addEventListener('blur', saveAtFocusLoss, true);
+  beforeLeaving(saveForGood);
+  startTemplatesMenu();
+}

@@ -1,0 +1,47 @@
+import { timedId } from '../../../base/ids.ts';
+import { t } from '../../../ui/page/index.ts';
+import { kbWriteBoard } from '../../live/general.ts';
+import { addCard } from '../../operations/cards.ts';
+import type { CardTemplate } from '../../records.ts';
+import { kbImagesOf } from '../content/index.ts';
+import { selection, tellNewCardBoard } from '../hand/index.ts';
+import { outside, session } from '../outside.ts';
+import { renderKanban } from '../view/index.ts';
+
+export function newTemplate(): CardTemplate {
+  const { clock } = outside;
+  const now = clock.now();
+  const template: CardTemplate = {
+    id: timedId(clock, 'tpl', 4),
+    title: '',
+    content: '',
+    workspaceId: '',
+    workspaceName: '',
+    agentConvId: '',
+    agentTitle: '',
+    priority: 'none',
+    model: '',
+    images: [],
+    createdAt: now,
+    updatedAt: now,
+  };
+  session.live.KB.templates.push(template);
+  session.saveKanbanQuick();
+  return template;
+}
+
+/** Makes a card. Without a column of that board it goes to the one that is selected, else to the first. */
+export function kbInstantiateTemplate(templateId: string, colId: string | null): void {
+  const { KB } = session.live;
+  const template = KB.templates.find((other) => other.id === templateId);
+  if (!template) return;
+  const isThere = (id: string | null) => kbWriteBoard(KB)?.cols.some((column) => column.id === id);
+  const added = addCard(KB, [colId, selection.kbSelectedCol].find(isThere) ?? '', outside.clock);
+  if (!added) return;
+  const { createdAt, id, updatedAt, ...fields } = template;
+  const title = template.title || t('kbUntitled');
+  Object.assign(added.card, fields, { title, images: kbImagesOf(template.content) });
+  session.saveKanban();
+  renderKanban();
+  tellNewCardBoard(added.board);
+}

@@ -1,0 +1,112 @@
+// What the user does in the dialog.
+import type { Cancel } from '../../../base/clock.ts';
+import { $, isShown } from '../../../ui/page/index.ts';
+import { caretToEdge, kbEditorCopy, kbEditorPaste, kbSeguirCaret, layOutAtCaret } from '../content/index.ts';
+import { outside } from '../outside.ts';
+import { showIfEmpty } from './content-field.ts';
+import { setKbPrio } from './fields.ts';
+import { followImageKey, selectImage } from './images.ts';
+import { closeKbEditor } from './open.ts';
+import { kbAutosaveDebounced, kbAutosaveNow } from './save.ts';
+import { editorState } from './state.ts';
+
+const FORGET_MS = 1500;
+
+/** Two clicks beside the card that come close together close it. */
+function followBackdrop(dialog: HTMLElement): void {
+  let _kbEdBackdropClicks = 0;
+  let _kbEdBackdropT: Cancel | undefined;
+  let pressed: EventTarget | null = null;
+  dialog.addEventListener('mousedown', ({ target }) => {
+    pressed = target;
+  });
+  dialog.addEventListener('click', ({ target }) => {
+    // A selection that began in the card may end beside it.
+    if (target !== dialog || pressed !== dialog) return;
+    _kbEdBackdropT?.();
+    _kbEdBackdropClicks += 1;
+    if (_kbEdBackdropClicks === 2) return closeKbEditor();
+    _kbEdBackdropT = outside.clock.after(FORGET_MS, () => {
+      _kbEdBackdropClicks = 0;
+    });
+  });
+}
+
+/** Links in the content are no stops, and what lies behind the dialog is not either. */
+function moveFocus(dialog: HTMLElement, backwards: boolean): void {
+  const stops = [...dialog.querySelectorAll<HTMLElement>('button, input:not([type="hidden"]), #kbEdContent')];
+  const usable = stops.filter((stop) => !stop.matches(':disabled'));
+  const at = usable.indexOf(document.activeElement as HTMLElement);
+  usable.at(backwards ? Math.max(at, 0) - 1 : (at + 1) % usable.length)?.focus();
+}
+
+function focusTitle(): void {
+  const title = $<HTMLInputElement>('kbEdTitle');
+  title.focus();
+  title.setSelectionRange(title.value.length, title.value.length);
+}
+
+function followDialogKey(dialog: HTMLElement, event: KeyboardEvent): void {
+  if (event.isComposing || (event.key !== 'Escape' && event.key !== 'Tab')) return;
+  event.preventDefault();
+  // The next Escape is for what lies behind.
+  event.stopPropagation();
+  if (event.key === 'Escape') closeKbEditor();
+  else if (event.target === $('kbAgentSearch') && !event.shiftKey) focusTitle();
+  else moveFocus(dialog, event.shiftKey);
+}
+
+/** To the very start or end of the content. */
+function jumpToEdge(field: HTMLElement, event: KeyboardEvent): void {
+  const { key, metaKey, ctrlKey, shiftKey, altKey } = event;
+  if ((key !== 'ArrowUp' && key !== 'ArrowDown') || !(metaKey || ctrlKey) || shiftKey || altKey) return;
+  event.preventDefault();
+  event.stopPropagation();
+  const toStart = key === 'ArrowUp';
+  caretToEdge(field, toStart);
+  for (const scroller of [field.closest('.kb-ed-body'), field])
+    scroller?.scrollTo(0, toStart ? 0 : scroller.scrollHeight);
+}
+
+/** The content can be read: its ends are a key away, and its text and pictures can be copied. */
+function followReading(field: HTMLElement): void {
+  field.addEventListener('click', (event) => selectImage(field, event));
+  field.addEventListener('keydown', (event) => jumpToEdge(field, event));
+  const save = editorState._kbEdSoloLectura ? undefined : kbAutosaveNow;
+  for (const type of ['copy', 'cut'] as const) {
+    field.addEventListener(type, (event) => outside.web.zuvWebTrack(kbEditorCopy(event, field, save)));
+  }
+}
+
+function followWriting(dialog: HTMLElement, field: HTMLElement): void {
+  $('kbEdTitle').addEventListener('input', kbAutosaveDebounced);
+  $('kbEdSeg').addEventListener('click', ({ target }) => {
+    const priority = target instanceof HTMLElement && target.dataset.p;
+    if (!priority) return;
+    setKbPrio(priority);
+    kbAutosaveNow();
+  });
+  field.addEventListener('keydown', (event) => followImageKey(field, event) && kbAutosaveNow());
+  field.addEventListener('beforeinput', layOutAtCaret);
+  field.addEventListener('input', (event) => {
+    showIfEmpty(field);
+    kbAutosaveDebounced();
+    if (!(event instanceof InputEvent && event.isComposing)) kbSeguirCaret(field);
+  });
+  field.addEventListener('paste', (event) => {
+    // Each opening has its own dialog, so this one stands for what was open when the paste began.
+    const target = { host: field, save: kbAutosaveNow, stands: () => isShown(dialog) };
+    outside.web.zuvWebTrack(kbEditorPaste(event, target));
+  });
+}
+
+export function listenToDialog(dialog: HTMLElement): void {
+  const field = $('kbEdContent');
+  followBackdrop(dialog);
+  dialog.querySelector('.code-close')?.addEventListener('click', closeKbEditor);
+  dialog.addEventListener('keydown', (event) => followDialogKey(dialog, event));
+  // None of them reaches a chat.
+  dialog.addEventListener('paste', (event) => event.stopPropagation());
+  followReading(field);
+  if (!editorState._kbEdSoloLectura) followWriting(dialog, field);
+}

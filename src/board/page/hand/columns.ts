@@ -1,0 +1,56 @@
+// What the user does with columns: each step is saved and shown at once.
+import { showToast, t } from '../../../ui/page/index.ts';
+import { kb, kbIsAll } from '../../live/general.ts';
+import { addColumn, duplicateColumn, moveColumn, removeColumn, whyColumnStays } from '../../operations/columns.ts';
+import { outside, session } from '../outside.ts';
+import { renderKanban } from '../view/index.ts';
+import { startColRename } from './inline/column-title.ts';
+import { selection } from './selection.ts';
+
+/** Columns belong to each board. */
+export function isRefusedOnGeneral(): boolean {
+  const isRefused = kbIsAll(session.live.KB);
+  if (isRefused) showToast(t('kbNotInAll'));
+  return isRefused;
+}
+
+function saveAndShow(): void {
+  session.saveKanban();
+  renderKanban();
+}
+
+/** After that column, or at the end. */
+export function kbAddCol(afterColId: string | null): void {
+  if (isRefusedOnGeneral()) return;
+  const column = addColumn(kb(session.live.KB), afterColId, outside.clock);
+  saveAndShow();
+  startColRename(column.id);
+}
+
+export function kbDuplicateCol(colId: string): void {
+  if (isRefusedOnGeneral()) return;
+  if (duplicateColumn(session.live.KB, colId, outside.clock)) saveAndShow();
+}
+
+export function kbDeleteCol(colId: string): void {
+  const reason = whyColumnStays(session.live.KB, colId);
+  if (reason) showToast(t(reason));
+  else deleteColumn(colId);
+}
+
+function deleteColumn(colId: string): void {
+  const { KB } = session.live;
+  const antes = JSON.stringify(KB);
+  const undoAntes = [...session.state.kbUndo];
+  const { ids, ...retirados } = removeColumn(kb(KB), colId);
+  if (selection.kbSelectedCol === colId) selection.kbSelectedCol = null;
+  const isGone = session.kbEntierra({ ids, antes, undoAntes, retirados });
+  if (isGone) session.saveKanban();
+  else selection.kbSelectedCol ??= colId;
+  renderKanban();
+}
+
+export function dropColumn(colId: string, following: readonly string[]): void {
+  if (moveColumn(kb(session.live.KB), colId, following)) session.saveKanban();
+  renderKanban();
+}

@@ -1,0 +1,105 @@
+import { outside } from '../../outside.ts';
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+export interface Drag {
+  /** Brings the screen up to date with the pointer. True asks for the next frame too, though the pointer may rest. */
+  follow(pointer: Point): boolean;
+  /** The last call. `dropped`: the button was let go, and nothing broke the drag off. */
+  end(dropped: boolean): void;
+}
+
+interface PressOptions {
+  /** How far the pointer has come since the press. Until this is true, the press may still become a click. */
+  isDrag(dx: number, dy: number): boolean;
+  /** Undefined when there is nothing left to drag. */
+  start(): Drag | undefined;
+  onBreak?(): void;
+}
+
+let refresh: (() => void) | undefined;
+
+/** The board was painted under a drag. */
+export const refreshDrag = () => refresh?.();
+
+/** The click that ends a drag means nothing to anyone. */
+function swallowClick(): void {
+  const listener = new AbortController();
+  addEventListener('click', (event) => event.stopImmediatePropagation(), { capture: true, signal: listener.signal });
+  outside.clock.after(0, () => listener.abort());
+}
+
+/**
+ * Follows a press until its button is up. The page is measured and changed once a frame, because a pointer may report
+ * many moves in one.
+ */
+export function followPress(press: PointerEvent, { isDrag, start, onBreak }: PressOptions): void {
+  const listeners = new AbortController();
+  const options = { capture: true, signal: listeners.signal };
+  const pointer: Point = { x: press.clientX, y: press.clientY };
+  let drag: Drag | undefined;
+  let frame = 0;
+
+  const schedule = () => {
+    frame ||= requestAnimationFrame(() => {
+      frame = 0;
+      if (drag?.follow(pointer)) schedule();
+    });
+  };
+
+  function end(dropped: boolean): void {
+    listeners.abort();
+    cancelAnimationFrame(frame);
+    refresh = undefined;
+    if (!dropped) onBreak?.();
+    const ending = drag;
+    drag = undefined;
+    if (!ending) return;
+    swallowClick();
+    if (dropped) ending.follow(pointer);
+    ending.end(dropped);
+  }
+
+  function begin(): void {
+    drag = start();
+    if (drag) refresh = schedule;
+    else end(false);
+  }
+
+  function move({ clientX, clientY, buttons, pointerId }: PointerEvent): void {
+    if (pointerId !== press.pointerId) return;
+    Object.assign(pointer, { x: clientX, y: clientY });
+    // Without the button, it went up where the page could not see it.
+    if (!(buttons & 1)) end(false);
+    else if (!drag && isDrag(clientX - press.clientX, clientY - press.clientY)) begin();
+    if (drag) schedule();
+  }
+
+  addEventListener('pointermove', move, options);
+  addEventListener(
+    'pointerup',
+    ({ clientX, clientY, pointerId }) => {
+      if (pointerId !== press.pointerId) return;
+      Object.assign(pointer, { x: clientX, y: clientY });
+      end(true);
+    },
+    options,
+  );
+  // By the wheel, also while the pointer rests.
+  addEventListener('scroll', () => drag && schedule(), options);
+  addEventListener('pointercancel', () => end(false), options);
+  addEventListener('blur', () => end(false), { signal: listeners.signal });
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Escape' || !drag) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      end(false);
+    },
+    options,
+  );
+}

@@ -1,0 +1,107 @@
+import { isCommand, pasteState } from '../../../chat/page/index.ts';
+import { viewWithKeys } from '../../../conversations/page/index.ts';
+import { showToast } from '../../../ui/page/index.ts';
+import { kb } from '../../live/general.ts';
+import { kbEnRespuesta } from '../card/index.ts';
+import { closeKbEditor, openKbEditor } from '../editor/index.ts';
+import { outside, session } from '../outside.ts';
+import { hideKanban, isBoardShown, showKanban } from '../view/index.ts';
+import { kbDeleteCards, kbDuplicateCards, kbQuickNewCard } from './cards.ts';
+import { isTyping } from './elements.ts';
+import { isForLostTitle } from './inline/lost-keys.ts';
+import { kbCardClick, selection, selectKbCol } from './selection.ts';
+import { type Arrow, carry, firstStop, stopOf, walk } from './walk.ts';
+
+type Action = (() => void) | undefined;
+
+const ARROWS = new Map<string, Arrow>([
+  ['ArrowLeft', { x: -1, y: 0 }],
+  ['ArrowRight', { x: 1, y: 0 }],
+  ['ArrowUp', { x: 0, y: -1 }],
+  ['ArrowDown', { x: 0, y: 1 }],
+]);
+
+let _kbCopiedCards: string[] = [];
+
+const isBoardInFront = () => isBoardShown() && viewWithKeys()?.level === 'board';
+
+function copyCards(): void {
+  _kbCopiedCards = [...selection.kbSelCards];
+  const count = _kbCopiedCards.length;
+  showToast(count === 1 ? 'Card copied' : `${count} cards copied`);
+}
+
+function pasteCards(): void {
+  // The composer would look for a picture on the clipboard.
+  pasteState.lastPasteHandled = outside.clock.now();
+  const { cards } = kb(session.live.KB);
+  const ids = _kbCopiedCards.filter((id) => Object.hasOwn(cards, id));
+  if (ids.length > 0) kbDuplicateCards(ids);
+}
+
+function newCard(): void {
+  if (viewWithKeys()?.level === 'card') closeKbEditor();
+  kbQuickNewCard();
+}
+
+function commandAction(event: KeyboardEvent): Action {
+  if (event.shiftKey || event.altKey) return undefined;
+  if (isCommand(event, 'n')) return isBoardShown() ? newCard : undefined;
+  if (isTyping(event)) return undefined;
+  if (isCommand(event, 'k')) return showKanban;
+  if (!isBoardInFront()) return undefined;
+  if (isCommand(event, 'c')) return selection.kbSelCards.size > 0 && !kbEnRespuesta() ? copyCards : undefined;
+  return isCommand(event, 'v') && _kbCopiedCards.length > 0 ? pasteCards : undefined;
+}
+
+/** The same as a right click does. It leaves the title in view. */
+function openMenu(stop: HTMLElement): void {
+  const { left, bottom } = stop.getBoundingClientRect();
+  const place = { clientX: left + 16, clientY: bottom };
+  stop.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, ...place }));
+}
+
+function stopAction(event: KeyboardEvent, stop: HTMLElement): Action {
+  const { key, shiftKey, altKey, ctrlKey, metaKey } = event;
+  if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) return () => openMenu(stop);
+  // In an answer they scroll.
+  const arrow = (event.target as Element).matches('.kb-resp-body') ? undefined : ARROWS.get(key);
+  if (arrow && !shiftKey && !ctrlKey && !metaKey) return () => (altKey ? carry : walk)(stop, arrow);
+  if (event.target !== stop || altKey) return undefined;
+  const { id } = stop.dataset;
+  const colId = stop.closest<HTMLElement>('.kb-col')?.dataset.col ?? null;
+  if (id === undefined) return key === ' ' || key === 'Enter' ? () => selectKbCol(colId) : undefined;
+  if (key === ' ') return () => kbCardClick({ shiftKey, metaKey: true, ctrlKey }, id);
+  return key === 'Enter' ? () => openKbEditor(id) : undefined;
+}
+
+function boardAction(event: KeyboardEvent): Action {
+  const { key } = event;
+  const { kbSelCards } = selection;
+  if (key === 'Delete' || key === 'Backspace') {
+    return kbSelCards.size > 0 && !kbEnRespuesta() ? () => kbDeleteCards([...kbSelCards]) : undefined;
+  }
+  const stop = stopOf(event.target);
+  if (stop) return stopAction(event, stop);
+  return ARROWS.has(key) && event.target === document.body ? () => firstStop()?.focus() : undefined;
+}
+
+function escapeAction(): Action {
+  if (viewWithKeys()?.level === 'card') return closeKbEditor;
+  return isBoardInFront() ? hideKanban : undefined;
+}
+
+function actionFor(event: KeyboardEvent): Action {
+  if (event.key === 'Escape') return escapeAction();
+  if (!viewWithKeys()) return undefined;
+  return commandAction(event) ?? (isBoardInFront() && !isTyping(event) ? boardAction(event) : undefined);
+}
+
+export function onBoardKey(event: KeyboardEvent): void {
+  if (event.defaultPrevented || event.isComposing || outside.updates.holdsInput() || isForLostTitle(event)) return;
+  const action = actionFor(event);
+  if (!action) return;
+  event.preventDefault();
+  // Held down, a key only walks.
+  if (!event.repeat || ARROWS.has(event.key)) action();
+}

@@ -1,0 +1,96 @@
+import { kbCtxMenu, type MenuItem, t } from '../../../ui/page/index.ts';
+import { kb, kbCardAnywhere } from '../../live/general.ts';
+import { listOf } from '../../live/order.ts';
+import { sortByWork } from '../../operations/work.ts';
+import type { KanbanCard } from '../../records.ts';
+import { outside, session } from '../outside.ts';
+import { cardElements } from '../view/index.ts';
+import { kbCopiaReferencia, kbDeleteCards, kbDuplicateCards, kbMoveCardsToBoard, kbNewCardIn } from './cards.ts';
+import { kbAddCol, kbDeleteCol, kbDuplicateCol } from './columns.ts';
+import { columnElement } from './elements.ts';
+import { cardsFor } from './selection.ts';
+
+const sorted = (ids: readonly string[]) => {
+  const { cards } = outside;
+  return cards.inOnePass(() => sortByWork(session.live.KB, ids, (card) => cards.kbCardWorking(card)));
+};
+
+function stopAll(cards: readonly KanbanCard[]): void {
+  const tambien = cards.map(({ id }) => id);
+  for (const card of cards) outside.cards.kbStopCard(card, { tambien });
+}
+
+/** `play` and `stop` are left out where there is nothing to start or to stop. */
+function workItems(
+  ids: readonly string[],
+  play: (count: number) => string,
+  stop: (count: number) => string,
+): MenuItem[] {
+  const { ready, busy } = sorted(ids);
+  const items: MenuItem[] = [];
+  if (ready.length > 0) items.push({ label: play(ready.length), fn: () => outside.cards.kbRunCards(ready) });
+  if (busy.length > 0) items.push({ label: stop(busy.length), fn: () => stopAll(busy) });
+  return items;
+}
+
+function moveItems(ids: readonly string[]): MenuItem[] {
+  const { boards, activeId } = session.live.KB;
+  const others = boards.filter(({ id }) => id !== activeId);
+  if (others.length === 0) return [];
+  const items = others.map(({ id, name }) => ({
+    label: t('kbCtxMoveTo') + (name || t('kbDefaultBoard')),
+    fn: () => kbMoveCardsToBoard(ids, id),
+  }));
+  return [{ sep: true }, ...items];
+}
+
+export function openKbCardMenu({ clientX, clientY }: MouseEvent, cardId: string): void {
+  const ids = cardsFor(cardId);
+  const { cards } = kb(session.live.KB);
+  const named = ids.filter((id) => kbCardAnywhere(session.live.KB, id));
+  const work = workItems(
+    ids.filter((id) => Object.hasOwn(cards, id)),
+    (count) => t(count === 1 ? 'kbCtxDoTask' : 'kbCtxDoTasks'),
+    (count) => t(count === 1 ? 'kbStopTask' : 'kbStopTasks'),
+  );
+  const copy = {
+    label: t(named.length === 1 ? 'kbCtxCopyRef' : 'kbCtxCopyRefs'),
+    fn: () => void kbCopiaReferencia(named),
+  };
+  const items: MenuItem[] = [
+    ...work,
+    ...(named.length > 0 ? [copy] : []),
+    { label: t('kbCtxDupCard'), fn: () => kbDuplicateCards(ids) },
+    ...moveItems(ids),
+    { sep: true },
+    { label: t('kbCtxDelCard'), danger: true, fn: () => kbDeleteCards(ids) },
+  ];
+  kbCtxMenu(clientX, clientY, items, { about: cardElements().get(cardId) });
+}
+
+export function openKbColMenu({ clientX, clientY }: MouseEvent, colId: string): void {
+  const board = kb(session.live.KB);
+  const ids = listOf(board, colId).filter((id) => Object.hasOwn(board.cards, id));
+  const items: MenuItem[] = [
+    { label: t('kbCtxNewCard'), fn: () => kbNewCardIn(colId) },
+    ...workItems(
+      ids,
+      () => t('kbColDoAll'),
+      () => t('kbStopTasks'),
+    ),
+    { sep: true },
+    { label: t('kbColDup'), fn: () => kbDuplicateCol(colId) },
+    { label: t('kbColNew'), fn: () => kbAddCol(colId) },
+    { sep: true },
+    { label: t('kbColDelete'), danger: true, fn: () => kbDeleteCol(colId) },
+  ];
+  kbCtxMenu(clientX, clientY, items, { about: columnElement(colId) });
+}
+
+export function openKbBoardMenu({ clientX, clientY }: MouseEvent): void {
+  const [first] = kb(session.live.KB).cols;
+  kbCtxMenu(clientX, clientY, [
+    { label: t('kbCtxNewCard'), fn: () => first && kbNewCardIn(first.id) },
+    { label: t('kbColNew'), fn: () => kbAddCol(null) },
+  ]);
+}

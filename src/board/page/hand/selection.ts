@@ -1,0 +1,66 @@
+import { kb } from '../../live/general.ts';
+import { chooseCard, type Selection } from '../../operations/selection.ts';
+import { kbEmpezoAqui, kbSueltaTextoDeRespuesta } from '../card/index.ts';
+import { session } from '../outside.ts';
+import { cardElements } from '../view/index.ts';
+import { refreshDrag } from './drag/press.ts';
+import { columnElements, isOnShow } from './elements.ts';
+import { offerColumns } from './walk.ts';
+
+/** It stays from one repaint to the next. */
+export const selection: Selection = { kbSelCards: new Set(), kbSelectedCol: null, _kbLastClicked: null };
+
+/** Comes after every repaint, also in the middle of a drag. */
+export function paintKbSelection(): void {
+  const { kbSelCards, kbSelectedCol } = selection;
+  const cards = cardElements();
+  // Another device may have moved a card to another board: Delete must not reach what the user does not see.
+  for (const cardId of kbSelCards) if (!cards.has(cardId)) kbSelCards.delete(cardId);
+  for (const column of columnElements()) column.classList.toggle('selected', column.dataset.col === kbSelectedCol);
+  for (const [cardId, element] of cards) {
+    const isSelected = kbSelCards.has(cardId);
+    if (element.classList.contains('selected') === isSelected) continue;
+    element.classList.toggle('selected', isSelected);
+    element.ariaCurrent = isSelected ? 'true' : null;
+  }
+  offerColumns();
+  refreshDrag();
+}
+
+export function clearKbSel(): void {
+  selection.kbSelCards.clear();
+  selection.kbSelectedCol = null;
+  paintKbSelection();
+}
+
+export function selectKbCol(colId: string | null): void {
+  if (colId) selection.kbSelCards.clear();
+  selection.kbSelectedCol = colId;
+  paintKbSelection();
+}
+
+function cardsOnShow(): string[] {
+  const { cols, cardOrder } = kb(session.live.KB);
+  const elements = cardElements();
+  return cols.flatMap(({ id }) =>
+    (cardOrder[id] ?? []).filter((cardId) => {
+      const element = elements.get(cardId);
+      return !element || isOnShow(element);
+    }),
+  );
+}
+
+type Modifiers = Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>;
+
+export function kbCardClick(event: Modifiers, cardId: string): void {
+  if (kbEmpezoAqui(cardId)) kbSueltaTextoDeRespuesta();
+  const { shiftKey: range, metaKey, ctrlKey } = event;
+  chooseCard(selection, cardId, { range, toggle: metaKey || ctrlKey }, cardsOnShow);
+  paintKbSelection();
+}
+
+/** What a gesture on this card is for: all the chosen ones when it is one of several, in their order. */
+export function cardsFor(cardId: string): string[] {
+  const { kbSelCards } = selection;
+  return kbSelCards.size > 1 && kbSelCards.has(cardId) ? [...kbSelCards] : [cardId];
+}

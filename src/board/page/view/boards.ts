@@ -1,0 +1,75 @@
+// The boards: which is shown, its name, a new one, and the end of one.
+import { $, showToast, t } from '../../../ui/page/index.ts';
+import { KB_ALL_ID, kb, kbAllName, kbIsAll } from '../../live/general.ts';
+import { emptyBoard } from '../../live/normalize.ts';
+import { clearKbSel } from '../hand/index.ts';
+import { outside, session } from '../outside.ts';
+import { renderKanban } from './paint.ts';
+
+const nameField = () => $<HTMLInputElement>('kbBoardName');
+
+export function renderBoardName(): void {
+  const { KB } = session.live;
+  const field = nameField();
+  const isGeneral = kbIsAll(KB);
+  // A repaint may come while the user types a name.
+  if (document.activeElement !== field || field.readOnly !== isGeneral) {
+    field.value = isGeneral ? kbAllName() : kb(KB).name || t('kbDefaultBoard');
+  }
+  field.readOnly = isGeneral;
+}
+
+function showBoard(): void {
+  renderBoardName();
+  renderKanban();
+}
+
+export function renameBoard(): void {
+  const { KB } = session.live;
+  const field = nameField();
+  if (!kbIsAll(KB)) {
+    kb(KB).name = field.value.trim() || t('kbDefaultBoard');
+    session.saveKanban();
+  }
+  field.value = kb(KB).name;
+}
+
+export function switchBoard(id: string): void {
+  const { KB } = session.live;
+  if (id !== KB_ALL_ID && !KB.boards.some((board) => board.id === id)) return;
+  KB.activeId = id;
+  clearKbSel();
+  session.saveKanban();
+  showBoard();
+}
+
+export function addBoard(): void {
+  const { KB } = session.live;
+  const board = emptyBoard(outside.clock, KB.boards.length + 1);
+  KB.boards.push(board);
+  switchBoard(board.id);
+  nameField().select();
+}
+
+/** Asks nothing. The board comes back when the disk does not take its deletion. */
+export function deleteBoard(id: string): void {
+  const { KB } = session.live;
+  const board = KB.boards.find((board) => board.id === id);
+  if (!board) return;
+  if (KB.boards.length === 1) {
+    showToast(t('kbMinBoard'));
+    return;
+  }
+  const antes = JSON.stringify(KB);
+  const undoAntes = [...session.state.kbUndo];
+  KB.boards.splice(KB.boards.indexOf(board), 1);
+  if (KB.activeId === id) KB.activeId = KB.boards[0]?.id ?? KB_ALL_ID;
+  const isGone = session.kbEntierra({
+    ids: Object.keys(board.cards),
+    antes,
+    undoAntes,
+    retirados: { tableros: { [id]: board } },
+  });
+  if (isGone) session.saveKanban();
+  showBoard();
+}

@@ -1,0 +1,106 @@
+import { attempt } from '../../../base/answer.ts';
+import { applyKbFilter, kbFilterState } from '../../../chat/page/index.ts';
+import { $, isShown } from '../../../ui/page/index.ts';
+import { kb } from '../../live/general.ts';
+import { kbAparcadasEnSuSitio } from '../../live/parking.ts';
+import type { Board, KanbanCard } from '../../records.ts';
+import { arrange } from '../arrange.ts';
+import { kbCardEl, openPass, type Pass, paintCard } from '../card/index.ts';
+import { kbSyncEmbeds } from '../embeds/index.ts';
+import { commitInlineEdits, paintKbSelection } from '../hand/index.ts';
+import { outside, session } from '../outside.ts';
+import { columnElement, paintColumn, type ShownColumn } from './columns.ts';
+import { drawLater, isDrawnLater } from './drawn-later.ts';
+import { keepTabStop } from './tab-stop.ts';
+
+/** The most cards of a column that a high window shows. */
+const IN_VIEW = 40;
+
+/** What is on the board, by the ids of columns and cards. */
+let columns = new Map<string, ShownColumn>();
+let cards = new Map<string, HTMLElement>();
+
+export const cardElements = (): ReadonlyMap<string, HTMLElement> => cards;
+
+function cardsOf({ cardOrder, cards }: Board, colId: string): KanbanCard[] {
+  return (cardOrder[colId] ?? []).flatMap((cardId) => (Object.hasOwn(cards, cardId) ? (cards[cardId] ?? []) : []));
+}
+
+/** `at`: its place in the column. */
+function elementFor(card: KanbanCard, at: number, pass: Pass): HTMLElement {
+  const shown = cards.get(card.id);
+  if (!shown) return at < IN_VIEW ? kbCardEl(card, pass) : drawLater(card);
+  // While its title is being typed it stays as it is.
+  if (!isDrawnLater(shown) && !shown.classList.contains('kb-editing')) paintCard(shown, card, pass);
+  return shown;
+}
+
+function paintBoard(board: Board): void {
+  const pass = openPass();
+  const nextCards = new Map<string, HTMLElement>();
+  const next = board.cols.map((column) => {
+    const shown = columns.get(column.id) ?? columnElement(column);
+    paintColumn(shown, column, board.cardOrder[column.id]?.length ?? 0);
+    const elements = cardsOf(board, column.id).map((card, at) => {
+      const element = elementFor(card, at, pass);
+      nextCards.set(card.id, element);
+      return element;
+    });
+    return { id: column.id, shown, elements };
+  });
+  for (const [cardId, element] of cards) if (!nextCards.has(cardId)) element.remove();
+  cards = nextCards;
+
+  for (const { shown, elements } of next) arrange(shown.body, elements);
+  const nextColumns = new Map(next.map(({ id, shown }) => [id, shown]));
+  for (const [colId, { element }] of columns) if (!nextColumns.has(colId)) element.remove();
+  columns = nextColumns;
+
+  const grid = $('kbBoard');
+  const tracks = Math.max(next.length, 1);
+  grid.style.gridTemplateColumns = `repeat(${tracks}, minmax(0, 1fr))`;
+  grid.style.setProperty('--columns', String(tracks));
+  arrange(
+    grid,
+    next.map(({ shown }) => shown.element),
+  );
+  keepTabStop(grid);
+}
+
+/** Also under an open card. */
+export const isBoardShown = () => isShown($('kanbanView'));
+
+function paint(): void {
+  attempt(() => kbAparcadasEnSuSitio(session.live.KB, outside.clock));
+  attempt(commitInlineEdits);
+  // What that has saved is part of this repaint.
+  isOutdated = false;
+  outside.cards.inOnePass(() => {
+    kbSyncEmbeds();
+    paintBoard(kb(session.live.KB));
+  });
+  paintKbSelection();
+  if (kbFilterState._kbFilter) applyKbFilter();
+}
+
+let isPainting = false;
+let isOutdated = false;
+
+/**
+ * Brings the board and its cards in the chats up to date. It may be called at any moment, also by what a repaint itself
+ * sets off. A board that is not shown is painted when it is.
+ */
+export function renderKanban(): void {
+  if (!isBoardShown()) {
+    outside.cards.inOnePass(kbSyncEmbeds);
+    return;
+  }
+  isOutdated = true;
+  if (isPainting) return;
+  isPainting = true;
+  try {
+    while (isOutdated) paint();
+  } finally {
+    isPainting = false;
+  }
+}

@@ -1,0 +1,139 @@
+// What the pointer does on the board. The board listens for all of its cards; each control of a card keeps what is meant
+// for it.
+import { $ } from '../../../ui/page/index.ts';
+import {
+  clickAnswer,
+  doubleClickAnswer,
+  kbSueltaTextoDeRespuesta,
+  keyInAnswer,
+  noteAnswerFocus,
+  openAgent,
+  playCard,
+  press,
+  pressAnswer,
+} from '../card/index.ts';
+import { openKbEditor } from '../editor/index.ts';
+import {
+  kbCardClick,
+  kbColDragStart,
+  kbDragStart,
+  openKbBoardMenu,
+  openKbCardMenu,
+  openKbColMenu,
+  paintKbSelection,
+  selection,
+  selectKbCol,
+} from '../hand/index.ts';
+import { moveTabStop } from './tab-stop.ts';
+
+/** What of a card has a meaning of its own, the card itself, and what lies around it. */
+const MEETS = {
+  answer: '.kb-card-resp',
+  play: '.kb-card-play',
+  pill: '.kb-agent-pill',
+  /** Where a title is typed. */
+  field: '.kb-inline-title, .kb-inline-agent-wrap, .kb-col-title-input',
+  card: '.kb-card',
+  head: '.kb-col-head',
+  column: '.kb-col',
+};
+
+interface Hit {
+  kind: keyof typeof MEETS | 'board';
+  /** The element of that kind. */
+  element: HTMLElement;
+  cardId: string;
+  colId: string;
+}
+
+function hitOf({ target, currentTarget }: Event): Hit {
+  const at = (selector: string) => (target as Element).closest<HTMLElement>(selector);
+  const cardId = at(MEETS.card)?.dataset.id ?? '';
+  const colId = at(MEETS.column)?.dataset.col ?? '';
+  for (const [kind, selector] of Object.entries(MEETS)) {
+    const element = at(selector);
+    if (element) return { kind: kind as keyof typeof MEETS, element, cardId, colId };
+  }
+  return { kind: 'board', element: currentTarget as HTMLElement, cardId, colId };
+}
+
+function onPointerDown(event: PointerEvent): void {
+  const { kind, element, cardId, colId } = hitOf(event);
+  if (kind === 'answer') pressAnswer(event, cardId);
+  else if (kind === 'card') kbDragStart(event, element, cardId);
+  else if (kind === 'head' && element.parentElement) kbColDragStart(event, element.parentElement, colId);
+}
+
+/** A press on a scroll bar may come as this alone. */
+function onMouseDown(event: MouseEvent): void {
+  const { kind, cardId } = hitOf(event);
+  if (kind === 'answer') pressAnswer(event, cardId);
+}
+
+/** What the first of several clicks hit. It may have ended a title, so that another card lies here by the second. */
+let clicked = '';
+
+function onClick(event: MouseEvent): void {
+  const { kind, element, cardId, colId } = hitOf(event);
+  if (event.detail < 2) clicked = cardId;
+  else if (cardId !== clicked) return;
+  if (kind === 'answer') clickAnswer(event, element, cardId);
+  else if (kind === 'play') playCard(cardId);
+  else if (kind === 'pill') openAgent(element);
+  else if (kind === 'head' || kind === 'column') selectKbCol(colId);
+  else if (kind === 'card' && !press._dragged) kbCardClick(event, cardId);
+}
+
+function onDoubleClick(event: MouseEvent): void {
+  const { kind, cardId } = hitOf(event);
+  if (kind === 'answer') doubleClickAnswer(event, cardId);
+  if (kind !== 'card') return;
+  event.preventDefault();
+  openKbEditor(clicked);
+}
+
+function selectAlone(cardId: string): void {
+  selection.kbSelCards.clear();
+  selection.kbSelCards.add(cardId);
+  selection.kbSelectedCol = null;
+  paintKbSelection();
+}
+
+function onContextMenu(event: MouseEvent): void {
+  const { kind, cardId, colId } = hitOf(event);
+  // These have the system's menu, for their text.
+  if (kind === 'answer' || kind === 'field') return;
+  event.preventDefault();
+  event.stopPropagation();
+  if (cardId) {
+    kbSueltaTextoDeRespuesta();
+    if (!selection.kbSelCards.has(cardId)) selectAlone(cardId);
+    openKbCardMenu(event, cardId);
+  } else if (colId) {
+    openKbColMenu(event, colId);
+  } else {
+    openKbBoardMenu(event);
+  }
+}
+
+function onFocusIn(event: FocusEvent): void {
+  noteAnswerFocus(event);
+  const card = (event.target as Element).closest<HTMLElement>(MEETS.card);
+  if (card) moveTabStop(card);
+}
+
+function onKeyDown(event: KeyboardEvent): void {
+  if (hitOf(event).kind === 'answer') keyInAnswer(event);
+}
+
+export function followPointer(): void {
+  const board = $('kbBoard');
+  board.addEventListener('pointerdown', onPointerDown);
+  board.addEventListener('mousedown', onMouseDown);
+  board.addEventListener('click', onClick);
+  board.addEventListener('dblclick', onDoubleClick);
+  board.addEventListener('contextmenu', onContextMenu);
+  board.addEventListener('focusin', onFocusIn);
+  // Before any key of the board's own.
+  board.addEventListener('keydown', onKeyDown, true);
+}

@@ -1,0 +1,59 @@
+import { attemptAsync } from '../../../base/answer.ts';
+import { closeKbFilter, openKbBoardFilter } from '../../../chat/page/index.ts';
+import { addView, areChatsInFront, hideView, scrollAllToBottom, showView } from '../../../conversations/page/index.ts';
+import { $ } from '../../../ui/page/index.ts';
+import { closeProjectsMenu } from '../editor/index.ts';
+import { answerLines, session } from '../outside.ts';
+import { renameBoard, renderBoardName } from './boards.ts';
+import { closeBoardsMenu, startBoardsMenu } from './boards-menu.ts';
+import { isBoardShown, renderKanban } from './paint.ts';
+import { followPointer } from './pointer.ts';
+import { followTemplateDrops } from './template-drop.ts';
+
+const BOARD = 'kanban';
+
+const view = () => $('kanbanView');
+
+export const repaintIfShown = () => void (isBoardShown() && renderKanban());
+
+export const showKanban = () => showView(BOARD);
+
+export const hideKanban = () => hideView(BOARD);
+
+function onShow(): void {
+  void attemptAsync(answerLines.kbCuraTarjetasPendientes);
+  renderBoardName();
+  renderKanban();
+}
+
+function onHide(): void {
+  closeBoardsMenu();
+  closeProjectsMenu();
+  closeKbFilter();
+  if (areChatsInFront()) scrollAllToBottom();
+}
+
+function followName(): void {
+  const field = $('kbBoardName');
+  field.addEventListener('change', renameBoard);
+  field.addEventListener('keydown', (event) => {
+    if (event.key === 'Enter' && !event.isComposing) field.blur();
+  });
+}
+
+export function startView(): void {
+  followName();
+  startBoardsMenu();
+  followPointer();
+  followTemplateDrops();
+  addView({
+    name: BOARD,
+    level: 'board',
+    tab: { id: 'tbKanban', textContent: 'Kanban', title: 'Kanban board (full screen)' },
+    element: view,
+    onShow,
+    onHide,
+    find: openKbBoardFilter,
+    undo: (redo) => !redo && session.kbUndoLast(),
+  });
+}

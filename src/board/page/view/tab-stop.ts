@@ -1,0 +1,25 @@
+// Tab stops once on the board: at the card that last had the focus, with its own controls after it.
+
+const CONTROLS = '.kb-agent-pill, .kb-card-play, .kb-resp-toggle, .kb-resp-check, .kb-resp-body';
+
+let stop: HTMLElement | undefined;
+
+function setReachable(card: HTMLElement, reachable: boolean): void {
+  card.tabIndex = reachable ? 0 : -1;
+  for (const control of card.querySelectorAll<HTMLElement>(CONTROLS)) control.tabIndex = card.tabIndex;
+}
+
+export function moveTabStop(card: HTMLElement): void {
+  if (card === stop) return;
+  if (stop) setReachable(stop, false);
+  stop = card;
+  setReachable(card, true);
+}
+
+/** After a repaint, which may have taken that card away or given it other controls. */
+export function keepTabStop(board: HTMLElement): void {
+  const card = stop && board.contains(stop) ? stop : board.querySelector<HTMLElement>('.kb-card');
+  if (card !== stop && stop) setReachable(stop, false);
+  stop = card ?? undefined;
+  if (stop) setReachable(stop, true);
+}

@@ -1,0 +1,38 @@
+import { $ } from '../../../ui/page/index.ts';
+import { closeProjectsMenu, kbInstantiateTemplate } from '../editor/index.ts';
+
+/** The type of what is dragged: a template's id. */
+export const TEMPLATE = 'text/zuv-tpl';
+
+const columnAt = ({ target }: Event) => (target instanceof Element ? target.closest<HTMLElement>('.kb-col') : null);
+
+/** A template that is dropped on a column becomes a card there. */
+export function followTemplateDrops(): void {
+  const board = $('kbBoard');
+  const mark = (hot: HTMLElement | null) => {
+    for (const column of board.querySelectorAll('.kb-col')) column.classList.toggle('drop-hot', column === hot);
+  };
+  const carriesTemplate = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes(TEMPLATE) ?? false;
+
+  board.addEventListener('dragover', (event) => {
+    const column = columnAt(event);
+    if (!column || !carriesTemplate(event)) return;
+    event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'copy';
+    mark(column);
+  });
+  board.addEventListener('dragleave', (event) => {
+    const left = !(event.relatedTarget instanceof Element && columnAt(event)?.contains(event.relatedTarget));
+    if (left && carriesTemplate(event)) mark(null);
+  });
+  board.addEventListener('drop', (event) => {
+    const column = columnAt(event);
+    if (!column || !carriesTemplate(event)) return;
+    event.preventDefault();
+    mark(null);
+    const templateId = event.dataTransfer?.getData(TEMPLATE);
+    if (!templateId) return;
+    kbInstantiateTemplate(templateId, column.dataset.col ?? null);
+    closeProjectsMenu();
+  });
+}

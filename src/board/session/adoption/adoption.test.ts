@@ -1,0 +1,127 @@
+import { expect, test } from 'vitest';
+import { type BoardPage, boardFolder } from '../../../../test/board-session.ts';
+
+const TOLD = 'El tablero se ha actualizado desde la carpeta';
+
+/** Two pages that both show the cards "a" and "b". */
+async function twoPages() {
+  const folder = boardFolder();
+  const other = folder.openPage();
+  other.add(['a', 'b']);
+  await folder.clock.advance(5000);
+  const page = folder.openPage();
+  return { ...folder, page, other, save: () => folder.clock.advance(5000) };
+}
+
+test('what another computer adds comes in, and the own edit outlives the next undo', async () => {
+  const { disk, page, other, save } = await twoPages();
+  other.add(['theirs']);
+  await save();
+  page.rename('a', 'ours');
+  await save();
+  expect(page.titles()).toBe('b,ours,theirs');
+  expect(disk().titles).toBe('b,ours,theirs');
+  expect(page.toasts).toEqual([TOLD]);
+  page.session.kbUndoLast();
+  expect(page.titles()).toBe('a,b,theirs');
+  expect(disk().titles).toBe('a,b,theirs');
+});
+
+test('what was made here is undone, though another computer has written since', async () => {
+  const { disk, page, other, save } = await twoPages();
+  const columns = () => page.session.live.KB.boards[0]?.cols ?? [];
+  page.add(['new']);
+  await save();
+  other.add(['theirs']);
+  await save();
+  columns().push({ id: 'own', title: 'own', color: '#fff' });
+  page.add(['newer'], 'own');
+  await save();
+  expect(page.titles()).toBe('a,b,new,newer,theirs');
+  page.session.kbUndoLast();
+  expect([page.titles(), columns().length]).toEqual(['a,b,new,theirs', 4]);
+  other.rename('a', 'also theirs');
+  await save();
+  page.session.kbUndoLast();
+  await save();
+  expect([page.titles(), disk().titles]).toEqual(['also theirs,b,theirs', 'also theirs,b,theirs']);
+});
+
+test('where both changed a card, the own version is one undo away, and takes nothing else back', async () => {
+  const { disk, page, other, save } = await twoPages();
+  const held = page.cardCalled('a');
+  other.rename('a', 'theirs');
+  other.rename('b', 'also theirs');
+  await save();
+  page.rename('a', 'ours');
+  await save();
+  expect(page.titles()).toBe('also theirs,theirs');
+  expect(page.cardCalled('theirs')).toBe(held);
+  expect(page.toasts).toEqual([`${TOLD}; lo que tenías sin guardar queda en Deshacer`]);
+  expect(page.keptPhotos()).toEqual(['also theirs,ours']);
+  page.session.kbUndoLast();
+  expect(page.titles()).toBe('also theirs,ours');
+  expect(held.title).toBe('ours');
+  expect(disk().titles).toBe('also theirs,ours');
+});
+
+test('the board of another folder is shown, and never mixed with the own one', async () => {
+  const { folder, page, save } = await twoPages();
+  const boards = [{ id: 'b9', cards: { k9: { id: 'k9', title: 'foreign' } } }];
+  folder.putBoth('kanban.json', 50, { boards, docId: 'another' });
+  page.rename('a', 'ours');
+  await save();
+  expect(page.titles()).toBe('foreign');
+  expect(page.toasts).toEqual([
+    'Esta carpeta tiene su propio tablero: es el que se muestra (el anterior era de otra carpeta)',
+  ]);
+  expect(page.keptPhotos()).toEqual(['b,ours']);
+  expect(page.session.kbUndoLast()).toBe(false);
+  expect(page.titles()).toBe('foreign');
+});
+
+test('an older copy in the folder changes no card, and gives back those that only it has', async () => {
+  const { disk, folder, page, save } = await twoPages();
+  const { gen, value } = disk();
+  page.rename('a', 'ours');
+  await save();
+  page.rename('b', 'ours, too');
+  await save();
+  const [board] = value.boards;
+  Object.assign(board?.cards ?? {}, { k9: { id: 'k9', title: 'only there' } });
+  folder.putBoth('kanban.json', gen, value);
+  page.add(['new']);
+  await save();
+  expect(page.titles()).toBe('new,only there,ours,ours, too');
+  expect(disk().titles).toBe(page.titles());
+  expect(disk().gen).toBeGreaterThan(gen + 2);
+  expect(page.undoTitles().at(-1)).toBe('a,b,only there');
+});
+
+test('a deletion holds when another computer has written meanwhile', async () => {
+  const { disk, page, other, save } = await twoPages();
+  other.rename('a', 'theirs');
+  other.add(['new']);
+  await save();
+  const antes = JSON.stringify(page.session.live.KB);
+  const cards = [page.takeAway('a'), page.takeAway('b')];
+  const tarjetas = Object.fromEntries(cards.map((card) => [card.id, card]));
+  const burial = { ids: Object.keys(tarjetas), antes, undoAntes: [], retirados: { tarjetas } };
+  expect(page.session.kbEntierra(burial)).toBe(true);
+  expect([page.titles(), disk().titles]).toEqual(['new', 'new']);
+});
+
+test.each([
+  ['a page without changes of its own', () => {}],
+  ['one that does not know what both had', ({ state }: BoardPage) => Object.assign(state, { _kbBase: null })],
+])('%s takes the board over, and has nothing to save or to undo', async (_which, prepare) => {
+  const { disk, page, other, save } = await twoPages();
+  other.add(['theirs']);
+  await save();
+  const { gen, value } = disk();
+  prepare(page);
+  expect(page.session.kbAdoptaConAviso(value, gen)).toEqual({ union: false });
+  expect(page.toasts).toEqual([TOLD]);
+  expect(page.session.isOnDisk()).toBe(true);
+  expect(page.session.kbUndoLast()).toBe(false);
+});

@@ -1,0 +1,77 @@
+// The board's copy in page storage, from which a page that died before its save begins again.
+import { messageOf } from '../../../base/answer.ts';
+import { readStored, writeStored } from '../../../base/storage.ts';
+import type { Confirmed, SessionCore } from '../ports.ts';
+import { msSince, waits } from './waits.ts';
+
+/** The page stands still while page storage takes a large value, so a larger board is there only when no disk has it. */
+const LARGEST_CACHED = 2_000_000;
+/** Beside a still larger one there would be no room for chats and what they wait for. */
+const LARGEST_KEPT = 12_000_000;
+
+const TOO_BIG =
+  '⚠ El tablero es demasiado grande para guardarse (imágenes en tarjetas). Quita imágenes para poder guardar.';
+const NOT_SAVED = 'No se pudo guardar el tablero: ';
+
+function tellOfOnlyCopy({ toast }: SessionCore, failure: unknown): void {
+  const isFull = (failure as Error | null)?.name === 'QuotaExceededError' || /quota/i.test(messageOf(failure));
+  toast(isFull ? TOO_BIG : NOT_SAVED + (messageOf(failure) || 'error'));
+}
+
+/** Throws when it does not fit. Without a main process there is no other copy, so any size is tried. */
+function put({ api, storage }: SessionCore, text: string): void {
+  if (api.kbSave && text.length > LARGEST_CACHED) throw new RangeError('The board is too large for page storage.');
+  storage.setItem('kanban', text);
+}
+
+/**
+ * The board before it goes to the disk. A copy that cannot be written leaves the one before it: without a data root
+ * that may be all there is.
+ */
+export function cacheUnsaved(core: SessionCore, text: string): boolean {
+  const { api, state } = core;
+  try {
+    put(core, text);
+    state._kbCacheRota = false;
+  } catch (failure) {
+    state._kbCacheRota = true;
+    if (!api.kbSave) tellOfOnlyCopy(core, failure);
+  }
+  return !state._kbCacheRota;
+}
+
+/**
+ * The board once the disk has its generation. No older copy stays under it, and `kanbanHash` always tells of the copy
+ * that is there.
+ */
+export function cacheBoard(core: SessionCore, text: string, confirmed?: Confirmed): void {
+  const { state, storage } = core;
+  const mark = confirmed?.hash ? `${confirmed.gen}:${confirmed.hash}` : null;
+  if (mark) state._kbHashVisto = mark;
+  try {
+    put(core, text);
+    if (mark) writeStored(storage, 'kanbanHash', mark);
+  } catch {
+    state._kbCacheRota = true;
+    for (const key of ['kanban', 'kanbanHash']) writeStored(storage, key, null);
+  }
+}
+
+/** The disk did not take the board: one that is too large to be cached at each save is now, but `isLast`, only now and then. */
+export function keepRefused(core: SessionCore, isLast: boolean): void {
+  const { clock, live, state, storage } = core;
+  if (!state._kbCacheRota || (!isLast && msSince(clock, state._kbRefusedAt) < waits.retry)) return;
+  state._kbRefusedAt = clock.now();
+  const text = JSON.stringify(live.KB);
+  if (text.length > LARGEST_KEPT || !writeStored(storage, 'kanban', text)) return;
+  state._kbCacheRota = false;
+  const { rev = 0 } = live.KB;
+  const hash = knownHash(core, rev);
+  writeStored(storage, 'kanbanHash', hash ? `${rev}:${hash}` : null);
+}
+
+export function knownHash({ state, storage }: SessionCore, gen: number): string | undefined {
+  const prefix = `${gen}:`;
+  const marks = [state._kbHashVisto, readStored(storage, 'kanbanHash')];
+  return marks.find((mark) => mark?.startsWith(prefix))?.slice(prefix.length);
+}

@@ -1,0 +1,63 @@
+// Which board the page starts with: the disk's, or the copy in page storage. The two are never mixed here.
+import { docsDistintos } from '../../../base/identity.ts';
+import type { Fields } from '../../../base/json.ts';
+import { cardIds, isPurged, isTombstoned } from '../../document.ts';
+import type { StoredBoardDocument } from '../../records.ts';
+import { contentText } from '../saves/stamp.ts';
+
+export interface DiskBoard {
+  gen: number;
+  value: StoredBoardDocument;
+  hash?: string;
+  /** The other copy of the file cannot be read, and may be newer. */
+  isUncertain: boolean;
+}
+
+export interface CachedBoard {
+  value: Fields;
+  /** "generation:hash" of the disk's bytes that it was built on. */
+  builtOn: string | null;
+  /** It came with an export copy just now. */
+  isRestored: boolean;
+}
+
+export interface Choice {
+  winner: 'disk' | 'cache';
+  /** The cached board goes to Undo. */
+  setAside?: boolean;
+  /** Why the cached board gave way, where the user should know. */
+  notice?: 'restored' | 'foreign';
+}
+
+export const revisionOf = ({ rev }: Fields): number => (Number.isSafeInteger(rev) ? (rev as number) : -1);
+
+/** Every card of the other board is on this one too, or was deleted from it. */
+function accountsFor(board: Fields, other: unknown): boolean {
+  const alive = new Set(cardIds(board));
+  return cardIds(other).every((id) => alive.has(id) || isTombstoned(board, id) || isPurged(board, id));
+}
+
+/** It may hold edits that no disk has seen, and hides no card. */
+function isAhead(cache: CachedBoard, disk: DiskBoard, isWhole: boolean): boolean {
+  const revision = revisionOf(cache.value);
+  if (revision < disk.gen) return false;
+  if (revision === disk.gen) return isWhole && (disk.isUncertain || cache.builtOn === `${disk.gen}:${disk.hash}`);
+  return isWhole || !disk.isUncertain || cardIds(cache.value).length > 0;
+}
+
+export function choose(cache: CachedBoard | null, disk: DiskBoard): Choice {
+  if (!cache) return { winner: 'disk' };
+  const { value, isRestored } = cache;
+  if (docsDistintos(value, disk.value)) return { winner: 'disk', notice: isRestored ? 'restored' : 'foreign' };
+
+  const revision = revisionOf(value);
+  const isWhole = accountsFor(value, disk.value);
+  const isEmpty = cardIds(value).length === 0;
+  if (isEmpty && !isWhole && revision <= disk.gen) return { winner: 'disk' };
+
+  const isSame = contentText(value) === contentText(disk.value);
+  const isSettled = isSame && revision === disk.gen;
+  if (!isSettled && isAhead(cache, disk, isWhole)) return { winner: 'cache' };
+  const isOlder = isSame || revision < disk.gen;
+  return { winner: 'disk', setAside: !isSame && !isEmpty, notice: isRestored && isOlder ? 'restored' : undefined };
+}

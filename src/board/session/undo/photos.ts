@@ -1,0 +1,60 @@
+// Undo photos: whole boards as JSON texts.
+import { isRecord, parseJson } from '../../../base/json.ts';
+import { validaTablero } from '../../document.ts';
+import type { StoredBoardDocument } from '../../records.ts';
+import { isAmong, sinTarjetas } from '../../without-cards.ts';
+
+/** A photo with this field is merged into the board of the moment, instead of taking its place. */
+const MERGE = '_kbFusion';
+
+/** A step of this page, into whose board another writer's then came: undoing it still takes away what it had added. */
+const STEP = '_kbPaso';
+
+/** In front of what another writer has changed since, and undoing therefore leaves as it is. */
+const CHANGED_SINCE = '_kbAjena:';
+
+export interface Photo {
+  document: StoredBoardDocument;
+  isMerge: boolean;
+  /** It is what stood before a change on this page, and not work that once gave way. */
+  isStep: boolean;
+  /** As `changedKeys` gives them. */
+  changedSince: ReadonlySet<string>;
+}
+
+/** Marks photos without parsing or copying their texts, however large they are. */
+function marker(...marks: string[]): (photo: string) => string {
+  const front = `{${marks.map((mark) => `${JSON.stringify(mark)}:1,`).join('')}`;
+  return (photo) => (photo.startsWith(front) ? photo : front + photo.slice(1));
+}
+
+export const asMergePhoto = marker(MERGE);
+
+const asStep = marker(STEP);
+
+/** For the undo ring, once another writer's board has come into the live one. */
+export function stepMarker(changedSince: readonly string[] = []): (photo: string) => string {
+  const mark = marker(MERGE, ...changedSince.map((key) => CHANGED_SINCE + key));
+  return (photo) => mark(asMergePhoto(photo) === photo ? photo : asStep(photo));
+}
+
+/** Null for a text that is no board, such as a photo of the workspace layout. */
+export function readPhoto(text: string): Photo | null {
+  const document = parseJson(text);
+  if (!validaTablero(document) || document.boards.length === 0) return null;
+  const isMerge = Boolean(document[MERGE]);
+  const isStep = !isMerge || Boolean(document[STEP]);
+  delete document[MERGE];
+  delete document[STEP];
+  const marks = Object.keys(document).filter((field) => field.startsWith(CHANGED_SINCE));
+  for (const mark of marks) delete document[mark];
+  return { document, isMerge, isStep, changedSince: new Set(marks.map((mark) => mark.slice(CHANGED_SINCE.length))) };
+}
+
+/** The very text when it holds none of the cards; null when it does not parse. */
+export function kbSinTarjetas(photo: string, ids: ReadonlySet<string>): string | null {
+  const document = parseJson(photo);
+  if (!isRecord(document)) return null;
+  const rest = sinTarjetas(document, isAmong(ids));
+  return rest === document ? photo : JSON.stringify(rest);
+}

@@ -1,0 +1,161 @@
+import { expect, test, vi } from 'vitest';
+import { type BoardPage, boardFolder } from '../../../../test/board-session.ts';
+import { memoryStorage } from '../../../../test/runner.ts';
+import { HOUR } from '../../../base/durations.ts';
+import { MiB } from '../../../base/sizes.ts';
+import { listOf, takeOut } from '../../live/order.ts';
+import type { BoardDocument } from '../../records.ts';
+
+const firstBoard = ({ session }: BoardPage) => {
+  const [board] = session.live.KB.boards;
+  if (!board) throw new Error('There is no board.');
+  return board;
+};
+
+/** A photo of the live board as `change` leaves it. */
+function photoOf({ session }: BoardPage, change: (document: BoardDocument) => void, marks: object = {}): string {
+  const document = structuredClone(session.live.KB);
+  change(document);
+  return JSON.stringify({ ...document, ...marks });
+}
+
+async function openedWith(titles: string[]) {
+  const folder = boardFolder();
+  const page = folder.openPage();
+  page.add(titles);
+  await folder.clock.advance(5000);
+  return { ...folder, page };
+}
+
+test('a step goes back to the last write, keeps the generation and is on the disk at once', async () => {
+  const { clock, disk, page } = await openedWith(['a']);
+  const held = page.cardCalled('a');
+  page.rename('a', 'b');
+  await clock.advance(5000);
+  // No write has seen this one yet.
+  page.rename('b', 'c');
+  expect(page.session.kbUndoLast()).toBe(true);
+  expect(held.title).toBe('b');
+  expect(disk()).toMatchObject({ gen: page.session.live.KB.rev, titles: 'b' });
+  page.session.kbUndoLast();
+  expect(held.title).toBe('a');
+});
+
+test('photos of another document, of the layout and damaged ones are passed over', async () => {
+  const { page } = await openedWith(['a']);
+  const own = photoOf(page, ({ boards }) => Object.assign(boards[0] ?? {}, { name: 'before' }));
+  page.state.kbUndo = [own, photoOf(page, () => {}, { docId: 'another' }), '{"_zuvUi":true,"keys":{}}', '{"boards":'];
+  expect(page.session.kbUndoLast()).toBe(true);
+  expect(firstBoard(page).name).toBe('before');
+  expect(page.session.kbUndoLast()).toBe(false);
+});
+
+test.each(['tombstones', 'purgadas'] as const)(
+  'a card among the %s stays away, whatever its key is',
+  async (register) => {
+    const { clock, page } = await openedWith(['a', 'gone']);
+    const { id } = page.cardCalled('gone');
+    const photo = photoOf(page, ({ boards: [board] }) => {
+      if (board) Object.assign(board.cards, { alias: board.cards[id] });
+    });
+    takeOut(firstBoard(page), id);
+    delete firstBoard(page).cards[id];
+    page.session.live.KB[register] = { [id]: clock.now() };
+    for (const marks of ['', '"_kbFusion":1,']) {
+      page.state.kbUndo = [`{${marks}${photo.slice(1)}`];
+      firstBoard(page).name = 'now';
+      expect(page.session.kbUndoLast()).toBe(true);
+      expect(page.titles()).toBe('a');
+    }
+  },
+);
+
+test('a merge photo brings its cards back to their places, and takes nothing away', async () => {
+  const { clock, page } = await openedWith(['a', 'b', 'c']);
+  const [a, b, c] = ['a', 'b', 'c'].map((title) => page.cardCalled(title).id) as [string, string, string];
+  const photo = photoOf(
+    page,
+    (document) => {
+      const [board] = document.boards;
+      if (!board) return;
+      document.boards.push({ ...structuredClone(board), id: 'removed', cards: {}, cardOrder: {} });
+      Object.assign(board, { name: 'mine', cardOrder: { ...board.cardOrder, waiting: [a], done: [b] } });
+      delete board.cards[c];
+    },
+    { _kbFusion: 1 },
+  );
+  page.add(['new']);
+  await clock.advance(5000);
+  const fresh = page.cardCalled('new').id;
+  page.state.kbUndo = [photo];
+  page.session.kbUndoLast();
+  const board = firstBoard(page);
+  expect(board.name).toBe('mine');
+  expect(listOf(board, 'waiting')).toEqual([a, fresh, c]);
+  expect(listOf(board, 'done')).toEqual([b]);
+  expect(page.session.live.KB.boards.map(({ id }) => id)).toEqual([board.id, 'removed']);
+});
+
+test('the ring has its limits, and one photo stays however large it is', () => {
+  const { session, state } = boardFolder().openPage();
+  for (let i = 0; i <= 60; i++) session.pushUndo(`${i}`);
+  expect([state.kbUndo.length, state.kbUndo[0]]).toEqual([60, '1']);
+  const large = 'x'.repeat(25 * MiB + 1);
+  session.pushUndo(large);
+  expect(state.kbUndo).toEqual([large]);
+  session.pushUndo('next');
+  expect(state.kbUndo).toEqual(['next']);
+});
+
+test('work that gave way is there after a restart, for two days', async () => {
+  const { clock, openPage, page } = await openedWith(['a']);
+  const photo = photoOf(page, ({ boards: [board] }) =>
+    Object.assign(board?.cards ?? {}, { k9: { id: 'k9', title: 'old' } }),
+  );
+  page.session.kbGuardaRecuerdo(photo);
+  page.session.kbGuardaRecuerdo(photoOf(page, () => {}));
+  await clock.advance(47 * HOUR);
+  const next = openPage();
+  expect(next.undoTitles()).toEqual(['a,old']);
+  next.session.kbUndoLast();
+  expect(next.titles()).toBe('a,old');
+  await clock.advance(HOUR);
+  expect(openPage().undoTitles()).toEqual([]);
+});
+
+test('what the folder does not take waits in page storage, and moves later', async () => {
+  const storage = memoryStorage();
+  const { openPage } = await openedWith(['a']);
+  const page = openPage({ storage });
+  const layout = '{"_zuvUi":true,"keys":{"workspaces":"[]"}}';
+  page.main.hasRoot = false;
+  expect(page.session.kbGuardaRecuerdo(layout)).toBe(true);
+  page.session.kbGuardaRecuerdo(photoOf(page, ({ boards: [board] }) => Object.assign(board ?? {}, { name: 'mine' })));
+  page.session.kbRecuerdoDelArranque();
+  expect(page.undoTitles()).toEqual(['a']);
+  const waiting = JSON.parse(storage.getItem('kanbanRecuerdo') ?? '').fotos;
+  expect(waiting.map(({ json }: { json: string }) => JSON.parse(json))).toMatchObject([
+    { boards: [{ name: 'mine' }] },
+    JSON.parse(layout),
+  ]);
+  const next = openPage({ storage });
+  expect(next.undoTitles()).toEqual(['a']);
+  expect(next.api.kbRecuerdoLoad()?.fotos).toHaveLength(2);
+  expect(storage.getItem('kanbanRecuerdo')).toBeNull();
+});
+
+test('the editor follows an undo and what another computer wrote', async () => {
+  const { clock, openPage, page: other } = await openedWith(['a']);
+  const screen = { repaint: vi.fn(), syncEmbeds: vi.fn(), isEditing: () => true, refreshEditor: vi.fn() };
+  const page = openPage({ screen });
+  screen.refreshEditor.mockImplementation(() => seen.push(page.titles()));
+  const seen: string[] = [];
+  page.rename('a', 'b');
+  await clock.advance(5000);
+  page.session.kbUndoLast();
+  other.add(['new']);
+  await clock.advance(5000);
+  page.rename('a', 'c');
+  await clock.advance(5000);
+  expect(seen).toEqual(['a', 'c,new']);
+});

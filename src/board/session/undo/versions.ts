@@ -1,0 +1,79 @@
+// An undo step holds the whole board, also what another writer has changed since. Undoing one's own change must not take
+// back the other's.
+import type { Board, BoardDocument } from '../../records.ts';
+import { type PlacedCard, sameCard } from '../adoption/card.ts';
+import { sameJson } from '../adoption/judge.ts';
+import { boardFields, placedCards } from '../adoption/merge.ts';
+import { idsIn } from './made.ts';
+
+export const keyOf = {
+  card: (id: string) => `tarjeta:${id}`,
+  board: (id: string) => `tablero:${id}`,
+  template: (id: string) => `plantilla:${id}`,
+};
+
+/** The keys of what both documents hold, in two versions. */
+export function changedKeys(was: BoardDocument, now: BoardDocument): string[] {
+  const cards = placedCards(now);
+  const changedIn = <E extends { id: string }>(before: E[], after: E[], version: (entry: E) => unknown) =>
+    before.filter((entry) => {
+      const current = after.find(({ id }) => id === entry.id);
+      return current && !sameJson(version(entry), version(current));
+    });
+  return [
+    ...[...placedCards(was)].flatMap(([id, placed]) => {
+      const current = cards.get(id);
+      return current && !sameCard(placed, current) ? [keyOf.card(id)] : [];
+    }),
+    ...changedIn(was.boards, now.boards, boardFields).map(({ id }) => keyOf.board(id)),
+    ...changedIn(was.templates, now.templates, (template) => template).map(({ id }) => keyOf.template(id)),
+  ];
+}
+
+export function holdsAll(board: BoardDocument, part: BoardDocument): boolean {
+  const ids = new Set(idsIn(board));
+  return idsIn(part).every((id) => ids.has(id)) && changedKeys(part, board).length === 0;
+}
+
+const frameOf = ({ activeId, boards, templates }: BoardDocument) => ({
+  activeId,
+  templates,
+  boards: boards.map(({ cards: _cards, ...board }) => board),
+});
+
+/** Undoing from one to the other would change nothing. */
+export function isSameBoard(one: BoardDocument, other: BoardDocument): boolean {
+  const [cards, others] = [placedCards(one), placedCards(other)];
+  const stays = ([id, card]: [string, PlacedCard]) => {
+    const current = others.get(id);
+    return current !== undefined && sameCard(card, current);
+  };
+  return cards.size === others.size && sameJson(frameOf(one), frameOf(other)) && [...cards].every(stays);
+}
+
+/** The photo's board with the live version of whatever is among `changed`. */
+export function withCurrent(photo: BoardDocument, live: BoardDocument, changed: ReadonlySet<string>): BoardDocument {
+  if (changed.size === 0) return photo;
+  const [placed, livePlaced] = [placedCards(photo), placedCards(live)];
+
+  function current(board: Board): Board {
+    const home = live.boards.find(({ id }) => id === board.id);
+    const moved = new Set<string>();
+    const cards = Object.entries(board.cards).flatMap(([id, card]) => {
+      const now = changed.has(keyOf.card(id)) ? livePlaced.get(id) : undefined;
+      if (!now) return [[id, card] as const];
+      const stands = now.board === board.id && now.col === placed.get(id)?.col;
+      if (!stands) moved.add(id);
+      return stands ? [[id, now.card] as const] : [];
+    });
+    const fields = home && changed.has(keyOf.board(board.id)) ? boardFields(home) : {};
+    const order = Object.entries(board.cardOrder).map(([col, list]) => [col, list.filter((id) => !moved.has(id))]);
+    return { ...board, ...fields, cards: Object.fromEntries(cards), cardOrder: Object.fromEntries(order) };
+  }
+
+  return {
+    ...photo,
+    boards: photo.boards.map(current),
+    templates: photo.templates.filter(({ id }) => !changed.has(keyOf.template(id))),
+  };
+}
