@@ -1,3 +1,4 @@
+import { attempt } from '../../base/answer.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { beforeLeaving } from '../../shell/page/index.ts';
 import { kbEnRevision as isInReview } from '../live/parking.ts';
@@ -19,7 +20,7 @@ export function start(context: PageContext, ports: Ports): void {
   startEditor();
   context.api.onKbPurged(session.applyPurgeReport);
   beforeLeaving(() => {
-    commitInlineEdits();
+    attempt(commitInlineEdits);
     session.kbFlushDisk();
   });
   // Every feature has started by then, and no timer has run.

@@ -1,5 +1,6 @@
 import { MINUTE } from '../../../base/durations.ts';
 import type { Purges, SessionCore } from '../ports.ts';
+import { msSince } from '../saves/waits.ts';
 import { createApplication } from './apply.ts';
 import { createRegister } from './register.ts';
 import { createTombstones } from './tombstones.ts';
@@ -16,7 +17,7 @@ export function createPurges(core: SessionCore): Purges {
   const application = createApplication(core, kbApuntaPurgadas);
 
   function kbAvisaPapelera(): void {
-    if (clock.now() - state._kbPapeleraAvisoAt < BETWEEN_NOTICES) return;
+    if (msSince(clock, state._kbPapeleraAvisoAt) < BETWEEN_NOTICES) return;
     state._kbPapeleraAvisoAt = clock.now();
     toast(CHATS_ARE_READ_ONLY);
   }

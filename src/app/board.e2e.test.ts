@@ -1,0 +1,209 @@
+// The board over its files: what a restart, another writer, the trash and a full disk do to it.
+import { existsSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { type App, startApp } from '../../test/app.ts';
+import { chatFile, said } from '../../test/conversations.ts';
+import { setDesk } from '../../test/desk.ts';
+import { createWorld, type World } from '../../test/world.ts';
+import { sealEnvelope } from '../base/main/two-copy-envelope.ts';
+import { TRASH_TTL_MS } from '../board/limits.ts';
+import { kbDefaultCols } from '../board/live/columns.ts';
+import type { Board, BoardDocument, KanbanCard } from '../board/records.ts';
+import { zuvPaths } from '../workspaces/main/index.ts';
+
+const fileOf = ({ root }: World) => join(zuvPaths(root).data, 'kanban.json');
+
+const onFile = (world: World): { _zuvTgGen: number; value: BoardDocument } =>
+  JSON.parse(readFileSync(fileOf(world), 'utf8'));
+
+/** As another computer does, through a sync client. */
+function put(world: World, value: object, gen = 1): void {
+  for (const ending of ['', '.bak']) writeFileSync(fileOf(world) + ending, sealEnvelope(gen, value));
+}
+
+function rewrite(world: World, change: (board: Board) => void): void {
+  const { _zuvTgGen, value } = onFile(world);
+  value.boards.forEach(change);
+  put(world, value, _zuvTgGen + 1);
+}
+
+const cardOf = (id: string, fields: Partial<KanbanCard> = {}) => ({
+  ...{ id, title: id, content: '', priority: 'none', runState: 'idle', updatedAt: 1 },
+  ...fields,
+});
+
+const boardOf = (columns: Record<string, { id: string }[]>, docId = 'ours') => ({
+  version: 3,
+  docId,
+  activeId: 'b1',
+  templates: [],
+  boards: [
+    {
+      id: 'b1',
+      name: 'Casa',
+      cols: kbDefaultCols(),
+      cardOrder: Object.fromEntries(Object.entries(columns).map(([id, cards]) => [id, cards.map((card) => card.id)])),
+      cards: Object.fromEntries(Object.values(columns).flatMap((cards) => cards.map((card) => [card.id, card]))),
+    },
+  ],
+});
+
+/** A chat stands beside the board. */
+function worldWith(board: object, messages = [said('Hola'), said('Hola', { role: 'assistant' })]): World {
+  const world = setDesk(createWorld(), { uno: ['a'] }, [{ id: 'a', title: 'Chat', updatedAt: 1, messages }]);
+  put(world, board);
+  return world;
+}
+
+/** Columns as "title: card card | …". */
+const places = (page: Page) =>
+  page.$$eval('#kbBoard > *', (columns) =>
+    columns
+      .map((column) => {
+        const titles = [...column.querySelectorAll('.kb-col-body > *')].map(
+          (card) => card.querySelector('.kb-card-title')?.textContent,
+        );
+        return `${column.querySelector('.kb-col-title')?.textContent}: ${titles.join(' ')}`.trim();
+      })
+      .join(' | '),
+  );
+
+async function quit({ main, gone }: App): Promise<void> {
+  await main(({ context }) => void setImmediate(() => context.shell.lifecycle.quit()));
+  await gone;
+}
+
+test('the first card makes the file', async () => {
+  const { page, world } = await startApp({ signedIn: true });
+  await page.click('#tbKanban');
+  expect([await page.inputValue('#kbBoardName'), await places(page), existsSync(fileOf(world))]).toEqual([
+    'General',
+    'Planificado: | En proceso: | Para revisar: | Completado:',
+    false,
+  ]);
+  await page.keyboard.press('Control+n');
+  await expect.poll(() => existsSync(fileOf(world))).toBe(true);
+  expect(onFile(world)).toMatchObject({ _zuvTgGen: 1, value: { boards: [{ name: 'Tablero 1' }] } });
+  expect(readFileSync(`${fileOf(world)}.bak`)).toEqual(readFileSync(fileOf(world)));
+});
+
+test('a board of many pictures is not slower to be safe: an edit right before the window closes is there again', async () => {
+  const picture = `<img src="data:image/png;base64,${'A'.repeat(6_000_000)}">`;
+  const world = worldWith(boardOf({ waiting: [cardOf('k1', { content: picture }), cardOf('k2')] }));
+  const first = await startApp({ world });
+  await first.page.click('#tbKanban');
+  await first.page.dblclick('#kbBoard [data-id=k1] .kb-card-title');
+  await first.page.click('#kbEdSeg .prio-high');
+  expect(await first.page.evaluate(() => localStorage.getItem('kanban')?.length)).toBeUndefined();
+  await quit(first);
+
+  const { page } = await startApp({ world });
+  await page.click('#tbKanban');
+  expect([await places(page), await page.isVisible('#toast')]).toEqual([
+    'Planificado: k1 k2 | En proceso: | Para revisar: | Completado:',
+    false,
+  ]);
+  expect(onFile(world).value.boards[0]?.cards.k1).toMatchObject({ content: picture, priority: 'high' });
+});
+
+test("another writer's cards come in the middle of a drag and under an open card, and undo leaves them", async () => {
+  const hostile = '<img src="x" onerror="window.ran = 1"><svg onload="window.ran = 1"></svg>';
+  const world = worldWith(boardOf({ waiting: [cardOf('k1'), cardOf('k2')], progress: [cardOf('k3')] }));
+  const { page } = await startApp({ world });
+  const card = () => onFile(world).value.boards[0]?.cards.k1;
+  await page.click('#tbKanban');
+  await page.click('#kbBoard [data-id=k3]');
+  await page.keyboard.press('Control+c');
+  await page.keyboard.press('Control+v');
+  await expect.poll(() => onFile(world).value.boards[0]?.cardOrder.progress?.length).toBe(2);
+  rewrite(world, (board) => {
+    Object.assign(board.cards, { k4: cardOf('k4', { content: hostile }) });
+    board.cardOrder.waiting?.unshift('k4');
+  });
+  await page.hover('#kbBoard [data-id=k2] .kb-card-title');
+  await page.mouse.down();
+  await page.hover('#kbBoard [data-col=done] .kb-col-body', { force: true });
+  await page.keyboard.press('Control+z');
+  await page.mouse.up();
+  expect(await places(page)).toBe('Planificado: k4 k1 | En proceso: k3 | Para revisar: | Completado: k2');
+
+  await expect.poll(() => onFile(world).value.boards[0]?.cardOrder.done).toEqual(['k2']);
+  await page.dblclick('#kbBoard [data-id=k1] .kb-card-title');
+  rewrite(world, ({ cards }) => Object.assign(cards.k1 ?? {}, { content: `<p>De fuera</p>${hostile}` }));
+  await page.click('#kbEdSeg .prio-high');
+  await page.locator('#kbEdContent', { hasText: 'De fuera' }).waitFor();
+  await page.keyboard.press('Control+z');
+  expect(await page.textContent('#kbEdSeg .on')).toBe('Ninguna');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => card()).toMatchObject({ priority: 'none', content: expect.stringContaining('De fuera') });
+  expect(await page.evaluate(() => 'ran' in window)).toBe(false);
+
+  put(world, boardOf({ waiting: [cardOf('otra')] }, 'another'));
+  await page.click('#kbBoard [data-id=k3]');
+  await page.keyboard.press('Control+c');
+  await page.keyboard.press('Control+v');
+  await page.getByText('Esta carpeta tiene su propio tablero').waitFor();
+  await page.keyboard.press('Control+z');
+  expect(await places(page)).toMatch('Planificado: otra | En proceso: |');
+  expect(readFileSync(join(zuvPaths(world.root).data, 'kanban-recuerdo.json'), 'utf8')).toContain('De fuera');
+});
+
+test('a deleted card leaves its chat two days later, and nothing brings it back', async () => {
+  const task = (id: string) => said('Haz esto', { kbCard: id, kbCardSnap: { title: `Secreto ${id}`, content: '' } });
+  const messages = [task('k1'), task('k2'), said('Hecho', { role: 'assistant' })];
+  const world = worldWith(boardOf({ waiting: [cardOf('k1'), cardOf('k2')] }), messages);
+  const first = await startApp({ world });
+  await first.page.click('#tbKanban');
+  await first.page.click('#kbBoard [data-id=k1]');
+  const former = await first.page.evaluate(() => localStorage.getItem('kanban'));
+  await first.page.keyboard.press('Delete');
+  await quit(first);
+  const { _zuvTgGen, value } = onFile(world);
+  put(world, { ...value, tombstones: { k1: Date.now() - TRASH_TTL_MS } }, _zuvTgGen);
+
+  const { page } = await startApp({ world });
+  await expect.poll(() => page.locator('.kb-embed').allInnerTexts()).toEqual(['Tarjeta borrada', 'k2']);
+  expect(chatFile(world).text()).not.toContain('Secreto k1');
+  expect(chatFile(world).text()).toContain('Secreto k2');
+  await expect.poll(() => onFile(world).value).toMatchObject({ tombstones: {}, purgadas: { k1: expect.anything() } });
+  await page.evaluate((cache) => localStorage.setItem('kanban', cache ?? ''), former);
+  await page.reload();
+  await page.click('#tbKanban');
+  await page.keyboard.press('Control+z');
+  expect(await places(page)).toMatch('Planificado: k2 |');
+});
+
+test('what a full disk refuses stays on the board, also after a kill', async () => {
+  const world = worldWith(boardOf({ waiting: ['k1', 'k2', 'k3'].map((id) => cardOf(id)), progress: [cardOf('k4')] }));
+  const first = await startApp({ world });
+  const { page } = first;
+  await page.click('#tbKanban');
+  await page.click('#kbBoard [data-id=k3]');
+  await page.keyboard.press('Control+c');
+  await page.keyboard.press('Control+v');
+  await expect.poll(() => onFile(world).value.boards[0]?.cardOrder.waiting?.length).toBe(4);
+  // No draft can be written there.
+  mkdirSync(`${fileOf(world)}.tmp`);
+  await page.click('#kbBoard [data-id=k2]');
+  await page.click('#kbBoard [data-id=k4]', { modifiers: ['Control'] });
+  await page.keyboard.press('Delete');
+  await page.getByText('No se pudo borrar: el tablero no llegó al disco').waitFor();
+  expect(await places(page)).toMatch('Planificado: k1 k2 k3 k3 | En proceso: k4 |');
+  expect(await page.locator('.kb-card.selected .kb-card-title').allTextContents()).toEqual(['k2', 'k4']);
+  await page.keyboard.press('Control+z');
+  expect(await places(page)).toMatch('Planificado: k1 k2 k3 | En proceso: k4 |');
+  await page.keyboard.press('Control+n');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('Pan');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('kanban'))).toContain('Pan');
+  await first.kill();
+
+  rmdirSync(`${fileOf(world)}.tmp`);
+  const again = await startApp({ world });
+  await again.page.click('#tbKanban');
+  expect(await places(again.page)).toMatch('Planificado: Pan k1 k2 k3 | En proceso: k4 |');
+  await expect.poll(() => readFileSync(fileOf(world), 'utf8')).toContain('Pan');
+});
