@@ -15,29 +15,33 @@ export interface NamedSave extends BoardSaveRequest {
 }
 
 const BLOCK = 2 ** 14;
-const ANCHOR = 64;
-/** Each may look through the whole older text. */
-const MOST_SEARCHES = 20;
+const ID = '"id":"';
+const LONGEST_ID = 64;
 
 export function changesIn(text: string, known: string): TextParts {
   const parts: TextParts = [];
   const fromEnd = known.length - text.length;
   let shift = 0;
-  let searches = MOST_SEARCHES;
+  let guess = 0;
+  let next = 0;
+  let missed = 0;
 
   for (let at = 0, end = 0; at < text.length; at = end) {
     end = pieceEnd(text, at, BLOCK);
     const block = text.slice(at, end);
-    const found = [shift, fromEnd].find((by) => known.slice(at + by, end + by) === block);
+    const found = [shift, guess, fromEnd].find((by) => at + by >= 0 && known.slice(at + by, end + by) === block);
     if (found !== undefined) {
-      shift = found;
-      parts.push([at + shift, end + shift]);
+      [shift, next, missed] = [found, end + found, 0];
+      parts.push([at + found, next]);
       continue;
     }
     parts.push(block);
-    // What follows has moved by as much as the end of this block.
-    const anchor = known.indexOf(block.slice(-ANCHOR), searches-- > 0 ? at + shift : Infinity);
-    if (anchor >= 0) shift = anchor + Math.min(ANCHOR, block.length) - end;
+    missed++;
+    // The next card tells how far the rest has moved. Such a search may pass through all that is left, so in a long new
+    // text they become rarer.
+    const id = Number.isInteger(Math.log2(missed)) ? text.indexOf(ID, end) : -1;
+    const place = id < 0 ? -1 : known.indexOf(text.slice(id, id + LONGEST_ID), next);
+    if (place >= 0) guess = place - id;
   }
   return parts;
 }

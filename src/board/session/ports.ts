@@ -107,7 +107,7 @@ export interface Adoption {
   kbRestauraEnSitio(document: BoardDocument, removed?: Removed | null): number;
   /** Without a word to the user, and without a step in Undo. */
   kbAdopta(document: StoredBoardDocument, gen: number, hash?: string): Adopted;
-  /** For a copy from outside: what the page had not saved is also in Undo, and the user is told. */
+  /** For a copy from outside: the user is told, and a change that gave way is in Undo. */
   kbAdoptaConAviso(document: StoredBoardDocument, gen: number, hash?: string): Adopted;
   /** For a plain conflict, before the board is sent again: the user hears only of a change that gave way. */
   kbUneConflicto(document: StoredBoardDocument, gen: number, hash?: string): Adopted;

@@ -4,6 +4,7 @@ export { fillPlaceholder, LANG, type TextKey, TR, t } from '../strings.ts';
 export { applyAppearance, loadFont } from './appearance.ts';
 export { type BusyHold, hideBusy, holdBusy, setBusyText, showBusy } from './busy.ts';
 export { askConfirm, type ConfirmAnswer, type Question, type Subject } from './confirm.ts';
+export { createDropDown } from './drop-down.ts';
 export { $, create, hide, isShown, setShown, show } from './elements.ts';
 export { borrowFocus, returnFocus } from './focus.ts';
 export { applyLabels } from './labels.ts';

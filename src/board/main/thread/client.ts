@@ -10,6 +10,7 @@ const ENDED = 'The thread of the board store has ended';
 
 interface Thread {
   isOver(): boolean;
+  end(): void;
   ask(question: Question): Promise<Reply>;
 }
 
@@ -24,28 +25,32 @@ function startThread(script: string, workerData: StoreFolder): Thread {
   let waiting: { resolve(message: FromThread): void; reject(failure: unknown): void } | undefined;
   let isOver = false;
 
-  function end(failure: unknown): void {
+  function fail(failure: unknown): void {
     isOver = true;
     waiting?.reject(failure);
   }
 
   worker.on('message', (message: FromThread) => waiting?.resolve(message));
-  worker.on('error', end);
-  worker.on('exit', () => end(new Error(ENDED)));
+  worker.on('error', fail);
+  worker.on('exit', () => fail(new Error(ENDED)));
   // Only a question keeps the process alive.
   worker.unref();
 
   async function put(question: Question): Promise<FromThread> {
-    worker.ref();
     const answered = new Promise<FromThread>((resolve, reject) => {
       waiting = { resolve, reject };
     });
     worker.postMessage(question, bytesOf(question));
+    worker.ref();
     return answered.finally(() => worker.unref());
   }
 
   return {
     isOver: () => isOver,
+    end() {
+      isOver = true;
+      void worker.terminate();
+    },
     async ask(question) {
       const message = await put(question);
       if ('failure' in message) throw new Error(message.failure);
@@ -66,13 +71,18 @@ export function openThread(script: string, folder: StoreFolder) {
   let thread: Thread | undefined;
 
   return {
-    /** Undefined while the folder is not there, also when it went away meanwhile: the store saw an empty place then. */
+    /**
+     * Undefined while the folder is not there, also when it went away meanwhile: the store saw an empty place then, so
+     * the next question gets a store that knows nothing and tells its board anew.
+     */
     ask: (isThere: () => boolean, call: Call, args: unknown[]): Promise<Reply | undefined> =>
       inTurn(async () => {
         if (!isThere()) return undefined;
         if (!thread || thread.isOver()) thread = startThread(script, folder);
         const reply = await thread.ask({ call, args });
-        return isThere() ? reply : undefined;
+        if (isThere()) return reply;
+        thread.end();
+        return undefined;
       }),
     settled: () => inTurn(() => {}),
   };

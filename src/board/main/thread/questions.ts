@@ -2,6 +2,7 @@
 // outline, which the store hands over whenever it has changed.
 
 import type { Answer } from '../../../base/answer.ts';
+import type { Written } from '../../../workspaces/stored.ts';
 import type { BoardSaveAnswer, PhotoToKeep } from '../../channels.ts';
 import { type BoardOutline, outlineOf } from '../../outline.ts';
 import type { StoredBoardDocument } from '../../records.ts';
@@ -27,6 +28,14 @@ export interface Reply {
   outline?: BoardOutline | null;
 }
 
+/** The last text that a page has given a name, and what became of its save. */
+interface NamedText {
+  name: string;
+  text: string;
+  baseGen: number | undefined;
+  landed?: Written;
+}
+
 const decoder = new TextDecoder();
 
 const asText = <T>(value: T | Uint8Array) => (value instanceof Uint8Array ? decoder.decode(value) : value);
@@ -36,8 +45,7 @@ export type Answerer = (call: Call, args: unknown[]) => Reply;
 export function createAnswerer(options: KanbanStoreOptions): Answerer {
   let known: StoredBoardDocument | null | undefined;
   let news: Pick<Reply, 'outline'> = {};
-  /** The last text that a page has given a name. */
-  let named: { name: string; text: string } | undefined;
+  let named: NamedText | undefined;
 
   function follow(board: StoredBoardDocument | null): void {
     if (board !== known) news = { outline: board && outlineOf(board) };
@@ -57,16 +65,26 @@ export function createAnswerer(options: KanbanStoreOptions): Answerer {
   }
 
   const store = crearAlmacenKanban({ ...options, alCargar: follow });
+
+  /** A page that closes repeats the save that it has no answer to yet. As a conflict it would get its own board back. */
+  function landedBefore(value: unknown, baseGen: number | undefined): Written | undefined {
+    const isRepeat = named?.landed && named.baseGen === baseGen && named.text === value;
+    return isRepeat && store.ultimo()?.gen === named?.landed?.gen ? named?.landed : undefined;
+  }
+
   const questions: Questions = {
     ...store,
     look,
     guardaRecuerdo: (photo) => store.guardaRecuerdo(photo && { ...photo, json: asText(photo.json) }),
     save(request = {}) {
-      const { changes, textName } = request;
+      const { baseGen, changes, textName } = request;
       const value = wholeValue(request);
       if (changes && value === undefined) return { ok: false, error: UNKNOWN_TEXT };
-      if (textName && typeof value === 'string') named = { name: textName, text: value };
-      const answer = store.save({ ...request, value });
+      const landed = textName ? landedBefore(value, baseGen) : undefined;
+      const answer = landed ?? store.save({ ...request, value });
+      if (textName && typeof value === 'string') {
+        named = { name: textName, text: value, baseGen, landed: answer.ok ? answer : undefined };
+      }
       if (answer.ok) look(false);
       return answer;
     },

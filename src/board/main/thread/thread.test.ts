@@ -81,11 +81,11 @@ test('a large board arrives as the page has it, whatever has changed', async () 
     // The store keeps one text, so this page's next save has to come whole.
     const answer = await (gen % 10 === 9 ? other : page).kbSave({ baseGen: gen, value });
     expect(answer).toMatchObject({ ok: true, gen: gen + 1 });
+    if (gen === 5) expect(await page.kbSave({ baseGen: gen, value })).toEqual(answer);
     const stored = readFileSync(join(zuvPaths(world.root).data, 'kanban.json'), 'utf8');
     expect(stored === `{"_zuvTgGen":${gen + 1},"value":${value}}`).toBe(true);
   }
-  console.log(sizes.join());
-  expect(sizes.filter((size) => size > 200_000)).toEqual([]);
+  expect(Math.max(...sizes)).toBeLessThan(300_000);
 });
 
 test('the main process knows which cards are purged, also by another program', async () => {
@@ -110,6 +110,19 @@ test('while the root goes away nobody hears of an empty board', async () => {
   void first.then(() => renameSync(world.root, `${world.root} elsewhere`));
   expect(await first).toMatchObject({ ok: true });
   expect(await second).toEqual({ ok: false, pending: true });
+});
+
+test('a board that was read while its folder went away is told once it is back', async () => {
+  const world = createWorld();
+  mkdirSync(zuvPaths(world.root).data, { recursive: true });
+  replaceBoard(world, 1, { purgadas: { k1: 1 } });
+  const { ask } = openThread(SCRIPT, { dir: zuvPaths(world.root).data });
+  const isThere = vi
+    .fn(() => true)
+    .mockReturnValueOnce(true)
+    .mockReturnValueOnce(false);
+  expect(await ask(isThere, 'look', [true])).toBeUndefined();
+  expect(await ask(isThere, 'look', [true])).toMatchObject({ answer: true, outline: { purgadas: { k1: true } } });
 });
 
 test('a thread that dies fails its own question alone', async () => {

@@ -6,7 +6,7 @@ import { arrange } from '../arrange.ts';
 import { outside } from '../outside.ts';
 import { answerElement, paintAnswer } from './answer.ts';
 import { paintChips, pillClass } from './chips.ts';
-import { type Face, faceOf, runFaceOf } from './face.ts';
+import { type Face, faceOf, type RunFace, runFaceOf } from './face.ts';
 import { openPass, type Pass } from './pass.ts';
 import { pulsePhase, type RunMark } from './run.ts';
 
@@ -31,11 +31,13 @@ const drawn = new WeakMap<Element, Drawn>();
 
 const NOTHING: Face = { priority: '', title: '', snippet: '', chips: [], mark: null, play: false, answer: null };
 
-function place(element: Element, { title, snippet, row, run, play, answer }: Parts): void {
+function place(element: HTMLElement, { title, snippet, row, run, play, answer }: Parts): void {
   arrange(
     element,
     [title, snippet, row, run, play, answer].filter((part) => part !== undefined),
   );
+  element.ariaDescribedByElements = run ? [run, row] : [row];
+  if (play) play.tabIndex = element.tabIndex;
 }
 
 /** Makes the part or takes it away. True when that changed the card's parts. */
@@ -61,10 +63,14 @@ function paintMark({ run }: Parts, mark: RunMark | null, before: RunMark | null)
   run.style.animationDelay = blinks ? pulsePhase(PULSE, outside.clock.now()) : '';
 }
 
-const playButton = () =>
-  create('button', { type: 'button', className: 'kb-card-play', title: t('kbCtxDoTask'), tabIndex: -1 }, '▶');
+function playButton(): HTMLElement {
+  const title = t('kbCtxDoTask');
+  return create('button', { type: 'button', className: 'kb-card-play', title, ariaLabel: title }, '▶');
+}
 
-function paintRun(parts: Parts, { mark, play }: Pick<Face, 'mark' | 'play'>, before: Face): boolean {
+/** Mostly nothing has changed, and this runs for every card at every step of every agent. */
+function paintRun(parts: Parts, { mark, play }: RunFace, before: RunFace): boolean {
+  if (play === before.play && mark?.look === before.mark?.look && mark?.title === before.mark?.title) return false;
   const changes = [
     keepPart(parts, 'run', mark && (() => create('span'))),
     keepPart(parts, 'play', play ? playButton : null),
@@ -137,7 +143,7 @@ export function kbCardEl(card: KanbanCard, pass = openPass()): HTMLElement {
 }
 
 /** Brings the sign and ▶ of a card that is drawn up to date, and the colour of its agent's pill. */
-export function kbRefreshRunIndicator(element: Element, card: KanbanCard | undefined, pass = openPass()): void {
+export function kbRefreshRunIndicator(element: HTMLElement, card: KanbanCard | undefined, pass = openPass()): void {
   const shown = card && drawn.get(element);
   if (!shown) return;
   const { parts, face } = shown;

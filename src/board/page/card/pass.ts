@@ -29,10 +29,15 @@ export function openPass(): Pass {
   const review = cardsIn(kbRevisionCol);
   const chats = new Map(chatState.conversations.map((chat) => [chat.id, chat]));
   const stateOf = openPillStates();
+  const states = new Map<string, PillState>();
   return {
     isDone: ({ id }) => done.has(id),
     isInReview: (card) => review.has(card.id) || Boolean(card.paraRevisarAqui && kbEnRevision(session.live.KB, card)),
     workspaceOf: openHomes((convId) => chats.get(convId)),
-    pillState: (convId) => stateOf(chats.get(convId)),
+    pillState(convId) {
+      const state = states.get(convId) ?? stateOf(chats.get(convId));
+      states.set(convId, state);
+      return state;
+    },
   };
 }

@@ -1,7 +1,7 @@
 // The caret of a rich field: kept over waits, and kept in view.
 import type { Clock } from '../../../base/clock.ts';
 import { outside } from '../outside.ts';
-import { isPortion, layOutAtCaret } from './portions.ts';
+import { cutIntoPortions, isPortion, layOutAtCaret } from './portions.ts';
 
 /** By so much may content overflow its field without being scrolled. */
 const SLACK = 4;
@@ -43,17 +43,36 @@ export function _kbCaretApply(host: HTMLElement, range: Range | undefined): Rang
   return range && isIn(host, range) ? select(range) : caretToEdge(host, false);
 }
 
-/** Puts nodes in place of the selection, and the caret after them. */
-export function insertAtCaret(host: HTMLElement, nodes: Node[], range: Range | undefined): Range {
+/** Takes the node out of the field. The browser can bring back only what its own commands delete. */
+export function deleteNode(host: HTMLElement, node: Node): void {
+  const range = document.createRange();
+  range.selectNode(node);
+  _kbCaretApply(host, range);
+  document.execCommand('delete');
+}
+
+/**
+ * Puts very many lines in place of the selection, in portions as at an opening, and the caret after them. They stand
+ * between the parts of the field, so the one that holds the caret is cut in two.
+ */
+export function insertLines(host: HTMLElement, lines: DocumentFragment, range: Range | undefined): void {
   const place = _kbCaretApply(host, range);
   place.deleteContents();
-  const last = nodes.at(-1);
-  const fragment = new DocumentFragment();
-  fragment.append(...nodes);
-  place.insertNode(fragment);
-  if (last) place.setStartAfter(last);
-  place.collapse(true);
-  return select(place);
+  const part = [...host.childNodes].find((child) => child.contains(place.startContainer));
+  if (part) {
+    place.setEndAfter(part);
+    const rest = place.extractContents();
+    if (rest.textContent || rest.querySelector('img, br')) place.insertNode(rest);
+    place.collapse(true);
+  }
+  cutIntoPortions(lines);
+  const last = lines.lastChild;
+  // Or all of them would be laid out now. The save that follows measures the content.
+  host.classList.add('kb-huge');
+  place.insertNode(lines);
+  if (last) place.selectNodeContents(last);
+  place.collapse(false);
+  select(place);
 }
 
 interface Edges {

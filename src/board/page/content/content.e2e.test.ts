@@ -51,7 +51,7 @@ test('a picture that cannot be read costs the message no other', async () => {
 });
 
 test('what is copied in a card arrives whole in another, with files of its own', async () => {
-  const { page, api, edit, card, copy, paste } = await open({
+  const { page, api, edit, card, copy, paste, content } = await open({
     k1: { content: '<div>uno <img src="file:///att/b.png"></div><div><b>dos</b></div>' },
     k2: {},
   });
@@ -75,6 +75,19 @@ test('what is copied in a card arrives whole in another, with files of its own',
   const html = '<div data-zuv-kb="x"><img src="file:///etc/passwd"><b>web</b></div>';
   await paste({ 'text/plain': 'web\nsegunda', 'text/html': html });
   await expect.poll(async () => (await card('k2'))?.content).toBe('web<div>segunda</div>');
+
+  // Also when it is dragged in.
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  await content.evaluate((field, html) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData('text/plain', 'web');
+    dataTransfer.setData('text/html', html);
+    field.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+  }, html);
+  // And from an office program, which adds a picture of it.
+  await paste({ 'text/plain': ' tabla', 'text/html': '<td>tabla</td>' }, ['image.png']);
+  await expect.poll(async () => (await card('k2'))?.content).toBe('web tabla');
 });
 
 test('files go in at the caret, and those of a paste that is given up are deleted', async () => {
@@ -122,4 +135,20 @@ test('a picture is chosen by a click, copied or cut as one, and deleted by a key
   await picture();
   await page.keyboard.press('Backspace');
   expect((await card('k1'))?.content).toBe('unodos!');
+  await page.keyboard.press('Control+z');
+  await expect.poll(async () => (await card('k1'))?.content).toBe(`unodos${COPY}!`);
+});
+
+test('thousands of pasted lines go where the caret was, and typing goes on behind them', async () => {
+  const { page, edit, card, paste, content } = await open({
+    k1: { content: '<div>uno</div><div>antes después</div>' },
+  });
+  await edit('k1');
+  await content.evaluate((field) => getSelection()?.collapse(field.lastChild?.firstChild ?? null, 6));
+  const lines = Array.from({ length: 3500 }, (_, at) => `línea ${at}`);
+  await paste({ 'text/plain': lines.join('\n') });
+  await page.keyboard.type('!');
+  await page.keyboard.press('Escape');
+  const stored = ['uno', 'antes ', ...lines, 'después'].map((line) => `<div>${line}</div>`).join('');
+  expect((await card('k1'))?.content).toBe(stored.replace('3499<', '3499!<'));
 });

@@ -1,7 +1,7 @@
 import { attemptAsync } from '../../../base/answer.ts';
 import { showToast } from '../../../ui/page/index.ts';
 import { outside } from '../outside.ts';
-import { _kbCaretSnap } from './caret.ts';
+import { _kbCaretSnap, deleteNode } from './caret.ts';
 import { decodedPath, isFileUrl, storedSource } from './files.ts';
 import { ownHtml } from './own-html.ts';
 
@@ -33,7 +33,7 @@ export async function kbEditorCopy(event: ClipboardEvent, host: HTMLElement, sav
   if (image && !String(getSelection()).trim()) {
     event.preventDefault();
     if (!(await copyPicture(image)) || !isCut || !image.isConnected) return;
-    image.remove();
+    deleteNode(host, image);
     save?.();
     return;
   }

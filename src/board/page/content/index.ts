@@ -1,8 +1,8 @@
 export { kbCardAttachments } from './attachments.ts';
-export { caretToEdge, kbSeguirCaret } from './caret.ts';
+export { caretToEdge, deleteNode, kbSeguirCaret } from './caret.ts';
 export { kbEditorCopy } from './copy.ts';
 export { kbFilePaths, kbImagesOf, kbImagesOfEl } from './files.ts';
-export { kbEditorPaste, type PasteTarget } from './paste.ts';
+export { kbEditorDrop, kbEditorPaste, type PasteTarget } from './paste.ts';
 export { kbHydrateImages } from './pictures.ts';
 export { cutIntoPortions, layOutAtCaret } from './portions.ts';
 export { kbSerializedContent, withoutScripts } from './stored.ts';

@@ -4,7 +4,7 @@ import { pasteState } from '../../../chat/page/index.ts';
 import type { Attachment } from '../../../chat/records.ts';
 import { create, escapeHtml, showToast, t } from '../../../ui/page/index.ts';
 import { outside } from '../outside.ts';
-import { _kbCaretApply, _kbCaretSnap, _kbSettleScroll, insertAtCaret, scrollPlaceOf } from './caret.ts';
+import { _kbCaretApply, _kbCaretSnap, _kbSettleScroll, insertLines, scrollPlaceOf } from './caret.ts';
 import { decodedPath, fileUrl, isFileUrl, storedSource } from './files.ts';
 import { _kbRichFragment, chipOf, isOwnHtml } from './own-html.ts';
 import { kbHydrateImages } from './pictures.ts';
@@ -107,7 +107,7 @@ function typeText(host: HTMLElement, text: string): void {
   }
   const html = lines.map((line) => `<div>${escapeHtml(line).replace(/^ | (?= )/g, '&nbsp;') || '<br>'}</div>`).join('');
   if (lines.length <= MANY_LINES) document.execCommand('insertHTML', false, html);
-  else insertAtCaret(host, [...inert(html).childNodes], _kbCaretSnap(host));
+  else insertLines(host, inert(html), _kbCaretSnap(host));
 }
 
 function insertText({ host, save, stands, caret }: Paste, text: string): void {
@@ -116,6 +116,17 @@ function insertText({ host, save, stands, caret }: Paste, text: string): void {
   typeText(host, text);
   save();
   void _kbSettleScroll(host, place, [], stands);
+}
+
+/** What is dragged in from elsewhere comes as plain text, whatever pictures and local files its HTML names. */
+export function kbEditorDrop(event: DragEvent, { host, save, stands = () => true }: PasteTarget): void {
+  event.preventDefault();
+  const text = event.dataTransfer?.getData('text/plain');
+  if (!text) return;
+  const place = document.caretPositionFromPoint(event.clientX, event.clientY);
+  const caret = document.createRange();
+  if (place) caret.setStart(place.offsetNode, place.offset);
+  insertText({ host, save, stands, caret, copies: [] }, text);
 }
 
 /**
@@ -141,8 +152,9 @@ export async function kbEditorPaste(event: ClipboardEvent, target: PasteTarget):
 
   pasteState.lastPasteHandled = outside.clock.now();
   if (isOwnHtml(html)) return insertOwn(paste, html);
-  // The middle button pastes the selection: the files that the clipboard holds then have nothing to do with it.
-  if (items.length === 0 && text) return insertText(paste, text);
+  // The middle button pastes the selection: the files that the clipboard holds then have nothing to do with it. And an
+  // office program adds a picture of the table or the words that it copies.
+  if (text && (items.length === 0 || inert(html).textContent?.trim())) return insertText(paste, text);
   const paths = (await attemptAsync(() => outside.api.clipFiles())) ?? [];
   return paths.length > 0 ? insertCopiedFiles(paste, paths) : insertFiles(paste, files);
 }

@@ -39,7 +39,7 @@ export function layOutAtCaret(): void {
   for (const node of [anchorNode, focusNode]) {
     const portion = (node instanceof Element ? node : node?.parentElement)?.closest(`.${PORTION}`);
     for (const near of [portion?.previousElementSibling, portion, portion?.nextElementSibling]) {
-      near?.classList.add('kb-near');
+      if (near && isPortion(near)) near.classList.add('kb-near');
     }
   }
 }

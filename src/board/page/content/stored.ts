@@ -3,17 +3,21 @@ import { htmlWithoutFindMarks } from '../../../chat/page/index.ts';
 import { htmlOfPortion, isPortion } from './portions.ts';
 import { inert } from './text.ts';
 
-/** Of a picture: what it is shown from, and that a click has selected it. */
-const MARKS = 'img[data-zuv-src], img.kb-img-sel';
+/** Of a picture: what it is shown from, that a click has selected it, and what is left of that. */
+const MARKS = 'img[data-zuv-src], img.kb-img-sel, img[class=""]';
 
-const ACTIVE = 'script, iframe, frame, object, embed, link, meta, base';
+/** A style sheet would be for the whole page. What a template holds is out of reach here. */
+const ACTIVE = 'script, style, template, iframe, frame, object, embed, link, meta, base';
+
+/** Browsers skip blanks and control characters in an address. */
+const spaced = (address: string) => [...address].join('[\\0-\\x20]*');
 /** An animation may set an address from a list of several. */
-const ACTIVE_ADDRESS = /(?:^|;)(?:javascript|vbscript|data:text\/html)/i;
+const ACTIVE_ADDRESS = new RegExp(
+  `(?:^|;)[\\0-\\x20]*(?:${['javascript:', 'vbscript:', 'data:text/html'].map(spaced).join('|')})`,
+  'i',
+);
 
-function canRun({ name, value }: Attr): boolean {
-  // Browsers skip blanks and control characters in an address.
-  return /^on|^srcdoc$/i.test(name) || ACTIVE_ADDRESS.test(value.slice(0, 4000).replace(/[\0-\x20]+/g, ''));
-}
+const canRun = ({ name, value }: Attr) => /^on|^srcdoc$/i.test(name) || ACTIVE_ADDRESS.test(value);
 
 /**
  * Stored HTML, ready for the live page: without what could run there, as the board's file may come from anywhere. All

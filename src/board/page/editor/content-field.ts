@@ -29,23 +29,36 @@ function shareShownPictures(from: HTMLElement, to: DocumentFragment): void {
   }
 }
 
-/** The answer puts the caret back, by the characters before it. */
-function rememberCaret(field: HTMLElement): () => void {
+/** The answer puts the caret into the block that takes the place of its own, by the characters before it. */
+function rememberCaret(blocks: Node[]): ((fresh: Node[]) => void) | undefined {
   const selection = getSelection();
-  if (!selection?.anchorNode || !field.contains(selection.anchorNode)) return () => {};
-  const before = document.createRange();
-  before.setStart(field, 0);
-  before.setEnd(selection.anchorNode, selection.anchorOffset);
-  let left = before.toString().length;
-  return () => {
-    const texts = document.createTreeWalker(field, NodeFilter.SHOW_TEXT);
-    while (texts.nextNode()) {
-      const text = texts.currentNode as Text;
-      if (left <= text.length) return selection.collapse(text, left);
+  const { anchorNode = null, anchorOffset = 0 } = selection ?? {};
+  const at = blocks.findIndex((block) => block.contains(anchorNode));
+  const own = blocks[at];
+  if (!own || !anchorNode) return undefined;
+  const range = document.createRange();
+  range.selectNodeContents(own);
+  range.setEnd(anchorNode, anchorOffset);
+  let left = range.toString().length;
+
+  return (fresh) => {
+    const block = fresh[at] ?? fresh.at(-1);
+    if (!block) return;
+    range.selectNodeContents(block);
+    range.collapse(left === 0);
+    const texts = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
+    for (let text: Node | null = texts.currentNode; text; text = texts.nextNode()) {
+      if (!(text instanceof Text)) continue;
+      // At the start of a line, it is not at the end of the one before.
+      if (left < text.length || (left === text.length && anchorOffset > 0)) {
+        range.setStart(text, left);
+        range.collapse(true);
+        break;
+      }
       left -= text.length;
     }
-    selection.selectAllChildren(field);
-    selection.collapseToEnd();
+    selection?.removeAllRanges();
+    selection?.addRange(range);
   };
 }
 
@@ -64,16 +77,14 @@ export function fillContent(field: HTMLElement, html: string): void {
   while (tail < most - head && old.at(-1 - tail)?.isEqualNode(next.at(-1 - tail) ?? null)) tail += 1;
 
   const replaced = old.slice(head, old.length - tail);
-  const selection = getSelection();
-  const restoreCaret = replaced.some((node) => node.contains(selection?.anchorNode ?? null))
-    ? rememberCaret(field)
-    : undefined;
+  const restoreCaret = rememberCaret(replaced);
   const place = old[old.length - tail] ?? null;
   for (const node of replaced) node.remove();
-  const changed = new DocumentFragment();
-  changed.append(...next.slice(head, next.length - tail));
-  field.insertBefore(changed, place);
-  restoreCaret?.();
+  const changed = next.slice(head, next.length - tail);
+  const holder = new DocumentFragment();
+  holder.append(...changed);
+  field.insertBefore(holder, place);
+  restoreCaret?.(changed);
   kbHydrateImages(field);
   showIfEmpty(field);
   kbHugeCheck(field, html.length);

@@ -1,3 +1,4 @@
+import { onMac } from '../../../shell/page/index.ts';
 import { create, t } from '../../../ui/page/index.ts';
 import { KB_PRIOS } from '../../live/priorities.ts';
 import { priorityClass } from '../card/index.ts';
@@ -69,6 +70,9 @@ export function buildKbEditor(): HTMLElement {
     create('h2', { id: 'kbEdHead', className: 'dialog-title' }, t('kbCard')),
     close,
   );
+  const value = create('input', { id: 'kbEdModel', type: 'hidden' });
+  const model = picker('kbModelPick', 'kbModelSearch', 'kbModelResults', MODEL_HINT, value);
+  model.title = MODEL_HINT;
   const body = create(
     'div',
     { className: 'kb-ed-body' },
@@ -84,18 +88,16 @@ export function buildKbEditor(): HTMLElement {
       'div',
       { className: 'kb-ed-pickers' },
       picker('kbAgentPick', 'kbAgentSearch', 'kbAgentResults', t('kbAgentOpt')),
-      picker(
-        'kbModelPick',
-        'kbModelSearch',
-        'kbModelResults',
-        MODEL_HINT,
-        create('input', { id: 'kbEdModel', type: 'hidden' }),
-      ),
+      model,
     ),
     priorities(),
     content(),
   );
-  const foot = create('p', { className: 'kb-ed-foot' }, t('kbPasteHint'));
+  const foot = create(
+    'p',
+    { className: 'kb-ed-foot' },
+    onMac() ? t('kbPasteHint') : t('kbPasteHint').replace('⌘', 'Ctrl+'),
+  );
   const card = create(
     'div',
     { className: 'dialog-card kb-ed-card', role: 'dialog', ariaModal: 'true', tabIndex: -1 },

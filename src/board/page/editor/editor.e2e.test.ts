@@ -6,23 +6,27 @@ const open = cardEditors();
 test('hostile content runs nowhere, and a card that is only looked at stays as it was', async () => {
   const harmless =
     '<table style="color: red"><tbody><tr><td>una aguja</td></tr></tbody></table><p class="x">dos&nbsp; <mark>agujas</mark></p>' +
-    '<a href="https://a.es">a</a><img src="file:///data/b%20c.png">';
+    '<a href="https://a.es">a</a><img src="file:///data/b%20c.png"><img src="data:image/png;base64,AAAA">';
   const hostile =
-    '<img src="x" onerror="window.hit = 1"><script>window.hit = 1</script><a href=" java\nscript:window.hit=1">b</a>' +
+    `<img src="x" onerror="window.hit = 1"><script>window.hit = 1</script><a href="${' '.repeat(5000)}java\nscript:window.hit=1">b</a>` +
+    '<style>#kbEditor { display: none }</style><template><img src="x" onerror="window.hit = 1"></template>' +
     '<svg><a><animate attributeName="href" values="#;javascript:window.hit=1"></animate></a></svg><iframe srcdoc="x"></iframe>';
   const doneAnswer = { text: 'Hecho' };
   const { page, api, edit, card, inside } = await open({ k1: { content: harmless + hostile, doneAnswer } });
   await api.always('attachDataUrl', { ok: true, url: 'data:image/png;base64,AAAA' });
   await edit('k1');
   await page.waitForSelector('#kbEdContent img[data-zuv-src]');
-  await page.locator('#kbEdContent img').first().click({ force: true });
+  for (const at of [1, 0]) await page.locator('#kbEdContent img').nth(at).click({ force: true });
   await page.keyboard.press('Control+f');
   await page.keyboard.type('aguja');
   await page.waitForSelector('#kbEdContent .find-hit');
   await inside.evaluate(({ conversations }) => conversations.hideView('card'));
   const { content, ...rest } = (await card('k1')) ?? {};
   expect(content).toBe(`${harmless}<img src="x"><a>b</a><svg><a><animate attributeName="href"></animate></a></svg>`);
-  expect(rest).toMatchObject({ doneAnswer, images: [{ path: '/data/b c.png' }, { path: 'x' }] });
+  expect(rest).toMatchObject({
+    doneAnswer,
+    images: ['/data/b c.png', 'data:image/png;base64,AAAA', 'x'].map((path) => ({ path })),
+  });
   expect(await page.evaluate(() => 'hit' in window)).toBe(false);
 });
 
@@ -44,18 +48,44 @@ test('the editor follows what is written elsewhere, but for what is being typed'
   expect(await card('k1')).not.toHaveProperty('doneAnswer');
 
   // The caret stays where it was, also in a paragraph that is replaced.
+  for (const [offset, line] of [
+    [1, 'd-os!'],
+    [0, '-dos!'],
+  ] as const) {
+    await change('k1', { content: '<div>uno</div><div>dos</div>' });
+    await edit('k1');
+    await content
+      .locator('div')
+      .nth(1)
+      .evaluate((line, offset) => getSelection()?.collapse(line.firstChild, offset), offset);
+    await change('k1', { content: '<div>uno!</div><div>dos!</div>' });
+    await page.click('#kbEdSeg .prio-high');
+    expect(await content.textContent()).toBe('uno!dos!');
+    await content.focus();
+    await page.keyboard.type('-');
+    await page.keyboard.press('Escape');
+    expect(await card('k1')).toMatchObject({ content: `<div>uno!</div><div>${line}</div>`, priority: 'high' });
+  }
+});
+
+test('what another writer put where the user is typing is one undo away', async () => {
+  const { page, edit, card, change, inside } = await open({ k1: {} });
   await edit('k1');
-  await content
-    .locator('div')
-    .nth(1)
-    .evaluate((line) => getSelection()?.collapse(line.firstChild, 1));
-  await change('k1', { content: '<div>uno</div><div>dos!</div>' });
-  await page.click('#kbEdSeg .prio-high');
-  expect(await content.textContent()).toBe('unodos!');
-  await content.focus();
-  await page.keyboard.type('-');
+  for (const theirs of ['suyo', 'otro']) {
+    await change('k1', { title: theirs });
+    await inside.evaluate(({ app }) => app.neighbours.board.save());
+    await page.click('#kbEdTitle');
+    await page.keyboard.type('!');
+    // It leaves the field, and what was typed goes to the disk.
+    await page.keyboard.press('Tab');
+  }
   await page.keyboard.press('Escape');
-  expect(await card('k1')).toMatchObject({ content: '<div>uno</div><div>d-os!</div>', priority: 'high' });
+  const titles: unknown[] = [];
+  for (let step = 0; step < 3; step++) {
+    titles.push((await card('k1'))?.title);
+    await page.keyboard.press('Control+z');
+  }
+  expect(titles).toEqual(['k1!!', 'otro', 'suyo']);
 });
 
 test('an undo of the board reaches the open card', async () => {
@@ -167,12 +197,12 @@ test('only two clicks beside the card close it, and not the end of a selection',
 });
 
 test('templates are made, found, used and deleted in their menu', async () => {
-  const { page } = await open({ k1: {} }, [{ id: 't1', title: 'Informe', content: '<b>semanal</b>' }]);
+  const { page } = await open({ k1: {} }, [{ id: 't0' }, { id: 't1', title: 'Informe', content: '<b>semanal</b>' }]);
   await page.click('#kbBoard [data-col="progress"] .kb-col-head');
   await page.click('#kbProjects');
   await page.keyboard.type('INF');
   await page.click('.kb-tpl-item');
-  expect(await page.locator('.kb-col[data-col="progress"] .kb-card').innerText()).toContain('semanal');
+  await page.waitForSelector('.kb-col[data-col="progress"] .kb-card >> text=semanal');
 
   await page.click('#kbProjects');
   expect(await page.inputValue('#kbTplSearch')).toBe('INF');

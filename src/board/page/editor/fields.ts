@@ -4,6 +4,7 @@ import type { CardPriority } from '../../../conversations/card-fields.ts';
 import { $, t } from '../../../ui/page/index.ts';
 import type { CardFields } from '../../records.ts';
 import { kbSerializedContent } from '../content/index.ts';
+import { session } from '../outside.ts';
 import { fillContent } from './content-field.ts';
 import { chosenAgent, chosenModel, setKbAgent, setKbModel } from './pickers.ts';
 import { editorState, type Fields, openRecord } from './state.ts';
@@ -58,6 +59,9 @@ export function refreshEditor(): void {
     if (FIELDS[name].read() === shown[name]) {
       FIELDS[name].fill(now[name]);
       shown[name] = FIELDS[name].read();
+    } else {
+      // The next save writes over it, and keeps it in Undo.
+      session.state._kbUndoUser = true;
     }
     stored[name] = now[name];
   }

@@ -1,4 +1,6 @@
 // The picture that a click selects in the card's content.
+import { deleteNode } from '../content/index.ts';
+
 const SELECTED = 'kb-img-sel';
 
 const selectedImage = (field: HTMLElement) => field.querySelector(`img.${SELECTED}`);
@@ -19,7 +21,8 @@ export function followImageKey(field: HTMLElement, event: KeyboardEvent): boolea
   if (!image) return false;
   if (event.key === 'Backspace' || event.key === 'Delete') {
     event.preventDefault();
-    image.remove();
+    image.classList.remove(SELECTED);
+    deleteNode(field, image);
     return true;
   }
   // With one of these, the picture may be about to be copied.

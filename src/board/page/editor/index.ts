@@ -4,4 +4,4 @@ export { closeKbEditor, openKbEditor, openKbEditorSoloLectura, openKbTplEditor, 
 export { kbAutosaveNow } from './save.ts';
 export { editorState, isEditing } from './state.ts';
 export { kbInstantiateTemplate } from './templates.ts';
-export { closeProjectsMenu } from './templates-menu.ts';
+export { closeProjectsMenu, TEMPLATE } from './templates-menu.ts';

@@ -7,6 +7,7 @@ import { kbCardAnywhere } from '../../live/general.ts';
 import type { CardFields } from '../../records.ts';
 import { sanitizeCardHtml } from '../embeds/index.ts';
 import { session } from '../outside.ts';
+import { undoOnBoard } from '../undo.ts';
 import { repaintIfShown } from '../view/index.ts';
 import { fillContent } from './content-field.ts';
 import { buildKbEditor } from './dialog.ts';
@@ -115,7 +116,7 @@ export function startEditor(): void {
     element: () => $('kbEditor'),
     onHide: letGo,
     find: openFindInKbCard,
-    undo: (redo) => !redo && session.kbUndoLast(),
+    undo: undoOnBoard,
   });
   // Also when it moves from one field to another.
   window.addEventListener('blur', saveAtFocusLoss, true);

@@ -1,31 +1,24 @@
 // The menu of card templates in the board's header.
-import {
-  $,
-  borrowFocus,
-  create,
-  followMenuKeys,
-  hide,
-  isShown,
-  placeBelow,
-  returnFocus,
-  show,
-  t,
-} from '../../../ui/page/index.ts';
+import { textOf } from '../../../base/json.ts';
+import { $, create, createDropDown, t } from '../../../ui/page/index.ts';
 import type { CardTemplate } from '../../records.ts';
 import { outside, session } from '../outside.ts';
 import { openKbTplEditor } from './open.ts';
 import { kbInstantiateTemplate } from './templates.ts';
+
+/** The type of what is dragged: a template's id. */
+export const TEMPLATE = 'text/zuv-tpl';
 
 const SEARCH = 'Buscar plantilla…';
 const ADD = '+ Nueva';
 const ADD_HINT = 'Nueva plantilla de tarjeta';
 const NONE = 'Aún no hay plantillas';
 const SURE = '¿Seguro?';
-const DELETE = '🗑';
 const CONFIRM_MS = 2500;
 
 const menu = () => $('kbProjectsMenu');
-const button = () => $('kbProjects');
+
+const binSign = () => create('span', { className: 'glyph glyph-bin' }, '🗑');
 
 /** Outlives the menu. */
 let _kbTplQ = '';
@@ -34,7 +27,7 @@ function forgetQuestion(row: HTMLElement): void {
   delete row.dataset.confirm;
   const bin = row.querySelector('.kb-tpl-del');
   bin?.classList.remove('danger');
-  if (bin) bin.textContent = DELETE;
+  bin?.replaceChildren(binSign());
 }
 
 function deleteTemplate(row: HTMLElement, bin: HTMLElement): void {
@@ -53,14 +46,15 @@ function deleteTemplate(row: HTMLElement, bin: HTMLElement): void {
 }
 
 function rowOf({ id, title }: CardTemplate): HTMLElement {
-  const tool = (className: string, sign: string, hint: string) =>
-    create('button', { type: 'button', className, title: hint, ariaLabel: `${hint}: ${title}` }, sign);
+  const name = textOf(title) || t('kbUntitled');
+  const tool = (className: string, sign: Node | string, hint: string) =>
+    create('button', { type: 'button', className, title: hint, ariaLabel: `${hint}: ${name}` }, sign);
   const row = create(
     'div',
     { className: 'kb-tpl-item', draggable: true },
-    create('button', { type: 'button', className: 'kb-tpl-name' }, title || t('kbUntitled')),
+    create('button', { type: 'button', className: 'kb-tpl-name' }, name),
     tool('kb-tpl-edit', '✎', 'Edit'),
-    tool('kb-tpl-del', DELETE, 'Delete'),
+    tool('kb-tpl-del', binSign(), 'Delete'),
   );
   row.dataset.id = id;
   return row;
@@ -69,7 +63,7 @@ function rowOf({ id, title }: CardTemplate): HTMLElement {
 function drawRows(): void {
   const { templates } = session.live.KB;
   const wanted = _kbTplQ.trim().toLowerCase();
-  const rows = templates.filter(({ title }) => title.toLowerCase().includes(wanted)).map(rowOf);
+  const rows = templates.filter(({ title }) => textOf(title).toLowerCase().includes(wanted)).map(rowOf);
   const note = create('p', { className: 'kb-tpl-none' }, templates.length > 0 ? t('noResults') : NONE);
   $('kbTplList').replaceChildren(...(rows.length > 0 ? rows : [note]));
 }
@@ -94,25 +88,19 @@ export function renderProjectsMenu(): void {
   drawRows();
 }
 
-export function openProjectsMenu(): void {
-  borrowFocus(menu());
-  renderProjectsMenu();
-  show(menu());
-  button().ariaExpanded = 'true';
-  placeBelow(menu(), button());
-  $('kbTplSearch').focus();
-}
+const dropDown = createDropDown('kbProjects', 'kbProjectsMenu', {
+  fill: renderProjectsMenu,
+  first: () => $('kbTplSearch'),
+});
 
-export function closeProjectsMenu(): void {
-  returnFocus(menu(), button());
-  hide(menu());
-  button().ariaExpanded = 'false';
-}
+export const closeProjectsMenu = dropDown.close;
 
-function choose({ target }: MouseEvent): void {
-  if (!(target instanceof HTMLElement)) return;
+function choose({ detail, target }: MouseEvent): void {
+  // The second half of a double click would agree to the question that the first one has asked.
+  if (!(target instanceof HTMLElement) || detail > 1) return;
   const row = target.closest<HTMLElement>('.kb-tpl-item');
-  if (row && target.matches('.kb-tpl-del')) deleteTemplate(row, target);
+  const bin = target.closest<HTMLElement>('.kb-tpl-del');
+  if (row && bin) deleteTemplate(row, bin);
   else if (row || target.id === 'kbTplAdd') {
     closeProjectsMenu();
     if (row && !target.matches('.kb-tpl-edit')) kbInstantiateTemplate(row.dataset.id ?? '', null);
@@ -121,25 +109,14 @@ function choose({ target }: MouseEvent): void {
 }
 
 export function startTemplatesMenu(): void {
+  dropDown.start();
   // Neither these clicks nor those in the menu are for the board, whose selected column gets the card.
-  button().addEventListener('click', (event) => {
-    event.stopPropagation();
-    isShown(menu()) ? closeProjectsMenu() : openProjectsMenu();
-  });
+  $('kbProjects').addEventListener('click', (event) => event.stopPropagation());
   menu().addEventListener('click', (event) => choose(event));
   menu().addEventListener('dragstart', ({ target, dataTransfer }) => {
     const templateId = target instanceof HTMLElement && target.closest<HTMLElement>('.kb-tpl-item')?.dataset.id;
     if (!templateId || !dataTransfer) return;
-    dataTransfer.setData('text/zuv-tpl', templateId);
+    dataTransfer.setData(TEMPLATE, templateId);
     dataTransfer.effectAllowed = 'copy';
   });
-  followMenuKeys(menu(), closeProjectsMenu);
-  document.addEventListener(
-    'click',
-    ({ target }) => {
-      const inside = target instanceof Element && target.closest('#kbProjectsMenu, #kbProjects');
-      if (!inside && isShown(menu())) closeProjectsMenu();
-    },
-    true,
-  );
 }

@@ -1,4 +1,5 @@
 import { timedId } from '../../../base/ids.ts';
+import { textOf } from '../../../base/json.ts';
 import { t } from '../../../ui/page/index.ts';
 import { kbWriteBoard } from '../../live/general.ts';
 import { addCard } from '../../operations/cards.ts';
@@ -40,7 +41,7 @@ export function kbInstantiateTemplate(templateId: string, colId: string | null):
   if (!added) return;
   const { createdAt, id, updatedAt, ...fields } = template;
   const title = template.title || t('kbUntitled');
-  Object.assign(added.card, fields, { title, images: kbImagesOf(template.content) });
+  Object.assign(added.card, fields, { title, images: kbImagesOf(textOf(template.content)) });
   session.saveKanban();
   renderKanban();
   tellNewCardBoard(added.board);

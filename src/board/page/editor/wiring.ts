@@ -1,7 +1,15 @@
 // What the user does in the dialog.
 import type { Cancel } from '../../../base/clock.ts';
 import { $, isShown } from '../../../ui/page/index.ts';
-import { caretToEdge, kbEditorCopy, kbEditorPaste, kbSeguirCaret, layOutAtCaret } from '../content/index.ts';
+import {
+  caretToEdge,
+  kbEditorCopy,
+  kbEditorDrop,
+  kbEditorPaste,
+  kbSeguirCaret,
+  layOutAtCaret,
+  type PasteTarget,
+} from '../content/index.ts';
 import { outside } from '../outside.ts';
 import { showIfEmpty } from './content-field.ts';
 import { setKbPrio } from './fields.ts';
@@ -78,6 +86,22 @@ function followReading(field: HTMLElement): void {
   }
 }
 
+/** The browser moves what is dragged within the field. */
+function followDrops(field: HTMLElement, target: PasteTarget): void {
+  let isOwn = false;
+  field.addEventListener('dragstart', () => {
+    isOwn = true;
+  });
+  field.addEventListener('dragend', () => {
+    isOwn = false;
+  });
+  field.addEventListener('drop', (event) => {
+    if (!isOwn) kbEditorDrop(event, target);
+    // What was moved may be gone, and its drag then has no end.
+    isOwn = false;
+  });
+}
+
 function followWriting(dialog: HTMLElement, field: HTMLElement): void {
   $('kbEdTitle').addEventListener('input', kbAutosaveDebounced);
   $('kbEdSeg').addEventListener('click', ({ target }) => {
@@ -93,11 +117,10 @@ function followWriting(dialog: HTMLElement, field: HTMLElement): void {
     kbAutosaveDebounced();
     if (!(event instanceof InputEvent && event.isComposing)) kbSeguirCaret(field);
   });
-  field.addEventListener('paste', (event) => {
-    // Each opening has its own dialog, so this one stands for what was open when the paste began.
-    const target = { host: field, save: kbAutosaveNow, stands: () => isShown(dialog) };
-    outside.web.zuvWebTrack(kbEditorPaste(event, target));
-  });
+  // Each opening has its own dialog, so this one stands for what was open when the paste began.
+  const target = { host: field, save: kbAutosaveNow, stands: () => isShown(dialog) };
+  field.addEventListener('paste', (event) => outside.web.zuvWebTrack(kbEditorPaste(event, target)));
+  followDrops(field, target);
 }
 
 export function listenToDialog(dialog: HTMLElement): void {

@@ -11,7 +11,6 @@ import type { KanbanCard } from '../../records.ts';
 import { openKbEditor, openKbEditorSoloLectura } from '../editor/index.ts';
 import { outside, session } from '../outside.ts';
 import { type Badge, emptyEmbed, paintBadge, paintFace } from './face.ts';
-import { sanitizeCardHtml } from './sanitize.ts';
 import { type EmbedSource, faceOf, sourceOf } from './source.ts';
 
 /** A click may be the first of two. */
@@ -41,9 +40,7 @@ function openCard(embed: HTMLElement): void {
   const cardId = cardIdOf(embed);
   const source = remembered.get(embed);
   if (liveCard(cardId)) openKbEditor(cardId);
-  else if (source?.isHtml) {
-    openKbEditorSoloLectura({ ...source.card, content: sanitizeCardHtml(source.card.content ?? '') }, true);
-  } else openKbEditorSoloLectura(source?.card, false);
+  else openKbEditorSoloLectura(source?.card, source?.isHtml ?? false);
 }
 
 function openByClick(embed: HTMLElement): void {

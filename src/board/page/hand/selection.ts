@@ -21,7 +21,7 @@ export function paintKbSelection(): void {
     const isSelected = kbSelCards.has(cardId);
     if (element.classList.contains('selected') === isSelected) continue;
     element.classList.toggle('selected', isSelected);
-    element.ariaCurrent = isSelected ? 'true' : null;
+    element.ariaSelected = String(isSelected);
   }
   offerColumns();
   refreshDrag();

@@ -122,6 +122,26 @@ test('an answer and its line in the chat are marked together', async () => {
   expect(await page.locator('.kb-card.selected').count()).toBe(0);
 });
 
+test('the wheel over an answer that fits scrolls its column, and Tab stops once on the board', async () => {
+  const answers = Array.from({ length: 20 }, (_, n) => line(`k${n}`, 'Hecho'));
+  const { page, card } = await open({ waiting: [{ id: 'w' }], done: answers });
+  await page.click('#tbKanban');
+  await card('k0').getByText('Desplegar respuesta').click();
+  await card('k0').locator('.kb-resp-body').hover();
+  await page.mouse.wheel(0, 120);
+  const column = page.locator('.kb-col-body[data-col=done]');
+  await expect.poll(() => column.evaluate(({ scrollTop }) => scrollTop)).toBe(120);
+
+  const focused = () => page.evaluate(() => document.activeElement?.closest('.kb-col-body, .kb-card')?.className);
+  await column.click({ position: { x: 3, y: 200 } });
+  await page.keyboard.press('ArrowDown');
+  expect(await focused()).toContain('kb-card');
+  await card('w').focus();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Tab');
+  expect(await focused()).toBeUndefined();
+});
+
 test("▶ plays the card as it is by then, and an agent's pill leads to its chat", async () => {
   const agent = (id: string, agentConvId: string) => ({ id, agentConvId, agentTitle: `Agente ${agentConvId}` });
   const { page, inside, card } = await open({ waiting: [agent('k1', 'a'), agent('k2', 'gone')], done: [{ id: 'k3' }] });
@@ -196,18 +216,29 @@ test('boards are added, named, chosen and deleted, but for the last one', async 
   await name.press('Enter');
   expect(await boards()).toEqual(['Tablero 1', 'Casa', 'Tablero']);
 
+  // Meanwhile another device deletes the board.
+  await choose('Casa');
+  await name.fill('Casa nueva');
+  await inside.evaluate(({ board }) => {
+    const document = board.bootPorts.board();
+    document.boards.splice(1, 1);
+    document.activeId = document.boards[0]?.id ?? '';
+    board.redrawBoardTexts();
+  });
+  await name.press('Enter');
+  expect(await boards()).toEqual(['Tablero 1', 'Tablero']);
+
   await choose('General');
   expect([
     await name.inputValue(),
     await name.getAttribute('readonly'),
     await page.locator('#kbBoard .kb-card').count(),
   ]).toEqual(['General', '', 1]);
-  await choose('Casa');
+  await choose('Tablero');
   await page.click('#kbBoards');
   const bin = page.locator('.kb-bm-del');
   await bin.nth(1).click();
   expect(await name.inputValue()).toBe('Tablero 1');
-  await bin.nth(1).click();
   await bin.click();
   expect([await boards(), await page.locator('#toast').textContent()]).toEqual([
     ['Tablero 1'],

@@ -1,21 +1,9 @@
-import {
-  $,
-  borrowFocus,
-  create,
-  followMenuKeys,
-  hide,
-  isShown,
-  placeBelow,
-  returnFocus,
-  show,
-  t,
-} from '../../../ui/page/index.ts';
+import { $, create, createDropDown, t } from '../../../ui/page/index.ts';
 import { KB_ALL_ID, kbAllName } from '../../live/general.ts';
 import { session } from '../outside.ts';
 import { addBoard, deleteBoard, switchBoard } from './boards.ts';
 
 const menu = () => $('kbBoardsMenu');
-const button = () => $('kbBoards');
 
 function entry(id: string, name: string): HTMLElement {
   const isActive = session.live.KB.activeId === id;
@@ -50,29 +38,21 @@ export function renderBoardsMenu(): void {
   );
 }
 
-export function openBoardsMenu(): void {
-  borrowFocus(menu());
-  renderBoardsMenu();
-  show(menu());
-  button().ariaExpanded = 'true';
-  placeBelow(menu(), button());
-  menu().querySelector<HTMLElement>('.on > button')?.focus();
-}
+const chosen = (menu: HTMLElement) => menu.querySelector<HTMLElement>('.on > button');
 
-export function closeBoardsMenu(): void {
-  returnFocus(menu(), button());
-  hide(menu());
-  button().ariaExpanded = 'false';
-}
+const dropDown = createDropDown('kbBoards', 'kbBoardsMenu', { fill: renderBoardsMenu, first: chosen });
 
-function choose({ target }: MouseEvent): void {
-  if (!(target instanceof HTMLElement)) return;
+export const closeBoardsMenu = dropDown.close;
+
+function choose({ detail, target }: MouseEvent): void {
+  // The second half of a double click would delete the board that has moved up.
+  if (!(target instanceof HTMLElement) || detail > 1) return;
   const item = target.closest<HTMLElement>('.kb-bm-item');
   const bin = target.closest<HTMLElement>('.kb-bm-del');
   if (bin?.dataset.del) {
     deleteBoard(bin.dataset.del);
     renderBoardsMenu();
-    menu().querySelector<HTMLElement>('.on > button')?.focus();
+    chosen(menu())?.focus();
   } else if (item?.dataset.id) {
     closeBoardsMenu();
     switchBoard(item.dataset.id);
@@ -83,16 +63,6 @@ function choose({ target }: MouseEvent): void {
 }
 
 export function startBoardsMenu(): void {
-  button().addEventListener('click', () => (isShown(menu()) ? closeBoardsMenu() : openBoardsMenu()));
+  dropDown.start();
   menu().addEventListener('click', choose);
-  followMenuKeys(menu(), closeBoardsMenu);
-  // While it descends: others keep their clicks from the document.
-  document.addEventListener(
-    'click',
-    ({ target }) => {
-      const inside = target instanceof Element && target.closest('#kbBoardsMenu, #kbBoards');
-      if (!inside && isShown(menu())) closeBoardsMenu();
-    },
-    true,
-  );
 }

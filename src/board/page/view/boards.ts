@@ -8,15 +8,17 @@ import { renderKanban } from './paint.ts';
 
 const nameField = () => $<HTMLInputElement>('kbBoardName');
 
+/** The board whose name the field holds. */
+let named: string | undefined;
+
 export function renderBoardName(): void {
   const { KB } = session.live;
   const field = nameField();
-  const isGeneral = kbIsAll(KB);
-  // A repaint may come while the user types a name.
-  if (document.activeElement !== field || field.readOnly !== isGeneral) {
-    field.value = isGeneral ? kbAllName() : kb(KB).name || t('kbDefaultBoard');
-  }
-  field.readOnly = isGeneral;
+  const { id, name } = kbIsAll(KB) ? { id: KB_ALL_ID, name: kbAllName() } : kb(KB);
+  // A repaint may come while the user types a name, which is for that board alone.
+  if (document.activeElement !== field || id !== named) field.value = name || t('kbDefaultBoard');
+  named = id;
+  field.readOnly = id === KB_ALL_ID;
 }
 
 function showBoard(): void {

@@ -18,6 +18,8 @@ export function columnElement({ id }: BoardColumn): ShownColumn {
   const count = create('span', { className: 'kb-count' });
   const head = create('div', { className: 'kb-col-head' }, dot, title, count);
   const body = create('div', { className: 'kb-col-body', role: 'tree', ariaMultiSelectable: 'true' });
+  // Or Tab would stop at each column that scrolls.
+  body.tabIndex = -1;
   const element = create('section', { className: 'kb-col' }, head, body);
   element.dataset.col = body.dataset.col = id;
   return { element, dot, title, count, body };

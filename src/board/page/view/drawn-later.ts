@@ -12,17 +12,20 @@ export const isDrawnLater = (element: HTMLElement) => waiting.has(element);
 
 function drawSome(): void {
   const { clock, cards } = outside;
-  const end = clock.monotonic() + SLICE;
-  cards.inOnePass(() => {
-    const pass = openPass();
-    for (const [element, cardId] of waiting) {
-      waiting.delete(element);
-      const card = kbCardAnywhere(session.live.KB, cardId);
-      if (card && element.isConnected) paintCard(element, card, pass);
-      if (clock.monotonic() > end) break;
-    }
-  });
-  if (waiting.size > 0) clock.after(0, drawSome);
+  try {
+    cards.inOnePass(() => {
+      const pass = openPass();
+      const end = clock.monotonic() + SLICE;
+      for (const [element, cardId] of waiting) {
+        waiting.delete(element);
+        const card = kbCardAnywhere(session.live.KB, cardId);
+        if (card && element.isConnected) paintCard(element, card, pass);
+        if (clock.monotonic() > end) break;
+      }
+    });
+  } finally {
+    if (waiting.size > 0) clock.after(0, drawSome);
+  }
 }
 
 export function drawLater(card: KanbanCard): HTMLElement {

@@ -29,9 +29,10 @@ function cardsOf({ cardOrder, cards }: Board, colId: string): KanbanCard[] {
 /** `at`: its place in the column. */
 function elementFor(card: KanbanCard, at: number, pass: Pass): HTMLElement {
   const shown = cards.get(card.id);
-  if (!shown) return at < IN_VIEW ? kbCardEl(card, pass) : drawLater(card);
+  const isInView = at < IN_VIEW;
+  if (!shown) return isInView ? kbCardEl(card, pass) : drawLater(card);
   // While its title is being typed it stays as it is.
-  if (!isDrawnLater(shown) && !shown.classList.contains('kb-editing')) paintCard(shown, card, pass);
+  if ((isInView || !isDrawnLater(shown)) && !shown.classList.contains('kb-editing')) paintCard(shown, card, pass);
   return shown;
 }
 

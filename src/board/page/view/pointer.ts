@@ -118,8 +118,11 @@ function onContextMenu(event: MouseEvent): void {
 
 function onFocusIn(event: FocusEvent): void {
   noteAnswerFocus(event);
-  const card = (event.target as Element).closest<HTMLElement>(MEETS.card);
+  const target = event.target as HTMLElement;
+  const card = target.closest<HTMLElement>(MEETS.card);
   if (card) moveTabStop(card);
+  // After a press beside the cards, the arrows begin at the tab stop.
+  else if (target.matches('.kb-col-body')) target.blur();
 }
 
 function onKeyDown(event: KeyboardEvent): void {

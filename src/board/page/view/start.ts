@@ -3,7 +3,8 @@ import { closeKbFilter, openKbBoardFilter } from '../../../chat/page/index.ts';
 import { addView, areChatsInFront, hideView, scrollAllToBottom, showView } from '../../../conversations/page/index.ts';
 import { $ } from '../../../ui/page/index.ts';
 import { closeProjectsMenu } from '../editor/index.ts';
-import { answerLines, session } from '../outside.ts';
+import { answerLines } from '../outside.ts';
+import { undoOnBoard } from '../undo.ts';
 import { renameBoard, renderBoardName } from './boards.ts';
 import { closeBoardsMenu, startBoardsMenu } from './boards-menu.ts';
 import { isBoardShown, renderKanban } from './paint.ts';
@@ -54,6 +55,6 @@ export function startView(): void {
     onShow,
     onHide,
     find: openKbBoardFilter,
-    undo: (redo) => !redo && session.kbUndoLast(),
+    undo: undoOnBoard,
   });
 }

@@ -1,8 +1,5 @@
 import { $ } from '../../../ui/page/index.ts';
-import { closeProjectsMenu, kbInstantiateTemplate } from '../editor/index.ts';
-
-/** The type of what is dragged: a template's id. */
-export const TEMPLATE = 'text/zuv-tpl';
+import { closeProjectsMenu, kbInstantiateTemplate, TEMPLATE } from '../editor/index.ts';
 
 const columnAt = ({ target }: Event) => (target instanceof Element ? target.closest<HTMLElement>('.kb-col') : null);
 

@@ -65,6 +65,24 @@ test('where both changed a card, the own version is one undo away, and takes not
   expect(disk().titles).toBe('also theirs,ours');
 });
 
+test('a priority set here and a text written there both stay, and undo takes back the own one alone', async () => {
+  const { disk, page, other, save } = await twoPages();
+  page.add(['before']);
+  await save();
+  Object.assign(other.cardCalled('a'), { content: 'theirs' });
+  other.session.saveKanban();
+  await save();
+  const card = page.cardCalled('a');
+  Object.assign(card, { priority: 'high' });
+  page.session.saveKanban();
+  await save();
+  expect(card).toMatchObject({ content: 'theirs', priority: 'high' });
+  expect(page.toasts).toEqual([TOLD]);
+  page.session.kbUndoLast();
+  expect(card).toMatchObject({ content: 'theirs', priority: 'none' });
+  expect(disk().titles).toBe('a,b,before');
+});
+
 test('the board of another folder is shown, and never mixed with the own one', async () => {
   const { folder, page, save } = await twoPages();
   const boards = [{ id: 'b9', cards: { k9: { id: 'k9', title: 'foreign' } } }];

@@ -1,64 +1,81 @@
-// A card that both sides hold. What the user wrote on it and how its work stands are judged apart, so that an agent's
-// answer and a word typed elsewhere do not drive each other out.
+// A card that both sides hold. Its parts are judged apart, so that an agent's answer, a priority set here and a word typed
+// elsewhere do not drive each other out.
 import type { CardFields, KanbanCard } from '../../records.ts';
-import { compare, type Judge, sameJson, sideOf, type Versions } from './judge.ts';
+import { compare, type Judge, type Side, sameJson, sideOf, type Versions } from './judge.ts';
 
-interface Place {
+export interface PlacedCard {
   board: string;
   col: string;
-}
-
-export interface PlacedCard extends Place {
   card: KanbanCard;
 }
 
-const WRITTEN: readonly (keyof CardFields)[] = [
-  'title',
-  'content',
-  'images',
-  'priority',
-  'model',
-  'agentConvId',
-  'agentTitle',
-  'workspaceId',
-  'workspaceName',
-];
+type WrittenField = Exclude<keyof CardFields, 'updatedAt'>;
+
+/** What the user writes, by what belongs together. */
+const WRITTEN = {
+  title: ['title'],
+  text: ['content', 'images'],
+  priority: ['priority'],
+  model: ['model'],
+  agent: ['agentConvId', 'agentTitle', 'workspaceId', 'workspaceName'],
+} satisfies Record<string, WrittenField[]>;
+
+type WrittenPart = keyof typeof WRITTEN;
+
+/** `work`: how its work stands. */
+export type CardPart = WrittenPart | 'work' | 'place';
+
+const WRITTEN_PARTS = Object.keys(WRITTEN) as WrittenPart[];
+const PARTS: readonly CardPart[] = [...WRITTEN_PARTS, 'work', 'place'];
 
 /** They follow from something else, or hold for one page alone. */
 const HINTS: readonly (keyof KanbanCard)[] = ['updatedAt', 'column', 'runReqId'];
 
-const NOT_WORK = new Set<string>([...WRITTEN, ...HINTS]);
+const NOT_WORK = new Set<string>([...Object.values(WRITTEN).flat(), ...HINTS]);
 
-const writingOf = ({ card }: PlacedCard) => Object.fromEntries(WRITTEN.map((field) => [field, card[field]]));
-const workOf = ({ card }: PlacedCard) => Object.fromEntries(Object.entries(card).filter(([key]) => !NOT_WORK.has(key)));
-const placeOf = ({ board, col }: PlacedCard): Place => ({ board, col });
+const writingOf = ({ card }: PlacedCard, part: WrittenPart) =>
+  WRITTEN[part].map((field) => [field, card[field]] as const);
 
-const by =
-  (part: (card: PlacedCard) => unknown) =>
-  (one?: PlacedCard, other?: PlacedCard): boolean =>
-    one !== undefined && other !== undefined && sameJson(part(one), part(other));
+/** The editor sets every field of a card, also those that it had not. */
+const isSet = (value: KanbanCard[WrittenField]) => value !== 'none' && (value?.length ?? 0) > 0;
 
-const sameWriting = by(writingOf);
-const sameWork = by(workOf);
-const samePlace = by(placeOf);
+function partOf(placed: PlacedCard, part: CardPart): object {
+  const { board, col, card } = placed;
+  if (part === 'place') return { board, col };
+  if (part === 'work') return Object.fromEntries(Object.entries(card).filter(([key]) => !NOT_WORK.has(key)));
+  return Object.fromEntries(writingOf(placed, part).filter(([, value]) => isSet(value)));
+}
 
-export const sameCard = (one: PlacedCard, other: PlacedCard): boolean =>
-  sameJson(one, other) || (sameWriting(one, other) && sameWork(one, other) && samePlace(one, other));
+const samePart = (part: CardPart) => (one?: PlacedCard, other?: PlacedCard) =>
+  one !== undefined && other !== undefined && sameJson(partOf(one, part), partOf(other, part));
+
+export const changedParts = (one: PlacedCard, other: PlacedCard): CardPart[] =>
+  sameJson(one, other) ? [] : PARTS.filter((part) => !samePart(part)(one, other));
+
+export const sameCard = (one: PlacedCard, other: PlacedCard): boolean => changedParts(one, other).length === 0;
+
+/** Each part from one of two cards. The very card comes back when nothing was written on the other. */
+export function joinParts(from: (part: CardPart) => PlacedCard): PlacedCard {
+  const { board, col } = from('place');
+  const worked = from('work');
+  const others = WRITTEN_PARTS.filter((part) => from(part) !== worked);
+  if (others.length === 0) return { board, col, card: worked.card };
+  const written = Object.fromEntries(others.flatMap((part) => writingOf(from(part), part)));
+  const updatedAt = Math.max(...[worked, ...others.map(from)].map(({ card }) => card.updatedAt || 0));
+  return { board, col, card: { ...worked.card, ...written, updatedAt } };
+}
 
 export function mergeCard(judge: Judge, versions: Versions<PlacedCard>): PlacedCard {
   const [, our, their] = versions;
   if (sameJson(our, their)) return their;
-  const sides = { ours: our, theirs: their };
-  const work = compare(versions, sameWork);
-  const worked = sides[sideOf(judge, work)];
-  const written = sides[sideOf(judge, compare(versions, sameWriting))];
+  const verdicts = new Map(PARTS.map((part) => [part, compare(versions, samePart(part))]));
   // How the work stands and the column go together.
-  const placed = work === 'clash' ? worked : sides[sideOf(judge, compare(versions, samePlace))];
+  if (verdicts.get('work') === 'clash') verdicts.set('place', 'clash');
+  const sides = new Map<CardPart, Side>([...verdicts].map(([part, verdict]) => [part, sideOf(judge, verdict)]));
+  const { card, ...place } = joinParts((part) => (sides.get(part) === 'ours' ? our : their));
 
-  let { card } = worked;
-  if (written !== worked) card = { ...card, ...writingOf(written), updatedAt: written.card.updatedAt };
   // The turn that works a card runs in this page, or in none that it knows.
   const runReqId = card.runState === 'running' ? our.card.runReqId : card.runReqId;
-  if ((runReqId ?? null) !== (card.runReqId ?? null)) card = { ...card, runReqId };
-  return { ...placeOf(placed), card };
+  const isOwn = (runReqId ?? null) === (card.runReqId ?? null);
+  return { ...place, card: isOwn ? card : { ...card, runReqId } };
 }

@@ -1,7 +1,7 @@
 // An undo step holds the whole board, also what another writer has changed since. Undoing one's own change must not take
 // back the other's.
 import type { Board, BoardDocument } from '../../records.ts';
-import { type PlacedCard, sameCard } from '../adoption/card.ts';
+import { type CardPart, changedParts, joinParts, type PlacedCard, sameCard } from '../adoption/card.ts';
 import { sameJson } from '../adoption/judge.ts';
 import { boardFields, placedCards } from '../adoption/merge.ts';
 import { idsIn } from './made.ts';
@@ -11,6 +11,8 @@ export const keyOf = {
   board: (id: string) => `tablero:${id}`,
   template: (id: string) => `plantilla:${id}`,
 };
+
+const partKey = (id: string, part: CardPart) => `${part}:${id}`;
 
 /** The keys of what both documents hold, in two versions. */
 export function changedKeys(was: BoardDocument, now: BoardDocument): string[] {
@@ -23,7 +25,8 @@ export function changedKeys(was: BoardDocument, now: BoardDocument): string[] {
   return [
     ...[...placedCards(was)].flatMap(([id, placed]) => {
       const current = cards.get(id);
-      return current && !sameCard(placed, current) ? [keyOf.card(id)] : [];
+      const parts = current ? changedParts(placed, current) : [];
+      return parts.length > 0 ? [keyOf.card(id), ...parts.map((part) => partKey(id, part))] : [];
     }),
     ...changedIn(was.boards, now.boards, boardFields).map(({ id }) => keyOf.board(id)),
     ...changedIn(was.templates, now.templates, (template) => template).map(({ id }) => keyOf.template(id)),
@@ -51,7 +54,7 @@ export function isSameBoard(one: BoardDocument, other: BoardDocument): boolean {
   return cards.size === others.size && sameJson(frameOf(one), frameOf(other)) && [...cards].every(stays);
 }
 
-/** The photo's board with the live version of whatever is among `changed`. */
+/** The photo's board with the live version of whatever is among `changed`. A card that was moved stays as it is now. */
 export function withCurrent(photo: BoardDocument, live: BoardDocument, changed: ReadonlySet<string>): BoardDocument {
   if (changed.size === 0) return photo;
   const [placed, livePlaced] = [placedCards(photo), placedCards(live)];
@@ -60,11 +63,12 @@ export function withCurrent(photo: BoardDocument, live: BoardDocument, changed: 
     const home = live.boards.find(({ id }) => id === board.id);
     const moved = new Set<string>();
     const cards = Object.entries(board.cards).flatMap(([id, card]) => {
-      const now = changed.has(keyOf.card(id)) ? livePlaced.get(id) : undefined;
-      if (!now) return [[id, card] as const];
-      const stands = now.board === board.id && now.col === placed.get(id)?.col;
-      if (!stands) moved.add(id);
-      return stands ? [[id, now.card] as const] : [];
+      const [then, now] = [placed.get(id), changed.has(keyOf.card(id)) ? livePlaced.get(id) : undefined];
+      if (!then || !now) return [[id, card] as const];
+      const isNew = (part: CardPart) => changed.has(partKey(id, part));
+      const stays = (now.board === board.id && now.col === then.col) || !(isNew('place') || isNew('work'));
+      if (!stays) moved.add(id);
+      return stays ? [[id, joinParts((part) => (isNew(part) ? now : then)).card] as const] : [];
     });
     const fields = home && changed.has(keyOf.board(board.id)) ? boardFields(home) : {};
     const order = Object.entries(board.cardOrder).map(([col, list]) => [col, list.filter((id) => !moved.has(id))]);

@@ -25,6 +25,10 @@ function searchableText(card: KanbanCard | undefined): string {
 export function applyKbFilter(): void {
   const { _kbFilter } = kbFilterState;
   const cards = new Map(_kbFilter ? outside.board.activeCards().map((card) => [card.id, card]) : []);
+  // The text of a deleted card must not outlive it.
+  for (const id of kbFilterState._kbBuscaCache.keys()) {
+    if (_kbFilter && !cards.has(id)) kbFilterState._kbBuscaCache.delete(id);
+  }
   for (const element of document.querySelectorAll<HTMLElement>('.kb-card')) {
     const passes = searchableText(cards.get(element.dataset.id ?? '')).includes(_kbFilter);
     element.style.display = passes ? '' : 'none';

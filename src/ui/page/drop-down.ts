@@ -1,0 +1,52 @@
+import { $, hide, isShown, show } from './elements.ts';
+import { borrowFocus, returnFocus } from './focus.ts';
+import { followMenuKeys } from './menu.ts';
+import { placeBelow } from './popup.ts';
+
+export interface DropDown {
+  open(): void;
+  close(): void;
+  /** Once the page stands. */
+  start(): void;
+}
+
+/** A menu that the markup holds below its button. It is filled each time that it opens; `first` then has the focus. */
+export function createDropDown(
+  buttonId: string,
+  menuId: string,
+  { fill, first }: { fill(): void; first(menu: HTMLElement): HTMLElement | null },
+): DropDown {
+  const menu = () => $(menuId);
+  const button = () => $(buttonId);
+
+  function open(): void {
+    borrowFocus(menu());
+    fill();
+    show(menu());
+    button().ariaExpanded = 'true';
+    placeBelow(menu(), button());
+    first(menu())?.focus();
+  }
+
+  function close(): void {
+    returnFocus(menu(), button());
+    hide(menu());
+    button().ariaExpanded = 'false';
+  }
+
+  function closeFromOutside({ target }: Event): void {
+    const inside = target instanceof Node && (menu().contains(target) || button().contains(target));
+    if (!inside && isShown(menu())) close();
+  }
+
+  return {
+    open,
+    close,
+    start() {
+      button().addEventListener('click', () => (isShown(menu()) ? close() : open()));
+      followMenuKeys(menu(), close);
+      // While it descends: others keep their clicks from the document.
+      document.addEventListener('click', closeFromOutside, true);
+    },
+  };
+}
