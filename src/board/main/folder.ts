@@ -1,7 +1,7 @@
 // The store of the data root's folder, and what the main process has learned from its board in this run.
 import type { FSWatcher } from 'node:fs';
 import { join } from 'node:path';
-import { attempt } from '../../base/answer.ts';
+import { attempt, messageOf } from '../../base/answer.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { dataRoot, rootIsThere, zuvPaths } from '../../workspaces/main/index.ts';
 import { purgedIds } from '../document.ts';
@@ -55,7 +55,9 @@ export function createBoardFolder(context: MainContext): BoardFolder {
   function openStore(dir: string): OpenStore {
     const script = join(folders.application, 'board-store.cjs');
     if (!fs.existsSync(script)) return { dir, ask: createAnswerer(optionsFor(dir)), settled: async () => {} };
-    const { ask, settled } = openThread(script, { dir });
+    const { ask, settled } = openThread(script, { dir }, (failure) => {
+      context.logError(`board store ended: ${messageOf(failure)}`);
+    });
     return { dir, ask: (call, args) => ask(rootAnswers, call, args), settled };
   }
 

@@ -34,7 +34,7 @@ export interface KanbanStoreOptions extends Pick<Services, 'fs' | 'platform'> {
 export interface KanbanStore {
   load(): BoardLoadAnswer;
   /** The board last read or written, without reading it again; undefined when there is none or the files changed. */
-  ultimo(): { gen: number; value: StoredBoardDocument | null } | undefined;
+  ultimo(): { gen: number; value: StoredBoardDocument | null; hash: string } | undefined;
   save(request?: Partial<BoardSaveRequest>): BoardSaveAnswer;
   loadUi(): LayoutLoadAnswer;
   saveUi(request?: LayoutSaveRequest): LayoutSaveAnswer;

@@ -6,7 +6,8 @@ import { asEncoded } from '../../../shell/values.ts';
 import type { Call, Reply } from './questions.ts';
 import type { FromThread, Question, StoreFolder } from './worker.ts';
 
-const ENDED = 'The thread of the board store has ended';
+/** The user reads it as the reason for which nothing was saved. */
+const ENDED = 'el almacén del tablero se ha interrumpido';
 
 interface Thread {
   isOver(): boolean;
@@ -20,13 +21,15 @@ function bytesOf({ args }: Question): ArrayBuffer[] {
   return fields.flatMap((field) => (field instanceof Uint8Array ? [field.buffer as ArrayBuffer] : []));
 }
 
-function startThread(script: string, workerData: StoreFolder): Thread {
+function startThread(script: string, workerData: StoreFolder, onDeath: (failure: unknown) => void): Thread {
   const worker = new Worker(script, { workerData });
   let waiting: { resolve(message: FromThread): void; reject(failure: unknown): void } | undefined;
   let isOver = false;
 
   function fail(failure: unknown): void {
+    if (isOver) return;
     isOver = true;
+    onDeath(failure);
     waiting?.reject(failure);
   }
 
@@ -66,7 +69,7 @@ function startThread(script: string, workerData: StoreFolder): Thread {
  * Asks one question after the other. A thread that died takes its question along, which then rejects: what it was to
  * write is on the disk whole or not at all. The next question starts another thread.
  */
-export function openThread(script: string, folder: StoreFolder) {
+export function openThread(script: string, folder: StoreFolder, onDeath: (failure: unknown) => void) {
   const inTurn = createQueue();
   let thread: Thread | undefined;
 
@@ -78,7 +81,7 @@ export function openThread(script: string, folder: StoreFolder) {
     ask: (isThere: () => boolean, call: Call, args: unknown[]): Promise<Reply | undefined> =>
       inTurn(async () => {
         if (!isThere()) return undefined;
-        if (!thread || thread.isOver()) thread = startThread(script, folder);
+        if (!thread || thread.isOver()) thread = startThread(script, folder, onDeath);
         const reply = await thread.ask({ call, args });
         if (isThere()) return reply;
         thread.end();

@@ -2,12 +2,12 @@
 // outline, which the store hands over whenever it has changed.
 
 import type { Answer } from '../../../base/answer.ts';
-import type { Written } from '../../../workspaces/stored.ts';
 import type { BoardSaveAnswer, PhotoToKeep } from '../../channels.ts';
 import { type BoardOutline, outlineOf } from '../../outline.ts';
 import type { StoredBoardDocument } from '../../records.ts';
-import { joinParts, type NamedSave, UNKNOWN_TEXT } from '../../text-changes.ts';
+import type { NamedSave } from '../../text-changes.ts';
 import { crearAlmacenKanban, type KanbanStore, type KanbanStoreOptions } from '../store/index.ts';
+import { asText, createSaves } from './saves.ts';
 
 export interface Questions
   extends Pick<
@@ -28,24 +28,11 @@ export interface Reply {
   outline?: BoardOutline | null;
 }
 
-/** The last text that a page has given a name, and what became of its save. */
-interface NamedText {
-  name: string;
-  text: string;
-  baseGen: number | undefined;
-  landed?: Written;
-}
-
-const decoder = new TextDecoder();
-
-const asText = <T>(value: T | Uint8Array) => (value instanceof Uint8Array ? decoder.decode(value) : value);
-
 export type Answerer = (call: Call, args: unknown[]) => Reply;
 
 export function createAnswerer(options: KanbanStoreOptions): Answerer {
   let known: StoredBoardDocument | null | undefined;
   let news: Pick<Reply, 'outline'> = {};
-  let named: NamedText | undefined;
 
   function follow(board: StoredBoardDocument | null): void {
     if (board !== known) news = { outline: board && outlineOf(board) };
@@ -58,33 +45,14 @@ export function createAnswerer(options: KanbanStoreOptions): Answerer {
     return last !== undefined || (mayLoad && store.load().ok);
   }
 
-  /** The value as if the page had sent all of its text; undefined when it has to do so. */
-  function wholeValue({ value, changes }: Partial<NamedSave>) {
-    if (!changes) return asText(value);
-    return named?.name === changes.since ? joinParts(named.text, changes.parts) : undefined;
-  }
-
   const store = crearAlmacenKanban({ ...options, alCargar: follow });
-
-  /** A page that closes repeats the save that it has no answer to yet. As a conflict it would get its own board back. */
-  function landedBefore(value: unknown, baseGen: number | undefined): Written | undefined {
-    const isRepeat = named?.landed && named.baseGen === baseGen && named.text === value;
-    return isRepeat && store.ultimo()?.gen === named?.landed?.gen ? named?.landed : undefined;
-  }
-
+  const saveText = createSaves(store);
   const questions: Questions = {
     ...store,
     look,
     guardaRecuerdo: (photo) => store.guardaRecuerdo(photo && { ...photo, json: asText(photo.json) }),
-    save(request = {}) {
-      const { baseGen, changes, textName } = request;
-      const value = wholeValue(request);
-      if (changes && value === undefined) return { ok: false, error: UNKNOWN_TEXT };
-      const landed = textName ? landedBefore(value, baseGen) : undefined;
-      const answer = landed ?? store.save({ ...request, value });
-      if (textName && typeof value === 'string') {
-        named = { name: textName, text: value, baseGen, landed: answer.ok ? answer : undefined };
-      }
+    save(request) {
+      const answer = saveText(request);
       if (answer.ok) look(false);
       return answer;
     },
