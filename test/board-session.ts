@@ -94,6 +94,8 @@ export function boardFolder() {
       storage,
       toasts,
       titles: () => titlesOf(document()),
+      /** The disk holds this very board, and nothing is on its way. */
+      isOnDisk: () => session.state._kbEnVueloN === 0 && JSON.stringify(document()) === session.state._kbUltimoEnviado,
       cardCalled,
       /** Puts new cards on top of a column and asks for a save, as a user's click does. */
       add(titles: string[], column = 'waiting') {

@@ -70,12 +70,17 @@ const places = (page: Page) =>
       .join(' | '),
   );
 
+async function choose(page: Page, on: string, entry: string): Promise<void> {
+  await page.click(`#kbBoard ${on}`, { button: 'right' });
+  await page.getByRole('menuitem', { name: entry }).click();
+}
+
 async function quit({ main, gone }: App): Promise<void> {
   await main(({ context }) => void setImmediate(() => context.shell.lifecycle.quit()));
   await gone;
 }
 
-test('the first card makes the file', async () => {
+test('the first card makes the file, and a column that was deleted comes back without its cards', async () => {
   const { page, world } = await startApp({ signedIn: true });
   await page.click('#tbKanban');
   expect([await page.inputValue('#kbBoardName'), await places(page), existsSync(fileOf(world))]).toEqual([
@@ -85,27 +90,73 @@ test('the first card makes the file', async () => {
   ]);
   await page.keyboard.press('Control+n');
   await expect.poll(() => existsSync(fileOf(world))).toBe(true);
-  expect(onFile(world)).toMatchObject({ _zuvTgGen: 1, value: { boards: [{ name: 'Tablero 1' }] } });
+  expect(onFile(world)._zuvTgGen).toBe(1);
   expect(readFileSync(`${fileOf(world)}.bak`)).toEqual(readFileSync(fileOf(world)));
+
+  await page.keyboard.press('Escape');
+  await page.click('#kbBoards');
+  await page.getByText('Tablero 1', { exact: true }).click();
+  await choose(page, '[data-col=progress] .kb-col-head', 'Nueva columna');
+  await page.keyboard.type('Ideas');
+  await page.keyboard.press('Enter');
+  const head = ':nth-child(3) > .kb-col-head';
+  for (const title of ['a', 'b']) {
+    await choose(page, head, 'Nueva tarjeta');
+    await page.keyboard.type(title);
+    await page.keyboard.press('Enter');
+  }
+  expect(await places(page)).toMatch('En proceso: | Ideas: b a | Para revisar:');
+  await choose(page, head, 'Eliminar columna');
+  await page.keyboard.press('Control+z');
+  const left = 'Planificado: (sin título) | En proceso: | Ideas: | Para revisar: | Completado:';
+  expect(await places(page)).toBe(left);
+  await page.reload();
+  await page.click('#tbKanban');
+  expect(await places(page)).toBe(left);
 });
 
-test('a board of many pictures is not slower to be safe: an edit right before the window closes is there again', async () => {
+test('a title that is typed beside six million characters is there after the window closed', async () => {
   const picture = `<img src="data:image/png;base64,${'A'.repeat(6_000_000)}">`;
-  const world = worldWith(boardOf({ waiting: [cardOf('k1', { content: picture }), cardOf('k2')] }));
+  const world = worldWith(boardOf({ waiting: [cardOf('k1', { content: picture })] }));
   const first = await startApp({ world });
   await first.page.click('#tbKanban');
-  await first.page.dblclick('#kbBoard [data-id=k1] .kb-card-title');
-  await first.page.click('#kbEdSeg .prio-high');
-  expect(await first.page.evaluate(() => localStorage.getItem('kanban')?.length)).toBeUndefined();
+  await first.page.keyboard.press('Control+n');
+  await first.page.keyboard.type('Pan');
   await quit(first);
-
   const { page } = await startApp({ world });
   await page.click('#tbKanban');
   expect([await places(page), await page.isVisible('#toast')]).toEqual([
-    'Planificado: k1 k2 | En proceso: | Para revisar: | Completado:',
+    'Planificado: Pan k1 | En proceso: | Para revisar: | Completado:',
     false,
   ]);
-  expect(onFile(world).value.boards[0]?.cards.k1).toMatchObject({ content: picture, priority: 'high' });
+  expect(onFile(world).value.boards[0]?.cards.k1?.content).toBe(picture);
+});
+
+test('a picture that is copied from card to card has a file for each', async () => {
+  const world = worldWith(boardOf({ waiting: [cardOf('k1'), cardOf('k2')] }));
+  const { page } = await startApp({ world });
+  await page.click('#tbKanban');
+  await page.dblclick('[data-id=k1] .kb-card-title');
+  await page.locator('#kbEdContent').evaluate(async (field) => {
+    const canvas = new OffscreenCanvas(8, 8);
+    canvas.getContext('2d')?.fillRect(0, 0, 8, 8);
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([await canvas.convertToBlob()], 'valla.png', { type: 'image/png' }));
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  await page.waitForSelector('#kbEdContent img[src^="data:image/png"]');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Control+c');
+  await page.keyboard.press('Escape');
+  await page.dblclick('[data-id=k2] .kb-card-title');
+  await page.keyboard.press('Control+v');
+  await page.waitForSelector('#kbEdContent img[src^="data:image/png"]');
+  await page.keyboard.press('Escape');
+  const pictures = () =>
+    ['k1', 'k2'].map((id) => onFile(world).value.boards[0]?.cards[id]?.images?.map(({ path }) => path));
+  await expect.poll(pictures).toEqual([[expect.any(String)], [expect.any(String)]]);
+  const paths = new Set(pictures().flat());
+  expect([...paths].map((path) => existsSync(String(path)))).toEqual([true, true]);
 });
 
 test("another writer's cards come in the middle of a drag and under an open card, and undo leaves them", async () => {
@@ -138,6 +189,10 @@ test("another writer's cards come in the middle of a drag and under an open card
   expect(await page.textContent('#kbEdSeg .on')).toBe('Ninguna');
   await page.keyboard.press('Escape');
   await expect.poll(() => card()).toMatchObject({ priority: 'none', content: expect.stringContaining('De fuera') });
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('fuera');
+  await expect.poll(() => page.locator('#kbBoard .kb-card:visible').count()).toBe(1);
+  await page.keyboard.press('Escape');
   expect(await page.evaluate(() => 'ran' in window)).toBe(false);
 
   put(world, boardOf({ waiting: [cardOf('otra')] }, 'another'));
@@ -146,6 +201,7 @@ test("another writer's cards come in the middle of a drag and under an open card
   await page.keyboard.press('Control+v');
   await page.getByText('Esta carpeta tiene su propio tablero').waitFor();
   await page.keyboard.press('Control+z');
+  await page.getByText('Nada que deshacer').waitFor();
   expect(await places(page)).toMatch('Planificado: otra | En proceso: |');
   expect(readFileSync(join(zuvPaths(world.root).data, 'kanban-recuerdo.json'), 'utf8')).toContain('De fuera');
 });

@@ -4,7 +4,7 @@ import { type Fields, isRecord, recordOf } from '../base/json.ts';
 type CardTest = (id: string, card: unknown) => boolean;
 
 /** A card answers to its key and to its own `id` field. */
-export function isAmong(ids: ReadonlySet<string>): CardTest {
+export function isAmong(ids: { has(id: string): boolean }): CardTest {
   return (id, card) => {
     const own = recordOf(card).id;
     return ids.has(id) || (own !== undefined && own !== null && typeof own !== 'object' && ids.has(String(own)));

@@ -77,11 +77,9 @@ test('the purge pass is applied, but a purged card that is in the trash again ke
     tombstones: { recent: NOW - 10 * HOUR, old: NOW - 50 * HOUR },
   };
   const { steps } = await booted({ kbPurge: async () => report }, board);
-  expect(steps.filter((step) => step.startsWith('kb'))).toEqual([
-    'kbAplicaPurga ["a"] {"a":1}',
-    'kbAplicaPurga ["b"]',
+  expect(steps.filter((step) => step.includes('Purg'))).toEqual([
+    'applyDeferredPurges',
+    `applyPurgeReport ${JSON.stringify(report)}`,
     'kbAplicaPurga ["old","gone"]',
-    'kbAvisaPapelera',
-    'kbRetiraLapidasIncoherentes',
   ]);
 });

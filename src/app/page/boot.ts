@@ -14,9 +14,8 @@ export interface BootPorts {
   /** Ties cards to the review lines of the manager's history again. */
   religaLineasDelVigilante(): void;
   board(): Pick<BoardDocument, 'purgadas' | 'tombstones'>;
-  kbAplicaPurga(ids: string[], marcas?: Record<string, unknown>): void;
-  kbAvisaPapelera(): void;
-  kbRetiraLapidasIncoherentes(): void;
+  kbAplicaPurga(ids: string[]): void;
+  applyPurgeReport(report: PurgeReport): void;
   /** What is still at work from before, so that each chat finds its agent again. */
   loadLeftTurns(): Promise<void>;
   showChat(): void;
@@ -58,12 +57,9 @@ function emptyPurgedCards(clock: Clock, ports: BootPorts): void {
 }
 
 async function purgeTrash({ api, clock }: BootContext, ports: BootPorts): Promise<void> {
-  const pass: Partial<PurgeReport> = await api.kbPurge();
-  if (pass.ids?.length) ports.kbAplicaPurga(pass.ids, pass.marcas);
-  if (pass.registro?.length) ports.kbAplicaPurga(pass.registro);
-  attempt(() => emptyPurgedCards(clock, ports));
-  if (pass.bloqueada) ports.kbAvisaPapelera();
-  if (pass.incoherentes?.length) ports.kbRetiraLapidasIncoherentes();
+  const pass = await api.kbPurge();
+  if ('registro' in pass) attempt(() => ports.applyPurgeReport(pass));
+  emptyPurgedCards(clock, ports);
 }
 
 async function isSignedIn({ api }: BootContext): Promise<boolean> {

@@ -24,7 +24,7 @@ export interface LinePorts {
 
 /** Ties a card's answer to its line in the chat once that line is on disk. */
 export interface AnswerLines {
-  kbConfirmaLineaDeTarjetas(keys: string | readonly string[]): void;
+  kbConfirmaLineaDeTarjetas(keys: string | Iterable<string>): void;
   /** Looks for the lines that cards wait for. Asked while a check runs, it makes one more afterwards. */
   kbCuraTarjetasPendientes(): Promise<void>;
   /** A chat was written. */

@@ -1,6 +1,10 @@
+import type { Clock } from '../../base/clock.ts';
+import { timedId } from '../../base/ids.ts';
 import { textOf } from '../../base/json.ts';
 import { type TextKey, t } from '../../ui/strings.ts';
 import type { Board, BoardColumn } from '../records.ts';
+
+export const kbCid = (clock: Clock) => timedId(clock, 'col', 3);
 
 /** A new column takes the colour at its place. */
 export const KB_COL_COLORS = [

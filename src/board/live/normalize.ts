@@ -2,7 +2,6 @@
 // save, so a document that has that shape already must keep its very text.
 import { attempt } from '../../base/answer.ts';
 import type { Clock } from '../../base/clock.ts';
-import { timedId } from '../../base/ids.ts';
 import { type Fields, isRecord, recordOf, textOf } from '../../base/json.ts';
 import { t } from '../../ui/strings.ts';
 import type { Board, BoardColumn, BoardDocument } from '../records.ts';
@@ -11,10 +10,9 @@ import { KB_ALL_ID } from './general.ts';
 import { kbMigraColumnas, planCards } from './migrate.ts';
 import { listOf } from './order.ts';
 import { kbAparcadasEnSuSitio } from './parking.ts';
+import { keepCardTexts, keepTexts } from './texts.ts';
 
-export const kbCid = (clock: Clock) => timedId(clock, 'col', 3);
-
-export const numberedBoardName = (number: number) => `${t('kbDefaultBoard')} ${number}`;
+const numberedBoardName = (number: number) => `${t('kbDefaultBoard')} ${number}`;
 
 const boardId = (clock: Clock) => `b${clock.now().toString(36)}`;
 
@@ -77,6 +75,7 @@ function repairColumns(board: Board): void {
   board.cols.forEach((column: Partial<BoardColumn>, at) => {
     const id = ids[at] ?? '';
     column.id = id;
+    keepTexts(column, ['title', 'color']);
     if (typeof column.title !== 'string') column.title = t('kbNewColTitle');
     column.color ||= KB_COL_COLORS[at % KB_COL_COLORS.length];
     listOf(board, id);
@@ -107,13 +106,18 @@ function placeCards(board: Board): void {
 /** Under its own id. What is no card is dropped. */
 function repairCards(cards: Fields): void {
   for (const [cardId, card] of Object.entries(cards)) {
-    if (!isRecord(card)) delete cards[cardId];
-    else if (card.id !== cardId) card.id = cardId;
+    if (!isRecord(card)) {
+      delete cards[cardId];
+      continue;
+    }
+    if (card.id !== cardId) card.id = cardId;
+    keepCardTexts(card);
   }
 }
 
 function normalizeBoard(stored: Fields, at: number): void {
-  if (!textOf(stored.name)) stored.name = numberedBoardName(at + 1);
+  keepTexts(stored, ['name']);
+  if (!stored.name) stored.name = numberedBoardName(at + 1);
   if (!isRecord(stored.cards)) stored.cards = {};
   repairCards(stored.cards as Fields);
 
@@ -129,13 +133,25 @@ function normalizeBoard(stored: Fields, at: number): void {
   placeCards(board);
 }
 
+function repairTemplates(templates: Fields[]): void {
+  const ids = uniqueIds(
+    templates.map(({ id }) => textOf(id)),
+    'tpl',
+  );
+  templates.forEach((template, at) => {
+    template.id = ids[at];
+    keepCardTexts(template);
+  });
+}
+
 /** Changes the document in place, unless it is none or of the first version. */
 export function kbNormalize(stored: unknown, clock: Clock): BoardDocument {
   const document = withBoardList(isRecord(stored) ? stored : {}, clock);
   const boards = keepRecords(document.boards);
   const isFresh = boards.length === 0 || document !== stored;
-  if (Array.isArray(document.templates)) keepRecords(document.templates);
-  else document.templates = [];
+  if (!Array.isArray(document.templates)) document.templates = [];
+  repairTemplates(keepRecords(document.templates as unknown[]));
+  for (const register of ['tombstones', 'purgadas']) if (!isRecord(document[register])) delete document[register];
   if (boards.length === 0) boards.push(emptyBoard(clock, 1) as unknown as Fields);
   const ids = uniqueIds(
     boards.map(({ id }, at) => textOf(id) || `b${at}${clock.now().toString(36)}`),

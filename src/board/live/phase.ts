@@ -38,5 +38,5 @@ export function kbFaseTitulo(phase: CardPhase | null | undefined, now: number): 
 /** It waits for the user's answer, and not since an earlier execution. */
 export function kbTeEspera({ waitingForUser: wait, executionId }: KanbanCard): boolean {
   if (!wait) return false;
-  return !('executionId' in wait) || (wait.executionId ?? null) === (executionId ?? null);
+  return !Object.hasOwn(wait, 'executionId') || (wait.executionId ?? null) === (executionId ?? null);
 }

@@ -2,7 +2,7 @@
 import type { Clock } from '../../base/clock.ts';
 import { newCard } from '../live/card.ts';
 import { kbId, kbWriteBoard } from '../live/general.ts';
-import { listOf } from '../live/order.ts';
+import { listOf, putOnTop } from '../live/order.ts';
 import type { Board, BoardDocument, KanbanCard } from '../records.ts';
 import { cardsByBoard, columnOrFirst, takeCardsOut } from './lists.ts';
 
@@ -15,9 +15,9 @@ export function addCard(
   const board = kbWriteBoard(document);
   const column = board && columnOrFirst(board, colId);
   if (!board || column === undefined) return undefined;
-  const card = newCard(document, clock, { column });
+  const card = newCard(document, clock);
   board.cards[card.id] = card;
-  listOf(board, column).unshift(card.id);
+  putOnTop(board, column, card);
   return { board, card };
 }
 

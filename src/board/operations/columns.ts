@@ -2,9 +2,8 @@
 import type { Clock } from '../../base/clock.ts';
 import { textOf } from '../../base/json.ts';
 import { type TextKey, t } from '../../ui/strings.ts';
-import { isFixedColumn, KB_COL_COLORS, kbColTitle } from '../live/columns.ts';
+import { isFixedColumn, KB_COL_COLORS, kbCid, kbColTitle } from '../live/columns.ts';
 import { kb, kbIsAll } from '../live/general.ts';
-import { kbCid } from '../live/normalize.ts';
 import { listOf } from '../live/order.ts';
 import type { Board, BoardColumn, BoardDocument, KanbanCard } from '../records.ts';
 import { addCleanCopy } from './cards.ts';

@@ -1,4 +1,6 @@
 export { boardView, cardClaims } from './board-view.ts';
 export { kbCardAttachments, kbFilePaths } from './content/index.ts';
 export { answerLines } from './outside.ts';
-export { bootPorts, kbEnRevision, redrawBoardTexts, start } from './start.ts';
+export { bootPorts, kbEnRevision, start } from './start.ts';
+/** The language has changed. */
+export { repaintIfShown as redrawBoardTexts } from './view/index.ts';

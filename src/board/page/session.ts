@@ -8,12 +8,7 @@ import { isEditing, refreshEditor } from './editor/index.ts';
 import { kbSyncEmbeds, redrawPurged } from './embeds/index.ts';
 import { answerLines, outside, session } from './outside.ts';
 import { storeOver } from './store.ts';
-import { renderBoardName, renderKanban, repaintIfShown } from './view/index.ts';
-
-function repaint(): void {
-  renderBoardName();
-  renderKanban();
-}
+import { renderKanban, repaintIfShown } from './view/index.ts';
 
 /** The messages of every open chat and those that wait, also in the workspaces that are not in view. */
 function chatsInMemory(): object[] {
@@ -27,7 +22,7 @@ export function openSession(): void {
     api: storeOver(api),
     storage,
     clock,
-    screen: { repaint, syncEmbeds: kbSyncEmbeds, isEditing, refreshEditor },
+    screen: { repaint: renderKanban, syncEmbeds: kbSyncEmbeds, isEditing, refreshEditor },
     chats: {
       areLoaded: () => chatState._convsLoaded,
       inMemory: () => [chatState.conversations, ...chatsInMemory()],

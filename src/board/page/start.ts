@@ -1,14 +1,15 @@
 import { attempt } from '../../base/answer.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { beforeLeaving } from '../../shell/page/index.ts';
+import type { PurgeReport } from '../channels.ts';
 import { kbEnRevision as isInReview } from '../live/parking.ts';
 import type { KanbanCard } from '../records.ts';
 import { fillBoardView } from './board-view.ts';
-import { startEditor } from './editor/index.ts';
+import { saveForGood, startEditor } from './editor/index.ts';
 import { commitInlineEdits, startHand } from './hand/index.ts';
 import { outside, type Ports, session } from './outside.ts';
 import { openSession } from './session.ts';
-import { renderBoardName, repaintIfShown, startView } from './view/index.ts';
+import { startView } from './view/index.ts';
 
 export function start(context: PageContext, ports: Ports): void {
   Object.assign(outside, context, ports);
@@ -20,6 +21,7 @@ export function start(context: PageContext, ports: Ports): void {
   startEditor();
   context.api.onKbPurged(session.applyPurgeReport);
   beforeLeaving(() => {
+    attempt(saveForGood);
     attempt(commitInlineEdits);
     session.kbFlushDisk();
   });
@@ -31,15 +33,8 @@ export function start(context: PageContext, ports: Ports): void {
 export const bootPorts = {
   board: () => session.live.KB,
   applyDeferredPurges: () => session.applyDeferredPurges(),
-  kbAplicaPurga: (ids: string[], marcas?: Record<string, unknown>) => session.kbAplicaPurga(ids, marcas),
-  kbAvisaPapelera: () => session.kbAvisaPapelera(),
-  kbRetiraLapidasIncoherentes: () => session.kbRetiraLapidasIncoherentes(),
+  kbAplicaPurga: (ids: string[]) => session.kbAplicaPurga(ids),
+  applyPurgeReport: (report: PurgeReport) => session.applyPurgeReport(report),
 };
 
 export const kbEnRevision = (card: KanbanCard) => isInReview(session.live.KB, card);
-
-/** The language has changed. */
-export function redrawBoardTexts(): void {
-  renderBoardName();
-  repaintIfShown();
-}

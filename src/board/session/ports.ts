@@ -66,8 +66,6 @@ export interface Saves {
   kbProgramaTick(ms?: number, intent?: WriteIntent | null): void;
   /** Forgets that send. */
   cancelTick(): void;
-  /** The disk holds this very board, and nothing is on its way. */
-  isOnDisk(): boolean;
   /**
    * The board goes into page storage, or no copy of it stays there. `confirmed` tells of the disk's bytes that it was
    * built on, and the next save names them.
@@ -89,12 +87,6 @@ export interface SendOptions {
   minGen?: number;
 }
 
-/** How the disk's document came in. */
-export interface Adopted {
-  /** The live board now holds what the disk lacks: send it next. A timer is set anyway. */
-  union: boolean;
-}
-
 /**
  * What another writer left on the disk comes into the live document, card by card: what only one side changed since
  * `_kbBase` keeps that change, and where both changed a card, the disk's wins. Deletions of both sides hold.
@@ -106,11 +98,14 @@ export interface Adoption {
    */
   kbRestauraEnSitio(document: BoardDocument, removed?: Removed | null): number;
   /** Without a word to the user, and without a step in Undo. */
-  kbAdopta(document: StoredBoardDocument, gen: number, hash?: string): Adopted;
-  /** For a copy from outside: the user is told, and a change that gave way is in Undo. */
-  kbAdoptaConAviso(document: StoredBoardDocument, gen: number, hash?: string): Adopted;
-  /** For a plain conflict, before the board is sent again: the user hears only of a change that gave way. */
-  kbUneConflicto(document: StoredBoardDocument, gen: number, hash?: string): Adopted;
+  kbAdopta(document: StoredBoardDocument, gen: number, hash?: string): void;
+  /**
+   * For a copy from outside: the user is told, and a change that gave way is in Undo. True when the live board then holds
+   * what the disk lacks: it is to be sent next, and a timer is set anyway.
+   */
+  kbAdoptaConAviso(document: StoredBoardDocument, gen: number, hash?: string): boolean;
+  /** For a plain conflict, before the board is sent again: the user hears only of a change that gave way. Answers the same. */
+  kbUneConflicto(document: StoredBoardDocument, gen: number, hash?: string): boolean;
   /**
    * The folder holds an older copy of this very document: the page's board stays, gains the cards that only the copy
    * has, and the copy is in Undo. True when it had such cards. Generation, notice and sending are up to the caller.
@@ -125,12 +120,10 @@ export interface Undo {
   pushUndo(photo: string): void;
   /** Work that gave way: a step that merges into the board of then, also kept outside memory. */
   pushMergePhoto(photo: string): void;
-  kbPodaUndo(): void;
-  /** A photo ready to be kept; null when it does not parse. */
-  kbRecuerdo(photo: string, fusion?: boolean): string | null;
   /** Outside memory, for 48 hours. False when no place took it. */
-  kbGuardaRecuerdo(photo: string, at?: number): boolean;
-  kbRecuerdoDelArranque(): boolean;
+  kbGuardaRecuerdo(photo: string): boolean;
+  /** The photos that are kept there become the newest steps. */
+  kbRecuerdoDelArranque(): void;
 }
 
 /** The two-day trash, as the page sees it. */
@@ -140,14 +133,12 @@ export interface Purges {
   kbConservaPurgadas(): void;
   /** True when a live card had a tombstone. */
   kbLapidasCoherentes(): boolean;
-  kbRetiraLapidasIncoherentes(): void;
   kbAjustaLapidasFuturas(): number;
   kbAplicaPurga(ids: readonly string[], marcas?: Record<string, unknown> | null): void;
   /** What a pass of the main process has found. */
   applyPurgeReport(report: PurgeReport): void;
   /** Those that came before the chats were there. */
   applyDeferredPurges(): void;
-  kbAvisaPapelera(): void;
   /** For `restauraTableroDelDisco`, once the live board is chosen and is the undo baseline: mends its tombstones. */
   mendTombstonesAtStart(): void;
 }

@@ -28,8 +28,6 @@ export interface DiskState {
 export interface SessionState {
   /** The JSON text of the board as it was last written, adopted or restored. The next undo goes back to it. */
   _kbLastSaved: string | null;
-  /** An undo is being applied, and adds no step itself. */
-  _kbRestoring: boolean;
   /** The save at the end of the tick. */
   _kbWriteT: Cancel | null;
   /** The typing path: its trailing save, and when it last saved. */
@@ -37,21 +35,16 @@ export interface SessionState {
   _kbDiskAt: number;
 
   _kbDisco: DiskState | null;
-  /** The one timer of a send to the disk, when it is due, and what it will say it is for. */
+  /** The one timer of a send to the disk, and what it will say it is for. */
   _kbDiscoT: Cancel | null;
-  _kbDiscoTAt: number;
   _kbDiscoIntent: WriteIntent | null;
   /** Sends whose answer has not come. */
   _kbEnVueloN: number;
   _kbUltEnvioAt: number;
-  /** An ordinary save waits for the send in flight to land. */
-  _kbEsperaVuelo: boolean;
   /** The last write of the copy in page storage failed. */
   _kbCacheRota: boolean;
   /** When a large board that the disk had refused last went there. */
   _kbRefusedAt: number;
-  /** When a store that cannot be written was last read again. */
-  _kbLatchAt: number;
   /** The highest generation seen. It only rises, but for another document's. */
   _kbGenMax: number;
   /** The generation, a colon and the hash of the bytes last confirmed or adopted. */
@@ -67,7 +60,7 @@ export interface SessionState {
   _kbBase: string | null;
   /**
    * Texts sent since page and disk last agreed, the newest last, without those that were refused. The disk may hold one
-   * of them although its answer is late.
+   * of them although its answer is late or was lost.
    */
   _kbEnviados: string[];
   _kbAvisoDisco: boolean;
@@ -87,28 +80,21 @@ export interface SessionState {
 
   /** Purged cards and the time of their first purge; null before the first use. */
   _kbPurgadas: Map<string, number> | null;
-  /** Notices that came before the chats were there. */
-  _kbPurgaDiferida: { ids: string[]; marcas: Record<string, unknown> | null }[];
-  _kbPapeleraAvisoAt: number;
 }
 
 export function createSessionState(): SessionState {
   return {
     _kbLastSaved: null,
-    _kbRestoring: false,
     _kbWriteT: null,
     _kbDiskT: null,
     _kbDiskAt: 0,
     _kbDisco: null,
     _kbDiscoT: null,
-    _kbDiscoTAt: 0,
     _kbDiscoIntent: null,
     _kbEnVueloN: 0,
     _kbUltEnvioAt: 0,
-    _kbEsperaVuelo: false,
     _kbCacheRota: false,
     _kbRefusedAt: 0,
-    _kbLatchAt: 0,
     _kbGenMax: 0,
     _kbHashVisto: '',
     _kbUltimoEnviado: null,
@@ -123,7 +109,5 @@ export function createSessionState(): SessionState {
     _kbUndoAt: 0,
     _kbUndoUser: false,
     _kbPurgadas: null,
-    _kbPurgaDiferida: [],
-    _kbPapeleraAvisoAt: 0,
   };
 }

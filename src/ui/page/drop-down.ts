@@ -4,7 +4,6 @@ import { followMenuKeys } from './menu.ts';
 import { placeBelow } from './popup.ts';
 
 export interface DropDown {
-  open(): void;
   close(): void;
   /** Once the page stands. */
   start(): void;
@@ -40,7 +39,6 @@ export function createDropDown(
   }
 
   return {
-    open,
     close,
     start() {
       button().addEventListener('click', () => (isShown(menu()) ? close() : open()));

@@ -1,11 +1,12 @@
 import { CONVLASTRK, cambiaLineaHecha, setConvConfirmed } from '../../../chat/page/index.ts';
 import { convOf, openConvFromSearch } from '../../../conversations/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
-import { muestraEnPanel, workspaceState } from '../../../workspaces/page/index.ts';
+import { muestraEnPanel } from '../../../workspaces/page/index.ts';
 import { kbRealBoardOf } from '../../live/general.ts';
 import { kbEnHechos } from '../../live/parking.ts';
 import { outside, session } from '../outside.ts';
 import { isPlayOffered } from './face.ts';
+import { workspaceOfChat } from './real-workspace.ts';
 
 const NO_CHAT = 'Ese chat ya no existe.';
 const NO_WORKSPACE = 'No encuentro el espacio de trabajo de ese agente.';
@@ -30,10 +31,7 @@ export function openAgent(pill: HTMLElement): void {
   if (!convId) return;
   if (pill.classList.contains('st-pending')) confirmNewestLine(convId);
   const chat = convOf(convId);
-  const { WORKSPACES } = workspaceState;
-  const home =
-    WORKSPACES.find(({ panels }) => panels?.includes(convId)) ??
-    WORKSPACES.find(({ folder }) => folder && folder === chat?.folder);
+  const home = chat && workspaceOfChat(chat);
   if (!chat || !home) {
     showToast(chat ? NO_WORKSPACE : NO_CHAT);
     return;

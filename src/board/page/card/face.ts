@@ -1,12 +1,12 @@
 // What a card shows on the board.
 import { textOf } from '../../../base/json.ts';
-import { t } from '../../../ui/page/index.ts';
 import type { CardAnswer, KanbanCard } from '../../records.ts';
 import { outside } from '../outside.ts';
 import { type Chip, chipsOf } from './chips.ts';
 import type { Pass } from './pass.ts';
 import { priorityClass } from './priority.ts';
 import { type RunMark, runMarkOf } from './run.ts';
+import { shownTitle } from './shown-title.ts';
 import { snippetOf } from './snippet.ts';
 
 /** The parts of a card that change between two repaints. */
@@ -45,7 +45,7 @@ export function faceOf(card: KanbanCard, pass: Pass): Face {
   return {
     ...run,
     priority: priorityClass(card.priority),
-    title: card.title || t('kbUntitled'),
+    title: shownTitle(card.title),
     snippet: snippetOf(card),
     chips: chipsOf(card, pass, run.mark),
     answer: answerOf(card, pass),

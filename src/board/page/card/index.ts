@@ -8,6 +8,7 @@ export { openPass, type Pass } from './pass.ts';
 export { kbEmpezoAqui, press } from './press.ts';
 export { priorityClass } from './priority.ts';
 export { kbEnRespuesta, kbSueltaTextoDeRespuesta, noteAnswerFocus } from './reading.ts';
-export { kbCardRealWs } from './real-workspace.ts';
+export { kbCardRealWs, workspaceOfChat } from './real-workspace.ts';
 export { pulsePhase } from './run.ts';
+export { shownTitle } from './shown-title.ts';
 export { SNIPPET_MAX, snippetOf } from './snippet.ts';

@@ -1,13 +1,8 @@
 /**
- * What a press on the board has come to. It stands outside the cards, because the board may be painted anew at any moment
- * of it.
+ * The card on which the press began, and not in its answer. It stands outside the cards, because the board may be painted
+ * anew at any moment of a press.
  */
-export const press = {
-  /** The card on which it began, and not in its answer. Its drag sets and ends it. */
-  _pulsadaAqui: null as string | null,
-  /** It has become a drag, so the click that ends it means nothing. */
-  _dragged: false,
-};
+export const press = { _pulsadaAqui: null as string | null };
 
 /** Whether the press that ends with this card's click began on the card itself. It answers once. */
 export function kbEmpezoAqui(cardId: string): boolean {

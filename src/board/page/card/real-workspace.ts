@@ -4,6 +4,11 @@ import { workspaceState } from '../../../workspaces/page/index.ts';
 import type { Workspace } from '../../../workspaces/records.ts';
 import type { KanbanCard } from '../../records.ts';
 
+/** Where a chat that is to be seen is opened. */
+export const workspaceOfChat = ({ id, folder }: ConversationIndexEntry): Workspace | undefined =>
+  workspaceState.WORKSPACES.find(({ panels }) => panels?.includes(id)) ??
+  workspaceState.WORKSPACES.find((workspace) => workspace.folder && workspace.folder === folder);
+
 /** Answers the workspace of a card, for as long as neither chats nor workspaces change. */
 export type Homes = (card: KanbanCard) => { id: string; name: string };
 

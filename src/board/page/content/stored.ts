@@ -17,18 +17,21 @@ const ACTIVE_ADDRESS = new RegExp(
   'i',
 );
 
-const canRun = ({ name, value }: Attr) => /^on|^srcdoc$/i.test(name) || ACTIVE_ADDRESS.test(value);
+/** An element that is named "getElementById" takes the place of that method, for the whole page. */
+const ACTIVE_NAME = /^on|^(?:srcdoc|id|name)$/i;
+
+const isActive = ({ name, value }: Attr) => ACTIVE_NAME.test(name) || ACTIVE_ADDRESS.test(value);
 
 /**
- * Stored HTML, ready for the live page: without what could run there, as the board's file may come from anywhere. All
- * else stays as it is, or each card that is opened would count as changed.
+ * Stored HTML, ready for the live page: without what could run there or break it, as the board's file may come from
+ * anywhere. All else stays as it is, or each card that is opened would count as changed.
  */
 export function withoutScripts(html: string): DocumentFragment {
   const content = inert(html);
   for (const element of content.querySelectorAll(ACTIVE)) element.remove();
   for (const element of content.querySelectorAll('*')) {
     if (!element.hasAttributes()) continue;
-    for (const { name } of [...element.attributes].filter(canRun)) element.removeAttribute(name);
+    for (const { name } of [...element.attributes].filter(isActive)) element.removeAttribute(name);
   }
   return content;
 }

@@ -10,7 +10,7 @@ test('hostile content runs nowhere, and a card that is only looked at stays as i
   const hostile =
     `<img src="x" onerror="window.hit = 1"><script>window.hit = 1</script><a href="${' '.repeat(5000)}java\nscript:window.hit=1">b</a>` +
     '<style>#kbEditor { display: none }</style><template><img src="x" onerror="window.hit = 1"></template>' +
-    '<svg><a><animate attributeName="href" values="#;javascript:window.hit=1"></animate></a></svg><iframe srcdoc="x"></iframe>';
+    '<svg><a><animate attributeName="href" values="#;javascript:window.hit=1"></animate></a></svg><iframe srcdoc="x"></iframe><form name="getElementById" id="toast"></form>';
   const doneAnswer = { text: 'Hecho' };
   const { page, api, edit, card, inside } = await open({ k1: { content: harmless + hostile, doneAnswer } });
   await api.always('attachDataUrl', { ok: true, url: 'data:image/png;base64,AAAA' });
@@ -22,7 +22,9 @@ test('hostile content runs nowhere, and a card that is only looked at stays as i
   await page.waitForSelector('#kbEdContent .find-hit');
   await inside.evaluate(({ conversations }) => conversations.hideView('card'));
   const { content, ...rest } = (await card('k1')) ?? {};
-  expect(content).toBe(`${harmless}<img src="x"><a>b</a><svg><a><animate attributeName="href"></animate></a></svg>`);
+  expect(content).toBe(
+    `${harmless}<img src="x"><a>b</a><svg><a><animate attributeName="href"></animate></a></svg><form></form>`,
+  );
   expect(rest).toMatchObject({
     doneAnswer,
     images: ['/data/b c.png', 'data:image/png;base64,AAAA', 'x'].map((path) => ({ path })),
@@ -217,6 +219,8 @@ test('templates are made, found, used and deleted in their menu', async () => {
   expect([await bin.textContent(), await names.count()]).toEqual(['¿Seguro?', 2]);
   await bin.click();
   expect(await names.allTextContents()).toEqual(['Informe mensual']);
+  // The next template still goes to the column that was chosen.
+  expect(await page.locator('.kb-col.selected').getAttribute('data-col')).toBe('progress');
 });
 
 test('a long card is stored as it was typed, whatever is laid out of it', async () => {

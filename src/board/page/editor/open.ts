@@ -1,14 +1,13 @@
 import { openFindInKbCard } from '../../../chat/page/index.ts';
 import type { CardSnapshot } from '../../../conversations/card-fields.ts';
 import { addView, hideView, showView } from '../../../conversations/page/index.ts';
-import { beforeLeaving } from '../../../shell/page/index.ts';
 import { $, escapeHtml } from '../../../ui/page/index.ts';
 import { kbCardAnywhere } from '../../live/general.ts';
 import type { CardFields } from '../../records.ts';
 import { sanitizeCardHtml } from '../embeds/index.ts';
 import { session } from '../outside.ts';
 import { undoOnBoard } from '../undo.ts';
-import { repaintIfShown } from '../view/index.ts';
+import { cardElements, repaintIfShown } from '../view/index.ts';
 import { fillContent } from './content-field.ts';
 import { buildKbEditor } from './dialog.ts';
 import { fillEditor, setKbPrio } from './fields.ts';
@@ -21,14 +20,14 @@ import { listenToDialog } from './wiring.ts';
 
 const EDITOR = 'card';
 
-/** The card on the board from which the editor was opened by keyboard. */
+/** The card on the board that had the focus, and gets it back. */
 let openedFrom: string | undefined;
 
 function letGo(): void {
   try {
     saveForGood();
   } finally {
-    Object.assign(editorState, { _kbEditId: null, _kbTplId: null, _kbEdSoloLectura: false });
+    Object.assign(editorState, { _kbEditId: null, _kbTplId: null });
     session.kbFlushDisk();
     repaintIfShown();
   }
@@ -36,8 +35,9 @@ function letGo(): void {
 
 export function closeKbEditor(): void {
   hideView(EDITOR);
-  const card = openedFrom && document.querySelector<HTMLElement>(`.kb-card[data-id="${CSS.escape(openedFrom)}"]`);
-  if (card) card.focus({ preventScroll: true });
+  cardElements()
+    .get(openedFrom ?? '')
+    ?.focus({ preventScroll: true });
 }
 
 /** What is open is saved first. */
@@ -45,9 +45,8 @@ function freshDialog(isReadOnly: boolean): HTMLElement {
   const focused = document.activeElement?.closest<HTMLElement>('.kb-card');
   hideView(EDITOR);
   openedFrom = focused?.dataset.id;
-  editorState._kbEdSoloLectura = isReadOnly;
   const dialog = buildKbEditor();
-  listenToDialog(dialog);
+  listenToDialog(dialog, isReadOnly);
   return dialog;
 }
 
@@ -120,6 +119,5 @@ export function startEditor(): void {
   });
   // Also when it moves from one field to another.
   window.addEventListener('blur', saveAtFocusLoss, true);
-  beforeLeaving(saveForGood);
   startTemplatesMenu();
 }

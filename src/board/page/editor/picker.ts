@@ -23,8 +23,8 @@ export interface Picker {
   search?: string;
 }
 
-function rowOf(picker: Picker, { id, title, ws }: Choice, place: number): HTMLElement {
-  const row = create('div', { id: `${picker.list.id}${place}`, className: 'kb-agent-item', role: 'option' });
+export function choiceRow({ id, title, ws }: Choice): HTMLElement {
+  const row = create('div', { className: 'kb-agent-item', role: 'option' });
   row.append(create('span', { className: 'a' }, title));
   if (ws) row.append(' ', create('span', { className: 'ws' }, `— ${ws}`));
   row.dataset.id = id;
@@ -52,7 +52,10 @@ function hideList({ field, list }: Picker): void {
 
 export function drawList(picker: Picker, search: string): void {
   picker.search = search;
-  const rows = picker.choices(search).map((choice, place) => rowOf(picker, choice, place));
+  const rows = picker.choices(search).map(choiceRow);
+  rows.forEach((row, place) => {
+    row.id = `${picker.list.id}${place}`;
+  });
   const current = rows.find(({ dataset }) => dataset.id === picker.chosen());
   current?.classList.add('sel');
   current?.setAttribute('aria-selected', 'true');

@@ -10,7 +10,6 @@ export const editorState = {
   /** The card that is open, else the template. */
   _kbEditId: null as string | null,
   _kbTplId: null as string | null,
-  _kbEdSoloLectura: false,
   /** Since the record was last read or written: what it held, and what the dialog showed for that. */
   _kbEdFoto: { stored: {} as Fields, shown: {} as Fields },
   /** The save that waits for a pause in the typing, and the time of the first word that is not saved. */

@@ -68,7 +68,7 @@ function drawRows(): void {
   $('kbTplList').replaceChildren(...(rows.length > 0 ? rows : [note]));
 }
 
-export function renderProjectsMenu(): void {
+function renderProjectsMenu(): void {
   const search = create('input', {
     id: 'kbTplSearch',
     type: 'text',
@@ -110,9 +110,7 @@ function choose({ detail, target }: MouseEvent): void {
 
 export function startTemplatesMenu(): void {
   dropDown.start();
-  // Neither these clicks nor those in the menu are for the board, whose selected column gets the card.
-  $('kbProjects').addEventListener('click', (event) => event.stopPropagation());
-  menu().addEventListener('click', (event) => choose(event));
+  menu().addEventListener('click', choose);
   menu().addEventListener('dragstart', ({ target, dataTransfer }) => {
     const templateId = target instanceof HTMLElement && target.closest<HTMLElement>('.kb-tpl-item')?.dataset.id;
     if (!templateId || !dataTransfer) return;

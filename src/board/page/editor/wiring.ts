@@ -16,7 +16,6 @@ import { setKbPrio } from './fields.ts';
 import { followImageKey, selectImage } from './images.ts';
 import { closeKbEditor } from './open.ts';
 import { kbAutosaveDebounced, kbAutosaveNow } from './save.ts';
-import { editorState } from './state.ts';
 
 const FORGET_MS = 1500;
 
@@ -76,11 +75,10 @@ function jumpToEdge(field: HTMLElement, event: KeyboardEvent): void {
     scroller?.scrollTo(0, toStart ? 0 : scroller.scrollHeight);
 }
 
-/** The content can be read: its ends are a key away, and its text and pictures can be copied. */
-function followReading(field: HTMLElement): void {
+/** The content can be read: its ends are a key away, and its text and pictures can be copied. `save`: or cut. */
+function followReading(field: HTMLElement, save?: () => void): void {
   field.addEventListener('click', (event) => selectImage(field, event));
   field.addEventListener('keydown', (event) => jumpToEdge(field, event));
-  const save = editorState._kbEdSoloLectura ? undefined : kbAutosaveNow;
   for (const type of ['copy', 'cut'] as const) {
     field.addEventListener(type, (event) => outside.web.zuvWebTrack(kbEditorCopy(event, field, save)));
   }
@@ -123,13 +121,13 @@ function followWriting(dialog: HTMLElement, field: HTMLElement): void {
   followDrops(field, target);
 }
 
-export function listenToDialog(dialog: HTMLElement): void {
+export function listenToDialog(dialog: HTMLElement, isReadOnly: boolean): void {
   const field = $('kbEdContent');
   followBackdrop(dialog);
   dialog.querySelector('.code-close')?.addEventListener('click', closeKbEditor);
   dialog.addEventListener('keydown', (event) => followDialogKey(dialog, event));
   // None of them reaches a chat.
   dialog.addEventListener('paste', (event) => event.stopPropagation());
-  followReading(field);
-  if (!editorState._kbEdSoloLectura) followWriting(dialog, field);
+  followReading(field, isReadOnly ? undefined : kbAutosaveNow);
+  if (!isReadOnly) followWriting(dialog, field);
 }

@@ -7,8 +7,9 @@ import type { ChatMessage } from '../../../conversations/records.ts';
 import { t } from '../../../ui/page/index.ts';
 import { kbCardAnywhere } from '../../live/general.ts';
 import { priorityLabel } from '../../live/priorities.ts';
+import { keepCardTexts } from '../../live/texts.ts';
 import type { KanbanCard } from '../../records.ts';
-import { agentLabel, kbCardRealWs, priorityClass, SNIPPET_MAX, snippetOf } from '../card/index.ts';
+import { agentLabel, kbCardRealWs, priorityClass, SNIPPET_MAX, shownTitle, snippetOf } from '../card/index.ts';
 import { session } from '../outside.ts';
 import { parseKbTaskText } from './task-text.ts';
 
@@ -38,10 +39,11 @@ export const kbSnapOf = (cardId: string): CardSnapshot | null => {
   };
 };
 
-/** A stored one may still be JSON text. */
+/** A stored one may still be JSON text, or damaged. */
 function snapshotIn(stored: ChatMessage['kbCardSnap']): CardSnapshot | null {
-  const snapshot = typeof stored === 'string' ? recordOf(parseJson(stored)) : stored;
-  return snapshot && Object.keys(snapshot).length > 0 ? (snapshot as CardSnapshot) : null;
+  const snapshot = { ...recordOf(typeof stored === 'string' ? parseJson(stored) : stored) };
+  keepCardTexts(snapshot);
+  return Object.keys(snapshot).length > 0 ? (snapshot as CardSnapshot) : null;
 }
 
 /** For an embed whose card is gone. `seen`: the card as it was on the board when the message was drawn. */
@@ -66,7 +68,7 @@ export function faceOf(card: Partial<CardSnapshot>, isHtml: boolean, live?: Kanb
   const agent = textOf(card.agentTitle);
   const priority = card.priority || 'none';
   return {
-    title: card.purged ? t('kbCardDeleted') : textOf(card.title) || t('kbUntitled'),
+    title: card.purged ? t('kbCardDeleted') : shownTitle(textOf(card.title)),
     snippet: isHtml ? snippetOf(card) : beginningOf(textOf(card.content), SNIPPET_MAX),
     chips: [workspace, agent && agentLabel(agent), priority === 'none' ? '' : priorityLabel(priority)].filter(Boolean),
     priority: priorityClass(priority),

@@ -14,15 +14,20 @@ export const columnElement = (colId: string) => columnElements().find(({ dataset
 
 export const bodyOf = (column: Element | undefined) => column?.querySelector<HTMLElement>('.kb-col-body') ?? undefined;
 
+/** The column on which what is dragged would land. */
+export function markHot(hot: Element | null): void {
+  for (const column of columnElements()) column.classList.toggle('drop-hot', column === hot);
+}
+
 /** The filter of the board hides cards, and a drag hides the one that it carries. */
 export const isOnShow = (element: HTMLElement) =>
   element.style.display !== 'none' && !element.classList.contains('kb-lifted');
 
-/** The ids of the cards in a column, from this element on. */
-export function cardIdsFrom(first: Element | null): string[] {
+/** The ids of the cards or the columns that stand behind this element. */
+export function idsBehind(element: Element, kind: 'col' | 'id'): string[] {
   const ids: string[] = [];
-  for (let element = first; element; element = element.nextElementSibling) {
-    const { id } = (element as HTMLElement).dataset;
+  for (let next = element.nextElementSibling; next; next = next.nextElementSibling) {
+    const id = (next as HTMLElement).dataset[kind];
     if (id) ids.push(id);
   }
   return ids;

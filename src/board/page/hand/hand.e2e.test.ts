@@ -131,11 +131,13 @@ test.each([
   ['Escape', (page: Page) => page.keyboard.press('Escape')],
   ['the window loses the focus', (page: Page) => page.evaluate(() => void dispatchEvent(new Event('blur')))],
 ])('a drag changes nothing when %s', async (_, breakOff) => {
-  const { page, press, over, places } = await openBoard(FOUR);
+  const { page, card, press, over, places, selected } = await openBoard(FOUR);
+  await card('b').click();
   await press('a');
   await over('[data-id=y]');
   await breakOff(page);
   await page.mouse.up();
+  expect(await selected()).toEqual(['b']);
   expect(await places()).toBe('Planificado: a b c d | En proceso: x y z | Para revisar: | Completado:');
   expect(await page.isVisible('#kanbanView')).toBe(true);
 });

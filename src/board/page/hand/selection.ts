@@ -5,7 +5,6 @@ import { session } from '../outside.ts';
 import { cardElements } from '../view/index.ts';
 import { refreshDrag } from './drag/press.ts';
 import { columnElements, isOnShow } from './elements.ts';
-import { offerColumns } from './walk.ts';
 
 /** It stays from one repaint to the next. */
 export const selection: Selection = { kbSelCards: new Set(), kbSelectedCol: null, _kbLastClicked: null };
@@ -23,7 +22,6 @@ export function paintKbSelection(): void {
     element.classList.toggle('selected', isSelected);
     element.ariaSelected = String(isSelected);
   }
-  offerColumns();
   refreshDrag();
 }
 

@@ -4,10 +4,13 @@ import { onBoardKey } from './keys.ts';
 import { clearKbSel } from './selection.ts';
 
 /** A click here leaves the selection as it is. */
-const KEEPS_SELECTION = '.kb-col, #kbBoards, .kb-boards-menu, #kbEditor, .kb-ctx';
+const KEEPS_SELECTION = '.kb-col, #kbBoards, #kbProjects, .kb-boards-menu, #kbEditor, .kb-ctx';
 
-function onPageClick({ target }: MouseEvent): void {
-  if (isBoardShown() && target instanceof Element && !target.closest(KEEPS_SELECTION)) clearKbSel();
+function onPageClick(event: MouseEvent): void {
+  if (!isBoardShown()) return;
+  // Not by the target's parents: what was clicked may have been drawn anew by now.
+  const keeps = event.composedPath().some((part) => part instanceof Element && part.matches(KEEPS_SELECTION));
+  if (!keeps) clearKbSel();
 }
 
 /** Listens to what the user does on the board, beside the pointer on its cards. */

@@ -23,15 +23,6 @@ const cardsIn = (column: Element | undefined): HTMLElement[] =>
 export const stopOf = (target: EventTarget | null): HTMLElement | undefined =>
   (target instanceof Element && target.closest<HTMLElement>('#kbBoard :is(.kb-card, .kb-col-head)')) || undefined;
 
-/** With no card to stop at, Tab reaches the columns. */
-export function offerColumns(): void {
-  const tabIndex = cardElements().size > 0 ? -1 : 0;
-  for (const column of columnElements()) {
-    const head = headOf(column);
-    if (head) head.tabIndex = tabIndex;
-  }
-}
-
 /** Where the keyboard begins: the card that last had the focus. */
 export const firstStop = (): HTMLElement | undefined =>
   [...cardElements().values()].find(({ tabIndex }) => tabIndex === 0) ?? headOf(columnElements()[0]);

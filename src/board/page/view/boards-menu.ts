@@ -30,7 +30,7 @@ function boardEntry({ id, name }: { id: string; name: string }): HTMLElement {
   return element;
 }
 
-export function renderBoardsMenu(): void {
+function renderBoardsMenu(): void {
   menu().replaceChildren(
     entry(KB_ALL_ID, kbAllName()),
     ...session.live.KB.boards.map(boardEntry),

@@ -21,11 +21,6 @@ export function renderBoardName(): void {
   field.readOnly = id === KB_ALL_ID;
 }
 
-function showBoard(): void {
-  renderBoardName();
-  renderKanban();
-}
-
 export function renameBoard(): void {
   const { KB } = session.live;
   const field = nameField();
@@ -42,7 +37,7 @@ export function switchBoard(id: string): void {
   KB.activeId = id;
   clearKbSel();
   session.saveKanban();
-  showBoard();
+  renderKanban();
 }
 
 export function addBoard(): void {
@@ -73,5 +68,5 @@ export function deleteBoard(id: string): void {
     retirados: { tableros: { [id]: board } },
   });
   if (isGone) session.saveKanban();
-  showBoard();
+  renderKanban();
 }

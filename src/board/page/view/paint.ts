@@ -9,6 +9,7 @@ import { kbCardEl, openPass, type Pass, paintCard } from '../card/index.ts';
 import { kbSyncEmbeds } from '../embeds/index.ts';
 import { commitInlineEdits, paintKbSelection } from '../hand/index.ts';
 import { outside, session } from '../outside.ts';
+import { renderBoardName } from './boards.ts';
 import { columnElement, paintColumn, type ShownColumn } from './columns.ts';
 import { drawLater, isDrawnLater } from './drawn-later.ts';
 import { keepTabStop } from './tab-stop.ts';
@@ -78,6 +79,7 @@ function paint(): void {
   isOutdated = false;
   outside.cards.inOnePass(() => {
     kbSyncEmbeds();
+    renderBoardName();
     paintBoard(kb(session.live.KB));
   });
   paintKbSelection();

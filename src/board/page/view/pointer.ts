@@ -9,7 +9,6 @@ import {
   noteAnswerFocus,
   openAgent,
   playCard,
-  press,
   pressAnswer,
 } from '../card/index.ts';
 import { openKbEditor } from '../editor/index.ts';
@@ -58,10 +57,10 @@ function hitOf({ target, currentTarget }: Event): Hit {
 }
 
 function onPointerDown(event: PointerEvent): void {
-  const { kind, element, cardId, colId } = hitOf(event);
+  const { kind, cardId, colId } = hitOf(event);
   if (kind === 'answer') pressAnswer(event, cardId);
-  else if (kind === 'card') kbDragStart(event, element, cardId);
-  else if (kind === 'head' && element.parentElement) kbColDragStart(event, element.parentElement, colId);
+  else if (kind === 'card') kbDragStart(event, cardId);
+  else if (kind === 'head') kbColDragStart(event, colId);
 }
 
 /** A press on a scroll bar may come as this alone. */
@@ -81,7 +80,7 @@ function onClick(event: MouseEvent): void {
   else if (kind === 'play') playCard(cardId);
   else if (kind === 'pill') openAgent(element);
   else if (kind === 'head' || kind === 'column') selectKbCol(colId);
-  else if (kind === 'card' && !press._dragged) kbCardClick(event, cardId);
+  else if (kind === 'card') kbCardClick(event, cardId);
 }
 
 function onDoubleClick(event: MouseEvent): void {

@@ -5,7 +5,7 @@ import { $ } from '../../../ui/page/index.ts';
 import { closeProjectsMenu } from '../editor/index.ts';
 import { answerLines } from '../outside.ts';
 import { undoOnBoard } from '../undo.ts';
-import { renameBoard, renderBoardName } from './boards.ts';
+import { renameBoard } from './boards.ts';
 import { closeBoardsMenu, startBoardsMenu } from './boards-menu.ts';
 import { isBoardShown, renderKanban } from './paint.ts';
 import { followPointer } from './pointer.ts';
@@ -23,7 +23,6 @@ export const hideKanban = () => hideView(BOARD);
 
 function onShow(): void {
   void attemptAsync(answerLines.kbCuraTarjetasPendientes);
-  renderBoardName();
   renderKanban();
 }
 

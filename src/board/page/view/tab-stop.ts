@@ -1,4 +1,5 @@
-// Tab stops once on the board: at the card that last had the focus, with its own controls after it.
+// Tab stops once on the board: at the card that last had the focus, with its own controls after it. On a board without
+// cards it stops at the columns.
 
 const CONTROLS = '.kb-agent-pill, .kb-card-play, .kb-resp-toggle, .kb-resp-check, .kb-resp-body';
 
@@ -22,4 +23,7 @@ export function keepTabStop(board: HTMLElement): void {
   if (card !== stop && stop) setReachable(stop, false);
   stop = card ?? undefined;
   if (stop) setReachable(stop, true);
+  for (const { firstElementChild: head } of board.children) {
+    if (head instanceof HTMLElement) head.tabIndex = stop ? -1 : 0;
+  }
 }

@@ -1,14 +1,12 @@
 import { $ } from '../../../ui/page/index.ts';
 import { closeProjectsMenu, kbInstantiateTemplate, TEMPLATE } from '../editor/index.ts';
+import { markHot } from '../hand/index.ts';
 
 const columnAt = ({ target }: Event) => (target instanceof Element ? target.closest<HTMLElement>('.kb-col') : null);
 
 /** A template that is dropped on a column becomes a card there. */
 export function followTemplateDrops(): void {
   const board = $('kbBoard');
-  const mark = (hot: HTMLElement | null) => {
-    for (const column of board.querySelectorAll('.kb-col')) column.classList.toggle('drop-hot', column === hot);
-  };
   const carriesTemplate = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes(TEMPLATE) ?? false;
 
   board.addEventListener('dragover', (event) => {
@@ -16,17 +14,17 @@ export function followTemplateDrops(): void {
     if (!column || !carriesTemplate(event)) return;
     event.preventDefault();
     if (event.dataTransfer) event.dataTransfer.dropEffect = 'copy';
-    mark(column);
+    markHot(column);
   });
   board.addEventListener('dragleave', (event) => {
     const left = !(event.relatedTarget instanceof Element && columnAt(event)?.contains(event.relatedTarget));
-    if (left && carriesTemplate(event)) mark(null);
+    if (left && carriesTemplate(event)) markHot(null);
   });
   board.addEventListener('drop', (event) => {
     const column = columnAt(event);
     if (!column || !carriesTemplate(event)) return;
     event.preventDefault();
-    mark(null);
+    markHot(null);
     const templateId = event.dataTransfer?.getData(TEMPLATE);
     if (!templateId) return;
     kbInstantiateTemplate(templateId, column.dataset.col ?? null);

@@ -138,8 +138,8 @@ test.each([
   await save();
   const { gen, value } = disk();
   prepare(page);
-  expect(page.session.kbAdoptaConAviso(value, gen)).toEqual({ union: false });
+  expect(page.session.kbAdoptaConAviso(value, gen)).toBe(false);
   expect(page.toasts).toEqual([TOLD]);
-  expect(page.session.isOnDisk()).toBe(true);
+  expect(page.isOnDisk()).toBe(true);
   expect(page.session.kbUndoLast()).toBe(false);
 });

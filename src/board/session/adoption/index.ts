@@ -4,7 +4,7 @@ import { cuentaTarjetas, todasEnterradas } from '../../document.ts';
 import { kbIsAll } from '../../live/general.ts';
 import { kbNormalize } from '../../live/normalize.ts';
 import type { BoardDocument, StoredBoardDocument } from '../../records.ts';
-import type { Adopted, Adoption, SessionCore } from '../ports.ts';
+import type { Adoption, SessionCore } from '../ports.ts';
 import { stamped } from '../saves/stamp.ts';
 import type { Removed } from '../state.ts';
 import { idsIn } from '../undo/made.ts';
@@ -20,7 +20,9 @@ const UPDATED = 'El tablero se ha actualizado desde la carpeta';
 const UPDATED_WITH_UNDO = `${UPDATED}; lo que tenías sin guardar queda en Deshacer`;
 const OTHER_BOARD = 'Esta carpeta tiene su propio tablero: es el que se muestra (el anterior era de otra carpeta)';
 
-interface Outcome extends Adopted {
+interface Outcome {
+  /** The live board now holds what the disk lacks. */
+  union: boolean;
   /** The board with the changes of ours that gave way. */
   yielded: string | null;
 }
@@ -35,7 +37,7 @@ export function createAdoption(core: SessionCore): Adoption {
   }
 
   /** None before page and disk have once agreed, and none for a page whose cards all went without a deletion. */
-  function commonGround(theirs: BoardDocument): BoardDocument | null {
+  function agreedBoard(theirs: BoardDocument): BoardDocument | null {
     const was = parseJson(state._kbBase);
     const isEmptied = cuentaTarjetas(live.KB) === 0 && !todasEnterradas(was, live.KB);
     return was && !isEmptied && !docsDistintos(was, theirs) ? kbNormalize(was, clock) : null;
@@ -43,7 +45,7 @@ export function createAdoption(core: SessionCore): Adoption {
 
   /** What is to stand on the board, and what then gave way. From now on the earlier steps leave theirs as it is. */
   function unite(theirs: BoardDocument): { next: BoardDocument; yielded: string | null } {
-    const was = commonGround(theirs);
+    const was = agreedBoard(theirs);
     state.kbUndo = state.kbUndo.map(stepMarker(was ? changedKeys(was, theirs) : []));
     const ours = kbNormalize(live.KB, clock);
     if (!was) return { next: theirs, yielded: holdsAll(theirs, ours) ? null : JSON.stringify(ours) };
@@ -99,10 +101,7 @@ export function createAdoption(core: SessionCore): Adoption {
   return {
     kbRestauraEnSitio: (document, removed) => restoreInPlace(live.KB, document, removed),
 
-    kbAdopta(document, gen, hash) {
-      const { union } = takeIn(document, gen, hash);
-      return { union };
-    },
+    kbAdopta: (document, gen, hash) => void takeIn(document, gen, hash),
 
     kbAdoptaConAviso(document, gen, hash) {
       const isOther = docsDistintos(live.KB, document);
@@ -112,11 +111,11 @@ export function createAdoption(core: SessionCore): Adoption {
         // One document is never mixed into another, so this is no step of it.
         if (yielded && hadCards) parts.kbGuardaRecuerdo(asMergePhoto(yielded));
         toast(OTHER_BOARD);
-        return { union };
+        return union;
       }
       if (yielded) parts.pushMergePhoto(yielded);
       toast(yielded ? UPDATED_WITH_UNDO : UPDATED);
-      return { union };
+      return union;
     },
 
     kbUneConflicto(document, gen, hash) {
@@ -125,7 +124,7 @@ export function createAdoption(core: SessionCore): Adoption {
         parts.pushMergePhoto(yielded);
         toast(UPDATED_WITH_UNDO);
       }
-      return { union };
+      return union;
     },
 
     kbGuardaCopiaAntigua(document) {

@@ -52,7 +52,7 @@ export function createRefusal(core: SessionCore) {
   function restore(burial: Burial, written: Written): void {
     const { antes, undoAntes, retirados } = burial;
     parts.kbRestauraEnSitio(JSON.parse(antes), retirados);
-    live.KB = kbNormalize(live.KB, clock);
+    kbNormalize(live.KB, clock);
     state.kbUndo = [...undoAntes, ...pendingStep(burial, written)];
     state._kbLastSaved = JSON.stringify(live.KB);
   }
@@ -71,7 +71,7 @@ export function createRefusal(core: SessionCore) {
     }
     const isSaved = state._kbLastSaved === JSON.stringify(live.KB);
     putBack(live.KB, deleted, true);
-    live.KB = kbNormalize(live.KB, clock);
+    kbNormalize(live.KB, clock);
     const former = new Set(undoAntes);
     state.kbUndo = state.kbUndo.flatMap((photo) => {
       if (former.has(photo)) return photo;

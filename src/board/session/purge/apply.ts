@@ -14,6 +14,8 @@ type Marks = Record<string, unknown> | null;
 
 export function createApplication(core: SessionCore, kbApuntaPurgadas: (ids: Iterable<string>) => void) {
   const { chats, clock, live, parts, state, storage } = core;
+  /** Notices that came before the chats were there. */
+  const _kbPurgaDiferida: { ids: string[]; marcas: Marks }[] = [];
 
   /**
    * A card on a board is never emptied. One that was deleted again since has a newer tombstone than the one that was
@@ -66,7 +68,7 @@ export function createApplication(core: SessionCore, kbApuntaPurgadas: (ids: Ite
 
   function kbAplicaPurga(ids: readonly string[], marcas: Marks = null): void {
     if (!chats.areLoaded()) {
-      state._kbPurgaDiferida.push({ ids: [...ids], marcas });
+      _kbPurgaDiferida.push({ ids: [...ids], marcas });
       return;
     }
     const purged = purgeable(ids, marcas);
@@ -82,7 +84,7 @@ export function createApplication(core: SessionCore, kbApuntaPurgadas: (ids: Ite
   return {
     kbAplicaPurga,
     applyDeferredPurges(): void {
-      for (const { ids, marcas } of state._kbPurgaDiferida.splice(0)) attempt(() => kbAplicaPurga(ids, marcas));
+      for (const { ids, marcas } of _kbPurgaDiferida.splice(0)) attempt(() => kbAplicaPurga(ids, marcas));
     },
     kbRetiraLapidasIncoherentes(): void {
       if (parts.kbLapidasCoherentes()) writeBoard();

@@ -12,13 +12,14 @@ const BETWEEN_NOTICES = 10 * MINUTE;
 
 export function createPurges(core: SessionCore): Purges {
   const { clock, live, parts, state, toast } = core;
+  let _kbPapeleraAvisoAt = 0;
   const { kbApuntaPurgadas, ...register } = createRegister(core);
   const tombstones = createTombstones(core);
-  const application = createApplication(core, kbApuntaPurgadas);
+  const { kbRetiraLapidasIncoherentes, ...application } = createApplication(core, kbApuntaPurgadas);
 
   function kbAvisaPapelera(): void {
-    if (msSince(clock, state._kbPapeleraAvisoAt) < BETWEEN_NOTICES) return;
-    state._kbPapeleraAvisoAt = clock.now();
+    if (msSince(clock, _kbPapeleraAvisoAt) < BETWEEN_NOTICES) return;
+    _kbPapeleraAvisoAt = clock.now();
     toast(CHATS_ARE_READ_ONLY);
   }
 
@@ -26,12 +27,11 @@ export function createPurges(core: SessionCore): Purges {
     ...register,
     ...tombstones,
     ...application,
-    kbAvisaPapelera,
     applyPurgeReport({ ids, marcas, registro, bloqueada, incoherentes }) {
       application.kbAplicaPurga(ids, marcas);
       if (registro.length > 0) application.kbAplicaPurga(registro);
       if (bloqueada) kbAvisaPapelera();
-      if (incoherentes.length > 0) application.kbRetiraLapidasIncoherentes();
+      if (incoherentes.length > 0) kbRetiraLapidasIncoherentes();
     },
     mendTombstonesAtStart() {
       const isMended = tombstones.kbLapidasCoherentes();

@@ -1,11 +1,9 @@
 // The undo steps, and those that page storage keeps, without the purged cards.
-import { parseJson, recordOf, recordsOf, textOf } from '../../../base/json.ts';
+import { parseJson, textOf } from '../../../base/json.ts';
 import { readStored, writeStored } from '../../../base/storage.ts';
 import type { SessionCore } from '../ports.ts';
-import { kbSinTarjetas } from '../undo/photos.ts';
+import { KEPT_PHOTOS, kbSinTarjetas, photosIn } from '../undo/photos.ts';
 import { cardSearch } from './search.ts';
-
-const KEY = 'kanbanRecuerdo';
 
 export function scrubUndoRing({ state }: SessionCore, ids: ReadonlySet<string>): void {
   const mayHold = cardSearch(ids);
@@ -13,14 +11,13 @@ export function scrubUndoRing({ state }: SessionCore, ids: ReadonlySet<string>):
 }
 
 export function scrubKeptPhotos({ storage }: SessionCore, ids: ReadonlySet<string>): void {
-  const text = readStored(storage, KEY);
+  const text = readStored(storage, KEPT_PHOTOS);
   if (text === null) return;
-  const stored = recordOf(parseJson(text));
-  const fotos = recordsOf(stored.fotos ?? [stored]).flatMap((photo) => {
+  const fotos = photosIn(parseJson(text)).flatMap((photo) => {
     const json = kbSinTarjetas(textOf(photo.json), ids);
     return json ? { ...photo, json } : [];
   });
   const next = fotos.length > 0 ? JSON.stringify({ fotos }) : null;
   // What cannot be cleaned must not stay.
-  if (next !== text && !writeStored(storage, KEY, next)) writeStored(storage, KEY, null);
+  if (next !== text && !writeStored(storage, KEPT_PHOTOS, next)) writeStored(storage, KEPT_PHOTOS, null);
 }

@@ -18,10 +18,30 @@ function tellOfOnlyCopy({ toast }: SessionCore, failure: unknown): void {
   toast(isFull ? TOO_BIG : NOT_SAVED + (messageOf(failure) || 'error'));
 }
 
-/** Throws when it does not fit. Without a main process there is no other copy, so any size is tried. */
-function put({ api, storage }: SessionCore, text: string): void {
-  if (api.kbSave && text.length > LARGEST_CACHED) throw new RangeError('The board is too large for page storage.');
+/** Which of the disk's bytes the copy in page storage was built on. A start without it takes the disk's board. */
+function markCopy(core: SessionCore): void {
+  const { live, storage } = core;
+  const { rev = 0 } = live.KB;
+  const hash = knownHash(core, rev);
+  const mark = hash ? `${rev}:${hash}` : null;
+  if (mark !== readStored(storage, 'kanbanHash')) writeStored(storage, 'kanbanHash', mark);
+}
+
+/** Throws when it does not fit. */
+function put({ state, storage }: SessionCore, text: string): void {
+  // No page may end between the two with a mark that says too much.
+  const isOnDisk = text === state._kbUltimoEnviado;
+  if (!isOnDisk) writeStored(storage, 'kanbanOnDisk', null);
   storage.setItem('kanban', text);
+  if (isOnDisk) writeStored(storage, 'kanbanOnDisk', 'yes');
+}
+
+/** Without a main process there is no other copy, so any size is tried. */
+function putSmall(core: SessionCore, text: string): void {
+  if (core.api.kbSave && text.length > LARGEST_CACHED) {
+    throw new RangeError('The board is too large for page storage.');
+  }
+  put(core, text);
 }
 
 /**
@@ -31,7 +51,8 @@ function put({ api, storage }: SessionCore, text: string): void {
 export function cacheUnsaved(core: SessionCore, text: string): boolean {
   const { api, state } = core;
   try {
-    put(core, text);
+    putSmall(core, text);
+    markCopy(core);
     state._kbCacheRota = false;
   } catch (failure) {
     state._kbCacheRota = true;
@@ -49,7 +70,7 @@ export function cacheBoard(core: SessionCore, text: string, confirmed?: Confirme
   const mark = confirmed?.hash ? `${confirmed.gen}:${confirmed.hash}` : null;
   if (mark) state._kbHashVisto = mark;
   try {
-    put(core, text);
+    putSmall(core, text);
     if (mark) writeStored(storage, 'kanbanHash', mark);
   } catch {
     state._kbCacheRota = true;
@@ -59,15 +80,18 @@ export function cacheBoard(core: SessionCore, text: string, confirmed?: Confirme
 
 /** The disk did not take the board: one that is too large to be cached at each save is now, but `isLast`, only now and then. */
 export function keepRefused(core: SessionCore, isLast: boolean): void {
-  const { clock, live, state, storage } = core;
+  const { clock, live, state } = core;
   if (!state._kbCacheRota || (!isLast && msSince(clock, state._kbRefusedAt) < waits.retry)) return;
   state._kbRefusedAt = clock.now();
   const text = JSON.stringify(live.KB);
-  if (text.length > LARGEST_KEPT || !writeStored(storage, 'kanban', text)) return;
-  state._kbCacheRota = false;
-  const { rev = 0 } = live.KB;
-  const hash = knownHash(core, rev);
-  writeStored(storage, 'kanbanHash', hash ? `${rev}:${hash}` : null);
+  if (text.length > LARGEST_KEPT) return;
+  try {
+    put(core, text);
+    markCopy(core);
+    state._kbCacheRota = false;
+  } catch {
+    // The older copy stays, if there is one.
+  }
 }
 
 export function knownHash({ state, storage }: SessionCore, gen: number): string | undefined {

@@ -57,7 +57,7 @@ export function createFollowing(core: SessionCore) {
     if (change !== 'unite' && change !== 'adopt') return true;
     state._kbBase = commonGround(state._kbBase, state._kbEnviados, value);
     const bringIn = change === 'unite' ? parts.kbUneConflicto : parts.kbAdoptaConAviso;
-    return bringIn(value, gen, hash).union;
+    return bringIn(value, gen, hash);
   }
 
   function accept(answer: StoreAnswer & { ok: true }, send: Send, next: Next): SendResult {
@@ -83,10 +83,17 @@ export function createFollowing(core: SessionCore) {
     return parts.kbEnviaADisco(text, { intent: intent ?? 'retry', sync, retry: true, minGen: rev });
   }
 
+  /** A save that failed may have reached the disk all the same: the last such text stays, with those on their way. */
+  function stillSent(answer: StoreAnswer | null | undefined, { text }: Send): string[] {
+    const { _kbEnviados: sent, _kbEnVueloN } = state;
+    if (!answer || 'error' in answer) return sent.slice(-1 - _kbEnVueloN);
+    return sent.filter((_, at) => at !== sent.lastIndexOf(text));
+  }
+
   return function follow(answer: StoreAnswer | null | undefined, send: Send): SendResult {
     const { docId, rev = 0 } = live.KB;
     if (answer?.gen !== undefined) state._kbGenMax = Math.max(state._kbGenMax, answer.gen);
-    state._kbEnviados = state._kbEnviados.filter((_, at, list) => at !== list.lastIndexOf(send.text));
+    state._kbEnviados = stillSent(answer, send);
     const isOwn = (document: StoredBoardDocument) => state._kbEnviados.some((text) => isTextOf(text, document));
     const next = decide(answer, send, { rev, docId, isOwn });
     if (!next.stillKnown) state._kbUltimoEnviado = null;

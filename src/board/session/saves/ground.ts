@@ -11,20 +11,28 @@ function cardsOf(document: unknown): Map<string, string> {
   );
 }
 
-const parsed = (text: string | null) => cardsOf(attempt(() => JSON.parse(text ?? '')));
+const parsed = (text: string) => cardsOf(attempt(() => JSON.parse(text)));
 
 /** `sent` holds whole boards, the oldest first. */
 export function commonGround(confirmed: string | null, sent: readonly string[], theirs: object): string | null {
   if (sent.length === 0) return confirmed;
   const there = cardsOf(theirs);
   let ground = confirmed;
-  let before = parsed(confirmed);
+  let before = confirmed === null ? null : parsed(confirmed);
+
+  function hasLanded(own: Map<string, string>): boolean {
+    // Nobody knows what is new in it, so a card that is there may have been there long before.
+    if (!before) return [...own].every(([id, card]) => there.get(id) === card);
+    const former = before;
+    const changed = [...new Set([...own.keys(), ...former.keys()])].filter((id) => own.get(id) !== former.get(id));
+    return (
+      changed.some((id) => there.get(id) === own.get(id)) && changed.every((id) => there.get(id) !== former.get(id))
+    );
+  }
+
   for (const text of sent) {
     const own = parsed(text);
-    const changed = [...new Set([...own.keys(), ...before.keys()])].filter((id) => own.get(id) !== before.get(id));
-    const hasLanded =
-      changed.some((id) => there.get(id) === own.get(id)) && changed.every((id) => there.get(id) !== before.get(id));
-    if (hasLanded) [ground, before] = [text, own];
+    if (hasLanded(own)) [ground, before] = [text, own];
   }
   return ground;
 }

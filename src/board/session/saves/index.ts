@@ -46,7 +46,6 @@ export function createSaves(core: SessionCore): Saves {
     kbEnviaADisco: createSending(core, timer),
     kbProgramaTick: timer.kbProgramaTick,
     cancelTick: timer.cancelTick,
-    isOnDisk: () => state._kbEnVueloN === 0 && JSON.stringify(live.KB) === state._kbUltimoEnviado,
     cacheBoard: (text, confirmed) => cacheBoard(core, text, confirmed),
   };
 }

@@ -6,6 +6,7 @@ import { DAY, MINUTE } from '../../../base/durations.ts';
 import type { KeyValueStorage } from '../../../base/storage.ts';
 import type { BoardColumn } from '../../records.ts';
 import { REASONS } from './decide.ts';
+import { commonGround } from './ground.ts';
 import { waits } from './waits.ts';
 
 const NOT_SAVED = '⚠ El tablero no se ha podido guardar en la carpeta .zuv: ';
@@ -31,7 +32,7 @@ describe('saving', () => {
 
     const next = openPage({ storage: page.storage });
     next.session.kbFlushDisk();
-    expect([next.session.isOnDisk(), next.titles(), disk().gen, next.toasts]).toEqual([true, page.titles(), 2, []]);
+    expect([next.isOnDisk(), next.titles(), disk().gen, next.toasts]).toEqual([true, page.titles(), 2, []]);
   });
 
   test('an edit during a flight travels after it, also one that takes the first back', async () => {
@@ -86,7 +87,7 @@ describe('saving', () => {
       page.answerAtOnce();
       for (const at of order) await answers[at]?.();
       await pass(waits.afterConflict);
-      expect([disk().titles, page.toasts, page.keptPhotos(), page.session.isOnDisk()]).toEqual(['third', [], [], true]);
+      expect([disk().titles, page.toasts, page.keptPhotos(), page.isOnDisk()]).toEqual(['third', [], [], true]);
     }
   });
 
@@ -224,13 +225,45 @@ describe('failing', () => {
     expect(disk().titles).toBe('first,fourth,second,third');
   });
 
+  test('a disk that could not be read at the start gets what only page storage holds', async () => {
+    const { disk, folder, openPage, page, pass } = await running();
+    folder.refuse('open', COPIES, 'EIO');
+    page.rename('first', 'second');
+    await pass(0);
+    const next = openPage({ storage: page.storage });
+    page.session.cancelTick();
+    folder.heal();
+    await pass(waits.readOnly);
+    expect([disk().titles, next.titles(), next.toasts]).toEqual(['second', 'second', []]);
+  });
+
+  test('a save whose answer was lost is not met as another writer, and later edits outlive a restart', async () => {
+    const { disk, folder, openPage, page, pass } = await running();
+    const save = page.api.kbSave.getMockImplementation();
+    page.api.kbSave.mockImplementationOnce(async (request) => {
+      await save?.(request);
+      throw new Error('lost');
+    });
+    page.rename('first', 'second');
+    await pass(0);
+    folder.refuse('writeFile', DRAFTS, 'ENOSPC');
+    page.rename('second', 'third');
+    await pass(waits.retry);
+    expect([disk().titles, page.titles(), page.toasts]).toEqual(['second', 'third', [`${NOT_SAVED}lost`]]);
+    page.rename('third', 'fourth');
+    await pass(0);
+    folder.heal();
+    const next = openPage({ storage: page.storage });
+    expect([disk().titles, next.titles(), next.toasts, next.keptPhotos()]).toEqual(['fourth', 'fourth', [], []]);
+  });
+
   test('without a data root it waits in silence, and takes a folder that holds the same board as it is', async () => {
     const { disk, openPage, page, pass } = await running();
     const next = openPage({ storage: page.storage, hasRoot: false });
     await pass(2 * waits.retry);
     next.main.hasRoot = true;
     await pass(waits.retry);
-    expect([disk().gen, next.session.isOnDisk(), next.toasts]).toEqual([1, true, []]);
+    expect([disk().gen, next.isOnDisk(), next.toasts]).toEqual([1, true, []]);
 
     next.main.hasRoot = false;
     next.rename('first', 'second');
@@ -276,6 +309,25 @@ describe('another writer', () => {
     page.add(['mine']);
     await pass(0);
     expect([disk().titles, page.titles()]).toEqual(['mine,renamed,theirs', 'mine,renamed,theirs']);
+  });
+
+  test('who wrote while this page had started without the disk: each keeps its edits', async () => {
+    const { disk, openPage, page, pass } = await running();
+    page.add(['second']);
+    await pass(0);
+    const next = openPage({ storage: page.storage, hasRoot: false });
+    openPage().rename('first', 'theirs');
+    next.rename('second', 'mine');
+    await pass(0);
+    next.main.hasRoot = true;
+    await pass(waits.retry);
+    expect([disk().titles, next.toasts, next.keptPhotos()]).toEqual(['mine,theirs', [], []]);
+  });
+
+  test('is not taken for this page because of a card that both have long had', () => {
+    const sent = JSON.stringify(board(['a', 'b=mine']));
+    expect(commonGround(null, [sent], board(['a', 'b']))).toBeNull();
+    expect(commonGround(null, [sent], board(['a', 'b=mine', 'c']))).toBe(sent);
   });
 
   test('who put an older copy in the folder does not take back what is on the board', async () => {

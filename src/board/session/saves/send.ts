@@ -24,6 +24,10 @@ export interface Send {
 export function createSending(core: SessionCore, timer: ReturnType<typeof createTimer>) {
   const { api, clock, live, state } = core;
   const follow = createFollowing(core);
+  /** An ordinary save waits for the send in flight to land. */
+  let _kbEsperaVuelo = false;
+  /** When a store that cannot be written was last read again. */
+  let _kbLatchAt = 0;
 
   function requestOf({ text, intent, baseGen }: Send, minGen: number): BoardSaveRequest {
     state._kbGenMax = Math.max(state._kbGenMax, baseGen, minGen);
@@ -54,8 +58,8 @@ export function createSending(core: SessionCore, timer: ReturnType<typeof create
       answer = { ok: false, error: messageOf(failure) };
     }
     state._kbEnVueloN--;
-    if (state._kbEsperaVuelo && state._kbEnVueloN === 0) {
-      state._kbEsperaVuelo = false;
+    if (_kbEsperaVuelo && state._kbEnVueloN === 0) {
+      _kbEsperaVuelo = false;
       timer.hurry();
     }
     return attempt(() => settle(answer, send)) ?? { ok: false, error: 'exception' };
@@ -64,11 +68,11 @@ export function createSending(core: SessionCore, timer: ReturnType<typeof create
   /** A store that could not be written is read again first, but not for every ordinary save. */
   function heldBack(intent: WriteIntent | null): SendResult | undefined {
     if (!state._kbDisco?.readOnly) return undefined;
-    if (isOrdinary(intent) && msSince(clock, state._kbLatchAt) < waits.readOnly) {
+    if (isOrdinary(intent) && msSince(clock, _kbLatchAt) < waits.readOnly) {
       timer.kbProgramaTick(waits.readOnly);
       return { ok: false, readOnly: true };
     }
-    state._kbLatchAt = clock.now();
+    _kbLatchAt = clock.now();
     const answer = attempt(() => api.kbLoadSync?.());
     if (answer?.ok) {
       // Should it hold another writer's board, the save meets it as a conflict.
@@ -94,7 +98,7 @@ export function createSending(core: SessionCore, timer: ReturnType<typeof create
     }
     const isDue = state._kbDiscoT !== null;
     if (isFlying || isDue) {
-      if (!isDue) state._kbEsperaVuelo = true;
+      if (!isDue) _kbEsperaVuelo = true;
       timer.group(state._kbCacheRota ? waits.groupedUncached : waits.grouped);
       return { ok: true, pendiente: true };
     }

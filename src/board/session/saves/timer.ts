@@ -9,6 +9,8 @@ import { msSince, sizeGap, waits } from './waits.ts';
 
 export function createTimer(core: SessionCore) {
   const { api, clock, live, parts, state } = core;
+  /** When the timer is due. */
+  let _kbDiscoTAt = 0;
   /** The board that is due is the one last written, whose text is there. */
   let isWritten = false;
 
@@ -19,15 +21,15 @@ export function createTimer(core: SessionCore) {
 
   function arm(ms: number): void {
     const due = clock.monotonic() + ms;
-    if (state._kbDiscoT && state._kbDiscoTAt <= due) return;
+    if (state._kbDiscoT && _kbDiscoTAt <= due) return;
     stop();
-    state._kbDiscoTAt = due;
+    _kbDiscoTAt = due;
     state._kbDiscoT = clock.after(ms, fire);
   }
 
-  /** The data root has come, and its folder holds this very board: nothing to write. */
+  /** The disk can be read again, or has come only now, and holds this very board: nothing to write. */
   function isThereAlready(text: string): boolean {
-    const answer = state._kbDisco?.pending ? attempt(() => api.kbLoadSync?.()) : undefined;
+    const answer = state._kbDisco?.ok ? undefined : attempt(() => api.kbLoadSync?.());
     if (!answer?.ok || !answer.value || !isTextOf(text, answer.value)) return false;
     const { gen, hash } = answer;
     const same = restamp(text, gen);

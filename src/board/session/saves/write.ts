@@ -50,9 +50,10 @@ export function createWriting(core: SessionCore) {
     if (state.kbUndo.at(-1) !== text) addUndoStep(text);
   }
 
+  /** An undo adds no step itself, and a purge is no edit. */
   function keepStep(text: string, intent: WriteIntent | null, hadEdits: boolean): void {
     const before = state._kbLastSaved;
-    if (state._kbRestoring || intent === 'purge' || before === null || before === text) return;
+    if (intent === 'undo' || intent === 'purge' || before === null || before === text) return;
     if (intent === 'delete') attempt(() => addDeletionStep(before, hadEdits));
     else if (!screen.isEditing() || msSince(clock, state._kbUndoAt) > waits.undoWhileEditing) addUndoStep(before);
   }

@@ -1,8 +1,9 @@
 // Which board the page starts with: the disk's, or the copy in page storage. The two are never mixed here.
 import { docsDistintos } from '../../../base/identity.ts';
-import type { Fields } from '../../../base/json.ts';
+import { type Fields, recordOf } from '../../../base/json.ts';
 import { cardIds, isPurged, isTombstoned } from '../../document.ts';
 import type { StoredBoardDocument } from '../../records.ts';
+import { sinTarjetas } from '../../without-cards.ts';
 import { contentText } from '../saves/stamp.ts';
 
 export interface DiskBoard {
@@ -17,14 +18,16 @@ export interface CachedBoard {
   value: Fields;
   /** "generation:hash" of the disk's bytes that it was built on. */
   builtOn: string | null;
+  /** The disk held this very board, with no edit on top. */
+  wasOnDisk: boolean;
   /** It came with an export copy just now. */
   isRestored: boolean;
 }
 
 export interface Choice {
   winner: 'disk' | 'cache';
-  /** The cached board goes to Undo. */
-  setAside?: boolean;
+  /** What of the cached board goes to Undo. */
+  setAside?: Fields;
   /** Why the cached board gave way, where the user should know. */
   notice?: 'restored' | 'foreign';
 }
@@ -45,6 +48,20 @@ function isAhead(cache: CachedBoard, disk: DiskBoard, isWhole: boolean): boolean
   return isWhole || !disk.isUncertain || cardIds(cache.value).length > 0;
 }
 
+/**
+ * What only the copy may know. When all of it was on the disk once, the disk has mostly just moved on, and undoing must
+ * not take that back; but what is newer here has lost to another computer's save.
+ */
+function unknownTo({ value: there }: DiskBoard, { value, wasOnDisk }: CachedBoard): Fields | undefined {
+  const known = new Map(there.boards.flatMap(({ cards }) => Object.entries(recordOf(cards))));
+  const isDeleted = (id: string) => isTombstoned(there, id) || isPurged(there, id);
+  const writtenAt = (card: unknown) => Number(recordOf(card).updatedAt) || 0;
+  const isOld = (id: string, card: unknown) =>
+    known.has(id) ? writtenAt(known.get(id)) >= writtenAt(card) : isDeleted(id);
+  const rest = wasOnDisk ? sinTarjetas(value, isOld) : value;
+  return cardIds(rest).length > 0 ? rest : undefined;
+}
+
 export function choose(cache: CachedBoard | null, disk: DiskBoard): Choice {
   if (!cache) return { winner: 'disk' };
   const { value, isRestored } = cache;
@@ -59,5 +76,9 @@ export function choose(cache: CachedBoard | null, disk: DiskBoard): Choice {
   const isSettled = isSame && revision === disk.gen;
   if (!isSettled && isAhead(cache, disk, isWhole)) return { winner: 'cache' };
   const isOlder = isSame || revision < disk.gen;
-  return { winner: 'disk', setAside: !isSame && !isEmpty, notice: isRestored && isOlder ? 'restored' : undefined };
+  return {
+    winner: 'disk',
+    setAside: isSame ? undefined : unknownTo(disk, cache),
+    notice: isRestored && isOlder ? 'restored' : undefined,
+  };
 }

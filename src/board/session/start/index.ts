@@ -38,7 +38,8 @@ export function createStart(core: SessionCore): Start {
     const value = parseJson(readStored(storage, 'kanban'));
     if (!isRecord(value)) return null;
     const isRestored = clock.now() - Number(readStored(storage, 'zuvStateRestoredAt')) < MINUTE;
-    return { value, builtOn: readStored(storage, 'kanbanHash'), isRestored };
+    const wasOnDisk = readStored(storage, 'kanbanOnDisk') !== null;
+    return { value, builtOn: readStored(storage, 'kanbanHash'), wasOnDisk, isRestored };
   }
 
   function withPaths(value: StoredBoardDocument): StoredBoardDocument {
@@ -52,7 +53,8 @@ export function createStart(core: SessionCore): Start {
     if (!answer) return null;
     const { value, hash, ...known } = answer;
     state._kbDisco = known;
-    if (known.pending) left.write = 'later';
+    // A disk that cannot be read now may hold another board, or lack what is only in page storage.
+    if (!known.ok && !value) left.write = 'later';
     if (!value || known.gen === undefined) return null;
     const current = withPaths(value);
     if (known.ok && current !== value) left.write = 'now';
@@ -67,10 +69,11 @@ export function createStart(core: SessionCore): Start {
   }
 
   /** What a board that did not come from the disk has in common with it. Null: nobody knows. */
-  function commonGround(disk: DiskBoard | null, cache: CachedBoard | null): string | null {
+  function agreedText(disk: DiskBoard | null, cache: CachedBoard | null): string | null {
     if (disk && cache && revisionOf(cache.value) === disk.gen) return JSON.stringify(stamped(disk.value, disk.gen));
     const isAllNew = !cache || (state._kbDisco?.ok && !disk);
-    return isAllNew ? JSON.stringify(stamped(live.KB, 0)) : null;
+    if (isAllNew) return JSON.stringify(stamped(live.KB, 0));
+    return cache.wasOnDisk ? JSON.stringify(stamped(cache.value, revisionOf(cache.value))) : null;
   }
 
   function beginWithDisk(disk: DiskBoard): void {
@@ -85,7 +88,7 @@ export function createStart(core: SessionCore): Start {
   }
 
   function beginWithCache(disk: DiskBoard | null, cache: CachedBoard | null): void {
-    state._kbBase = commonGround(disk, cache);
+    state._kbBase = agreedText(disk, cache);
     live.KB = cache ? stamped(cache.value, Math.max(0, revisionOf(cache.value))) : stamped(live.KB, 0);
     if (normalize()) cacheUnsaved(core, JSON.stringify(live.KB));
     // An empty folder need not be told of an empty board.
@@ -110,7 +113,7 @@ export function createStart(core: SessionCore): Start {
     if (disk && choice.winner === 'disk') beginWithDisk(disk);
     else beginWithCache(disk, cache);
     state._kbLastSaved = JSON.stringify(live.KB);
-    if (choice.setAside && cache) left.setAside = JSON.stringify(cache.value);
+    left.setAside = choice.setAside && JSON.stringify(choice.setAside);
     left.notice = choice.notice && NOTICES[choice.notice];
     parts.mendTombstonesAtStart();
   }
@@ -124,7 +127,7 @@ export function createStart(core: SessionCore): Start {
       attempt(parts.kbRecuerdoDelArranque);
       try {
         if (write === 'now') parts.kbWriteNow('migrate', true);
-        if (write === 'later') parts.kbProgramaTick(waits.retry, 'migrate');
+        if (write === 'later') parts.kbProgramaTick(state._kbDisco?.readOnly ? waits.readOnly : waits.retry, 'migrate');
       } catch (failure) {
         core.logError(`kanban: volcado inicial ${messageOf(failure)}`);
         return;

@@ -99,6 +99,29 @@ describe('the disk and the copy in page storage', () => {
   });
 });
 
+test("a start after another computer's edits leaves nothing to undo, but for a card that only this one had", async () => {
+  const { clock, disk, folder, open, storage } = start(null);
+  const page = open();
+  page.rename('a', 'ours');
+  await clock.advance(0);
+  const other = open({ storage: memoryStorage() });
+  Object.assign(other.cardCalled('ours'), { title: 'theirs', updatedAt: clock.now() });
+  other.session.saveKanban();
+  await clock.advance(0);
+  const next = open();
+  expect([next.titles(), next.toasts, next.undoTitles()]).toEqual(['b,theirs', [], []]);
+
+  const { gen, value } = disk();
+  next.add(['new']);
+  await clock.advance(0);
+  // A sync client has chosen the other computer's file.
+  folder.putBoth(BOARD, gen + 2, value);
+  const last = open({ storage });
+  expect([last.titles(), last.toasts, last.undoTitles()]).toEqual(['b,theirs', [N1], ['new']]);
+  last.session.kbUndoLast();
+  expect(last.titles()).toBe('b,new,theirs');
+});
+
 test('a card at work stays at work, and waits for its next turn', () => {
   const { disk, folder, open } = start(null);
   const value = normal(['a']);

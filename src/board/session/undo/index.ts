@@ -1,19 +1,18 @@
 import { attempt } from '../../../base/answer.ts';
 import { docsDistintos } from '../../../base/identity.ts';
-import { recordOf } from '../../../base/json.ts';
 import { MiB } from '../../../base/sizes.ts';
 import { cardIds, isTombstoned } from '../../document.ts';
 import { allCards } from '../../live/general.ts';
 import { kbNormalize } from '../../live/normalize.ts';
 import type { BoardDocument, StoredBoardDocument } from '../../records.ts';
-import { sinTarjetas } from '../../without-cards.ts';
+import { isAmong, sinTarjetas } from '../../without-cards.ts';
 import type { SessionCore, Undo } from '../ports.ts';
 import { stamped } from '../saves/stamp.ts';
 import { createKeeping } from './kept.ts';
 import { idsIn, withoutMade } from './made.ts';
 import { mergePhoto } from './merge-photo.ts';
 import { keepPendingStep } from './pending.ts';
-import { type Photo, readPhoto } from './photos.ts';
+import { asMergePhoto, type Photo, readPhoto } from './photos.ts';
 import { isSameBoard, keyOf, withCurrent } from './versions.ts';
 
 const MOST_CHARACTERS = 25 * MiB;
@@ -21,7 +20,7 @@ const MOST_PHOTOS = 60;
 
 export function createUndo(core: SessionCore): Undo {
   const { clock, live, parts, screen, state } = core;
-  const keeping = createKeeping(core);
+  const { kbRecuerdo, ...keeping } = createKeeping(core);
 
   function kbPodaUndo(): void {
     const ring = state.kbUndo;
@@ -40,10 +39,7 @@ export function createUndo(core: SessionCore): Undo {
     const alive = new Set(cardIds(live.KB));
     const purged = parts.kbPurgadas();
     const isGone = (id: string) => isTombstoned(live.KB, id) || (!alive.has(id) && purged.has(id));
-    return kbNormalize(
-      sinTarjetas(document, (id, card) => isGone(id) || isGone(String(recordOf(card).id))),
-      clock,
-    );
+    return kbNormalize(sinTarjetas(document, isAmong({ has: isGone })), clock);
   }
 
   function merged(photo: BoardDocument, { isStep, changedSince }: Photo): BoardDocument {
@@ -80,28 +76,23 @@ export function createUndo(core: SessionCore): Undo {
   }
 
   function restore(next: BoardDocument): void {
-    state._kbRestoring = true;
-    try {
-      parts.kbRestauraEnSitio(next);
-      parts.kbConservaPurgadas();
-      kbNormalize(live.KB, clock);
-      for (const card of allCards(live.KB)) if (card.runState === 'running') delete card.runReqId;
-      attempt(() => parts.kbWriteNow('undo', true));
-    } finally {
-      state._kbRestoring = false;
-    }
+    parts.kbRestauraEnSitio(next);
+    parts.kbConservaPurgadas();
+    kbNormalize(live.KB, clock);
+    for (const card of allCards(live.KB)) if (card.runState === 'running') delete card.runReqId;
+    attempt(() => parts.kbWriteNow('undo', true));
   }
 
   return {
     ...keeping,
-    kbPodaUndo,
     pushUndo,
 
     pushMergePhoto(photo) {
-      const kept = keeping.kbRecuerdo(photo, true);
+      const kept = kbRecuerdo(photo);
       if (kept === null) return;
-      pushUndo(kept);
-      keeping.kbGuardaRecuerdo(kept);
+      const step = asMergePhoto(kept);
+      pushUndo(step);
+      keeping.kbGuardaRecuerdo(step);
     },
 
     kbUndoLast() {

@@ -1,16 +1,15 @@
 // Photos of work that gave way live on outside memory for 48 hours: in the data root, else in page storage.
 import { attempt } from '../../../base/answer.ts';
-import { type Fields, isRecord, parseJson, recordOf, recordsOf } from '../../../base/json.ts';
+import { type Fields, isRecord, parseJson } from '../../../base/json.ts';
 import { readStored, writeStored } from '../../../base/storage.ts';
 import { cardIds, isTombstoned } from '../../document.ts';
 import { TRASH_TTL_MS } from '../../limits.ts';
 import type { UndoPhoto } from '../../records.ts';
-import { sinTarjetas } from '../../without-cards.ts';
+import { isAmong, sinTarjetas } from '../../without-cards.ts';
 import { sameJson } from '../adoption/judge.ts';
 import type { SessionCore } from '../ports.ts';
-import { asMergePhoto } from './photos.ts';
+import { asMergePhoto, KEPT_PHOTOS, photosIn } from './photos.ts';
 
-const KEY = 'kanbanRecuerdo';
 const MOST_IN_PAGE_STORAGE = 5;
 
 const ONLY_IN_UNDO =
@@ -18,7 +17,7 @@ const ONLY_IN_UNDO =
 
 const isLayout = (photo: string) => photo.includes('"_zuvUi":true');
 
-export function createKeeping({ api, clock, live, parts, state, storage, toast }: SessionCore) {
+export function createKeeping({ api, clock, live, parts, storage, toast }: SessionCore) {
   function isCurrent(photo: Fields): photo is Fields & UndoPhoto {
     const age = clock.now() - Number(photo.at);
     return typeof photo.json === 'string' && age >= 0 && age < TRASH_TTL_MS;
@@ -29,14 +28,10 @@ export function createKeeping({ api, clock, live, parts, state, storage, toast }
   /** Oldest first, up to the first that the folder does not take. */
   const allToFolder = (newestFirst: UndoPhoto[]): boolean => newestFirst.toReversed().every(toFolder);
 
-  /** An earlier form holds one photo and no list. */
-  function kbFotosCache(): UndoPhoto[] {
-    const stored = recordOf(parseJson(readStored(storage, KEY)));
-    return recordsOf(stored.fotos ?? [stored]).filter(isCurrent);
-  }
+  const kbFotosCache = (): UndoPhoto[] => photosIn(parseJson(readStored(storage, KEPT_PHOTOS))).filter(isCurrent);
 
   const toPageStorage = (fotos: UndoPhoto[]) =>
-    writeStored(storage, KEY, fotos.length > 0 ? JSON.stringify({ fotos }) : null);
+    writeStored(storage, KEPT_PHOTOS, fotos.length > 0 ? JSON.stringify({ fotos }) : null);
 
   /** Without the cards that were purged since. A layout has none. */
   function prepare(photo: string): { document: Fields; text: string } | null {
@@ -44,21 +39,15 @@ export function createKeeping({ api, clock, live, parts, state, storage, toast }
     if (!isRecord(stored)) return null;
     const alive = new Set(cardIds(live.KB));
     const purged = parts.kbPurgadas();
-    const isGone = (id: string) => !alive.has(id) && !isTombstoned(live.KB, id) && purged.has(id);
-    const document = sinTarjetas(
-      stored,
-      (id, card) => !alive.has(id) && (isGone(id) || isGone(String(recordOf(card).id))),
-    );
+    const isGone = isAmong({ has: (id) => !alive.has(id) && !isTombstoned(live.KB, id) && purged.has(id) });
+    const document = sinTarjetas(stored, (id, card) => !alive.has(id) && isGone(id, card));
     return { document, text: document === stored ? photo : JSON.stringify(document) };
   }
 
-  function kbRecuerdo(photo: string, fusion = false): string | null {
-    const prepared = prepare(photo);
-    return prepared && (fusion ? asMergePhoto(prepared.text) : prepared.text);
-  }
+  const kbRecuerdo = (photo: string): string | null => prepare(photo)?.text ?? null;
 
-  function kbGuardaRecuerdo(json: string, at?: number): boolean {
-    const photo = { at: Number.isFinite(at) ? Number(at) : clock.now(), json };
+  function kbGuardaRecuerdo(json: string): boolean {
+    const photo = { at: clock.now(), json };
     const pending = kbFotosCache().filter((other) => other.json !== json);
     const isInFolder = allToFolder([photo, ...pending]);
     const isKept = isInFolder || toPageStorage([photo, ...pending].slice(0, MOST_IN_PAGE_STORAGE));
@@ -67,10 +56,7 @@ export function createKeeping({ api, clock, live, parts, state, storage, toast }
     return isKept;
   }
 
-  function folderPhotos(): UndoPhoto[] {
-    const answer = recordOf(attempt(() => api.kbRecuerdoLoad?.()));
-    return recordsOf(answer.fotos ?? [answer]).filter(isCurrent);
-  }
+  const folderPhotos = (): UndoPhoto[] => photosIn(attempt(() => api.kbRecuerdoLoad?.())).filter(isCurrent);
 
   /** Whether undoing it would change anything. */
   function isShown(document: Fields): boolean {
@@ -79,21 +65,17 @@ export function createKeeping({ api, clock, live, parts, state, storage, toast }
     return sameJson({ ...content, ...apart }, { ...live.KB, ...apart });
   }
 
-  function kbRecuerdoDelArranque(): boolean {
+  function kbRecuerdoDelArranque(): void {
     const inFolder = folderPhotos();
     const cached = kbFotosCache();
     const hasMoved = allToFolder(cached);
     const photos = new Map([...cached, ...inFolder].map((photo) => [photo.json, photo]));
-    const steps: string[] = [];
     for (const { json } of [...photos.values()].sort((a, b) => a.at - b.at)) {
       const prepared = isLayout(json) ? null : prepare(json);
-      if (prepared && !isShown(prepared.document)) steps.push(asMergePhoto(prepared.text));
+      if (prepared && !isShown(prepared.document)) parts.pushUndo(asMergePhoto(prepared.text));
     }
-    state.kbUndo.push(...steps);
-    parts.kbPodaUndo();
     const left = hasMoved ? [] : cached.map(({ at, json }) => ({ at, json: kbRecuerdo(json) }));
     toPageStorage(left.filter((photo): photo is UndoPhoto => photo.json !== null));
-    return steps.length > 0;
   }
 
   return { kbRecuerdo, kbGuardaRecuerdo, kbRecuerdoDelArranque };

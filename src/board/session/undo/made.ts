@@ -1,7 +1,7 @@
 // What was made on this page since a step was taken: undoing the step takes it away.
 import { cardIds, textIds } from '../../document.ts';
 import type { BoardDocument } from '../../records.ts';
-import { without } from './merge-photo.ts';
+import { sinTarjetas } from '../../without-cards.ts';
 
 /** Of boards, columns, cards and templates. */
 export function idsIn(document: BoardDocument): string[] {
@@ -11,10 +11,9 @@ export function idsIn(document: BoardDocument): string[] {
 
 /** A board or column stays while it holds a card that was not made here. */
 export function withoutMade(live: BoardDocument, isMade: (id: string) => boolean): BoardDocument {
-  const boards = live.boards.flatMap((board) => {
-    const rest = without(board, isMade);
-    if (isMade(board.id) && Object.keys(rest.cards).length === 0) return [];
-    return { ...rest, cols: rest.cols.filter(({ id }) => !isMade(id) || rest.cardOrder[id]?.length) };
+  const boards = sinTarjetas(live, isMade).boards.flatMap((board) => {
+    if (isMade(board.id) && Object.keys(board.cards).length === 0) return [];
+    return { ...board, cols: board.cols.filter(({ id }) => !isMade(id) || board.cardOrder[id]?.length) };
   });
   return { ...live, boards, templates: live.templates.filter(({ id }) => !isMade(id)) };
 }

@@ -1,6 +1,7 @@
 // A merge photo brings back what it holds, and takes nothing away.
-import { isTombstoned } from '../../document.ts';
+import { cardIds } from '../../document.ts';
 import type { Board, BoardDocument } from '../../records.ts';
+import { sinTarjetas } from '../../without-cards.ts';
 
 const idsOf = (entries: readonly { id: string }[]) => new Set(entries.map(({ id }) => id));
 
@@ -8,16 +9,6 @@ const idsOf = (entries: readonly { id: string }[]) => new Set(entries.map(({ id 
 function joined<E extends { id: string }>(first: readonly E[], second: readonly E[]): E[] {
   const known = idsOf(first);
   return [...first, ...second.filter(({ id }) => !known.has(id))];
-}
-
-export function without(board: Board, gone: (id: string) => boolean): Board {
-  return {
-    ...board,
-    cards: Object.fromEntries(Object.entries(board.cards).filter(([id]) => !gone(id))),
-    cardOrder: Object.fromEntries(
-      Object.entries(board.cardOrder).map(([col, list]) => [col, list.filter((id) => !gone(id))]),
-    ),
-  };
 }
 
 /** The photo's cards stand in its columns and order, ahead of those that only the live board has. */
@@ -34,20 +25,18 @@ function mergeBoard(home: Board, photo: Board): Board {
   };
 }
 
-/** Both are normalized; neither is changed. */
+/** Both are normalized, and the photo holds no deleted card. Neither is changed. */
 export function mergePhoto(live: BoardDocument, photo: BoardDocument): BoardDocument {
-  const brought = photo.boards.map((board) => without(board, (id) => isTombstoned(live, id)));
-  const returning = new Set(brought.flatMap(({ cards }) => Object.keys(cards)));
-  const byId = new Map(brought.map((board) => [board.id, board]));
-  const homes = live.boards.map((board) => {
-    const home = without(board, (id) => returning.has(id));
-    const back = byId.get(board.id);
+  const returning = new Set(cardIds(photo));
+  const byId = new Map(photo.boards.map((board) => [board.id, board]));
+  const homes = sinTarjetas(live, (id) => returning.has(id)).boards.map((home) => {
+    const back = byId.get(home.id);
     return back ? mergeBoard(home, back) : home;
   });
   const templates = new Map(photo.templates.map((template) => [template.id, template]));
   return {
     ...live,
-    boards: joined(homes, brought),
+    boards: joined(homes, photo.boards),
     templates: joined(
       live.templates.map((template) => templates.get(template.id) ?? template),
       photo.templates,

@@ -1,8 +1,17 @@
 // Undo photos: whole boards as JSON texts.
-import { isRecord, parseJson } from '../../../base/json.ts';
+import { type Fields, isRecord, parseJson, recordOf, recordsOf } from '../../../base/json.ts';
 import { validaTablero } from '../../document.ts';
 import type { StoredBoardDocument } from '../../records.ts';
 import { isAmong, sinTarjetas } from '../../without-cards.ts';
+
+/** Where page storage holds those that the folder has not taken yet. */
+export const KEPT_PHOTOS = 'kanbanRecuerdo';
+
+/** As they are kept outside memory. An earlier form holds one photo and no list. */
+export function photosIn(kept: unknown): Fields[] {
+  const { fotos } = recordOf(kept);
+  return recordsOf(fotos ?? [kept]);
+}
 
 /** A photo with this field is merged into the board of the moment, instead of taking its place. */
 const MERGE = '_kbFusion';

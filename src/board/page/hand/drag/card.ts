@@ -3,10 +3,10 @@ import { kb } from '../../../live/general.ts';
 import { inBoardOrder } from '../../../operations/lists.ts';
 import { placeInRow } from '../../../operations/place.ts';
 import { press } from '../../card/index.ts';
-import { outside, session } from '../../outside.ts';
+import { session } from '../../outside.ts';
 import { cardElements, isBoardShown, renderKanban } from '../../view/index.ts';
 import { dropOnBoard } from '../cards.ts';
-import { bodyOf, cardIdsFrom, columnElements, isOnShow, stageElement } from '../elements.ts';
+import { bodyOf, columnElements, idsBehind, isOnShow, markHot, stageElement } from '../elements.ts';
 import { cardsFor } from '../selection.ts';
 import { liftGhost } from './ghost.ts';
 import { type Drag, followPress, type Point } from './press.ts';
@@ -21,10 +21,6 @@ const bodyAt = (pointer: Point) =>
   columnElements()
     .flatMap((column) => bodyOf(column) ?? [])
     .find((body) => contains(body.getBoundingClientRect(), pointer));
-
-function markHot(hot: Element | null): void {
-  for (const column of columnElements()) column.classList.toggle('drop-hot', column === hot);
-}
 
 /** The card before which the pointer would let go; null at the column's end. */
 function nextCard(body: HTMLElement, moving: ReadonlySet<string>, { y }: Point): Element | null {
@@ -81,29 +77,23 @@ function liftCard(from: Point, cardId: string): Drag | undefined {
     },
     end(dropped) {
       const colId = placeholder.parentElement?.dataset.col;
-      const following = cardIdsFrom(placeholder.nextElementSibling);
+      const following = idsBehind(placeholder, 'id');
       markHot(null);
       ghost.remove();
       placeholder.remove();
       cardElements().get(cardId)?.classList.remove('kb-lifted');
-      outside.clock.after(0, () => {
-        press._dragged = false;
-      });
       if (dropped && colId !== undefined && isBoardShown()) dropOnBoard({ ids, colId, following });
       else renderKanban();
     },
   };
 }
 
-export function kbDragStart(event: PointerEvent, _element: HTMLElement, cardId: string): void {
+export function kbDragStart(event: PointerEvent, cardId: string): void {
   if (event.button !== 0) return;
-  Object.assign(press, { _pulsadaAqui: cardId, _dragged: false });
+  press._pulsadaAqui = cardId;
   followPress(event, {
     isDrag: (dx, dy) => Math.max(Math.abs(dx), Math.abs(dy)) >= THRESHOLD,
-    start() {
-      press._dragged = true;
-      return liftCard({ x: event.clientX, y: event.clientY }, cardId);
-    },
+    start: () => liftCard({ x: event.clientX, y: event.clientY }, cardId),
     onBreak() {
       press._pulsadaAqui = null;
     },

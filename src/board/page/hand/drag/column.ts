@@ -4,7 +4,7 @@ import { placeInRow } from '../../../operations/place.ts';
 import { session } from '../../outside.ts';
 import { isBoardShown, renderKanban } from '../../view/index.ts';
 import { dropColumn } from '../columns.ts';
-import { boardElement, bodyOf, columnElement, columnElements, isOnShow, stageElement } from '../elements.ts';
+import { boardElement, bodyOf, columnElement, columnElements, idsBehind, isOnShow, stageElement } from '../elements.ts';
 import { liftGhost } from './ghost.ts';
 import { type Drag, followPress } from './press.ts';
 import { scrollNearEdge } from './scrolling.ts';
@@ -53,10 +53,7 @@ function liftColumn(fromX: number, colId: string): Drag | undefined {
       return scrolls;
     },
     end(dropped) {
-      const following: string[] = [];
-      for (let next = placeholder.nextElementSibling; next; next = next.nextElementSibling) {
-        following.push((next as HTMLElement).dataset.col ?? '');
-      }
+      const following = idsBehind(placeholder, 'col');
       ghost.remove();
       placeholder.remove();
       columnElement(colId)?.classList.remove('kb-lifted');
@@ -67,7 +64,7 @@ function liftColumn(fromX: number, colId: string): Drag | undefined {
 }
 
 /** A plain press on a column's head is for its cards, so the order of the columns asks for a key with it. */
-export function kbColDragStart(event: PointerEvent, _element: HTMLElement, colId: string): void {
+export function kbColDragStart(event: PointerEvent, colId: string): void {
   const { KB } = session.live;
   if (event.button !== 0 || !(event.metaKey || event.shiftKey) || kbIsAll(KB)) return;
   if (!kb(KB).cols.some(({ id }) => id === colId)) return;

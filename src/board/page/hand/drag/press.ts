@@ -1,5 +1,3 @@
-import { outside } from '../../outside.ts';
-
 export interface Point {
   x: number;
   y: number;
@@ -25,11 +23,13 @@ let refresh: (() => void) | undefined;
 /** The board was painted under a drag. */
 export const refreshDrag = () => refresh?.();
 
-/** The click that ends a drag means nothing to anyone. */
+/** The click of a drag means nothing to anyone. A drag that is broken off has it too, once the button goes up. */
 function swallowClick(): void {
-  const listener = new AbortController();
-  addEventListener('click', (event) => event.stopImmediatePropagation(), { capture: true, signal: listener.signal });
-  outside.clock.after(0, () => listener.abort());
+  const listeners = new AbortController();
+  const options = { capture: true, signal: listeners.signal };
+  // One without a count is made by a key.
+  addEventListener('click', (event) => event.detail > 0 && event.stopImmediatePropagation(), options);
+  addEventListener('pointerdown', () => listeners.abort(), options);
 }
 
 /**

@@ -1,5 +1,5 @@
 import { create, setShown, t } from '../../../../ui/page/index.ts';
-import { kbAgentLabel, kbAgentsByRecency } from '../../editor/index.ts';
+import { choiceRow, kbAgentLabel, kbAgentsByRecency } from '../../editor/index.ts';
 
 const MOST_LISTED = 40;
 
@@ -31,13 +31,9 @@ export function agentField(value: string): AgentField {
 function rowsFor(search: string): HTMLElement[] {
   const rows: HTMLElement[] = [];
   for (const chat of kbAgentsByRecency()) {
-    const { title, ws } = kbAgentLabel(chat);
-    if (![title, ws].some((text) => text.toLowerCase().includes(search))) continue;
-    const row = create('div', { className: 'kb-agent-item', role: 'option' });
-    row.append(create('span', { className: 'a' }, title));
-    if (ws) row.append(' ', create('span', { className: 'ws' }, `— ${ws}`));
-    row.dataset.id = chat.id;
-    rows.push(row);
+    const label = kbAgentLabel(chat);
+    if (![label.title, label.ws].some((text) => text.toLowerCase().includes(search))) continue;
+    rows.push(choiceRow({ id: chat.id, ...label }));
     if (rows.length === MOST_LISTED) break;
   }
   return rows;

@@ -1,10 +1,10 @@
 // A new card gets its title, and its agent if it is to have one, right on the board.
 import { convOf } from '../../../../conversations/page/index.ts';
 import { create, hide, t } from '../../../../ui/page/index.ts';
-import { workspaceState } from '../../../../workspaces/page/index.ts';
 import { kb, kbCardAnywhere } from '../../../live/general.ts';
 import { typedTitle } from '../../../operations/title.ts';
 import type { KanbanCard } from '../../../records.ts';
+import { workspaceOfChat } from '../../card/index.ts';
 import { outside, session } from '../../outside.ts';
 import { cardElements } from '../../view/index.ts';
 import { type AgentField, agentField, drawAgents, firstAgent } from './agent-list.ts';
@@ -16,10 +16,7 @@ const AGENT_TITLE_MAX = 80;
 function giveAgent(card: KanbanCard, convId: string): boolean {
   const chat = convOf(convId);
   if (!chat) return false;
-  const { WORKSPACES } = workspaceState;
-  const workspace =
-    WORKSPACES.find(({ panels }) => panels?.includes(convId)) ??
-    WORKSPACES.find(({ folder }) => folder === chat.folder);
+  const workspace = workspaceOfChat(chat);
   Object.assign(card, {
     agentConvId: convId,
     agentTitle: chat.title ?? '',
