@@ -40,10 +40,10 @@ export const kbSnapOf = (cardId: string): CardSnapshot | null => {
 };
 
 /** A stored one may still be JSON text, or damaged. */
-function snapshotIn(stored: ChatMessage['kbCardSnap']): CardSnapshot | null {
+function snapshotIn(stored: ChatMessage['kbCardSnap']): Partial<CardSnapshot> | null {
   const snapshot = { ...recordOf(typeof stored === 'string' ? parseJson(stored) : stored) };
   keepCardTexts(snapshot);
-  return Object.keys(snapshot).length > 0 ? (snapshot as CardSnapshot) : null;
+  return Object.keys(snapshot).length > 0 ? snapshot : null;
 }
 
 /** For an embed whose card is gone. `seen`: the card as it was on the board when the message was drawn. */

@@ -63,7 +63,7 @@ test('a damaged board opens with all its cards, and nothing of them is lost', as
   await inside.evaluate(({ board }, odd) => {
     odd.forEach((snapshot, at) => {
       for (const id of [`k${at}`, 'gone']) {
-        board.boardView.kbEmbedEl(id, snapshot, 'x')?.dispatchEvent(new MouseEvent('dblclick'));
+        board.boardView.kbEmbedEl(id, snapshot as never, 'x')?.dispatchEvent(new MouseEvent('dblclick'));
       }
     });
   }, ODD);
