@@ -21,7 +21,7 @@ export function addCard(
   return { board, card };
 }
 
-/** With all that it asks for, and nothing of its last run. It is on the board, but in no column yet. */
+/** Idle and without an answer. It is on the board, but in no column yet. */
 export function addCleanCopy(document: BoardDocument, board: Board, card: KanbanCard, clock: Clock): KanbanCard {
   const now = clock.now();
   const copy: KanbanCard = {
@@ -76,7 +76,8 @@ export function moveCardsToBoard(
     for (const card of cards) {
       const column = columnOrFirst(target, stood.get(card.id) ?? card.column) ?? '';
       delete source.cards[card.id];
-      target.cards[card.id] = Object.assign(card, { column, updatedAt: clock.now() });
+      // A damaged file may name it "__proto__", which an assignment would not add.
+      target.cards = { ...target.cards, [card.id]: Object.assign(card, { column, updatedAt: clock.now() }) };
       listOf(target, column).push(card.id);
     }
   }

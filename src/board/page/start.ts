@@ -9,7 +9,7 @@ import { saveForGood, startEditor } from './editor/index.ts';
 import { commitInlineEdits, startHand } from './hand/index.ts';
 import { outside, type Ports, session } from './outside.ts';
 import { openSession } from './session.ts';
-import { startView } from './view/index.ts';
+import { keepBoardName, startView } from './view/index.ts';
 
 export function start(context: PageContext, ports: Ports): void {
   Object.assign(outside, context, ports);
@@ -21,6 +21,7 @@ export function start(context: PageContext, ports: Ports): void {
   startEditor();
   context.api.onKbPurged(session.applyPurgeReport);
   beforeLeaving(() => {
+    attempt(keepBoardName);
     attempt(saveForGood);
     attempt(commitInlineEdits);
     session.kbFlushDisk();

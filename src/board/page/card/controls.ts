@@ -37,5 +37,5 @@ export function openAgent(pill: HTMLElement): void {
     return;
   }
   muestraEnPanel(home.id);
-  void openConvFromSearch({ id: convId, folder: home.folder ?? chat.folder });
+  void openConvFromSearch({ id: convId, folder: home.folder ?? chat.folder, wsId: home.id });
 }

@@ -105,7 +105,9 @@ function typeText(host: HTMLElement, text: string): void {
     document.execCommand('insertText', false, text);
     return;
   }
-  const html = lines.map((line) => `<div>${escapeHtml(line).replace(/^ | (?= )/g, '&nbsp;') || '<br>'}</div>`).join('');
+  const html = lines
+    .map((line) => `<div>${escapeHtml(line).replace(/^\s|\s(?=\s)/g, '&nbsp;') || '<br>'}</div>`)
+    .join('');
   if (lines.length <= MANY_LINES) document.execCommand('insertHTML', false, html);
   else insertLines(host, inert(html), _kbCaretSnap(host));
 }

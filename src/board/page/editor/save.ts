@@ -7,7 +7,7 @@ import { kbImagesOfEl } from '../content/index.ts';
 import { kbSyncEmbeds } from '../embeds/index.ts';
 import { outside, session } from '../outside.ts';
 import { agentFields, titleFromAgent } from './agents.ts';
-import { kbHugeCheck } from './content-field.ts';
+import { kbHugeCheck, showIfEmpty } from './content-field.ts';
 import { chosenPriority, refreshEditor, shownFields, storedFields } from './fields.ts';
 import { editorState, isEditing, openCard, openRecord } from './state.ts';
 import { newTemplate } from './templates.ts';
@@ -45,6 +45,7 @@ export function kbAutosaveNow(): void {
   });
   editorState._kbEdFoto = { shown, stored: storedFields(record) };
   kbHugeCheck($('kbEdContent'), shown.content.length);
+  showIfEmpty($('kbEdContent'));
 
   const { state } = session;
   if (state._kbUndoUser) Object.assign(state, { _kbUndoAt: 0, _kbUndoUser: false });

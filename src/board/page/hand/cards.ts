@@ -14,7 +14,7 @@ import { endInlineEdit } from './inline/open.ts';
 import { clearKbSel, selection } from './selection.ts';
 import { keepingFocus } from './walk.ts';
 
-function saveAndShow(): void {
+export function saveAndShow(): void {
   session.saveKanban();
   renderKanban();
 }

@@ -4,6 +4,7 @@ import { kb, kbIsAll } from '../../live/general.ts';
 import { addColumn, duplicateColumn, moveColumn, removeColumn, whyColumnStays } from '../../operations/columns.ts';
 import { outside, session } from '../outside.ts';
 import { renderKanban } from '../view/index.ts';
+import { saveAndShow } from './cards.ts';
 import { startColRename } from './inline/column-title.ts';
 import { selection } from './selection.ts';
 
@@ -12,11 +13,6 @@ export function isRefusedOnGeneral(): boolean {
   const isRefused = kbIsAll(session.live.KB);
   if (isRefused) showToast(t('kbNotInAll'));
   return isRefused;
-}
-
-function saveAndShow(): void {
-  session.saveKanban();
-  renderKanban();
 }
 
 /** After that column, or at the end. */

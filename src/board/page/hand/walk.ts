@@ -24,8 +24,10 @@ export const stopOf = (target: EventTarget | null): HTMLElement | undefined =>
   (target instanceof Element && target.closest<HTMLElement>('#kbBoard :is(.kb-card, .kb-col-head)')) || undefined;
 
 /** Where the keyboard begins: the card that last had the focus. */
-export const firstStop = (): HTMLElement | undefined =>
-  [...cardElements().values()].find(({ tabIndex }) => tabIndex === 0) ?? headOf(columnElements()[0]);
+export const firstStop = (): HTMLElement | undefined => {
+  const cards = [...cardElements().values()].filter(isOnShow);
+  return cards.find(({ tabIndex }) => tabIndex === 0) ?? cards[0] ?? headOf(columnElements()[0]);
+};
 
 /** The card beside this one, or the column's head when it holds none. */
 function beside(stop: HTMLElement, column: Element | undefined): HTMLElement | undefined {

@@ -31,6 +31,11 @@ export function renameBoard(): void {
   field.value = kb(KB).name;
 }
 
+/** One that is still being typed when the page ends. */
+export function keepBoardName(): void {
+  if (document.activeElement === nameField()) renameBoard();
+}
+
 export function switchBoard(id: string): void {
   const { KB } = session.live;
   if (id !== KB_ALL_ID && !KB.boards.some((board) => board.id === id)) return;

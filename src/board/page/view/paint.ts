@@ -23,6 +23,9 @@ let cards = new Map<string, HTMLElement>();
 
 export const cardElements = (): ReadonlyMap<string, HTMLElement> => cards;
 
+/** The board that stands there. Columns of one name are the same elements on every board. */
+let painted = '';
+
 function cardsOf({ cardOrder, cards }: Board, colId: string): KanbanCard[] {
   return (cardOrder[colId] ?? []).flatMap((cardId) => (Object.hasOwn(cards, cardId) ? (cards[cardId] ?? []) : []));
 }
@@ -38,6 +41,8 @@ function elementFor(card: KanbanCard, at: number, pass: Pass): HTMLElement {
 }
 
 function paintBoard(board: Board): void {
+  if (board.id !== painted) for (const { body } of columns.values()) body.scrollTop = 0;
+  painted = board.id;
   const pass = openPass();
   const nextCards = new Map<string, HTMLElement>();
   const next = board.cols.map((column) => {

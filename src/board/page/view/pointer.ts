@@ -23,7 +23,8 @@ import {
   selection,
   selectKbCol,
 } from '../hand/index.ts';
-import { moveTabStop } from './tab-stop.ts';
+import { isBoardShown } from './paint.ts';
+import { keepTabStop, moveTabStop } from './tab-stop.ts';
 
 /** What of a card has a meaning of its own, the card itself, and what lies around it. */
 const MEETS = {
@@ -138,4 +139,5 @@ export function followPointer(): void {
   board.addEventListener('focusin', onFocusIn);
   // Before any key of the board's own.
   board.addEventListener('keydown', onKeyDown, true);
+  document.addEventListener('keydown', ({ key }) => key === 'Tab' && isBoardShown() && keepTabStop(board), true);
 }

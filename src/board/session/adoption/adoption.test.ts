@@ -65,11 +65,13 @@ test('where both changed a card, the own version is one undo away, and takes not
   expect(disk().titles).toBe('also theirs,ours');
 });
 
-test('a priority set here and a text written there both stay, and undo takes back the own one alone', async () => {
+test('a priority set here and what was written there both stay, and undo takes back the own one alone', async () => {
   const { disk, page, other, save } = await twoPages();
+  const lastColumn = ({ session }: BoardPage) => session.live.KB.boards[0]?.cols.at(-1);
   page.add(['before']);
   await save();
   Object.assign(other.cardCalled('a'), { content: 'theirs' });
+  Object.assign(lastColumn(other) ?? {}, { title: 'theirs', tituloPropio: true });
   other.session.saveKanban();
   await save();
   const card = page.cardCalled('a');
@@ -80,6 +82,7 @@ test('a priority set here and a text written there both stay, and undo takes bac
   expect(page.toasts).toEqual([TOLD]);
   page.session.kbUndoLast();
   expect(card).toMatchObject({ content: 'theirs', priority: 'none' });
+  expect(lastColumn(page)?.title).toBe('theirs');
   expect(disk().titles).toBe('a,b,before');
 });
 

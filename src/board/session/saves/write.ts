@@ -82,7 +82,9 @@ export function createWriting(core: SessionCore) {
       state._kbDiskT?.();
       Object.assign(state, { _kbDiskT: null, _kbDiskAt: clock.now() });
       const text = liveText();
-      if (text !== state._kbUltimoEnviado || state._kbEnVueloN > 0) write(text, 'flush', true);
+      // What was taken back since the last write still stands in page storage, and may be due for the disk.
+      const isSafe = text === state._kbUltimoEnviado && text === state._kbLastSaved && state._kbEnVueloN === 0;
+      if (!isSafe) write(text, 'flush', true);
       core.flushLayout();
     },
   };

@@ -14,6 +14,8 @@ export const keyOf = {
 
 const partKey = (id: string, part: CardPart) => `${part}:${id}`;
 
+const columnKey = (boardId: string, id: string) => `columna:${boardId}/${id}`;
+
 /** The keys of what both documents hold, in two versions. */
 export function changedKeys(was: BoardDocument, now: BoardDocument): string[] {
   const cards = placedCards(now);
@@ -29,6 +31,10 @@ export function changedKeys(was: BoardDocument, now: BoardDocument): string[] {
       return parts.length > 0 ? [keyOf.card(id), ...parts.map((part) => partKey(id, part))] : [];
     }),
     ...changedIn(was.boards, now.boards, boardFields).map(({ id }) => keyOf.board(id)),
+    ...was.boards.flatMap(({ id, cols }) => {
+      const current = now.boards.find((board) => board.id === id)?.cols ?? [];
+      return changedIn(cols, current, (column) => column).map((column) => columnKey(id, column.id));
+    }),
     ...changedIn(was.templates, now.templates, (template) => template).map(({ id }) => keyOf.template(id)),
   ];
 }
@@ -71,8 +77,12 @@ export function withCurrent(photo: BoardDocument, live: BoardDocument, changed: 
       return stays ? [[id, joinParts((part) => (isNew(part) ? now : then)).card] as const] : [];
     });
     const fields = home && changed.has(keyOf.board(board.id)) ? boardFields(home) : {};
+    const cols = board.cols.map((column) => {
+      const now = changed.has(columnKey(board.id, column.id)) && home?.cols.find(({ id }) => id === column.id);
+      return now || column;
+    });
     const order = Object.entries(board.cardOrder).map(([col, list]) => [col, list.filter((id) => !moved.has(id))]);
-    return { ...board, ...fields, cards: Object.fromEntries(cards), cardOrder: Object.fromEntries(order) };
+    return { ...board, ...fields, cols, cards: Object.fromEntries(cards), cardOrder: Object.fromEntries(order) };
   }
 
   return {

@@ -31,12 +31,13 @@ async function findOnceLoaded(panel: ChatPanel, convId: string, query: string, o
 
 /** Shows a chat in the workspace where it lives, and answers the panel that has it. A query is then found in it. */
 export async function openConvFromSearch(
-  hit: { id: string; folder?: string | null },
+  hit: { id: string; folder?: string | null; wsId?: string },
   query?: string,
 ): Promise<ChatPanel | undefined> {
   if (!convOf(hit.id)) return undefined;
   const opening = ++openings;
-  const home = workspaceOfFolder(hit.folder);
+  // Two workspaces may share a folder.
+  const home = workspaceState.WORKSPACES.find(({ id }) => id === hit.wsId) ?? workspaceOfFolder(hit.folder);
   const { activeWsId } = workspaceState;
   const wsId = home?.id ?? activeWsId;
   // Also the one that is open: another view may cover it, or have kept it from being built.

@@ -19,10 +19,11 @@ export function startColRename(colId: string): void {
   const home = headOf(colId);
   const title = home?.querySelector('.kb-col-title');
   if (!column || !home || !title) return;
+  const before = kbColTitle(column);
   const field = create('input', {
     type: 'text',
     className: 'field kb-col-title-input',
-    value: kbColTitle(column),
+    value: before,
     ariaLabel: t('kbColRename'),
     autocomplete: 'off',
   });
@@ -33,7 +34,7 @@ export function startColRename(colId: string): void {
     text: () => field.value,
     keep(text) {
       const renamed = columnNow();
-      if (renamed) renameColumn(renamed, text);
+      if (renamed) renameColumn(renamed, text.trim() ? text : before);
     },
     isOnBoard: () => kb(session.live.KB).id === boardId && columnNow() !== undefined,
   });
