@@ -20,14 +20,17 @@ export function start(context: PageContext, ports: Ports): void {
   startHand();
   startEditor();
   context.api.onKbPurged(session.applyPurgeReport);
-  beforeLeaving(() => {
-    attempt(keepBoardName);
-    attempt(saveForGood);
-    attempt(commitInlineEdits);
-    session.kbFlushDisk();
-  });
   // Every feature has started by then, and no timer has run.
-  queueMicrotask(() => session.flushAtStart());
+  queueMicrotask(() => {
+    session.flushAtStart();
+    // Behind the layout's own, which first looks at the panels: this one would send it without them.
+    beforeLeaving(flush);
+  });
+}
+
+function flush(): void {
+  for (const keep of [keepBoardName, saveForGood, commitInlineEdits]) attempt(keep);
+  session.kbFlushDisk();
 }
 
 /** What the boot does with the board once the chats are there. */

@@ -49,7 +49,8 @@ function inPage(): Played {
   const storage = memoryStorage();
   const context = { api, storage, clock: systemClock } as never;
   for (const ports of [outside, outsideOfChat]) {
-    Object.assign(ports, context, later.neighbours, { tasks: { taskWaitOnly: () => false } });
+    const around = { tasks: { taskWaitOnly: () => false }, board: { cards: () => [], kbTrasEscribir() {} } };
+    Object.assign(ports, context, later.neighbours, around);
   }
   chatState.conversations = [];
   const sendBtn = { classList: { toggle() {} } };
