@@ -70,13 +70,13 @@ function onMouseDown(event: MouseEvent): void {
   if (kind === 'answer') pressAnswer(event, cardId);
 }
 
-/** What the first of several clicks hit. It may have ended a title, so that another card lies here by the second. */
-let clicked = '';
+/** What the first of several clicks hit. It may have ended a title, so that something else lies here by the second. */
+let clicked: Pick<Hit, 'cardId' | 'kind'> = { kind: 'board', cardId: '' };
 
 function onClick(event: MouseEvent): void {
   const { kind, element, cardId, colId } = hitOf(event);
-  if (event.detail < 2) clicked = cardId;
-  else if (cardId !== clicked) return;
+  if (event.detail < 2) clicked = { kind, cardId };
+  else if (cardId !== clicked.cardId) return;
   if (kind === 'answer') clickAnswer(event, element, cardId);
   else if (kind === 'play') playCard(cardId);
   else if (kind === 'pill') openAgent(element);
@@ -87,9 +87,9 @@ function onClick(event: MouseEvent): void {
 function onDoubleClick(event: MouseEvent): void {
   const { kind, cardId } = hitOf(event);
   if (kind === 'answer') doubleClickAnswer(event, cardId);
-  if (kind !== 'card') return;
+  if (clicked.kind !== 'card') return;
   event.preventDefault();
-  openKbEditor(clicked);
+  openKbEditor(clicked.cardId);
 }
 
 function selectAlone(cardId: string): void {
