@@ -142,6 +142,7 @@ export function memoryChat(
     lockQueued: see('lockQueued'),
     releaseQueued: see('releaseQueued'),
     removeQueued: see('removeQueued'),
+    redrawQueued: see('redrawQueued'),
     showStopLine: see('showStopLine'),
     focus: () => see('focus')(undefined),
   };

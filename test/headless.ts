@@ -70,11 +70,26 @@ const board = {
   pendingLineCheck: () => null,
 } satisfies Neighbours['board'];
 
-const idleCards = {
+const idleNeighbours = {
   board,
-  cards: { ...later.neighbours.cards, kbEnRevision: () => false },
+  managerView: { showList() {}, scheduleRenderZuvBoard() {} },
+  cards: {
+    kbRunCards() {},
+    kbStopCard() {},
+    kbCardWorking: () => false,
+    kbCardFase: () => ({ fase: 'ninguna', motivo: '', hasta: 0 }),
+    inOnePass: (pass) => pass(),
+    kbEnRevision: () => false,
+    religaLineasDelVigilante() {},
+    resumenSinMotivo: (summary) => summary,
+  } satisfies Neighbours['cards'],
   cardClaims: { kbReclamaHechas() {}, kbCierreSiTarjetas: () => '' },
-  cardLines: { ...later.turns.cardLines, kbConfirmaLineaDeTarjetas() {} },
+  cardLines: {
+    lineaSinGuardar: () => 0,
+    reintentaGuardarLinea() {},
+    kbLineasPendientes() {},
+    kbConfirmaLineaDeTarjetas() {},
+  },
 };
 
 function storageOver(log: PageStorage): KeyValueStorage {
@@ -134,7 +149,7 @@ export async function startHeadless(world: World, changes: Partial<Services> = {
   );
   const storage = storageOver(createPageStorage(services, profile));
   const page = { api, storage, clock: systemClock };
-  const aroundTurns = { ...idleCards, directives, rules: rules.ruleBook, runSubtask: async () => null };
+  const aroundTurns = { ...idleNeighbours, directives, rules: rules.ruleBook, runSubtask: async () => null };
   const turnContext = async () => '';
   const neighbours = { ...later.neighbours, ...aroundTurns, turnContext, turns: turnRunner, tasks: taskView };
   for (const outside of [outsideOfChat, outsideOfChats, outsideOfTurns, outsideOfVault, outsideOfWorkspaces]) {

@@ -1,3 +1,4 @@
+import { cardOrders } from '../../cards/page/index.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import { ruleOrders } from '../../rules/page/index.ts';
 import { agentOrders } from '../../turns/page/index.ts';
@@ -11,6 +12,7 @@ export const directives: readonly Directive[] = [
   ...vaultOrders,
   ...ruleOrders,
   ...agentOrders.agents,
+  ...cardOrders,
   ...agentOrders.sleep,
   ...agentOrders.panels,
 ];

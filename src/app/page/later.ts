@@ -14,47 +14,23 @@ const cannot = (what: string) => showToast(`Esta versión de ${APP_NAME} no pued
 const notStarted = (_context: PageContext) => {};
 
 /** What of the neighbours is not there yet. */
-type Later = Omit<Neighbours, 'board' | 'cards' | 'shortcuts' | 'subtaskModel' | 'tasks' | 'turnContext' | 'turns'> & {
-  cards: Omit<Neighbours['cards'], 'kbEnRevision'>;
-};
+type Later = Pick<Neighbours, 'share' | 'telegram' | 'updates' | 'web'>;
 
 export const later = {
   start: {
-    manager: notStarted,
     loops: notStarted,
-    cards: notStarted,
     updates: notStarted,
     webAdapter: notStarted,
   },
 
   boot: {
-    // cards
-    religaLineasDelVigilante: nothing,
     // sharing
     shareInboxCheck: nothingToWaitFor,
     shareSyncNow: nothingToWaitFor,
     skillInboxCheck: nothingToWaitFor,
   },
 
-  turns: {
-    // cards
-    cardLines: { lineaSinGuardar: () => 0, reintentaGuardarLinea: nothing, kbLineasPendientes: nothing },
-  },
-
   neighbours: {
-    cards: {
-      kbRunCards: () => cannot('trabajar las tarjetas'),
-      kbStopCard: nothing,
-      kbCardWorking: no,
-      kbCardFase: () => ({ fase: 'ninguna', motivo: '', hasta: 0 }),
-      inOnePass: (pass) => pass(),
-      religaLineasDelVigilante: nothing,
-      resumenSinMotivo: (summary) => summary,
-    },
-    managerView: {
-      showList: (list) => cannot(`abrir «${list}»`),
-      scheduleRenderZuvBoard: nothing,
-    },
     share: {
       shareOf: none,
       shareModal: () => cannot('compartir chats'),

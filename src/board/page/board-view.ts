@@ -17,8 +17,8 @@ export const boardView = {} as Neighbours['board'];
 
 export const cardClaims = {} as Claims;
 
-/** Until cards that an earlier start gave up go to "Para revisar". */
-const SWEEP_AFTER = 5000;
+/** Cards that an earlier start gave up go to "Para revisar". There once `start` has run. */
+export let startSweep: () => void;
 
 export function fillBoardView(): void {
   const { clock, tasks } = outside;
@@ -32,7 +32,7 @@ export function fillBoardView(): void {
   };
   const cardBoard = createCardBoard(ports, { kbText, kbSnapOf, parseKbTaskText, refreshKbAgentPills });
   Object.assign(cardClaims, createClaims(ports));
-  clock.after(SWEEP_AFTER, createStartSweep(ports));
+  startSweep = createStartSweep(ports);
   const { kbTrasEscribir, kbCuraTarjetasPendientes, pendingLineCheck } = answerLines;
   Object.assign(boardView, cardBoard, {
     activeCards: () => Object.values(kb(live.KB).cards),

@@ -1,6 +1,7 @@
-export { boardView, cardClaims } from './board-view.ts';
-export { kbCardAttachments, kbFilePaths } from './content/index.ts';
-export { answerLines } from './outside.ts';
+export { boardView, cardClaims, startSweep } from './board-view.ts';
+export { isAgentWorking, kbAgentPillState, kbRunningByConv, openPillStates } from './card/agent.ts';
+export { kbCardAttachments, kbFilePaths, kbText } from './content/index.ts';
+export { answerLines, session } from './outside.ts';
 export { bootPorts, kbEnRevision, start } from './start.ts';
 /** The language has changed. */
 export { repaintIfShown as redrawBoardTexts } from './view/index.ts';

@@ -53,7 +53,7 @@ export interface TurnNews {
 }
 
 /** Where a turn shows itself. */
-interface ChatScreen {
+export interface ChatScreen {
   /** Below the others: a message that the history has just got, or a notice that it never gets. */
   draw(message: ChatMessage): void;
   /** One that the history has lost. */
@@ -88,6 +88,8 @@ interface ChatScreen {
   /** It waits no more, and stands above those that do. */
   releaseQueued(entry: QueueEntry): void;
   removeQueued(entry: QueueEntry): void;
+  /** Its words have changed. */
+  redrawQueued(entry: QueueEntry): void;
 
   /** That everything automatic was stopped, and why. The same line again only counts up. */
   showStopLine(text: string): void;

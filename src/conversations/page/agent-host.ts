@@ -4,18 +4,13 @@ import * as chat from '../../chat/page/index.ts';
 import { persistWs } from '../../workspaces/page/index.ts';
 import type { ChatHost } from '../live/host.ts';
 import { convOf } from './chat-index.ts';
+import { chatScreen } from './chat-screen.ts';
 import { aplicaModeloDeTarjeta } from './model/index.ts';
 import { outside } from './outside.ts';
 import type { ChatPanel } from './panel.ts';
 import { updatePlaceholder } from './panel-name.ts';
-import { queuedBubbles } from './queued-bubbles.ts';
-import { messageOf } from './record/draw.ts';
-import { guarded } from './record/failures.ts';
-import { drawMessage, persistConversation } from './record/index.ts';
-import { replyLines } from './reply-lines.ts';
+import { persistConversation } from './record/index.ts';
 import { panelRunFolder } from './run-folder.ts';
-import { chatState } from './state.ts';
-import { showStopLine } from './stop-line.ts';
 import { onItsWay } from './store-calls.ts';
 import { savePanelQueues } from './stored-queues.ts';
 
@@ -105,38 +100,6 @@ export function agentHost(panel: ChatPanel): ChatHost {
     },
     word: (note) => note,
 
-    // What cannot be drawn is in the history all the same, and the turn goes on.
-    draw: (message) =>
-      guarded(() => {
-        const bubble = drawMessage(panel, message);
-        if (!bubble) return;
-        chat.antesDeLaCola(panel.messages, bubble);
-        chat.appendSkillsMeta(bubble, message.skillsUsed);
-      }),
-    undraw: (message) => [...panel.messages.children].find((element) => messageOf(element) === message)?.remove(),
-    setBusy: (busy) => chat.setPanelBusy(panel, busy),
-    showStatus(reqId, task) {
-      const key = chat.pctKeyOf(panel);
-      // A turn that was lost with its page has left its estimate.
-      if (task !== undefined) chat.pctClear(key);
-      chat.registerProgress(reqId, panel);
-      chat.showStatus(panel);
-      if (task !== undefined) chat.calibratePct(key, task);
-    },
-    showNews: (news) => chat.showNews(panel, news),
-    showStopping: () => panel.statusEl && chat.showStopping(panel.statusEl),
-    clearProgress: (reqId) => chat.clearProgress(reqId, panel),
-    clearStatus: () => chat.clearStatus(panel),
-
-    ...replyLines(panel),
-    ...queuedBubbles(panel),
-    showStopLine: (text) => showStopLine(panel, text),
-    focus() {
-      // Somebody who writes elsewhere, in a find bar, a dialog or the chat's name, goes on there.
-      const { activeElement: focused, body } = document;
-      const isFree = focused === body || (panel.el.contains(focused) && !(focused instanceof HTMLInputElement));
-      // A selection is lost with the focus, and somebody may be copying the last answer.
-      if (chatState.activePanel === panel && isFree && !String(getSelection())) panel.input.focus();
-    },
+    ...chatScreen(panel),
   };
 }

@@ -1,5 +1,6 @@
 export * from './actions/index.ts';
 export { convOf, saveConversations } from './chat-index.ts';
+export { chatScreen } from './chat-screen.ts';
 export * from './grid/index.ts';
 export { addChat, hostOf, liveChats, type OwnChat, ownPanels } from './hosts.ts';
 export { abortTurn, allLivePanels, chatIdOf, dropPendingWork, holdsChat } from './live-panels.ts';

@@ -94,7 +94,8 @@ export async function turnContext(panel: ChatPanel): Promise<string> {
   return buildSkillsContext() + buildSiblingAgents(panel);
 }
 
-function wsAgentIds({ id, panels }: Workspace): (string | null)[] {
+/** The chats of its open agents in their order, null for an empty one. */
+export function wsAgentIds({ id, panels }: Workspace): (string | null)[] {
   const isInView = id === workspaceState.activeWsId && chatState.panels.length > 0;
   const live = isInView ? chatState.panels : workspaceState.wsCache.get(id)?.panels.filter((one) => !one._disposed);
   return live?.length ? live.map(chatIdOf) : panels;

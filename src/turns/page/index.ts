@@ -1,4 +1,4 @@
 export { agentOrders } from './agents/index.ts';
-export { turnContext } from './context.ts';
+export { buildWorkspacesContext, turnContext, wsAgentIds } from './context.ts';
 export { loadLeftTurns, start } from './start.ts';
-export { taskView, turnRunner } from './turn-runner.ts';
+export { runnerParts, taskView, turnRunner } from './turn-runner.ts';

@@ -1,7 +1,11 @@
 // The runner, as the rest of the page knows it: by panels.
 import { type ChatPanel, hostOf, type Neighbours } from '../../conversations/page/index.ts';
+import type { Parts } from '../runner/parts.ts';
 import { outside } from './outside.ts';
 import { addSteerBtn } from './steer-buttons.ts';
+
+/** For features that start and stop turns of every kind of chat. There once `start` has run. */
+export const runnerParts = (): Parts => outside.runner;
 
 export const turnRunner: Neighbours['turns'] = {
   start: (panel, options) => outside.runner.runs.start(hostOf(panel), options),

@@ -14,7 +14,8 @@ import { CORNERS, startCornerResize } from './resizing.ts';
 import { scrollAllToBottom, watchScrolling } from './scrolling.ts';
 import { focusPanel } from './selection.ts';
 
-function emptyPanel(): ChatPanel {
+/** In no grid, and without any listener. */
+export function blankPanel(): ChatPanel {
   const messages = create('div', { className: 'messages', role: 'region', ariaLabel: 'Mensajes', tabIndex: 0 });
   const attachs = create('div', { className: 'attachs hidden' });
   const pill = create('button', {
@@ -61,7 +62,7 @@ function addGrips(panel: ChatPanel): void {
 
 /** Adds an empty panel at the end of the workspace in view. */
 export function createPanel(): ChatPanel {
-  const panel = emptyPanel();
+  const panel = blankPanel();
   panelsHost().append(panel.el);
   addGrips(panel);
   wireComposer(panel);

@@ -1,0 +1,30 @@
+import { answerLines, kbEnRevision } from '../../board/page/index.ts';
+import type { PageContext } from '../../bridge/page/index.ts';
+import type { Neighbours } from '../../conversations/page/index.ts';
+import type { CardLines } from '../../outcome/ports.ts';
+import { createCards } from '../index.ts';
+import { resumenSinMotivo } from '../lines/summary.ts';
+import { outside } from './outside.ts';
+import { cardPorts } from './ports.ts';
+
+/** Cards at work, as the features around them know them. `start` fills in the rest of this and of the next. */
+export const cardReviews = { kbEnRevision, resumenSinMotivo } as Neighbours['cards'];
+
+export const cardLines = {} as CardLines;
+
+/** Comes after the board and the turns. */
+export function start(context: PageContext): void {
+  Object.assign(outside, context);
+  const cards = createCards(cardPorts());
+  outside.cards = cards;
+  const { owners, play, stops, lines, watchdog } = cards;
+  Object.assign(cardReviews, {
+    ...owners,
+    ...play,
+    ...stops,
+    religaLineasDelVigilante: (history) => void lines.religaLineasDelVigilante(history),
+  } satisfies Partial<Neighbours['cards']>);
+  const { kbConfirmaLineaDeTarjetas } = answerLines;
+  Object.assign(cardLines, { ...lines, kbConfirmaLineaDeTarjetas } satisfies CardLines);
+  watchdog.start();
+}

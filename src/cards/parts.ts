@@ -1,0 +1,61 @@
+// What the parts of cards at work offer each other. They call one another in circles, so each is made with this record
+// and looks into it only when something happens, never while it is being made.
+import type { CardRuns } from '../board/card-runs.ts';
+import type { KanbanCard } from '../board/records.ts';
+import type { ChatHost } from '../conversations/live/host.ts';
+import type { ChatMessage } from '../conversations/records.ts';
+import type { WatchState } from './watch-state.ts';
+
+export interface OwnerQuestion {
+  /** A turn counts until its panel is free again, not just until it has answered. */
+  cerrando?: boolean;
+  /** Only the turn that the card's own task drives. */
+  conduce?: boolean;
+}
+
+/** Who works on a card is never stored: it is asked of the live chats. */
+export interface Owners extends Pick<CardRuns, 'inOnePass' | 'kbCardFase' | 'kbCardWorking'> {
+  /** The manager works it, because it has no agent, or none that is left. */
+  kbIsZuvRouted(card: Pick<Partial<KanbanCard>, 'agentConvId'>): boolean;
+  /** The chat whose turn works the card. */
+  kbTurnoDeTarjeta(card: KanbanCard, question?: OwnerQuestion): ChatHost | null;
+}
+
+export type Play = Pick<CardRuns, 'kbRunCards'>;
+
+export type CardStops = Pick<CardRuns, 'kbStopCard'>;
+
+export interface Nudges {
+  /**
+   * Starts a turn by itself on words that the user does not see, for these cards alone. False when nothing was sent: the
+   * history is then as it was.
+   */
+  kbHiddenTurn(host: ChatHost, text: string, cardIds: readonly string[]): boolean;
+}
+
+/** The line in the chat below the last reply on a parked card. */
+export interface ReviewLines {
+  /** Writes those that are pending, then lets the chat's queue go on. Answers how many there were. */
+  kbLineasPendientes(host: ChatHost): number;
+  lineaSinGuardar(message: ChatMessage, lineKey: string): number;
+  reintentaGuardarLinea(host: ChatHost, lineKey: string, message: ChatMessage): void;
+  /** Ties cards to the review lines of this history again. True when one changed. */
+  religaLineasDelVigilante(history: readonly ChatMessage[]): boolean;
+}
+
+export interface Watchdog {
+  kbKeepWorkingTick(): void;
+  planKeepWorkingTick(): void;
+  /** Begins to look, once a minute. */
+  start(): void;
+}
+
+export interface CardParts {
+  state: WatchState;
+  owners: Owners;
+  play: Play;
+  stops: CardStops;
+  nudges: Nudges;
+  lines: ReviewLines;
+  watchdog: Watchdog;
+}

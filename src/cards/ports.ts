@@ -1,0 +1,72 @@
+// What cards at work need of the page around them. It sees no window.
+import type { Clock } from '../base/clock.ts';
+import type { KeyValueStorage } from '../base/storage.ts';
+import type { CardBoard } from '../board/card-board.ts';
+import type { KanbanCard } from '../board/records.ts';
+import type { LiveBoard } from '../board/session/state.ts';
+import type { Attachment } from '../chat/records.ts';
+import type { ChatHost } from '../conversations/live/host.ts';
+import type { ConversationIndexEntry } from '../conversations/records.ts';
+import type { Parts } from '../turns/runner/parts.ts';
+import type { Workspace } from '../workspaces/records.ts';
+
+export interface CardChats {
+  /** The live ones, those in view first, the manager's last. */
+  all(): readonly ChatHost[];
+  manager(): ChatHost | undefined;
+  /** Every stored chat. Undefined before the index has come: then nothing proves that a chat is gone. */
+  index(): readonly ConversationIndexEntry[] | undefined;
+  /** False for a chat whose workspace has no folder, or has lost it. */
+  hasWorkspaceFolder(host: ChatHost): boolean;
+  /** The pill of these agents says "err": their last turn was stopped or has failed. It holds for as long as nothing changes. */
+  openFailures(): (convId: string) => boolean;
+}
+
+export interface Spaces {
+  list(): readonly Workspace[];
+  activeWsId(): string | null;
+  /** Panels are being torn down and built. */
+  isRebuilding(): boolean;
+  /** Gives a workspace its panels out of view. False when that failed, and for the one in view. */
+  buildWsInBackground(wsId: string): boolean;
+}
+
+/** A blank panel that a card is about to take. */
+export interface AgentClaim {
+  readonly host: ChatHost;
+  /** Still blank: the user has neither written there nor chosen anything. */
+  holds(): boolean;
+  /** Gives it back, with whatever the user has done in it. */
+  release(): void;
+}
+
+/** Agents, as a card's start reaches them. Whatever the user has in front and types stays as it is. */
+export interface Agents {
+  /** The live panel that shows this chat, in its workspace, opened if need be. Undefined when that cannot be. */
+  open(convId: string, home: Workspace | undefined): Promise<ChatHost | undefined>;
+  /** Undefined when the workspace cannot take one. */
+  claim(home: Workspace, title: string): AgentClaim | undefined;
+}
+
+export interface CardPorts {
+  clock: Clock;
+  storage: KeyValueStorage;
+  live: LiveBoard;
+  board: CardBoard;
+  chats: CardChats;
+  spaces: Spaces;
+  agents: Agents;
+  /** The turns of every chat. */
+  runner: Parts;
+  /** Ends the run of a request. */
+  abort(reqId: string, reason: string): void;
+  /** The line is on disk. */
+  kbConfirmaLineaDeTarjetas(lineKey: string): void;
+  /** Cards that an earlier run of the application had given up go to "Para revisar". Does nothing once it has run. */
+  kbBarridoParaRevisar(): void;
+  /** The pictures of a card's content, as attachments. */
+  kbCardAttachments(card: KanbanCard): Promise<Attachment[]>;
+  /** The files that a card's content names. */
+  kbFilePaths(html: string): string[];
+  toast(text: string, ms?: number): void;
+}

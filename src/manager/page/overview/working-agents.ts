@@ -1,0 +1,2 @@
+/** For the manager, who is asked who works. */
+export const buildWorkingAgentsContext = (): string => '';
