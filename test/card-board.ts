@@ -27,8 +27,8 @@ const inWindow = (document: LifecyclePorts['live']) => ({
   refreshKbAgentPills() {},
 });
 
-/** The live board over a document that nobody stores. Each card begins in the column that it names. */
-export function openCardBoard(cards: KanbanCard[] = [], clock: Clock = systemClock) {
+/** The live board over a document that only `stored` hears of. Each card begins in the column that it names. */
+export function openCardBoard(cards: KanbanCard[] = [], clock: Clock = systemClock, stored = (_board: Board) => {}) {
   const document = Object.assign(kbNormalize(null, clock), { docId: 'd1' });
   const [shown] = document.boards as [Board];
   for (const card of cards) listOf(shown, card.column).push(card.id);
@@ -51,6 +51,7 @@ export function openCardBoard(cards: KanbanCard[] = [], clock: Clock = systemClo
     save() {
       board.saves++;
       kbNormalize(ports.live.KB, clock);
+      stored(shown);
     },
     repaint() {},
   };

@@ -1,17 +1,21 @@
 // Cards at work, without a window: the real rules of the board, the whole runner, a scripted engine and a clock that
 // the test moves.
+import { createStartSweep } from '../src/board/lifecycle/start-sweep.ts';
+import { confirmedAnswer } from '../src/board/lines/confirmed.ts';
 import { parseKbTaskText } from '../src/board/page/embeds/task-text.ts';
-import type { KanbanCard } from '../src/board/records.ts';
+import type { Board, CardAnswer, KanbanCard } from '../src/board/records.ts';
 import { createCards } from '../src/cards/index.ts';
 import type { CardPorts } from '../src/cards/ports.ts';
+import { kbResetZuvNudge, renewGroup } from '../src/cards/watch-state.ts';
 import type { ChatHost } from '../src/conversations/live/host.ts';
 import { troubleOf } from '../src/conversations/record/derive.ts';
-import type { ChatMessage, ConversationIndexEntry } from '../src/conversations/records.ts';
+import type { ChatMessage, Conversation, ConversationIndexEntry } from '../src/conversations/records.ts';
 import { storedManagerChat } from '../src/manager/chat/host.ts';
+import { createReviewStore } from '../src/outcome/review-store.ts';
 import type { Workspace } from '../src/workspaces/records.ts';
 import { openCardBoard } from './card-board.ts';
 import { memoryChat } from './chat-host.ts';
-import { manualClock } from './clock.ts';
+import { type ManualClock, manualClock } from './clock.ts';
 import { memoryStorage, openRunner, type Scripted } from './runner.ts';
 
 type Chat = ReturnType<typeof memoryChat>;
@@ -24,18 +28,39 @@ export interface CardScene {
   /** Replaces single ports. */
   ports?: Partial<CardPorts>;
   runner?: Scripted;
+  clock?: ManualClock;
+  /** What outlives the page. */
+  disk?: {
+    chats: Map<string, Conversation>;
+    /** After each change. */
+    saveBoard(board: Board): void;
+    /** A chat has found its place in a workspace. */
+    saveLayout(): void;
+    /** What was saved of the chats is in their file. */
+    flushChats(): void;
+  };
 }
 
 /** `cards` is the list that the board holds: what a test adds to it is on the board at once. */
-export function openCards(cards: KanbanCard[] = [], { agents = {}, spaces, ports, runner = {} }: CardScene = {}) {
-  const clock = manualClock();
+export function openCards(
+  cards: KanbanCard[] = [],
+  { agents = {}, spaces, ports, runner = {}, clock = manualClock(), disk }: CardScene = {},
+) {
   const storage = runner.storage ?? memoryStorage();
-  const { board, order, ports: boardPorts } = openCardBoard(cards, clock);
+  const { board, order, ports: boardPorts } = openCardBoard(cards, clock, disk?.saveBoard);
   Object.assign(board, { parseKbTaskText });
   const confirmed: string[] = [];
   const toasts: string[] = [];
   const aborted: [reqId: string, reason: string][] = [];
-  const kbConfirmaLineaDeTarjetas = (line: string) => void confirmed.push(line);
+  const reviews = createReviewStore({ storage, clock });
+  function kbConfirmaLineaDeTarjetas(given: string | readonly string[]): void {
+    const lines = [given].flat();
+    confirmed.push(...lines);
+    for (const card of cards) {
+      if (lines.includes(card.doneAnswer?.rkPend ?? ''))
+        card.doneAnswer = confirmedAnswer(card.doneAnswer as CardAnswer);
+    }
+  }
 
   const chats = new Map<string, Chat>();
   const index: ConversationIndexEntry[] = [];
@@ -58,22 +83,60 @@ export function openCards(cards: KanbanCard[] = [], { agents = {}, spaces, ports
     clock,
   );
 
+  function openChat(history: ChatMessage[], id: string | null): Chat {
+    const chat = opened.chat(history, id);
+    if (!disk) return chat;
+    const { saveProven } = chat.host;
+    chat.disk.chats = disk.chats;
+    chat.host.saveProven = async (proof) => {
+      const isStored = await saveProven(proof);
+      if (isStored) disk.flushChats();
+      return isStored;
+    };
+    return chat;
+  }
+
   /** One that is open in a panel. */
   function addAgent(id: string, history: ChatMessage[] = [], title = id): Chat {
-    const chat = opened.chat(history, id);
+    const chat = openChat(history, id);
     chats.set(id, chat);
     index.push({ id, title, titleCustom: true, updatedAt: clock.now(), folder: '/data/uno' });
     return chat;
   }
   for (const [id, history] of Object.entries(agents)) addAgent(id, history);
 
+  /** Its chat gets its name with the first message. */
+  function blankAgent(wsId: string, title: string): Chat {
+    const chat = openChat([], null);
+    const { host, panel } = chat;
+    const { save } = host;
+    host.save = () => {
+      if (!panel.convId) {
+        const home = workspaces.find(({ id }) => id === wsId);
+        let number = chats.size + 1;
+        while (index.some(({ id }) => id === `nuevo${number}`)) number++;
+        panel.convId = `nuevo${number}`;
+        chats.set(panel.convId, chat);
+        index.push({ id: panel.convId, title, titleCustom: true, updatedAt: clock.now(), folder: home?.folder });
+        home?.panels.push(panel.convId);
+      }
+      return save();
+    };
+    host.saveLayout = () => disk?.saveLayout();
+    return chat;
+  }
+
   const zuvHistory: ChatMessage[] = [];
   const ofManager = memoryChat([], null, clock, storage);
   const manager: ChatHost = {
     ...ofManager.host,
-    ...storedManagerChat(storage, ofManager.panel, zuvHistory),
+    ...storedManagerChat({ storage, clock }, ofManager.panel, zuvHistory),
     mode: 'manager',
     isAgentOf: (card) => parts.owners.kbIsZuvRouted(card),
+    cardGroup: {
+      kbResetZuvNudge: () => kbResetZuvNudge(parts.state),
+      renew: () => renewGroup(parts.state, storage),
+    },
   };
 
   const all = () => [...[...chats.values()].filter(({ panel }) => !panel._disposed).map(({ host }) => host), manager];
@@ -88,6 +151,7 @@ export function openCards(cards: KanbanCard[] = [], { agents = {}, spaces, ports
       all,
       manager: () => manager,
       index: () => index,
+      isWhole: () => true,
       hasWorkspaceFolder: () => true,
       openFailures: () => (id) => Boolean(troubleOf(chats.get(id)?.host.history() ?? []).liveError),
     },
@@ -95,18 +159,24 @@ export function openCards(cards: KanbanCard[] = [], { agents = {}, spaces, ports
       list: () => workspaces,
       activeWsId: () => workspaces[0]?.id ?? null,
       isRebuilding: () => false,
+      isMounted: (id) => id === workspaces[0]?.id,
       buildWsInBackground: () => false,
     },
     agents: {
       open: async (id) => chats.get(id)?.host,
-      claim: () => undefined,
+      hasFolder: async () => true,
+      claim: (wsId, title) => ({ host: blankAgent(wsId, title).host, holds: () => true, release() {} }),
     },
     runner: opened.runner,
     abort: (...given) => void aborted.push(given),
+    nuevaClaveLinea: reviews.nuevaClaveLinea,
+    isReviewed: reviews.isReviewed,
     kbConfirmaLineaDeTarjetas,
-    kbBarridoParaRevisar() {},
+    kbBarridoParaRevisar: createStartSweep(boardPorts),
     kbCardAttachments: async () => [],
     kbFilePaths: () => [],
+    attachDelete() {},
+    kbRespAbiertas: new Set(),
     toast: (text) => void toasts.push(text),
     ...ports,
   });
@@ -115,15 +185,19 @@ export function openCards(cards: KanbanCard[] = [], { agents = {}, spaces, ports
     ...opened,
     parts,
     board,
+    live: boardPorts.live,
     /** The card ids of each column. */
     order,
     index,
     workspaces,
     manager: { ...ofManager, host: manager },
     addAgent,
+    blankAgent,
     agent: (id: string) => chats.get(id) as Chat,
     toasts,
     confirmed,
+    /** Which done lines the user has accepted. */
+    reviews,
     /** The requests that a stop has cut. */
     aborted,
   };

@@ -21,7 +21,15 @@ export interface Owners extends Pick<CardRuns, 'inOnePass' | 'kbCardFase' | 'kbC
   kbTurnoDeTarjeta(card: KanbanCard, question?: OwnerQuestion): ChatHost | null;
 }
 
-export type Play = Pick<CardRuns, 'kbRunCards'>;
+export interface Play extends Pick<CardRuns, 'kbRunCards'> {
+  /** The task of the card's present execution is still on its way to an agent: nobody else may judge the card yet. */
+  isDelivering(card: KanbanCard): boolean;
+  /**
+   * For a running card whose task no chat has got, because the application ended between ▶ and the delivery: it joins
+   * the others, in the execution that it is in. Does nothing while `isDelivering`.
+   */
+  deliver(card: KanbanCard): void;
+}
 
 export type CardStops = Pick<CardRuns, 'kbStopCard'>;
 

@@ -16,7 +16,9 @@ export interface CardChats {
   manager(): ChatHost | undefined;
   /** Every stored chat. Undefined before the index has come: then nothing proves that a chat is gone. */
   index(): readonly ConversationIndexEntry[] | undefined;
-  /** False for a chat whose workspace has no folder, or has lost it. */
+  /** A chat that the index lacks is gone. False while the store could not read all of them. */
+  isWhole(): boolean;
+  /** False for a chat in view whose workspace has lost its folder. */
   hasWorkspaceFolder(host: ChatHost): boolean;
   /** The pill of these agents says "err": their last turn was stopped or has failed. It holds for as long as nothing changes. */
   openFailures(): (convId: string) => boolean;
@@ -27,7 +29,9 @@ export interface Spaces {
   activeWsId(): string | null;
   /** Panels are being torn down and built. */
   isRebuilding(): boolean;
-  /** Gives a workspace its panels out of view. False when that failed, and for the one in view. */
+  /** It is the one in front, or beneath another view, and has its panels: no build brings more. */
+  isMounted(wsId: string): boolean;
+  /** Gives the chats of a workspace their panels, out of view. False when that failed. */
   buildWsInBackground(wsId: string): boolean;
 }
 
@@ -36,16 +40,21 @@ export interface AgentClaim {
   readonly host: ChatHost;
   /** Still blank: the user has neither written there nor chosen anything. */
   holds(): boolean;
-  /** Gives it back, with whatever the user has done in it. */
+  /** Ends the claim. A panel that was not used goes back, with whatever the user has done in it. */
   release(): void;
 }
 
 /** Agents, as a card's start reaches them. Whatever the user has in front and types stays as it is. */
 export interface Agents {
-  /** The live panel that shows this chat, in its workspace, opened if need be. Undefined when that cannot be. */
-  open(convId: string, home: Workspace | undefined): Promise<ChatHost | undefined>;
-  /** Undefined when the workspace cannot take one. */
-  claim(home: Workspace, title: string): AgentClaim | undefined;
+  /**
+   * The live panel that shows this chat, opened if need be: in the workspace `wsId`, else in the one in view. Undefined when
+   * that cannot be.
+   */
+  open(convId: string, wsId: string | undefined): Promise<ChatHost | undefined>;
+  /** The workspace has its folder, or needs none. */
+  hasFolder(wsId: string): Promise<boolean>;
+  /** For a new agent with this title. Undefined when the workspace cannot take one. */
+  claim(wsId: string, title: string): AgentClaim | undefined;
 }
 
 export interface CardPorts {
@@ -60,13 +69,21 @@ export interface CardPorts {
   runner: Parts;
   /** Ends the run of a request. */
   abort(reqId: string, reason: string): void;
-  /** The line is on disk. */
-  kbConfirmaLineaDeTarjetas(lineKey: string): void;
+  /** A new key for a done line; `chatKey` is the chat's `keys().doneLine`. */
+  nuevaClaveLinea(chatKey: string): string;
+  /** The user has accepted the line. */
+  isReviewed(lineKey: string): boolean;
+  /** These lines are on disk. */
+  kbConfirmaLineaDeTarjetas(lineKeys: string | readonly string[]): void;
   /** Cards that an earlier run of the application had given up go to "Para revisar". Does nothing once it has run. */
   kbBarridoParaRevisar(): void;
-  /** The pictures of a card's content, as attachments. */
+  /** The pictures of a card's content, copied as attachments. */
   kbCardAttachments(card: KanbanCard): Promise<Attachment[]>;
+  /** Deletes such a copy. */
+  attachDelete(path: string): unknown;
   /** The files that a card's content names. */
   kbFilePaths(html: string): string[];
+  /** The ids of the cards whose answer is unfolded. */
+  kbRespAbiertas: Set<string>;
   toast(text: string, ms?: number): void;
 }

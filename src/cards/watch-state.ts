@@ -1,16 +1,11 @@
-// What the watchdog remembers while the page lives. What must outlive it stands on the cards.
+// What the watchdog remembers while the page lives. What must outlive it stands on the cards. Its times are its own: they
+// count neither a night of sleep nor a change of the clock.
+import { type KeyValueStorage, writeStored } from '../base/storage.ts';
 import type { KanbanCard } from '../board/records.ts';
 
-export interface PingRecord {
-  /** What was spent of the current budget. */
-  count: number;
-  /** The earliest time of the next action. */
-  after: number;
-}
-
 export interface WatchState {
-  /** These go by card id. */
-  kbPingState: Map<string, PingRecord>;
+  /** These go by card id. The earliest time of the next action: */
+  kbPingState: Map<string, number>;
   /** Since when the card cannot be moved on. */
   _kbBlockedSince: Map<string, number>;
   /** Ticks in a row in which its panel was still loading its chat. */
@@ -19,15 +14,14 @@ export interface WatchState {
   _kbEsperaWs: Map<string, number>;
   _kbEsperaAviso: Set<string>;
 
-  /** By workspace id: when it may be built again, and how often that was tried. */
+  /** By workspace id: when it may be built again, and how often that was tried. A card whose agent comes forgets it. */
   _kbEsperaIntento: Map<string, { proximo: number; veces: number }>;
-  _kbAutoOpened: Set<string>;
+  /** Until when it is not built again, whatever comes. */
+  _kbAutoOpened: Map<string, number>;
 
   /** The manager's cards share one budget. 0: the group has not been seen yet. */
   _kbZuvPingCount: number;
   _kbZuvPingAfter: number;
-  /** The manager's turn that the group's last push has started. */
-  _kbZuvRunReqId: string | null;
   /** When each of them was last chosen. */
   _kbZuvEmpuje: Map<string, number>;
 }
@@ -39,10 +33,9 @@ export const createWatchState = (): WatchState => ({
   _kbEsperaWs: new Map(),
   _kbEsperaAviso: new Set(),
   _kbEsperaIntento: new Map(),
-  _kbAutoOpened: new Set(),
+  _kbAutoOpened: new Map(),
   _kbZuvPingCount: 0,
   _kbZuvPingAfter: 0,
-  _kbZuvRunReqId: null,
   _kbZuvEmpuje: new Map(),
 });
 
@@ -56,8 +49,14 @@ export function forgetWaits(state: WatchState, { id }: KanbanCard): void {
 
 /** The manager's cards begin anew with what they may spend. */
 export function kbResetZuvNudge(state: WatchState): void {
-  Object.assign(state, { _kbZuvPingCount: 0, _kbZuvPingAfter: 0, _kbZuvRunReqId: null });
+  Object.assign(state, { _kbZuvPingCount: 0, _kbZuvPingAfter: 0 });
 }
 
 /** Page storage keeps the rests of the manager's cards across a restart. */
 export const GROUP_RESTS = { count: 'zuvKbRestCount', after: 'zuvKbRestAfter' } as const;
+
+/** One of them was played or is done: none of them rests any longer. */
+export function renewGroup(state: WatchState, storage: KeyValueStorage): void {
+  kbResetZuvNudge(state);
+  for (const key of Object.values(GROUP_RESTS)) writeStored(storage, key, '0');
+}

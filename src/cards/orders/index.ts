@@ -1,4 +1,2 @@
-// What an agent orders of the board, and what the manager is told of it.
-import type { BoardDocument } from '../../board/records.ts';
-
-export const kanbanContext = (_document: BoardDocument): string => '';
+export { addOrder, type OrderPorts } from './add.ts';
+export { kanbanContext } from './context.ts';

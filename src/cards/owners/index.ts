@@ -1,49 +1,87 @@
 // Who works on a card. The one answer for the board, for Play, for a stop and for the watchdog.
-import { kbEnRevision } from '../../board/live/parking.ts';
+import { attempt } from '../../base/answer.ts';
+import { MINUTE } from '../../base/durations.ts';
 import { kbTeEspera } from '../../board/live/phase.ts';
 import type { CardPhase, KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
+import { mensajeQueConduce } from '../../outcome/tasks/kinds.ts';
 import type { OwnerQuestion, Owners } from '../parts.ts';
 import type { CardPorts } from '../ports.ts';
+import { createPasses } from './passes.ts';
 
-const REST_SHOWN = 5 * 60_000;
+/** A shorter rest looks like a place in the queue. */
+const REST_SHOWN = 5 * MINUTE;
 
-export function createOwners({ board, chats, clock, live, runner }: CardPorts): Owners {
-  const kbIsZuvRouted = ({ agentConvId }: Partial<KanbanCard>) =>
-    !agentConvId || chats.index()?.some(({ id }) => id === agentConvId) === false;
+/** The turn's request is the card's own, or the card was among its tasks when it began. */
+function carries({ panel }: ChatHost, card: KanbanCard): boolean {
+  if (card.runReqId && card.runReqId === panel.reqId) return true;
+  const frozen = panel._turnTaskCards?.get(card.id);
+  return Boolean(frozen) && frozen?.requestId === panel.reqId;
+}
 
-  function isDriver(host: ChatHost, card: KanbanCard): boolean {
-    return kbIsZuvRouted(card) ? host === chats.manager() : host.panel.convId === card.agentConvId;
+export function createOwners({ board, chats, clock, runner }: CardPorts): Owners {
+  const { inOnePass, isOpen, once } = createPasses();
+
+  function hasChat(convId: string): boolean {
+    const index = chats.index();
+    if (!index || !chats.isWhole()) return true;
+    if (!isOpen()) return index.some(({ id }) => id === convId);
+    return once('index', () => new Set(index.map(({ id }) => id))).has(convId);
   }
 
-  function holds({ panel }: ChatHost, card: KanbanCard): boolean {
-    if (card.runReqId && card.runReqId === panel.reqId) return true;
-    const frozen = panel._turnTaskCards?.get(card.id);
-    return frozen?.requestId === panel.reqId;
+  const kbIsZuvRouted = ({ agentConvId }: Partial<KanbanCard>) => !agentConvId || !hasChat(agentConvId);
+
+  /** Whoever has to work the card, at work or not. More than one only while a panel gives its chat to another. */
+  function driversOf(card: KanbanCard): readonly ChatHost[] {
+    const live = once('live', () => chats.all().filter(({ panel }) => !panel._disposed));
+    const isManagers = kbIsZuvRouted(card);
+    const manager = chats.manager()?.panel;
+    return live.filter(({ panel }) => (isManagers ? panel === manager : panel.convId === card.agentConvId));
   }
 
-  function kbTurnoDeTarjeta(card: KanbanCard, { cerrando }: OwnerQuestion = {}): ChatHost | null {
-    const isAtWork = ({ panel }: ChatHost) => panel.busy || (cerrando && panel._finalizing);
-    return chats.all().find((host) => isAtWork(host) && isDriver(host, card) && holds(host, card)) ?? null;
+  /** Its turn answers the task of one of its cards, and was not moved by some other message. */
+  function isOnCards(host: ChatHost, card: KanbanCard): boolean {
+    const message = mensajeQueConduce(host.history(), true);
+    if (!message) return false;
+    if (message._hidden && message._sigueTarjetas?.includes(card.id)) return true;
+    const owned = runner.tasks.taskCardIds([message], true);
+    return owned.some((id) => id === card.id || host.panel._turnTaskCards?.get(id));
+  }
+
+  function kbTurnoDeTarjeta(card: KanbanCard, { cerrando = false, conduce = false }: OwnerQuestion = {}) {
+    const isAtWork = ({ panel }: ChatHost) =>
+      cerrando ? panel.busy || panel._finalizing : panel.busy && Boolean(panel.reqId);
+    const isOwner = (host: ChatHost) =>
+      isAtWork(host) && carries(host, card) && (!conduce || Boolean(attempt(() => isOnCards(host, card))));
+    return once(`owner ${card.id} ${cerrando} ${conduce}`, () => driversOf(card).find(isOwner) ?? null);
   }
 
   const kbCardWorking = (card: KanbanCard) =>
-    !board.kbAparcadaId(card.id) && !kbEnRevision(live.KB, card) && kbTurnoDeTarjeta(card, { cerrando: true }) !== null;
+    kbTurnoDeTarjeta(card, { cerrando: true }) !== null && !board.kbAparcadaId(card.id);
+
+  /** As the agent's pill says; the manager has none. */
+  const hasFailed = ({ panel: { convId } }: ChatHost) =>
+    Boolean(convId && attempt(() => once('failures', chats.openFailures)(convId)));
+
+  const hasStopped = (driver: ChatHost) =>
+    once(
+      `stopped ${driver.panel.convId}`,
+      () => hasFailed(driver) || Boolean(attempt(() => runner.stops.isUserStopped(driver))),
+    );
 
   function kbCardFase(card: KanbanCard): CardPhase {
     const isWorked = kbCardWorking(card);
-    if (kbTeEspera(card) && (isWorked || card.runState === 'running'))
-      return { fase: 'espera', motivo: 'tuya', hasta: 0 };
+    const isRunning = card.runState === 'running';
+    if (!isWorked && !isRunning) return { fase: 'ninguna', motivo: '', hasta: 0 };
+    if (kbTeEspera(card)) return { fase: 'espera', motivo: 'tuya', hasta: 0 };
     if (isWorked) return { fase: 'trabaja', motivo: '', hasta: 0 };
-    if (card.runState !== 'running') return { fase: 'ninguna', motivo: '', hasta: 0 };
     const hasta = Math.max(0, card.nudgeAfter ?? 0);
-    const driver = chats.all().find((host) => isDriver(host, card));
+    const [driver] = driversOf(card);
     if (!driver) return { fase: 'espera', motivo: 'sinagente', hasta };
-    if (runner.stops.isUserStopped(driver)) return { fase: 'espera', motivo: 'parado', hasta };
-    return hasta > clock.now() + REST_SHOWN
-      ? { fase: 'espera', motivo: 'descanso', hasta }
-      : { fase: 'cola', motivo: '', hasta: 0 };
+    if (hasStopped(driver)) return { fase: 'espera', motivo: 'parado', hasta };
+    if (hasta > clock.now() + REST_SHOWN) return { fase: 'espera', motivo: 'descanso', hasta };
+    return { fase: 'cola', motivo: '', hasta: 0 };
   }
 
-  return { kbIsZuvRouted, kbTurnoDeTarjeta, kbCardWorking, kbCardFase, inOnePass: (pass) => pass() };
+  return { inOnePass, kbIsZuvRouted, kbTurnoDeTarjeta, kbCardWorking, kbCardFase };
 }

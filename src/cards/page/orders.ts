@@ -1,8 +1,10 @@
-import { session } from '../../board/page/index.ts';
+import { boardView, session } from '../../board/page/index.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
-import { kanbanContext } from '../orders/index.ts';
+import { addOrder, kanbanContext } from '../orders/index.ts';
+import { cardPorts } from './ports.ts';
 
-export const cardOrders: readonly Directive[] = [];
+/** Who is done with a card says so in its reply, and the outcome of its turn completes it. */
+export const cardOrders: readonly Directive[] = [addOrder(cardPorts)];
 
 /** For the manager's turns. */
-export const buildKanbanContext = (): string => kanbanContext(session.live.KB);
+export const buildKanbanContext = (): string => kanbanContext(session.live.KB, boardView);

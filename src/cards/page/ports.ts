@@ -4,15 +4,17 @@ import {
   boardView,
   kbCardAttachments,
   kbFilePaths,
+  kbRespAbiertas,
   openPillStates,
   session,
   startSweep,
 } from '../../board/page/index.ts';
+import { isReviewed, nuevaClaveLinea } from '../../chat/page/index.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import { allLivePanels, chatState, convOf, hostOf, liveChats } from '../../conversations/page/index.ts';
-import { runnerParts } from '../../turns/page/index.ts';
+import { quietly, runnerParts } from '../../turns/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
-import { buildWsInBackground, panelFolder, workspaceState } from '../../workspaces/page/index.ts';
+import { buildWsInBackground, openWorkspace, workspaceState } from '../../workspaces/page/index.ts';
 import type { CardChats, CardPorts, Spaces } from '../ports.ts';
 import { agents } from './agents.ts';
 import { outside } from './outside.ts';
@@ -23,10 +25,10 @@ const chats: CardChats = {
   all: () => allLivePanels().map(hostOf),
   manager: () => liveChats()[0],
   index: () => (chatState._convsLoaded ? chatState.conversations : undefined),
+  isWhole: () => chatState._convsLoaded && !chatState._convStorePartial,
   hasWorkspaceFolder(host) {
     const panel = panelOf(host);
-    if (!panel) return false;
-    return chatState.panels.includes(panel) ? !workspaceState.activeFolderMissing : Boolean(panelFolder(panel));
+    return panel !== undefined && !(chatState.panels.includes(panel) && workspaceState.activeFolderMissing);
   },
   openFailures() {
     const stateOf = openPillStates();
@@ -34,11 +36,19 @@ const chats: CardChats = {
   },
 };
 
+const isMounted = (wsId: string) => wsId === workspaceState.activeWsId && chatState.panels.length > 0;
+
 const spaces: Spaces = {
   list: () => workspaceState.WORKSPACES,
   activeWsId: () => workspaceState.activeWsId,
   isRebuilding: () => workspaceState.wsRebuilding,
-  buildWsInBackground,
+  isMounted,
+  buildWsInBackground(wsId) {
+    if (wsId !== workspaceState.activeWsId) return buildWsInBackground(wsId);
+    // The page may have started in another view, with no workspace beneath it.
+    if (!isMounted(wsId)) quietly(() => openWorkspace(wsId, true));
+    return isMounted(wsId);
+  },
 };
 
 export function cardPorts(): CardPorts {
@@ -53,10 +63,14 @@ export function cardPorts(): CardPorts {
     agents,
     runner: runnerParts(),
     abort: api.abort,
+    nuevaClaveLinea,
+    isReviewed,
     kbConfirmaLineaDeTarjetas: answerLines.kbConfirmaLineaDeTarjetas,
     kbBarridoParaRevisar: startSweep,
     kbCardAttachments,
     kbFilePaths,
+    attachDelete: api.attachDelete,
+    kbRespAbiertas,
     toast: showToast,
   };
 }

@@ -1,6 +1,9 @@
+import { refreshModelCatalog } from '../../accounts/page/index.ts';
+import { attempt, attemptAsync } from '../../base/answer.ts';
+import { MINUTE } from '../../base/durations.ts';
 import { answerLines, kbEnRevision } from '../../board/page/index.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
-import type { Neighbours } from '../../conversations/page/index.ts';
+import { allLivePanels, apuntaModelosDelPanel, type Neighbours } from '../../conversations/page/index.ts';
 import type { CardLines } from '../../outcome/ports.ts';
 import { createCards } from '../index.ts';
 import { resumenSinMotivo } from '../lines/summary.ts';
@@ -11,6 +14,12 @@ import { cardPorts } from './ports.ts';
 export const cardReviews = { kbEnRevision, resumenSinMotivo } as Neighbours['cards'];
 
 export const cardLines = {} as CardLines;
+
+/** An agent that borrowed its card's model gives it back, and new models show up by themselves. */
+function followModels(): void {
+  for (const panel of allLivePanels()) attempt(() => apuntaModelosDelPanel(panel));
+  void attemptAsync(refreshModelCatalog);
+}
 
 /** Comes after the board and the turns. */
 export function start(context: PageContext): void {
@@ -27,4 +36,5 @@ export function start(context: PageContext): void {
   const { kbConfirmaLineaDeTarjetas } = answerLines;
   Object.assign(cardLines, { ...lines, kbConfirmaLineaDeTarjetas } satisfies CardLines);
   watchdog.start();
+  context.clock.every(MINUTE, followModels);
 }

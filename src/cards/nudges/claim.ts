@@ -1,0 +1,13 @@
+import { textOf } from '../../base/json.ts';
+import { _esAviso } from '../../conversations/message-kinds.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+
+/** Each begins a word. */
+const DONE = /(?<![A-Za-z0-9_])(?:hech[oa]|terminad|complet|finaliz|list[oa]|done|finished)/i;
+
+/** The agent's last word says that it has finished. An error note never does. */
+export function _dijoHecho(history: readonly ChatMessage[]): boolean {
+  const last = history.findLast((message) => message.role === 'assistant' && !_esAviso(message));
+  const content = textOf(last?.content);
+  return !content.trimStart().startsWith('⚠') && DONE.test(content);
+}

@@ -1,0 +1,125 @@
+// The three roads of a card: to its own agent, to a new one, and to the manager.
+import { attemptAsync } from '../../base/answer.ts';
+import type { KanbanCard } from '../../board/records.ts';
+import type { Attachment } from '../../chat/records.ts';
+import { titleOf } from '../../conversations/actions/listing.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ConversationIndexEntry } from '../../conversations/records.ts';
+import type { SendResult } from '../../turns/runner/parts.ts';
+import type { Workspace } from '../../workspaces/records.ts';
+import type { CardPorts } from '../ports.ts';
+import type { Attempts, CardDeliveryAttempt, Deliverer } from './attempts.ts';
+import { homeOf, kbBestWorkspaceFor } from './matching.ts';
+import { kbTaskText, managerTaskText, type TaskTexts } from './task-text.ts';
+
+/** The user may take each blank panel that was meant for the card. */
+const CLAIMS = 3;
+
+interface Letter {
+  textOf?(card: KanbanCard, texts: TaskTexts): string;
+  pictures: Attachment[];
+  /** Whether the panel is still the right one. */
+  guard(): boolean;
+  /** Before its turn begins. */
+  entered?(): void;
+}
+
+export interface Deliverers {
+  kbRunCardOnAgent: Deliverer;
+  kbRunCardOnNewAgent: Deliverer;
+  kbRunZuvGroup: Deliverer;
+  /** From now on the card is this chat's. */
+  bindTo(card: KanbanCard, chat: ConversationIndexEntry, home: Workspace | undefined): void;
+}
+
+export function createDeliverers(ports: CardPorts, { kbIntentoVigente }: Attempts): Deliverers {
+  const { agents, attachDelete, board, chats, kbCardAttachments, kbFilePaths, runner, spaces } = ports;
+  const texts: TaskTexts = { kbText: board.kbText, kbFilePaths };
+
+  const chatOf = (convId: string | null) => chats.index()?.find(({ id }) => id === convId);
+
+  function bindTo(card: KanbanCard, chat: ConversationIndexEntry, home: Workspace | undefined): void {
+    Object.assign(card, { agentConvId: chat.id, agentTitle: titleOf(chat) });
+    if (home) Object.assign(card, { workspaceId: home.id, workspaceName: home.name });
+    board.save();
+    board.repaint();
+  }
+
+  /** The pictures are copied for the message. Without one, nobody else would ever delete the copies. */
+  async function withPictures(
+    attempt: CardDeliveryAttempt,
+    send: (pictures: Attachment[]) => Promise<boolean>,
+  ): Promise<boolean> {
+    const card = kbIntentoVigente(attempt);
+    if (!card) return false;
+    const pictures = (await attemptAsync(() => kbCardAttachments(card))) ?? [];
+    const isSent = (await attemptAsync(() => send(pictures))) === true;
+    if (!isSent) for (const { path } of pictures) void attemptAsync(async () => attachDelete(path));
+    return isSent;
+  }
+
+  /** Nothing when the attempt was overtaken: then the stop of the chat stays, too. */
+  async function hand(host: ChatHost, attempt: CardDeliveryAttempt, letter: Letter): Promise<SendResult | undefined> {
+    if (!kbIntentoVigente(attempt)) return undefined;
+    // ▶ is the user's own act.
+    if (host.keys().turn) await attemptAsync(() => runner.stops.clearUserStoppedDurably(host));
+    const card = kbIntentoVigente(attempt);
+    if (!card) return undefined;
+    const { textOf = kbTaskText, pictures, guard, entered } = letter;
+    return runner.queue.sendInjectedMessage(host, textOf(card, texts), {
+      attachments: pictures,
+      kbCard: card.id,
+      guard: () => Boolean(kbIntentoVigente(attempt)) && guard(),
+      entered() {
+        attempt.entregada = true;
+        entered?.();
+      },
+    });
+  }
+
+  return {
+    bindTo,
+
+    async kbRunCardOnAgent(attempt) {
+      const card = kbIntentoVigente(attempt);
+      const chat = card && chatOf(card.agentConvId);
+      if (!chat) return false;
+      const host = await agents.open(chat.id, homeOf(chat, spaces.list(), card.workspaceId)?.id);
+      if (!host) return false;
+      const guard = () => host.panel.convId === chat.id;
+      return withPictures(attempt, async (pictures) => Boolean((await hand(host, attempt, { pictures, guard }))?.sent));
+    },
+
+    async kbRunCardOnNewAgent(attempt) {
+      const card = kbIntentoVigente(attempt);
+      const wsId = card && kbBestWorkspaceFor(card, spaces)?.id;
+      if (!wsId || !(await agents.hasFolder(wsId))) return false;
+      return withPictures(attempt, async (pictures) => {
+        for (let claims = 0; claims < CLAIMS && kbIntentoVigente(attempt); claims++) {
+          const claim = agents.claim(wsId, card.title);
+          if (!claim) return false;
+          attempt.alCaducar = claim.release;
+          const { host } = claim;
+          const entered = () => {
+            const mine = kbIntentoVigente(attempt);
+            const chat = chatOf(host.panel.convId);
+            if (mine && chat) bindTo(mine, chat, homeOf(chat, spaces.list(), wsId));
+          };
+          const result = await hand(host, attempt, { pictures, guard: claim.holds, entered }).finally(claim.release);
+          if (result?.sent) return true;
+          if (result?.reason !== 'delivery_claim_lost') return false;
+        }
+        return false;
+      });
+    },
+
+    async kbRunZuvGroup(attempt) {
+      const host = chats.manager();
+      if (!host) return false;
+      return withPictures(attempt, async (pictures) => {
+        const letter = { textOf: managerTaskText, pictures, guard: host.isCurrent };
+        return Boolean((await hand(host, attempt, letter))?.sent);
+      });
+    },
+  };
+}

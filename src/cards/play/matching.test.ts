@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { kbBestWorkspaceFor, kbFindAgentForCard } from './matching.ts';
+
+const chats = (titles: string[]) =>
+  titles.map((title, at) => ({ id: title, title, titleCustom: true, updatedAt: at, folder: null }));
+
+test.each<[card: string, titles: string[], found: string | undefined]>([
+  ['Diseño web', ['Otra cosa', 'DISEÑO, web.', 'Diseño web nuevo'], 'DISEÑO, web.'],
+  ['Informe', ['informe', 'Informe'], 'Informe'],
+  ['Pagos de abril', ['pagos', 'Pagos de abril y mayo'], 'Pagos de abril y mayo'],
+  ['Pagos de abril', ['pagos'], undefined],
+  ['Revisar facturas', ['facturas'], 'facturas'],
+  ['Revisar las facturas pendientes', ['Facturas pendientes: revisar hoy'], 'Facturas pendientes: revisar hoy'],
+  ['Subir fotos nuevas', ['Fotos nuevas, subir hoy', 'Nuevas fotos: subir ahora'], undefined],
+  ['¿?', ['¿?'], undefined],
+  ['Web', ['Tienda'], undefined],
+])('the card "%s" among %j goes to %j', (card, titles, found) => {
+  expect(kbFindAgentForCard(card, chats(titles))?.id).toBe(found);
+});
+
+test.each<[title: string, workspaceId: string, home: string]>([
+  ['Arreglar la tienda', 'w1', 'w1'],
+  ['Arreglar la tienda', 'gone', 'w2'],
+  ['Escribir a la gestoría', '', 'w3'],
+  ['Escribir', '', 'w4'],
+])('"%s" of the workspace "%s" is begun in %s', (title, workspaceId, home) => {
+  const names = ['Casa', 'Tienda nueva', 'Gestoría Pérez', 'Varios'];
+  const list = names.map((name, at) => ({ id: `w${at + 1}`, name, panels: [] }));
+  expect(kbBestWorkspaceFor({ title, workspaceId }, { list: () => list, activeWsId: () => 'w4' })?.id).toBe(home);
+});

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { parseKbTaskText } from '../../board/page/embeds/task-text.ts';
+import type { KanbanCard } from '../../board/records.ts';
+import { kbTaskText } from './task-text.ts';
+
+const texts = { kbText: (html: string) => html, kbFilePaths: () => [] };
+
+test.each<[title: string, content: string, paths: string[], body: string]>([
+  ['Pintar', 'De verde', [], 'De verde'],
+  ['Uno — dos — Alta', '', [], ''],
+  [
+    'Dos\nlíneas',
+    'x',
+    ['/a b.png', '/c.pdf'],
+    'x\n\n[Archivos adjuntos en la descripción — ábrelos y léelos como contexto (cualquier formato):\n- /a b.png\n- /c.pdf]',
+  ],
+])('the task of "%s" is read back as it was written', (title, content, paths, body) => {
+  const card = { id: 'k1', title, content, priority: 'none' } as KanbanCard;
+  const text = kbTaskText(card, { ...texts, kbFilePaths: () => paths });
+  expect(parseKbTaskText(text)).toEqual({ id: 'k1', title: title.replace('\n', ' '), body });
+});
