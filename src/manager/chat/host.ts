@@ -1,12 +1,16 @@
 // The manager's chat: its messages, its queue and its marks lie in page storage, and answer without waiting.
-import { parseJson, recordOf, recordsOf } from '../../base/json.ts';
+import { attempt } from '../../base/answer.ts';
+import type { Clock } from '../../base/clock.ts';
+import { parseJson, recordOf } from '../../base/json.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../../base/storage.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatHost, PendingContinuation, StuckBudget } from '../../conversations/live/host.ts';
 import { proofsHold } from '../../conversations/proof-check.ts';
 import { stateOf, troubleOf } from '../../conversations/record/derive.ts';
-import { checkpointIn, checkpointKey, taskProofOf, withoutSystemNotes } from '../../conversations/record/sent.ts';
+import { openOwnHistory } from '../../conversations/record/own-history.ts';
+import { checkpointIn, checkpointKey, storedOf, taskProofOf } from '../../conversations/record/sent.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
+import { paraZuv } from '../../turns/runner/para-zuv.ts';
 import { MANAGER_KEYS } from './names.ts';
 
 /** What of a host lies in page storage. The rest is the window's. */
@@ -32,39 +36,52 @@ export type StoredChat = Pick<
   | 'word'
 >;
 
-const withoutRetryMark = ({ _retried, ...stored }: ChatMessage): ChatMessage => stored;
+export interface StoragePorts {
+  storage: KeyValueStorage;
+  clock: Pick<Clock, 'now'>;
+  /** The chat was written: cards that wait for its done line look again. */
+  kbTrasEscribir?(chatKey: string): void;
+  whenIdle?(run: () => void): void;
+}
 
 const textsOf = (value: unknown) => (Array.isArray(value) ? value.filter((text) => typeof text === 'string') : []);
 
-/** `history` is the live list: whoever adds a message writes there. */
-export function storedManagerChat(storage: KeyValueStorage, panel: LiveChat, history: ChatMessage[]): StoredChat {
+/** `history` is the live list: it gets the stored messages, and whoever adds one writes there. */
+export function storedManagerChat(ports: StoragePorts, panel: LiveChat, history: ChatMessage[]): StoredChat {
+  const { storage, clock, kbTrasEscribir, whenIdle } = ports;
+  const messages = openOwnHistory(storage, 'zuvHistory', whenIdle);
+  history.push(...messages.stored);
+
   const write = (key: string, value: unknown) =>
     writeStored(storage, key, value === null ? null : JSON.stringify(value));
 
-  function dropRecoveryCopy(stored: readonly ChatMessage[]): void {
+  const isMarked = () => readStored(storage, 'zuvUserStopped') !== null;
+
+  function dropRecoveryCopy(): void {
     const key = checkpointKey(MANAGER_KEYS.turn ?? '');
-    const checkpoint = checkpointIn(stored, readStored(storage, key));
+    const copy = readStored(storage, key);
+    const checkpoint = copy === null ? undefined : checkpointIn(storedOf(history), copy);
     if (!checkpoint) return;
     writeStored(storage, key, null);
     if (panel._recoveredCheckpointId === checkpoint._qid) panel._recoveredCheckpointId = null;
   }
 
   function save(): boolean {
-    const stored = withoutSystemNotes(history).map(withoutRetryMark);
-    const isStored = write('zuvHistory', stored);
-    if (isStored) dropRecoveryCopy(stored);
-    return isStored;
+    if (!messages.save(history)) return false;
+    dropRecoveryCopy();
+    attempt(() => kbTrasEscribir?.(MANAGER_KEYS.doneLine));
+    return true;
   }
 
   return {
     keys: () => MANAGER_KEYS,
     history: () => history,
     save,
-    saveProven({ line, tasks, messages }) {
-      const verifyTasks = tasks ? (panel._turnTaskUsers ?? []).map(taskProofOf) : undefined;
-      if (!save()) return false;
-      const stored = recordsOf(parseJson(readStored(storage, 'zuvHistory'))) as unknown as ChatMessage[];
-      return proofsHold({ id: '', messages: stored }, { verifyRk: line, verifyTasks, verifyQueue: messages });
+    saveProven(proof) {
+      const verifyTasks = proof.tasks ? (panel._turnTaskUsers ?? []).map(taskProofOf) : undefined;
+      const stored = save() ? messages.readBack() : undefined;
+      const proofs = { verifyRk: proof.line, verifyTasks, verifyQueue: proof.messages };
+      return stored !== undefined && proofsHold({ id: '', messages: stored }, proofs);
     },
     saveQueue: () =>
       write(
@@ -73,9 +90,10 @@ export function storedManagerChat(storage: KeyValueStorage, panel: LiveChat, his
       ),
     saveModel: () => void writeStored(storage, 'zuvModel', panel.model),
 
-    hasStopMark: () => readStored(storage, 'zuvUserStopped') !== null,
+    hasStopMark: isMarked,
     setStopMark: (stopped) => void writeStored(storage, 'zuvUserStopped', stopped ? '1' : null),
-    saveStopMark: () => true,
+    // Page storage may have refused it.
+    saveStopMark: () => !panel._userStopped || isMarked(),
     state: () => stateOf(panel, troubleOf(history).liveError),
     // Long plans belong to conversations.
     plan: () => undefined,
@@ -95,12 +113,7 @@ export function storedManagerChat(storage: KeyValueStorage, panel: LiveChat, his
       return { acts: textsOf(acts), dirs: textsOf(dirs) };
     },
     setPendingContinuation: (next: PendingContinuation | null) =>
-      void write('zuvPendingContinue', next && { at: Date.now(), ...next }),
-    word: (note) =>
-      note
-        .replace(/pulsa ▶/g, 'reenvía tu mensaje')
-        .replace(/Pulsa ▶/g, 'Reenvía tu mensaje')
-        .replace(/press ▶/g, 'resend your message')
-        .replace(/Press ▶/g, 'Resend your message'),
+      void write('zuvPendingContinue', next && { at: clock.now(), ...next }),
+    word: paraZuv,
   };
 }

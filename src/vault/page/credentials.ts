@@ -17,8 +17,8 @@ async function told(done: string, failed: string, name: string, change: Promise<
   return `⚠ could not ${failed} credential “${name}”${answer.error && ` (${answer.error})`}`;
 }
 
-/** All that a reply keeps is kept before it deletes anything. */
-export const credentialOrders = (context: Pick<PageContext, 'api'>): Directive[] => [
+/** All that a reply keeps is kept before it deletes anything. `onChange` runs after each change. */
+export const credentialOrders = (context: Pick<PageContext, 'api'>, onChange: () => void): Directive[] => [
   orderOf({
     name: 'vault_set',
     evenWhenOver: true,
@@ -27,11 +27,13 @@ export const credentialOrders = (context: Pick<PageContext, 'api'>): Directive[]
       const { data = null } = fieldsOf(text);
       return address && data !== null ? { ...address, data: asText(data) } : undefined;
     },
-    carryOut: ({ project, name, data }) => told('stored', 'store', name, context.api.vaultSet(project, name, data)),
+    carryOut: ({ project, name, data }) =>
+      told('stored', 'store', name, context.api.vaultSet(project, name, data)).finally(onChange),
   }),
   orderOf({
     name: 'vault_delete',
     read: addressIn,
-    carryOut: ({ project, name }) => told('deleted', 'delete', name, context.api.vaultDelete(project, name)),
+    carryOut: ({ project, name }) =>
+      told('deleted', 'delete', name, context.api.vaultDelete(project, name)).finally(onChange),
   }),
 ];

@@ -6,14 +6,21 @@ import { waits } from '../waits.ts';
 import { administratorOrder } from './administrator-command.ts';
 import { credentialOrders } from './credentials.ts';
 import { outside } from './outside.ts';
+import { repaintVault, startView } from './view/index.ts';
+
+export { renderVault } from './view/index.ts';
 
 const lockNotice = (why: string) => `La bóveda está cerrada: ${why}`;
 
 /** In the order of their effects. */
-export const vaultOrders: readonly Directive[] = [...credentialOrders(outside), administratorOrder(outside)];
+export const vaultOrders: readonly Directive[] = [
+  ...credentialOrders(outside, repaintVault),
+  administratorOrder(outside),
+];
 
 export function start(context: PageContext): void {
   Object.assign(outside, context);
+  startView();
   const { api, clock } = context;
   // Until an agent needs a credential, nothing else would tell that the vault stays locked.
   clock.after(waits.firstLook, async () => {

@@ -25,7 +25,7 @@ async function answered(reply: string, answers: Partial<RunnerPorts['api']>) {
   const directives: RunnerPorts['directives'] = [];
   const opened = openRunner({ api, directives });
   const context = { api, clock: opened.clock };
-  Object.assign(directives, [...credentialOrders(context), administratorOrder(context)]);
+  Object.assign(directives, [...credentialOrders(context, () => {}), administratorOrder(context)]);
   const chat = opened.chat();
   await opened.write(chat, 'Hazlo');
   await opened.asked[0]?.answer(reply);

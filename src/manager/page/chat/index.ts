@@ -1,27 +1,51 @@
 // The manager's chat beside its board.
-
 import { cardsOutside } from '../../../cards/page/index.ts';
-import { kbResetZuvNudge } from '../../../cards/watch-state.ts';
-import { addChat, blankPanel, type ChatPanel, chatScreen } from '../../../conversations/page/index.ts';
+import { kbResetZuvNudge, renewGroup } from '../../../cards/watch-state.ts';
+import { greenifyPriorDoneLines } from '../../../chat/page/index.ts';
+import {
+  addChat,
+  blankPanel,
+  type ChatPanel,
+  chatScreen,
+  composerOf,
+  wireChat,
+} from '../../../conversations/page/index.ts';
+import { create } from '../../../ui/page/index.ts';
 import { storedManagerChat } from '../../chat/host.ts';
 import { outside } from '../outside.ts';
 import { managerContext } from './context.ts';
+import { keepDraft } from './draft.ts';
+import { startChoiceKeys } from './keys.ts';
+import { offerModels } from './model.ts';
+import { readQueue } from './restore.ts';
+import { zuvHistory, zuvPanel } from './state.ts';
+import { PLACEHOLDER, TITLE } from './texts.ts';
 
-/** Filled by `startManagerChat`. Its column comes into the page when the view is first shown. */
-export const zuvPanel = {} as ChatPanel;
+export { resumeManager } from './restore.ts';
+export { zuvHistory, zuvPanel } from './state.ts';
 
-export const zuvHistory: ChatPanel['history'] = [];
-
-export function startManagerChat(): void {
+function makePanel(): ChatPanel {
   const panel = Object.assign(zuvPanel, blankPanel());
   panel.el.classList.add('zuv-chat');
+  panel.el.prepend(create('h2', { className: 'zuv-chat-title' }, TITLE));
   panel.messages.id = 'zuvChatMsgs';
   panel.input.id = 'zuvAsk';
+  panel.input.placeholder = PLACEHOLDER;
   panel.sendBtn.id = 'zuvAskSend';
   panel.attachs.id = 'zuvAttachs';
+  return panel;
+}
+
+export function startManagerChat(): void {
+  const panel = makePanel();
+  const { board, storage, clock } = outside;
+  const kbTrasEscribir = (chatKey: string) => board.kbTrasEscribir(chatKey);
+  const whenIdle = (run: () => void) => void requestIdleCallback(run);
+  const screen = chatScreen(panel);
   addChat({
-    ...chatScreen(panel),
-    ...storedManagerChat(outside.storage, panel, zuvHistory),
+    ...screen,
+    ...composerOf(panel),
+    ...storedManagerChat({ storage, clock, kbTrasEscribir, whenIdle }, panel, zuvHistory),
     panel,
     isLive: true,
     isCurrent: () => true,
@@ -30,19 +54,21 @@ export function startManagerChat(): void {
     mode: 'manager',
     context: () => managerContext(panel),
     isAgentOf: (card) => cardsOutside.cards.owners.kbIsZuvRouted(card),
-    cardGroup: { kbResetZuvNudge: () => kbResetZuvNudge(cardsOutside.cards.state) },
-    draft: () => ({ text: panel.input.value, attachments: panel.attachments }),
-    clearDraft() {
-      panel.attachments = [];
-      panel.input.value = '';
+    cardGroup: {
+      kbResetZuvNudge: () => kbResetZuvNudge(cardsOutside.cards.state),
+      renew: () => renewGroup(cardsOutside.cards.state, storage),
     },
     saveLayout() {},
-    acceptEarlierLines() {},
+    acceptEarlierLines: () => greenifyPriorDoneLines(panel),
   });
+  readQueue();
+  offerModels(panel);
+  wireChat(panel);
+  keepDraft(panel);
+  // The next words are meant for the chat that was clicked. A key on a control leaves the focus there.
+  panel.el.addEventListener('click', ({ detail }) => detail > 0 && screen.focus());
+  startChoiceKeys();
 }
 
 /** Ties cards to the review lines of its history again. Comes once the chat index is there. */
 export const tieManagerLines = () => outside.cards.religaLineasDelVigilante(zuvHistory, '');
-
-/** Goes on with what was cut. Comes once the turns are known that an earlier page left. */
-export function resumeManager(): void {}

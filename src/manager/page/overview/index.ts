@@ -1,7 +1,1 @@
-import { outside } from '../outside.ts';
-
-export function renderZuvBoard(): void {}
-
-export function scheduleRenderZuvBoard(): void {
-  outside.clock;
-}
+export { renderZuvBoard, scheduleRenderZuvBoard, startOverview } from './board.ts';

@@ -1,0 +1,111 @@
+// What the overview says of one open agent.
+import { _trimWords } from '../../base/prose.ts';
+import type { ConversationIndexEntry } from '../../conversations/records.ts';
+import { runTaskText } from '../../outcome/running-task.ts';
+
+export interface Agent {
+  /** Null for an empty panel. */
+  convId: string | null;
+  /** Its record; none when the chat is gone too. */
+  chat: ConversationIndexEntry | undefined;
+  isWorking: boolean;
+  /** What the running turn does, and the models that it has reached. */
+  status?: string;
+  turnModels?: string[] | null;
+  /** The titles of the board's cards that it has under way. */
+  owed: string[];
+  /** Its newest done line. */
+  line: { key: string; isGreen: boolean };
+  /** The name of the model that its next turn takes. */
+  nextModel: string;
+}
+
+export interface Task {
+  look: 'busy' | 'err' | 'wait' | 'owed' | 'line' | 'none';
+  /** Stands before the text. */
+  sign?: '⚠' | '↻' | '⏳' | '▶';
+  text: string;
+  /** The whole of a text that was cut. */
+  full?: string;
+}
+
+export interface AgentRow {
+  /** Null also for a chat that is gone. */
+  convId: string | null;
+  dot: 'busy' | 'err' | 'avail';
+  name: string;
+  models: string;
+  task: Task;
+  line: Agent['line'];
+}
+
+const WORKING = 'Trabajando';
+const STOPPED = 'detenido — tarea sin terminar';
+const WAITING = 'en espera (tokens/conexión)';
+const BOARD_TASK = 'tarea del tablero';
+const NO_TITLE = 'Chat';
+const EMPTY = 'Agente vacío';
+const NOTHING = '—';
+
+const hasFailed = ({ state, lastError }: ConversationIndexEntry) =>
+  state === 'stopped' || state === 'errored' || Boolean(lastError);
+
+const hasState = ({ state }: ConversationIndexEntry) => Boolean(state) && state !== 'clear';
+
+function cut(look: Task['look'], sign: Task['sign'], full: string, words: number): Task {
+  return { look, sign, text: _trimWords(full, words), full };
+}
+
+function owedTask([title, ...others]: string[]): Task {
+  const task = cut('owed', '▶', title || BOARD_TASK, 6);
+  return others.length > 0 ? { ...task, text: `${task.text} (+${others.length})` } : task;
+}
+
+/** The first that holds. */
+function taskOf({ chat, isWorking, status, owed }: Agent, now: number): Task {
+  if (isWorking) return cut('busy', undefined, status || WORKING, 6);
+  if (chat?.state === 'stopped') return { look: 'err', sign: '⚠', text: STOPPED };
+  if (chat?.reintentando) return cut('err', '↻', chat.reintentando, 7);
+  if (chat && hasFailed(chat)) return cut('err', '⚠', chat.lastError || 'error', 7);
+  if (chat?.state === 'waiting') return { look: 'wait', sign: '⏳', text: WAITING };
+  if (chat?.runningTask) return { look: 'owed', sign: '⏳', text: runTaskText(chat.runningTask, now) };
+  if (owed.length > 0) return owedTask(owed);
+  if (chat?.lastSummary) return { look: 'line', text: chat.lastSummary };
+  return { look: 'none', text: NOTHING };
+}
+
+/** The models that it really used. Only an agent that never ran has the one that it will use. */
+function modelsOf({ chat, isWorking, turnModels, nextModel }: Agent): string {
+  const used = isWorking ? turnModels : chat?.lastModels;
+  if (used?.length) return used.join(' + ');
+  const hasRun = chat && (chat.lastSummary || hasFailed(chat) || hasState(chat));
+  return hasRun ? NOTHING : nextModel;
+}
+
+export function rowOf(agent: Agent, now: number): AgentRow {
+  const { convId, chat, isWorking, line } = agent;
+  const failed = chat && hasFailed(chat) ? 'err' : 'avail';
+  return {
+    convId: chat ? convId : null,
+    dot: isWorking ? 'busy' : failed,
+    name: chat ? chat.title || NO_TITLE : EMPTY,
+    models: modelsOf(agent),
+    task: taskOf(agent, now),
+    line,
+  };
+}
+
+/** It left something for the user to confirm, or has something under way. */
+export function isOrange({ chat, isWorking, owed, line }: Agent): boolean {
+  if (isWorking || !chat || hasFailed(chat)) return false;
+  return Boolean(chat.runningTask) || owed.length > 0 || Boolean(chat.lastSummary && !line.isGreen);
+}
+
+export function hasNews({ chat, isWorking, owed }: Agent): boolean {
+  if (isWorking || owed.length > 0) return true;
+  return Boolean(chat && (hasState(chat) || chat.lastError || chat.runningTask || chat.lastSummary));
+}
+
+/** It waits for somebody or something, so its workspace does not rest. */
+export const isPending = ({ chat, isWorking }: Agent): boolean =>
+  isWorking || Boolean(chat && (hasState(chat) || chat.pendingContinue || chat.runningTask));

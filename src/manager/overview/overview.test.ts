@@ -1,0 +1,134 @@
+import { expect, test } from 'vitest';
+import { manualClock } from '../../../test/clock.ts';
+import { HOUR, MINUTE } from '../../base/durations.ts';
+import type { ConversationIndexEntry } from '../../conversations/records.ts';
+import { type Agent, rowOf } from './agent.ts';
+import { overviewOf, type Space } from './overview.ts';
+import { paced } from './pace.ts';
+
+const NOW = Date.UTC(2026, 0, 1);
+
+type Chat = Partial<ConversationIndexEntry>;
+
+function agent(chat: Chat | null = {}, facts: Partial<Agent> = {}): Agent {
+  const known = chat && { id: 'c', title: 'Carrito', titleCustom: true, updatedAt: NOW, ...chat };
+  const line = { key: 'c|x', isGreen: false };
+  return { convId: 'c', chat: known ?? undefined, isWorking: false, owed: [], line, nextModel: 'Opus 5', ...facts };
+}
+
+const working = () => agent({}, { isWorking: true });
+const done = (isGreen: boolean) => agent({ lastSummary: 'Hecho' }, { line: { key: 'c|x', isGreen } });
+const emptyAgent = () => agent(null, { convId: null });
+
+const space = (id: string, agents: Agent[], more: Partial<Space> = {}): Space => ({
+  id,
+  name: id,
+  isActive: false,
+  agents,
+  ...more,
+});
+
+function shownOf(spaces: Space[], queued = false) {
+  const { cards, resting } = overviewOf(spaces, NOW, () => queued);
+  return [cards.map(({ id }) => id).join(' '), resting];
+}
+
+test.each<[string, Agent, string, string, string]>([
+  [
+    'works',
+    agent({ state: 'stopped' }, { isWorking: true, status: 'uno dos tres cuatro cinco seis siete' }),
+    'busy',
+    'uno dos tres cuatro cinco seis…',
+    '—',
+  ],
+  [
+    'works, in silence',
+    agent({}, { isWorking: true, turnModels: ['Opus 5', 'GPT-6'] }),
+    'busy',
+    'Trabajando',
+    'Opus 5 + GPT-6',
+  ],
+  [
+    'was stopped',
+    agent({ state: 'stopped', lastError: 'x', lastModels: ['Haiku'] }),
+    'err',
+    '⚠ detenido — tarea sin terminar',
+    'Haiku',
+  ],
+  ['is tried again', agent({ reintentando: 'a b c d e f g h' }), 'avail', '↻ a b c d e f g…', 'Opus 5'],
+  ['failed', agent({ lastError: 'Sin conexión' }), 'err', '⚠ Sin conexión', '—'],
+  ['failed without a word', agent({ state: 'errored' }), 'err', '⚠ error', '—'],
+  ['waits', agent({ state: 'waiting' }, { owed: ['x'] }), 'avail', '⏳ en espera (tokens/conexión)', '—'],
+  [
+    'left work running',
+    agent({ runningTask: { state: 'compila', at: 0, n: 1 } }, { owed: ['x'] }),
+    'avail',
+    '⏳ tarea en curso — compila',
+    'Opus 5',
+  ],
+  ['owes cards', agent({ lastSummary: 'Hecho' }, { owed: ['Pagos', 'b', 'c'] }), 'avail', '▶ Pagos (+2)', '—'],
+  ['owes a card without a title', agent({}, { owed: [''] }), 'avail', '▶ tarea del tablero', 'Opus 5'],
+  ['is done', done(true), 'avail', 'Hecho', '—'],
+  ['never ran', agent({ state: 'clear' }), 'avail', '—', 'Opus 5'],
+])('an agent that %s', (_, agent, dot, words, models) => {
+  const row = rowOf(agent, NOW);
+  const { sign, text } = row.task;
+  expect([row.dot, sign ? `${sign} ${text}` : text, row.models]).toEqual([dot, words, models]);
+});
+
+test('workspaces come by their working agents, then by what waits for the user, then in their own order', () => {
+  const spaces = [
+    space('quiet', [agent()]),
+    space('green', [done(true)]),
+    space('failed', [agent({ lastError: 'x' })]),
+    space('orange', [done(false)]),
+    space('one', [working(), done(false)]),
+    space('owes', [agent({}, { owed: ['x'] })]),
+    space('two', [working(), working()]),
+    space('empty', []),
+  ];
+  expect(shownOf(spaces)).toEqual(['two one orange owes green failed quiet empty', 0]);
+});
+
+test('a hidden workspace comes back only while its agents work', () => {
+  const hidden = { dashHidden: true };
+  expect(shownOf([space('idle', [done(false)], hidden), space('busy', [working()], hidden)])).toEqual(['busy', 0]);
+});
+
+const lastUsed = (ms: number, chat: Chat = {}) => agent({ updatedAt: NOW - ms, lastSummary: 'Hecho', ...chat });
+const LONG = 25 * HOUR;
+
+test.each<[string, Agent[], Partial<Space>, boolean]>([
+  ['24 h and a minute without a word', [lastUsed(24 * HOUR + MINUTE), emptyAgent()], {}, true],
+  ['one minute less', [lastUsed(24 * HOUR - MINUTE)], {}, false],
+  ['one of two used since', [lastUsed(LONG), lastUsed(HOUR)], {}, false],
+  ['in view', [lastUsed(LONG)], { isActive: true }, false],
+  ['never begun', [emptyAgent()], {}, false],
+  ['without any date', [lastUsed(NOW)], {}, false],
+  ['a failure to look at', [lastUsed(LONG, { state: 'errored' })], {}, false],
+  ['a reply to go on with', [lastUsed(LONG, { pendingContinue: 1 })], {}, false],
+])('a workspace rests: %s', (_, agents, more, rests) => {
+  expect(shownOf([space('w', agents, more)])).toEqual(rests ? ['', 1] : ['w', 0]);
+});
+
+test('a workspace does not rest while a message waits there', () => {
+  expect(shownOf([space('w', [lastUsed(LONG)])], true)).toEqual(['w', 0]);
+});
+
+test('twenty steps within a second make at most four repaints, and the last one is shown', async () => {
+  const clock = manualClock();
+  let step = 0;
+  const painted: number[] = [];
+  const ask = paced({ clock }, 320, () => {
+    painted.push(step);
+    if (step === 1) throw new Error('A failure ends nothing');
+  });
+  while (step < 20) {
+    step++;
+    ask();
+    await clock.advance(50);
+  }
+  expect(painted.length).toBeLessThanOrEqual(4);
+  await clock.advance(320);
+  expect(painted.at(-1)).toBe(20);
+});

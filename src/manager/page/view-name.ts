@@ -1,0 +1,2 @@
+/** The next start opens on this view if the user left it there. */
+export const MANAGER = 'zuv';

@@ -1,0 +1,128 @@
+import { expect, test } from 'vitest';
+import { type ChatScene, chatPages } from '../../../test/chat-page.ts';
+
+const openPage = chatPages();
+
+const SPACES = [
+  { id: 'w1', name: 'Tienda', folder: '/data/uno', panels: ['a', null] },
+  { id: 'w2', name: 'Blog', folder: '/data/dos', panels: ['d'] },
+  { id: 'w3', name: 'Juego', panels: [] },
+];
+
+const updatedAt = Date.now();
+
+const CHATS = [
+  { id: 'a', title: 'Carrito', lastSummary: 'Total arreglado', updatedAt },
+  { id: 'd', title: 'Portada', folder: '/data/dos', updatedAt },
+];
+
+async function open(scene: ChatScene = {}) {
+  const opened = await openPage({ panels: ['a', null], spaces: SPACES, chats: CHATS, ...scene });
+  const { page, inside, api } = opened;
+  await api.always('vaultSurface', []);
+  return {
+    ...opened,
+    inFront: () => inside.evaluate(({ conversations }) => conversations.viewInFront()?.name),
+    cards: () => page.locator('.zuv-space').allTextContents(),
+    /** What the top bar marks, and the head of the board unless another view covers it. */
+    place: () =>
+      page.evaluate(() =>
+        [...document.querySelectorAll('.zuv-on, .topbar [aria-pressed=true], .zuv-board-head :is(h1, button)')]
+          .filter((element) => element.checkVisibility() && !element.closest('[inert]'))
+          .map(({ textContent }) => textContent)
+          .join(' | '),
+      ),
+    repaint: () => page.evaluate(() => void dispatchEvent(new Event('focus'))),
+    setBusy: (id: string, busy: boolean) =>
+      inside.evaluate(
+        ({ conversations }, [id, busy]) => {
+          for (const panel of conversations.allLivePanels()) if (panel.convId === id) panel.busy = busy;
+        },
+        [id, busy] as const,
+      ),
+  };
+}
+
+test('the brand leads to the overview, and the top bar to a section and back', async () => {
+  const { page, inFront, place } = await open();
+  await page.click('.brandlabel');
+  expect([await place(), await page.isVisible('#panels')]).toEqual(['Telvano | Overview', false]);
+  await page.click('#tbVault');
+  expect(await place()).toBe('Vault | ← Overview | Vault');
+
+  await page.click('#tbKanban');
+  expect([await inFront(), await place()]).toEqual(['kanban', 'Kanban']);
+  await page.click('.brandlabel');
+  expect([await inFront(), await place()]).toEqual(['zuv', 'Telvano | Overview']);
+
+  await page.click('#tbVault');
+  await page.click('#zuvVaultBack');
+  await page.keyboard.type('hola');
+  expect([await place(), await page.inputValue('#zuvAsk')]).toEqual(['Telvano | Overview', 'hola']);
+  await page.keyboard.press('Control+f');
+  expect(await page.isVisible('#gsearch')).toBe(true);
+});
+
+test('a row opens its agent, an empty one its place, and a card its workspace, which is listed again', async () => {
+  const { page, inside, inFront, cards } = await open();
+  const active = () =>
+    inside.evaluate(({ conversations: { chatState }, workspaces: { workspaceState } }) => [
+      workspaceState.activeWsId,
+      chatState.panels.indexOf(chatState.activePanel as never),
+    ]);
+  await page.click('.brandlabel');
+  await page.click('text=Agente vacío');
+  expect([await inFront(), await active()]).toEqual(['ws', ['w1', 1]]);
+
+  await page.click('.brandlabel');
+  await page.focus('.zuv-space');
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await expect.poll(active).toEqual(['w2', 0]);
+
+  await page.click('.brandlabel');
+  await page.click('.zuv-card:has-text("Juego")', { button: 'right' });
+  await page.click('text=Ocultar espacio');
+  await expect.poll(cards).toEqual(['Tienda', 'Blog']);
+  await page.click('#wsMenuBtn');
+  await page.click('#wsMenu [data-id=w3]');
+  await page.click('.brandlabel');
+  expect([await active(), await cards()]).toEqual([
+    ['w3', 0],
+    ['Tienda', 'Blog', 'Juego'],
+  ]);
+  await page.click('.zuv-space:text("Tienda")');
+  expect([await inFront(), (await active())[0]]).toEqual(['ws', 'w1']);
+});
+
+test('a done line is confirmed in the overview and in its chat at once', async () => {
+  const { page, inside } = await open();
+  await page.click('.brandlabel');
+  await page.click('text=Total arreglado');
+  const state = () =>
+    inside.evaluate(({ chat }) => [
+      chat.CONVCONFIRM.get('a'),
+      document.querySelector('.zuv-task .app-action')?.ariaChecked,
+    ]);
+  expect(await state()).toEqual([true, 'true']);
+  await page.press('.zuv-task .app-action', 'Space');
+  expect(await state()).toEqual([false, 'false']);
+});
+
+test('a repaint leaves alone what the user points at, has focused or opened', async () => {
+  const { page, cards, repaint, setBusy, enter } = await open();
+  await enter('w2');
+  await enter('w1');
+  await page.click('.brandlabel');
+  const portada = page.locator('.zuv-agent', { hasText: 'Portada' });
+  await portada.hover();
+  await portada.locator('button').focus();
+  await setBusy('d', true);
+  await repaint();
+  expect([await cards(), await portada.getAttribute('class')]).toEqual([
+    ['Tienda', 'Blog', 'Juego'],
+    expect.stringContaining('working'),
+  ]);
+  // Once the hand rests, the workspace at work comes first and takes the focus along.
+  await expect.poll(cards).toEqual(['Blog', 'Tienda', 'Juego']);
+  await page.waitForSelector('.zuv-open:focus >> text=Portada');
+});
