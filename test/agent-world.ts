@@ -30,6 +30,8 @@ export function openAgents(scripted: Partial<AgentWorld> = {}, ports: Scripted =
     get clock() {
       return opened.clock;
     },
+    hasPlace: ({ mode }) => !mode,
+    agentsOf: (_caller, name) => (name === 'Uno' ? { workspace: name, agents: inView() } : undefined),
     agentsBeside: () => inView().map((host) => ({ host, title: titleOf(host) })),
     sendInjectedMessage: (...delivery) => opened.runner.queue.sendInjectedMessage(...delivery),
     openAgent(_caller, { title, workspace }) {

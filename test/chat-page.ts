@@ -6,6 +6,7 @@ import type * as chat from '../src/chat/page/index.ts';
 import type * as conversations from '../src/conversations/page/index.ts';
 import type { ChatPanel } from '../src/conversations/page/index.ts';
 import type { ChatMessage, Conversation, ConversationIndexEntry, QueuedMessage } from '../src/conversations/records.ts';
+import type * as manager from '../src/manager/page/index.ts';
 import type * as settings from '../src/settings/page/index.ts';
 import type * as turns from '../src/turns/page/index.ts';
 import type * as ui from '../src/ui/page/index.ts';
@@ -19,6 +20,7 @@ interface Features {
   board: typeof board;
   chat: typeof chat;
   conversations: typeof conversations;
+  manager: typeof manager;
   settings: typeof settings;
   turns: typeof turns;
   ui: typeof ui;
@@ -153,6 +155,7 @@ export function chatPages(): (scene?: ChatScene | Shown) => Promise<ChatPage> {
       'board',
       'chat',
       'conversations',
+      'manager',
       'settings',
       'turns',
       'ui',

@@ -4,6 +4,7 @@ import { benchChats } from '../test/bench/chats.ts';
 import { benchConversations } from '../test/bench/conversations.ts';
 import { describe } from '../test/bench/figures.ts';
 import { benchFrame } from '../test/bench/frame.ts';
+import { benchManager } from '../test/bench/manager.ts';
 import { benchPlans } from '../test/bench/plans.ts';
 import { benchReplies } from '../test/bench/replies.ts';
 import { benchSaving } from '../test/bench/saving.ts';
@@ -17,6 +18,7 @@ const BENCHES = {
   chats: benchChats,
   workspaces: benchWorkspaces,
   board: benchBoard,
+  manager: benchManager,
   // Before the large stores, whose memory would hide its own.
   agents: benchAgents,
   turns: benchTurns,

@@ -1,74 +1,29 @@
 // The board over its files: what a restart, another writer, the trash and a full disk do to it.
-import { existsSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type App, startApp } from '../../test/app.ts';
+import { boardFile, boardOf, cardOf, places, putBoard, storedBoard } from '../../test/board-file.ts';
 import { chatFile, said } from '../../test/conversations.ts';
 import { setDesk } from '../../test/desk.ts';
 import { createWorld, type World } from '../../test/world.ts';
-import { sealEnvelope } from '../base/main/two-copy-envelope.ts';
 import { TRASH_TTL_MS } from '../board/limits.ts';
-import { kbDefaultCols } from '../board/live/columns.ts';
-import type { Board, BoardDocument, KanbanCard } from '../board/records.ts';
+import type { Board } from '../board/records.ts';
 import { zuvPaths } from '../workspaces/main/index.ts';
 
-const fileOf = ({ root }: World) => join(zuvPaths(root).data, 'kanban.json');
-
-const onFile = (world: World): { _zuvTgGen: number; value: BoardDocument } =>
-  JSON.parse(readFileSync(fileOf(world), 'utf8'));
-
-/** As another computer does, through a sync client. */
-function put(world: World, value: object, gen = 1): void {
-  for (const ending of ['', '.bak']) writeFileSync(fileOf(world) + ending, sealEnvelope(gen, value));
-}
-
 function rewrite(world: World, change: (board: Board) => void): void {
-  const { _zuvTgGen, value } = onFile(world);
+  const { _zuvTgGen, value } = storedBoard(world);
   value.boards.forEach(change);
-  put(world, value, _zuvTgGen + 1);
+  putBoard(world, value, _zuvTgGen + 1);
 }
-
-const cardOf = (id: string, fields: Partial<KanbanCard> = {}) => ({
-  ...{ id, title: id, content: '', priority: 'none', runState: 'idle', updatedAt: 1 },
-  ...fields,
-});
-
-const boardOf = (columns: Record<string, { id: string }[]>, docId = 'ours') => ({
-  version: 3,
-  docId,
-  activeId: 'b1',
-  templates: [],
-  boards: [
-    {
-      id: 'b1',
-      name: 'Casa',
-      cols: kbDefaultCols(),
-      cardOrder: Object.fromEntries(Object.entries(columns).map(([id, cards]) => [id, cards.map((card) => card.id)])),
-      cards: Object.fromEntries(Object.values(columns).flatMap((cards) => cards.map((card) => [card.id, card]))),
-    },
-  ],
-});
 
 /** A chat stands beside the board. */
 function worldWith(board: object, messages = [said('Hola'), said('Hola', { role: 'assistant' })]): World {
   const world = setDesk(createWorld(), { uno: ['a'] }, [{ id: 'a', title: 'Chat', updatedAt: 1, messages }]);
-  put(world, board);
+  putBoard(world, board);
   return world;
 }
-
-/** Columns as "title: card card | …". */
-const places = (page: Page) =>
-  page.$$eval('#kbBoard > *', (columns) =>
-    columns
-      .map((column) => {
-        const titles = [...column.querySelectorAll('.kb-col-body > *')].map(
-          (card) => card.querySelector('.kb-card-title')?.textContent,
-        );
-        return `${column.querySelector('.kb-col-title')?.textContent}: ${titles.join(' ')}`.trim();
-      })
-      .join(' | '),
-  );
 
 async function choose(page: Page, on: string, entry: string): Promise<void> {
   await page.click(`#kbBoard ${on}`, { button: 'right' });
@@ -83,15 +38,15 @@ async function quit({ main, gone }: App): Promise<void> {
 test('the first card makes the file, and a column that was deleted comes back without its cards', async () => {
   const { page, world } = await startApp({ signedIn: true });
   await page.click('#tbKanban');
-  expect([await page.inputValue('#kbBoardName'), await places(page), existsSync(fileOf(world))]).toEqual([
+  expect([await page.inputValue('#kbBoardName'), await places(page), existsSync(boardFile(world))]).toEqual([
     'General',
     'Planificado: | En proceso: | Para revisar: | Completado:',
     false,
   ]);
   await page.keyboard.press('Control+n');
-  await expect.poll(() => existsSync(fileOf(world))).toBe(true);
-  expect(onFile(world)._zuvTgGen).toBe(1);
-  expect(readFileSync(`${fileOf(world)}.bak`)).toEqual(readFileSync(fileOf(world)));
+  await expect.poll(() => existsSync(boardFile(world))).toBe(true);
+  expect(storedBoard(world)._zuvTgGen).toBe(1);
+  expect(readFileSync(`${boardFile(world)}.bak`)).toEqual(readFileSync(boardFile(world)));
 
   await page.keyboard.press('Escape');
   await page.click('#kbBoards');
@@ -129,7 +84,7 @@ test('a title that is typed beside six million characters is there after the win
     'Planificado: Pan k1 | En proceso: | Para revisar: | Completado:',
     false,
   ]);
-  expect(onFile(world).value.boards[0]?.cards.k1?.content).toBe(picture);
+  expect(storedBoard(world).value.boards[0]?.cards.k1?.content).toBe(picture);
 });
 
 test('a picture that is copied from card to card has a file for each', async () => {
@@ -153,7 +108,7 @@ test('a picture that is copied from card to card has a file for each', async () 
   await page.waitForSelector('#kbEdContent img[src^="data:image/png"]');
   await page.keyboard.press('Escape');
   const pictures = () =>
-    ['k1', 'k2'].map((id) => onFile(world).value.boards[0]?.cards[id]?.images?.map(({ path }) => path));
+    ['k1', 'k2'].map((id) => storedBoard(world).value.boards[0]?.cards[id]?.images?.map(({ path }) => path));
   await expect.poll(pictures).toEqual([[expect.any(String)], [expect.any(String)]]);
   const paths = new Set(pictures().flat());
   expect([...paths].map((path) => existsSync(String(path)))).toEqual([true, true]);
@@ -163,12 +118,12 @@ test("another writer's cards come in the middle of a drag and under an open card
   const hostile = '<img src="x" onerror="window.ran = 1"><svg onload="window.ran = 1"></svg>';
   const world = worldWith(boardOf({ waiting: [cardOf('k1'), cardOf('k2')], progress: [cardOf('k3')] }));
   const { page } = await startApp({ world });
-  const card = () => onFile(world).value.boards[0]?.cards.k1;
+  const card = () => storedBoard(world).value.boards[0]?.cards.k1;
   await page.click('#tbKanban');
   await page.click('#kbBoard [data-id=k3]');
   await page.keyboard.press('Control+c');
   await page.keyboard.press('Control+v');
-  await expect.poll(() => onFile(world).value.boards[0]?.cardOrder.progress?.length).toBe(2);
+  await expect.poll(() => storedBoard(world).value.boards[0]?.cardOrder.progress?.length).toBe(2);
   rewrite(world, (board) => {
     Object.assign(board.cards, { k4: cardOf('k4', { content: hostile }) });
     board.cardOrder.waiting?.unshift('k4');
@@ -180,7 +135,7 @@ test("another writer's cards come in the middle of a drag and under an open card
   await page.mouse.up();
   expect(await places(page)).toBe('Planificado: k4 k1 | En proceso: k3 | Para revisar: | Completado: k2');
 
-  await expect.poll(() => onFile(world).value.boards[0]?.cardOrder.done).toEqual(['k2']);
+  await expect.poll(() => storedBoard(world).value.boards[0]?.cardOrder.done).toEqual(['k2']);
   await page.dblclick('#kbBoard [data-id=k1] .kb-card-title');
   rewrite(world, ({ cards }) => Object.assign(cards.k1 ?? {}, { content: `<p>De fuera</p>${hostile}` }));
   await page.click('#kbEdSeg .prio-high');
@@ -195,7 +150,7 @@ test("another writer's cards come in the middle of a drag and under an open card
   await page.keyboard.press('Escape');
   expect(await page.evaluate(() => 'ran' in window)).toBe(false);
 
-  put(world, boardOf({ waiting: [cardOf('otra')] }, 'another'));
+  putBoard(world, boardOf({ waiting: [cardOf('otra')] }, 'another'));
   await page.click('#kbBoard [data-id=k3]');
   await page.keyboard.press('Control+c');
   await page.keyboard.press('Control+v');
@@ -216,14 +171,16 @@ test('a deleted card leaves its chat two days later, and nothing brings it back'
   const former = await first.page.evaluate(() => localStorage.getItem('kanban'));
   await first.page.keyboard.press('Delete');
   await quit(first);
-  const { _zuvTgGen, value } = onFile(world);
-  put(world, { ...value, tombstones: { k1: Date.now() - TRASH_TTL_MS } }, _zuvTgGen);
+  const { _zuvTgGen, value } = storedBoard(world);
+  putBoard(world, { ...value, tombstones: { k1: Date.now() - TRASH_TTL_MS } }, _zuvTgGen);
 
   const { page } = await startApp({ world });
   await expect.poll(() => page.locator('.kb-embed').allInnerTexts()).toEqual(['Tarjeta borrada', 'k2']);
   expect(chatFile(world).text()).not.toContain('Secreto k1');
   expect(chatFile(world).text()).toContain('Secreto k2');
-  await expect.poll(() => onFile(world).value).toMatchObject({ tombstones: {}, purgadas: { k1: expect.anything() } });
+  await expect
+    .poll(() => storedBoard(world).value)
+    .toMatchObject({ tombstones: {}, purgadas: { k1: expect.anything() } });
   await page.evaluate((cache) => localStorage.setItem('kanban', cache ?? ''), former);
   await page.reload();
   await page.click('#tbKanban');
@@ -239,9 +196,9 @@ test('what a full disk refuses stays on the board, also after a kill', async () 
   await page.click('#kbBoard [data-id=k3]');
   await page.keyboard.press('Control+c');
   await page.keyboard.press('Control+v');
-  await expect.poll(() => onFile(world).value.boards[0]?.cardOrder.waiting?.length).toBe(4);
+  await expect.poll(() => storedBoard(world).value.boards[0]?.cardOrder.waiting?.length).toBe(4);
   // No draft can be written there.
-  mkdirSync(`${fileOf(world)}.tmp`);
+  mkdirSync(`${boardFile(world)}.tmp`);
   await page.click('#kbBoard [data-id=k2]');
   await page.click('#kbBoard [data-id=k4]', { modifiers: ['Control'] });
   await page.keyboard.press('Delete');
@@ -257,9 +214,9 @@ test('what a full disk refuses stays on the board, also after a kill', async () 
   await expect.poll(() => page.evaluate(() => localStorage.getItem('kanban'))).toContain('Pan');
   await first.kill();
 
-  rmdirSync(`${fileOf(world)}.tmp`);
+  rmdirSync(`${boardFile(world)}.tmp`);
   const again = await startApp({ world });
   await again.page.click('#tbKanban');
   expect(await places(again.page)).toMatch('Planificado: Pan k1 k2 k3 | En proceso: k4 |');
-  await expect.poll(() => readFileSync(fileOf(world), 'utf8')).toContain('Pan');
+  await expect.poll(() => readFileSync(boardFile(world), 'utf8')).toContain('Pan');
 });

@@ -43,7 +43,13 @@ export const later = {
     grok({ registry }: MainContext) {
       registry.handle('grok:models', () => []);
     },
-    sharing: noChannels,
+    sharing({ registry }: MainContext) {
+      const error = `esta versión de ${APP_NAME} no comparte credenciales`;
+      registry.handle('vault:shares', () => []);
+      registry.handle('vault:sync-now', () => ({ ok: true }));
+      registry.handle('vault:share', () => ({ ok: false, error }));
+      registry.handle('vault:unshare', () => ({ ok: false, error }));
+    },
     relay: noChannels,
     updates({ registry }: MainContext) {
       const error = `esta versión de ${APP_NAME} no actualiza los programas de los agentes`;

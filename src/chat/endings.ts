@@ -3,6 +3,13 @@ export const INTERRUPTED = '⚠ Interrumpido — ';
 export const UNKNOWN_CAUSE = 'el proceso no informó del motivo';
 /** The cause that the user's own stop of a chat gives. */
 export const STOPPED_BY_USER = 'lo detuviste tú';
+/** Those of a stop on the board: one of a card, and one by which a card left "En proceso". */
+export const STOPPED_CARD = 'detuviste la tarjeta del Kanban';
+export const MOVED_CARD = 'sacaste la tarjeta de «En proceso»';
+
+export const STOPS_OF_USER: readonly (string | null)[] = [STOPPED_BY_USER, STOPPED_CARD, MOVED_CARD];
+
+export const stoppedBecause = (reason: string) => `${INTERRUPTED}se detuvo antes de terminar (${reason}).`;
 
 /** Somebody asked for the stop, so it is no failure. */
 export const wasStopped = (reply: string) =>

@@ -24,6 +24,9 @@ export function lineTextOf(actions: string[] | undefined, summary: string | unde
   return { short: `${APP_NAME}: ${brief}`, full };
 }
 
+/** The done line of a task that was left open for its user. */
+export const LINEA_SIN_CERRAR = 'Para revisar — sin cerrar';
+
 const REVIEW_REQUEST = new RegExp(`^(?:Para revisar|To review)${WORD_END}`, 'u');
 
 /** The line of a parked card, which only the user may accept. */

@@ -1,5 +1,7 @@
+import { cardsOutside } from '../../cards/page/index.ts';
 import { openGlobalSearch } from '../../chat/page/index.ts';
 import { chatState } from '../../conversations/page/index.ts';
+import { renderZuvBoard } from '../../manager/page/index.ts';
 import { TASK_DEPENDENCY } from '../../outcome/protocol.ts';
 import { PLAN_LARGO } from '../../plans/index.ts';
 import { askConfirm, hideBusy, showBusy, showToast, zuvWebConfirm, zuvWebPrompt } from '../../ui/page/index.ts';
@@ -9,7 +11,9 @@ const HOOKS = {
   askConfirm,
   chatState,
   hideBusy,
+  kbKeepWorkingTick: () => cardsOutside.cards.watchdog.kbKeepWorkingTick(),
   openGlobalSearch,
+  renderZuvBoard,
   showBusy,
   showToast,
   startState,

@@ -3,6 +3,7 @@ export * from './dictation/index.ts';
 export * from './done-lines/index.ts';
 export * from './find/index.ts';
 export * from './keys/index.ts';
+export { openLocalLink } from './links/index.ts';
 export * from './messages/index.ts';
 export { start } from './start.ts';
 export * from './status/index.ts';

@@ -58,7 +58,7 @@ export interface ChatScreen {
   draw(message: ChatMessage): void;
   /** One that the history has lost. */
   undraw(message: ChatMessage): void;
-  /** The lines that a drawn reply has got since: its done line, and that of a task that goes on. */
+  /** A drawn message shows the lines that it has now: its done line, and that of a task that goes on. */
   drawLines(message: ChatMessage): void;
   /** Below a drawn reply, as long as the panel shows it: it may break a rule. A reply has one such warning, the first. */
   warn(message: ChatMessage, issue: string): void;
@@ -125,6 +125,8 @@ export interface ChatHost extends ChatScreen {
   readonly cardGroup?: {
     /** The group begins anew with what it may spend. */
     kbResetZuvNudge(): void;
+    /** One of its cards is done: the others rest no longer. */
+    renew(): void;
   };
 
   /** What the composer holds. */

@@ -5,6 +5,7 @@ import { persistWs } from '../../workspaces/page/index.ts';
 import type { ChatHost } from '../live/host.ts';
 import { convOf } from './chat-index.ts';
 import { chatScreen } from './chat-screen.ts';
+import { composerOf } from './composer.ts';
 import { aplicaModeloDeTarjeta } from './model/index.ts';
 import { outside } from './outside.ts';
 import type { ChatPanel } from './panel.ts';
@@ -43,14 +44,6 @@ export function agentHost(panel: ChatPanel): ChatHost {
     },
     context: () => outside.turnContext(panel),
     isAgentOf: ({ agentConvId }) => Boolean(agentConvId) && agentConvId === panel.convId,
-
-    draft: () => ({ text: panel.input.value, attachments: panel.attachments }),
-    clearDraft() {
-      panel.attachments = [];
-      panel.input.value = '';
-      panel.input.dispatchEvent(new Event('input'));
-      chat.renderAttachs(panel);
-    },
 
     saveModel: () => void persistConversation(panel),
 
@@ -100,6 +93,7 @@ export function agentHost(panel: ChatPanel): ChatHost {
     },
     word: (note) => note,
 
+    ...composerOf(panel),
     ...chatScreen(panel),
   };
 }

@@ -6,6 +6,7 @@ import { later } from '../../app/page/later.ts';
 import { systemClock } from '../../base/clock.ts';
 import type { KeyValueStorage } from '../../base/storage.ts';
 import { outside as outsideOfChat } from '../../chat/page/outside.ts';
+import { storedManagerChat } from '../../manager/chat/host.ts';
 import { leaveQueue } from '../../turns/runner/queue/leaving.ts';
 import type { LiveChat } from '../live/chat.ts';
 import type { ChatHost } from '../live/host.ts';
@@ -39,6 +40,14 @@ function inMemory(): Played {
   };
 }
 
+/** The manager's. */
+function inStorage(): Played {
+  const played = inMemory();
+  const { storage, panel } = played;
+  const stored = storedManagerChat({ storage, clock: systemClock }, panel, []);
+  return { ...played, host: { ...played.host, ...stored } };
+}
+
 /** An agent's panel on the store itself. */
 function inPage(): Played {
   const { ask, disk } = startStore();
@@ -70,13 +79,9 @@ function inPage(): Played {
 
 const said = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => ({ role: 'user', content, ...more });
 
-const cases: Record<string, (chat: Played) => Promise<void>> = {
-  async 'a new chat gets its name by its first save, and notes for the agent stay in memory'({ host, panel, onDisk }) {
-    expect([await host.save(), host.keys().turn]).toEqual([false, null]);
-    host.history().push(said('Hola'), said('Nota', { _system: true }));
-    expect(await host.saveProven({})).toBe(true);
-    expect(await onDisk(host.keys().turn ?? '')).toMatchObject({ id: panel.convId, messages: [said('Hola')] });
-  },
+type Cases = Record<string, (chat: Played) => Promise<void>>;
+
+const ofEveryChat: Cases = {
   async 'a proof holds for what is stored, and for nothing else'({ host, panel }) {
     const task = said('Pinta', { _taskExecution: 't1', _taskPending: true });
     const reply = said('Hecho', { _qid: 'q1', appRk: 'k1' });
@@ -100,6 +105,38 @@ const cases: Record<string, (chat: Played) => Promise<void>> = {
     host.history().push(message);
     await host.save();
     expect([storage.getItem(key), panel._recoveredCheckpointId]).toEqual([null, null]);
+  },
+  async 'a turn that works waits for no tokens and shows a sign of life'({ host, panel }) {
+    const waits = { _waitingTokens: true, _tokenResetAt: 5, _tokenMsgShown: true };
+    Object.assign(panel, { ...waits, _lastActivity: 1 });
+    host.setBusy(true);
+    const ended = { _waitingTokens: false, _tokenResetAt: 0 };
+    expect(panel).toMatchObject({ ...waits, ...ended, busy: true });
+    expect(panel._lastActivity).toBeGreaterThan(1);
+  },
+  async 'a message leaves the queue of a new chat for good, also when a stop marks it during the save'(chat) {
+    const { host, panel, storage } = chat;
+    const entry = { msg: said('Hola', { _qid: 'q1' }) as QueuedMessage };
+    host.history().push(entry.msg);
+    void host.save();
+    panel.queue = [entry];
+    host.saveQueue();
+    const stored = () => storedQueue(storage, host.keys().queue ?? '');
+    expect(stored()).toEqual([entry.msg]);
+    const leaving = leaveQueue(host, entry);
+    entry.msg._taskStopped = true;
+    void host.save();
+    await leaving;
+    expect([panel.queue, stored()]).toEqual([[], []]);
+  },
+};
+
+const ofConversations: Cases = {
+  async 'a new chat gets its name by its first save, and notes for the agent stay in memory'({ host, panel, onDisk }) {
+    expect([await host.save(), host.keys().turn]).toEqual([false, null]);
+    host.history().push(said('Hola'), said('Nota', { _system: true }));
+    expect(await host.saveProven({})).toBe(true);
+    expect(await onDisk(host.keys().turn ?? '')).toMatchObject({ id: panel.convId, messages: [said('Hola')] });
   },
   async 'a disk that refuses is told only by a proven save'({ host, refuseWrites }) {
     refuseWrites();
@@ -148,29 +185,6 @@ const cases: Record<string, (chat: Played) => Promise<void>> = {
     host.setStopMark(true);
     expect(await host.saveStopMark()).toBe(false);
   },
-  async 'a turn that works waits for no tokens and shows a sign of life'({ host, panel }) {
-    const waits = { _waitingTokens: true, _tokenResetAt: 5, _tokenMsgShown: true };
-    Object.assign(panel, { ...waits, _lastActivity: 1 });
-    host.setBusy(true);
-    const ended = { _waitingTokens: false, _tokenResetAt: 0 };
-    expect(panel).toMatchObject({ ...waits, ...ended, busy: true });
-    expect(panel._lastActivity).toBeGreaterThan(1);
-  },
-  async 'a message leaves the queue of a new chat for good, also when a stop marks it during the save'(chat) {
-    const { host, panel, storage } = chat;
-    const entry = { msg: said('Hola', { _qid: 'q1' }) as QueuedMessage };
-    host.history().push(entry.msg);
-    void host.save();
-    panel.queue = [entry];
-    host.saveQueue();
-    const stored = () => storedQueue(storage, panel.convId ?? '');
-    expect(stored()).toEqual([entry.msg]);
-    const leaving = leaveQueue(host, entry);
-    entry.msg._taskStopped = true;
-    void host.save();
-    await leaving;
-    expect([panel.queue, stored()]).toEqual([[], []]);
-  },
   async 'a panel that still reads its history owes the save'({ host, panel }) {
     host.history().push(said('Hola'));
     panel._hydrating = true;
@@ -178,11 +192,15 @@ const cases: Record<string, (chat: Played) => Promise<void>> = {
   },
 };
 
-const PLAYERS = { 'in the page': inPage, 'in memory': inMemory };
+const PLAYERS: [where: string, open: () => Played, cases: Cases][] = [
+  ['in the page', inPage, { ...ofEveryChat, ...ofConversations }],
+  ['in memory', inMemory, { ...ofEveryChat, ...ofConversations }],
+  ['in page storage', inStorage, ofEveryChat],
+];
 
 test.each(
-  Object.entries(cases).flatMap(([name, play]) =>
-    Object.entries(PLAYERS).map(([where, open]) => [`${name} (${where})`, open, play] as const),
+  PLAYERS.flatMap(([where, open, cases]) =>
+    Object.entries(cases).map(([name, play]) => [`${name} (${where})`, open, play] as const),
   ),
 )('%s', (_name, open, play) => play(open()));
 

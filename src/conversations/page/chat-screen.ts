@@ -7,8 +7,8 @@ import { messageOf } from './record/draw.ts';
 import { guarded } from './record/failures.ts';
 import { drawMessage } from './record/index.ts';
 import { replyLines } from './reply-lines.ts';
-import { chatState } from './state.ts';
 import { showStopLine } from './stop-line.ts';
+import { viewInFront } from './views.ts';
 
 export function chatScreen(panel: ChatPanel): ChatScreen {
   return {
@@ -43,7 +43,7 @@ export function chatScreen(panel: ChatPanel): ChatScreen {
       const { activeElement: focused, body } = document;
       const isFree = focused === body || (panel.el.contains(focused) && !(focused instanceof HTMLInputElement));
       // A selection is lost with the focus, and somebody may be copying the last answer.
-      if (chatState.activePanel === panel && isFree && !String(getSelection())) panel.input.focus();
+      if (viewInFront()?.chat?.() === panel && isFree && !String(getSelection())) panel.input.focus();
     },
   };
 }

@@ -1,6 +1,7 @@
 export * from './actions/index.ts';
 export { convOf, saveConversations } from './chat-index.ts';
 export { chatScreen } from './chat-screen.ts';
+export { composerOf } from './composer.ts';
 export * from './grid/index.ts';
 export { addChat, hostOf, liveChats, type OwnChat, ownPanels } from './hosts.ts';
 export { abortTurn, allLivePanels, chatIdOf, dropPendingWork, holdsChat } from './live-panels.ts';

@@ -3,7 +3,7 @@ import type { ChatHost } from '../live/host.ts';
 import type { QueueEntry } from '../live/turn.ts';
 import { outside } from './outside.ts';
 import type { ChatPanel, DrawnQueueEntry } from './panel.ts';
-import { addBubble } from './record/draw.ts';
+import { addBubble, noteStored } from './record/draw.ts';
 
 /** The messages that wait, as a chat shows them. A hidden one has no bubble. */
 export function queuedBubbles(
@@ -36,6 +36,7 @@ export function queuedBubbles(
       if (!bubble?.classList.contains('queued')) return;
       bubble.querySelector('.queue-row')?.remove();
       bubble.classList.remove('queued');
+      noteStored(bubble, entry.msg);
       antesDeLaCola(panel.messages, bubble);
     },
     removeQueued: (entry) => bubbleOf(entry)?.remove(),

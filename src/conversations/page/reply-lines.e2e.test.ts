@@ -27,3 +27,38 @@ test('what a reply gets after it was drawn stands below it, above its time, and 
     ['msg-ts', expect.any(String)],
   ]);
 });
+
+test('a line that comes later takes the place of the old one, and moves nothing that the user reads', async () => {
+  const { inside } = await open(['a']);
+  const [lines, ...places] = await inside.evaluate(async ({ conversations }) => {
+    const [panel] = conversations.chatState.panels;
+    if (!panel) throw new Error('No panel.');
+    const host = conversations.hostOf(panel);
+    const order = { role: 'user', content: 'Pinta', text: 'Pinta', ts: 1, _qid: 'q1' } as const;
+    const entry = { msg: order };
+    host.drawQueued(entry);
+    host.releaseQueued(entry);
+    const replies = Array.from(
+      { length: 40 },
+      (_, at) => ({ role: 'assistant', content: `Parte ${at}`, ts: at }) as const,
+    );
+    for (const reply of replies) host.draw(reply);
+    const frames = async () => {
+      for (let left = 10; left > 0; left--) await new Promise(requestAnimationFrame);
+    };
+    await frames();
+    panel.messages.dispatchEvent(new WheelEvent('wheel', { deltaY: -1 }));
+    panel.messages.scrollTop = 400;
+    await frames();
+    const read = [...panel.messages.children].at(-20) as Element;
+    const place = () => Math.round(read.getBoundingClientRect().top);
+    const before = place();
+    host.drawLines(Object.assign(order, { appSummary: 'To review — not closed', appRk: 'a|k' }));
+    host.drawLines(Object.assign(order, { appSummary: 'Para revisar — sin cerrar' }));
+    await frames();
+    const shown = [...panel.messages.querySelectorAll('.app-action')].map(({ textContent }) => textContent);
+    return [shown, before, place(), panel.stick] as const;
+  });
+  expect(lines).toEqual(['Para revisar — sin cerrar']);
+  expect(places).toEqual([places[0], places[0], false]);
+});

@@ -3,6 +3,7 @@ import { create, type TextKey, t } from '../../ui/page/index.ts';
 import type { ChatHost } from '../live/host.ts';
 import type { ChatMessage } from '../records.ts';
 import { scrollToBottom } from './grid/index.ts';
+import { hostOf } from './hosts.ts';
 import type { ChatPanel } from './panel.ts';
 import { messageOf } from './record/draw.ts';
 
@@ -26,10 +27,17 @@ export function replyLines(panel: ChatPanel): Pick<ChatHost, 'drawLines' | 'warn
   return {
     drawLines(message) {
       const { runTask, appActions, appSummary, appRk, appSoloRegistro } = message;
+      const newest = hostOf(panel)
+        .history()
+        .findLast((one) => one.appRk);
       append(message, (bubble) => {
+        for (const line of bubble.querySelectorAll(':scope > :is(.run-task-line, .app-action)')) line.remove();
         if (runTask) bubble.append(makeRunLine(runTask));
         if (!appActions && !appSummary) return;
-        appendAppAction(bubble as HTMLElement, appActions, appSummary, _doneKeyOf(panel), appRk, appSoloRegistro, true);
+        const chatKey = _doneKeyOf(panel);
+        // The chat waits for its user again only when no later line stands below.
+        const isFresh = newest === message;
+        appendAppAction(bubble as HTMLElement, appActions, appSummary, chatKey, appRk, appSoloRegistro, isFresh);
       });
     },
     warn: warnWith('nn-warn', 'nnWarn'),

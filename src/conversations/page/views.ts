@@ -9,6 +9,12 @@ import { guarded } from './record/failures.ts';
 /** The view of a workspace's chats, from which the page starts. */
 export const CHATS = 'ws';
 
+export interface Tab {
+  id: string;
+  textContent: string;
+  title: string;
+}
+
 /** A key for which a view has nothing does nothing while it is in front, whatever lies behind. */
 export interface View {
   /** The next start opens on the last view that stood on the ground, by its stored name. */
@@ -19,8 +25,10 @@ export interface View {
   element(): HTMLElement;
   onShow?(): void;
   onHide?(): void;
+  /** After each change of the views. */
+  onChange?(isInFront: boolean): void;
   /** Its button in the top bar. */
-  tab?: { id: string; textContent: string; title: string };
+  tab?: Tab;
   /** The chat that dictation, zoom and the jump keys mean. Its composer has the focus when the view comes to the front. */
   chat?(): ChatPanel | null;
   find?(): void;
@@ -73,7 +81,10 @@ function change(next: string[]): void {
   }
   const front = next.at(-1);
   for (const { name, element } of viewsOf(next)) element().inert = name !== front;
-  for (const { name, tab } of views.values()) if (tab) $(tab.id).ariaPressed = String(name === front);
+  for (const view of views.values()) {
+    if (view.tab) $(view.tab.id).ariaPressed = String(view.name === front);
+    guarded(() => view.onChange?.(view.name === front));
+  }
   placeFocus();
 }
 
@@ -94,11 +105,15 @@ export function hideView(name: string): void {
 /** Puts away what lies over it. */
 export const showGround = () => change(shown.slice(0, 1));
 
+/** Whoever adds it also says when it counts as pressed. */
+export function addTab(tab: Tab, open: () => void): void {
+  const button = create('button', { ...tab, type: 'button', className: 'bar-btn', ariaPressed: 'false' });
+  button.addEventListener('click', open);
+  $('historyBtn').before(button);
+}
+
 export function addView(view: View): void {
   const { name, tab } = view;
   views.set(name, view);
-  if (!tab) return;
-  const button = create('button', { ...tab, type: 'button', className: 'bar-btn', ariaPressed: 'false' });
-  button.addEventListener('click', () => showView(name));
-  $('historyBtn').before(button);
+  if (tab) addTab(tab, () => showView(name));
 }

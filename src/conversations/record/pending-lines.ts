@@ -1,4 +1,4 @@
-// Review lines that could not be saved because their chat was closed. They wait in page storage until it is opened.
+// Done lines that their chat could not be saved with. They wait in page storage, also while the chat is closed.
 import { parseJson, recordOf, recordsOf, textOf } from '../../base/json.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../../base/storage.ts';
 import type { ChatMessage } from '../records.ts';
@@ -17,8 +17,22 @@ export interface PendingLine {
 
 const readAll = (storage: KeyValueStorage) => new Map(Object.entries(recordOf(parseJson(readStored(storage, KEY)))));
 
+const writeAll = (storage: KeyValueStorage, all: ReadonlyMap<string, unknown>) =>
+  writeStored(storage, KEY, JSON.stringify(Object.fromEntries(all)));
+
+/** The line of this reply, by which a reloaded history finds the reply again. */
+export function fotoLinea(rk: string, reply: ChatMessage): PendingLine {
+  const campos = Object.fromEntries(LINE_FIELDS.flatMap((field) => (field in reply ? [[field, reply[field]]] : [])));
+  return { rk, ts: reply.ts, contenido: textOf(reply.content).slice(0, CONTENT_KEPT), campos: structuredClone(campos) };
+}
+
 export function pendingLinesOf(storage: KeyValueStorage, convId: string): PendingLine[] {
   return recordsOf(readAll(storage).get(convId)) as unknown as PendingLine[];
+}
+
+export function apuntaLineaPendiente(storage: KeyValueStorage, convId: string, line: PendingLine): void {
+  const others = pendingLinesOf(storage, convId).filter(({ rk }) => rk !== line.rk);
+  writeAll(storage, readAll(storage).set(convId, [...others, line]));
 }
 
 export function quitaLineaPendiente(storage: KeyValueStorage, convId: string, rk: string): void {
@@ -27,7 +41,14 @@ export function quitaLineaPendiente(storage: KeyValueStorage, convId: string, rk
   const left = recordsOf(all.get(convId)).filter((line) => line.rk !== rk);
   if (left.length > 0) all.set(convId, left);
   else all.delete(convId);
-  writeStored(storage, KEY, JSON.stringify(Object.fromEntries(all)));
+  writeAll(storage, all);
+}
+
+/** Of chats that were deleted. */
+export function dropPendingLines(storage: KeyValueStorage, convIds: ReadonlySet<string>): void {
+  const all = readAll(storage);
+  const gone = [...convIds].filter((id) => all.delete(id));
+  if (gone.length > 0) writeAll(storage, all);
 }
 
 /** Whether the reply was found. A hidden delivery has the time of its visible reply, and never takes the line. */

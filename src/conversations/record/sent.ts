@@ -18,7 +18,7 @@ export const withoutSystemNotes = (history: readonly ChatMessage[]) => history.f
 const isStoredAsItIs = ({ _system, _retried }: ChatMessage) => !_system && _retried === undefined;
 
 /** Mostly the list itself: to make another one of a long chat takes longer than to read it. */
-const storedOf = (history: ChatMessage[]) =>
+export const storedOf = (history: ChatMessage[]) =>
   history.every(isStoredAsItIs) ? history : withoutSystemNotes(history).map(withoutRetryMark);
 
 export function patchOf(

@@ -14,16 +14,17 @@ const OWN_TEXTS: ReadonlyMap<string, string> = new Map([
 type Queues = Map<string, unknown>;
 
 /** An unreadable text may still hold what somebody wrote, and must not keep the next messages from being stored. */
-function setAside(storage: KeyValueStorage, text: string): boolean {
+export function setAside(storage: KeyValueStorage, key: string): boolean {
+  const text = readStored(storage, key);
   let count = 1;
-  while (readStored(storage, `${KEY}:damaged:${count}`) !== null) count++;
-  return writeStored(storage, `${KEY}:damaged:${count}`, text);
+  while (readStored(storage, `${key}:damaged:${count}`) !== null) count++;
+  return text === null || (writeStored(storage, `${key}:damaged:${count}`, text) && writeStored(storage, key, null));
 }
 
 export function changeStoredQueues(storage: KeyValueStorage, change: (queues: Queues) => void): boolean {
   const text = readStored(storage, KEY);
   const value = parseJson(text);
-  if (text && !isRecord(value) && !setAside(storage, text)) return false;
+  if (text && !isRecord(value) && !setAside(storage, KEY)) return false;
   const queues: Queues = new Map(Object.entries(recordOf(value)));
   change(queues);
   const next = JSON.stringify(Object.fromEntries(queues));
@@ -36,6 +37,12 @@ export function storedQueue(storage: KeyValueStorage, key: string): QueuedMessag
   const value = parseJson(readStored(storage, ownText ?? KEY) || (ownText ? '[]' : '{}'));
   const queue = ownText ? value : isRecord(value) && (value[key] ?? []);
   return Array.isArray(queue) ? (queue.filter(isRecord) as unknown as QueuedMessage[]) : undefined;
+}
+
+/** The agents' chats for which messages wait, from one reading of the text. */
+export function queuedChats(storage: KeyValueStorage): Set<string> {
+  const queues = Object.entries(recordOf(parseJson(readStored(storage, KEY))));
+  return new Set(queues.flatMap(([convId, queue]) => (Array.isArray(queue) && queue.length > 0 ? convId : [])));
 }
 
 export function storeQueue(storage: KeyValueStorage, key: string, queue: readonly QueuedMessage[]): boolean {

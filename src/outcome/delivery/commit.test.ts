@@ -74,6 +74,20 @@ test('a reply that does not tell which card it answers completes none, and its a
   );
 });
 
+test('a card that the user has stopped may be delivered with the others, and stays as it is', async () => {
+  const cards = [card('k1'), card('k2'), card('k3')] as const;
+  const { reply, asked, runner, panel } = await work([...cards]);
+  Object.assign(cards[0], { paradaPorTi: true, runState: 'idle', runReqId: null });
+  runner.tasks.sueltaTarjetas(panel.history);
+  await reply(`${cards.map(({ id }) => block(id, `Hecha ${id}`)).join('\n')}\n${done('k1', 'k2', 'k3')}`);
+  expect(cards).toMatchObject([
+    { column: 'progress', runState: 'idle' },
+    { column: 'done', doneAnswer: { text: 'Hecha k2' } },
+    { column: 'done', doneAnswer: { text: 'Hecha k3' } },
+  ]);
+  expect(asked).toHaveLength(1);
+});
+
 test.each([
   ['that leaves out the blocks of two cards', ['k1', 'k2'], (text: string) => text],
   ['with a block for nobody', ['k1'], (text: string) => block('x1', text)],

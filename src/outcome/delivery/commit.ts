@@ -1,6 +1,8 @@
 // What a reply completes: found out before its delivery is stored, and done once that is on disk.
 import type { CardAnswer } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import type { DeliveryScope } from '../../conversations/reply-fields.ts';
 import type { CardCompletion, TurnCompletion } from '../completion.ts';
 import type { OutcomeParts, OutcomePorts } from '../ports.ts';
 import type { ReplyTurn } from '../reply-outcome.ts';
@@ -12,6 +14,14 @@ import { completedTaskOutput } from './deliverable.ts';
 import { deliveryIn } from './units.ts';
 
 const CARD_DONE = 'completed a Kanban card';
+
+/** Of cards that the user stopped or played again meanwhile, as far as the agent, who knows nothing of it, delivers them. */
+const withdrawnScopes = (users: readonly ChatMessage[], text: string): DeliveryScope[] =>
+  users.flatMap(({ _taskExecution: owner = '', _retiredCardIds = [] }) =>
+    _retiredCardIds
+      .filter((id) => text.includes(`@@ZUV:delivery:[${id}]@@`))
+      .map((cardId) => ({ owner, cardId, executionId: null })),
+  );
 
 export function createCommit({ board, clock }: Pick<OutcomePorts, 'board' | 'clock'>, parts: OutcomeParts) {
   function saveBoard({ states }: TurnCompletion): void {
@@ -39,7 +49,7 @@ export function createCommit({ board, clock }: Pick<OutcomePorts, 'board' | 'clo
     const { _turnTaskCards } = host.panel;
     const isOver = (id: string | null) => states.some(({ card, alreadyComplete }) => alreadyComplete && card.id === id);
     const open = deliveryScopes(users, _turnTaskCards).filter(({ cardId }) => !isOver(cardId));
-    const { chunks, valid } = deliveryIn(doneText, open);
+    const { chunks, valid } = deliveryIn(doneText, [...open, ...withdrawnScopes(users, doneText)]);
     if (!valid) return undefined;
 
     function answerFor(id: string): CardAnswer | null {
@@ -53,7 +63,7 @@ export function createCommit({ board, clock }: Pick<OutcomePorts, 'board' | 'clo
     return new Map(completed.map(({ card }) => [card.id, answerFor(card.id)]));
   }
 
-  function closeCards(completion: TurnCompletion, { lineKey, actions }: ReplyTurn): void {
+  function closeCards(completion: TurnCompletion, { host, lineKey, actions }: ReplyTurn): void {
     const { states, doneIds, deliveryAnswers, deliveryMessageId } = completion;
     // Only a turn that ends here has a line for them.
     const line = completion.complete ? lineKey : undefined;
@@ -63,6 +73,7 @@ export function createCommit({ board, clock }: Pick<OutcomePorts, 'board' | 'clo
       const receipt = { ...orderOf(state), deliveryMessageId };
       board.kbCompleta(state.card, { answer: deliveryAnswers?.get(id) ?? null, line, receipt });
       actions.push(CARD_DONE);
+      host.cardGroup?.renew();
     }
   }
 

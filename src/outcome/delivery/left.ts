@@ -20,7 +20,8 @@ function isLeft(card: KanbanCard, delivered: DeliveredCard, deliveryMessageId: s
 }
 
 export function createFinishing({ board }: Pick<OutcomePorts, 'board'>, parts: OutcomeParts) {
-  function closeCards({ _completionDelivery, _qid: deliveryMessageId, appRk: line, ts: at }: ChatMessage): void {
+  function closeCards(host: ChatHost, message: ChatMessage): void {
+    const { _completionDelivery, _qid: deliveryMessageId, appRk: line, ts: at } = message;
     const cardOf = cardFinder(board);
     let hasClosed = false;
     for (const delivered of _completionDelivery?.cards ?? []) {
@@ -33,6 +34,7 @@ export function createFinishing({ board }: Pick<OutcomePorts, 'board'>, parts: O
       hasClosed = true;
     }
     if (!hasClosed) return;
+    host.cardGroup?.renew();
     board.save();
     board.repaint();
   }
@@ -47,17 +49,24 @@ export function createFinishing({ board }: Pick<OutcomePorts, 'board'>, parts: O
     const history = host.history();
     const at = history.findLastIndex(({ _completionDelivery }) => _completionDelivery?.cards.length);
     const message = history[at];
-    // After a new order, or a stop, the cards are that order's, or the user's.
-    if (!message || !board.isLoaded() || host.hasStopMark() || history.slice(at).some(isVisible)) return;
+    if (!message || !board.isLoaded() || host.hasStopMark()) return;
+    // After a new order, or a stop, the cards are that order's, or the user's. The task of another card is no such order:
+    // the next one in the queue may begin before the board is stored.
+    const next = history.slice(at).filter(isVisible);
+    const isOfOther = ({ kbCard }: ChatMessage) =>
+      Boolean(kbCard) && !message._completionDelivery?.cards.some(({ cardId }) => cardId === kbCard);
+    if (!next.every(isOfOther)) return;
     const owners = message._completionDelivery?.owners ?? [];
     const tasks = history.filter(({ _taskExecution }) => _taskExecution && owners.includes(_taskExecution));
     const open = tasks.filter(({ _taskPending }) => _taskPending);
-    if (open.length > 0) closeCards(message);
+    // The chat may be on disk with its tasks done, and the board not.
+    closeCards(host, message);
     const over = open.filter(isOver);
     for (const task of over) task._taskPending = false;
     // A turn ends its plan last. One that is left open would send the agent on with what is done.
     const plan = host.plan();
-    const isPlanOver = PLAN_LARGO.enMarcha(plan) && tasks.length > 0 && over.length === open.length;
+    const isPlanOver =
+      next.length === 0 && PLAN_LARGO.enMarcha(plan) && tasks.length > 0 && over.length === open.length;
     if (isPlanOver) host.setPlan(PLAN_LARGO.cierra(plan));
     if (over.length > 0 || isPlanOver) void host.save();
   };

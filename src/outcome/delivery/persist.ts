@@ -75,11 +75,16 @@ export function createPersist(ports: OutcomePorts, parts: OutcomeParts, { commit
     const giveBack = endTasks(completion, turn);
     writeDelivery(completion, message, turn);
     const messages = [message, ...completion.users];
-    const texts = messages.map((stored) => JSON.stringify(stored));
-    const trySave = () => attemptAsync(() => host.saveProven({ messages }));
+    /** False also when a task changed meanwhile, as when the user stops one of its cards. */
+    async function trySave(): Promise<boolean> {
+      const texts = messages.map((stored) => JSON.stringify(stored));
+      const isSaved = await attemptAsync(() => host.saveProven({ messages }));
+      return (
+        isSaved === true && messages.every((stored, at) => isThere(stored) && JSON.stringify(stored) === texts[at])
+      );
+    }
     // A program that holds or replaces the file does so for a moment.
-    const isSaved = (await trySave()) || (turn.owns() && (await trySave()));
-    const isStored = isSaved && messages.every((stored, at) => isThere(stored) && JSON.stringify(stored) === texts[at]);
+    const isStored = (await trySave()) || (turn.owns() && (await trySave()));
     // Also in a turn that has lost its panel: nobody else knows that the task is still open.
     if (!isStored) giveBack();
     if (!turn.owns()) return false;

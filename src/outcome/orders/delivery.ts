@@ -12,6 +12,7 @@ const REFUSALS: Record<string, string> = {
   user_stopped: 'the user has stopped that chat',
   folder_blocked: 'the folder of its workspace is not there',
   delivery_claim_lost: 'that chat was closed meanwhile',
+  not_stored: 'it could not be stored',
 };
 
 /** Answers nothing once the chat has the message, else why it never gets it. */

@@ -5,14 +5,34 @@ import { newAgent, sendToAgent } from './messages.ts';
 import { closePanel, openPanels } from './panels.ts';
 import { readAgent } from './read-agent.ts';
 import { renameChat } from './rename.ts';
+import { route } from './route.ts';
 import { sleepWhenIdle } from './sleep.ts';
 import type { AgentWorld } from './world.ts';
 
 export type { Agent, AgentWish, AgentWorld, NewAgent } from './world.ts';
 
 /** In the order of their effects, in which other orders stand between the three groups. */
-export const createAgentOrders = (world: AgentWorld) => ({
-  agents: [inject, newAgent, sendToAgent, readAgent, renameChat].map((order): Directive => order(world)),
-  sleep: [sleepWhenIdle(world)],
-  panels: [openPanels(world), closePanel(world)],
-});
+export function createAgentOrders(world: AgentWorld) {
+  /** Nobody takes the order in another chat, so it is told as not done. */
+  const onlyIn =
+    (hasPlace: boolean) =>
+    (order: Directive): Directive => ({
+      ...order,
+      run: (text, turn) => (world.hasPlace(turn.host) === hasPlace ? order.run(text, turn) : text),
+    });
+  const forAgents = onlyIn(true);
+  const forManager = onlyIn(false);
+
+  return {
+    agents: [
+      forAgents(inject(world)),
+      forManager(route(world)),
+      newAgent(world),
+      sendToAgent(world),
+      forAgents(readAgent(world)),
+      forAgents(renameChat(world)),
+    ],
+    sleep: [sleepWhenIdle(world)],
+    panels: [forAgents(openPanels(world)), forAgents(closePanel(world))],
+  };
+}

@@ -11,6 +11,7 @@ async function live(lifetime: number): Promise<boolean> {
   let cards = 300;
   const orders = createAgentOrders({
     clock: world.clock,
+    hasPlace: () => true,
     chats: () => [{ id: 'x', title: 'Fichas' }],
     // Its own agent goes on meanwhile.
     newestMessages: async () => [{ role: 'user', content: `Hay ${cards++}` }],

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { openAgents, order } from '../../../test/agent-world.ts';
 import { memoryChat } from '../../../test/chat-host.ts';
 import { memoryStorage } from '../../../test/runner.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { lastUserText } from '../../turns/runner/replies/reply-text.ts';
 
@@ -178,4 +179,90 @@ test.each<[string, (manager: ReturnType<typeof memoryChat>, opened: Opened) => u
   const { history, queue } = manager.panel;
   const messages = [...history, ...queue.map(({ msg }) => msg)].filter(({ _injected }) => _injected);
   expect(messages.map(({ content }) => content)).toEqual(Array(arrived).fill('Hola'));
+});
+
+/** The manager, which stands in no workspace, answers two agents' user with these orders. */
+async function manage(orders: string, prepare: (agents: [Chat, Chat], opened: Opened) => unknown = () => {}) {
+  const opened = openAgents({ manager: () => manager.host });
+  const agents: [Chat, Chat] = [opened.add(), opened.add()];
+  const manager = opened.chat([], 'gestor');
+  Object.assign(manager.host, { mode: 'manager' });
+  await prepare(agents, opened);
+  const before = opened.asked.length;
+  await opened.write(manager, 'Reparte');
+  await opened.asked[before]?.answer(`Repartido.${orders}`);
+  return { ...opened, agents, told: opened.told.at(-1) };
+}
+
+const ROUTE = order('route', { workspace: 'Uno', message: 'Pinta' });
+const ROUTED = 'routed a task to “Uno”';
+
+test.each<[string, (agents: [Chat, Chat], opened: Opened) => unknown, string[][], string]>([
+  ['the first one', () => {}, [['Pinta'], []], ROUTED],
+  ['the first that is free', ([first], { write }) => write(first, 'Barre'), [['Barre'], ['Pinta']], ROUTED],
+  [
+    'one that has nothing to finish',
+    async ([first], { write, asked }) => {
+      await write(first, 'Barre');
+      await asked[0]?.fail("You've hit your limit, resets in 2h");
+    },
+    [['Barre'], ['Pinta']],
+    ROUTED,
+  ],
+  [
+    'the queue of the first when all work',
+    async (agents, { write }) => {
+      for (const agent of agents) await write(agent, 'Barre');
+    },
+    [['Barre', 'Pinta'], ['Barre']],
+    ROUTED,
+  ],
+  [
+    'one that the user has not stopped',
+    ([{ host }], { runner }) => runner.stops.markUserStopped(host),
+    [[], ['Pinta']],
+    ROUTED,
+  ],
+  [
+    'a new one when the user has stopped all',
+    (agents, { runner }) => {
+      for (const { host } of agents) runner.stops.markUserStopped(host);
+    },
+    [[], [], ['Pinta']],
+    ROUTED,
+  ],
+  [
+    'nobody when it cannot be delivered',
+    (_agents, { chats }) => Object.assign(chats, { hasWorkspaceFolder: ({ mode }: ChatHost) => mode === 'manager' }),
+    [[], []],
+    '⚠ the task for “Uno” was not delivered: the folder of its workspace is not there',
+  ],
+])('work for a workspace goes to %s', async (_whom, prepare, words, action) => {
+  const { chats, told } = await manage(ROUTE, prepare);
+  const agents = chats.all().filter(({ mode }) => !mode);
+  const said = agents.map((host) => [...host.history(), ...host.panel.queue.map(({ msg }) => msg)]);
+  expect(said.map((messages) => [...new Set(messages)].map(({ content }) => content))).toEqual(words);
+  expect(told).toEqual([action]);
+});
+
+test('the manager writes to agents and opens new ones; what needs a place among them is told as not done', async () => {
+  const refused = ['inject', 'read_agent', 'rename_chat', 'open_panels', 'close_panel'];
+  const { told, done } = await manage(
+    [
+      order('route', { workspace: 'Tres', message: 'a' }),
+      order('new_agent', { task: 'Pinta' }),
+      order('send_to_agent', { target: 'agente 2', message: 'Barre' }),
+      order('inject', 'Hola'),
+      order('read_agent', { chat: 'agente 1' }),
+      order('rename_chat', { title: 'Gestor' }),
+      '\n@@ZUV:open_panels:2@@\n@@ZUV:close_panel@@\n@@ZUV:sleep_when_idle@@',
+    ].join(''),
+  );
+  expect(told).toEqual([
+    '⚠ route: there is no workspace “Tres”',
+    OPENED,
+    SENT,
+    ...refused.map((name) => `⚠ ${name}: this could not be carried out`),
+  ]);
+  expect(done).toEqual(['new undefined in undefined', 'sleep']);
 });

@@ -26,8 +26,15 @@ export interface NewAgent {
 export interface AgentWorld {
   clock: Clock;
 
+  /** Whether the chat stands among the panels of a workspace. The manager's stands above them all. */
+  hasPlace(host: ChatHost): boolean;
   /** Those of the workspace in which `caller` works, itself among them, in the order in which each is told of them. */
   agentsBeside(caller: ChatHost): Agent[];
+  /**
+   * Those of another workspace, opened if need be, in their order. The view follows as in `openAgent`. Nothing when no
+   * workspace has this name.
+   */
+  agentsOf(caller: ChatHost, workspace: string): { workspace: string; agents: ChatHost[] } | undefined;
   /** As if the user had typed it. */
   sendInjectedMessage(
     to: ChatHost,

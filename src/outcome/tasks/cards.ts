@@ -4,7 +4,8 @@ import type { KanbanCard } from '../../board/records.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { taskText, writtenText } from '../wait-answers.ts';
-import { drives } from './kinds.ts';
+import { isOfAnotherRun } from './holds.ts';
+import { drives, esSoloSigue, isNamed } from './kinds.ts';
 
 export type TaskCards = ReturnType<typeof createTaskCards>;
 
@@ -16,6 +17,10 @@ export function cardFinder(board: CardBoard): (id: string) => KanbanCard | undef
     return byId.get(id);
   };
 }
+
+/** What was left unanswered: an order, or a note that the application wrote for some cards. */
+const lastAsked = (history: readonly ChatMessage[]) =>
+  history.findLast((message) => drives(message) && (message._paraTarjetas || !message._hidden));
 
 export function createTaskCards(board: CardBoard) {
   const isParked = (id: string) => board.kbAparcadaId(id);
@@ -38,8 +43,12 @@ export function createTaskCards(board: CardBoard) {
     return [...new Set(tasks.flatMap((task) => cardIdsOf(task, withWaiting, withParked)))];
   }
 
+  const isNote = (message: ChatMessage) =>
+    Boolean(message._duenos?.length) && taskCardIds([message], true, true).length === 0;
+
   return {
     taskCardIds,
+    isNote,
 
     turnoCardIds(panel: LiveChat, tasks: readonly ChatMessage[], withWaiting = false): string[] {
       const ids = taskCardIds(tasks, withWaiting, true);
@@ -52,8 +61,22 @@ export function createTaskCards(board: CardBoard) {
     },
 
     tarjetasDeLoCortado(history: readonly ChatMessage[]): string[] {
-      const cut = history.findLast((message) => drives(message) && (message._paraTarjetas || !message._hidden));
+      const cut = lastAsked(history);
       return cut?._paraTarjetas ?? (cut ? taskCardIds([cut], true) : []);
+    },
+
+    pideSoloParadas(history: readonly ChatMessage[]): boolean {
+      const asked = lastAsked(history);
+      if (!asked) return false;
+      const cardOf = cardFinder(board);
+      /** A card that is gone or was played again is no work of this task any more. */
+      function isStopped(task: ChatMessage): boolean {
+        const ids = task._paraTarjetas ?? [...taskCardIds([task], true, true), ...(task._retiredCardIds ?? [])];
+        const cards = ids.flatMap((id) => cardOf(id) ?? []).filter((card) => !isOfAnotherRun(task, card));
+        return cards.length > 0 && cards.every(({ paradaPorTi }) => paradaPorTi);
+      }
+      const noted = history.filter((task) => isNamed(task, asked._duenos) && !esSoloSigue(task));
+      return [...noted, ...(noted.length > 0 && isNote(asked) ? [] : [asked])].every(isStopped);
     },
   };
 }

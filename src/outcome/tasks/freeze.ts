@@ -91,7 +91,7 @@ export function createFreeze(
   }
 
   /** Comes after the waits were brought up to date. */
-  return function freeze(host: ChatHost): void {
+  function freeze(host: ChatHost): void {
     const { panel } = host;
     const history = host.history();
     const changes = createCardChanges(board, clock);
@@ -123,5 +123,14 @@ export function createFreeze(
       task._reviewCounts = counts;
       task._reviewCompletedCardIds = turnoCardIds(panel, [task]).filter((id) => complete.has(id));
     }
+  }
+
+  return {
+    freeze,
+    sueltaTarjetas(history: History): void {
+      const changes = createCardChanges(board, clock);
+      dropLostCards(history, changes);
+      changes.save();
+    },
   };
 }

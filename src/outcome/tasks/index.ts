@@ -29,8 +29,14 @@ export interface Tasks {
   freezeTurnTasks(host: ChatHost): void;
   /** All of a task's cards are parked, and it has some. */
   kbSoloAparcadas(task: ChatMessage): boolean;
+  /** What the user wrote on tasks that were at work is none itself, unless it brings a card. */
+  isNote(message: ChatMessage): boolean;
   /** The cards of the task that was left unanswered. */
   tarjetasDeLoCortado(history: readonly ChatMessage[]): string[];
+  /** That task is all about cards that the user has stopped on the board. */
+  pideSoloParadas(history: readonly ChatMessage[]): boolean;
+  /** Takes cards that are gone, were played again or were stopped from their unfinished tasks, as each turn's start does. */
+  sueltaTarjetas(history: readonly ChatMessage[]): void;
 
   /** Every pending task waits on the user. `reconcile` also drops waits whose cards are gone. */
   taskWaitOnly(host: ChatHost, reconcile?: boolean): boolean;
@@ -51,13 +57,14 @@ export function createTasks(ports: TaskPorts, parts: Pick<OutcomeParts, 'outcome
   const selection = createSelection(board, cards);
   const waits = createWaits(board, cards, selection);
   const answers = createAnswers(ports, cards, selection);
-  const freeze = createFreeze(ports, parts, cards, selection);
+  const { freeze, sueltaTarjetas } = createFreeze(ports, parts, cards, selection);
   return {
     ...cards,
     ...selection,
     ...waits,
     ...answers,
     ...createContinueChain(clock, cards, selection),
+    sueltaTarjetas,
     freezeTurnTasks(host) {
       if (host.history().some(isHeld)) {
         waits.taskWaitOnly(host, true);

@@ -32,14 +32,21 @@ export function newContinue(history: readonly ChatMessage[]): ChatMessage | unde
 /** Names a bare "continue" on the tasks that it started. */
 export const claveSigue = ({ _qid, ts }: Pick<ChatMessage, '_qid' | 'ts'>) => String(_qid || ts || 'sigue');
 
-/** Hidden, and without a card. */
-export const esNotaDeLaApp = (message: ChatMessage) =>
-  Boolean(message._hidden && !message.kbCard) &&
-  [message.kbCardIds, message._sigueTarjetas, message._ownedCardIds].every((ids) => !ids?.length);
+const bringsCards = ({ kbCard, kbCardIds, _sigueTarjetas, _ownedCardIds }: ChatMessage) =>
+  Boolean(kbCard) || [kbCardIds, _sigueTarjetas, _ownedCardIds].some((ids) => ids?.length);
 
-/** The message that commands the turn. `withHidden` also counts what the application wrote for a card. */
+/** Hidden, and without a card. */
+export const esNotaDeLaApp = (message: ChatMessage) => Boolean(message._hidden) && !bringsCards(message);
+
+/**
+ * The message that commands the turn. `withHidden` also counts what the application wrote for a card. What the user notes
+ * on a task, or answers to its question, leaves that task in command.
+ */
 export function mensajeQueConduce(history: readonly ChatMessage[], withHidden = false): ChatMessage | undefined {
   const counts = withHidden ? drives : isVisible;
   const refersBack = (message: ChatMessage) => esSoloSigue(message) || esNotaDeLaApp(message);
-  return history.findLast((message) => counts(message) && !refersBack(message)) ?? history.find(counts);
+  const last = history.findLast((message) => counts(message) && !refersBack(message)) ?? history.find(counts);
+  if (!last || bringsCards(last)) return last;
+  const named = [...(last._duenos ?? []), ...((last._waitReplyOnly && last._respondeA) || [])];
+  return history.findLast((task) => isNamed(task, named) && counts(task)) ?? last;
 }

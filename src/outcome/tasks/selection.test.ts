@@ -91,6 +91,24 @@ const cases: [what: string, taken: string[], history: ChatMessage[]][] = [
     ['A'],
     [task('A', { kbCardIds: ['c1'] }), user('B'), note({ _redrive: true, _paraTarjetas: ['c1'] })],
   ],
+  [
+    'the note that brings a card, when nothing else has it',
+    ['nota'],
+    [task('A', { kbCardIds: ['c2'] }), note({ _paraTarjetas: ['c1'], kbCardIds: ['c1'] })],
+  ],
+  [
+    'but no second such note',
+    ['nota'],
+    [
+      note({ _paraTarjetas: ['c1'], kbCardIds: ['c1'], _taskPending: true }),
+      note({ content: 'otra', _paraTarjetas: ['c1'], kbCardIds: ['c1'] }),
+    ],
+  ],
+  [
+    'nor a note beside its task, which waits for the user',
+    [],
+    [task('A', { kbCardIds: ['c1'], ...waitingFor(['c1']) }), note({ _paraTarjetas: ['c1'], kbCardIds: ['c1'] })],
+  ],
   ['the running task and a steer to it', ['A', 'steer'], [task('A'), task('B'), user('steer', { _duenos: ['A'] })]],
   [
     'both steers that came before its turn had ended',

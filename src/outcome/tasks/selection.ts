@@ -44,6 +44,12 @@ function latestTasks(history: History, isResumed: boolean): ChatMessage[] {
   );
 }
 
+/** A card whose agent is gone comes to the manager with a hidden note, which then is its task. */
+const bringsCard: Test = (message) =>
+  drives(message) && Boolean(message._hidden && message._paraTarjetas?.length && message.kbCardIds?.length);
+
+const isTask: Test = (message) => isVisible(message) || Boolean(message._taskPending && bringsCard(message));
+
 const onlyAnswers: Test = ({ _waitReplyOnly, _waitReplyApplied, _waitReplyTask }) =>
   Boolean(_waitReplyOnly || (_waitReplyApplied && !_waitReplyTask));
 
@@ -75,6 +81,14 @@ export function createSelection(board: CardBoard, { taskCardIds, kbSoloAparcadas
     const named = latest.flatMap(({ _duenos = [], _respondeA = [] }) => [..._duenos, ..._respondeA]);
     const keys = [...named, ...restBefore(latest[0], history)];
     return (task) => latest.includes(task) || isNamed(task, keys);
+  }
+
+  /** The last note, when no other task has its card. One that has it and rests, such as for an answer, is not doubled. */
+  function broughtBy(note: ChatMessage | undefined, history: History): ChatMessage[] {
+    if (!note || !bringsCard(note)) return [];
+    const isItsTask = ownsOneOf(note._paraTarjetas ?? []);
+    const isHad = history.some((task) => task !== note && task._taskPending && !task._taskStopped && isItsTask(task));
+    return isHad ? [] : [note];
   }
 
   function mustRest(task: ChatMessage, cardOf: ReturnType<typeof cardFinder>): boolean {
@@ -116,9 +130,11 @@ export function createSelection(board: CardBoard, { taskCardIds, kbSoloAparcadas
     // One that is named may have lost its first turn to a crash or to a steer.
     const isOpen: Test = ({ _taskPending = !resumed, _taskStopped }) => _taskPending && !_taskStopped;
     // Their words come last: a long chat has thousands of old orders, and reading them all takes longer than the rest.
-    const earlier = history.filter((task) => isVisible(task) && isOpen(task) && isAsked(task) && !esSoloSigue(task));
+    const earlier = history.filter((task) => isTask(task) && isOpen(task) && isAsked(task) && !esSoloSigue(task));
     const cardOf = cardFinder(board);
-    const candidates = [...new Set([...earlier, ...latest.filter(isAsked)])].filter((task) => !mustRest(task, cardOf));
+    const canGoOn: Test = (task) => !mustRest(task, cardOf);
+    const candidates = [...new Set([...earlier, ...latest.filter(isAsked)])].filter(canGoOn);
+    if (candidates.length === 0) return broughtBy(driverOf(history), history).filter(canGoOn);
     if (!resumed || all) return candidates;
     const next = nextOf(candidates, resumed, history);
     // What the user has noted on a task at work goes on with it, and is no work of its own.

@@ -4,9 +4,8 @@ import { prose } from './prose.ts';
 
 /** A feature that lands takes its own words out. */
 const NOT_YET =
-  'This version does not yet have the loops and the views of skills, prompts and the vault that these instructions ' +
-  'speak of, and only the user can make and move the cards of the board: emit no directive for loops or cards, and say ' +
-  'so when asked for one.';
+  'This version does not yet have the loops and the views of skills and prompts that these instructions speak of: emit ' +
+  'no directive for loops, and say so when asked for one.';
 
 const OPEN_ON_MAC = ' On macOS, open addresses and applications in the background with "open -g".';
 const SCRIPT_ON_MAC = " an AppleScript that sets the address of the front window's active tab, or";

@@ -11,7 +11,7 @@ import { workspaceState } from '../../workspaces/page/index.ts';
 import type { Workspace } from '../../workspaces/records.ts';
 import { applicationContext, siblingAgents, workspacesMap } from '../context/index.ts';
 import { waits } from '../waits.ts';
-import { panelsBeside } from './agents/places.ts';
+import { hasPlace, panelsBeside } from './agents/places.ts';
 import { outside } from './outside.ts';
 
 const CTX_SKILLS_MAX_MS = 60_000;
@@ -84,14 +84,14 @@ function buildSiblingAgents(panel: ChatPanel): string {
   );
 }
 
-/** For an agent's panel. */
+/** One without a place in a workspace is told of no neighbours. */
 export async function turnContext(panel: ChatPanel): Promise<string> {
   // The rest goes along even without the skills.
   if (!known.skills) {
     firstWait ??= within(outside.clock, waits.context / 2, ask(), undefined);
     await firstWait;
   }
-  return buildSkillsContext() + buildSiblingAgents(panel);
+  return buildSkillsContext() + (hasPlace(panel) ? buildSiblingAgents(panel) : '');
 }
 
 /** The chats of its open agents in their order, null for an empty one. */

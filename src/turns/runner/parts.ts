@@ -21,6 +21,11 @@ export interface Stops extends StopGate {
   clearUserStoppedDurably(host: ChatHost): Promise<boolean>;
   /** Puts what a turn could not save back into its chat. Throws when that fails. */
   recoverExecutionCheckpoint(host: ChatHost): void;
+  /**
+   * For an idle chat: all that it could go on with by itself are cards that the user has stopped on the board. Then that
+   * task has ended, and the chat says so.
+   */
+  soloQuedanParadas(host: ChatHost): boolean;
 }
 
 /** A message that the application delivers. Its sender's later changes do not reach it. */
@@ -31,18 +36,26 @@ export interface Delivery {
   kbCardSnap?: ChatMessage['kbCardSnap'];
   /** Whether it may still go; asked after every wait. */
   guard?: (() => boolean) | null;
+  /** The chat has got it, and a new chat its name. No turn has begun on it yet. */
+  entered?: (() => void) | null;
 }
 
-/** "not_ready": the chat is opening, or a file is still on its way into the composer, which keeps the user's words. */
-export type SendRefusal = 'folder_blocked' | 'delivery_claim_lost' | 'empty' | 'user_stopped' | 'not_ready';
+/**
+ * "not_ready": the chat is opening, or a file is still on its way into the composer. "not_stored": its storage is full. In
+ * both cases the composer keeps the user's words.
+ */
+export type SendRefusal =
+  'folder_blocked' | 'delivery_claim_lost' | 'empty' | 'user_stopped' | 'not_ready' | 'not_stored';
 
 export type SendResult =
   | { sent: true; queued: true; reqId: null }
   | { sent: true; queued: false; reqId: string | null }
   | { sent: false; reason: SendRefusal };
 
+/** `isOrder`: the user gave it, in words or by ▶ on a card. What agents write to each other is none. */
 export type QueueCommit =
-  { ok: true; added: number; automaticOnly: boolean } | { ok: false; conflict?: true; stopped?: true; recovery?: true };
+  | { ok: true; added: number; automaticOnly: boolean; isOrder: boolean }
+  | { ok: false; conflict?: true; stopped?: true; recovery?: true };
 
 export interface Queue {
   /** Without a delivery it is the user's own message, from the composer. */

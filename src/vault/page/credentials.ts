@@ -1,5 +1,5 @@
 // Credentials that an agent has the application keep or delete. Nothing counts as done before the vault has answered.
-import { type Answer, messageOf } from '../../base/answer.ts';
+import { type Answer, attempt, messageOf } from '../../base/answer.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { fieldsOf, orderOf } from '../../outcome/orders/order.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
@@ -18,22 +18,26 @@ async function told(done: string, failed: string, name: string, change: Promise<
 }
 
 /** All that a reply keeps is kept before it deletes anything. `onChange` runs after each change. */
-export const credentialOrders = (context: Pick<PageContext, 'api'>, onChange: () => void): Directive[] => [
-  orderOf({
-    name: 'vault_set',
-    evenWhenOver: true,
-    read(text) {
-      const address = addressIn(text);
-      const { data = null } = fieldsOf(text);
-      return address && data !== null ? { ...address, data: asText(data) } : undefined;
-    },
-    carryOut: ({ project, name, data }) =>
-      told('stored', 'store', name, context.api.vaultSet(project, name, data)).finally(onChange),
-  }),
-  orderOf({
-    name: 'vault_delete',
-    read: addressIn,
-    carryOut: ({ project, name }) =>
-      told('deleted', 'delete', name, context.api.vaultDelete(project, name)).finally(onChange),
-  }),
-];
+export function credentialOrders(context: Pick<PageContext, 'api'>, onChange: () => void): Directive[] {
+  // The order is carried out, whatever fails at showing it.
+  const show = () => void attempt(onChange);
+  return [
+    orderOf({
+      name: 'vault_set',
+      evenWhenOver: true,
+      read(text) {
+        const address = addressIn(text);
+        const { data = null } = fieldsOf(text);
+        return address && data !== null ? { ...address, data: asText(data) } : undefined;
+      },
+      carryOut: ({ project, name, data }) =>
+        told('stored', 'store', name, context.api.vaultSet(project, name, data)).finally(show),
+    }),
+    orderOf({
+      name: 'vault_delete',
+      read: addressIn,
+      carryOut: ({ project, name }) =>
+        told('deleted', 'delete', name, context.api.vaultDelete(project, name)).finally(show),
+    }),
+  ];
+}

@@ -9,6 +9,20 @@ import { refreshOverview } from '../status/routing.ts';
 const STOP_NOT_SAVED = 'Tarea interrumpida, pero la parada no se pudo guardar: si reinicias, podría reanudarse sola.';
 const WARNING_MS = 6000;
 
+/** From seeing that a turn works to pressing its button. */
+const REACTION = 400;
+
+/** When the last turn of a panel ended, unless the user had stopped it. */
+const endedAt = new WeakMap<ChatPanel, number>();
+
+const stoppedByUser = new WeakSet<ChatPanel>();
+
+/** What the user has seen on the send button, which may have changed in this moment. */
+export function saysStop(panel: ChatPanel): boolean {
+  const sinceEnd = outside.clock.monotonic() - (endedAt.get(panel) ?? Number.NEGATIVE_INFINITY);
+  return panel.busy || sinceEnd < REACTION;
+}
+
 function paintSendBtn(button: HTMLElement, busy: boolean): void {
   (button.firstElementChild ?? button).textContent = busy ? '✕' : '↑';
   button.ariaLabel = busy ? 'Detener' : 'Enviar';
@@ -16,6 +30,8 @@ function paintSendBtn(button: HTMLElement, busy: boolean): void {
 }
 
 export function setPanelBusy(panel: ChatPanel, busy: boolean): void {
+  const wasStopped = stoppedByUser.delete(panel);
+  if (panel.busy && !busy && !wasStopped) endedAt.set(panel, outside.clock.monotonic());
   panel.busy = busy;
   attempt(() => outside.board.refreshKbAgentPills());
   if (busy) {
@@ -32,6 +48,7 @@ export function setPanelBusy(panel: ChatPanel, busy: boolean): void {
 
 /** The turn is stopped before anything waits, so a store that fails or hangs cannot keep it running. */
 export async function abortMessage(panel: ChatPanel): Promise<void> {
+  stoppedByUser.add(panel);
   attempt(() => outside.turns.markUserStopped(panel));
   hostOf(panel).showStopping();
   abortTurn(panel, STOPPED_BY_USER);

@@ -176,7 +176,8 @@ async function sendButton() {
     return log;
   });
   await page.fill('.composer textarea', 'uno');
-  return { page, panel, button: page.locator('.sendBtn'), done: () => log.jsonValue() };
+  const end = () => inside.evaluate(({ chat }, panel) => chat.setPanelBusy(panel, false), panel);
+  return { page, panel, button: page.locator('.sendBtn'), end, done: () => log.jsonValue() };
 }
 
 test('a double click sends or stops, never both, and the next words go to the field', async () => {
@@ -199,6 +200,25 @@ test('a turn that ends under the pointer does not send the draft', async () => {
   await button.evaluate((element) => element.dispatchEvent(new MouseEvent('click', { detail: 0 })));
   await page.mouse.up();
   expect(await done()).toEqual(['sent uno', 'stopped']);
+});
+
+test('whoever presses the button just as a turn ends by itself wanted to stop it', async () => {
+  const { page, button, end, done } = await sendButton();
+  await button.click();
+  await page.keyboard.type('a medias');
+  await button.evaluate((element) => {
+    const press = (_: unknown, observer: MutationObserver) => {
+      observer.disconnect();
+      for (const type of ['mousedown', 'click']) element.dispatchEvent(new MouseEvent(type, { detail: 1 }));
+      element.dispatchEvent(new MouseEvent('click', { detail: 0 }));
+    };
+    new MutationObserver(press).observe(element, { attributeFilter: ['class'] });
+  });
+  await end();
+  expect(await done()).toEqual(['sent uno']);
+  await page.waitForTimeout(500);
+  await button.click();
+  expect(await done()).toEqual(['sent uno', 'sent a medias']);
 });
 
 test('a key on the button presses it once, however long it is held', async () => {

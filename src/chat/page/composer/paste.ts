@@ -79,16 +79,27 @@ async function attachPasted(paste: Paste, files: File[]): Promise<void> {
   }
 }
 
+async function take(panel: ChatPanel, files: File[]): Promise<void> {
+  const paste = { panel, convId: panel.convId };
+  pastesUnderWay.add(paste);
+  await attachPasted(paste, files).finally(() => pastesUnderWay.delete(paste));
+}
+
+/** For a press of the paste key that no event followed. */
+export async function pasteWithoutEvent(panel: ChatPanel): Promise<void> {
+  // Whoever pastes text where none can go means no picture that came along with it.
+  if (await attemptAsync(() => outside.api.clipRead())) return;
+  pasteState.lastPasteHandled = outside.clock.now();
+  await take(panel, []);
+}
+
 export async function handlePaste(panel: ChatPanel, event: ClipboardEvent): Promise<void> {
+  pasteState.lastPasteHandled = outside.clock.now();
   // The event gives up its data, and its default, at the first wait.
   const items = [...(event.clipboardData?.items ?? [])].filter(({ kind }) => kind === 'file');
   const files = items.flatMap((item) => item.getAsFile() ?? []);
   if (items.length > 0) event.preventDefault();
   // The middle button pastes the selection: whatever the clipboard holds then has nothing to do with it.
   else if (event.clipboardData?.getData('text/plain')) return;
-  pasteState.lastPasteHandled = outside.clock.now();
-
-  const paste = { panel, convId: panel.convId };
-  pastesUnderWay.add(paste);
-  await attachPasted(paste, files).finally(() => pastesUnderWay.delete(paste));
+  await take(panel, files);
 }

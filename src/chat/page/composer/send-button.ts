@@ -1,19 +1,20 @@
 import type { ChatPanel } from '../../../conversations/page/index.ts';
-import { abortMessage } from './busy.ts';
+import { abortMessage, saysStop } from './busy.ts';
 
 /**
- * A click does what the button said when it was pressed, or nothing: a turn may end under the pointer, and the second
- * half of a double click would undo the first, or send half a draft.
+ * A press does what the button said when the user decided on it, or nothing: a turn may end under the pointer, and the
+ * second half of a double click would undo the first, or send half a draft.
  */
 export function followSendBtn(panel: ChatPanel, send: () => void): void {
   const { sendBtn } = panel;
   let saidStop = false;
   sendBtn.addEventListener('mousedown', () => {
-    saidStop = panel.busy;
+    saidStop = saysStop(panel);
   });
   sendBtn.addEventListener('click', ({ detail }) => {
     const isByKey = detail === 0;
-    if (!isByKey && (detail > 1 || saidStop !== panel.busy)) return;
+    if (isByKey) saidStop = saysStop(panel);
+    if (detail > 1 || saidStop !== panel.busy) return;
     if (panel.busy) void abortMessage(panel);
     else send();
   });

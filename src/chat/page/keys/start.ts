@@ -3,6 +3,7 @@ import { addChats } from './chats.ts';
 import { useClipboardByKey } from './clipboard.ts';
 import { jumpByKey, snapStickyToBottom } from './ends.ts';
 import { stepToControl, tabToComposer } from './focus.ts';
+import { pastePictureByKey } from './picture.ts';
 import { hideZoomBadge, zoomByKey } from './zoom.ts';
 
 export function startChatKeys(): void {
@@ -10,6 +11,7 @@ export function startChatKeys(): void {
   document.addEventListener('keydown', (event) => {
     if (event.defaultPrevented || event.isComposing || outside.updates.holdsInput()) return;
     for (const handle of [zoomByKey, tabToComposer, stepToControl, useClipboardByKey, jumpByKey]) handle(event);
+    if (!event.defaultPrevented) pastePictureByKey(event);
   });
   window.addEventListener('keyup', ({ key }) => (key === 'Meta' || key === 'Control') && hideZoomBadge());
   // The key may be released in another window.

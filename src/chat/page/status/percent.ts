@@ -1,6 +1,6 @@
 import { randomBase36 } from '../../../base/ids.ts';
 import { textOf } from '../../../base/json.ts';
-import type { ChatPanel } from '../../../conversations/page/index.ts';
+import { type ChatPanel, hostOf } from '../../../conversations/page/index.ts';
 import { createEstimates, type Estimates } from '../../progress/estimates.ts';
 import { outside } from '../outside.ts';
 
@@ -14,7 +14,8 @@ export function loadEstimates(): void {
 }
 
 export function pctKeyOf(panel: ChatPanel): string {
-  if (panel.convId) return panel.convId;
+  const { doneLine: chat } = hostOf(panel).keys();
+  if (chat) return chat;
   panel._pctKey ??= `p${randomBase36(5)}`;
   return panel._pctKey;
 }

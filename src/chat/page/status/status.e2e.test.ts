@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { type ChatScene, chatPages } from '../../../../test/chat-page.ts';
 import type { ChatPanel } from '../../../conversations/page/index.ts';
-import type { ChatMessage } from '../../../conversations/records.ts';
 import type { ProgressEvent } from '../../../turns/records.ts';
 
 const open = chatPages();
@@ -231,21 +230,7 @@ test('a compaction is noted once, above the running turn, and only in a chat who
 });
 
 test("the manager's compaction goes into its own history", async () => {
-  const { api, inside } = await open({ panels: 1 });
-  const saved = await inside.evaluateHandle(({ conversations }) => {
-    const lengths: number[] = [];
-    const history: ChatMessage[] = [];
-    const panel = conversations.chatState.panels[0] as ChatPanel;
-    conversations.addChat({
-      ...conversations.hostOf(panel),
-      panel,
-      isLive: true,
-      keys: () => ({ turn: '__zuv_manager__', doneLine: 'zuv', repairs: 'zuv', queue: '__zuv__' }),
-      history: () => history,
-      save: () => lengths.push(history.length) > 0,
-    });
-    return lengths;
-  });
+  const { api, stored } = await open({ panels: 1 });
   for (const convId of ['__zuv_manager__', '__zuv_manager__', 'other']) await api.emit('onCompacted', { convId });
-  expect(await saved.jsonValue()).toEqual([1]);
+  expect(await stored('zuvHistory')).toEqual([{ role: 'assistant', content: expect.any(String) }]);
 });

@@ -8,7 +8,7 @@ import { updatePlaceholder } from '../panel-name.ts';
 import { chatState } from '../state.ts';
 import { relayout } from './layout.ts';
 import { panelsHost } from './mount.ts';
-import { followKeys } from './panel-keys.ts';
+import { followComposerKeys, followKeys } from './panel-keys.ts';
 import { followPointer } from './panel-pointer.ts';
 import { CORNERS, startCornerResize } from './resizing.ts';
 import { scrollAllToBottom, watchScrolling } from './scrolling.ts';
@@ -48,9 +48,13 @@ export function blankPanel(): ChatPanel {
   };
 }
 
-function wireComposer(panel: ChatPanel): void {
+/** What the panel of every chat can do, wherever it stands. */
+export function wireChat(panel: ChatPanel): void {
   followSendBtn(panel, () => outside.turns.sendMessage(panel));
   panel.input.addEventListener('paste', (event) => outside.web.zuvWebTrack(handlePaste(panel, event)));
+  mountModelPill(panel);
+  watchScrolling(panel);
+  followComposerKeys(panel);
 }
 
 function addGrips(panel: ChatPanel): void {
@@ -65,9 +69,7 @@ export function createPanel(): ChatPanel {
   const panel = blankPanel();
   panelsHost().append(panel.el);
   addGrips(panel);
-  wireComposer(panel);
-  mountModelPill(panel);
-  watchScrolling(panel);
+  wireChat(panel);
   followKeys(panel);
   followPointer(panel);
   chatState.panels.push(panel);

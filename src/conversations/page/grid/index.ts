@@ -1,4 +1,4 @@
-export { blankPanel, createPanel } from './create-panel.ts';
+export { blankPanel, createPanel, wireChat } from './create-panel.ts';
 export { discardPanel, disconnectPillObserver } from './discard.ts';
 export { unfold } from './folding.ts';
 export { followEnd, holdPlace, pinIfFollowing, releasePlace, resumeFollowing } from './following.ts';

@@ -46,8 +46,11 @@ function onKeys(element: HTMLElement, actionFor: (event: KeyboardEvent) => Actio
   });
 }
 
-export function followKeys(panel: ChatPanel): void {
+export function followComposerKeys(panel: ChatPanel): void {
   onKeys(panel.input, (event) => composerAction(panel, event));
+}
+
+export function followKeys(panel: ChatPanel): void {
   onKeys(panel.el, (event) => panelAction(panel, event));
   // The pointer has its own rules: not every press that moves the focus activates the panel.
   panel.el.addEventListener('focusin', ({ target }) => {

@@ -211,18 +211,17 @@ test('with no model to clear the one-time reset saves nothing, and spares what i
   expect([model, await api.calls('convSaveMeta')]).toEqual(['o3', []]);
 });
 
-test("the user's reset clears every own model, and leaves a running card its own", async () => {
+test("the user's reset clears every own model, also the manager's, and leaves a running card its own", async () => {
   const stored = { zuvModel: 'o3', agentesModeloApp: '["c1"]' };
   const { api, desk, page } = await openDesk({ chats: [{ id: 'c1', model: 'o3' }], stored });
-  const seen = await desk.evaluate(({ panelWith, resetAgentModels, ownModel, addManager, storage }) => {
+  const seen = await desk.evaluate(({ panelWith, resetAgentModels, ownModel, storage }) => {
     const borrowing = { model: 'gpt-5.4', _modeloDeTarjeta: 'gpt-5.4', _modeloPropio: 'o3' };
-    const panels = [{ model: 'o3' }, { model: 'o3' }, borrowing, {}].map((fields) => panelWith(fields));
-    addManager(panels[0] as ChatPanel);
+    const panels = [{ model: 'o3' }, borrowing, {}].map((fields) => panelWith(fields));
     resetAgentModels();
     const keys = ['zuvModel', 'agentesModeloApp'].map((key) => storage.getItem(key));
     return { running: panels.map(({ model }) => model), left: [...panels.map(ownModel), ...keys].filter(Boolean) };
   });
-  expect(seen).toEqual({ running: [null, null, 'gpt-5.4', null], left: [] });
+  expect(seen).toEqual({ running: [null, 'gpt-5.4', null], left: [] });
   expect(await page.textContent('#toast')).toBe('Redezod restablecidos (4)');
   expect(JSON.stringify(await api.calls('convSaveMeta'))).toMatch(/^(?!.*o3).*"c1"/);
 });

@@ -19,7 +19,12 @@ const shownBy = new WeakMap<Element, ChatMessage>();
 /** The stored message that an element of the list shows. */
 export const messageOf = (element: Element): ChatMessage | undefined => shownBy.get(element);
 
-export const isRetiredLine = ({ _reviewStatus, _lineaRevisar }: ChatMessage) => Boolean(_reviewStatus || _lineaRevisar);
+/** For a bubble that was there before its message got into the history. */
+export const noteStored = (bubble: Element, message: ChatMessage) => void shownBy.set(bubble, message);
+
+/** Neither a note for the agent nor a line that an earlier version wrote. */
+export const hasBubble = ({ _system, _hidden, _reviewStatus, _lineaRevisar }: ChatMessage) =>
+  !(_system || _hidden || _reviewStatus || _lineaRevisar);
 
 export function addBubble(panel: ChatPanel, message: ChatMessage): HTMLElement {
   const { role, attachments, kbCard, kbCardSnap, ts } = message;
@@ -38,7 +43,7 @@ function appendDoneLine(panel: ChatPanel, el: HTMLElement, message: ChatMessage,
 
 /** Nothing for a message that adds no element: a hidden one, or a second compaction note. */
 function draw(panel: ChatPanel, message: ChatMessage, isNewest: boolean): HTMLElement | undefined {
-  if (message._system || message._hidden || isRetiredLine(message)) return undefined;
+  if (!hasBubble(message)) return undefined;
   const drawnBefore = panel.messages.childElementCount;
   const el = addBubble(panel, message);
   if (panel.messages.childElementCount === drawnBefore) return undefined;

@@ -10,5 +10,6 @@ export { loadConversation, panelForChat } from './load.ts';
 export { cancelLoad } from './load-marks.ts';
 export { isUnsaved, persistConversation, saveIfUnsaved } from './persist.ts';
 export { bindBottomOnImageLoad } from './pin.ts';
+export { drainSoon, drawQueue, restoreQueue } from './queue.ts';
 export { stretchOf } from './stretch.ts';
 export { backToEnd, drawNearby, goTo, partsOf, renderConversation } from './window.ts';

@@ -5,7 +5,7 @@ import { dispText } from '../../message-kinds.ts';
 import type { ChatMessage } from '../../records.ts';
 import { acceptPlace } from '../grid/index.ts';
 import type { ChatPanel } from '../panel.ts';
-import { isRetiredLine, messageOf, renderMsgRange } from './draw.ts';
+import { hasBubble, messageOf, renderMsgRange } from './draw.ts';
 import { joinEnd, leaveEnd, type Stretch, stretchOf } from './stretch.ts';
 
 export const RENDER_TAIL = 30;
@@ -162,7 +162,7 @@ function keepScrollable(panel: ChatPanel): void {
 export function renderConversation(panel: ChatPanel, messages: ChatMessage[]): void {
   joinEnd(panel);
   panel.messages.replaceChildren();
-  panel._allMsgs = messages.filter((message) => !isRetiredLine(message));
+  panel._allMsgs = messages.filter(hasBubble);
   panel._renderStart = startOfWindow(panel._allMsgs, panel._allMsgs.length);
   renderMsgRange(panel, panel._renderStart, panel._allMsgs.length);
   keepScrollable(panel);

@@ -100,6 +100,7 @@ test.each<[string, (desk: Awaited<ReturnType<typeof openDesk>>) => Promise<unkno
       await page.mouse.down();
     },
   ],
+  ['has not asked for it', ({ set }) => set(0, { _autoTurnRun: true })],
 ])('whoever %s stays there while an agent opens one in another workspace', async (_what, begin) => {
   const desk = await openDesk();
   const { api, page, write, seen, requests } = desk;
@@ -120,4 +121,29 @@ test('the user is taken to a new agent when they write nowhere', async () => {
   await expect.poll(async () => (await requests()).length).toBe(2);
   const { convId } = (await requests())[1] ?? {};
   expect(await seen()).toEqual(['w2', 1, '', 0, convId]);
+});
+
+test('the manager reaches a workspace by its very name, and there passes over whom the user has stopped', async () => {
+  const names = ['Web', 'web', 'Diseño'.normalize('NFD')];
+  const chats = names.flatMap((_name, at) => [`stopped ${at}`, `free ${at}`]);
+  const folderOf = (at: number) => `/data/${at}`;
+  const { api, inside, page } = await open({
+    panels: chats.slice(0, 2),
+    chats: chats.map((id, at) => ({ id, folder: folderOf(at >> 1), userStopped: at % 2 ? undefined : 1 })),
+    spaces: names.map((name, at) => ({
+      id: `w${at}`,
+      name,
+      folder: folderOf(at),
+      panels: chats.slice(at * 2, at * 2 + 2),
+    })),
+  });
+  await api.always('wsResolve', { ok: true, folder: FOLDER });
+  await api.always('convUpsertSync', { ok: true });
+  await inside.evaluate(({ conversations }) => conversations.showView('zuv'));
+  await page.fill('#zuvAsk', 'Reparte');
+  await page.keyboard.press('Enter');
+  const orders = ['web', 'Diseño', 'WEB'].map((workspace) => order('route', { workspace, message: 'Pinta' }));
+  await api.answer('requestTurn', ran(`Va.${orders.join('')}`));
+  const asked = async () => (await api.calls('requestTurn')).map(([request]) => (request as TurnRequest).convId);
+  await expect.poll(asked).toEqual(['__zuv_manager__', 'free 1', 'free 2', 'free 0']);
 });

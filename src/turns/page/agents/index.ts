@@ -16,7 +16,7 @@ import {
 } from '../../../conversations/page/index.ts';
 import { type AgentWorld, createAgentOrders } from '../../../outcome/orders/index.ts';
 import { outside } from '../outside.ts';
-import { dropAgent, openAgent, panelsBeside } from './places.ts';
+import { agentsOf, dropAgent, hasPlace, openAgent, panelsBeside } from './places.ts';
 import { isOccupied, quietly } from './user.ts';
 
 /** Every chat of the page has one of its panels. */
@@ -36,7 +36,12 @@ const world: AgentWorld = {
     return outside.clock;
   },
 
+  hasPlace: (host) => hasPlace(panelOf(host)),
   agentsBeside: (caller) => panelsBeside(panelOf(caller)).map(agentOf),
+  agentsOf(caller, wished) {
+    const { workspace, panels } = agentsOf(panelOf(caller), wished) ?? {};
+    return workspace === undefined ? undefined : { workspace, agents: (panels ?? []).map(hostOf) };
+  },
   sendInjectedMessage: (...delivery) => outside.runner.queue.sendInjectedMessage(...delivery),
   openAgent(caller, wish) {
     const { panel, ...agent } = openAgent(panelOf(caller), wish);
@@ -45,7 +50,9 @@ const world: AgentWorld = {
   dropAgent: (agent) => dropAgent(panelOf(agent)),
 
   manager: () => liveChats()[0],
-  isUserStopped: (host) => outside.runner.stops.isUserStopped(host),
+  // A chat that is still opening has no marks of its own yet.
+  isUserStopped: (host) =>
+    Boolean(convOf(chatIdOf(panelOf(host)))?.userStopped) || outside.runner.stops.isUserStopped(host),
   panelDrainOne: (host) => outside.runner.queue.panelDrainOne(host),
 
   chats: () => chatState.conversations.map((chat) => ({ id: chat.id, title: titleOf(chat) })),

@@ -1,7 +1,7 @@
 // What one agent orders of others, in the whole application: the real window, the real stores and a stand-in CLI.
 import { expect, test } from 'vitest';
 import { order } from '../../../../test/agent-world.ts';
-import { atDesk, goTo, onScreen, panelAt, write, written } from '../../../../test/at-desk.ts';
+import { atDesk, goTo, onDisk, onScreen, panelAt, write, written } from '../../../../test/at-desk.ts';
 import { storedSpaces } from '../../../../test/desk.ts';
 
 const says = (text: string) => [{ do: 'say', text }] as const;
@@ -45,4 +45,21 @@ test('an agent renames its chat, reads another one, writes to its neighbour and 
   expect(prompts).toContainEqual(expect.stringContaining('CONTEXTO del chat «Chat c», 2 mensajes recientes'));
   await written(page);
   await expect.poll(() => storedSpaces(world)).toEqual({ uno: ['a', 'b'], dos: ['c', expect.any(String)] });
+});
+
+test('the manager, with which the page has begun, hands work to another workspace while its user goes on writing', async () => {
+  const spaces = { uno: ['a', 'b'], dos: ['c'] };
+  const { page, world } = await atDesk(spaces);
+  await page.evaluate(() => localStorage.setItem('lastView', 'zuv'));
+  await page.reload();
+  world.claude.script([...says(`Repartido.${order('route', { workspace: 'dos', message: 'Pinta' })}`)]);
+  const composer = page.locator('#zuvAsk');
+  await composer.fill('Reparte');
+  await composer.press('Enter');
+  await composer.pressSequentially('a medias');
+  await expect.poll(() => onDisk(world, 'c')).toEqual(['pregunta c', 'respuesta c', 'Pinta', 'Done.']);
+  expect([await composer.inputValue(), await page.isVisible('#zuvView')]).toEqual(['a medias', true]);
+  expect(await page.locator('#zuvAsk:focus').count()).toBe(1);
+  await written(page);
+  expect(storedSpaces(world)).toEqual(spaces);
 });

@@ -9,6 +9,7 @@ import {
   ownPanels,
   relayout,
   updatePlaceholder,
+  viewInFront,
 } from '../../../conversations/page/index.ts';
 import type { AgentWish } from '../../../outcome/orders/index.ts';
 import {
@@ -21,12 +22,38 @@ import {
 import type { Workspace } from '../../../workspaces/records.ts';
 import { isOccupied, quietly } from './user.ts';
 
-/** The panels of the workspace in which `panel` is, itself among them. An agent's number is its place in this list. */
+/** The manager's chat stands in no workspace. */
+export const hasPlace = (panel: ChatPanel) => !ownPanels().includes(panel);
+
+const isInView = ({ id }: Workspace) => id === workspaceState.activeWsId;
+
+/** After a start in the manager's view, not even the workspace that the user left has its panels. */
+function buildActive(otherwise: Workspace | undefined): void {
+  const id = workspaceState.activeWsId ?? otherwise?.id;
+  if (id && chatState.panels.length === 0) quietly(() => openWorkspace(id, true));
+}
+
+/** Nothing for a workspace that was not opened since the start. */
+function panelsOf(home: Workspace): ChatPanel[] | undefined {
+  if (isInView(home)) return [...chatState.panels];
+  return workspaceState.wsCache.get(home.id)?.panels.filter(({ _disposed }) => !_disposed);
+}
+
+/** They are made out of view when the workspace has none yet. */
+export function builtPanelsOf(home: Workspace): ChatPanel[] {
+  buildActive(home);
+  if (!panelsOf(home)) buildWsInBackground(home.id);
+  return panelsOf(home) ?? [];
+}
+
+/**
+ * The panels of the workspace in which `panel` is, itself among them. An agent's number is its place in this list. For
+ * the manager they are those in view.
+ */
 export function panelsBeside(panel: ChatPanel): ChatPanel[] {
+  buildActive(workspaceState.WORKSPACES[0]);
   const home = chatState.panels.includes(panel) ? null : panelWorkspace(panel);
-  const isInView = !home || home.id === workspaceState.activeWsId;
-  const cached = isInView ? undefined : workspaceState.wsCache.get(home.id)?.panels;
-  return cached?.filter(({ _disposed }) => !_disposed) ?? [...chatState.panels];
+  return (home && panelsOf(home)) ?? [...chatState.panels];
 }
 
 /** Behind those of a workspace that is out of view. Nothing in view moves, so not even a half-written accent is lost. */
@@ -49,27 +76,50 @@ function addOutOfView({ id }: Workspace): ChatPanel {
   return panel;
 }
 
-/** The user has this agent in front and does nothing else, so the view may go to the one that it opens. */
-const mayLead = (caller: ChatPanel) =>
-  !isOccupied() && (ownPanels().includes(caller) || (areChatsInFront() && chatState.panels.includes(caller)));
+/** At the end of the workspace. Whoever works elsewhere goes on there. */
+export function addPanelQuietly(home: Workspace): ChatPanel {
+  buildActive(home);
+  return isInView(home) ? quietly(createPanel) : addOutOfView(home);
+}
 
-function addPanelTo(home: Workspace, caller: ChatPanel): ChatPanel {
-  if (mayLead(caller)) {
-    if (home.id !== workspaceState.activeWsId || !areChatsInFront()) openWorkspace(home.id);
-    return createPanel();
-  }
-  return home.id === workspaceState.activeWsId ? quietly(createPanel) : addOutOfView(home);
+const isInFront = (caller: ChatPanel) =>
+  viewInFront()?.chat?.() === caller || (areChatsInFront() && chatState.panels.includes(caller));
+
+/**
+ * Where the user has this agent in front and does nothing else, the view goes along to the one that it orders. Not for a
+ * turn that the application has begun.
+ */
+function isLedTo(home: Workspace, caller: ChatPanel): boolean {
+  if (caller._autoTurnRun || isOccupied() || !isInFront(caller)) return false;
+  if (!isInView(home) || !areChatsInFront()) openWorkspace(home.id);
+  return true;
+}
+
+/** A folder's name, which a workspace takes over, may have its accents as signs of their own. No agent writes them so. */
+const keyOf = (name: string) => name.normalize('NFC').trim().toLowerCase();
+
+function workspaceCalled(wished = ''): Workspace | undefined {
+  const { WORKSPACES } = workspaceState;
+  const key = keyOf(wished);
+  // Two may differ by case alone.
+  return WORKSPACES.find(({ name }) => name === wished) ?? WORKSPACES.find(({ name }) => key && keyOf(name) === key);
+}
+
+export function agentsOf(caller: ChatPanel, workspace: string) {
+  const home = workspaceCalled(workspace);
+  if (!home) return undefined;
+  isLedTo(home, caller);
+  return { workspace: home.name, panels: builtPanelsOf(home) };
 }
 
 export function openAgent(caller: ChatPanel, { title, workspace }: AgentWish) {
-  const name = workspace?.trim().toLowerCase();
-  const wished = workspaceState.WORKSPACES.find((one) => one.name.toLowerCase() === name);
-  const home = wished ?? panelWorkspace(caller);
+  const wished = workspaceCalled(workspace);
+  const home = wished ?? panelWorkspace(caller) ?? workspaceState.WORKSPACES[0];
   if (!home) throw new Error('There is no workspace');
-  const panel = addPanelTo(home, caller);
+  const panel = isLedTo(home, caller) ? createPanel() : addPanelQuietly(home);
   panel._pendingTitle = title ?? null;
   updatePlaceholder(panel);
-  return { panel, workspace: home.name, isAsWished: !name || home === wished };
+  return { panel, workspace: home.name, isAsWished: !workspace || home === wished };
 }
 
 export function dropAgent(panel: ChatPanel): void {

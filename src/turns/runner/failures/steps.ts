@@ -2,6 +2,7 @@
 import { attempt } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { RetryState } from '../../../conversations/live/turn.ts';
+import { _esAviso } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import type { AutoTurnOptions } from '../../../outcome/ports.ts';
 import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
@@ -34,7 +35,8 @@ const GOES_ON = {
 };
 const TOKENS = 'Se reanudará automáticamente cuando vuelvan los tokens.';
 const CONNECTION = 'se reanudará automáticamente cuando vuelva la conexión.';
-const PROVIDER = 'es un error del proveedor, no de la tarea. Lo reintento solo cada pocos minutos hasta que responda.';
+export const PROVIDER =
+  'es un error del proveedor, no de la tarea. Lo reintento solo cada pocos minutos hasta que responda.';
 
 /** The n-th try of a series. */
 const apiRetryDelay = (n: number) => growingWait(waits.firstProviderRetry, 1.5, waits.longestProviderRetry, n);
@@ -66,16 +68,17 @@ export function createSteps(
   const told = new WeakMap<ChatMessage, string>();
 
   function tellOfLimit(host: ChatHost, content: string): void {
-    const task = host.history().at(-1);
+    // The manager's chat also has a notice of each limit.
+    const task = host.history().findLast((message) => !_esAviso(message));
     if (task && told.get(task) === content) host.panel._tokenMsgShown = true;
     tellOnce(host, '_tokenMsgShown', content);
     if (task) told.set(task, content);
   }
 
   /** Only on screen: in the history it would answer the task, and nothing would wake the chat. */
-  function tellOnce({ panel, draw }: ChatHost, shown: NoticeShown, content: string): void {
-    if (!panel[shown]) draw({ role: 'assistant', content, ts: clock.now() });
-    panel[shown] = true;
+  function tellOnce(host: ChatHost, shown: NoticeShown, content: string): void {
+    if (!host.panel[shown]) host.draw({ role: 'assistant', content: host.word(content), ts: clock.now() });
+    host.panel[shown] = true;
   }
 
   function goOn({ host }: ChatTurn, answer: FailedTurn, how: string): Ending {

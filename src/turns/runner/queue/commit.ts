@@ -119,7 +119,7 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
     const history = host.history();
     const batch = headBatch(panel.queue, history);
     const messages = batch.map(({ msg }) => msg);
-    if (batch.length === 0) return { ok: true, added: 0, automaticOnly: true };
+    if (batch.length === 0) return { ok: true, added: 0, automaticOnly: true, isOrder: false };
     if (hasConflict(batch, history)) return stopOnConflict(host);
 
     const owns = isOwned(host);
@@ -152,7 +152,9 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
       else host.removeQueued(entry);
     }
     host.saveQueue();
-    return { ok: true, added: added.length, automaticOnly: messages.every(({ _automatic }) => _automatic) };
+    const automaticOnly = messages.every(({ _automatic }) => _automatic);
+    const isOrder = !automaticOnly || messages.some(({ kbCard }) => kbCard);
+    return { ok: true, added: added.length, automaticOnly, isOrder };
   }
 
   return async function panelQueueCommitToHistory(host: ChatHost, includeInstruction = false): Promise<QueueCommit> {

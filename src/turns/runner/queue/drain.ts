@@ -2,15 +2,19 @@
 import { attemptAsync } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { esperaPropia, lastIsUnanswered } from '../../../conversations/unanswered.ts';
+import { cardFinder } from '../../../outcome/tasks/cards.ts';
+import { isOfAnotherRun } from '../../../outcome/tasks/holds.ts';
 import { waits } from '../../waits.ts';
 import { isCut, isIdle } from '../chat-state.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { renewBudget } from './budget.ts';
+import { discardEntry } from './leaving.ts';
 
 /** From then on a chat whose store keeps failing tries again more seldom. */
 const QUICK_RETRIES = 60;
 
-export function createDrain({ clock, board, cards }: RunnerPorts, parts: Parts) {
+export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts, parts: Parts) {
   const hasMoreToContinue = (host: ChatHost) => parts.tasks.sigueTieneMas(host.history(), host.panel._turnTaskUsers);
 
   function isFree(host: ChatHost): boolean {
@@ -50,9 +54,20 @@ export function createDrain({ clock, board, cards }: RunnerPorts, parts: Parts) 
     drainLater(host, panel._reintentosCola <= QUICK_RETRIES ? waits.queueRetry : waits.slowQueueRetry);
   }
 
+  /** The user has played their cards again since, so later messages have the same tasks. */
+  function dropReplaced(host: ChatHost): void {
+    const cardOf = cardFinder(board);
+    for (const entry of host.panel.queue) {
+      const card = entry.msg.kbCard && cardOf(entry.msg.kbCard);
+      if (!card || !isOfAnotherRun(entry.msg, card) || host.history().includes(entry.msg)) continue;
+      discardEntry(host, entry, api);
+    }
+  }
+
   async function startHead(host: ChatHost): Promise<boolean> {
     const { panel } = host;
     const history = host.history();
+    dropReplaced(host);
     const commit = await parts.queue.panelQueueCommitToHistory(host, true);
     // By now the panel may be closed or have another chat.
     if (!host.isCurrent() || host.history() !== history) return false;
@@ -68,7 +83,7 @@ export function createDrain({ clock, board, cards }: RunnerPorts, parts: Parts) 
     panel._reintentosCola = 0;
     if (panel.busy || isStopped) return false;
     if (commit.added === 0) return panelDrainOne(host);
-    if (!commit.automaticOnly) Object.assign(panel, { _autoChain: 0, _contDirs: null });
+    if (commit.isOrder) renewBudget(host, parts);
     parts.runs.start(host, { automatic: commit.automaticOnly });
     // Refused while all that is left waits on the user. What stands behind it may still begin.
     return panel.busy || panelDrainOne(host);
@@ -80,7 +95,11 @@ export function createDrain({ clock, board, cards }: RunnerPorts, parts: Parts) 
       await lineIsSaved(host);
       return panelDrainOne(host);
     }
-    if (waitsForLine(host)) return false;
+    if (waitsForLine(host)) {
+      // Then the queue goes on.
+      cardLines.kbLineasPendientes(host);
+      return false;
+    }
     if (!hasMoreToContinue(host)) return startHead(host);
     host.history().push(parts.tasks.sigueSiguiente(host.history()));
     void host.save();

@@ -1,4 +1,5 @@
 // How a message leaves the queue: page storage has it at once, and keeps it until the disk has it in its chat.
+import { attemptAsync } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { QueueEntry } from '../../../conversations/live/turn.ts';
 
@@ -6,6 +7,19 @@ export function removeEntry(host: ChatHost, entry: QueueEntry): void {
   const { panel } = host;
   panel.queue = panel.queue.filter((waiting) => waiting !== entry);
   host.saveQueue();
+}
+
+interface Files {
+  attachDelete(path: string): unknown;
+}
+
+/** For one that gets no turn. Its files are copies that only it has. */
+export function discardEntry(host: ChatHost, entry: QueueEntry, api: Files): void {
+  removeEntry(host, entry);
+  host.removeQueued(entry);
+  for (const { path } of entry.msg.attachments ?? []) if (path) void attemptAsync(() => api.attachDelete(path));
+  // The store has it in the chat since a commit that the disk refused, and a new page would run it.
+  if (entry.msg._taskBatchId) void host.save();
 }
 
 /** For one that is in the history. If the save fails, the next commit does this. */

@@ -320,3 +320,18 @@ test('a reply that a new page finds does not answer what came after its request'
   await opened.clock.advance(0);
   expect(opened.asked).toHaveLength(1);
 });
+
+test.each<[string, Partial<QueuedMessage>, number]>([
+  ['the user', {}, 0],
+  ['the user, by ▶ on a card', { _automatic: true, kbCard: 'k' }, 0],
+  // Two of them could else go on with each other for ever.
+  ['another agent', { _automatic: true }, 6],
+])('what waited has its whole budget when it is from %s', async (_whom, fields, left) => {
+  const { runner, chat } = openRunner();
+  const talk = chat();
+  queue(talk, user('a', fields));
+  Object.assign(talk.panel, { _autoChain: 6, _cuentasProbadas: 6, _stuckRestarts: 6 });
+  expect(await runner.queue.panelDrainOne(talk.host)).toBe(true);
+  const { _autoChain, _cuentasProbadas, _stuckRestarts } = talk.panel;
+  expect([_autoChain, _cuentasProbadas, _stuckRestarts]).toEqual([left, left, left]);
+});

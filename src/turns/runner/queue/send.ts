@@ -5,10 +5,12 @@ import { timedId } from '../../../base/ids.ts';
 import type { Attachment } from '../../../chat/records.ts';
 import type { LiveChat } from '../../../conversations/live/chat.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
+import type { QueueEntry } from '../../../conversations/live/turn.ts';
 import { _esAviso } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
 import { esperaPropia } from '../../../conversations/unanswered.ts';
 import { isVeryLong } from '../../../conversations/very-long.ts';
+import { leaveInQueue } from '../../../outcome/orders/waiting.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { t } from '../../../ui/strings.ts';
 import { contentWith } from '../../attachment-note.ts';
@@ -16,10 +18,12 @@ import { isCut, isIdle } from '../chat-state.ts';
 import type { Delivery, Parts, SendResult } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { hasToWait } from './arrival.ts';
-import { leaveQueue } from './leaving.ts';
+import { renewBudget } from './budget.ts';
+import { leaveQueue, removeEntry } from './leaving.ts';
 
 const STILL_OPENING = 'El chat aún se está abriendo.';
 const STILL_PASTING = 'El adjunto aún se está guardando. Envía tu mensaje cuando aparezca.';
+const NOT_STORED = 'No se pudo guardar el mensaje. Tu borrador sigue aquí.';
 const NOTICE_MS = 3000;
 const ID_RANDOM_LENGTH = 4;
 /** Between two looks at whether the chat has come that a delivery waits for. */
@@ -28,12 +32,13 @@ const OPENING_MS = 100;
 const copyOf = (attachments: readonly Attachment[]) => attachments.map(({ name, path }) => ({ name, path }));
 
 /** Its sender may change or reuse what it gave. */
-const frozen = ({ text, attachments, kbCard, kbCardSnap, guard }: Delivery): Delivery => ({
+const frozen = ({ text, attachments, kbCard, kbCardSnap, guard, entered }: Delivery): Delivery => ({
   text,
   attachments: copyOf(attachments ?? []),
   kbCard,
   kbCardSnap: structuredClone(kbCardSnap),
   guard,
+  entered,
 });
 
 /** Also of one that is still opening. */
@@ -58,12 +63,15 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
 
   function messageOf(text: string, attachments: Attachment[], delivery: Delivery | undefined): QueuedMessage {
     const content = contentWith(text, attachments);
-    const message: QueuedMessage = { role: 'user', content, text, attachments, ts: clock.now() };
+    const _qid = timedId(clock, 'q', ID_RANDOM_LENGTH);
+    const message: QueuedMessage = { role: 'user', content, text, attachments, ts: clock.now(), _qid };
     if (!delivery) return message;
     Object.assign(message, { _automatic: true, _injected: true });
-    const { kbCard, kbCardSnap } = delivery;
-    if (kbCard) Object.assign(message, { kbCard, kbCardSnap: kbCardSnap ?? board.kbSnapOf(kbCard) });
-    return message;
+    const { kbCard } = delivery;
+    if (!kbCard) return message;
+    const kbCardSnap = delivery.kbCardSnap ?? board.kbSnapOf(kbCard);
+    // By it a later ▶ on the card makes this message void.
+    return Object.assign(message, { kbCard, kbCardSnap, kbCardSnaps: { [kbCard]: kbCardSnap } });
   }
 
   function waitsInQueue(host: ChatHost, { kbCard, _injected }: ChatMessage, wasStopped: boolean): boolean {
@@ -80,26 +88,36 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     });
   }
 
-  function enqueue(host: ChatHost, message: QueuedMessage): SendResult {
+  /** False when the store refuses the message. Most answer later: then the turn is told. */
+  function enter(host: ChatHost, entry: QueueEntry): boolean {
     const { panel } = host;
-    message._qid = timedId(clock, 'q', ID_RANDOM_LENGTH);
-    const entry = { msg: message };
-    panel.queue.push(entry);
-    host.saveQueue();
-    host.drawQueued(entry);
+    const history = host.history();
+    history.push(entry.msg);
+    // This gives a new chat its name, under which page storage keeps the message until the disk has it.
+    const isPutOff = host.keys().turn && isVeryLong(history);
+    let saving = isPutOff ? undefined : host.save();
+    panel.queue.unshift(entry);
+    if (!host.saveQueue()) saving ??= host.save();
+    if (saving !== false) return true;
+    history.pop();
+    removeEntry(host, entry);
+    return false;
+  }
+
+  /** For a message that waits in the queue. */
+  function goOn(host: ChatHost): SendResult {
     void host.save();
     if (isIdle(host)) {
       if (!isCut(host, parts)) void parts.queue.panelDrainOne(host);
-      else if (!esperaPropia(panel)) parts.runs.start(host, { automatic: true });
+      else if (!esperaPropia(host.panel)) parts.runs.start(host, { automatic: true });
     }
     return { sent: true, queued: true, reqId: null };
   }
 
-  function run(host: ChatHost, message: QueuedMessage, automatic: boolean): SendResult {
+  /** For a message that is in the history. */
+  function run(host: ChatHost, entry: QueueEntry, automatic: boolean): SendResult {
     const { panel } = host;
     host.setRunningTask(null);
-    message._qid = timedId(clock, 'q', ID_RANDOM_LENGTH);
-    host.history().push(message);
     Object.assign(panel, {
       _stuckAutoRetried: false,
       _badModelRetried: false,
@@ -109,12 +127,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
       _connRetries: 0,
       _codexRetries: 0,
     });
-    // This gives a new chat its name, under which page storage keeps the message until the disk has it.
-    if (!host.keys().turn || !isVeryLong(host.history())) void host.save();
-    const entry = { msg: message };
-    panel.queue.unshift(entry);
-    host.saveQueue();
-    host.draw(message);
+    host.draw(entry.msg);
     host.saveLayout();
     parts.runs.start(host, { automatic });
     // Not before: the page would stand still at Enter, and the start has yet to make a task of it.
@@ -124,7 +137,6 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
   }
 
   function take(host: ChatHost, delivery: Delivery | undefined): SendResult {
-    const { panel } = host;
     if (delivery?.guard && !attempt(delivery.guard)) return { sent: false, reason: 'delivery_claim_lost' };
     const source = delivery ?? host.draft();
     const text = source.text.trim();
@@ -143,12 +155,20 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
       parts.watches.stuckReset(host);
       parts.stops.clearUserStopped(host);
     }
-    if (isIdle(host)) Object.assign(panel, { _autoChain: 0, _contDirs: null });
+    if (isIdle(host)) renewBudget(host, parts);
     const message = messageOf(text, attachments, delivery);
+    const entry = { msg: message };
     const isQueued = waitsInQueue(host, message, wasStopped);
+    if (!(isQueued ? leaveInQueue(host, message) : enter(host, entry))) {
+      if (!delivery) toast(NOT_STORED, NOTICE_MS);
+      // What the user would have it do instead has not reached it.
+      if (wasStopped) parts.stops.markUserStopped(host);
+      return { sent: false, reason: 'not_stored' };
+    }
     // Not earlier: a fault on the way must cost the user no word.
     if (!delivery) host.clearDraft();
-    return isQueued ? enqueue(host, message) : run(host, message, Boolean(delivery));
+    attempt(() => delivery?.entered?.());
+    return isQueued ? goOn(host) : run(host, entry, Boolean(delivery));
   }
 
   /** The user's own message waits for nothing, unless the chat works in a folder that is not its workspace's. */

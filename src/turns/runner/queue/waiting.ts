@@ -1,5 +1,4 @@
 // What the user does with a message that waits.
-import { attemptAsync } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
 import type { TaskKey } from '../../../conversations/task-fields.ts';
@@ -8,7 +7,7 @@ import { isCut } from '../chat-state.ts';
 import type { Parts, Queue } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { newQueueId } from './batch.ts';
-import { leaveQueue, removeEntry } from './leaving.ts';
+import { discardEntry, leaveQueue } from './leaving.ts';
 
 const IN_PROCESS = 'Ese mensaje ya se está procesando';
 const DROPPED = 'Mensaje eliminado de la cola';
@@ -75,12 +74,8 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
         toast(IN_PROCESS, NOTICE_MS);
         return;
       }
-      removeEntry(host, entry);
-      // The store has it in the chat since a commit that the disk refused, and a new page would run it.
-      if (msg._taskBatchId) void host.save();
-      for (const { path } of msg.attachments ?? []) if (path) void attemptAsync(() => api.attachDelete(path));
+      discardEntry(host, entry, api);
       idleCard(msg);
-      host.removeQueued(entry);
       toast(DROPPED, NOTICE_MS);
     },
   };

@@ -7,7 +7,7 @@ import { mensajePendiente } from '../../../outcome/tasks/pending-text.ts';
 import type { Parts } from '../parts.ts';
 import { type JudgedReply, scopesOf } from './reply.ts';
 
-const NO_ANSWER =
+export const NO_ANSWER =
   '⚠ El modelo terminó sin escribir respuesta. La tarea NO está confirmada: pulsa ▶ o reenvía para que la responda de ' +
   'verdad.';
 const WORKED_ELSEWHERE = '⚠ Sigue en marcha en otro turno.';

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import { memoryBoard, openRunner } from '../../../../test/runner.ts';
 import type { KanbanCard } from '../../../board/records.ts';
 import type { LiveChat } from '../../../conversations/live/chat.ts';
+import type { FrozenCard } from '../../../conversations/live/outcome.ts';
+import { freezeCard } from '../../../outcome/tasks/frozen-card.ts';
 import type { RanTurn } from '../../records.ts';
 
 const ACTED: Partial<RanTurn> = { safeToReplay: false, actions: ['Edita a.ts'] };
@@ -83,15 +85,16 @@ test.each<[what: string, Case]>([
   expect(toasts).toEqual(toast ? [toast] : []);
 });
 
-test('after a stop that must not be repeated, no card of the turn starts by itself; those still queued may', async () => {
+test('after a stop that must not be repeated, no card of the turn starts by itself; those still to come may', async () => {
   const card = (id: string) => ({ id, runState: 'running', agentConvId: 'c1', column: 'progress' }) as KanbanCard;
-  const cards = [card('a'), card('b')];
-  const { chat, write, asked } = openRunner({ board: memoryBoard(cards) });
+  const cards = [card('carried'), card('queued'), card('played again')] as const;
+  const { chat, write, asked } = openRunner({ board: memoryBoard([...cards]) });
   const talk = chat();
   await write(talk, 'Pinta');
   // Replaced as a whole the map would end the turn.
-  const { _turnTaskCards } = talk.panel;
-  (_turnTaskCards as Map<string, null>).set('a', null);
+  const carried = talk.panel._turnTaskCards as Map<string, FrozenCard>;
+  for (const one of [cards[0], cards[2]]) carried.set(one.id, freezeCard(one, null));
+  cards[2].executionId = 'e2';
   await asked[0]?.answer('', { aborted: true, ...ACTED });
-  expect(cards.map(({ noAutoRecover }) => noAutoRecover)).toEqual([true, undefined]);
+  expect(cards.map(({ noAutoRecover }) => noAutoRecover)).toEqual([true, undefined, undefined]);
 });

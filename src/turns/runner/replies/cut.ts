@@ -1,5 +1,5 @@
 // A turn that was stopped before its end: it runs again, or the chat says so.
-import { INTERRUPTED, UNKNOWN_CAUSE } from '../../../chat/endings.ts';
+import { INTERRUPTED, stoppedBecause, UNKNOWN_CAUSE } from '../../../chat/endings.ts';
 import { terminalTurnMessage } from '../../../outcome/terminal.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
 import type { RanTurn } from '../../records.ts';
@@ -14,8 +14,7 @@ const MAY_HAVE_ACTED =
 const NOTE_UNANSWERED = 'Tu aviso quedó sin contestar: paraste esa tarjeta. Pulsa ▶ para seguir';
 
 const interruption = ({ safeToReplay, abortReason }: RanTurn) =>
-  INTERRUPTED +
-  (safeToReplay === false ? MAY_HAVE_ACTED : `se detuvo antes de terminar (${abortReason || UNKNOWN_CAUSE}).`);
+  safeToReplay === false ? INTERRUPTED + MAY_HAVE_ACTED : stoppedBecause(abortReason || UNKNOWN_CAUSE);
 
 export function createCut({ board, clock, toast }: RunnerPorts, parts: Parts) {
   /** The user's note stands in the history already, so the same task runs again with it. */
@@ -46,7 +45,7 @@ export function createCut({ board, clock, toast }: RunnerPorts, parts: Parts) {
     const isCardStop = panel._corteDeTarjetaReq === reqId;
     if (isCardStop && (panel._steerReq === reqId || panel._steerAfter === reqId)) {
       Object.assign(panel, { _steerReq: false, _steerAfter: false });
-      toast(NOTE_UNANSWERED);
+      toast(host.word(NOTE_UNANSWERED));
     }
     // Also after giving a note, or while a hung turn ends, the user may have stopped the chat.
     const mayRunAgain = !isCardStop && !parts.stops.isUserStopped(host);

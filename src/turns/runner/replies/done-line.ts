@@ -2,13 +2,13 @@
 import { _trimWords, phrase, WORD_END } from '../../../base/prose.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { tieToLine } from '../../../outcome/line-save.ts';
+import { LINEA_SIN_CERRAR } from '../../../outcome/line-text.ts';
 import { detectRunningTask, nextRunningTask, runTaskText } from '../../../outcome/running-task.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { isHonest, type JudgedReply } from './reply.ts';
 
-const NOT_CLOSED = 'Para revisar — sin cerrar';
 const SAYS_DONE = phrase(`^\\s*(?:TERMINADO|DONE)${WORD_END}`);
 const RUNNING_STATE_WORDS = 14;
 
@@ -47,7 +47,7 @@ export function createDoneLine({ board, clock }: RunnerPorts, parts: Parts) {
     const line = parts.outcome.commitActions(host, message, {
       key: lineKey,
       actions,
-      summary: isParked ? NOT_CLOSED : summary,
+      summary: isParked ? LINEA_SIN_CERRAR : summary,
       mayDerive: isHonest(reply) && !isUnfinished,
       isRecord: isUnfinished && !isParked,
     });

@@ -1,5 +1,5 @@
 // What follows every turn that came to an end, whatever the end was.
-import { STOPPED_BY_USER } from '../../../chat/endings.ts';
+import { STOPS_OF_USER } from '../../../chat/endings.ts';
 import type { TurnAnswer } from '../../records.ts';
 import { holdsQueue } from '../failures/kinds.ts';
 import type { Parts } from '../parts.ts';
@@ -13,7 +13,9 @@ export function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Pa
     if (parts.stops.isUserStopped(host)) return false;
     if (!answer.ok && holdsQueue(answer)) return false;
     const isStopped = answer.ok && answer.aborted;
-    if (isStopped && answer.abortReason !== STOPPED_BY_USER && panel._corteDeTarjetaReq !== reqId) return false;
+    // A page that has begun anew since knows of a card's stop by its reason alone.
+    const isAsked = isStopped && (STOPS_OF_USER.includes(answer.abortReason) || panel._corteDeTarjetaReq === reqId);
+    if (isStopped && !isAsked) return false;
     if (panel.queue.length > 0) return true;
     return answer.ok && !isStopped && parts.tasks.sigueTieneMas(host.history(), panel._turnTaskUsers);
   }

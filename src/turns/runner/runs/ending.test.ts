@@ -35,6 +35,7 @@ test.each<[string, TurnAnswer, { queue?: 0; cards?: true; more?: true; ending?: 
   ['a stop', STOPPED, {}, false],
   ['a stop, and a message of the user that lifts it', { ...STOPPED, abortReason: 'lo detuviste tú' }, {}, true],
   ['the stop of one card', STOPPED, { cards: true }, true],
+  ['one that an earlier page gave', { ...STOPPED, abortReason: 'detuviste la tarjeta del Kanban' }, {}, true],
   ['an end that has its own successor', RAN, { ending: 'over' }, false],
 ])('after %s the chat goes on, or not', async (_name, answer, { queue = 1, cards, more, ending }, goesOn) => {
   const { start, panel, runner, host, clock, drained } = chatWithTask({ requestTurn: async () => answer });

@@ -84,7 +84,8 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
         return;
       }
       try {
-        if (!waitsOnUser(host)) void carry(begin(host, automatic), send);
+        if (waitsOnUser(host) || (automatic && parts.stops.soloQuedanParadas(host))) return;
+        void carry(begin(host, automatic), send);
       } catch (failure) {
         // Else the chat would only seem to rest. What waits behind the task would fail like it, so the caller stops too.
         parts.failures.cierraTurnoConNota(host, {}, NOT_BEGUN);
@@ -102,6 +103,10 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
       }
       const isCut = left.state === 'cut';
       if (isCut && !parts.stops.autoTurnAllowed(host, { counts: false })) return false;
+      if (isCut && parts.stops.soloQuedanParadas(host)) {
+        parts.leftTurns.stored(left.reqId);
+        return false;
+      }
       if (isCut) prepareRepeat(host, left);
       const { summary = '', models } = left.progress ?? {};
       const run = begin(host, true, left);

@@ -7,6 +7,7 @@ import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { Parts, Stops } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { createRecovery } from './recovery.ts';
+import { createStoppedCards } from './stopped-cards.ts';
 
 const GROUP_LENGTH = 11;
 
@@ -58,6 +59,7 @@ export function createStops(ports: RunnerPorts, parts: Parts): Stops {
     isUserStopped,
     markUserStopped,
     recoverExecutionCheckpoint,
+    soloQuedanParadas: createStoppedCards(ports, parts),
 
     async markUserStoppedDurably(host) {
       markUserStopped(host);

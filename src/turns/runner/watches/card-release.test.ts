@@ -54,14 +54,15 @@ test.each<[what: string, before: Partial<KanbanCard>, after: Partial<KanbanCard>
   expect([board.saves, isWritten]).toEqual([1, after.lineaRevisarPendiente === true]);
 });
 
-test.each<[tasks: string[], parked: string[]]>([
-  [['mine'], ['mine']],
-  [[], ['mine', 'other']],
-])('of the cards that a chat runs as a group, a turn with the tasks %j leaves %j', async (tasks, parked) => {
-  const cards = ['mine', 'other', 'queued'].map((id) => card(id));
+test('others of its chat wait for their own turn, also one that was played again meanwhile', async () => {
+  const others = [
+    card('queued'),
+    card('again', { executionId: 'e2', runReqId: null }),
+    card('other', { runReqId: 'o' }),
+  ];
   let resets = 0;
-  const cardGroup = { kbResetZuvNudge: () => void resets++ };
-  await loseTurn(cards, { cardGroup, isAgentOf: () => true }, tasks);
-  expect(cards.filter(({ column }) => column === 'review').map(({ id }) => id)).toEqual(parked);
+  const cardGroup = { kbResetZuvNudge: () => void resets++, renew() {} };
+  await loseTurn([card('mine', { runReqId: 'r' }), ...others], { cardGroup, isAgentOf: () => true }, ['mine', 'again']);
+  expect(others.map(({ runState, column }) => [runState, column])).toEqual(Array(3).fill(['running', 'progress']));
   expect(resets).toBe(1);
 });

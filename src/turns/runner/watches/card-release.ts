@@ -1,27 +1,11 @@
-// The cards of a turn that was lost go to the user. Others of its chat, which still wait, stay as they are.
+// The cards of a turn that was lost go to the user. Others of its chat, also one that was played again, wait for theirs.
 import type { KanbanCard } from '../../../board/records.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
-import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 
 const REASON = 'el proceso terminó sin devolver respuesta: revisa lo hecho y pulsa ▶ para seguir';
 
-export function createCardRelease(ports: RunnerPorts, parts: Parts) {
-  const { board, cards, cardLines, clock } = ports;
-
-  /** Those that the turn worked on. One that only a waiting message carries is still to come. */
-  function ofGroup({ panel, isAgentOf }: ChatHost): KanbanCard[] {
-    const { taskCardIds } = parts.tasks;
-    const tasks = panel._turnTaskUsers ?? [];
-    const own = taskCardIds(tasks, true);
-    const waiting = taskCardIds(
-      panel.queue.map(({ msg }) => msg),
-      true,
-    );
-    const isLeft = ({ id }: KanbanCard) => !waiting.includes(id) && (tasks.length === 0 || own.includes(id));
-    return board.cards().filter((card) => isAgentOf(card) && isLeft(card));
-  }
-
+export function createCardRelease({ board, cards, cardLines, clock }: RunnerPorts) {
   /** True when its review line is still to be written. */
   function park(card: KanbanCard): boolean {
     const { rk, rkPend } = card.doneAnswer ?? {};
@@ -34,11 +18,8 @@ export function createCardRelease(ports: RunnerPorts, parts: Parts) {
 
   /** `presend`: nothing of the turn ran, so there is nothing to review. */
   return function releaseCards(host: ChatHost, reqId: string, presend: boolean): void {
-    const group = presend ? undefined : host.cardGroup;
-    const bound = board.cards().filter(({ runReqId }) => runReqId === reqId);
-    const owned = new Set([...bound, ...(group ? ofGroup(host) : [])]);
-    const left = [...owned].filter(({ runState }) => runState === 'running');
-    group?.kbResetZuvNudge();
+    const left = board.cards().filter(({ runReqId, runState }) => runReqId === reqId && runState === 'running');
+    if (!presend) host.cardGroup?.kbResetZuvNudge();
     if (left.length === 0) return;
     for (const card of left) {
       Object.assign(card, { runState: 'idle', runReqId: null, updatedAt: clock.now() });

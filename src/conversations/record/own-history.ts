@@ -1,0 +1,145 @@
+// The messages of a chat that lives in page storage, like the manager's. Nothing is ever cut from it, so it gets long, and
+// each save would write megabytes. Then the messages that no turn changes any more lie under the chat's own key, and a
+// save writes only what follows them.
+import { isRecord, parseJson, recordOf, recordsOf } from '../../base/json.ts';
+import { type KeyValueStorage, readStored, writeStored } from '../../base/storage.ts';
+import type { ChatMessage } from '../records.ts';
+import { asSent, changesIn, type SentMessage } from './history-changes.ts';
+import { storedOf } from './sent.ts';
+import { setAside } from './stored-queues.ts';
+
+/** So many characters go into one text without a delay that anyone notices. */
+const SHORT = 200_000;
+
+/** The end of a chat that its turns may still change. */
+const UNSETTLED = 40;
+
+export const recentKey = (key: string) => `${key}:recent`;
+
+/**
+ * Fits the settled messages only while they are `after` many. The two texts cannot change at once, so while the settled
+ * ones are replaced this text holds one for each of the two states.
+ */
+interface Recent {
+  after: number;
+  messages: unknown;
+}
+
+const isRecent = (value: unknown): value is Recent => isRecord(value) && Array.isArray(value.messages);
+
+function readTexts(storage: KeyValueStorage, key: string) {
+  const whole = parseJson(storage.getItem(key) ?? '[]');
+  const recent = parseJson(storage.getItem(recentKey(key)) ?? '[]');
+  if (!Array.isArray(whole) || !Array.isArray(recent)) return undefined;
+  const known = recordsOf(whole);
+  const fitting = recent.filter(isRecent).find(({ after }) => after === known.length);
+  return { messages: [...known, ...recordsOf(fitting?.messages)] as unknown as ChatMessage[], underKey: known.length };
+}
+
+/** Nothing when the messages cannot be read, which does not mean that there are none. */
+export const readOwnHistory = (storage: KeyValueStorage, key: string) => readTexts(storage, key)?.messages;
+
+const listText = (messages: readonly ChatMessage[]) => JSON.stringify(messages);
+
+const recentText = (messages: readonly ChatMessage[], after: number) =>
+  `{"after":${after},"messages":${listText(messages.slice(after))}}`;
+
+/** A chat in two texts: the messages under its own key, and the text that goes with them. */
+interface Split {
+  settled: SentMessage[];
+  recent: string;
+}
+
+/** `whenIdle`: for the one write in hundreds of messages that takes a long chat whole. */
+export function openOwnHistory(storage: KeyValueStorage, key: string, whenIdle = (run: () => void) => run()) {
+  const stored = readTexts(storage, key);
+  if (!stored) for (const name of [key, recentKey(key)]) setAside(storage, name);
+
+  /** What page storage has to answer. */
+  const texts = { whole: readStored(storage, key), recent: readStored(storage, recentKey(key)) };
+  /** Nothing while the whole chat is short enough for one text. */
+  let split: Split | undefined;
+  /** So many messages lie under the chat's own key. */
+  let underKey = stored?.underKey ?? 0;
+  let isDue = false;
+  if (stored && texts.recent !== null) split = splitAt(stored.messages, underKey);
+
+  /** `known`: the first ones, when they are as they were. */
+  function splitAt(messages: readonly ChatMessage[], count: number, known: readonly SentMessage[] = []): Split {
+    const settled = [...known.slice(0, count), ...messages.slice(known.length, count).map(asSent)];
+    return { settled, recent: recentText(messages, count) };
+  }
+
+  function writeWhole(messages: readonly ChatMessage[], text = listText(messages)): boolean {
+    if (!writeStored(storage, key, text)) return false;
+    texts.whole = text;
+    underKey = messages.length;
+    return true;
+  }
+
+  function writeRecent(text: string): boolean {
+    if (!writeStored(storage, recentKey(key), text)) return false;
+    texts.recent = text;
+    return true;
+  }
+
+  /** All but the end of the chat goes under its own key, and what was there before is gone. */
+  function settle(messages: readonly ChatMessage[], known?: readonly SentMessage[]): boolean {
+    const wanted = Math.max(0, messages.length - UNSETTLED);
+    // By their number alone the next ones are told from those before them.
+    const next = splitAt(messages, wanted === underKey ? wanted - 1 : wanted, known);
+    const { recent } = split ?? { recent: recentText([], underKey) };
+    if (!writeRecent(`[${recent},${next.recent}]`) || !writeWhole(messages.slice(0, next.settled.length))) return false;
+    split = next;
+    writeRecent(`[${next.recent}]`);
+    return true;
+  }
+
+  function saveEnd(messages: readonly ChatMessage[], { settled }: Split): boolean {
+    const [run = [0, 0]] = changesIn(messages.slice(0, settled.length), settled);
+    if (!Array.isArray(run) || run[0] !== 0 || run[1] !== settled.length) return settle(messages);
+    const recent = recentText(messages, settled.length);
+    if (!writeRecent(`[${recent}]`)) return false;
+    split = { settled, recent };
+    if (isLong(messages)) settleSoon();
+    return true;
+  }
+
+  const isLong = (messages: readonly ChatMessage[]) =>
+    split !== undefined && split.recent.length > SHORT && messages.length - UNSETTLED > split.settled.length;
+
+  function settleSoon(): void {
+    if (isDue) return;
+    isDue = true;
+    whenIdle(() => {
+      isDue = false;
+      // By now the chat may have changes that nobody has saved yet.
+      const saved = readBack();
+      if (saved && isLong(saved)) settle(saved, split?.settled);
+    });
+  }
+
+  function readBack(): ChatMessage[] | undefined {
+    const isThere = readStored(storage, key) === texts.whole && readStored(storage, recentKey(key)) === texts.recent;
+    if (!isThere) return undefined;
+    const { settled, recent } = split ?? { settled: [], recent: `{"messages":${texts.whole ?? '[]'}}` };
+    const last = recordsOf(recordOf(parseJson(recent)).messages) as unknown as ChatMessage[];
+    return [...settled.map(({ message }) => message), ...last];
+  }
+
+  return {
+    /** As they were when this was opened. */
+    stored: stored?.messages ?? [],
+
+    /** False when page storage refused, which then answers what it did before. */
+    save(history: ChatMessage[]): boolean {
+      const messages = storedOf(history);
+      if (split) return saveEnd(messages, split);
+      const text = listText(messages);
+      return (text.length > SHORT && messages.length > UNSETTLED && settle(messages)) || writeWhole(messages, text);
+    },
+
+    /** What the last save wrote. Nothing when page storage answers something else. */
+    readBack,
+  };
+}
