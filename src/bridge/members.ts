@@ -39,6 +39,8 @@ export const MEMBERS = {
   zuvExport: invoke('zuv:export', ['state', 'destDir']),
   zuvRestoreStateSync: sync('zuv:restore-state-sync', 0, orNull),
   zuvStateRestored: sync('zuv:state-restored', ['from'], orFalse),
+  zuvKeepRootState: sync('zuv:keep-root-state', ['of', 'state'], orFalse),
+  zuvKeptRootState: sync('zuv:kept-root-state', 1),
 
   // Chat view and composer
   clipRead: invoke('clip:read', 0),

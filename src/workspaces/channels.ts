@@ -18,6 +18,9 @@ export interface RootAtStart extends RootInfo {
   deleted?: string[];
 }
 
+/** The texts that only page storage knows of a data root, by their keys. Null for one that is not there. */
+export type RootState = Record<string, string | null>;
+
 export interface PickedFolder {
   path: string;
   name: string;
@@ -91,6 +94,10 @@ declare module '../bridge/channels.ts' {
     /** The file as it was parsed: the page checks its shape. */
     'zuv:restore-state-sync'(): Partial<Record<keyof ExportedState, unknown>> | null;
     'zuv:state-restored'(request: { from: string }): true;
+    /** Keeps the state of a root that is left, until it is left again. True once it is on disk. */
+    'zuv:keep-root-state'(request: { of: string; state: RootState }): true;
+    /** Null when none was kept. */
+    'zuv:kept-root-state'(of: string): RootState | null;
     'ui:load-sync'(): LayoutLoadAnswer | NoRootYet;
     'ui:save-sync'(request: LayoutSaveRequest): LayoutSaveAnswer | NoRootYet;
   }

@@ -11,6 +11,9 @@ import { waits } from './waits.ts';
 /** In page storage: the time of the export whose state it took over. */
 export const RESTORED_AT = 'zuvStateRestoredAt';
 
+/** In page storage: whose state it holds. This is true of one profile alone, though the state of a copy has it too. */
+export const ROOT_STATE = 'zuvRootState';
+
 const RESTORED_NOTICE = `Copia de ${APP_NAME} restaurada`;
 
 const rootOf = (path: unknown) => (typeof path === 'string' ? withoutTrailingSlashes(path) : '');
@@ -43,8 +46,9 @@ export function restoreExportedState(context: StartContext, state: StartState): 
   const { api, storage, clock } = context;
   if (storage.length > 0) return;
   const copy = readCopiedState(context);
-  if (!copy || copy.entries.length === 0) return;
-  if (!copy.entries.every(([key, text]) => writeStored(storage, key, text))) {
+  const entries = copy?.entries.filter(([key]) => key !== ROOT_STATE) ?? [];
+  if (!copy || entries.length === 0) return;
+  if (!entries.every(([key, text]) => writeStored(storage, key, text))) {
     // An empty storage makes the next start try again.
     storage.clear();
     return;

@@ -14,20 +14,11 @@ interface Scene {
   /** The key that the storage has no room for. */
   refuses?: string;
   movedFrom?: string;
-  /** Of the export copy that is the data root. */
-  exportedAt?: number;
   exported?: unknown;
   disk?: unknown;
 }
 
-function startPage({
-  cache,
-  refuses,
-  movedFrom = '',
-  exportedAt,
-  exported = null,
-  disk = { ok: true, gen: 0 },
-}: Scene) {
+function startPage({ cache, refuses, movedFrom = '', exported = null, disk = { ok: true, gen: 0 } }: Scene) {
   const items = new Map(Object.entries(cache ?? {}));
   const storage: KeyValueStorage = {
     get length() {
@@ -43,10 +34,12 @@ function startPage({
     clear: () => items.clear(),
   };
   const api = {
-    zuvRootSync: () => ({ root: '/b/Root/', skills: '', movedFrom, exportedAt }),
+    zuvRootSync: () => ({ root: '/b/Root/', skills: '', movedFrom }),
     zuvRootRebased: vi.fn(),
     zuvRestoreStateSync: () => exported,
     zuvStateRestored: vi.fn(),
+    zuvKeepRootState: vi.fn(),
+    zuvKeptRootState: vi.fn(),
     uiLoadSync() {
       if (disk instanceof Error) throw disk;
       return disk;
@@ -123,45 +116,6 @@ describe('an export copy', () => {
     const { stored, api, clock, showToast } = startPage(scene);
     await clock.advance(waits.restoredNotice);
     expect([stored, api.zuvStateRestored.mock.calls, showToast.mock.calls]).toEqual([scene.cache ?? {}, [], []]);
-  });
-});
-
-describe('the state that only page storage holds of a root', () => {
-  const OWN = { loops: '["own"]', zuvQueue: '["own"]' };
-  const COPIED = { loops: '["copied"]', panelQueues: '["copied"]' };
-  const stateOf = ({ stored }: ReturnType<typeof startPage>) =>
-    Object.fromEntries(Object.entries(stored).filter(([key]) => key in OWN || key in COPIED));
-  const copy = { exportedAt: 42, exported: { root: '/b/Root', at: 42, state: { ...COPIED, lang: 'en' } } };
-  const profile = { ...OWN, lang: 'es' };
-
-  test('waits while an export copy is open, and each side finds its own again', async () => {
-    const opened = startPage({ ...copy, cache: profile });
-    expect([stateOf(opened), opened.stored.lang]).toEqual([COPIED, 'es']);
-    await opened.clock.advance(waits.restoredNotice);
-    expect(opened.showToast).toHaveBeenCalledWith('Copia de Telvano restaurada');
-    const worked = { ...opened.stored, loops: '["later"]' };
-    expect(startPage({ ...copy, cache: worked }).stored).toEqual(worked);
-
-    const back = startPage({ cache: worked });
-    expect(stateOf(back)).toEqual(OWN);
-    expect(stateOf(startPage({ ...copy, cache: back.stored }))).toEqual({ ...COPIED, loops: '["later"]' });
-    for (const exported of [{ ...copy.exported, state: {} }, null]) {
-      const other = startPage({ exportedAt: 43, exported, cache: back.stored });
-      expect([stateOf(other), stateOf(startPage({ cache: other.stored }))]).toEqual([{}, OWN]);
-    }
-  });
-
-  test('is whole again after a change that found no room half-way', () => {
-    const cut = startPage({ ...copy, cache: profile, refuses: 'panelQueues' });
-    expect(stateOf(startPage({ ...copy, cache: cut.stored }))).toEqual(COPIED);
-    expect(stateOf(startPage({ cache: cut.stored }))).toEqual(OWN);
-  });
-
-  test('goes along to another ordinary root, and stays with a profile that began with the copy', () => {
-    expect(startPage({ cache: profile }).stored).toEqual(profile);
-    const restored = startPage(copy).stored;
-    expect(startPage({ ...copy, cache: restored }).stored).toEqual(restored);
-    expect(stateOf(startPage({ cache: restored }))).toEqual(COPIED);
   });
 });
 

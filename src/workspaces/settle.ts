@@ -1,24 +1,31 @@
 import { attempt } from '../base/answer.ts';
 import { isRecord, parseJsonList } from '../base/json.ts';
-import { readStored } from '../base/storage.ts';
+import { type KeyValueStorage, readStored } from '../base/storage.ts';
 import { restoreExportedState } from './exported-state.ts';
+import { hideRootState } from './hidden-state.ts';
 import { restauraDisposicionDelDisco } from './layout-choice.ts';
 import { exchangeRootState } from './root-state.ts';
 import type { StartContext } from './start-context.ts';
 import type { StartState } from './start-state.ts';
 import { rebaseStoredPaths } from './stored-paths.ts';
 
-/** Brings page storage in line with the data root. A step that fails keeps what it did, and the next one runs. */
-export function settle(context: StartContext, state: StartState): void {
-  const { clock, storage } = context;
+/**
+ * Brings page storage in line with the data root, and answers the storage that the page may use. A step that fails keeps
+ * what it did, and the next one runs.
+ */
+export function settle(given: StartContext, state: StartState): KeyValueStorage {
+  const { api, clock } = given;
   state.loadedAt = Math.round(clock.now() - clock.monotonic());
-  const root = attempt(() => context.api.zuvRootSync()) ?? null;
+  const root = attempt(() => api.zuvRootSync()) ?? null;
   state.deletedAtStart = root?.deleted ?? [];
-  attempt(() => exchangeRootState(context, root));
-  attempt(() => rebaseStoredPaths(context, state, root));
+  const holdsRootState = attempt(() => exchangeRootState(given, root)) ?? false;
+  const context = holdsRootState ? given : hideRootState(given);
+  const { storage } = context;
+  attempt(() => rebaseStoredPaths(context, state, root, holdsRootState));
   attempt(() => restoreExportedState(context, state));
   attempt(() => restauraDisposicionDelDisco(context, state));
   for (const entry of parseJsonList(readStored(storage, 'workspaces')) ?? []) {
     if (isRecord(entry) && typeof entry.id === 'string' && entry.id) state._wsDelArranque.add(entry.id);
   }
+  return storage;
 }

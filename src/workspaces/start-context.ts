@@ -4,8 +4,17 @@ import type { Api } from '../bridge/api.ts';
 
 /** All that the page's first statements touch. */
 export interface StartContext {
-  api: Pick<Api, 'zuvRootSync' | 'zuvRootRebased' | 'zuvRestoreStateSync' | 'zuvStateRestored' | 'uiLoadSync'>;
+  api: Pick<
+    Api,
+    | 'zuvRootSync'
+    | 'zuvRootRebased'
+    | 'zuvRestoreStateSync'
+    | 'zuvStateRestored'
+    | 'zuvKeepRootState'
+    | 'zuvKeptRootState'
+    | 'uiLoadSync'
+  >;
   storage: KeyValueStorage;
   clock: Clock;
-  showToast(text: string): void;
+  showToast(text: string, shownMs?: number): void;
 }

@@ -12,9 +12,15 @@ export const KEYS_OF_ROOT = [
   'loops',
   'panelQueues',
   'zuvHistory',
+  'zuvHistory:recent',
   'zuvQueue',
   'loopChatHistory',
   'loopChatQueue',
+  // By these the manager goes on with what it had begun, or does not.
+  'zuvPendingContinue',
+  'zuvUserStopped',
+  'zuvStuckBudget',
+  'zuvExecutionCheckpoint:__zuv_manager__',
 ];
 
 const KEYS_WITH_PATHS = ['workspaces', 'kanban', ...KEYS_OF_ROOT];
@@ -26,7 +32,13 @@ function rebaseKey(storage: KeyValueStorage, key: string, rebase: Rebase): true 
   return true;
 }
 
-export function rebaseStoredPaths({ api, storage }: StartContext, state: StartState, answer: RootAtStart | null): void {
+/** `isWhole`: page storage holds all that the move concerns. */
+export function rebaseStoredPaths(
+  { api, storage }: StartContext,
+  state: StartState,
+  answer: RootAtStart | null,
+  isWhole: boolean,
+): void {
   const root = withoutTrailingSlashes(answer?.root ?? '');
   state._zuvRootCached = root;
   const rebase = createRebase(answer?.movedFrom ?? '', root);
@@ -35,5 +47,5 @@ export function rebaseStoredPaths({ api, storage }: StartContext, state: StartSt
   state._rootMovedTo = root;
   const outcomes = KEYS_WITH_PATHS.map((key) => attempt(() => rebaseKey(storage, key, rebase)));
   // Once told, the main process forgets the move, and a key that was refused would keep its old paths for ever.
-  if (outcomes.every(Boolean)) api.zuvRootRebased();
+  if (isWhole && outcomes.every(Boolean)) api.zuvRootRebased();
 }

@@ -1,4 +1,5 @@
 import type { MainContext } from '../../bridge/main/context.ts';
+import { registerKeptStates } from './kept-states.ts';
 import { finishUiMove } from './moves.ts';
 import { watchRoot } from './presence.ts';
 import { dataRoot, type RootPorts } from './root.ts';
@@ -29,5 +30,6 @@ export function register(context: MainContext, ports: RootPorts): void {
   registry.handle('zuv:root', describeRoot);
   registry.handleSync('zuv:root-sync', () => ({ ...describeRoot(), deleted: dataRoot.deletedAtStart.splice(0) }));
   registry.handleSync('zuv:root-rebased', () => finishUiMove(context, ports));
+  registerKeptStates(context);
   watchRoot(context);
 }

@@ -15,7 +15,7 @@ const MOVED_NOTICE = 'Carpeta raíz de datos movida: rutas actualizadas';
 
 /** The page script's first statement: nothing may read page storage before it. */
 export function settleStoredState(context: PageContext): void {
-  settle({ ...context, showToast }, startState);
+  context.storage = settle({ ...context, showToast }, startState);
 }
 
 export function wsBorradosMapa(context: PageContext, extra?: WorkspaceTombstones | string | null): WorkspaceTombstones {
