@@ -1,6 +1,28 @@
 import type { CardTemplate, KanbanCard } from '../src/board/records.ts';
 import { chatPages } from './chat-page.ts';
 
+type Inside = Awaited<ReturnType<ReturnType<typeof chatPages>>>['inside'];
+
+/** By their columns, on the board that is shown, each with its id as its title. From now on the disk takes every save. */
+export function putCards(inside: Inside, columns: Record<string, (Partial<KanbanCard> & { id: string })[]>) {
+  return inside.evaluate(({ board, context }, columns) => {
+    let gen = 0;
+    const saved = () => ({ ok: true, gen: ++gen });
+    Object.assign(context.api, { kbSaveSync: saved, kbSave: async () => saved(), uiSaveSync: saved });
+    const document = board.bootPorts.board();
+    const [one] = document.boards;
+    if (!one) throw new Error('No board.');
+    document.activeId = one.id;
+    for (const [column, cards] of Object.entries(columns)) {
+      for (const card of cards) {
+        const fields = { title: card.id, content: '', column, runState: 'idle', priority: 'none', updatedAt: 1 };
+        one.cards[card.id] = Object.assign(fields, card) as KanbanCard;
+        one.cardOrder[column]?.push(card.id);
+      }
+    }
+  }, columns);
+}
+
 /** Call it once in a test file. It gives a way to open a board of these cards, each with its id as its title. */
 export function cardEditors() {
   const openPage = chatPages();
@@ -12,34 +34,12 @@ export function cardEditors() {
     ];
     const opened = await openPage({ panels: ['a'], chats });
     const { page, inside } = opened;
-    await inside.evaluate(
-      ({ app, board, context, conversations }, { cards, templates }) => {
-        let gen = 0;
-        const saved = () => ({ ok: true, gen: ++gen });
-        Object.assign(context.api, { kbSaveSync: saved, kbSave: async () => saved(), uiSaveSync: saved });
-        const document = board.bootPorts.board();
-        const [one] = document.boards;
-        if (!one) throw new Error('No board.');
-        document.activeId = one.id;
-        document.templates.push(...(templates as CardTemplate[]));
-        for (const [id, card] of Object.entries(cards)) {
-          const fields = {
-            id,
-            title: id,
-            content: '',
-            column: 'waiting',
-            runState: 'idle',
-            priority: 'none',
-            updatedAt: 1,
-          };
-          one.cards[id] = Object.assign(fields, card) as KanbanCard;
-          one.cardOrder.waiting?.push(id);
-        }
-        app.neighbours.board.save();
-        conversations.showView('kanban');
-      },
-      { cards, templates },
-    );
+    await putCards(inside, { waiting: Object.entries(cards).map(([id, card]) => ({ id, ...card })) });
+    await inside.evaluate(({ app, board, conversations }, templates) => {
+      board.bootPorts.board().templates.push(...(templates as CardTemplate[]));
+      app.neighbours.board.save();
+      conversations.showView('kanban');
+    }, templates);
     const content = page.locator('#kbEdContent');
     return {
       ...opened,

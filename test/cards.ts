@@ -147,6 +147,7 @@ export function openCards(
     storage,
     live: boardPorts.live,
     board,
+    isRunElsewhere: () => false,
     chats: {
       all,
       manager: () => manager,
