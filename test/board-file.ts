@@ -19,7 +19,12 @@ export function putBoard(world: World, value: object, gen = 1): void {
 }
 
 export const cardOf = (id: string, fields: Partial<KanbanCard> = {}) => ({
-  ...{ id, title: id, content: '', priority: 'none', runState: 'idle', updatedAt: 1 },
+  id,
+  title: id,
+  content: '',
+  priority: 'none',
+  runState: 'idle',
+  updatedAt: 1,
   ...fields,
 });
 

@@ -1,12 +1,12 @@
 // Cards at work, without a window: the real rules of the board, the whole runner, a scripted engine and a clock that
 // the test moves.
+import { createClaims } from '../src/board/lifecycle/claims.ts';
 import { createStartSweep } from '../src/board/lifecycle/start-sweep.ts';
 import { confirmedAnswer } from '../src/board/lines/confirmed.ts';
 import { parseKbTaskText } from '../src/board/page/embeds/task-text.ts';
 import type { Board, CardAnswer, KanbanCard } from '../src/board/records.ts';
 import { createCards } from '../src/cards/index.ts';
 import type { CardPorts } from '../src/cards/ports.ts';
-import { kbResetZuvNudge, renewGroup } from '../src/cards/watch-state.ts';
 import type { ChatHost } from '../src/conversations/live/host.ts';
 import { troubleOf } from '../src/conversations/record/derive.ts';
 import type { ChatMessage, Conversation, ConversationIndexEntry } from '../src/conversations/records.ts';
@@ -72,6 +72,7 @@ export function openCards(
       storage,
       board,
       cards: { kbEnRevision: ({ column }) => column === 'review' },
+      cardClaims: createClaims(boardPorts),
       cardLines: {
         kbConfirmaLineaDeTarjetas,
         lineaSinGuardar: (...given) => parts.lines.lineaSinGuardar(...given),
@@ -133,13 +134,14 @@ export function openCards(
     ...storedManagerChat({ storage, clock }, ofManager.panel, zuvHistory),
     mode: 'manager',
     isAgentOf: (card) => parts.owners.kbIsZuvRouted(card),
-    cardGroup: {
-      kbResetZuvNudge: () => kbResetZuvNudge(parts.state),
-      renew: () => renewGroup(parts.state, storage),
+    get cardGroup() {
+      return parts.group;
     },
   };
 
-  const all = () => [...[...chats.values()].filter(({ panel }) => !panel._disposed).map(({ host }) => host), manager];
+  /** Each call makes the hosts of agents anew, as on the page: only their panels stay the same. */
+  const hostOf = ({ host }: Chat): ChatHost => Object.create(host);
+  const all = () => [...[...chats.values()].filter(({ panel }) => !panel._disposed).map(hostOf), manager];
   Object.assign(opened.chats, { all, manager: () => manager });
 
   const parts = createCards({
@@ -147,7 +149,6 @@ export function openCards(
     storage,
     live: boardPorts.live,
     board,
-    isRunElsewhere: () => false,
     chats: {
       all,
       manager: () => manager,
@@ -164,7 +165,10 @@ export function openCards(
       buildWsInBackground: () => false,
     },
     agents: {
-      open: async (id) => chats.get(id)?.host,
+      async open(id) {
+        const chat = chats.get(id);
+        return chat && hostOf(chat);
+      },
       hasFolder: async () => true,
       claim: (wsId, title) => ({ host: blankAgent(wsId, title).host, holds: () => true, release() {} }),
     },

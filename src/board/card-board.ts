@@ -1,5 +1,5 @@
+import type { CardSnapshot } from '../conversations/card-fields.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
-import type { ChatMessage } from '../conversations/records.ts';
 import type { CardAnswer, CompletionReceipt, KanbanCard } from './records.ts';
 
 /**
@@ -13,7 +13,7 @@ export interface CardBoard {
   cards(): KanbanCard[];
   /** A card's content as plain text. */
   kbText(html: string): string;
-  kbSnapOf(cardId: string): ChatMessage['kbCardSnap'] | null;
+  kbSnapOf(cardId: string): CardSnapshot | null;
   /** Null for a text that is not a card's task message. */
   parseKbTaskText(text: string): { id: string; title: string; body: string } | null;
 

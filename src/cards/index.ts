@@ -6,13 +6,15 @@ import type { CardParts } from './parts.ts';
 import { createPlay } from './play/index.ts';
 import type { CardPorts } from './ports.ts';
 import { createCardStops } from './stop/index.ts';
-import { createWatchState } from './watch-state.ts';
+import { createWatchState, kbResetZuvNudge, renewGroup } from './watch-state.ts';
 import { createWatchdog } from './watchdog/index.ts';
 
 /** Starts nothing and reads nothing. */
 export function createCards(ports: CardPorts): CardParts {
-  const parts = { state: createWatchState() } as CardParts;
+  const state = createWatchState();
+  const parts = { state } as CardParts;
   return Object.assign(parts, {
+    group: { kbResetZuvNudge: () => kbResetZuvNudge(state), renew: () => renewGroup(state, ports.storage) },
     owners: createOwners(ports),
     play: createPlay(ports, parts),
     stops: createCardStops(ports, parts),

@@ -4,6 +4,7 @@ import type { CardRuns } from '../board/card-runs.ts';
 import type { KanbanCard } from '../board/records.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
 import type { ChatMessage } from '../conversations/records.ts';
+import type { CardLines } from '../outcome/ports.ts';
 import type { WatchState } from './watch-state.ts';
 
 export interface OwnerQuestion {
@@ -42,11 +43,9 @@ export interface Nudges {
 }
 
 /** The line in the chat below the last reply on a parked card. */
-export interface ReviewLines {
+export interface ReviewLines extends Pick<CardLines, 'lineaSinGuardar' | 'reintentaGuardarLinea'> {
   /** Writes those that are pending, then lets the chat's queue go on. Answers how many there were. */
   kbLineasPendientes(host: ChatHost): number;
-  lineaSinGuardar(message: ChatMessage, lineKey: string): number;
-  reintentaGuardarLinea(host: ChatHost, lineKey: string, message: ChatMessage): void;
   /** Ties cards to the review lines of this history again. True when one changed. */
   religaLineasDelVigilante(history: readonly ChatMessage[]): boolean;
 }
@@ -60,6 +59,8 @@ export interface Watchdog {
 
 export interface CardParts {
   state: WatchState;
+  /** For the manager's chat. */
+  group: NonNullable<ChatHost['cardGroup']>;
   owners: Owners;
   play: Play;
   stops: CardStops;

@@ -42,9 +42,18 @@ export const createWatchState = (): WatchState => ({
 /** Work can happen on it again. */
 export const kbUnblocked = (state: WatchState, { id }: KanbanCard) => void state._kbBlockedSince.delete(id);
 
+/** It waits no more for the workspace or the panel of its agent. */
 export function forgetWaits(state: WatchState, { id }: KanbanCard): void {
+  state._kbHydWait.delete(id);
   state._kbEsperaWs.delete(id);
   state._kbEsperaAviso.delete(id);
+}
+
+/** It is at rest, or begins anew: old clocks say nothing of a later run. */
+export function forgetCard(state: WatchState, card: KanbanCard): void {
+  state.kbPingState.delete(card.id);
+  kbUnblocked(state, card);
+  forgetWaits(state, card);
 }
 
 /** The manager's cards begin anew with what they may spend. */
@@ -55,7 +64,7 @@ export function kbResetZuvNudge(state: WatchState): void {
 /** Page storage keeps the rests of the manager's cards across a restart. */
 export const GROUP_RESTS = { count: 'zuvKbRestCount', after: 'zuvKbRestAfter' } as const;
 
-/** One of them was played or is done: none of them rests any longer. */
+/** One of them was played or is done, or all have gone to the user: none of them rests any longer. */
 export function renewGroup(state: WatchState, storage: KeyValueStorage): void {
   kbResetZuvNudge(state);
   for (const key of Object.values(GROUP_RESTS)) writeStored(storage, key, '0');

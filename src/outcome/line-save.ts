@@ -29,7 +29,7 @@ export function createLineSave({ cardLines }: { cardLines: CardLines }) {
     if (!line) return;
     if (isSaved) cardLines.kbConfirmaLineaDeTarjetas(line);
     else if (isParked && cardLines.lineaSinGuardar(message, line) > 0) host.panel._lineaEspera = queue;
-    else cardLines.reintentaGuardarLinea(host, line, message);
+    else cardLines.reintentaGuardarLinea(line, message);
   }
 
   /** The save leaves at once; the chat's queue waits for it and for those before it. */

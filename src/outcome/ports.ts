@@ -39,7 +39,7 @@ export interface CardLines {
   /** Takes an unsaved line off its message, for the cards' watchdog to write again. Answers how many cards wait for it. */
   lineaSinGuardar(message: ChatMessage, lineKey: string): number;
   /** Saves the line later, again and again until the store has it. */
-  reintentaGuardarLinea(host: ChatHost, lineKey: string, message: ChatMessage): void;
+  reintentaGuardarLinea(lineKey: string, message: ChatMessage): void;
   /** Writes the pending review lines of a chat's cards, then lets its queue go on. */
   kbLineasPendientes(host: ChatHost): void;
 }

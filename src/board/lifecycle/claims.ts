@@ -8,7 +8,7 @@ import type { LifecyclePorts } from './ports.ts';
 import { openCardOf, takeBack } from './take-back.ts';
 
 /** A text for agents, in the language that they are to answer in. */
-const KB_CIERRE_CLARO_ES =
+export const KB_CIERRE_CLARO_ES =
   'Una certificación, firma o atestación del proceso (la pida una skill, un revisor o tus innegociables) que no puedas ' +
   'obtener NO deja abierta una tarea hecha y comprobada: ciérrala y di en tu respuesta cuál no pudiste obtener ' +
   '(nombrarla es cumplir esa regla). Sólo cuando esa certificación ES lo que la tarea pide entregar, sin ella no está ' +

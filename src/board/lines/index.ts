@@ -75,7 +75,11 @@ export function createAnswerLines(ports: LinePorts): AnswerLines {
     const inReview = live.KB.boards.flatMap(({ cards, cardOrder }) =>
       (cardOrder.review ?? []).flatMap((cardId) => cards[cardId] ?? []),
     );
-    const isOfThisPage = ({ doneAnswer }: KanbanCard) => (doneAnswer?.rkPendAt ?? 0) >= startedAt;
+    // The clock may have been ahead while an earlier page ran.
+    function isOfThisPage({ doneAnswer }: KanbanCard): boolean {
+      const since = doneAnswer?.rkPendAt ?? 0;
+      return since >= startedAt && since <= clock.now();
+    }
     const lost = inReview.filter(
       (card) => asked.has(pendingKey(card)) && !lines.has(pendingKey(card)) && !isOfThisPage(card),
     );

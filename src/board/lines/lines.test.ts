@@ -101,6 +101,11 @@ const inReview = { column: 'review', runState: 'idle' } as const;
 
 test.each<[what: string, card: KanbanCard, isAskedFor: boolean]>([
   ['that an earlier page left', answered('a', { rkPend: 'c1|1', rkPendAt: START - 1 }, inReview), true],
+  [
+    'that an earlier page left while the clock was ahead',
+    answered('a', { rkPend: 'c1|1', rkPendAt: START + 1 }, inReview),
+    true,
+  ],
   ['of an older version', answered('a', { rkPend: 'c1|1' }, inReview), true],
   ['of this page', answered('a', { rkPend: 'c1|1', rkPendAt: START }, inReview), false],
   ['of a card that is done', answered('a', { rkPend: 'c1|1', rkPendAt: 1 }), false],

@@ -1,7 +1,7 @@
 // Which done lines are on disk. A read that failed never means "not there".
 import { attemptAsync } from '../../base/answer.ts';
-import { recordsOf } from '../../base/json.ts';
 import type { KeyValueStorage } from '../../base/storage.ts';
+import { readOwnHistory } from '../../conversations/record/own-history.ts';
 
 const MANAGER = 'zuv|';
 
@@ -17,9 +17,9 @@ export function zuvLineasGuardadas(
   keys: readonly string[],
 ): { ok: boolean; lineas: string[] } {
   try {
-    const history: unknown = JSON.parse(storage.getItem('zuvHistory') ?? '[]');
-    if (!Array.isArray(history)) return { ok: false, lineas: [] };
-    const stored = new Set(recordsOf(history).map(({ appRk }) => appRk));
+    const history = readOwnHistory(storage, 'zuvHistory');
+    if (!history) return { ok: false, lineas: [] };
+    const stored = new Set(history.map(({ appRk }) => appRk));
     return { ok: true, lineas: keys.filter((key) => key && stored.has(key)) };
   } catch {
     return { ok: false, lineas: [] };

@@ -1,12 +1,11 @@
 import type { Clock } from '../../base/clock.ts';
-import type { BoardDocument, KanbanCard } from '../records.ts';
+import type { BoardDocument, CardFields, KanbanCard } from '../records.ts';
 import { kbId } from './general.ts';
 
-/** It stands nowhere yet. `fields` win over those of an empty card. */
-export function newCard(document: BoardDocument, clock: Clock, fields: Partial<KanbanCard> = {}): KanbanCard {
+/** What an empty card and an empty template begin with. */
+export function emptyFields(clock: Clock): CardFields & { createdAt: number } {
   const now = clock.now();
   return {
-    id: kbId(document, clock),
     title: '',
     content: '',
     workspaceId: '',
@@ -15,9 +14,17 @@ export function newCard(document: BoardDocument, clock: Clock, fields: Partial<K
     agentTitle: '',
     priority: 'none',
     images: [],
-    column: '',
     createdAt: now,
     updatedAt: now,
+  };
+}
+
+/** It stands nowhere yet. `fields` win over those of an empty card. */
+export function newCard(document: BoardDocument, clock: Clock, fields: Partial<KanbanCard> = {}): KanbanCard {
+  return {
+    id: kbId(document, clock),
+    ...emptyFields(clock),
+    column: '',
     createdBy: 'user',
     runState: 'idle',
     ...fields,

@@ -76,10 +76,11 @@ export function moveCardsToBoard(
     for (const card of cards) {
       const column = columnOrFirst(target, stood.get(card.id) ?? card.column) ?? '';
       delete source.cards[card.id];
-      // A damaged file may name it "__proto__", which an assignment would not add.
-      target.cards = { ...target.cards, [card.id]: Object.assign(card, { column, updatedAt: clock.now() }) };
+      Object.assign(card, { column, updatedAt: clock.now() });
       listOf(target, column).push(card.id);
     }
+    // A damaged file may name one "__proto__", which an assignment would not add.
+    target.cards = { ...target.cards, ...Object.fromEntries(cards.map((card) => [card.id, card])) };
   }
   return true;
 }

@@ -22,7 +22,12 @@ export function openSession(): void {
     api: storeOver(api),
     storage,
     clock,
-    screen: { repaint: renderKanban, syncEmbeds: kbSyncEmbeds, isEditing, refreshEditor },
+    screen: {
+      repaint: renderKanban,
+      syncEmbeds: () => outside.cards.inOnePass(kbSyncEmbeds),
+      isEditing,
+      refreshEditor,
+    },
     chats: {
       areLoaded: () => chatState._convsLoaded,
       inMemory: () => [chatState.conversations, ...chatsInMemory()],

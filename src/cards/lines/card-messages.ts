@@ -8,7 +8,7 @@ import { isVisible } from '../../outcome/tasks/kinds.ts';
 type History = readonly ChatMessage[];
 
 /** Card ids, each with the run of the card that the message was about. Empty: it does not say. */
-export type NamedCards = ReadonlyMap<string, string>;
+type NamedCards = ReadonlyMap<string, string>;
 
 type Run = Pick<KanbanCard, 'id' | 'executionId'>;
 
@@ -29,7 +29,7 @@ const opensTurn = ({ role, _system, _hidden, _paraTarjetas, _sigueTarjetas }: Ch
   role === 'user' && !_system && Boolean(!_hidden || _paraTarjetas || _sigueTarjetas);
 
 /** A message that opened a turn, with the cards it named. The turn's replies stand from `start` to `end`. */
-export interface CardTurn {
+interface CardTurn {
   opening: ChatMessage;
   cards: NamedCards;
   start: number;
@@ -41,7 +41,7 @@ export const opensRunOf = ({ opening, cards }: CardTurn, { id, executionId }: Ru
   Boolean(executionId) && isVisible(opening) && cards.get(id) === executionId;
 
 /** The newest first. */
-export type CardTurns = () => Iterable<CardTurn>;
+type CardTurns = () => Iterable<CardTurn>;
 
 export function createCardMessages(tasks: Pick<Tasks, 'taskCardIds'>) {
   function tarjetasDeMensaje(message: ChatMessage): NamedCards {

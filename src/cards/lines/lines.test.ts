@@ -208,7 +208,7 @@ test('the line of a task without a card is saved as soon as the disk takes it, a
   const { parts, agent, clock, storage, confirmed } = openCards([], { agents: { a: [user('Pinta'), message] } });
   const { host, disk } = agent('a');
   disk.refuses = true;
-  parts.lines.reintentaGuardarLinea(host, 'a|1', message);
+  parts.lines.reintentaGuardarLinea('a|1', message);
   await clock.advance(HOUR);
   expect([pendingLinesOf(storage, 'a').length, confirmed]).toEqual([1, []]);
 
@@ -224,15 +224,15 @@ test('the line of a task without a card is saved as soon as the disk takes it, a
 test('the note of a line outlives its chat’s panel, but not its chat', async () => {
   const message = reply('Hecho', { appRk: 'a|1', appSummary: 'Pintado' });
   const { parts, agent, clock, storage, index } = openCards([], { agents: { a: [user('Pinta'), message] } });
-  const { host, panel } = agent('a');
-  parts.lines.reintentaGuardarLinea(host, 'a|1', message);
+  const { panel } = agent('a');
+  parts.lines.reintentaGuardarLinea('a|1', message);
   panel._disposed = true;
   await clock.advance(HOUR);
   expect(pendingLinesOf(storage, 'a')).toMatchObject([{ rk: 'a|1', ts: 100, contenido: 'Hecho' }]);
 
   // The save of a last reply fails because its chat has been deleted.
   index.length = 0;
-  parts.lines.reintentaGuardarLinea(host, 'a|1', message);
+  parts.lines.reintentaGuardarLinea('a|1', message);
   await clock.advance(HOUR);
   expect(pendingLinesOf(storage, 'a')).toEqual([]);
 });

@@ -70,7 +70,7 @@ export function createUnsavedLines(ports: CardPorts): Pick<ReviewLines, 'lineaSi
     },
 
     // The panel may have another chat by now, so the line tells whose it is.
-    reintentaGuardarLinea(_host, lineKey, message) {
+    reintentaGuardarLinea(lineKey, message) {
       const chat = chatOfKey(lineKey);
       if (!chat || message.appRk !== lineKey) return;
       const line = fotoLinea(lineKey, message);

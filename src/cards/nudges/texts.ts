@@ -21,7 +21,7 @@ const NUDGE_GROUP =
 const titleOf = ({ title }: Named) => beginningOf(title, TITLE_MAX);
 
 /** The line by which a message for the manager names a task. */
-export const taskBullet = (card: Named) => `• [${card.id}] ${titleOf(card)}`;
+const taskBullet = (card: Named) => `• [${card.id}] ${titleOf(card)}`;
 
 /** After a turn that was interrupted. */
 export const kbNudgeText = (card: Named) =>

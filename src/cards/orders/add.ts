@@ -12,7 +12,7 @@ import type { Directive } from '../../outcome/reply-outcome.ts';
 import { escapeHtml } from '../../ui/escape.ts';
 import type { CardPorts } from '../ports.ts';
 
-export interface OrderPorts extends Pick<CardPorts, 'clock' | 'live'> {
+interface OrderPorts extends Pick<CardPorts, 'clock' | 'live'> {
   board: Pick<CardPorts['board'], 'save' | 'repaint'>;
   chats: Pick<CardPorts['chats'], 'index'>;
   spaces: Pick<CardPorts['spaces'], 'list'>;

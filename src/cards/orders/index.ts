@@ -1,2 +1,2 @@
-export { addOrder, type OrderPorts } from './add.ts';
+export { addOrder } from './add.ts';
 export { kanbanContext } from './context.ts';

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openCards } from '../../../test/cards.ts';
+import { card } from '../../../test/tasks.ts';
 import { MINUTE } from '../../base/durations.ts';
 import type { CardPhase, KanbanCard } from '../../board/records.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
@@ -8,23 +9,7 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import type { OwnerQuestion } from '../parts.ts';
 import type { CardChats } from '../ports.ts';
 
-const cardOf = (id: string, more: Partial<KanbanCard> = {}): KanbanCard => ({
-  id,
-  title: id,
-  content: '',
-  images: [],
-  priority: 'none',
-  agentTitle: '',
-  workspaceId: '',
-  workspaceName: '',
-  createdAt: 0,
-  createdBy: 'user',
-  updatedAt: 0,
-  column: 'progress',
-  runState: 'running',
-  agentConvId: 'a',
-  ...more,
-});
+const cardOf = (id: string, more?: Partial<KanbanCard>) => card(id, { agentConvId: 'a', ...more });
 
 const frozen = (requestId: string, ...ids: string[]) =>
   new Map(ids.map((id) => [id, { card: {}, scope: '', executionId: null, agentConvId: 'a', requestId } as FrozenCard]));
@@ -59,7 +44,7 @@ test.each<[what: string, Partial<LiveChat>, OwnerQuestion, Partial<KanbanCard>, 
   const cards = [cardOf('c1', card), cardOf('c2')] as const;
   const { parts, agent } = openCards([...cards], { agents: { a: history } });
   Object.assign(agent('a').panel, panel);
-  expect(parts.owners.kbTurnoDeTarjeta(cards[0], question)).toBe(isOwner ? agent('a').host : null);
+  expect(parts.owners.kbTurnoDeTarjeta(cards[0], question)?.panel).toBe(isOwner ? agent('a').panel : undefined);
 });
 
 test('A card whose agent is gone is the manager’s, even while a panel still shows that chat', () => {

@@ -10,7 +10,6 @@ import {
   startSweep,
 } from '../../board/page/index.ts';
 import { isReviewed, nuevaClaveLinea } from '../../chat/page/index.ts';
-import type { ChatHost } from '../../conversations/live/host.ts';
 import { allLivePanels, chatState, convOf, hostOf, liveChats } from '../../conversations/page/index.ts';
 import { quietly, runnerParts } from '../../turns/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
@@ -19,17 +18,13 @@ import type { CardChats, CardPorts, Spaces } from '../ports.ts';
 import { agents } from './agents.ts';
 import { outside } from './outside.ts';
 
-const panelOf = ({ panel }: ChatHost) => allLivePanels().find((live) => live === panel);
-
 const chats: CardChats = {
   all: () => allLivePanels().map(hostOf),
   manager: () => liveChats()[0],
   index: () => (chatState._convsLoaded ? chatState.conversations : undefined),
   isWhole: () => chatState._convsLoaded && !chatState._convStorePartial,
-  hasWorkspaceFolder(host) {
-    const panel = panelOf(host);
-    return panel !== undefined && !(chatState.panels.includes(panel) && workspaceState.activeFolderMissing);
-  },
+  hasWorkspaceFolder: ({ panel }) =>
+    !workspaceState.activeFolderMissing || chatState.panels.every((shown) => shown !== panel),
   openFailures() {
     const stateOf = openPillStates();
     return (convId) => stateOf(convOf(convId)) === 'err';

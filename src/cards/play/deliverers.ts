@@ -61,11 +61,11 @@ export function createDeliverers(ports: CardPorts, { kbIntentoVigente }: Attempt
   /** Nothing when the attempt was overtaken: then the stop of the chat stays, too. */
   async function hand(host: ChatHost, attempt: CardDeliveryAttempt, letter: Letter): Promise<SendResult | undefined> {
     if (!kbIntentoVigente(attempt)) return undefined;
-    // ▶ is the user's own act.
-    if (host.keys().turn) await attemptAsync(() => runner.stops.clearUserStoppedDurably(host));
+    const { textOf = kbTaskText, pictures, guard, entered } = letter;
+    // ▶ is the user's own act. The panel may have got another chat meanwhile, whose stop stays.
+    if (host.keys().turn && guard()) await attemptAsync(() => runner.stops.clearUserStoppedDurably(host));
     const card = kbIntentoVigente(attempt);
     if (!card) return undefined;
-    const { textOf = kbTaskText, pictures, guard, entered } = letter;
     return runner.queue.sendInjectedMessage(host, textOf(card, texts), {
       attachments: pictures,
       kbCard: card.id,

@@ -5,7 +5,7 @@ import { kbRealBoardOf } from '../../board/live/general.ts';
 import { putOnTop } from '../../board/live/order.ts';
 import type { BoardDocument, KanbanCard } from '../../board/records.ts';
 import type { CardPorts } from '../ports.ts';
-import { forgetWaits, kbUnblocked, type WatchState } from '../watch-state.ts';
+import { forgetCard, type WatchState } from '../watch-state.ts';
 
 const EXECUTION_LENGTH = 11;
 
@@ -45,10 +45,7 @@ export function beginRun(document: BoardDocument, card: KanbanCard, now: number)
 
 /** The watchdog looks at the card as for the first time, and may open its workspace at once. */
 export function forgetRun(state: WatchState, card: KanbanCard, { spaces }: Pick<CardPorts, 'spaces'>): void {
-  state.kbPingState.delete(card.id);
-  state._kbHydWait.delete(card.id);
-  kbUnblocked(state, card);
-  forgetWaits(state, card);
+  forgetCard(state, card);
   const home = spaces.list().find(({ panels }) => panels.includes(card.agentConvId));
   if (!home) return;
   state._kbEsperaIntento.delete(home.id);

@@ -1,7 +1,9 @@
 // Which chat and which workspace fit a card that names none.
+import type { KanbanCard } from '../../board/records.ts';
 import { titleOf } from '../../conversations/actions/listing.ts';
 import type { ConversationIndexEntry } from '../../conversations/records.ts';
 import type { Workspace } from '../../workspaces/records.ts';
+import type { Spaces } from '../ports.ts';
 
 type Chats = readonly ConversationIndexEntry[];
 
@@ -69,15 +71,10 @@ export function kbFindAgentForCard(title: string, index: Chats): ConversationInd
   );
 }
 
-interface Places {
-  list(): readonly Workspace[];
-  activeWsId(): string | null;
-}
-
 /** Where a new agent for the card is opened. */
 export function kbBestWorkspaceFor(
-  { title, workspaceId }: { title: string; workspaceId: string },
-  spaces: Places,
+  { title, workspaceId }: Pick<KanbanCard, 'title' | 'workspaceId'>,
+  spaces: Pick<Spaces, 'list' | 'activeWsId'>,
 ): Workspace | undefined {
   const workspaces = spaces.list();
   const own = workspaces.find(({ id }) => id === workspaceId);

@@ -63,11 +63,11 @@ test('two cards of one title share a new agent, which may close its card in its 
   expect([order.done, sent()]).toEqual([['k1'], ['nuevo1: k1', 'nuevo1: k2']]);
 });
 
-test.each<[second: string, when: 'at once' | 'waiting' | 'working', sent: string[], toasts: string[]]>([
-  ['on its way', 'at once', ['a: k1', 'a: k2'], []],
-  ['waiting behind another', 'waiting', ['a: k1', 'a: k2'], []],
-  ['at work', 'working', ['a: k1', 'a: k2'], [BUSY]],
-])('a second ▶ on a card that is %s has it done once', async (_what, when, expected, told) => {
+test.each<[second: string, when: 'at once' | 'waiting' | 'working', toasts: string[]]>([
+  ['on its way', 'at once', []],
+  ['waiting behind another', 'waiting', []],
+  ['at work', 'working', [BUSY]],
+])('a second ▶ on a card that is %s has it done once', async (_what, when, told) => {
   const cards = deal('uno@a', 'dos@a');
   const { play, parts, sent, asked, clock, toasts } = open(cards, { agents: { a: [] } });
   const [first, second] = cards;
@@ -77,7 +77,7 @@ test.each<[second: string, when: 'at once' | 'waiting' | 'working', sent: string
   if (when === 'waiting') await play(second as KanbanCard);
   if (when === 'working') await play(first);
   for (let turn = 0; turn < 4; turn++) await asked.at(-1)?.answer('Hecho');
-  expect([sent(), toasts]).toEqual([expected, told]);
+  expect([sent(), toasts]).toEqual([['a: k1', 'a: k2'], told]);
 });
 
 test('a card that was stopped before its agent got it, and played again, is done once', async () => {
@@ -120,14 +120,13 @@ test('▶ lifts the stop of its agent, and waits for the turn that still ends', 
   expect([sent(), cards[0].runState, cards[0].noAutoRecover]).toEqual([['a: k1', 'a: k1'], 'running', false]);
 });
 
-test.each<[what: string, scene: CardScene, told: string[]]>([
-  ['has no agent that can be opened', ports({}), []],
+test.each<[what: string, scene: CardScene]>([
+  ['has no agent that can be opened', ports({})],
   [
     'loses each new agent to the user',
     ports({ claim: () => ({ host: memoryChat([], null).host, holds: () => false, release() {} }) }),
-    [],
   ],
-])('a card that %s goes to the manager, whose draft stays', async (_what, scene, told) => {
+])('a card that %s goes to the manager, whose draft stays', async (_what, scene) => {
   const cards = deal('uno');
   const { play, manager, toasts, runner } = open(cards, scene);
   runner.stops.markUserStopped(manager.host);
@@ -135,7 +134,7 @@ test.each<[what: string, scene: CardScene, told: string[]]>([
   await play(...cards);
   const [message] = manager.host.history();
   expect(message?.content).toMatch(/^Estas son tareas .+ NO la marques hecha\.\n\n• \[k1\] uno — Media$/);
-  expect([manager.composer.text, toasts, cards[0].runReqId]).toEqual(['a medias', told, manager.panel.reqId]);
+  expect([manager.composer.text, toasts, cards[0].runReqId]).toEqual(['a medias', [], manager.panel.reqId]);
   expect(manager.panel.busy).toBe(true);
 });
 
@@ -165,6 +164,21 @@ test('an agent that never opens gives its place to the next card after a while, 
     ['idle', 'running'],
     [NOT_STARTED],
   ]);
+});
+
+test('the stop of a chat that takes the panel while the pictures are copied is not lifted', async () => {
+  const cards = deal('uno@a');
+  const opened = open(cards, {
+    agents: { a: [] },
+    ports: {
+      async kbCardAttachments() {
+        Object.assign(opened.agent('a').panel, { convId: 'b', _userStopped: 1 });
+        return [];
+      },
+    },
+  });
+  await opened.play(...cards);
+  expect([opened.sent(), opened.agent('a').panel._userStopped, cards[0].runState]).toEqual([[], 1, 'idle']);
 });
 
 test('a card that is deleted while its pictures are copied is not begun, and leaves no copies', async () => {

@@ -41,7 +41,8 @@ export function createDeliveryQueue(
     return chat !== undefined;
   }
 
-  async function isDelivered(entry: Entry, card: KanbanCard): Promise<boolean> {
+  /** Whether a chat has got the task. */
+  async function deliver(entry: Entry, card: KanbanCard): Promise<boolean> {
     // Until the index is there, an agent that is not found may still exist.
     if (!chats.index()) return false;
     if (findAgent(card)) return (await kbEntregaEnOrden(entry, kbRunCardOnAgent)) === true;
@@ -51,7 +52,7 @@ export function createDeliveryQueue(
 
   async function serve(entry: Entry): Promise<void> {
     const card = cardAtWork(entry);
-    if (!card || (await isDelivered(entry, card))) return;
+    if (!card || (await deliver(entry, card))) return;
     const left = cardAtWork(entry);
     if (left) kbFailCardStart(left, entry.isUnseen);
   }

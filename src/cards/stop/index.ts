@@ -8,9 +8,9 @@ import { t } from '../../ui/strings.ts';
 import type { CardParts, CardStops } from '../parts.ts';
 import { withdraw } from '../play/withdraw.ts';
 import type { CardPorts } from '../ports.ts';
-import { forgetWaits, kbResetZuvNudge } from '../watch-state.ts';
+import { forgetCard, kbResetZuvNudge } from '../watch-state.ts';
 import { type Cut, decideCut } from './decide.ts';
-import { createRest } from './rest.ts';
+import { createOtherWork } from './other-work.ts';
 
 /** For an agent that goes on with other cards of the same order, in this turn or after a restart. */
 const leaveCard = (id: string) =>
@@ -18,7 +18,7 @@ const leaveCard = (id: string) =>
 
 export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
   const { abort, board, chats, clock, runner, toast } = ports;
-  const restOf = createRest(ports, parts);
+  const otherWorkOf = createOtherWork(ports, parts);
 
   /** The abort comes first: whatever the disk does, the agent must not go on. */
   function cut(host: ChatHost, { reason, stopsChat, cutsOthers }: Cut): void {
@@ -42,7 +42,7 @@ export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
 
     // Another card of the same gesture may have cut it.
     if (panel._corteDeTarjetaReq !== panel.reqId) {
-      const step = driver && decideCut({ isForced, ...restOf(driver, stopped) });
+      const step = driver && decideCut({ isForced, ...otherWorkOf(driver, stopped) });
       if (step) cut(driver, step);
       else {
         toast(t('kbStopAfterTurn'));
@@ -72,8 +72,7 @@ export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
       Object.assign(card, { runState: 'idle', updatedAt: clock.now(), paradaPorTi: true });
       attempt(() => leaveTurn(card, new Set([card.id, ...tambien]), forzarCorte));
       card.runReqId = null;
-      forgetWaits(state, card);
-      state.kbPingState.delete(card.id);
+      forgetCard(state, card);
       if (attempt(() => parts.owners.kbIsZuvRouted(card))) kbResetZuvNudge(state);
       for (const host of chats.all()) {
         attempt(() => endPlan(host, card));

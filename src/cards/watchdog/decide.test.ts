@@ -17,7 +17,7 @@ const ended: CardView = {
   isManagers: false,
   task: 'taken',
   panel: 'open',
-  isIndexLoaded: true,
+  isInIndex: true,
   loadTicks: 0,
   hasHome: true,
   isHomeMounted: false,
@@ -50,7 +50,7 @@ test.each<[what: string, Partial<CardView>, Action | Park]>([
   ['that has the manager, whose task never left', { isManagers: true, task: 'unsent' }, 'deliver'],
   ['whose new agent the board has forgotten', { isManagers: true, task: 'elsewhere' }, 'adopt'],
 
-  ['before the chats are known', { ...closed, isIndexLoaded: false, hasHome: false }, 'stall'],
+  ['before the chats are known', { ...closed, isInIndex: false, hasHome: false }, 'stall'],
   ['whose chat is being loaded', { panel: 'loading', loadTicks: 2, mayBuildHome: true }, 'awaitLoad'],
   ['whose chat never finishes loading', { panel: 'loading', loadTicks: 3, mayBuildHome: true }, 'buildHome'],
   ['whose chat no workspace has', { ...closed, hasHome: false }, parked(REASONS.noAgent)],

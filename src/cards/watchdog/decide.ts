@@ -29,8 +29,8 @@ export interface CardView {
 
   /** The panel of its agent. */
   readonly panel: 'open' | 'loading' | 'none';
-  /** Whether the index of the chats can tell that its agent is gone. */
-  readonly isIndexLoaded: boolean;
+  /** The index has its agent's chat. Until it has loaded whole, a chat that it lacks may still exist. */
+  readonly isInIndex: boolean;
   /** Ticks that it has waited for a panel that is loading. */
   readonly loadTicks: number;
   /** A workspace has its agent. */
@@ -89,7 +89,7 @@ export interface Park {
 const park = (reason: string): Park => ({ reason, withLine: true });
 
 function withoutPanel(view: CardView): Action | Park {
-  if (!view.isIndexLoaded) return 'stall';
+  if (!view.isInIndex) return 'stall';
   if (view.panel === 'loading' && view.loadTicks < LOAD_TICKS) return 'awaitLoad';
   if (!view.hasHome) return park(REASONS.noAgent);
   if (view.isRebuilding) return 'leave';
@@ -99,10 +99,11 @@ function withoutPanel(view: CardView): Action | Park {
 }
 
 /** A nudge to a chat that has never seen the task would make no sense. */
-function untilTaken({ task, chat, isDue }: CardView): Action | undefined {
-  if (task === 'unsent') return isDue ? 'deliver' : 'leave';
+function untilTaken(view: CardView): Action | undefined {
+  const { task } = view;
+  if (task === 'unsent') return view.isDue ? 'deliver' : 'leave';
   if (task === 'elsewhere') return 'adopt';
-  if (task === 'queued') return chat === 'working' ? 'letWork' : 'drain';
+  if (task === 'queued') return view.chat === 'working' ? 'letWork' : 'drain';
   return undefined;
 }
 

@@ -4,17 +4,16 @@ import { readStored, writeStored } from '../../base/storage.ts';
 import { kbEnRevision } from '../../board/live/parking.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
-import { troubleOf } from '../../conversations/record/derive.ts';
 import { kbGroupNudgeText, kbGroupVerifyText } from '../nudges/texts.ts';
 import type { CardParts } from '../parts.ts';
 import type { CardPorts } from '../ports.ts';
-import { GROUP_RESTS, kbResetZuvNudge, kbUnblocked } from '../watch-state.ts';
+import { GROUP_RESTS, kbResetZuvNudge, kbUnblocked, renewGroup } from '../watch-state.ts';
 import type { Changes } from './changes.ts';
 import { decideGroup, type GroupAction } from './group-decide.ts';
 import { KB_NUDGE_COOLDOWN, KB_NUDGE_GRACE, restLength } from './limits.ts';
 import type { Tick } from './look.ts';
 import type { Rests } from './rests.ts';
-import { standingOf } from './standing.ts';
+import { hasFailedOn, standingOf } from './standing.ts';
 import { NOTICES, REASONS } from './texts.ts';
 
 interface Group {
@@ -27,18 +26,6 @@ export function createGroup(ports: CardPorts, parts: CardParts, { change }: Chan
   const { state } = parts;
 
   const stored = (key: string) => numberOf(readStored(storage, key));
-
-  function storeRest(count: number, after: number): void {
-    writeStored(storage, GROUP_RESTS.count, String(count));
-    writeStored(storage, GROUP_RESTS.after, String(after));
-  }
-
-  /** An error in another turn says nothing of these cards. */
-  function isInterrupted({ cards, manager }: Group): boolean {
-    const { reqId } = manager.panel;
-    const isOwn = cards.some(({ runReqId }) => runReqId && runReqId === reqId);
-    return isOwn && Boolean(troubleOf(manager.history()).liveError);
-  }
 
   /** The one that was chosen longest ago. */
   function kbZuvUna(cards: readonly KanbanCard[], { watched }: Tick): KanbanCard | undefined {
@@ -95,13 +82,14 @@ export function createGroup(ports: CardPorts, parts: CardParts, { change }: Chan
     },
     rest() {
       const count = stored(GROUP_RESTS.count) + 1;
-      storeRest(count, clock.now() + restLength(count));
+      writeStored(storage, GROUP_RESTS.count, String(count));
+      writeStored(storage, GROUP_RESTS.after, String(clock.now() + restLength(count)));
       state._kbZuvPingCount = 0;
     },
     giveUp: (group) => park(group, REASONS.groupNoProgress, NOTICES.groupGivenUp),
     finish(group) {
       park(group, REASONS.groupNotClosed, NOTICES.unconfirmed);
-      storeRest(0, 0);
+      renewGroup(state, storage);
     },
     nudge(group, tick) {
       const card = kbZuvUna(group.cards, tick);
@@ -124,7 +112,7 @@ export function createGroup(ports: CardPorts, parts: CardParts, { change }: Chan
       isKnown: state._kbZuvPingAfter > 0,
       isDue: tick.watched >= state._kbZuvPingAfter && clock.now() >= stored(GROUP_RESTS.after),
       chat: tick.started.has(manager) ? 'working' : standingOf(manager, true),
-      isInterrupted: isInterrupted({ cards, manager }),
+      isInterrupted: hasFailedOn(cards, manager),
       pushes: state._kbZuvPingCount,
       rests: stored(GROUP_RESTS.count),
       hasUnverified: cards.some(({ verifyCount }) => !verifyCount),

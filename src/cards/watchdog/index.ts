@@ -52,7 +52,6 @@ export function createWatchdog(ports: CardPorts, parts: CardParts): Watchdog {
     }
     if (home && state._kbEsperaWs.has(card.id)) state._kbEsperaIntento.delete(home.id);
     forgetWaits(state, card);
-    state._kbHydWait.delete(card.id);
     if (!state.kbPingState.has(card.id)) state.kbPingState.set(card.id, watched + KB_NUDGE_GRACE);
   }
 
@@ -80,9 +79,18 @@ export function createWatchdog(ports: CardPorts, parts: CardParts): Watchdog {
     changes.store();
   }
 
+  /** Each chat goes through all cards for that, so only those that owe one are asked. */
+  function writeLines(): void {
+    const owing = board.cards().filter(({ lineaRevisarPendiente }) => lineaRevisarPendiente);
+    for (const host of chats.all()) {
+      const owes = host.panel._lineaEspera || owing.some((card) => host.isAgentOf(card));
+      if (owes) attempt(() => parts.lines.kbLineasPendientes(host));
+    }
+  }
+
   function kbKeepWorkingTick(): void {
     if (runner.failures.webExecutionBlocked()) return;
-    for (const host of chats.all()) attempt(() => parts.lines.kbLineasPendientes(host));
+    attempt(writeLines);
     attempt(() => kbAparcadasEnSuSitio(live.KB, clock));
     attempt(ports.kbBarridoParaRevisar);
     attempt(watchCards);

@@ -3,14 +3,13 @@
 import { kbSuAgenteSigue } from '../../board/lifecycle/own-agent.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
-import { troubleOf } from '../../conversations/record/derive.ts';
 import { lastIsUnanswered } from '../../conversations/unanswered.ts';
 import type { Workspace } from '../../workspaces/records.ts';
 import { _dijoHecho } from '../nudges/claim.ts';
 import type { CardParts } from '../parts.ts';
 import type { CardPorts } from '../ports.ts';
 import type { CardView } from './decide.ts';
-import { standingOf } from './standing.ts';
+import { hasFailedOn, standingOf } from './standing.ts';
 import { isUntouched, type Question, readTasks } from './tasks.ts';
 
 export interface Seen extends CardView {
@@ -43,6 +42,8 @@ export function createLook({ board, chats, clock, runner, spaces }: CardPorts, p
     const manager = chats.manager();
     const index = chats.index();
     const known = new Set(index?.map(({ id }) => id));
+    const { inOnePass, kbIsZuvRouted } = parts.owners;
+    const managers = inOnePass(() => new Set([...running.values()].filter(kbIsZuvRouted)));
     const byChat = new Map<string, ChatHost>();
     for (const host of hosts.toReversed()) if (host.panel.convId) byChat.set(host.panel.convId, host);
     const loading = new Set(hosts.map(({ panel }) => panel._layoutConvId));
@@ -50,81 +51,114 @@ export function createLook({ board, chats, clock, runner, spaces }: CardPorts, p
     for (const workspace of spaces.list().toReversed()) for (const id of workspace.panels) homes.set(id, workspace);
     const { questions, stalled, holders } = readTasks(hosts, running);
 
-    return function see(card: KanbanCard): Seen {
-      const { id, agentConvId } = card;
-      const isManagers = !agentConvId || (index !== undefined && chats.isWhole() && !known.has(agentConvId));
-      const host = isManagers ? manager : byChat.get(agentConvId);
-      const home = isManagers ? undefined : homes.get(agentConvId);
-      const ofChat = <T>(ask: (chat: ChatHost) => T, otherwise: T) => (host ? ask(host) : otherwise);
+    let card: KanbanCard;
+    let isManagers: boolean;
+    let host: ChatHost | undefined;
+    let home: Workspace | undefined;
+    const ofChat = <T>(ask: (chat: ChatHost) => T, otherwise: T) => (host ? ask(host) : otherwise);
 
-      return {
-        card,
-        host,
-        get holder() {
-          return [...(holders.get(id)?.keys() ?? [])].find(({ panel }) => panel.convId);
-        },
-        get isDone() {
-          return board.kbEnHechos(card);
-        },
-        get isDelivering() {
-          return parts.play.isDelivering(card);
-        },
-        question: questions.get(id),
-        isAsking: questions.has(id),
-        isStalled: stalled.has(id),
-        get isStopped() {
-          return !isManagers && ofChat(runner.stops.isUserStopped, false);
-        },
-        get isAtWork() {
-          return parts.owners.kbCardWorking(card) || kbSuAgenteSigue(hosts, card);
-        },
-        isManagers,
-        get task() {
-          const ofCard = holders.get(id);
-          const here = host && ofCard?.get(host);
-          if (here) return here;
-          if (ofCard) return isManagers && !agentConvId && this.holder ? 'elsewhere' : 'taken';
-          const isLost = index && card.executionId && isUntouched(card) && !host?.panel._hydrating;
-          // The manager takes over from an agent that was deleted.
-          return isLost && isManagers === !agentConvId ? 'unsent' : 'taken';
-        },
+    /** Hundreds of such records would take longer to make than to ask. This one tells of the card that was seen last. */
+    const seen: Seen = {
+      get card() {
+        return card;
+      },
+      get host() {
+        return host;
+      },
+      get holder() {
+        return [...(holders.get(card.id)?.keys() ?? [])].find(({ panel }) => panel.convId);
+      },
+      get isDone() {
+        return board.kbEnHechos(card);
+      },
+      get isDelivering() {
+        return parts.play.isDelivering(card);
+      },
+      get question() {
+        return questions.get(card.id);
+      },
+      get isAsking() {
+        return questions.has(card.id);
+      },
+      get isStalled() {
+        return stalled.has(card.id);
+      },
+      get isStopped() {
+        return !isManagers && ofChat(runner.stops.isUserStopped, false);
+      },
+      get isAtWork() {
+        return parts.owners.kbCardWorking(card) || kbSuAgenteSigue(hosts, card);
+      },
+      get isManagers() {
+        return isManagers;
+      },
+      get task() {
+        const ofCard = holders.get(card.id);
+        const here = host && ofCard?.get(host);
+        if (here) return here;
+        if (ofCard) return isManagers && !card.agentConvId && this.holder ? 'elsewhere' : 'taken';
+        const isLost = index && card.executionId && isUntouched(card) && !host?.panel._hydrating;
+        // The manager takes over from an agent that was deleted.
+        return isLost && isManagers === !card.agentConvId ? 'unsent' : 'taken';
+      },
 
-        panel: host ? 'open' : loading.has(agentConvId) ? 'loading' : 'none',
-        isIndexLoaded: index !== undefined && (chats.isWhole() || known.has(agentConvId)),
-        loadTicks: state._kbHydWait.get(id) ?? 0,
-        home,
-        hasHome: home !== undefined,
-        isHomeMounted: home !== undefined && spaces.isMounted(home.id),
-        get isRebuilding() {
-          return tick.hasBuilt || spaces.isRebuilding();
-        },
-        get mayBuildHome() {
-          const locked = home && state._kbAutoOpened.get(home.id);
-          const next = home && state._kbEsperaIntento.get(home.id)?.proximo;
-          return home !== undefined && watched >= Math.max(locked ?? 0, next ?? 0);
-        },
-        waited: watched - (state._kbEsperaWs.get(id) ?? watched),
+      get panel() {
+        if (host) return 'open';
+        return loading.has(card.agentConvId) ? 'loading' : 'none';
+      },
+      get isInIndex() {
+        return known.has(card.agentConvId);
+      },
+      get loadTicks() {
+        return state._kbHydWait.get(card.id) ?? 0;
+      },
+      get home() {
+        return home;
+      },
+      get hasHome() {
+        return home !== undefined;
+      },
+      get isHomeMounted() {
+        return home !== undefined && spaces.isMounted(home.id);
+      },
+      get isRebuilding() {
+        return tick.hasBuilt || spaces.isRebuilding();
+      },
+      get mayBuildHome() {
+        const locked = home && state._kbAutoOpened.get(home.id);
+        const next = home && state._kbEsperaIntento.get(home.id)?.proximo;
+        return home !== undefined && watched >= Math.max(locked ?? 0, next ?? 0);
+      },
+      get waited() {
+        return watched - (state._kbEsperaWs.get(card.id) ?? watched);
+      },
 
-        get chat() {
-          if (!host || started.has(host)) return 'working';
-          return standingOf(host, isManagers || chats.hasWorkspaceFolder(host));
-        },
-        get isDue() {
-          return watched >= (state.kbPingState.get(id) ?? watched) && clock.now() >= (card.nudgeAfter ?? 0);
-        },
-        get isUnanswered() {
-          if (!host || !lastIsUnanswered(host.history())) return false;
-          const cut = runner.tasks.tarjetasDeLoCortado(host.history());
-          return cut.length === 0 || cut.includes(id);
-        },
-        get isInterrupted() {
-          const isOwn = host && card.runReqId && card.runReqId === host.panel.reqId;
-          return Boolean(isOwn && troubleOf(host.history()).liveError);
-        },
-        get saysDone() {
-          return ofChat((chat) => _dijoHecho(chat.history()), false);
-        },
-      };
+      get chat() {
+        if (!host || started.has(host)) return 'working';
+        return standingOf(host, isManagers || chats.hasWorkspaceFolder(host));
+      },
+      get isDue() {
+        return watched >= (state.kbPingState.get(card.id) ?? watched) && clock.now() >= (card.nudgeAfter ?? 0);
+      },
+      get isUnanswered() {
+        if (!host || !lastIsUnanswered(host.history())) return false;
+        const cut = runner.tasks.tarjetasDeLoCortado(host.history());
+        return cut.length === 0 || cut.includes(card.id);
+      },
+      get isInterrupted() {
+        return ofChat((chat) => hasFailedOn([card], chat), false);
+      },
+      get saysDone() {
+        return ofChat((chat) => _dijoHecho(chat.history()), false);
+      },
+    };
+
+    return function see(next: KanbanCard): Seen {
+      card = next;
+      isManagers = managers.has(card);
+      host = isManagers ? manager : byChat.get(card.agentConvId);
+      home = isManagers ? undefined : homes.get(card.agentConvId);
+      return seen;
     };
   };
 }

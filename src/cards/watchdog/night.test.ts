@@ -1,5 +1,5 @@
-// Thirty cards, eleven agents and the manager, left alone for a night in which anything may happen, the end of every
-// process included.
+// Thirty cards, their agents and the manager, left alone for a night in which anything may happen, the end of every process
+// included.
 import { expect, test } from 'vitest';
 import {
   boardOf,

@@ -21,7 +21,7 @@ test('one after another, workspaces are opened for chats with an open plan and n
   const workspaces: Workspace[] = [
     { id: 'w1', name: 'Uno', panels: ['open', 'inView'] },
     { id: 'w2', name: 'Dos', panels: ['stopped', 'asking', 'over'] },
-    ...['first', 'second', 'broken'].map((id) => ({ id, name: id, panels: [id] })),
+    ...['first', 'second', 'broken', 'elsewhere'].map((id) => ({ id, name: id, panels: [id] })),
   ];
   const built: string[] = [];
   const spaces = {
@@ -44,6 +44,8 @@ test('one after another, workspaces are opened for chats with an open plan and n
   for (let minute = 0; minute < 10; minute++) {
     world.parts.watchdog.planKeepWorkingTick();
     seen.push([...built]);
+    // Another computer begins a plan.
+    if (minute === 0) world.index.push({ id: 'elsewhere', title: '', titleCustom: true, updatedAt: 0, planLargo });
     await world.clock.advance(MINUTE);
   }
   expect(seen.slice(0, 3)).toEqual([['first'], ['first', 'second'], ['first', 'second', 'broken']]);

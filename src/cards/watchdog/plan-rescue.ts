@@ -4,6 +4,9 @@ import type { CardPorts } from '../ports.ts';
 import { BUILD_LOCK } from './limits.ts';
 
 export function createPlanRescue({ chats, clock, runner, spaces }: CardPorts) {
+  /** The chats whose plan was open at the start. One that opens later has its agent, here or on another computer. */
+  const left = new Set<string>();
+  let isStart = true;
   /** Workspaces that were built a short while ago. */
   const _planAutoOpen = new Set<string>();
   /** Chats that got no panel by it. They wait for the user to open them. */
@@ -15,9 +18,11 @@ export function createPlanRescue({ chats, clock, runner, spaces }: CardPorts) {
   return function planKeepWorkingTick(): void {
     const index = chats.index();
     if (!index || runner.failures.webExecutionBlocked() || spaces.isRebuilding()) return;
+    if (isStart) for (const { id, planLargo } of index) if (PLAN_LARGO.enMarcha(planLargo)) left.add(id);
+    isStart &&= !chats.isWhole();
     const open = openChats();
     for (const { id, userStopped, waitingForUser, planLargo } of index) {
-      if (userStopped || waitingForUser || !PLAN_LARGO.enMarcha(planLargo)) continue;
+      if (!left.has(id) || userStopped || waitingForUser || !PLAN_LARGO.enMarcha(planLargo)) continue;
       if (open.has(id) || _planNoRescate.has(id)) continue;
       const home = spaces.list().find(({ panels }) => panels.includes(id));
       if (!home || _planAutoOpen.has(home.id) || spaces.isMounted(home.id)) continue;

@@ -5,7 +5,7 @@ import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { CardParts } from '../parts.ts';
 import type { CardPorts } from '../ports.ts';
-import { forgetWaits, kbUnblocked } from '../watch-state.ts';
+import { forgetCard, kbUnblocked } from '../watch-state.ts';
 import type { Changes } from './changes.ts';
 import { KB_STALL_MAX, restLength } from './limits.ts';
 import { NOTICES, REASONS } from './texts.ts';
@@ -21,18 +21,10 @@ export function createRests({ board, clock, live }: CardPorts, parts: CardParts,
     void host.save();
   }
 
-  /** Old clocks say nothing of a later run. */
-  function forget(card: KanbanCard): void {
-    kbUnblocked(state, card);
-    forgetWaits(state, card);
-    state._kbHydWait.delete(card.id);
-  }
-
   /** Nobody works on the card any more. */
   function halt(card: KanbanCard): void {
     change(card, { runState: 'idle', runReqId: null });
-    forget(card);
-    state.kbPingState.delete(card.id);
+    forgetCard(state, card);
   }
 
   /** `withLine`: its chat is to say so. False when the card was not at work where it stands. */
@@ -68,7 +60,6 @@ export function createRests({ board, clock, live }: CardPorts, parts: CardParts,
 
   return {
     tell,
-    forget,
     halt,
     park,
     giveUp,

@@ -8,7 +8,7 @@ import type { ChatHost } from '../../conversations/live/host.ts';
 import { kbCloseText, kbNudgeText, kbVerifyText } from '../nudges/texts.ts';
 import type { CardParts } from '../parts.ts';
 import type { CardPorts } from '../ports.ts';
-import { kbUnblocked } from '../watch-state.ts';
+import { forgetCard, kbUnblocked } from '../watch-state.ts';
 import type { Changes } from './changes.ts';
 import type { Action, Push } from './decide.ts';
 import { BUILD_LOCK, buildSpacing, KB_NUDGE_COOLDOWN } from './limits.ts';
@@ -34,7 +34,7 @@ export function createSteps(ports: CardPorts, parts: CardParts, { change }: Chan
     return runner.stops.autoTurnAllowed(host, { counts: false });
   }
 
-  function hasBegun({ panel }: ChatHost, card: KanbanCard): void {
+  function tieToTurn(card: KanbanCard, { panel }: ChatHost): void {
     if (panel.busy) change(card, { runReqId: panel.reqId });
   }
 
@@ -49,7 +49,7 @@ export function createSteps(ports: CardPorts, parts: CardParts, { change }: Chan
       const isAllowed = mayStart(host, seen, tick);
       if (isAllowed && parts.nudges.kbHiddenTurn(host, TEXTS[kind](card), [card.id])) {
         tick.started.add(host);
-        hasBegun(host, card);
+        tieToTurn(card, host);
       } else if (isAllowed || kind === 'close') {
         change(card, { [budget]: spent });
       }
@@ -62,7 +62,7 @@ export function createSteps(ports: CardPorts, parts: CardParts, { change }: Chan
 
   return {
     leave() {},
-    forget: ({ card }) => rests.forget(card),
+    forget: ({ card }) => forgetCard(state, card),
     end: ({ card }) => rests.halt(card),
 
     ask({ card, question }) {
@@ -158,7 +158,7 @@ export function createSteps(ports: CardPorts, parts: CardParts, { change }: Chan
       tick.started.add(host);
       host.panel._resumed = false;
       runner.runs.start(host, { automatic: true });
-      hasBegun(host, card);
+      tieToTurn(card, host);
     },
 
     close: push('close'),

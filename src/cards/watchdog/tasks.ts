@@ -11,7 +11,7 @@ export interface Question {
   reason: string;
 }
 
-export interface CardTasks {
+interface CardTasks {
   /** By card id. */
   questions: ReadonlyMap<string, Question>;
   /** Their tasks stand still until the user acts. */
@@ -54,7 +54,7 @@ export function readTasks(hosts: readonly ChatHost[], running: Cards): CardTasks
   }
 
   function ask(message: ChatMessage): void {
-    if (!message._taskPending || message._taskStopped || message._taskRetired) return;
+    if (!isHeld(message) || message._taskStopped || message._taskRetired) return;
     for (const [id, { executionId }] of Object.entries(message._countStallCardPrior ?? {})) {
       if ((running.get(id)?.executionId || null) === (executionId || null)) stalled.add(id);
     }
@@ -70,7 +70,7 @@ export function readTasks(hosts: readonly ChatHost[], running: Cards): CardTasks
   for (const host of hosts) {
     const history = host.history();
     for (const message of history) {
-      if (isHeld(message)) ask(message);
+      if (message._taskPending) ask(message);
       if (untouched.size > 0 && message.role === 'user') note(message, untouched, host, 'taken');
     }
     for (const { msg } of host.panel.queue) {

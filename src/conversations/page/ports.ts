@@ -92,7 +92,7 @@ export interface BoardView extends CardBoard {
 export interface CardReviews extends CardRuns {
   kbEnRevision(card: KanbanCard): boolean;
   /** Ties cards to the review lines of this history again. */
-  religaLineasDelVigilante(history: ChatMessage[], convId: string): void;
+  religaLineasDelVigilante(history: ChatMessage[]): void;
   /** A stored summary as its done line shows it. */
   resumenSinMotivo(summary: string): string;
 }

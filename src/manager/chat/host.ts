@@ -4,39 +4,23 @@ import type { Clock } from '../../base/clock.ts';
 import { parseJson, recordOf } from '../../base/json.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../../base/storage.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
-import type { ChatHost, PendingContinuation, StuckBudget } from '../../conversations/live/host.ts';
+import type { ChatHost, ChatKeys, PendingContinuation, StuckBudget } from '../../conversations/live/host.ts';
 import { proofsHold } from '../../conversations/proof-check.ts';
 import { stateOf, troubleOf } from '../../conversations/record/derive.ts';
 import { openOwnHistory } from '../../conversations/record/own-history.ts';
 import { checkpointIn, checkpointKey, storedOf, taskProofOf } from '../../conversations/record/sent.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { paraZuv } from '../../turns/runner/para-zuv.ts';
-import { MANAGER_KEYS } from './names.ts';
 
-/** What of a host lies in page storage. The rest is the window's. */
-export type StoredChat = Pick<
-  ChatHost,
-  | 'keys'
-  | 'history'
-  | 'save'
-  | 'saveProven'
-  | 'saveQueue'
-  | 'saveModel'
-  | 'hasStopMark'
-  | 'setStopMark'
-  | 'saveStopMark'
-  | 'state'
-  | 'plan'
-  | 'setPlan'
-  | 'stuckBudget'
-  | 'setStuckBudget'
-  | 'setRunningTask'
-  | 'pendingContinuation'
-  | 'setPendingContinuation'
-  | 'word'
->;
+/** It has other names than an agent's chat, which goes by its conversation id. */
+export const MANAGER_KEYS = {
+  turn: '__zuv_manager__',
+  doneLine: 'zuv',
+  repairs: 'zuv',
+  queue: '__zuv__',
+} satisfies ChatKeys;
 
-export interface StoragePorts {
+interface StoragePorts {
   storage: KeyValueStorage;
   clock: Pick<Clock, 'now'>;
   /** The chat was written: cards that wait for its done line look again. */
@@ -46,8 +30,11 @@ export interface StoragePorts {
 
 const textsOf = (value: unknown) => (Array.isArray(value) ? value.filter((text) => typeof text === 'string') : []);
 
-/** `history` is the live list: it gets the stored messages, and whoever adds one writes there. */
-export function storedManagerChat(ports: StoragePorts, panel: LiveChat, history: ChatMessage[]): StoredChat {
+/**
+ * What of its host needs no window. `history` is the live list: it gets the stored messages, and whoever adds one writes
+ * there.
+ */
+export function storedManagerChat(ports: StoragePorts, panel: LiveChat, history: ChatMessage[]) {
   const { storage, clock, kbTrasEscribir, whenIdle } = ports;
   const messages = openOwnHistory(storage, 'zuvHistory', whenIdle);
   history.push(...messages.stored);
@@ -58,7 +45,7 @@ export function storedManagerChat(ports: StoragePorts, panel: LiveChat, history:
   const isMarked = () => readStored(storage, 'zuvUserStopped') !== null;
 
   function dropRecoveryCopy(): void {
-    const key = checkpointKey(MANAGER_KEYS.turn ?? '');
+    const key = checkpointKey(MANAGER_KEYS.turn);
     const copy = readStored(storage, key);
     const checkpoint = copy === null ? undefined : checkpointIn(storedOf(history), copy);
     if (!checkpoint) return;
@@ -115,5 +102,5 @@ export function storedManagerChat(ports: StoragePorts, panel: LiveChat, history:
     setPendingContinuation: (next: PendingContinuation | null) =>
       void write('zuvPendingContinue', next && { at: clock.now(), ...next }),
     word: paraZuv,
-  };
+  } satisfies Partial<ChatHost>;
 }

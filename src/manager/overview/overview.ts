@@ -21,7 +21,7 @@ export interface Overview {
 }
 
 /** `isQueued`: a message waits for this chat. Asked last, for it reads what is stored. */
-export function espacioEnReposo(
+function espacioEnReposo(
   { isActive, agents }: Pick<Space, 'isActive' | 'agents'>,
   now: number,
   isQueued: (convId: string) => boolean,

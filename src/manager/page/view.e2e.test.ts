@@ -126,3 +126,23 @@ test('a repaint leaves alone what the user points at, has focused or opened', as
   await expect.poll(cards).toEqual(['Blog', 'Tienda', 'Juego']);
   await page.waitForSelector('.zuv-open:focus >> text=Portada');
 });
+
+test('what is renamed from the top bar shows at once', async () => {
+  const { page, cards, enter } = await open();
+  await enter('w1');
+  await page.click('.brandlabel');
+  await page.click('#wsMenuBtn');
+  await page.click('#wsMenu [data-id=w2]', { button: 'right' });
+  await page.click('text=Renombrar');
+  await page.keyboard.type('Diario');
+  await page.keyboard.press('Enter');
+  await expect.poll(cards).toEqual(['Tienda', 'Diario', 'Juego']);
+
+  await page.click('#historyBtn');
+  const row = page.locator('#historyItems > *', { hasText: 'Portada' });
+  await row.hover();
+  await row.locator('.history-rename').click();
+  await page.keyboard.type('Cabecera');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('.zuv-name:text("Cabecera")');
+});

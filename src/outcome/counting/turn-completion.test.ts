@@ -29,7 +29,8 @@ test.each<[what: string, cards: KanbanCard[], reply: string, complete: boolean]>
   ['a card that is called done', [card('k1')], done('k1'), true],
   ['no card that is not', [card('k1')], 'Hecho', false],
   ['not one of two', [card('k1'), card('k2')], done('k1'), false],
-  ['no card of somebody else', [card('k1')], done('k1', 'k9'), false],
+  ['its card, whatever else it calls done', [card('k1')], done('k1', 'k9'), true],
+  ['no card by calling another one done', [card('k1')], done('k9'), false],
   ['a count that is full', [counted('k1')], done('k1') + report('300/300'), true],
   ['no count that is not', [counted('k1')], done('k1') + report('40/300'), false],
   ['no count whose total shrank', [counted('k1')], done('k1') + report('40/40'), false],
@@ -48,20 +49,24 @@ test.each<[what: string, cards: KanbanCard[], reply: string, complete: boolean]>
   expect(begin([withCards(...ids)], cards).complete(reply).complete).toBe(complete);
 });
 
-test.each<[what: string, change: (card: KanbanCard, cards: KanbanCard[]) => unknown]>([
-  ['edited', (one) => Object.assign(one, { content: 'y la cocina' })],
-  ['played again', (one) => Object.assign(one, { executionId: 'e2' })],
-  ['given to another agent', (one) => Object.assign(one, { agentConvId: 'c9' })],
-  ['taken by another turn', (one) => Object.assign(one, { runReqId: 'r2' })],
-  ['loaded anew with its board', (one, cards) => cards.splice(0, 1, { ...one })],
-  ['deleted', (_one, cards) => cards.pop()],
-])('a card is not completed that was %s since the turn began', (_what, change) => {
-  const { cards, complete } = begin([withCards('k1')], [card('k1')]);
-  expect(complete(done('k1')).complete).toBe(true);
-  for (const one of cards) change(one, cards);
-  const { states, ...after } = complete(done('k1'));
-  expect([after.complete, states.some((state) => state.complete || state.dispatchMatches)]).toEqual([false, false]);
-});
+test.each<[what: string, isLeft: boolean, change: (card: KanbanCard, cards: KanbanCard[]) => unknown]>([
+  ['edited', true, (one) => Object.assign(one, { content: 'y la cocina' })],
+  ['played again', true, (one) => Object.assign(one, { executionId: 'e2' })],
+  ['taken by another turn', true, (one) => Object.assign(one, { runReqId: 'r2' })],
+  ['loaded anew with its board', true, (one, cards) => cards.splice(0, 1, { ...one })],
+  ['given to the very chat that works on it', true, (one) => Object.assign(one, { agentConvId: 'c1' })],
+  ['given to another agent', false, (one) => Object.assign(one, { agentConvId: 'c9' })],
+  ['deleted', false, (_one, cards) => cards.pop()],
+])(
+  'a card is not completed that was %s since the turn began; it is still work of the turn: %s',
+  (_what, isLeft, change) => {
+    const { cards, complete } = begin([withCards('k1')], [card('k1')]);
+    expect(complete(done('k1')).complete).toBe(true);
+    for (const one of cards) change(one, cards);
+    const { states, ...after } = complete(done('k1'));
+    expect([after.complete, states.some((state) => state.complete || state.dispatchMatches)]).toEqual([!isLeft, false]);
+  },
+);
 
 test('nor is one that was edited since an earlier turn of its task', () => {
   const taken = { title: 'k1', content: 'sin la cocina', executionId: 'e1' };

@@ -7,7 +7,7 @@ import type { CardCompletion, Completions, TaskCompletion } from '../completion.
 import type { OutcomeParts } from '../ports.ts';
 import { cardFinder } from '../tasks/cards.ts';
 import { taskText } from '../wait-answers.ts';
-import { countedCard, isSameRun, withReport } from './cards.ts';
+import { countedCard, hasAgentOf, isSameRun, withReport } from './cards.ts';
 import { claimsOf, type Reports } from './claims.ts';
 import { createOrders, originOf } from './orders.ts';
 import { turnTasks } from './turn-tasks.ts';
@@ -55,7 +55,9 @@ export function createCompletion({ board }: { board: CardBoard }, parts: Pick<Ou
     const owned = new Set(tasks.flatMap((task) => task.cardIds));
     const cardIds = [...owned].filter((id) => !frozen || frozen.has(id));
     const cardOf = cardFinder(board);
-    const cards = cardIds.flatMap((id) => cardOf(id) ?? []);
+    // One that the user has deleted or given to another agent meanwhile is none of this turn's work any more.
+    const isOurs = (card: KanbanCard) => hasAgentOf(card, frozen?.get(card.id)) || host.isAgentOf(card);
+    const cards = cardIds.flatMap((id) => cardOf(id) ?? []).filter(isOurs);
 
     const countedCards = cards.map((card) => countedCard(card, frozen?.get(card.id), tasks, orders));
     const countedTasks = tasks.filter(({ isPlain }) => isPlain).map(({ user }) => countedTask(user));
@@ -78,13 +80,11 @@ export function createCompletion({ board }: { board: CardBoard }, parts: Pick<Ou
 
     const isClosed = ({ card, complete, alreadyComplete }: CardCompletion) =>
       complete && (alreadyComplete || doneIds.includes(card.id));
+    // Whatever else the reply calls done closes nothing, and leaves nothing open.
     const complete =
-      // What a board that is not there lacks may still exist.
-      (cards.length === cardIds.length || !board.isLoaded()) &&
       (isPlanOver || completionState(plan, report).complete) &&
       directStates.every((task) => task.complete) &&
-      states.every(isClosed) &&
-      doneIds.every((id) => (frozen ?? owned).has(id));
+      states.every(isClosed);
     return { complete, states, directStates, plan, report, users, doneIds, doneText: reply, text };
   } satisfies Completions['completionForTurn'];
 }

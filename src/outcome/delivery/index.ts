@@ -8,6 +8,7 @@ import { createCommit } from './commit.ts';
 import { completedTaskOutput } from './deliverable.ts';
 import { createFinishing } from './left.ts';
 import { createPersist } from './persist.ts';
+import { createUnclosed } from './unclosed.ts';
 import { entregaYaContiene, hayEntregaGuardada, pushPendingDelivery } from './units.ts';
 
 const NEEDS_BLOCKS =
@@ -19,13 +20,16 @@ const COUNT_IS_OPEN =
 
 export function createDeliveries(ports: OutcomePorts, parts: OutcomeParts): Deliveries {
   const commits = createCommit(ports, parts);
+  const unclosed = createUnclosed(ports);
 
   return {
     commitCounts: commits.commitCounts,
 
-    verifyCompletion(completion, verdict, { host }) {
+    verifyCompletion(completion, verdict, { host, actions }) {
       completion._deliveryEligible = verdict.ok || verdict.styleOnly;
-      if (!completion._deliveryEligible || !commits.stage(completion, host)) return verdict;
+      if (!completion._deliveryEligible) return verdict;
+      actions.push(...unclosed(completion, host));
+      if (!commits.stage(completion, host)) return verdict;
       const issue = completion.deliveryInvalid ? NEEDS_BLOCKS : COUNT_IS_OPEN;
       return { ...verdict, ok: false, _countPending: true, issues: [issue, ...verdict.issues] };
     },

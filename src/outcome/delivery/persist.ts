@@ -21,10 +21,14 @@ function completesSomething(completion: TurnCompletion): boolean {
 }
 
 export function createPersist(ports: OutcomePorts, parts: OutcomeParts, { commit }: ReturnType<typeof createCommit>) {
-  /** A card tells by its receipt that it is done. A task without cards has only its own mark, which is stored with the reply. */
-  function endTasks({ complete, users }: TurnCompletion, { host }: ReplyTurn): () => void {
+  /**
+   * A card tells by its receipt that it is done. A task without cards, or with none that is left to this turn, has only
+   * its own mark, which is stored with the reply.
+   */
+  function endTasks({ complete, users, states }: TurnCompletion, { host }: ReplyTurn): () => void {
     const reopenUnits = complete ? closeUnits(host.history(), users, ports.clock.now()) : undefined;
-    const hasCards = (task: ChatMessage) => parts.tasks.taskCardIds([task], true, true).length > 0;
+    const left = new Set(states.map(({ card }) => card.id));
+    const hasCards = (task: ChatMessage) => parts.tasks.taskCardIds([task], true, true).some((id) => left.has(id));
     const ended = complete ? users.filter((task) => !task._taskWaitingUser && !hasCards(task)) : [];
     const before = ended.map(({ _taskPending }) => _taskPending);
     for (const task of ended) task._taskPending = false;

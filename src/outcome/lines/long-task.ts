@@ -16,12 +16,18 @@ function standsStill({ sinAvance, titulo, hechos, total }: LongPlan): string {
 export function createLongTask(ports: OutcomePorts, parts: OutcomeParts): Lines['continuaTareaLarga'] {
   const { board, clock, repaintOverview } = ports;
 
+  /** Its card waits for the user, who may also have deleted it or given it to another agent. */
+  function mustRest(host: ChatHost, { cardId }: LongPlan): boolean {
+    if (!cardId || !board.isLoaded()) return false;
+    const card = board.cards().find(({ id }) => id === cardId);
+    return !card || Boolean(card.waitingForUser || (card.agentConvId && !host.isAgentOf(card)));
+  }
+
   /** The plan, if its agent may go on with it by itself. */
   function livePlan(host: ChatHost): LongPlan | undefined {
     const plan = host.plan();
     if (!PLAN_LARGO.enMarcha(plan) || !parts.stops.autoTurnAllowed(host, { counts: false })) return undefined;
-    const isHeld = board.cards().some(({ id, waitingForUser }) => id === plan.cardId && waitingForUser);
-    return isHeld ? undefined : plan;
+    return mustRest(host, plan) ? undefined : plan;
   }
 
   /** In one save, so that a restart finds either all of it or none. */

@@ -11,6 +11,7 @@ import { createContinueChain } from './continue-chain.ts';
 import { createFreeze } from './freeze.ts';
 import { isHeld } from './kinds.ts';
 import { createSelection } from './selection.ts';
+import { liftStallOf } from './stalls.ts';
 import { createWaits } from './waits.ts';
 
 export interface TaskPorts {
@@ -42,6 +43,8 @@ export interface Tasks {
   taskWaitOnly(host: ChatHost, reconcile?: boolean): boolean;
   /** Gives the user's replies to the questions that they answer. */
   resumeTaskWait(history: ChatMessage[]): void;
+  /** Of these cards, those that are at work again take their tasks along, which had stood still. */
+  liftStallOf(cardIds: readonly string[], history: readonly ChatMessage[]): void;
 
   /** The next task of the user's "continue" that no turn of it has started. */
   sigueSiguienteTarea(history: readonly ChatMessage[]): ChatMessage | undefined;
@@ -65,6 +68,7 @@ export function createTasks(ports: TaskPorts, parts: Pick<OutcomeParts, 'outcome
     ...answers,
     ...createContinueChain(clock, cards, selection),
     sueltaTarjetas,
+    liftStallOf: (cardIds, history) => liftStallOf(cardIds, history, board),
     freezeTurnTasks(host) {
       if (host.history().some(isHeld)) {
         waits.taskWaitOnly(host, true);

@@ -1,10 +1,18 @@
 // A counted task that stopped moving goes on when the user says so.
+import type { CardBoard } from '../../board/card-board.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { writtenText } from '../wait-answers.ts';
 import type { CardChanges } from './card-changes.ts';
-import type { TaskCards } from './cards.ts';
+import { cardFinder, type TaskCards } from './cards.ts';
+import { isOfAnotherRun } from './holds.ts';
 
 const GO_ON = /^(?:continue|sigue|contin[uú]a|adelante|go ahead)[.!]?$/i;
+
+function forgetStall(task: ChatMessage): void {
+  delete task._taskCountStalled;
+  delete task._countStalledAt;
+  delete task._countStallCardPrior;
+}
 
 function resumeCount(task: ChatMessage, { cardOf, isParked, setAutoRecover, goOn }: CardChanges): void {
   for (const [id, { executionId, noAutoRecover }] of Object.entries(task._countStallCardPrior ?? {})) {
@@ -13,9 +21,7 @@ function resumeCount(task: ChatMessage, { cardOf, isParked, setAutoRecover, goOn
     setAutoRecover(card, noAutoRecover);
     goOn(card);
   }
-  delete task._taskCountStalled;
-  delete task._countStalledAt;
-  delete task._countStallCardPrior;
+  forgetStall(task);
 }
 
 /** `stalled`: the tasks before the reply. `cardIds`: the cards that the reply names. */
@@ -37,4 +43,14 @@ export function liftStall(
     return cardIds.every((id) => owned.includes(id));
   });
   if (meant) resumeCount(meant, changes);
+}
+
+/** A card that rested with its task is at work again, so that its agent can close it: that takes the task along. */
+export function liftStallOf(cardIds: readonly string[], history: readonly ChatMessage[], board: CardBoard): void {
+  const cardOf = cardFinder(board);
+  function isBack(id: string, task: ChatMessage): boolean {
+    const card = task._countStallCardPrior?.[id] && cardOf(id);
+    return card?.runState === 'running' && !board.kbAparcadaId(id) && !isOfAnotherRun(task, card);
+  }
+  for (const task of history) if (cardIds.some((id) => isBack(id, task))) forgetStall(task);
 }

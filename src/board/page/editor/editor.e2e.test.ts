@@ -188,11 +188,11 @@ test('only two clicks beside the card close it, and not the end of a selection',
   const { page, edit, content } = await open({ k1: { content: 'texto' } });
   const click = () => page.mouse.click(20, 350);
   await edit('k1');
-  await click();
   await content.hover();
   await page.mouse.down();
   await page.mouse.move(20, 350);
   await page.mouse.up();
+  await click();
   expect(await content.isVisible()).toBe(true);
   await click();
   expect(await content.isVisible()).toBe(false);

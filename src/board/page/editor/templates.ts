@@ -1,6 +1,7 @@
 import { timedId } from '../../../base/ids.ts';
 import { textOf } from '../../../base/json.ts';
 import { t } from '../../../ui/page/index.ts';
+import { emptyFields } from '../../live/card.ts';
 import { kbWriteBoard } from '../../live/general.ts';
 import { addCard } from '../../operations/cards.ts';
 import type { CardTemplate } from '../../records.ts';
@@ -11,21 +12,7 @@ import { renderKanban } from '../view/index.ts';
 
 export function newTemplate(): CardTemplate {
   const { clock } = outside;
-  const now = clock.now();
-  const template: CardTemplate = {
-    id: timedId(clock, 'tpl', 4),
-    title: '',
-    content: '',
-    workspaceId: '',
-    workspaceName: '',
-    agentConvId: '',
-    agentTitle: '',
-    priority: 'none',
-    model: '',
-    images: [],
-    createdAt: now,
-    updatedAt: now,
-  };
+  const template: CardTemplate = { id: timedId(clock, 'tpl', 4), ...emptyFields(clock), model: '' };
   session.live.KB.templates.push(template);
   session.saveKanbanQuick();
   return template;

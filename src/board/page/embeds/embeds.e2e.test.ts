@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { putCards } from '../../../../test/card-editor.ts';
 import { chatPages } from '../../../../test/chat-page.ts';
 import type { CardSnapshot } from '../../../conversations/card-fields.ts';
 import type { KanbanCard } from '../../records.ts';
@@ -9,20 +10,11 @@ const openPage = chatPages();
 async function open(card: Partial<KanbanCard> | null, snapshot: CardSnapshot | null = null) {
   const opened = await openPage(['a']);
   const { page, inside } = opened;
-  await inside.evaluate(
-    ({ board, chat, conversations }, { card, snapshot }) => {
-      const [one] = board.bootPorts.board().boards;
-      const [panel] = conversations.chatState.panels;
-      if (!one || !panel) throw new Error('No board or no panel.');
-      if (card) {
-        const fields = { id: 'k1', title: '', content: '', column: 'waiting', runState: 'idle', priority: 'none' };
-        one.cards.k1 = Object.assign(fields, card) as KanbanCard;
-        one.cardOrder.waiting?.push('k1');
-      }
-      chat.addMsg(panel, 'user', 'El encargo', [], 'k1', snapshot);
-    },
-    { card, snapshot },
-  );
+  if (card) await putCards(inside, { waiting: [{ id: 'k1', ...card }] });
+  await inside.evaluate(({ chat, conversations }, snapshot) => {
+    const [panel] = conversations.chatState.panels;
+    if (panel) chat.addMsg(panel, 'user', 'El encargo', [], 'k1', snapshot);
+  }, snapshot);
   const embed = page.locator('.kb-embed');
   return {
     ...opened,

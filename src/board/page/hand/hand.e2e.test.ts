@@ -1,8 +1,9 @@
 // The board may be painted anew at any moment of what the user does. Boards are written as "column: card card | …".
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { putCards } from '../../../../test/card-editor.ts';
 import { chatPages } from '../../../../test/chat-page.ts';
-import type { Board, KanbanCard } from '../../records.ts';
+import type { Board } from '../../records.ts';
 
 const openPage = chatPages();
 
@@ -15,24 +16,17 @@ async function openBoard(places: string) {
     ],
   });
   const { page, inside } = opened;
-  await inside.evaluate(({ app, board, context, conversations }, places) => {
-    let gen = 0;
-    Object.assign(context.api, { kbSaveSync: () => ({ ok: true, gen: ++gen }) });
-    const { boards, activeId } = board.bootPorts.board();
-    const one = boards[0];
-    if (!one) throw new Error(`no board beside ${activeId}`);
-    board.bootPorts.board().activeId = one.id;
-    for (const [colId = '', ids = ''] of places.split(' | ').map((place) => place.split(': '))) {
-      one.cardOrder[colId] = ids.split(' ');
-      for (const id of ids.split(' ')) {
-        one.cards[id] = { id, title: id, content: '', column: colId, runState: 'idle', updatedAt: 1 } as KanbanCard;
-      }
-    }
+  const columns = places.split(' | ').map((place) => {
+    const [colId = '', ids = ''] = place.split(': ');
+    return [colId, ids.split(' ').map((id) => ({ id }))] as const;
+  });
+  await putCards(inside, Object.fromEntries(columns));
+  await inside.evaluate(({ app, conversations }) => {
     const stopped: unknown[] = [];
     Object.assign(window, { stopped });
     app.neighbours.cards.kbStopCard = (card, options) => void stopped.push([card.id, options]);
     conversations.showView('kanban');
-  }, places);
+  });
 
   const card = (title: string) => page.locator('#kbBoard .kb-card', { hasText: title });
   return {
@@ -142,14 +136,24 @@ test.each([
   expect(await page.isVisible('#kanbanView')).toBe(true);
 });
 
-test('a card at work that is dragged out of "En proceso" is stopped', async () => {
-  const { page, press, over, repaint, inside } = await openBoard(FOUR);
-  await repaint((board) => Object.assign(board.cards.x as object, { runState: 'running' }));
+test('cards at work are stopped by a drag out of "En proceso" and by their menu, unless they have ended by then', async () => {
+  const { page, press, over, repaint, inside, card } = await openBoard(FOUR);
+  await repaint(({ cards }) => {
+    for (const card of [cards.x, cards.y, cards.z]) Object.assign(card as object, { runState: 'running' });
+  });
   await press('x');
   await over('[data-id=b]');
   await page.mouse.up();
+  await card('y').click();
+  await card('z').click({ modifiers: ['Control'] });
+  await card('z').click({ button: 'right' });
+  await repaint(({ cards }) => Object.assign(cards.y as object, { runState: 'done' }));
+  await page.getByText('Detener estas tareas').click();
   const stopped = await inside.evaluate(() => (window as unknown as { stopped: unknown }).stopped);
-  expect(stopped).toEqual([['x', { forzarCorte: true, tambien: ['x'] }]]);
+  expect(stopped).toEqual([
+    ['x', { forzarCorte: true, tambien: ['x'] }],
+    ['z', { tambien: ['z'] }],
+  ]);
 });
 
 test('a column is dragged by its head with Shift, and by Alt and an arrow', async () => {
@@ -208,8 +212,12 @@ test('after a title lost its card, Backspace deletes nothing until the user pres
   await card('a').click();
   await page.keyboard.press('Control+n');
   await page.keyboard.type('Comprar p');
-  await repaint(({ cardOrder, cards }) => delete cards[cardOrder.waiting?.shift() ?? '']);
-  await page.keyboard.press('Backspace');
+  await repaint(({ cardOrder, cards }) => {
+    delete cards[cardOrder.waiting?.shift() ?? ''];
+    // At once: the keys are the title's only until the user pauses.
+    const event = new KeyboardEvent('keydown', { key: 'Backspace', bubbles: true });
+    queueMicrotask(() => document.body.dispatchEvent(event));
+  });
   expect([await places(), await selected()]).toEqual([
     'Planificado: a b | En proceso: | Para revisar: | Completado:',
     ['a'],
@@ -347,6 +355,21 @@ test('the whole board is in reach of the keyboard', async () => {
   expect([await page.isVisible('#kanbanView'), await focused()]).toEqual([true, expect.stringMatching(/^c/)]);
   await press('Escape');
   expect(await page.isVisible('#kanbanView')).toBe(false);
+});
+
+test('with a filter, the keyboard goes to the cards that it shows', async () => {
+  const { page, card } = await openBoard(FOUR);
+  await card('a').focus();
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('y');
+  await card('a').waitFor({ state: 'hidden' });
+  const focused = () => page.locator('#kbBoard :focus').textContent();
+  await page.focus('#kbProjects');
+  await page.keyboard.press('Tab');
+  expect(await focused()).toMatch(/^y/);
+  await card('y').blur();
+  await page.keyboard.press('ArrowDown');
+  expect(await focused()).toMatch(/^y/);
 });
 
 test('a deletion that the disk refuses leaves the cards where they were, and chosen', async () => {

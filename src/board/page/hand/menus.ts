@@ -2,7 +2,6 @@ import { kbCtxMenu, type MenuItem, t } from '../../../ui/page/index.ts';
 import { kb, kbCardAnywhere } from '../../live/general.ts';
 import { listOf } from '../../live/order.ts';
 import { sortByWork } from '../../operations/work.ts';
-import type { KanbanCard } from '../../records.ts';
 import { outside, session } from '../outside.ts';
 import { cardElements } from '../view/index.ts';
 import { kbCopiaReferencia, kbDeleteCards, kbDuplicateCards, kbMoveCardsToBoard, kbNewCardIn } from './cards.ts';
@@ -15,9 +14,11 @@ const sorted = (ids: readonly string[]) => {
   return cards.inOnePass(() => sortByWork(session.live.KB, ids, (card) => cards.kbCardWorking(card)));
 };
 
-function stopAll(cards: readonly KanbanCard[]): void {
-  const tambien = cards.map(({ id }) => id);
-  for (const card of cards) outside.cards.kbStopCard(card, { tambien });
+/** One may have come to its end while the menu was open. */
+function stopAll(ids: readonly string[]): void {
+  const { busy } = sorted(ids);
+  const tambien = busy.map(({ id }) => id);
+  for (const card of busy) outside.cards.kbStopCard(card, { tambien });
 }
 
 /** `play` and `stop` are left out where there is nothing to start or to stop. */
@@ -29,7 +30,7 @@ function workItems(
   const { ready, busy } = sorted(ids);
   const items: MenuItem[] = [];
   if (ready.length > 0) items.push({ label: play(ready.length), fn: () => outside.cards.kbRunCards(ready) });
-  if (busy.length > 0) items.push({ label: stop(busy.length), fn: () => stopAll(busy) });
+  if (busy.length > 0) items.push({ label: stop(busy.length), fn: () => stopAll(ids) });
   return items;
 }
 

@@ -1,31 +1,14 @@
 import { expect, test } from 'vitest';
+import { putCards } from '../../../../test/card-editor.ts';
 import { chatPages } from '../../../../test/chat-page.ts';
 import type { KanbanCard } from '../../records.ts';
 
 const openPage = chatPages();
 
-type Cards = Record<string, Partial<KanbanCard>[]>;
-
-/** Cards by column, each with its id as its title. */
-async function open(columns: Cards) {
+async function open(columns: Parameters<typeof putCards>[1]) {
   const opened = await openPage(['a']);
   const { page, inside } = opened;
-  await inside.evaluate(({ board, context }, columns) => {
-    let gen = 0;
-    Object.assign(context.api, { kbSaveSync: () => ({ ok: true, gen: ++gen }) });
-    const document = board.bootPorts.board();
-    const [one] = document.boards;
-    if (!one) throw new Error('No board.');
-    document.activeId = one.id;
-    for (const [column, cards] of Object.entries(columns)) {
-      for (const card of cards) {
-        const id = card.id ?? '';
-        const fields = { title: id, content: '', column, priority: 'none', runState: 'idle', updatedAt: 1 };
-        one.cards[id] = Object.assign(fields, card) as KanbanCard;
-        one.cardOrder[column]?.push(id);
-      }
-    }
-  }, columns);
+  await putCards(inside, columns);
   return {
     ...opened,
     card: (id: string) => page.locator(`#kbBoard [data-id="${id}"]`),
@@ -124,7 +107,7 @@ test('an answer and its line in the chat are marked together', async () => {
 
 test('the wheel over an answer that fits scrolls its column, and Tab stops once on the board', async () => {
   const answers = Array.from({ length: 20 }, (_, n) => line(`k${n}`, 'Hecho'));
-  const { page, card } = await open({ waiting: [{ id: 'w' }], done: answers });
+  const { page, inside, card } = await open({ waiting: [{ id: 'w' }], done: answers });
   await page.click('#tbKanban');
   await card('k0').getByText('Desplegar respuesta').click();
   await card('k0').locator('.kb-resp-body').hover();
@@ -140,6 +123,16 @@ test('the wheel over an answer that fits scrolls its column, and Tab stops once 
   await page.keyboard.press('Tab');
   await page.keyboard.press('Tab');
   expect(await focused()).toBeUndefined();
+
+  // Another board begins at its top.
+  await column.evaluate((element) => element.scrollTo(0, 50));
+  await inside.evaluate(({ board }) => {
+    const document = board.bootPorts.board();
+    document.boards = document.boards.map((one) => ({ ...one, id: 'other' }));
+    document.activeId = 'other';
+    board.redrawBoardTexts();
+  });
+  expect(await column.evaluate(({ scrollTop }) => scrollTop)).toBe(0);
 });
 
 test("▶ plays the card as it is by then, and an agent's pill leads to its chat", async () => {
@@ -219,6 +212,8 @@ test('boards are added, named, chosen and deleted, but for the last one', async 
   // Meanwhile another device deletes the board.
   await choose('Casa');
   await name.fill('Casa nueva');
+  await page.evaluate(() => dispatchEvent(new Event('pagehide')));
+  expect(await boards()).toContain('Casa nueva');
   await inside.evaluate(({ board }) => {
     const document = board.bootPorts.board();
     document.boards.splice(1, 1);

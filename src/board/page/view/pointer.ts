@@ -76,7 +76,7 @@ let clicked: Pick<Hit, 'cardId' | 'kind'> = { kind: 'board', cardId: '' };
 function onClick(event: MouseEvent): void {
   const { kind, element, cardId, colId } = hitOf(event);
   if (event.detail < 2) clicked = { kind, cardId };
-  else if (cardId !== clicked.cardId) return;
+  else if (kind !== clicked.kind || cardId !== clicked.cardId) return;
   if (kind === 'answer') clickAnswer(event, element, cardId);
   else if (kind === 'play') playCard(cardId);
   else if (kind === 'pill') openAgent(element);

@@ -3,7 +3,7 @@ import { closeKbFilter, openKbBoardFilter } from '../../../chat/page/index.ts';
 import { addView, areChatsInFront, hideView, scrollAllToBottom, showView } from '../../../conversations/page/index.ts';
 import { $ } from '../../../ui/page/index.ts';
 import { closeProjectsMenu } from '../editor/index.ts';
-import { answerLines } from '../outside.ts';
+import { answerLines, outside } from '../outside.ts';
 import { undoOnBoard } from '../undo.ts';
 import { renameBoard } from './boards.ts';
 import { closeBoardsMenu, startBoardsMenu } from './boards-menu.ts';
@@ -15,7 +15,11 @@ const BOARD = 'kanban';
 
 const view = () => $('kanbanView');
 
-export const repaintIfShown = () => void (isBoardShown() && renderKanban());
+/** The manager's overview tells of the cards under way. */
+export function repaintIfShown(): void {
+  if (isBoardShown()) renderKanban();
+  else outside.managerView.scheduleRenderZuvBoard();
+}
 
 export const showKanban = () => showView(BOARD);
 

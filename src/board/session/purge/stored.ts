@@ -4,7 +4,7 @@ import { parseJson } from '../../../base/json.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../../../base/storage.ts';
 
 const QUEUES = ['zuvQueue', 'panelQueues', 'loopChatQueue'];
-const HISTORIES = ['zuvHistory', 'loopChatHistory'];
+const HISTORIES = ['zuvHistory', 'zuvHistory:recent', 'loopChatHistory'];
 
 const SNAPSHOT_KEY = 'kbCardSnap';
 

@@ -69,6 +69,20 @@ describe('saving', () => {
     expect([disk().gen, page.toasts, page.keptPhotos()]).toEqual([3, [], []]);
   });
 
+  test('an edit that was taken back before the page went is not there at the next start', async () => {
+    const { disk, openPage, page, pass } = await running();
+    // A larger board waits between two sends.
+    page.cardCalled('first').content = 'x'.repeat(50_000);
+    page.session.kbFlushDisk();
+    page.rename('first', 'second');
+    await pass(0);
+    page.cardCalled('second').title = 'first';
+    page.session.kbFlushDisk();
+    expect(openPage({ storage: page.storage }).titles()).toBe('first');
+    await pass(waits.retry);
+    expect(disk().titles).toBe('first');
+  });
+
   test('of two sends in flight, the answers may come in any order', async () => {
     for (const order of [
       [0, 1],

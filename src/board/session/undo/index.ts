@@ -13,7 +13,7 @@ import { idsIn, withoutMade } from './made.ts';
 import { mergePhoto } from './merge-photo.ts';
 import { keepPendingStep } from './pending.ts';
 import { asMergePhoto, type Photo, readPhoto } from './photos.ts';
-import { isSameBoard, keyOf, withCurrent } from './versions.ts';
+import { isSameBoard, keyOf, withCurrent, workedOnSince } from './versions.ts';
 
 const MOST_CHARACTERS = 25 * MiB;
 const MOST_PHOTOS = 60;
@@ -53,7 +53,9 @@ export function createUndo(core: SessionCore): Undo {
   function boardAfter(step: Photo): BoardDocument | null {
     const { rev = 0, docId, purgadas, tombstones } = live.KB;
     const photo = withoutDeleted(step.document);
-    const next = step.isMerge ? merged(photo, step) : photo;
+    const worked = workedOnSince(photo, live.KB);
+    const changedSince = new Set([...step.changedSince, ...worked]);
+    const next = step.isMerge || worked.length > 0 ? merged(photo, { ...step, changedSince }) : photo;
     if (isSameBoard(next, live.KB)) return null;
     const purged = parts.kbPurgadas();
     const earlier = Object.entries(next.tombstones ?? {}).filter(([id]) => !purged.has(id));
@@ -76,10 +78,17 @@ export function createUndo(core: SessionCore): Undo {
   }
 
   function restore(next: BoardDocument): void {
+    // A photo's own may have ended long ago, and without the right one no agent could close its card.
+    const turns = new Map(allCards(live.KB).map(({ id, executionId, runReqId }) => [id, { executionId, runReqId }]));
     parts.kbRestauraEnSitio(next);
     parts.kbConservaPurgadas();
     kbNormalize(live.KB, clock);
-    for (const card of allCards(live.KB)) if (card.runState === 'running') delete card.runReqId;
+    for (const card of allCards(live.KB)) {
+      if (card.runState !== 'running') continue;
+      const turn = turns.get(card.id);
+      if (turn?.runReqId && turn.executionId === card.executionId) card.runReqId = turn.runReqId;
+      else delete card.runReqId;
+    }
     attempt(() => parts.kbWriteNow('undo', true));
   }
 

@@ -3,8 +3,9 @@ import { type BoardPage, boardFolder } from '../../../../test/board-session.ts';
 import { memoryStorage } from '../../../../test/runner.ts';
 import { HOUR } from '../../../base/durations.ts';
 import { MiB } from '../../../base/sizes.ts';
-import { listOf, takeOut } from '../../live/order.ts';
-import type { BoardDocument } from '../../records.ts';
+import { kbRealBoardOf } from '../../live/general.ts';
+import { listOf, putOnTop, takeOut } from '../../live/order.ts';
+import type { BoardDocument, KanbanCard } from '../../records.ts';
 
 const firstBoard = ({ session }: BoardPage) => {
   const [board] = session.live.KB.boards;
@@ -39,6 +40,36 @@ test('a step goes back to the last write, keeps the generation and is on the dis
   expect(disk()).toMatchObject({ gen: page.session.live.KB.rev, titles: 'b' });
   page.session.kbUndoLast();
   expect(held.title).toBe('a');
+});
+
+test('what an agent does with its card stays, whatever the user takes back', async () => {
+  const { clock, page } = await openedWith(['a', 'mine']);
+  const { live, saveKanban, kbUndoLast } = page.session;
+  const held = page.cardCalled('a');
+  const board = firstBoard(page);
+  const move = async (column: string, fields: Partial<KanbanCard>) => {
+    takeOut(board, held.id);
+    putOnTop(board, column, Object.assign(held, fields));
+    saveKanban();
+    await clock.advance(5000);
+  };
+  page.rename('mine', 'more');
+  await clock.advance(5000);
+  page.rename('more', 'most');
+  await clock.advance(5000);
+  await move('progress', { runState: 'running', executionId: 'e1', runReqId: 'r1' });
+  page.rename('most', 'all');
+  const undone = () => {
+    kbUndoLast();
+    const home = kbRealBoardOf(live.KB, held.id);
+    const column = Object.entries(home?.cardOrder ?? {}).find(([, ids]) => ids.includes(held.id))?.[0];
+    return [page.titles(), home?.cards[held.id] === held, column, held.runState, held.runReqId];
+  };
+  expect(undone()).toEqual(['a,most', true, 'progress', 'running', 'r1']);
+  await move('review', { runState: 'idle' });
+  expect(undone()).toEqual(['a,more', true, 'review', 'idle', 'r1']);
+  await move('done', { runState: 'done', doneAnswer: { text: 'Hecho', at: 1 } });
+  expect(undone()).toEqual(['a,mine', true, 'done', 'done', 'r1']);
 });
 
 test('photos of another document, of the layout and damaged ones are passed over', async () => {

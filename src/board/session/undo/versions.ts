@@ -1,6 +1,6 @@
 // An undo step holds the whole board, also what another writer has changed since. Undoing one's own change must not take
 // back the other's.
-import type { Board, BoardDocument } from '../../records.ts';
+import type { Board, BoardDocument, KanbanCard } from '../../records.ts';
 import { type CardPart, changedParts, joinParts, type PlacedCard, sameCard } from '../adoption/card.ts';
 import { sameJson } from '../adoption/judge.ts';
 import { boardFields, placedCards } from '../adoption/merge.ts';
@@ -37,6 +37,22 @@ export function changedKeys(was: BoardDocument, now: BoardDocument): string[] {
     }),
     ...changedIn(was.templates, now.templates, (template) => template).map(({ id }) => keyOf.template(id)),
   ];
+}
+
+/** It was played since, an agent works on it, or one has ended or delivered something. */
+function hasBeenWorkedOn(then: KanbanCard, now: KanbanCard): boolean {
+  const hasEnded = then.runState === 'running' && !now.paradaPorTi;
+  const runOf = ({ executionId, doneAnswer }: KanbanCard) => [executionId, doneAnswer];
+  return now.runState === 'running' || hasEnded || !sameJson(runOf(then), runOf(now));
+}
+
+/** The keys of what agents do: no undo takes that back, or a card would be worked on twice, or by nobody. */
+export function workedOnSince(photo: BoardDocument, live: BoardDocument): string[] {
+  const cards = placedCards(live);
+  return [...placedCards(photo)].flatMap(([id, { card }]) => {
+    const now = cards.get(id)?.card;
+    return now && hasBeenWorkedOn(card, now) ? [keyOf.card(id), partKey(id, 'work'), partKey(id, 'place')] : [];
+  });
 }
 
 export function holdsAll(board: BoardDocument, part: BoardDocument): boolean {

@@ -26,4 +26,5 @@ export function eraseChats(convIds: ReadonlySet<string>): void {
   killTurnsForConvs(convIds);
   void confirmSaved(eraseFromStore([...convIds]), NOT_ERASED);
   buildHistory();
+  outside.managerView.scheduleRenderZuvBoard();
 }

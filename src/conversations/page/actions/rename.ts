@@ -39,6 +39,7 @@ export function renameChat(convId: string, title: string): void {
   outside.share.shareRenamePush(convId);
   for (const panel of panelsOf(convId)) updatePlaceholder(panel);
   buildHistory();
+  outside.managerView.scheduleRenderZuvBoard();
 }
 
 export function renamePanel(panel: ChatPanel): void {

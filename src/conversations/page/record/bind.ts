@@ -56,7 +56,7 @@ function repair(messages: ChatMessage[], convId: string): boolean {
   const { turns, cards } = outside;
   const shown = guarded(() => muestraBorradorConAcciones(messages));
   const delivered = guarded(() => turns.respuestaDeTarjetaEnChat(messages));
-  guarded(() => cards.religaLineasDelVigilante(messages, convId));
+  guarded(() => cards.religaLineasDelVigilante(messages));
   const requeued = guarded(() => turns.devuelveLoteViejo(messages, convId));
   return Boolean(shown || delivered || requeued);
 }

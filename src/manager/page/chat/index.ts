@@ -1,6 +1,5 @@
 // The manager's chat beside its board.
 import { cardsOutside } from '../../../cards/page/index.ts';
-import { kbResetZuvNudge, renewGroup } from '../../../cards/watch-state.ts';
 import { greenifyPriorDoneLines } from '../../../chat/page/index.ts';
 import {
   addChat,
@@ -22,7 +21,7 @@ import { zuvHistory, zuvPanel } from './state.ts';
 import { PLACEHOLDER, TITLE } from './texts.ts';
 
 export { resumeManager } from './restore.ts';
-export { zuvHistory, zuvPanel } from './state.ts';
+export { zuvPanel } from './state.ts';
 
 function makePanel(): ChatPanel {
   const panel = Object.assign(zuvPanel, blankPanel());
@@ -39,6 +38,7 @@ function makePanel(): ChatPanel {
 export function startManagerChat(): void {
   const panel = makePanel();
   const { board, storage, clock } = outside;
+  const { cards } = cardsOutside;
   const kbTrasEscribir = (chatKey: string) => board.kbTrasEscribir(chatKey);
   const whenIdle = (run: () => void) => void requestIdleCallback(run);
   const screen = chatScreen(panel);
@@ -53,11 +53,8 @@ export function startManagerChat(): void {
     takeModel: () => panel.model,
     mode: 'manager',
     context: () => managerContext(panel),
-    isAgentOf: (card) => cardsOutside.cards.owners.kbIsZuvRouted(card),
-    cardGroup: {
-      kbResetZuvNudge: () => kbResetZuvNudge(cardsOutside.cards.state),
-      renew: () => renewGroup(cardsOutside.cards.state, storage),
-    },
+    isAgentOf: cards.owners.kbIsZuvRouted,
+    cardGroup: cards.group,
     saveLayout() {},
     acceptEarlierLines: () => greenifyPriorDoneLines(panel),
   });
@@ -71,4 +68,4 @@ export function startManagerChat(): void {
 }
 
 /** Ties cards to the review lines of its history again. Comes once the chat index is there. */
-export const tieManagerLines = () => outside.cards.religaLineasDelVigilante(zuvHistory, '');
+export const tieManagerLines = () => outside.cards.religaLineasDelVigilante(zuvHistory);

@@ -4,7 +4,7 @@ import { drainSoon, drawQueue, hostOf, renderConversation, restoreQueue } from '
 import { muestraBorradorConAcciones } from '../../../conversations/record/repairs.ts';
 import { storedQueue, storeQueue } from '../../../conversations/record/stored-queues.ts';
 import { showToast } from '../../../ui/page/index.ts';
-import { MANAGER_KEYS } from '../../chat/names.ts';
+import { MANAGER_KEYS } from '../../chat/host.ts';
 import { withIds } from '../../chat/old-queue.ts';
 import { outside } from '../outside.ts';
 import { zuvHistory, zuvPanel } from './state.ts';
@@ -12,7 +12,7 @@ import { QUEUE_CONFLICT, QUEUE_UNCONFIRMED, WELCOME } from './texts.ts';
 
 const NOTICE = 8000;
 
-const KEY = MANAGER_KEYS.queue ?? '';
+const KEY = MANAGER_KEYS.queue;
 
 /** Before anything can be added to it: whoever saves the queue writes over the stored one. */
 export function readQueue(): void {

@@ -33,6 +33,7 @@ export function createReading({ cardClaims, directives, shareOf, nuevaClaveLinea
 
     attempt(() => cardClaims.kbReclamaHechas(turn));
     const claimed = parts.outcome.completionForTurn(answer.text, host);
+    parts.tasks.liftStallOf(claimed.doneIds, host.history());
     const left = await carryOut(directives, chainDedupeDirectives(claimed.text, host.panel), turn);
     if (left === undefined || !owns()) return undefined;
     // Its save must not take a plan along that has moved already: a page that ends here reads the whole reply again.

@@ -84,6 +84,7 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
       _trabajadoMs: 0,
       _stoppedUnfinished: false,
       _connStalled: false,
+      _lastStatus: undefined,
     });
     if (!isAutomatic) {
       panel._sentBack = null;

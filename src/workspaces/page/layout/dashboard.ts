@@ -1,6 +1,5 @@
 // Whether the manager's overview lists a workspace.
 import { listed } from '../../list.ts';
-import { outside } from '../outside.ts';
 import { workspaceState } from '../state.ts';
 import { guardaMetadatosWs } from './save.ts';
 
@@ -9,7 +8,6 @@ export function ocultaDelPanel(id: string): void {
   if (!workspace) return;
   workspace.dashHidden = true;
   guardaMetadatosWs();
-  outside.managerView.scheduleRenderZuvBoard();
 }
 
 /** Only for the paths on which the user opens a workspace. */

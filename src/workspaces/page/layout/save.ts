@@ -66,4 +66,5 @@ export function persistWs({ allowBlank = false } = {}): void {
 export function guardaMetadatosWs(): void {
   writeStored(outside.storage, 'workspaces', workspacesText(workspaceState.WORKSPACES));
   attempt(() => kbUiEnviaADisco());
+  attempt(() => outside.managerView.scheduleRenderZuvBoard());
 }

@@ -8,7 +8,7 @@ import type { CardPorts } from '../ports.ts';
 import type { StopFacts } from './decide.ts';
 
 /** What a chat has to do beside the cards that the user stops. */
-export function createRest({ board, runner }: CardPorts, parts: CardParts) {
+export function createOtherWork({ board, runner }: CardPorts, parts: CardParts) {
   const { isNote, taskCardIds } = runner.tasks;
 
   /** An order without a card, such as one that the card was sent into. */
@@ -39,7 +39,7 @@ export function createRest({ board, runner }: CardPorts, parts: CardParts) {
     return waiting.some(({ msg }) => ![...stopped].some((id) => kbEncargoEnCola(board, msg, id) === 'sola'));
   }
 
-  return function restOf(host: ChatHost, stopped: ReadonlySet<string>): Omit<StopFacts, 'isForced'> {
+  return function otherWorkOf(host: ChatHost, stopped: ReadonlySet<string>): Omit<StopFacts, 'isForced'> {
     const others = board.cards().filter(({ id, paradaPorTi }) => !stopped.has(id) && !paradaPorTi);
     return parts.owners.inOnePass(() => ({
       // In doubt the agent stops.

@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest';
+import { openCards } from '../../../test/cards.ts';
+import { card } from '../../../test/tasks.ts';
+import { MINUTE } from '../../base/durations.ts';
+
+const PAINTED = 'La casa está pintada de azul.\n@@ZUV:kanban_done:[k1]@@\n@@ZUV:summary:Pintada@@';
+
+/** The agent "a" is at work on a card. */
+async function openWork(title = 'Pinta la casa') {
+  const one = card('k1', { title, agentConvId: 'a', column: 'waiting', runState: 'idle', executionId: undefined });
+  const cards = [one];
+  const opened = openCards(cards, { agents: { a: [], b: [] }, runner: { outcome: {} } });
+  const { parts, clock, asked, agent, write } = opened;
+  parts.play.kbRunCards(cards, { unpark: true });
+  await clock.advance(10);
+  const reply = async (text: string) => asked.at(-1)?.answer(text);
+  return { ...opened, one, cards, reply, say: (text: string) => write(agent('a'), text) };
+}
+
+type Work = Awaited<ReturnType<typeof openWork>>;
+
+async function answerInChat({ reply, say }: Work): Promise<void> {
+  await reply('@@ZUV:await_user:[k1]:I cannot continue until you choose the colour@@');
+  await say('Azul');
+}
+
+test.each<[what: string, told: string, happen: (work: Work) => unknown]>([
+  ['whose question the user has answered in the chat', 'is no task of this turn', answerInChat],
+  ['that the user has deleted', 'is not on the board', ({ cards }) => cards.pop()],
+  [
+    'that the user has given to another agent',
+    'is no task of this turn',
+    ({ one }) => Object.assign(one, { agentConvId: 'b' }),
+  ],
+])('an agent that has finished a card %s is heard, and the card stays as it is', async (_what, told, happen) => {
+  const work = await openWork();
+  await happen(work);
+  const { one, reply, asked, clock, agent } = work;
+  const [before, turns] = [structuredClone(one), asked.length];
+  await reply(PAINTED);
+  await clock.advance(MINUTE);
+  expect([one, asked.length]).toEqual([before, turns]);
+
+  const appActions = [`⚠ card not closed: “Pinta la casa” ${told}`];
+  const { disk, host } = agent('a');
+  const stored = disk.chats.get('a')?.messages ?? [];
+  const answer = { content: 'La casa está pintada de azul.', appSummary: 'Pintada', appActions };
+  expect(stored.slice(-2)).toMatchObject([{ _taskPending: false }, answer]);
+  expect(host.history().at(-1)).toMatchObject({ _system: true, content: expect.stringContaining(told) });
+});
+
+test('a card that was left unfinished, and then finished in the chat, is closed once its agent has checked it', async () => {
+  const { parts, reply, say, order, asked, clock } = await openWork();
+  parts.watchdog.start();
+  for (const text of ['¿Azul?', '¿O verde?', '¿Azul o verde?']) await reply(text);
+  expect(order.review).toEqual(['k1']);
+  await say('Azul');
+  await reply(PAINTED);
+  expect([order.progress, asked.length]).toEqual([['k1'], 4]);
+  await clock.advance(10 * MINUTE);
+  await reply(PAINTED);
+  expect([order.done, asked.length]).toEqual([['k1'], 5]);
+});
+
+test('nobody goes on counting for a card that is gone', async () => {
+  const { cards, reply, asked, clock } = await openWork('Revisa 300 fichas');
+  cards.pop();
+  await reply('Van 100\n@@ZUV:progreso:100/300|Fichas|a@@');
+  await clock.advance(10 * MINUTE);
+  expect(asked).toHaveLength(1);
+});
+
+test('a card of another agent is neither closed nor in the way, and one that is done already is no failure', async () => {
+  const { cards, reply, order, agent } = await openWork();
+  const others = [card('k2', { agentConvId: 'b' }), card('k3', { column: 'done', runState: 'done' })];
+  cards.push(...others);
+  order.progress?.push('k2');
+  order.done?.push('k3');
+  await reply(`${PAINTED}@@ZUV:kanban_done:[k2]@@@@ZUV:kanban_done:[k3]@@`);
+  expect([order.progress, order.done]).toEqual([['k2'], ['k1', 'k3']]);
+  const appActions = ['⚠ card not closed: “k2” is no task of this turn', 'completed a Kanban card'];
+  expect(agent('a').host.history().at(-2)).toMatchObject({ appActions });
+});

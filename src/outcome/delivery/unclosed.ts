@@ -1,0 +1,22 @@
+// Cards that a reply calls done although its turn does not have them, or has them no more. They stay as they are.
+import type { KanbanCard } from '../../board/records.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import type { TurnCompletion } from '../completion.ts';
+import { called } from '../orders/targets.ts';
+import type { OutcomePorts } from '../ports.ts';
+import { cardFinder } from '../tasks/cards.ts';
+
+export function createUnclosed({ board }: Pick<OutcomePorts, 'board'>) {
+  /** For the agent and the done line, like any order that was not carried out. */
+  return function unclosed({ doneIds, states }: TurnCompletion, { panel }: ChatHost): string[] {
+    const cardOf = cardFinder(board);
+    const others = doneIds.filter((id) => !states.some(({ card }) => card.id === id));
+    return others.flatMap((id) => {
+      const card = cardOf(id);
+      if (card && board.kbEnHechos(card)) return [];
+      const known = card ?? (panel._turnTaskCards?.get(id)?.card as KanbanCard | undefined);
+      const reason = card ? 'is no task of this turn' : 'is not on the board';
+      return `⚠ card not closed: ${called(known?.title || id)} ${reason}`;
+    });
+  };
+}
