@@ -149,6 +149,7 @@ export function openCards(
     storage,
     live: boardPorts.live,
     board,
+    isRunElsewhere: () => false,
     chats: {
       all,
       manager: () => manager,

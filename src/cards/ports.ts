@@ -62,6 +62,8 @@ export interface CardPorts {
   storage: KeyValueStorage;
   live: LiveBoard;
   board: CardBoard;
+  /** Another computer has started the card while this page was open, and sees to it. */
+  isRunElsewhere(card: KanbanCard): boolean;
   chats: CardChats;
   spaces: Spaces;
   agents: Agents;

@@ -3,7 +3,7 @@ import type { Rebase } from '../../base/rebase.ts';
 import type { KeyValueStorage } from '../../base/storage.ts';
 import type { Api } from '../../bridge/api.ts';
 import type { PurgeReport } from '../channels.ts';
-import type { BoardDocument, StoredBoardDocument } from '../records.ts';
+import type { BoardDocument, KanbanCard, StoredBoardDocument } from '../records.ts';
 import type { SendResult, WriteIntent } from './answer.ts';
 import type { LiveBoard, Removed, SessionState } from './state.ts';
 
@@ -111,6 +111,8 @@ export interface Adoption {
    * has, and the copy is in Undo. True when it had such cards. Generation, notice and sending are up to the caller.
    */
   kbGuardaCopiaAntigua(document: StoredBoardDocument): boolean;
+  /** Another computer has started the card while this page was open, and sees to it. */
+  isRunElsewhere(card: KanbanCard): boolean;
 }
 
 export interface Undo {

@@ -19,7 +19,7 @@ function carries({ panel }: ChatHost, card: KanbanCard): boolean {
   return Boolean(frozen) && frozen?.requestId === panel.reqId;
 }
 
-export function createOwners({ board, chats, clock, runner }: CardPorts): Owners {
+export function createOwners({ board, chats, clock, isRunElsewhere, runner }: CardPorts): Owners {
   const { inOnePass, isOpen, once } = createPasses();
 
   function hasChat(convId: string): boolean {
@@ -75,6 +75,8 @@ export function createOwners({ board, chats, clock, runner }: CardPorts): Owners
     if (!isWorked && !isRunning) return { fase: 'ninguna', motivo: '', hasta: 0 };
     if (kbTeEspera(card)) return { fase: 'espera', motivo: 'tuya', hasta: 0 };
     if (isWorked) return { fase: 'trabaja', motivo: '', hasta: 0 };
+    // How it fares there is not known here.
+    if (isRunElsewhere(card)) return { fase: 'cola', motivo: '', hasta: 0 };
     const hasta = Math.max(0, card.nudgeAfter ?? 0);
     const [driver] = driversOf(card);
     if (!driver) return { fase: 'espera', motivo: 'sinagente', hasta };

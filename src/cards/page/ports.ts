@@ -53,6 +53,7 @@ export function cardPorts(): CardPorts {
     storage,
     live: session.live,
     board: boardView,
+    isRunElsewhere: session.isRunElsewhere,
     chats,
     spaces,
     agents,

@@ -1,5 +1,6 @@
 // Once a minute: a card that was started is worked on until it is done, asks its user something or is given up.
 import { attempt } from '../../base/answer.ts';
+import { allCards } from '../../board/live/general.ts';
 import { kbAparcadasEnSuSitio } from '../../board/live/parking.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { CardParts, Watchdog } from '../parts.ts';
@@ -57,7 +58,7 @@ export function createWatchdog(ports: CardPorts, parts: CardParts): Watchdog {
 
   function watchCards(): void {
     const tick: Tick = { watched: countTime(), started: new Set(), hasBuilt: false };
-    const cards = board.cards();
+    const cards = board.cards().filter((card) => !ports.isRunElsewhere(card));
     const isRunning = ({ runState }: KanbanCard) => runState === 'running';
     const see = look(new Map(cards.filter(isRunning).map((card) => [card.id, card])), tick);
     const group: KanbanCard[] = [];
@@ -81,7 +82,7 @@ export function createWatchdog(ports: CardPorts, parts: CardParts): Watchdog {
 
   /** Each chat goes through all cards for that, so only those that owe one are asked. */
   function writeLines(): void {
-    const owing = board.cards().filter(({ lineaRevisarPendiente }) => lineaRevisarPendiente);
+    const owing = allCards(live.KB).filter(({ lineaRevisarPendiente }) => lineaRevisarPendiente);
     for (const host of chats.all()) {
       const owes = host.panel._lineaEspera || owing.some((card) => host.isAgentOf(card));
       if (owes) attempt(() => parts.lines.kbLineasPendientes(host));

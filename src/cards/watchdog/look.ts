@@ -49,7 +49,16 @@ export function createLook({ board, chats, clock, runner, spaces }: CardPorts, p
     const loading = new Set(hosts.map(({ panel }) => panel._layoutConvId));
     const homes = new Map<string | null, Workspace>();
     for (const workspace of spaces.list().toReversed()) for (const id of workspace.panels) homes.set(id, workspace);
-    const { questions, stalled, holders } = readTasks(hosts, running);
+    // By day there may be many long chats and no card at work.
+    const { questions, stalled, holders } = readTasks(running.size > 0 ? hosts : [], running);
+
+    /** It reads page storage, and a chat may have many cards. */
+    const stopped = new Map<ChatHost, boolean>();
+    function isStopped(chat: ChatHost): boolean {
+      const answer = stopped.get(chat) ?? runner.stops.isUserStopped(chat);
+      stopped.set(chat, answer);
+      return answer;
+    }
 
     let card: KanbanCard;
     let isManagers: boolean;
@@ -84,7 +93,7 @@ export function createLook({ board, chats, clock, runner, spaces }: CardPorts, p
         return stalled.has(card.id);
       },
       get isStopped() {
-        return !isManagers && ofChat(runner.stops.isUserStopped, false);
+        return !isManagers && ofChat(isStopped, false);
       },
       get isAtWork() {
         return parts.owners.kbCardWorking(card) || kbSuAgenteSigue(hosts, card);

@@ -1,7 +1,7 @@
 import { docsDistintos } from '../../../base/identity.ts';
 import { parseJson } from '../../../base/json.ts';
 import { cuentaTarjetas, todasEnterradas } from '../../document.ts';
-import { kbIsAll } from '../../live/general.ts';
+import { allCards, kbIsAll } from '../../live/general.ts';
 import { kbNormalize } from '../../live/normalize.ts';
 import type { BoardDocument, StoredBoardDocument } from '../../records.ts';
 import type { Adoption, SessionCore } from '../ports.ts';
@@ -27,8 +27,17 @@ interface Outcome {
   yielded: string | null;
 }
 
+/** The executions of the cards at work that have changed since then. */
+const runsOf = (document: BoardDocument, since = 0) =>
+  allCards(document).flatMap(
+    ({ runState, executionId, updatedAt }) => (runState === 'running' && updatedAt >= since && executionId) || [],
+  );
+
 export function createAdoption(core: SessionCore): Adoption {
   const { clock, live, parts, screen, state, toast } = core;
+  const openedAt = clock.now();
+  /** The executions of cards that came with another writer's board. One from before this page may be its own. */
+  let runsElsewhere = new Set<string>();
 
   function show(): void {
     screen.repaint();
@@ -43,6 +52,11 @@ export function createAdoption(core: SessionCore): Adoption {
     return was && !isEmptied && !docsDistintos(was, theirs) ? kbNormalize(was, clock) : null;
   }
 
+  function noteRuns(next: BoardDocument): void {
+    const known = new Set(runsOf(live.KB));
+    runsElsewhere = new Set(runsOf(next, openedAt).filter((run) => !known.has(run) || runsElsewhere.has(run)));
+  }
+
   /** What is to stand on the board, and what then gave way. From now on the earlier steps leave theirs as it is. */
   function unite(theirs: BoardDocument): { next: BoardDocument; yielded: string | null } {
     const was = agreedBoard(theirs);
@@ -55,6 +69,7 @@ export function createAdoption(core: SessionCore): Adoption {
       return [mergeBoards(judge, sides), judge];
     };
     const [next, { clashed }] = mergeFor('theirs');
+    noteRuns(next);
     return { next, yielded: clashed ? JSON.stringify(mergeFor('ours')[0]) : null };
   }
 
@@ -99,6 +114,8 @@ export function createAdoption(core: SessionCore): Adoption {
   }
 
   return {
+    isRunElsewhere: ({ executionId }) => runsElsewhere.has(executionId ?? ''),
+
     kbRestauraEnSitio: (document, removed) => restoreInPlace(live.KB, document, removed),
 
     kbAdopta: (document, gen, hash) => void takeIn(document, gen, hash),

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { boardFolder } from '../../../test/board-session.ts';
+import { openCards } from '../../../test/cards.ts';
+import { HOUR } from '../../base/durations.ts';
+import { allCards } from '../../board/live/general.ts';
+import { beginRun } from '../play/fresh-run.ts';
+
+test('cards that another computer has started are left to it, and those of a start are taken up', async () => {
+  const { clock, openPage } = boardFolder();
+  const save = () => clock.advance(5000);
+  const other = openPage();
+  const [ofAgent, ofManager] = other.add(['of an agent', 'of the manager', 'title']);
+  Object.assign(ofAgent ?? {}, { agentConvId: 'a' });
+  await save();
+  const page = openPage();
+  for (const card of [ofAgent, ofManager]) {
+    if (card) beginRun(other.session.live.KB, Object.assign(card, { executionId: card.id }), clock.now());
+  }
+  other.session.saveKanban();
+  await save();
+  page.rename('title', 'new title');
+  await save();
+
+  async function watch({ session }: typeof page) {
+    const isRunElsewhere = session.isRunElsewhere;
+    const cards = allCards(session.live.KB);
+    const world = openCards(cards, { clock, agents: { a: [] }, ports: { isRunElsewhere } });
+    // Its order came from elsewhere.
+    Object.assign(world.agent('a').panel, { _userStopped: 1 });
+    world.parts.watchdog.start();
+    await clock.advance(HOUR);
+    const phases = cards.map((card) => world.parts.owners.kbCardFase(card).fase);
+    return [world.asked.length, phases.sort().join(' ')];
+  }
+  expect(await watch(page)).toEqual([0, 'cola cola ninguna']);
+  expect(await watch(openPage())).toEqual([1, 'ninguna ninguna trabaja']);
+});
