@@ -181,7 +181,10 @@ describe('at the start', () => {
     await page.keyboard.type('e');
     expect(await page.locator('.panel.active textarea').inputValue()).toBe('escribe');
     const live = await inside.evaluate(({ conversations }) =>
-      conversations.allLivePanels().map(({ convId }) => convId),
+      conversations
+        .allLivePanels()
+        .slice(0, -1)
+        .map(({ convId }) => convId),
     );
     expect([await shown(), letters(live), (await rest.stored()).activeWorkspace]).toEqual(['m_', 'm_cd', 'mine']);
   });
@@ -193,7 +196,14 @@ describe('at the start', () => {
       stored: { activeWorkspace: 'mine', panelQueues },
       chats: chats.map((chat) => (chat.id === 'b' ? { ...chat, lastError: '⚠ Falta algo' } : chat)),
     });
-    const live = () => inside.evaluate(({ conversations: c }) => c.allLivePanels().map(({ convId }) => convId));
+    // The last one is the manager's.
+    const live = () =>
+      inside.evaluate(({ conversations: c }) =>
+        c
+          .allLivePanels()
+          .slice(0, -1)
+          .map(({ convId }) => convId),
+      );
     await expect.poll(async () => letters(await live())).toBe('m_cd');
   });
 

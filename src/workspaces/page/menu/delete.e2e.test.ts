@@ -79,7 +79,8 @@ test.each(['a', 'b'])(
     expect(await api.calls('convUpsert')).toMatchObject([
       [{ folder: '/data/a', messages: [{ content: 'Sin guardar' }] }],
     ]);
-    expect(await inside.evaluate(({ conversations }) => conversations.allLivePanels().length)).toBe(1);
+    const live = await inside.evaluate(({ conversations: c }) => c.allLivePanels().length - c.ownPanels().length);
+    expect(live).toBe(1);
   },
 );
 
