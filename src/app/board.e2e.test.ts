@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type App, startApp } from '../../test/app.ts';
+import { written } from '../../test/at-desk.ts';
 import { boardFile, boardOf, cardOf, places, putBoard, storedBoard } from '../../test/board-file.ts';
 import { chatFile, said } from '../../test/conversations.ts';
 import { setDesk } from '../../test/desk.ts';
@@ -212,6 +213,7 @@ test('what a full disk refuses stays on the board, also after a kill', async () 
   await page.keyboard.type('Pan');
   await page.keyboard.press('Enter');
   await expect.poll(() => page.evaluate(() => localStorage.getItem('kanban'))).toContain('Pan');
+  await written(page);
   await first.kill();
 
   rmdirSync(`${boardFile(world)}.tmp`);
