@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp } from '../../test/app.ts';
-import { answered, goTo, onDisk, write } from '../../test/at-desk.ts';
+import { answered, goTo, onDisk, write, written } from '../../test/at-desk.ts';
 import { boardOf, cardOf, places, putBoard, storedBoard } from '../../test/board-file.ts';
 import { chatFile } from '../../test/conversations.ts';
 import { setDesk } from '../../test/desk.ts';
@@ -59,6 +59,7 @@ test('two cards of one title share a new agent, also when every process is kille
   await play(first.page, 'k1', 'k2');
   await atGate(world, 'k1');
   await expect.poll(() => first.page.evaluate(() => localStorage.getItem('panelQueues'))).toContain('k2');
+  await written(first.page);
   await first.kill();
   process.kill(-(turns(world)[0]?.pid ?? 0), 'SIGKILL');
 
