@@ -31,12 +31,16 @@ export function createOwners({ board, chats, clock, isRunElsewhere, runner }: Ca
 
   const kbIsZuvRouted = ({ agentConvId }: Partial<KanbanCard>) => !agentConvId || !hasChat(agentConvId);
 
+  const live = () => once('live', () => chats.all().filter(({ panel }) => !panel._disposed));
+
+  /** Few are at any time, and most cards are answered by that alone. */
+  const atWork = () => once('at work', () => live().filter(({ panel }) => panel.busy || panel._finalizing));
+
   /** Whoever has to work the card, at work or not. More than one only while a panel gives its chat to another. */
   function driversOf(card: KanbanCard): readonly ChatHost[] {
-    const live = once('live', () => chats.all().filter(({ panel }) => !panel._disposed));
     const isManagers = kbIsZuvRouted(card);
     const manager = chats.manager()?.panel;
-    return live.filter(({ panel }) => (isManagers ? panel === manager : panel.convId === card.agentConvId));
+    return live().filter(({ panel }) => (isManagers ? panel === manager : panel.convId === card.agentConvId));
   }
 
   /** Its turn answers the task of one of its cards, and was not moved by some other message. */
@@ -49,6 +53,7 @@ export function createOwners({ board, chats, clock, isRunElsewhere, runner }: Ca
   }
 
   function kbTurnoDeTarjeta(card: KanbanCard, { cerrando = false, conduce = false }: OwnerQuestion = {}) {
+    if (!atWork().some((host) => carries(host, card))) return null;
     const isAtWork = ({ panel }: ChatHost) =>
       cerrando ? panel.busy || panel._finalizing : panel.busy && Boolean(panel.reqId);
     const isOwner = (host: ChatHost) =>
