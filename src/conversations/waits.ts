@@ -25,6 +25,8 @@ export const waits = {
   spotlight: 1800,
   /** From a load to the start of its queue; the resume of a cut task comes sooner. */
   drainAfterLoad: 1500,
+  /** The longest that a restored queue waits until the cards have found their lines. */
+  lineCheck: 120_000,
   /** The longest that a chat which was just opened is held at its end while its content grows. */
   keepPinned: 4000,
 };

@@ -1,5 +1,5 @@
 // What the vault's view shows of the entries: those that the user looks for, by project.
-import { sinTilde } from '../plans/objective/letters.ts';
+import { plain as _vNorm } from '../plans/objective/letters.ts';
 import type { VaultSurfaceEntry } from './channels.ts';
 
 /** The first rule that fits the name gives its type, which only the search knows. */
@@ -17,8 +17,6 @@ export function vaultType(name: string): string {
   const lower = name.toLowerCase().normalize('NFC');
   return TYPES.find(([rule]) => rule.test(lower))?.[1] ?? 'Other';
 }
-
-const _vNorm = (text: string) => sinTilde(text.toLowerCase());
 
 export function entriesFor(query: string, entries: readonly VaultSurfaceEntry[]): readonly VaultSurfaceEntry[] {
   const wanted = _vNorm(query).trim();

@@ -45,10 +45,13 @@ export function createOwners({ board, chats, clock, isRunElsewhere, runner }: Ca
 
   /** Its turn answers the task of one of its cards, and was not moved by some other message. */
   function isOnCards(host: ChatHost, card: KanbanCard): boolean {
+    // A nudge for it stands above whatever the user has asked in between.
+    if (runner.tasks.tarjetasDeLoCortado(host.history()).includes(card.id)) return true;
     const message = mensajeQueConduce(host.history(), true);
     if (!message) return false;
     if (message._hidden && message._sigueTarjetas?.includes(card.id)) return true;
-    const owned = runner.tasks.taskCardIds([message], true);
+    // Also those that were stopped before it.
+    const owned = [...runner.tasks.taskCardIds([message], true), ...(message._retiredCardIds ?? [])];
     return owned.some((id) => id === card.id || host.panel._turnTaskCards?.get(id));
   }
 

@@ -39,6 +39,14 @@ test.each<[what: string, Partial<LiveChat>, OwnerQuestion, Partial<KanbanCard>, 
     [greeting, { ...greeting, _hidden: true, _sigueTarjetas: ['c1'] }],
     true,
   ],
+  [
+    'goes on with its nudge after a question',
+    atWork,
+    { conduce: true },
+    {},
+    [taskOf('c1'), greeting, { ...greeting, _hidden: true, _redrive: true, _paraTarjetas: ['c1'] }],
+    true,
+  ],
   ['is of a chat that was deleted', atWork, {}, { agentConvId: 'gone' }, [], false],
 ])('A turn that %s: does it hold the card?', (_what, panel, question, card, history, isOwner) => {
   const cards = [cardOf('c1', card), cardOf('c2')] as const;

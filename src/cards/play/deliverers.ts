@@ -54,7 +54,8 @@ export function createDeliverers(ports: CardPorts, { kbIntentoVigente }: Attempt
     if (!card) return false;
     const pictures = (await attemptAsync(() => kbCardAttachments(card))) ?? [];
     const isSent = (await attemptAsync(() => send(pictures))) === true;
-    if (!isSent) for (const { path } of pictures) void attemptAsync(async () => attachDelete(path));
+    if (!isSent && !attempt.entregada)
+      for (const { path } of pictures) void attemptAsync(async () => attachDelete(path));
     return isSent;
   }
 

@@ -50,6 +50,32 @@ test('cards reach one agent in the order of their ▶, and its next one waits fo
   expect(sent()).toEqual(['a: k1', 'a: k2']);
 });
 
+test('a card that the user corrects while it waits for its agent is closed all the same', async () => {
+  const cards = deal('uno@a', 'dos@a');
+  const { play, asked, order, clock } = open(cards, { agents: { a: [] }, runner: { outcome: {} } });
+  await play(...cards);
+  Object.assign(cards[1] ?? {}, { title: 'dos y medio' });
+  for (const [at, id] of ['k1', 'k2'].entries()) {
+    await asked[at]?.answer(`Pintada y repasada.\n@@ZUV:kanban_done:[${id}]@@\n@@ZUV:summary:Pintada@@`);
+    await clock.advance(1000);
+  }
+  expect([order.done, asked.length]).toEqual([['k2', 'k1'], 2]);
+});
+
+test('a card whose agent’s chat could not be read keeps its agent, and starts no other', async () => {
+  const [one] = deal('Web@lost');
+  const nobody = {
+    all: () => [],
+    manager: () => undefined,
+    hasWorkspaceFolder: () => true,
+    openFailures: () => () => false,
+  };
+  const chats = { ...nobody, index: () => [], isWhole: () => false };
+  const { play, toasts, asked } = open([one], { ports: { chats } });
+  await play(one);
+  expect([one, toasts, asked.length]).toMatchObject([{ agentConvId: 'lost', runState: 'idle' }, [NOT_STARTED], 0]);
+});
+
 test('two cards of one title share a new agent, which may close its card in its first turn', async () => {
   const cards = deal('Web', 'Web');
   const { play, sent, asked, clock, order } = open(cards, { runner: { outcome: {} } });

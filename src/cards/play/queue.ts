@@ -43,8 +43,10 @@ export function createDeliveryQueue(
 
   /** Whether a chat has got the task. */
   async function deliver(entry: Entry, card: KanbanCard): Promise<boolean> {
-    // Until the index is there, an agent that is not found may still exist.
-    if (!chats.index()) return false;
+    // Until the index is there, and whole, an agent that is not found may still exist.
+    const index = chats.index();
+    const isKnown = !card.agentConvId || chats.isWhole() || index?.some(({ id }) => id === card.agentConvId);
+    if (!index || !isKnown) return false;
     if (findAgent(card)) return (await kbEntregaEnOrden(entry, kbRunCardOnAgent)) === true;
     const outcome = await kbEntregaEnOrden(entry, kbRunCardOnNewAgent);
     return outcome === true || (outcome === false && (await kbEntregaEnOrden(entry, kbRunZuvGroup)) === true);

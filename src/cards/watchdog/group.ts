@@ -108,10 +108,13 @@ export function createGroup(ports: CardPorts, parts: CardParts, { change }: Chan
     const manager = chats.manager();
     if (cards.length === 0) kbResetZuvNudge(state);
     if (cards.length === 0 || !manager) return;
+    // The clock may have gone back since the rest began.
+    const latest = clock.now() + restLength(stored(GROUP_RESTS.count));
+    if (stored(GROUP_RESTS.after) > latest) writeStored(storage, GROUP_RESTS.after, String(latest));
     const action = decideGroup({
       isKnown: state._kbZuvPingAfter > 0,
       isDue: tick.watched >= state._kbZuvPingAfter && clock.now() >= stored(GROUP_RESTS.after),
-      chat: tick.started.has(manager) ? 'working' : standingOf(manager, true),
+      chat: standingOf(manager, true),
       isInterrupted: hasFailedOn(cards, manager),
       pushes: state._kbZuvPingCount,
       rests: stored(GROUP_RESTS.count),

@@ -46,8 +46,9 @@ export function createWatchdog(ports: CardPorts, parts: CardParts): Watchdog {
   }
 
   /** The panel of its agent may have come or gone since the last tick. */
-  function meet({ card, host, home }: Seen): void {
+  function meet({ card, host, home, panel }: Seen): void {
     if (!host) {
+      if (panel === 'none') state._kbHydWait.delete(card.id);
       state.kbPingState.delete(card.id);
       return;
     }

@@ -10,7 +10,6 @@ export interface Space extends Pick<Workspace, 'id' | 'name' | 'folder' | 'dashH
 }
 
 export interface SpaceCard extends Pick<Workspace, 'id' | 'name' | 'folder'> {
-  isWorking: boolean;
   rows: AgentRow[];
 }
 
@@ -47,10 +46,9 @@ export function overviewOf(spaces: Space[], now: number, isQueued: (convId: stri
   const overview: Overview = { cards: [], resting: 0 };
   for (const { space, rank } of ranked) {
     const { id, name, folder, dashHidden, agents } = space;
-    const isWorking = rank[0] !== 0;
-    if (dashHidden && !isWorking) continue;
+    if (dashHidden && rank[0] === 0) continue;
     if (espacioEnReposo(space, now, isQueued)) overview.resting++;
-    else overview.cards.push({ id, name, folder, isWorking, rows: agents.map((agent) => rowOf(agent, now)) });
+    else overview.cards.push({ id, name, folder, rows: agents.map((agent) => rowOf(agent, now)) });
   }
   return overview;
 }

@@ -42,7 +42,8 @@ export async function openConvFromSearch(
   const wsId = home?.id ?? activeWsId;
   // Also the one that is open: another view may cover it, or have kept it from being built.
   if (wsId) openWorkspace(wsId);
-  if (wsId !== activeWsId) {
+  // Where its panel is there at once, the next words are meant for it.
+  if (wsId !== activeWsId && !panelHolding(hit.id)) {
     await pause(outside.clock, waits.workspaceSettles);
     if (opening !== openings || wsId !== workspaceState.activeWsId) return undefined;
   }

@@ -1,5 +1,6 @@
 // The messages that were still waiting when their chat was last seen.
 import { attemptAsync } from '../../../base/answer.ts';
+import { within } from '../../../base/clock.ts';
 import { restoredQueue } from '../../record/queue.ts';
 import { tareaCortada } from '../../unanswered.ts';
 import { waits } from '../../waits.ts';
@@ -35,7 +36,8 @@ export function drainSoon(panel: ChatPanel, convId = panel.convId): void {
   const { clock, board, tasks, turns } = outside;
   if (panel.queue.length === 0 && !tasks.sigueTieneMas(panel)) return;
   clock.after(waits.drainAfterLoad, async () => {
-    await attemptAsync(() => board.pendingLineCheck());
+    const check = attemptAsync(() => board.pendingLineCheck());
+    await within(clock, waits.lineCheck, check, undefined);
     if (panel._disposed || panel.convId !== convId || isAtWork(panel)) return;
     if (!tareaCortada(panel, hostOf(panel).history(), tasks.taskWaitOnly)) guarded(() => turns.panelDrainOne(panel));
   });

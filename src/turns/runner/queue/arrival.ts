@@ -19,5 +19,5 @@ export function hasToWait(arrival: Arrival): boolean {
   if (isAtWork) return true;
   if (isSameTask || isAnswer) return false;
   // What the user stopped stays where it is, but a message that never got its turn was not stopped.
-  return hasQueue || Boolean(cut && (!wasStopped || cut._sinLanzar));
+  return hasQueue || Boolean(cut && (cut._sinLanzar || !(wasStopped || cut._taskStopped)));
 }

@@ -5,6 +5,7 @@ import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { QueueEntry } from '../../../conversations/live/turn.ts';
 import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
 import { cardFinder } from '../../../outcome/tasks/cards.ts';
+import { isOfAnotherRun } from '../../../outcome/tasks/holds.ts';
 import type { Parts, QueueCommit } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { hasConflict, headBatch, newQueueId } from './batch.ts';
@@ -12,6 +13,9 @@ import { hasConflict, headBatch, newQueueId } from './batch.ts';
 const CONFLICT =
   'Conflicto en la cola: un identificador contiene encargos distintos. Se conservan los mensajes; revisa la cola antes de continuar.';
 const CONFLICT_MS = 8000;
+
+const UNSAVED = 'No se pudo guardar la cola; se conserva para reintentar.';
+const UNSAVED_MS = 3000;
 
 const WAITED =
   '[This message was queued while you worked on the previous request. Handle it now (it may answer your question, ' +
@@ -70,8 +74,11 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
     const ids = parts.tasks.taskCardIds([message], true, true);
     const cardOf = cardFinder(board);
     message.kbCardSnaps ??= {};
-    for (const { id, title, content, executionId } of ids.flatMap((id) => cardOf(id) ?? [])) {
-      message.kbCardSnaps[id] ??= { title, content, executionId };
+    // One that was edited while it waited is the task as it stands now.
+    for (const card of ids.flatMap((id) => cardOf(id) ?? [])) {
+      const { id, title, content, executionId } = card;
+      if (isOfAnotherRun(message, card)) continue;
+      message.kbCardSnaps[id] = { ...message.kbCardSnaps[id], title, content, executionId };
     }
     Object.assign(message, { _taskBatchId: batchId, _taskPending: true, _ownedCardIds: ids, _deCola: true });
     // So the disk tells, should the page die before its turn or the user stop the chat meanwhile.
@@ -132,7 +139,10 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
     const proof = messages.flatMap(({ _qid }) => history.find((message) => message._qid === _qid) ?? []);
     const isSaved = await host.saveProven({ messages: proof });
     if (!isSaved || !owns()) {
-      if (owns()) takeOut(history, entered);
+      if (owns()) {
+        takeOut(history, entered);
+        if (!panel._reintentosCola) toast(UNSAVED, UNSAVED_MS);
+      }
       return { ok: false };
     }
 
