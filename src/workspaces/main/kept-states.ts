@@ -1,20 +1,18 @@
 // What the page's storage held of data roots that are not in use now.
-import { join } from 'node:path';
 import { readFileBufStrict } from '../../base/main/read.ts';
 import { PRIVATE, writeFileWhole } from '../../base/main/write.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { STATE_CAP } from './export/opened.ts';
+import { keptStateFile } from './root-id.ts';
 
 export function registerKeptStates({ registry, profile, services: { fs } }: MainContext): void {
-  const fileOf = (of: string) => join(profile, `zuv-root-state${of && `-${encodeURIComponent(of)}`}.json`);
-
   registry.handleSync('zuv:keep-root-state', ({ of, state }) => {
-    writeFileWhole(fs, fileOf(of), JSON.stringify(state), PRIVATE);
+    writeFileWhole(fs, keptStateFile(profile, of), JSON.stringify(state), PRIVATE);
     return true;
   });
   // It stays until the root is left again: page storage reaches the disk later than its answer.
   registry.handleSync('zuv:kept-root-state', (of) => {
-    const bytes = readFileBufStrict(fs, fileOf(of), STATE_CAP);
+    const bytes = readFileBufStrict(fs, keptStateFile(profile, of), STATE_CAP);
     return bytes && JSON.parse(bytes.toString('utf8'));
   });
 }

@@ -22,6 +22,10 @@ export const localMarkerFile = (root: string) => join(zuvPaths(root).data, 'mac-
 /** Only in an export copy, which has no id: the page's state that came with it. */
 export const exportedStateFile = (root: string) => join(zuvPaths(root).data, 'zuv-state.json');
 
+/** The page's state of a root that is not in use: an export copy by the time of its export, all others as "". */
+export const keptStateFile = (profile: string, of: string) =>
+  join(profile, `zuv-root-state${of && `-${encodeURIComponent(of)}`}.json`);
+
 export const lastRootIdPath = (profile: string) => join(profile, 'zuv-root-id');
 
 /** Holds the root in which the last id was seen. */

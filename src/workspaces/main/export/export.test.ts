@@ -227,6 +227,14 @@ describe('an export copy that becomes the data root', () => {
     expect([rebasa.mock.calls, state()]).toEqual([[], exported(root)]);
   });
 
+  test('and had been in use before brings along what the page left of it', async () => {
+    const { settle, profile, root } = open(exported('/old'));
+    const kept = join(profile, `zuv-root-state-${AT}.json`);
+    fs.writeFileSync(kept, JSON.stringify({ loops: '["/old/a"]' }));
+    await settle();
+    expect(JSON.parse(fs.readFileSync(kept, 'utf8'))).toEqual({ loops: `["${root}/a"]` });
+  });
+
   test.each(['', '{"state":{}}', '{"root":5,"at":1}'])('with the state %j is a root like any other', async (text) => {
     const { settle, rebasa } = open(text);
     await settle();

@@ -2,36 +2,44 @@
 // exported, which may be on this computer too: nothing may go on working there.
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { isRecord, parseJson, textEntries } from '../../../base/json.ts';
-import { readHeadUtf8, readJsonBounded } from '../../../base/main/read.ts';
+import { readFileBufStrict, readHeadUtf8, readJsonBounded } from '../../../base/main/read.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { PRIVATE, writeFileWhole } from '../../../base/main/write.ts';
-import { createRebase } from '../../../base/rebase.ts';
+import { createRebase, type Rebase } from '../../../base/rebase.ts';
 import { KiB, MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { ExportedState } from '../../channels.ts';
 import { rebaseChatsFrom } from '../moves.ts';
 import { dataRoot, type RootPorts } from '../root.ts';
-import { exportedStateFile } from '../root-id.ts';
+import { exportedStateFile, keptStateFile } from '../root-id.ts';
 
 export const STATE_CAP = 64 * MiB;
 
 const HEAD = 64 * KiB;
 
+type Exported = Pick<ExportedState, 'root' | 'at'>;
+
 /** Every start asks, and the state behind these two fields may be megabytes. */
-function headOf(fs: FileSystem, root: string): Pick<ExportedState, 'root' | 'at'> | undefined {
+function headOf(fs: FileSystem, root: string): Exported | undefined {
   const head = readHeadUtf8(fs, exportedStateFile(root), HEAD, { keepPartialLine: true });
   const [, path = '', at] = /^\{"root":("(?:[^"\\]|\\.)*"),"at":(\d+)/.exec(head) ?? [];
   const exported = parseJson(path);
   return typeof exported === 'string' ? { root: exported, at: Number(at) } : undefined;
 }
 
-function rebaseState(fs: FileSystem, from: string, root: string): void {
+const rebased = (state: unknown, rebase: Rebase) =>
+  Object.fromEntries(isRecord(state) ? textEntries(state).map(([key, text]) => [key, rebase(text)]) : []);
+
+function rebaseState({ profile, services: { fs } }: MainContext, { root: from, at }: Exported, root: string): void {
   const file = exportedStateFile(root);
   const stored = readJsonBounded(fs, file, STATE_CAP);
   const rebase = createRebase(from, root);
   if (!isRecord(stored) || !rebase) return;
-  const state = isRecord(stored.state) ? textEntries(stored.state).map(([key, text]) => [key, rebase(text)]) : [];
-  writeFileWhole(fs, file, JSON.stringify({ ...stored, root, state: Object.fromEntries(state) }), PRIVATE);
+  // It may have been opened before, and have moved while another root was in use.
+  const kept = keptStateFile(profile, String(at));
+  const bytes = readFileBufStrict(fs, kept, STATE_CAP);
+  if (bytes) writeFileWhole(fs, kept, JSON.stringify(rebased(parseJson(bytes.toString('utf8')), rebase)), PRIVATE);
+  writeFileWhole(fs, file, JSON.stringify({ ...stored, root, state: rebased(stored.state, rebase) }), PRIVATE);
 }
 
 /** Before the page reads anything. The state is written last: until it names this root, the next start does it again. */
@@ -51,5 +59,5 @@ export async function settleExportCopy(context: MainContext, ports: Pick<RootPor
       return;
     }
   }
-  attempt(() => rebaseState(fs, exported.root, root));
+  attempt(() => rebaseState(context, exported, root));
 }
