@@ -45,7 +45,7 @@ export function createOwners({ board, chats, clock, isRunElsewhere, runner }: Ca
 
   /** Its turn answers the task of one of its cards, and was not moved by some other message. */
   function isOnCards(host: ChatHost, card: KanbanCard): boolean {
-    // A nudge for it stands above whatever the user has asked in between.
+    // A nudge for it counts, whatever the user has asked in between.
     if (runner.tasks.tarjetasDeLoCortado(host.history()).includes(card.id)) return true;
     const message = mensajeQueConduce(host.history(), true);
     if (!message) return false;

@@ -50,16 +50,18 @@ test('cards reach one agent in the order of their ▶, and its next one waits fo
   expect(sent()).toEqual(['a: k1', 'a: k2']);
 });
 
-test('a card that the user corrects while it waits for its agent is closed all the same', async () => {
+test('a card that the user corrects while it waits for its agent is done as it reads now', async () => {
   const cards = deal('uno@a', 'dos@a');
   const { play, asked, order, clock } = open(cards, { agents: { a: [] }, runner: { outcome: {} } });
   await play(...cards);
-  Object.assign(cards[1] ?? {}, { title: 'dos y medio' });
+  Object.assign(cards[1] ?? {}, { content: 'de azul' });
   for (const [at, id] of ['k1', 'k2'].entries()) {
     await asked[at]?.answer(`Pintada y repasada.\n@@ZUV:kanban_done:[${id}]@@\n@@ZUV:summary:Pintada@@`);
     await clock.advance(1000);
   }
   expect([order.done, asked.length]).toEqual([['k2', 'k1'], 2]);
+  const told = asked[1]?.request.messages?.find(({ content }) => content?.includes('de azul'));
+  expect(told?.content).toMatch(/^\[The user has edited the board card \[k2\]/);
 });
 
 test('a card whose agent’s chat could not be read keeps its agent, and starts no other', async () => {

@@ -28,8 +28,7 @@ export function createPersist(ports: OutcomePorts, parts: OutcomeParts, { commit
   function endTasks({ complete, users, states }: TurnCompletion, { host }: ReplyTurn): () => void {
     const reopenUnits = complete ? closeUnits(host.history(), users, ports.clock.now()) : undefined;
     const left = new Set(states.map(({ card }) => card.id));
-    const hasCards = (task: ChatMessage) =>
-      parts.tasks.taskCardIds([task], true, true).some((id) => left.has(id) || !ports.board.isLoaded());
+    const hasCards = (task: ChatMessage) => parts.tasks.taskCardIds([task], true, true).some((id) => left.has(id));
     const ended = complete ? users.filter((task) => !task._taskWaitingUser && !hasCards(task)) : [];
     const before = ended.map(({ _taskPending }) => _taskPending);
     for (const task of ended) task._taskPending = false;

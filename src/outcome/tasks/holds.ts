@@ -1,5 +1,6 @@
 // How a task waits, and how it ends without having been completed.
 import type { KanbanCard } from '../../board/records.ts';
+import type { CardSnapshot } from '../../conversations/card-fields.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { TaskWaitEntry } from '../../conversations/task-fields.ts';
 
@@ -33,8 +34,14 @@ export function retire(task: ChatMessage): void {
   delete task._taskWaitingUser;
 }
 
+/** As the card was when it was delivered. Older chats hold it as text. */
+export const snapshotSentWith = ({ kbCardSnap }: ChatMessage): CardSnapshot | undefined =>
+  kbCardSnap && typeof kbCardSnap !== 'string' ? kbCardSnap : undefined;
+
 /** The card was played again since the task took it. */
 export function isOfAnotherRun(task: ChatMessage, card: KanbanCard): boolean {
-  const taken = task.kbCardSnaps?.[card.id];
+  // One that waits in a queue has no snapshot yet but that of its delivery.
+  const sent = task.kbCard === card.id ? snapshotSentWith(task) : undefined;
+  const taken = task.kbCardSnaps?.[card.id] ?? sent;
   return Boolean(taken) && (taken?.executionId || null) !== (card.executionId || null);
 }

@@ -5,7 +5,7 @@ import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { QueueEntry } from '../../../conversations/live/turn.ts';
 import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
 import { cardFinder } from '../../../outcome/tasks/cards.ts';
-import { isOfAnotherRun } from '../../../outcome/tasks/holds.ts';
+import { snapshotSentWith } from '../../../outcome/tasks/holds.ts';
 import type { Parts, QueueCommit } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { hasConflict, headBatch, newQueueId } from './batch.ts';
@@ -13,6 +13,9 @@ import { hasConflict, headBatch, newQueueId } from './batch.ts';
 const CONFLICT =
   'Conflicto en la cola: un identificador contiene encargos distintos. Se conservan los mensajes; revisa la cola antes de continuar.';
 const CONFLICT_MS = 8000;
+
+const EDITED =
+  'The user has edited the board card [ID] since the next message was written. Its task is now, in place of that text:';
 
 const UNSAVED = 'No se pudo guardar la cola; se conserva para reintentar.';
 const UNSAVED_MS = 3000;
@@ -74,17 +77,23 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
     const ids = parts.tasks.taskCardIds([message], true, true);
     const cardOf = cardFinder(board);
     message.kbCardSnaps ??= {};
-    // One that was edited while it waited is the task as it stands now.
-    for (const card of ids.flatMap((id) => cardOf(id) ?? [])) {
-      const { id, title, content, executionId } = card;
-      if (isOfAnotherRun(message, card)) continue;
-      message.kbCardSnaps[id] = { ...message.kbCardSnaps[id], title, content, executionId };
+    for (const { id, title, content, executionId } of ids.flatMap((id) => cardOf(id) ?? [])) {
+      message.kbCardSnaps[id] ??= { title, content, executionId };
     }
     Object.assign(message, { _taskBatchId: batchId, _taskPending: true, _ownedCardIds: ids, _deCola: true });
     // So the disk tells, should the page die before its turn or the user stop the chat meanwhile.
     message._sinLanzar = true;
     message._taskExecution ??= randomBase36(ID_LENGTH);
     dropStop(message);
+  }
+
+  /** For a card that the user has edited while its task waited. */
+  function correctionOf(message: QueuedMessage): ChatMessage[] {
+    const card = cardFinder(board)(message.kbCard ?? '');
+    const sent = snapshotSentWith(message);
+    if (!card || !sent || (sent.title === card.title && sent.content === card.content)) return [];
+    const task = `${card.title}\n${board.kbText(card.content)}`;
+    return [{ role: 'user', _hidden: true, content: `[${EDITED.replace('ID', card.id)}\n${task}]` }];
   }
 
   function stopOnConflict(host: ChatHost): QueueCommit {
@@ -103,7 +112,7 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
       msg._qid ??= newQueueId();
       if ([...history, ...entered].some(({ _qid }) => _qid === msg._qid)) continue;
       makeTask(msg, batchId);
-      entered.push(msg);
+      entered.push(...correctionOf(msg), msg);
     }
     if (includeInstruction && entered.length > 0) entered.unshift({ role: 'user', content: WAITED, _system: true });
     history.push(...entered);
@@ -133,7 +142,8 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
     const withoutSnapshots = messages.filter(({ kbCardSnaps }) => !kbCardSnaps);
     lock(host, batch, true);
     const entered = enter(history, batch, includeInstruction);
-    const added = entered.filter(({ _system }) => !_system);
+    // The notes for the agent have no id.
+    const added = entered.filter(({ _qid }) => _qid);
     host.saveQueue();
 
     const proof = messages.flatMap(({ _qid }) => history.find((message) => message._qid === _qid) ?? []);

@@ -70,8 +70,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     const { kbCard } = delivery;
     if (!kbCard) return message;
     const kbCardSnap = delivery.kbCardSnap ?? board.kbSnapOf(kbCard);
-    // By it a later ▶ on the card makes this message void.
-    return Object.assign(message, { kbCard, kbCardSnap, kbCardSnaps: { [kbCard]: kbCardSnap } });
+    return Object.assign(message, { kbCard, kbCardSnap });
   }
 
   function waitsInQueue(host: ChatHost, { kbCard, _injected }: ChatMessage, wasStopped: boolean): boolean {
