@@ -70,6 +70,8 @@ export function createDeliverers(ports: CardPorts, { kbIntentoVigente }: Attempt
     return runner.queue.sendInjectedMessage(host, textOf(card, texts), {
       attachments: pictures,
       kbCard: card.id,
+      // As the text has it: the chat may still be opening.
+      kbCardSnap: board.kbSnapOf(card.id),
       guard: () => Boolean(kbIntentoVigente(attempt)) && guard(),
       entered() {
         attempt.entregada = true;

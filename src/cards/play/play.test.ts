@@ -61,7 +61,7 @@ test('a card that the user corrects while it waits for its agent is done as it r
   }
   expect([order.done, asked.length]).toEqual([['k2', 'k1'], 2]);
   const told = asked[1]?.request.messages?.find(({ content }) => content?.includes('de azul'));
-  expect(told?.content).toMatch(/^\[The user has edited the board card \[k2\]/);
+  expect(told?.content).toMatch(/^\[The user has edited the board card \[k2\].*\ndos\nde azul\]$/s);
 });
 
 test('a card whose agent’s chat could not be read keeps its agent, and starts no other', async () => {

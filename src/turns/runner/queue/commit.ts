@@ -5,17 +5,14 @@ import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { QueueEntry } from '../../../conversations/live/turn.ts';
 import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
 import { cardFinder } from '../../../outcome/tasks/cards.ts';
-import { snapshotSentWith } from '../../../outcome/tasks/holds.ts';
 import type { Parts, QueueCommit } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { hasConflict, headBatch, newQueueId } from './batch.ts';
+import { correctionOf } from './correction.ts';
 
 const CONFLICT =
   'Conflicto en la cola: un identificador contiene encargos distintos. Se conservan los mensajes; revisa la cola antes de continuar.';
 const CONFLICT_MS = 8000;
-
-const EDITED =
-  'The user has edited the board card [ID] since the next message was written. Its task is now, in place of that text:';
 
 const UNSAVED = 'No se pudo guardar la cola; se conserva para reintentar.';
 const UNSAVED_MS = 3000;
@@ -87,15 +84,6 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
     dropStop(message);
   }
 
-  /** For a card that the user has edited while its task waited. */
-  function correctionOf(message: QueuedMessage): ChatMessage[] {
-    const card = cardFinder(board)(message.kbCard ?? '');
-    const sent = snapshotSentWith(message);
-    if (!card || !sent || (sent.title === card.title && sent.content === card.content)) return [];
-    const task = `${card.title}\n${board.kbText(card.content)}`;
-    return [{ role: 'user', _hidden: true, content: `[${EDITED.replace('ID', card.id)}\n${task}]` }];
-  }
-
   function stopOnConflict(host: ChatHost): QueueCommit {
     host.panel._stoppedUnfinished = true;
     host.saveQueue();
@@ -112,7 +100,7 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
       msg._qid ??= newQueueId();
       if ([...history, ...entered].some(({ _qid }) => _qid === msg._qid)) continue;
       makeTask(msg, batchId);
-      entered.push(...correctionOf(msg), msg);
+      entered.push(...correctionOf(board, msg), msg);
     }
     if (includeInstruction && entered.length > 0) entered.unshift({ role: 'user', content: WAITED, _system: true });
     history.push(...entered);

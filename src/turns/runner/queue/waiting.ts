@@ -7,6 +7,7 @@ import { isCut } from '../chat-state.ts';
 import type { Parts, Queue } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { newQueueId } from './batch.ts';
+import { correctionOf } from './correction.ts';
 import { discardEntry, leaveQueue } from './leaving.ts';
 
 const IN_PROCESS = 'Ese mensaje ya se está procesando';
@@ -55,7 +56,7 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
       const owners = ownersOf(host);
       if (owners.length > 0) msg._duenos = owners;
       host.releaseQueued(entry);
-      host.history().push(msg, { role: 'user', content: STEER_NOTE, _system: true });
+      host.history().push(...correctionOf(board, msg), msg, { role: 'user', content: STEER_NOTE, _system: true });
       void leaveQueue(host, entry);
       const { busy, _finalizing, reqId } = panel;
       if (busy && reqId) {
