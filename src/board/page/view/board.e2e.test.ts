@@ -78,7 +78,7 @@ test('a repaint leaves alone what has not changed, and what moves stays as it is
     ['1', 'k5'],
     ['1', 'k4'],
   ]);
-  expect(await card('k1').innerText()).toMatch(/^Otra\s+Con texto\s+Alta\s+▶$/);
+  await expect.poll(() => card('k1').innerText()).toMatch(/^Otra\s+Con texto\s+Alta\s+▶$/);
 });
 
 test('an answer and its line in the chat are marked together', async () => {

@@ -56,7 +56,7 @@ test('the dialog shows only its last scan, and tells a failed one from an empty 
   expect(await list()).toBe('Buscando chats…');
   await api.emit('onOpenImport', 'cursor');
   await api.answer('importScan', scanOf('tarde'));
-  expect(await list()).toMatch(/^Seleccionar todo\s+Chats de Cursor \(mantienen su nombre\)\s+Estilos\s+1 mensaje$/);
+  await expect.poll(list).toMatch(/^Seleccionar todo\s+Chats de Cursor \(mantienen su nombre\)\s+Estilos\s+1 mensaje$/);
 
   await api.emit('onOpenImport', 'claude');
   await api.fail('importScan', 'gone');
