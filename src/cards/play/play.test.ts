@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest';
 import { type CardScene, openCards } from '../../../test/cards.ts';
 import { memoryChat } from '../../../test/chat-host.ts';
+import type { AskedTurn } from '../../../test/runner.ts';
 import { card } from '../../../test/tasks.ts';
+import { MINUTE } from '../../base/durations.ts';
 import type { KanbanCard } from '../../board/records.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import { waits } from '../../turns/waits.ts';
 import type { CardPorts } from '../ports.ts';
 
 const NOT_STARTED = 'La tarjeta no pudo iniciarse — pulsa ▶ de nuevo';
@@ -50,18 +54,49 @@ test('cards reach one agent in the order of their ▶, and its next one waits fo
   expect(sent()).toEqual(['a: k1', 'a: k2']);
 });
 
-test('a card that the user corrects while it waits for its agent is done as it reads now', async () => {
+test.each<[when: string, arrange: (host: ChatHost, correct: () => void) => void]>([
+  ['while it waits for its agent', (_host, correct) => correct()],
+  [
+    'while its task cannot be saved',
+    (host, correct) => {
+      const { saveProven } = host;
+      host.saveProven = async (proof) => {
+        if (!proof.messages?.some(({ kbCard }) => kbCard === 'k2')) return saveProven(proof);
+        host.saveProven = saveProven;
+        correct();
+        return false;
+      };
+    },
+  ],
+])('a card that the user corrects %s is done as it reads now', async (_when, arrange) => {
   const cards = deal('uno@a', 'dos@a');
-  const { play, asked, order, clock } = open(cards, { agents: { a: [] }, runner: { outcome: {} } });
+  const { play, asked, order, clock, agent } = open(cards, { agents: { a: [] }, runner: { outcome: {} } });
   await play(...cards);
-  Object.assign(cards[1] ?? {}, { content: 'de azul' });
+  arrange(agent('a').host, () => Object.assign(cards[1] ?? {}, { content: 'de azul' }));
   for (const [at, id] of ['k1', 'k2'].entries()) {
     await asked[at]?.answer(`Pintada y repasada.\n@@ZUV:kanban_done:[${id}]@@\n@@ZUV:summary:Pintada@@`);
-    await clock.advance(1000);
+    await clock.advance(waits.queueRetry);
   }
   expect([order.done, asked.length]).toEqual([['k2', 'k1'], 2]);
   const told = asked[1]?.request.messages?.find(({ content }) => content?.includes('de azul'));
   expect(told?.content).toMatch(/^\[The user has edited the board card \[k2\].*\ndos\nde azul\]$/s);
+});
+
+test.each<[when: string, end: (turn: AskedTurn, reply: string) => Promise<void>]>([
+  ['while its agent works on it', (turn, reply) => turn.answer(reply)],
+  ['before its agent tries again', (turn) => turn.fail('API Error: 529 overloaded')],
+])('a card that the user corrects %s is done as it reads now, in the next turn', async (_when, end) => {
+  const cards = deal('uno@a');
+  const { play, asked, order, clock } = open(cards, { agents: { a: [] }, runner: { outcome: {} } });
+  await play(...cards);
+  const reply = 'Pintada y repasada.\n@@ZUV:kanban_done:[k1]@@\n@@ZUV:summary:Pintada@@';
+  cards[0].content = 'de azul';
+  await end(asked[0] as AskedTurn, reply);
+  await clock.advance(MINUTE);
+  expect(asked[1]?.request.messages?.at(-1)?.content).toMatch(/^\[The user has edited .*\nuno\nde azul\]$/s);
+  await asked[1]?.answer(reply);
+  await clock.advance(MINUTE);
+  expect([order.done, asked.length]).toEqual([['k1'], 2]);
 });
 
 test('a card whose agent’s chat could not be read keeps its agent, and starts no other', async () => {

@@ -61,6 +61,10 @@ function dropTask(message: ChatMessage): void {
   delete message._sinLanzar;
 }
 
+function dropSnapshots(messages: readonly ChatMessage[]): void {
+  for (const message of messages) delete message.kbCardSnaps;
+}
+
 /** While a message is being saved into the history, its buttons rest. */
 function lock(host: ChatHost, entries: readonly QueueEntry[], locked: boolean): void {
   for (const entry of entries) {
@@ -139,6 +143,9 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
     if (!isSaved || !owns()) {
       if (owns()) {
         takeOut(history, entered);
+        // Its cards may read otherwise when it is tried again.
+        dropSnapshots(withoutSnapshots);
+        host.saveQueue();
         if (!panel._reintentosCola) toast(UNSAVED, UNSAVED_MS);
       }
       return { ok: false };
@@ -147,7 +154,7 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
     const isStopped = added.length > 0 && parts.stops.isUserStopped(host);
     if (isStopped && (await isTakenBack(host, entered, owns))) {
       added.forEach(dropTask);
-      for (const message of withoutSnapshots) delete message.kbCardSnaps;
+      dropSnapshots(withoutSnapshots);
       host.saveQueue();
       return { ok: false, stopped: true };
     }

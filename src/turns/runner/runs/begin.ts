@@ -11,6 +11,7 @@ import { taskText } from '../../../outcome/wait-answers.ts';
 import type { LeftTurn } from '../../records.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { lateCorrections } from '../queue/correction.ts';
 import { bindCards } from './cards.ts';
 import { planAfterOrder } from './long-plan.ts';
 import type { Run } from './run.ts';
@@ -36,6 +37,15 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
     const liveReqIds = new Set(working.map(({ panel }) => panel.reqId));
     const tasks = host.panel._turnTaskUsers ?? [];
     bindCards(board, { host, reqId, isAutomatic, tasks, cardIds, liveReqIds });
+  }
+
+  /** Of cards whose tasks were taken before. */
+  function tellEdits(host: ChatHost): void {
+    const notes = lateCorrections(board, host.panel);
+    if (notes.length === 0) return;
+    host.history().push(...notes);
+    // A copy of the task that page storage still has would count as another one.
+    host.saveQueue();
   }
 
   /** It counted another execution of the card. */
@@ -92,6 +102,8 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
     }
 
     parts.tasks.freezeTurnTasks(host);
+    // The agent of a turn that is taken up has its request already.
+    if (!left) tellEdits(host);
     const cardIds = parts.tasks.taskCardIds(panel._turnTaskUsers ?? []);
     attempt(() => bindTaskCards(host, cardIds, reqId, isAutomatic));
     attempt(() => dropReplayedPlan(host, cardIds));
