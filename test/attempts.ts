@@ -5,6 +5,7 @@ import { credencialDeProveedor } from '../src/accounts/main/turn-scope.ts';
 import { waits as accountWaits } from '../src/accounts/waits.ts';
 import { markStopped } from '../src/agents/main/running-turns.ts';
 import type { RunProgress } from '../src/agents/records.ts';
+import { HOUR } from '../src/base/durations.ts';
 import { createAttempts } from '../src/turns/main/attempts/index.ts';
 import {
   type FailureFlags,
@@ -45,7 +46,7 @@ export type ListedAccount = number | Omit<StandinAccount, 'provider'>;
 /** The attempts of a turn over the real accounts and the stand-in service, with a scripted router. */
 export async function openAttempts(house: House, listed: ListedAccount[]) {
   setWaits(accountWaits, { firstLeaseRetry: 1, secondLeaseRetry: 1, accountRetry: 1, busyAccount: 1 });
-  setWaits(waits, { listingRetry: 1 });
+  setWaits(waits, { listingRetry: 1, slowService: HOUR });
   const world = createWorld();
   const service = await startAccountsService({
     accounts: listed.map((account) => ({

@@ -1,3 +1,4 @@
+import { expect } from 'vitest';
 import type { CardTemplate, KanbanCard } from '../src/board/records.ts';
 import { chatPages } from './chat-page.ts';
 
@@ -22,6 +23,10 @@ export function putCards(inside: Inside, columns: Record<string, (Partial<Kanban
     }
   }, columns);
 }
+
+/** A change of the board is written a moment after it, and only then has an undo step of its own. */
+export const boardWritten = (inside: Inside) =>
+  expect.poll(() => inside.evaluate(({ board }) => board.session.state._kbWriteT === null)).toBe(true);
 
 /** Call it once in a test file. It gives a way to open a board of these cards, each with its id as its title. */
 export function cardEditors() {

@@ -22,6 +22,11 @@ const impatient: MainStep<unknown> = ({ waits }) => {
   Object.assign(waits.shell, { heartbeat: 200, unresponsive: 1_000 });
 };
 
+/** Before a page that works is looked at: on a busy machine it may be slow. */
+const patient: MainStep<unknown> = ({ waits }) => {
+  Object.assign(waits.app, { beforeProbe: 600_000, probeAnswer: 60_000 });
+};
+
 test('a crashing page comes back three times with its storage; then only a second launch heals it', async () => {
   const app = await startApp({
     signedIn: true,
@@ -62,16 +67,19 @@ test.each([
     });
   }, script);
   await expect.poll(() => reloads(app)).toEqual([expect.stringContaining(reason)]);
+  await app.main(patient);
   await (await app.openPage()).locator('#oauthBtn').waitFor();
   expect(errorLog(app.world).join()).not.toContain('render-process-gone');
 });
 
 test('a page that hangs long after its load comes back too', async () => {
   const app = await launchApp({ before: impatient });
-  await app.main(({ waits }) => Object.assign(waits.app, { beforeProbe: 600_000 }));
+  await app.main(patient);
   await app.openPage();
+  await app.main(({ waits }) => Object.assign(waits.app, { probeAnswer: 700 }));
   await inPage(app, 'for (;;);');
   await expect.poll(() => reloads(app)).toEqual([expect.stringContaining('did not answer the UI probe twice')]);
+  await app.main(patient);
   await (await app.openPage()).locator('#oauthBtn').waitFor();
 });
 

@@ -73,7 +73,8 @@ test('a root that was moved and renamed is found again, and the stored paths fol
   mkdirSync(join(moved, '..'));
   renameSync(world.root, moved);
   const { page } = await startApp({ world });
-  await page.reload();
+  // The notice comes and goes soon after the first statement of the page.
+  await page.reload({ waitUntil: 'commit' });
   await page.getByText('Carpeta raíz de datos movida: rutas actualizadas').waitFor();
   expect(await page.evaluate(() => JSON.parse(String(localStorage.getItem('workspaces'))))).toMatchObject([
     space(moved),

@@ -3,6 +3,7 @@
 import { expect, test } from 'vitest';
 import { manualClock } from '../../test/clock.ts';
 import { emptyWorld, openMortalPage } from '../../test/mortal-page.ts';
+import { randomFrom } from '../../test/random.ts';
 import { HOUR } from '../base/durations.ts';
 import { STEER_REASON } from '../turns/runner/queue/waiting.ts';
 import { esSoloSigue, isVisible } from './tasks/kinds.ts';
@@ -29,18 +30,9 @@ const REPLIES = [
   '✓',
 ];
 
-function numbersFrom(seed: number): (limit: number) => number {
-  let state = seed * 7919;
-  return (limit) => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
-    return Math.floor((state / 2 ** 32) * limit);
-  };
-}
-
 /** Answers what went wrong. */
 async function walk(seed: number): Promise<string[]> {
-  const number = numbersFrom(seed);
-  const one = <T>(all: readonly T[]) => all[number(all.length)] as T;
+  const { below: number, pick: one } = randomFrom(seed);
   const world = emptyWorld();
   const faults: string[] = [];
   const written: string[] = [];
@@ -62,6 +54,8 @@ async function walk(seed: number): Promise<string[]> {
         }),
     };
     const page = openMortalPage(world, { outcome: {}, directives: [rename] });
+    const { failures, limits, watches } = page.runner;
+    for (const part of [failures, limits, watches]) part.start();
     return { ...page, seen: 0 };
   }
   let page = openPage();

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { VaultSurfaceEntry } from './channels.ts';
+import { vaultEntry as entry } from '../../test/vault-entry.ts';
 import { byProject, entriesFor, vaultType } from './search.ts';
 
 test.each([
@@ -14,14 +14,6 @@ test.each([
   ['Abducción', 'Other'],
 ])('%s is one of "%s"', (name, type) => {
   expect(vaultType(name)).toBe(type);
-});
-
-const entry = (project: string, name: string): VaultSurfaceEntry => ({
-  project,
-  name,
-  updatedAt: 0,
-  hasData: true,
-  incomplete: false,
 });
 
 const ENTRIES = [entry('web', 'Token'), entry('Web', 'Cañón'), entry('web', 'Árbol')];

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { randomFrom } from '../../../test/random.ts';
 import { analizaToml, mapaDeCodigo, tomlSencillo } from './lines.ts';
 import { normalizaEsfuerzoToml, pinModelAndEffort } from './rewrite.ts';
 
@@ -80,11 +81,7 @@ describe('pinning', () => {
   );
 
   test('random files keep all but the two keys, and a second pass changes nothing', () => {
-    let seed = 20260101;
-    const below = (limit: number) => {
-      seed = (seed * 48271) % 0x7fffffff;
-      return seed % limit;
-    };
+    const { below } = randomFrom(1);
     const pick = (...choices: string[]) => choices[below(choices.length)] ?? '';
     const spelt = (key: string) => pick(key, `"${key}"`, `'${key}'`);
     const same = (line: string) => ({ before: line, after: line });

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { manualClock } from '../../../test/clock.ts';
+import { randomFrom } from '../../../test/random.ts';
 import type { Board, BoardDocument } from '../records.ts';
 import { kbAllBoard } from './general.ts';
 import { kbNormalize } from './normalize.ts';
@@ -144,18 +145,9 @@ test('a board that is gone leaves the first one active', () => {
   expect(kbNormalize({ ...stored, activeId: '__all__' }, clock).activeId).toBe('__all__');
 });
 
-/** The same numbers for the same seed. */
-function dice(seed: number): (sides: number) => number {
-  let state = seed;
-  return (sides) => {
-    state = (Math.imul(state, 1103515245) + 12345) >>> 0;
-    return Math.floor((state / 2 ** 32) * sides);
-  };
-}
-
 /** Boards of every version, with whatever may have gone wrong in a file. */
 function randomDocument(seed: number): unknown {
-  const roll = dice(seed);
+  const { below: roll } = randomFrom(seed);
   const pick = <T>(...values: T[]) => values[roll(values.length)] as T;
   const some = <T>(most: number, make: () => T) => Array.from({ length: roll(most + 1) }, make);
   const colId = () => pick(...FIXED, ...FIXED, 'todo', 'x', 'y', '', '__proto__');

@@ -10,22 +10,13 @@ import {
   killEngine,
   openMortalCards,
 } from '../../../test/mortal-cards.ts';
+import { randomFrom } from '../../../test/random.ts';
 import { RAN } from '../../../test/runner.ts';
 import { card } from '../../../test/tasks.ts';
 import { DAY, HOUR, MINUTE } from '../../base/durations.ts';
 import { ANSWER_FIRST, LEFT_UNFINISHED } from '../../board/lifecycle/reasons.ts';
 import { readOwnHistory } from '../../conversations/record/own-history.ts';
 import { REASONS } from './texts.ts';
-
-/** The same numbers below `sides` for the same seed. */
-function dice(seed: number): (sides: number) => number {
-  let state = seed;
-  return (sides) => {
-    state = (state + 0x9e3779b9) | 0;
-    const mixed = Math.imul(state ^ (state >>> 16), 0x21f0aaad);
-    return ((mixed ^ (mixed >>> 15)) >>> 0) % sides;
-  };
-}
 
 const fail = (error: string, safeToReplay?: boolean) => (turn: EngineTurn) =>
   endTurn(turn, { ok: false, error, ...(safeToReplay !== undefined && { safeToReplay }) });
@@ -104,7 +95,7 @@ function newDesk(): Desk {
 }
 
 async function liveThrough(seed: number) {
-  const roll = dice(seed);
+  const { below: roll, pick } = randomFrom(seed);
   const desk = newDesk();
   const deeds = new Map<string, Deed[]>();
   const hung = new Set<string>();
@@ -124,7 +115,7 @@ async function liveThrough(seed: number) {
   function end(turn: EngineTurn): void {
     due.set(turn, Number.POSITIVE_INFINITY);
     const { convId, cardIds } = turn;
-    const drawn = NAMES[roll(NAMES.length)] ?? 'finish';
+    const drawn = pick(NAMES);
     // A task is begun anew only so often because it hangs. Then that is the user's to judge.
     const deed = drawn === 'hang' && hung.has(convId) ? 'die' : drawn;
     if (deed === 'hang') hung.add(convId);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startPageBench } from '../../../test/page.ts';
+import { randomFrom } from '../../../test/random.ts';
 import { renderMarkdown } from './index.ts';
 
 const PIECES = [
@@ -11,13 +12,9 @@ const PIECES = [
 ];
 
 function* hostileReplies(count: number): Generator<string> {
-  let seed = 1;
-  const below = (limit: number) => {
-    seed = (seed * 48271) % 0x7fffffff;
-    return seed % limit;
-  };
+  const { below, pick } = randomFrom(1);
   for (let made = 0; made < count; made++) {
-    yield Array.from({ length: 2 + below(40) }, () => PIECES[below(PIECES.length)]).join('');
+    yield Array.from({ length: 2 + below(40) }, () => pick(PIECES)).join('');
   }
 }
 

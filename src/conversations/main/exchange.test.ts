@@ -1,20 +1,12 @@
 // Three writers that do what comes into their heads, with a sync client that puts older files back.
 import { expect, test } from 'vitest';
 import { besideWorld, said, startStore } from '../../../test/conversations.ts';
+import { randomFrom } from '../../../test/random.ts';
 import type { ChatMessage } from '../records.ts';
 import { waits } from '../waits.ts';
 
 const STEPS = 120;
 const LOOKS_UNTIL_REST = 6;
-
-/** The same numbers for the same seed, each below the limit that it is asked for. */
-function numbersFrom(seed: number): (limit: number) => number {
-  let state = seed;
-  return (limit) => {
-    state = (state * 1103515245 + 12345) % 2 ** 31;
-    return Math.floor((state / 2 ** 31) * limit);
-  };
-}
 
 function startWriter(world?: Parameters<typeof besideWorld>[0]) {
   const { context, store, ask, disk, file } = startStore(world ? { world } : { stored: [] });
@@ -61,7 +53,7 @@ function startWriter(world?: Parameters<typeof besideWorld>[0]) {
 test.each(Array.from({ length: 12 }, (_, seed) => seed + 1))(
   'they agree, lose nothing and come to rest (%i)',
   async (seed) => {
-    const number = numbersFrom(seed);
+    const { below: number } = randomFrom(seed);
     const first = startWriter();
     const second = startWriter(besideWorld(first.context.world));
     const writers = [first, second, startWriter(besideWorld(second.context.world))];

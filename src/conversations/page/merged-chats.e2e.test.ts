@@ -102,11 +102,13 @@ test('a reader further up keeps their place, also when the chat took another tur
     .toBe(false);
   const place = () => list.evaluate(({ scrollTop }) => scrollTop);
   await expect
-    .poll(async () => {
-      const started = await place();
-      await chat.page.waitForTimeout(100);
-      return (await place()) - started;
-    })
+    .poll(() =>
+      list.evaluate(async (element) => {
+        const started = element.scrollTop;
+        for (let frame = 0; frame < 6; frame++) await new Promise(requestAnimationFrame);
+        return element.scrollTop - started;
+      }),
+    )
     .toBe(0);
   const before = await place();
 

@@ -1,5 +1,6 @@
 // A page that loads and saves one chat over and over, with answers that come late, and a store that forgets.
 import { expect, test } from 'vitest';
+import { randomFrom } from '../../../test/random.ts';
 import type { SentConversation } from '../channels.ts';
 import { createNamedLists } from '../main/named-lists.ts';
 import type { ChatMessage } from '../records.ts';
@@ -9,19 +10,10 @@ import { createSentLists } from './sent-lists.ts';
 const ROUNDS = 40;
 const STEPS = 15;
 
-/** The same numbers for the same seed, each below the limit that it is asked for. */
-function numbersFrom(seed: number): (limit: number) => number {
-  let state = seed;
-  return (limit) => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
-    return Math.floor((state / 2 ** 32) * limit);
-  };
-}
-
 test.each([1, 2, 3, 4, 5])(
   'whenever all is answered, the store has what the page sent last (walk %i)',
   async (seed) => {
-    const number = numbersFrom(seed * 7919);
+    const { below: number } = randomFrom(seed);
     const store = createNamedLists();
     const page = createSentLists();
     const history: ChatMessage[] = [];
@@ -77,7 +69,7 @@ test.each([1, 2, 3, 4, 5])(
 test.each([1, 2, 3, 4, 5])(
   'a chat that closes during its saves opens again with all that was said (walk %i)',
   async (seed) => {
-    const number = numbersFrom(seed * 104_729);
+    const { below: number } = randomFrom(seed);
     const store = createNamedLists();
     const page = createSentLists();
     // Both ways keep their order, and take their time.

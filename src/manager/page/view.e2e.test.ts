@@ -114,6 +114,9 @@ test('a repaint leaves alone what the user points at, has focused or opened', as
   await enter('w1');
   await page.click('.brandlabel');
   const portada = page.locator('.zuv-agent', { hasText: 'Portada' });
+  // Time stands still, so the hand is still there however long the steps take.
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
   await portada.hover();
   await portada.locator('button').focus();
   await setBusy('d', true);
@@ -123,6 +126,7 @@ test('a repaint leaves alone what the user points at, has focused or opened', as
     expect.stringContaining('working'),
   ]);
   // Once the hand rests, the workspace at work comes first and takes the focus along.
+  await page.clock.runFor(2_000);
   await expect.poll(cards).toEqual(['Blog', 'Tienda', 'Juego']);
   await page.waitForSelector('.zuv-open:focus >> text=Portada');
 });

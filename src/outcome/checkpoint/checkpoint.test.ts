@@ -86,7 +86,8 @@ test('names and hashes are on disk before anything runs, then the outcomes, and 
 });
 
 test('when the store refuses, nothing runs, and the user can have it done later', async () => {
-  const { asked, chat, write, kept, disk, panel, storage, shown, clock } = openChat();
+  const { runner, asked, chat, write, kept, disk, panel, storage, shown, clock } = openChat();
+  runner.watches.start();
   await write(chat, 'Guarda la clave');
   disk.refuses = true;
   await asked[0]?.answer(REPLY, { actions: ['Leyó a.ts'] });

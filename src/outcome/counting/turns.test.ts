@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { memoryBoard, openRunner, type Scripted } from '../../../test/runner.ts';
 import { card, user } from '../../../test/tasks.ts';
+import { MINUTE } from '../../base/durations.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { STEER_REASON } from '../../turns/runner/queue/waiting.ts';
 
@@ -9,6 +10,8 @@ const report = (counts: string) => `@@ZUV:progreso:${counts}|Fichas|a@@`;
 /** With an agent that answers each turn in its order, for as long as the application asks. */
 function openChat(ports: Scripted = {}, history: ChatMessage[] = []) {
   const opened = openRunner({ ...ports, outcome: {} });
+  const { failures, limits, watches } = opened.runner;
+  for (const part of [failures, limits, watches]) part.start();
   const talk = opened.chat(history);
   return {
     ...opened,
@@ -17,7 +20,7 @@ function openChat(ports: Scripted = {}, history: ChatMessage[] = []) {
     /** Answers how many turns there have been. */
     async reply(...texts: string[]): Promise<number> {
       for (const text of texts) await opened.asked.at(-1)?.answer(text);
-      await opened.clock.advance(60_000);
+      await opened.clock.advance(10 * MINUTE);
       return opened.asked.length;
     },
   };

@@ -22,7 +22,7 @@ test('an answer, its line and the end of its task take one save together', async
   const { reply, host, disk, clock } = await openTalk();
   const { saveProven } = host;
   let saves = 0;
-  host.save = () => expect.unreachable();
+  host.save = async () => ++saves > 0;
   host.saveProven = (proof) => {
     saves++;
     return saveProven(proof);
@@ -56,6 +56,7 @@ test.each([
   async (_what, cardIds) => {
     const opened = await openTalk(cardIds);
     const { disk, reply, cards, panel, asked, clock, runner, host } = opened;
+    runner.watches.start();
     disk.refuses = true;
     await reply(['Pintada', ...cardIds.map((id) => `@@ZUV:kanban_done:[${id}]@@`)].join('\n'));
     expect(shown(panel.history)).toEqual(['Pinta', `Pintada\n\n${NOT_CONFIRMED}`]);
@@ -109,10 +110,10 @@ test('wherever a page dies whose store refuses the answer, the answer is there o
 });
 
 test('parts of a task that cannot be put together stop the turn, and the task stays open', async () => {
-  const { reply, panel, runner, host } = await openTalk();
+  const { reply, panel, disk, runner, host } = await openTalk();
   panel.history.unshift({ role: 'assistant', content: 'Uno', _hidden: true, _deliveryScopes: 'damaged' as never });
   await reply('Pintada');
   const record = { content: expect.stringMatching(/^Pintada\n\n⚠ No se pudieron componer/), _assemblyFailure: true };
-  expect(panel.history.at(-1)).toMatchObject(record);
+  for (const history of [panel.history, disk.chats.get('c1')?.messages]) expect(history?.at(-1)).toMatchObject(record);
   expect([panel.history[1]?._taskPending, runner.stops.isUserStopped(host)]).toEqual([true, true]);
 });

@@ -31,14 +31,14 @@ test.each<[string, Partial<DoneLine>, fields: Partial<ChatMessage>]>([
   ['an answer that did something', { mayDerive: true, actions: ['a'] }, { appActions: ['a'], appRk: 'c1|k' }],
   ['a reply that may have no line', {}, {}],
 ])('the line of %s', (_what, line, fields) =>
-  expect(commit(line)).toMatchObject({ key: fields.appRk, fields, left: [] }),
+  expect(commit(line)).toEqual({ key: fields.appRk, fields, left: [], notes: expect.any(Array) }),
 );
 
 test('a question of files alone is known by their names', () =>
   expect(commit({ mayDerive: true }, [asked('[Read them]', FILES)]).fields.appSummary).toBe('Respuesta: plano.pdf'));
 
 test('a notice of the application gets no line', () =>
-  expect(commit({ summary: 'Pintado' }, [QUESTION], { _aviso: true })).toMatchObject({ key: undefined, fields: {} }));
+  expect(commit({ summary: 'Pintado' }, [QUESTION], { _aviso: true }).fields).toEqual({ _aviso: true }));
 
 test('the agent learns which of its orders were carried out, and nobody else does', () => {
   const { notes } = commit({ actions: ['sent a message', FAILED] });

@@ -13,9 +13,10 @@ test('what a turn has done waits for a look, or for the next task, and stays as 
 
   await write(page, 0, '¿Qué hora es?');
   await expect.poll(lines).toEqual(['□ Respuesta: ¿Qué hora es?']);
-  await page.getByRole('checkbox').click();
-  await page.getByRole('checkbox').click();
-  expect(await lines()).toEqual(['□ Respuesta: ¿Qué hora es?']);
+  for (const mark of '✓□') {
+    await page.getByRole('checkbox').click();
+    await expect.poll(lines).toEqual([`${mark} Respuesta: ¿Qué hora es?`]);
+  }
   await write(page, 0, 'Pinta la puerta');
   await expect.poll(lines).toEqual(['✓ Respuesta: ¿Qué hora es?', '□ Puerta pintada de rojo']);
   await write(page, 0, 'Barniza la mesa');

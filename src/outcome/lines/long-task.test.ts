@@ -112,7 +112,7 @@ const planOf = (more: Partial<LongPlan>) => ({ ...PLAN_LARGO.nuevo({ titulo: 'Fi
 test.each(['already', 'by then'])('a plan rests whose card %s waits for the user', async (since) => {
   const fichas = card('fichas');
   const { runner, chat, clock, asked } = openRunner({ board: memoryBoard([fichas]), outcome: {} });
-  const { host } = chat(ANSWERED);
+  const { host } = chat([...ANSWERED]);
   host.setPlan(planOf({ cardId: 'fichas' }));
   const wait = () => Object.assign(fichas, { waitingForUser: { owner: 't', reason: '¿Cuáles?' } });
   if (since === 'already') wait();
@@ -124,7 +124,7 @@ test.each(['already', 'by then'])('a plan rests whose card %s waits for the user
 
 test('of a task without a known total only what is done is told', () => {
   const { runner, chat } = openRunner({ outcome: {} });
-  const { host } = chat(ANSWERED);
+  const { host } = chat([...ANSWERED]);
   host.setPlan(planOf({ hechos: 5, sinAvance: 1 }));
   runner.outcome.continuaTareaLarga(host, false);
   expect(host.history().at(-1)?.content).toMatch(/ 2 intentos sin avanzar en «Fichas» \(5\)\. /);

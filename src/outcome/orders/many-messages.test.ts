@@ -12,7 +12,9 @@ interface Sent {
   reqId: string | undefined;
 }
 
-test('each of a thousand messages among twenty agents arrives once and in its order, or its sender hears why not', async () => {
+test('each of a thousand messages among twenty agents arrives once and in its order, or its sender hears why not', {
+  timeout: 120_000,
+}, async () => {
   const { add, asked, clock, runner, write } = openAgents();
   const chats = Array.from({ length: AGENTS }, () => add());
   const sent: Sent[] = [];

@@ -33,6 +33,7 @@ function openManager(cardIds: string[] = [], runner: Scripted = {}) {
     runner: { outcome: {}, ...runner },
   });
   const { manager, runner: parts, storage, clock, asked } = opened;
+  for (const part of [parts.failures, parts.limits, parts.watches]) part.start();
   const stored = (key: string) => (parseJson(readStored(storage, key)) ?? []) as ChatMessage[];
   return {
     ...opened,
@@ -149,8 +150,7 @@ test.each<
   ['an account without quota', 'usage limit reached', { cuentaSaturada: true }, undefined, 1, false],
   ['a limit', "You've hit your limit, resets in 2h 5m", {}, undefined, 2 * HOUR + 6 * MINUTE, false],
 ])('after %s', async (_what, error, more, note, again, isKept) => {
-  const { play, asked, clock, cards, said, runner } = openManager(['k1']);
-  runner.limits.start();
+  const { play, asked, clock, cards, said } = openManager(['k1']);
   await play('k1');
   await asked[0]?.fail(error, more);
   expect(Boolean(cards[0]?.noAutoRecover)).toBe(isKept);
@@ -231,7 +231,7 @@ test('a limit is told once in its chat for all agents, and a stop lasts until th
   expect(said()).toEqual(['Reparte', expect.stringMatching(/hit your limit/)]);
   runner.stops.markUserStopped(manager.host);
   await clock.advance(HOUR);
-  expect(asked.slice(3).map(({ request }) => request.convId)).toEqual(expect.not.arrayContaining(['__zuv_manager__']));
+  expect(asked.slice(3).map(({ request }) => request.convId)).toEqual(['a1', 'a2']);
   await say('Sigue');
   expect(asked.at(-1)?.request.convId).toBe('__zuv_manager__');
 });
@@ -252,8 +252,7 @@ test('what waits stays where it is while page storage is full, and then begins b
 
 test('a lost turn leaves its card to the user with a true word, and the next card begins', async () => {
   const liveReqs = async () => [];
-  const { play, clock, runner, cards, said, asked } = openManager(['k1', 'k2'], { api: { liveReqs } as never });
-  runner.watches.start();
+  const { play, clock, cards, said, asked } = openManager(['k1', 'k2'], { api: { liveReqs } as never });
   await play('k1');
   await play('k2');
   await clock.advance(5 * MINUTE);

@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
+import { randomFrom } from '../../../../test/random.ts';
 import { HOUR, MINUTE } from '../../../base/durations.ts';
 import { waits } from '../../waits.ts';
 import { _reqsPrioritarios } from '../running-turns.ts';
@@ -32,11 +33,7 @@ async function rushHour(level: PressureLevel, seed: number) {
   const queue = createQueue(services, { pressure: { presionMemoria: () => current, onPressureDrop: () => () => {} } });
   const turns: Turn[] = [];
   const order: Turn[] = [];
-  let state = seed * 7919;
-  function below(limit: number): number {
-    state = (state * 48271) % 2147483647;
-    return state % limit;
-  }
+  const { below } = randomFrom(seed);
 
   async function ask(isPersons: boolean): Promise<void> {
     const pid = turns.length + 1;

@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
+import { randomFrom } from '../../../../test/random.ts';
 import { createTurnScope, inTurnScope, sesionSuscripcion } from '../../../accounts/main/turn-scope.ts';
 import type { CliHouse } from '../../../accounts/records.ts';
 import { HOUR, MINUTE } from '../../../base/durations.ts';
@@ -377,12 +378,7 @@ test('no waiter takes the slot that the end of all runs frees, with or without a
 });
 
 test.each([1, 2, 3, 4, 5, 6])('whatever happens, every waiter ends and nothing stays taken (seed %i)', async (seed) => {
-  let state = seed * 7919;
-  function below(limit: number): number {
-    state = (state * 48271) % 2147483647;
-    return state % limit;
-  }
-  const pick = <T>(choices: T[]) => choices[below(choices.length)] as T;
+  const { below, pick } = randomFrom(seed);
   const bench = setUp(1);
   const { clock, children } = bench;
   const houses: CliHouse[] = ['claude', 'codex'];

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testServices } from '../../../../test/context.ts';
 import { applicationOf, currentKit } from '../../../../test/kit.ts';
+import { randomFrom } from '../../../../test/random.ts';
 import { boardWith, cardMessage, cardsIn, replaceBoard, startBoard } from '../../../../test/trash.ts';
 import { createWorld } from '../../../../test/world.ts';
 import type { Api } from '../../../bridge/api.ts';
@@ -58,12 +59,8 @@ test('a large board arrives as the page has it, whatever has changed', async () 
   }
   const [page, other] = [openPage(), openPage()];
 
-  let state = 7;
-  function below(limit: number): number {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % limit;
-  }
-  const character = () => ['a', 'ñ', '🙂', '👩🏽‍💻', '"', '\\', '\n', '\0', `${state}`][below(9)];
+  const { below } = randomFrom(7);
+  const character = () => ['a', 'ñ', '🙂', '👩🏽‍💻', '"', '\\', '\n', '\0', `${below(1e9)}`][below(9)];
   const card = (id: string, length: number) => ({ id, content: Array.from({ length }, character).join('') });
   const cards = Array.from({ length: 160 }, (_, n) => card(`k${n}`, 700));
 

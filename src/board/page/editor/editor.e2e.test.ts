@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cardEditors } from '../../../../test/card-editor.ts';
+import { boardWritten, cardEditors } from '../../../../test/card-editor.ts';
 
 const open = cardEditors();
 
@@ -76,6 +76,7 @@ test('what another writer put where the user is typing is one undo away', async 
   for (const theirs of ['suyo', 'otro']) {
     await change('k1', { title: theirs });
     await inside.evaluate(({ app }) => app.neighbours.board.save());
+    await boardWritten(inside);
     await page.click('#kbEdTitle');
     await page.keyboard.type('!');
     // It leaves the field, and what was typed goes to the disk.

@@ -1,7 +1,7 @@
 // The board may be painted anew at any moment of what the user does. Boards are written as "column: card card | …".
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { putCards } from '../../../../test/card-editor.ts';
+import { boardWritten, putCards } from '../../../../test/card-editor.ts';
 import { chatPages } from '../../../../test/chat-page.ts';
 import type { Board } from '../../records.ts';
 
@@ -61,10 +61,18 @@ async function openBoard(places: string) {
       return stored?.map(([title, cards]) => `${title}: ${(cards as string[]).join(' ')}`.trim()).join(' | ');
     },
     selected: () => page.locator('#kbBoard .kb-card.selected .kb-card-title').allTextContents(),
+    /** Waits until a title that has lost the focus is in the document. */
+    async stored(title: string) {
+      const titles = () =>
+        inside.evaluate(({ board }) =>
+          Object.values(board.bootPorts.board().boards[0]?.cards ?? {}).map(({ title }) => title),
+        );
+      await expect.poll(titles).toContain(title);
+      await boardWritten(inside);
+    },
     async press(title: string) {
-      const box = await card(title).boundingBox();
-      if (!box) throw new Error(`${title} is not on the screen`);
-      await page.mouse.move(box.x + 30, box.y + 12);
+      // It waits until the cards have been laid out, which moves them.
+      await card(title).hover({ position: { x: 30, y: 12 } });
       await page.mouse.down();
     },
     /** Over the upper half of a card, or of a column's free space. */
@@ -228,7 +236,7 @@ test('after a title lost its card, Backspace deletes nothing until the user pres
 });
 
 test('a press beside a title is for what lies under the pointer, and undoing what it did leaves the title', async () => {
-  const { page, press, over, places, selected, card } = await openBoard('waiting: b c k');
+  const { page, press, over, places, selected, card, stored } = await openBoard('waiting: b c k');
   const type = async (title: string) => {
     await page.keyboard.press('Control+n');
     await page.keyboard.press('Tab');
@@ -236,7 +244,7 @@ test('a press beside a title is for what lies under the pointer, and undoing wha
   };
   await type('Pan');
   await press('b');
-  await page.waitForTimeout(50);
+  await stored('Pan');
   await page.mouse.up();
   expect(await selected()).toEqual(['b']);
   await expect.poll(() => card('Pan').count()).toBe(1);
@@ -251,7 +259,7 @@ test('a press beside a title is for what lies under the pointer, and undoing wha
 });
 
 test('undoing a new card leaves the title that was typed before it, and the one in the other field', async () => {
-  const { page, places } = await openBoard('waiting: b');
+  const { page, places, stored } = await openBoard('waiting: b');
   await page.keyboard.press('Control+n');
   await page.keyboard.type('Pan');
   await page.keyboard.press('Control+n');
@@ -261,7 +269,7 @@ test('undoing a new card leaves the title that was typed before it, and the one 
   await page.keyboard.press('Tab');
   await page.keyboard.type('Sal');
   await page.keyboard.press('Tab');
-  await page.waitForTimeout(50);
+  await stored('Sal');
   await page.keyboard.press('Control+z');
   await page.keyboard.press('Enter');
   expect(await places()).toMatch('Planificado: Sal Pan b |');

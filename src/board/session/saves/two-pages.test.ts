@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { boardFolder } from '../../../../test/board-session.ts';
 import { BOARD } from '../../../../test/board-store.ts';
+import { randomFrom } from '../../../../test/random.ts';
 import { MINUTE } from '../../../base/durations.ts';
 
 const GAMES = 25;
@@ -15,18 +16,9 @@ const FAULTS: [operation: string, files: string[], code: string][] = [
 ];
 const PAUSES = [0, 0, 1, 500, 3000, 20_000];
 
-/** Chooses from lists, the same for the same seed. */
-function chooser(seed: number) {
-  let state = seed;
-  return <T>(list: readonly T[]): T => {
-    state = (Math.imul(state, 1_103_515_245) + 12_345) >>> 0;
-    return list[(state >>> 8) % list.length] as T;
-  };
-}
-
 /** Two computers on one folder. Each changes cards of its own, so that no change may give way to another. */
 async function play(seed: number) {
-  const pick = chooser(seed);
+  const { pick } = randomFrom(seed);
   const { clock, disk, folder, openPage } = boardFolder();
   /** What every card should be called in the end, by its first title. */
   const titles = new Map<string, string>();

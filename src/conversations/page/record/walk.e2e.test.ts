@@ -2,6 +2,7 @@
 import { buildSync } from 'esbuild';
 import { expect, test } from 'vitest';
 import { type ChatPage, chatPages } from '../../../../test/chat-page.ts';
+import type { randomFrom } from '../../../../test/random.ts';
 import type { TurnRequest } from '../../../turns/records.ts';
 import type { SentConversation } from '../../channels.ts';
 import type { createNamedLists } from '../../main/named-lists.ts';
@@ -12,11 +13,14 @@ const open = chatPages();
 
 const STEPS = 400;
 
-const STORE = buildSync({
-  entryPoints: ['src/conversations/main/named-lists.ts'],
+const CODE = buildSync({
+  stdin: {
+    contents: "export * from './src/conversations/main/named-lists.ts'; export * from './test/random.ts';",
+    resolveDir: '.',
+  },
   bundle: true,
   write: false,
-  globalName: 'store',
+  globalName: 'code',
 }).outputFiles[0]?.text;
 
 interface Call {
@@ -28,8 +32,8 @@ interface Call {
 interface Globals {
   fakeCalls: Call[];
   fakeAnswers: Map<string, unknown>;
-  /** The main process's own part in a save. */
-  store: { createNamedLists: typeof createNamedLists };
+  /** The main process's own part in a save, and the user's whims. */
+  code: { createNamedLists: typeof createNamedLists; randomFrom: typeof randomFrom };
 }
 
 type Inside = ChatPage['inside'] extends { jsonValue(): Promise<infer Features> } ? Features : never;
@@ -37,12 +41,8 @@ type Inside = ChatPage['inside'] extends { jsonValue(): Promise<infer Features> 
 /** Runs in the page. Answers nothing, or the first broken rule after the steps that led to it. */
 async function walk({ conversations: c, workspaces: w, turns, context }: Inside, [seed = 1, steps = 0]: number[]) {
   const { chatState } = c;
-  const { fakeCalls, fakeAnswers, store: code } = window as unknown as Globals;
-  const random = () => {
-    seed = (Math.imul(seed, 1664525) + 1013904223) >>> 0;
-    return seed / 2 ** 32;
-  };
-  const any = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)] as T;
+  const { fakeCalls, fakeAnswers, code } = window as unknown as Globals;
+  const { below, pick: any } = code.randomFrom(seed);
   /** The note of a stopped turn counts as the reason that it gives. */
   const plain = (text = '') => text.trim().replace(/^⚠.*\((.*)\)\.$/, '$1');
   const BY_USER = 'lo detuviste tú';
@@ -78,7 +78,7 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
     if (member === 'convGet') {
       const messages = structuredClone(store.get(id) ?? []);
       lists.remember(id, second, messages);
-      const fails = failing && random() < 0.2;
+      const fails = failing && below(5) === 0;
       late.push(() => {
         log.push(`${fails ? 'failed read' : 'read'} ${id}`);
         if (fails) outcome?.reject(new Error('roto'));
@@ -86,7 +86,7 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
       });
     } else if (member === 'convUpsert' || member === 'convUpsertSync') {
       const { id } = args[0] as SentConversation;
-      if (failing && random() < 0.1) lists.forget(id);
+      if (failing && below(10) === 0) lists.forget(id);
       const messages = lists.complete(args[0] as SentConversation)?.messages;
       if (!messages) {
         outcome?.resolve(unknown);
@@ -96,7 +96,7 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
       const [next] = waiting.get(id) ?? [];
       if (next && textsOf(messages).at(-1) === next) said.get(id)?.push(...(waiting.get(id)?.splice(0, 1) ?? []));
       const mayFail = failing && member === 'convUpsert';
-      if (!refused.delete(id) && mayFail && random() < 0.05) {
+      if (!refused.delete(id) && mayFail && below(20) === 0) {
         refused.add(id);
         log.push(`failed save ${id}`);
         outcome?.reject(new Error('roto'));
@@ -213,7 +213,7 @@ async function walk({ conversations: c, workspaces: w, turns, context }: Inside,
     duplicate: (panel) => hasRoom() && c.requestDuplicate(panel),
     merge: (panel) => hasRoom() && c.requestMerge([...new Set([panel, any(chatState.panels)])]),
     yes: () => document.getElementById('confirmYes')?.click(),
-    answer: () => late.splice(Math.floor(random() * late.length), 1)[0]?.(),
+    answer: () => late.splice(below(late.length), 1)[0]?.(),
   };
   const often = 'send send open drop close close undo undo undo answer answer answer answer answer'.split(' ');
   const names = [...Object.keys(moves), ...often];
@@ -247,6 +247,6 @@ test.each([1, 2, 3])('no message is lost and no chat shows in the wrong place (w
   const chats = Object.entries({ a: 1, b: 1, c: 2, d: 1, e: 2 }).map(([id, at]) => ({ id, folder: `/data/${at}` }));
   const { inside, api, page } = await open({ panels: 0, spaces, chats });
   await api.always('wsResolve', { ok: true });
-  await page.evaluate(`${STORE}; Object.assign(window, { store, fakeListsAreKnown: true }); 0`);
-  expect(await inside.evaluate(walk, [seed * 7919, STEPS])).toBeUndefined();
+  await page.evaluate(`${CODE}; Object.assign(window, { code, fakeListsAreKnown: true }); 0`);
+  expect(await inside.evaluate(walk, [seed, STEPS])).toBeUndefined();
 });

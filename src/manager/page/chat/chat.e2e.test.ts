@@ -111,9 +111,12 @@ test('a picture that no paste event tells of is attached all the same, once', as
   await api.always('saveAttachment', { ok: true, name: 'pasted.png', path: '/p/pasted.png' });
   await page.focus('#zuvChatMsgs');
   await page.keyboard.press('Control+v');
-  await expect.poll(() => page.locator('#zuvAttachs > *').count()).toBe(1);
+  const attached = () => page.locator('#zuvAttachs > *').count();
+  await expect.poll(attached).toBe(1);
   await page.focus('#zuvAsk');
   await page.keyboard.press('Control+v');
+  await expect.poll(attached).toBe(2);
+  // Long enough for the key to have brought it once more.
   await page.waitForTimeout(400);
-  expect(await page.locator('#zuvAttachs > *').count()).toBe(2);
+  expect(await attached()).toBe(2);
 });

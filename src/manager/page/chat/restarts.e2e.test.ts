@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from '../../../../test/app.ts';
+import { written } from '../../../../test/at-desk.ts';
 import { setDesk } from '../../../../test/desk.ts';
 import { createWorld } from '../../../../test/world.ts';
 
@@ -37,7 +38,7 @@ test('the manager answers through a reload and after a kill, once each, and keep
   await page.keyboard.press('Enter');
   await expect.poll(() => world.claude.runs('turn')[1]?.waitingAt).toBe('second');
   await page.keyboard.type('y más');
-  await page.waitForTimeout(100);
+  await written(page);
   await app.kill();
 
   ({ page } = await startApp({ world }));

@@ -180,7 +180,12 @@ describe('a failure of quota', () => {
   });
 
   it.each([
-    ['the first limit to lift', [`${LIMIT}. Try again at 11:30 PM`, LIMIT, `${LIMIT}. Try again at 11:10 PM`], /11.10/],
+    [
+      'the first limit to lift',
+      // With a date: between two times of day, the later one would be the next.
+      ['11:30', '', '11:10'].map((time) => `${LIMIT}.${time && ` Try again at Jan 5th, 2099 ${time} AM`}`),
+      /\(11.10/,
+    ],
     ['an account that is only busy', [LIMIT, 'at capacity', LIMIT], /^at capacity$/],
   ])('tells the user of %s when no account is left', async (_name, said, error) => {
     const t = await openAttempts('codex', [1, 2, 3]);

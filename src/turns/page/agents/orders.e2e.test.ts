@@ -8,10 +8,11 @@ const says = (text: string) => [{ do: 'say', text }] as const;
 
 test('a panel that its agent closes is gone, and the chat still has the reply', async () => {
   const { page, world } = await atDesk({ uno: ['a', 'b'] });
-  world.claude.script([...says('Adiós.\n@@ZUV:close_panel@@')]);
+  world.claude.script([{ do: 'gate', name: 'bye' }, ...says('Adiós.\n@@ZUV:close_panel@@')]);
   await panelAt(page, 1).locator('textarea').fill('a medias');
   await write(page, 0, 'Despídete y ciérrate');
   await panelAt(page, 1).locator('textarea').focus();
+  world.claude.open('bye');
   await expect.poll(() => onScreen(page)).toEqual([['pregunta b', 'respuesta b']]);
   await page.keyboard.type(' y más');
   expect(await page.locator('textarea:focus').inputValue()).toContain('y más');

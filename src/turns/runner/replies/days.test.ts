@@ -1,14 +1,18 @@
 // Days of work in one chat, as they come: each row is another user.
 import { expect, test } from 'vitest';
+import { randomFrom } from '../../../../test/random.ts';
 import { openRunner, restart } from '../../../../test/runner.ts';
 import { HOUR } from '../../../base/durations.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { esSoloSigue, isVisible } from '../../../outcome/tasks/kinds.ts';
 import type { FailedTurn, RanTurn } from '../../records.ts';
+import type { RunnerPorts } from '../ports.ts';
 
 const USERS = 60;
 const STEPS = 25;
 const QUESTION = '@@ZUV:await_user:Which colour do you want?@@';
+/** Its figures show room for every task that waits for a limit. */
+const api = { usageGet: async () => ({}) } as unknown as RunnerPorts['api'];
 const STOPPED: Partial<RanTurn> = { aborted: true, abortReason: 'lo detuviste tú' };
 const FAILURES: [error: string, more: Partial<FailedTurn>][] = [
   ['El sistema cortó el proceso', { externalKill: true }],
@@ -18,17 +22,9 @@ const FAILURES: [error: string, more: Partial<FailedTurn>][] = [
   ['raro', { safeToReplay: false, actions: ['Edita a.ts'] }],
 ];
 
-function numbersFrom(seed: number): (limit: number) => number {
-  let state = seed * 7919;
-  return (limit) => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
-    return Math.floor((state / 2 ** 32) * limit);
-  };
-}
-
 function openDays(seed: number) {
-  const number = numbersFrom(seed);
-  const first = openRunner();
+  const { below: number } = randomFrom(seed);
+  const first = openRunner({ api });
   for (const part of [first.runner.failures, first.runner.limits, first.runner.watches]) part.start();
   let page: Pick<typeof first, 'runner' | 'clock' | 'asked' | 'write' | 'storage'> = first;
   let chat = first.chat();
@@ -106,7 +102,7 @@ function openDays(seed: number) {
       page.runner.queue.steerNow(chat.host, entry.msg);
     },
     function reopen() {
-      const next = restart(page, chat);
+      const next = restart(page, chat, { api });
       page = next;
       chat = next.chat;
       seen = 0;

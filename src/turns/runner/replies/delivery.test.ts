@@ -21,7 +21,10 @@ async function openTalk(outcome: Partial<ReplyOutcome> = {}, ports: Partial<Runn
 }
 
 test('a reply is stored with its measures, and with nothing that has no value; its task is over', async () => {
-  const { stored, reply, panel, sent, clock } = await openTalk({}, { isWeb: true });
+  const confirmed: string[] = [];
+  const webExecutionComplete = async (reqId: string) => ({ ok: confirmed.push(reqId) > 0 });
+  const api = { webExecutionComplete } as unknown as RunnerPorts['api'];
+  const { stored, reply, panel, sent, clock } = await openTalk({}, { isWeb: true, api });
   await reply('Hecho', {
     tokens: 1200,
     trabajadoMs: 180_000,
@@ -44,6 +47,7 @@ test('a reply is stored with its measures, and with nothing that has no value; i
     },
   ]);
   expect(sent).toContainEqual(['replyStored', 'c1', sha256OfText('Hecho'), panel.reqId]);
+  expect(confirmed).toEqual([panel.reqId]);
 });
 
 test('what nobody carries out is neither shown nor stored, and the agent hears of it', async () => {
@@ -220,7 +224,7 @@ test("in a chat that another user shared, that user's rules hold, and what is ne
         calls.push(rest);
         return { ...wrong, ok: true };
       },
-      runNnCheck: () => expect.unreachable(),
+      runNnCheck: () => void calls.push(['runNnCheck']),
     },
     { shareOf: () => ({ owner: false }), shareSyncNow: () => calls.push(['shareSyncNow']) },
   );
@@ -228,15 +232,4 @@ test("in a chat that another user shared, that user's rules hold, and what is ne
   await reply('Hecho');
   await clock.advance(500);
   expect(calls).toEqual([['Pinta', panel._ownerRules], ['Pinta', panel._ownerRules], ['shareSyncNow']]);
-});
-
-test('a reply that does not fit the stored parts of its task stops the chat, and is not lost', async () => {
-  const { runner, host, stored, reply } = await openTalk({
-    completedTaskOutput() {
-      throw Object.assign(new Error('bad scopes'), { code: 'ZUV_DELIVERY_ASSEMBLY' });
-    },
-  });
-  await reply('Parte dos');
-  expect(stored().at(-1)).toMatchObject({ content: expect.stringMatching(/^Parte dos\n\n⚠/), _assemblyFailure: true });
-  expect(runner.stops.isUserStopped(host)).toBe(true);
 });

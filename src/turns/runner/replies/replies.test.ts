@@ -39,7 +39,13 @@ test('a reply goes through its steps once, in this order', async () => {
     actions.push('saved a credential');
     return text.replace(/@@ZUV:vault_set:.*?@@/, '');
   };
-  const other = { names: ['loop_create'], run: () => expect.unreachable() };
+  const other = {
+    names: ['loop_create'],
+    run(text: string) {
+      steps.push('loop_create');
+      return text;
+    },
+  };
   const { steps, asked, disk } = await openTraced({}, [other, { names: ['vault_set'], run }]);
   await asked[0]?.answer('Hecho\n@@ZUV:vault_set:eA==@@');
   expect(steps).toEqual([

@@ -39,9 +39,10 @@ test.each<[string, TurnAnswer, { queue?: 0; cards?: true; more?: true; ending?: 
   ['an end that has its own successor', RAN, { ending: 'over' }, false],
 ])('after %s the chat goes on, or not', async (_name, answer, { queue = 1, cards, more, ending }, goesOn) => {
   const { start, panel, runner, host, clock, drained } = chatWithTask({ requestTurn: async () => answer });
+  const during: unknown[] = [];
   const end = async () => {
     if (cards) panel._corteDeTarjetaReq = panel.reqId;
-    expect([panel._finalizing, runner.runs.finalizing(), panel.busy]).toEqual([true, 1, false]);
+    during.push(panel._finalizing, runner.runs.finalizing(), panel.busy);
     return ending ?? 'closing';
   };
   Object.assign(runner.replies, { finalize: end });
@@ -50,6 +51,7 @@ test.each<[string, TurnAnswer, { queue?: 0; cards?: true; more?: true; ending?: 
   if (queue) panel.queue = [{ msg: { role: 'user', content: 'Luego', text: 'Luego', ts: 1 } }];
   start();
   await clock.advance(0);
+  expect(during).toEqual([true, 1, false]);
   expect(drained).toEqual(goesOn ? [host.panel.convId] : []);
   expect([panel._finalizing, panel._corteDeTarjetaReq ?? null]).toEqual([false, null]);
 });

@@ -90,6 +90,7 @@ test('a damaged record that storage cannot replace keeps the chat stopped, with 
       throw new Error('full');
     },
   });
+  runner.watches.start();
   await write(chat, 'Sigue');
   await clock.advance(600_000);
   expect(await runner.stops.clearUserStoppedDurably(host)).toBe(false);

@@ -1,6 +1,7 @@
 // Whatever happens to a chat, in whatever order: a stop holds until its user acts, and without one the chat comes to
 // rest with an answer, or with a note that says why there is none.
 import { expect, test } from 'vitest';
+import { randomFrom } from '../../../../test/random.ts';
 import { openRunner, restart } from '../../../../test/runner.ts';
 import { HOUR, MINUTE } from '../../../base/durations.ts';
 import { lastIsUnanswered } from '../../../conversations/unanswered.ts';
@@ -22,15 +23,6 @@ const FAILURES: [error: string, more?: Partial<FailedTurn>][] = [
 const PAUSES = [100, 1000, 10_000, MINUTE, 20 * MINUTE, HOUR];
 const JUMPS = [5 * MINUTE, 9 * HOUR, -MINUTE, -26 * HOUR];
 
-/** The same choices for the same seed. */
-function chooser(seed: number) {
-  let state = seed;
-  return <T>(all: readonly T[]): T => {
-    state = (Math.imul(state, 1_103_515_245) + 12_345) & 0x7fffffff;
-    return all[(state >>> 12) % all.length] as T;
-  };
-}
-
 type Page = ReturnType<typeof restart>;
 
 function reopen(before: Pick<Page, 'clock' | 'storage' | 'chat'>): Page {
@@ -51,7 +43,7 @@ function reopen(before: Pick<Page, 'clock' | 'storage' | 'chat'>): Page {
 
 /** Answers what went wrong, with what had happened until then. */
 async function walk(seed: number): Promise<string[]> {
-  const pick = chooser(seed);
+  const { pick } = randomFrom(seed);
   const first = openRunner();
   let page = reopen({ ...first, chat: first.chat() });
   const happened: string[] = [];

@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type PageBench, startPageBench } from '../../../../test/page.ts';
+import { vaultEntry as entry } from '../../../../test/vault-entry.ts';
 import type * as ui from '../../../ui/page/index.ts';
-import type { VaultShareEntry, VaultSurfaceEntry } from '../../channels.ts';
+import type { VaultShareEntry } from '../../channels.ts';
 import type * as vault from '../index.ts';
 
 let bench: PageBench<{ ui: typeof ui; vault: typeof vault }>;
@@ -10,14 +11,6 @@ beforeAll(async () => {
   bench = await startPageBench(['ui', 'vault']);
 });
 afterAll(() => bench?.close());
-
-const entry = (project: string, name: string): VaultSurfaceEntry => ({
-  project,
-  name,
-  updatedAt: 0,
-  hasData: true,
-  incomplete: false,
-});
 
 const share = (project: string, name: string): VaultShareEntry => ({
   shareId: 's1',
