@@ -65,6 +65,21 @@ test('where both changed a card, the own version is one undo away, and takes not
   expect(disk().titles).toBe('also theirs,ours');
 });
 
+test('an answer that gave way to a stop on another computer is one undo away', async () => {
+  const { page, other, save } = await twoPages();
+  Object.assign(other.cardCalled('a'), { paradaPorTi: true });
+  other.session.saveKanban();
+  await save();
+  const card = page.cardCalled('a');
+  const delivered = { runState: 'done', executionId: 'e1', doneAnswer: { text: 'Hecho' } } as const;
+  Object.assign(card, delivered);
+  page.session.saveKanban();
+  await save();
+  expect([card.doneAnswer, card.paradaPorTi]).toEqual([undefined, true]);
+  page.session.kbUndoLast();
+  expect(card).toMatchObject(delivered);
+});
+
 test('a priority set here and what was written there both stay, and undo takes back the own one alone', async () => {
   const { disk, page, other, save } = await twoPages();
   const lastColumn = ({ session }: BoardPage) => session.live.KB.boards[0]?.cols.at(-1);

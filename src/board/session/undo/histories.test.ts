@@ -1,6 +1,7 @@
 // Two computers change one board in any order, and each undoes its own steps. Whatever happens, no card is lost or doubled.
 import { expect, test, vi } from 'vitest';
 import { type BoardPage, boardFolder } from '../../../../test/board-session.ts';
+import { randomFrom } from '../../../../test/random.ts';
 import { cardIds, isPurged, isTombstoned } from '../../document.ts';
 import { TRASH_TTL_MS } from '../../limits.ts';
 import { allCards, kbRealBoardOf } from '../../live/general.ts';
@@ -15,15 +16,6 @@ const RUNS = 100;
 const STEPS = 25;
 const COLUMNS = ['waiting', 'progress', 'done'];
 
-/** The same numbers for the same seed. */
-function randomFrom(seed: number) {
-  let state = seed;
-  return (below: number): number => {
-    state = (Math.imul(state, 1664525) + 1013904223) | 0;
-    return Math.floor(((state >>> 8) / 2 ** 24) * below);
-  };
-}
-
 function listedOnce({ session }: BoardPage): string[] {
   const { boards } = session.live.KB;
   const listed = boards.flatMap(({ cardOrder }) => Object.values(cardOrder).flat()).sort();
@@ -32,7 +24,7 @@ function listedOnce({ session }: BoardPage): string[] {
 }
 
 async function play(seed: number): Promise<void> {
-  const random = randomFrom(seed);
+  const { below: random } = randomFrom(seed);
   const { clock, disk, openPage } = boardFolder();
   const pages = [openPage()];
   const made = new Map<string, number>();

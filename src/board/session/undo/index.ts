@@ -13,7 +13,7 @@ import { idsIn, withoutMade } from './made.ts';
 import { mergePhoto } from './merge-photo.ts';
 import { keepPendingStep } from './pending.ts';
 import { asMergePhoto, type Photo, readPhoto } from './photos.ts';
-import { isSameBoard, keyOf, withCurrent, workedOnSince } from './versions.ts';
+import { isSameBoard, keyOf, withCurrent, withWriting, workedOnSince } from './versions.ts';
 
 const MOST_CHARACTERS = 25 * MiB;
 const MOST_PHOTOS = 60;
@@ -46,7 +46,8 @@ export function createUndo(core: SessionCore): Undo {
     const known = new Set([...idsIn(photo), ...state._kbAjenas]);
     const isChanged = (id: string) => Object.values(keyOf).some((key) => changedSince.has(key(id)));
     const isMade = (id: string) => isStep && !known.has(id) && !isChanged(id);
-    return mergePhoto(withoutMade(live.KB, isMade), withCurrent(photo, live.KB, changedSince));
+    const staying = withWriting(withoutMade(live.KB, isMade), photo, changedSince);
+    return mergePhoto(staying, withCurrent(photo, live.KB, { isStep, changedSince }), isStep);
   }
 
   /** Null when the step would change nothing. */

@@ -2,6 +2,7 @@
 import { cardIds } from '../../document.ts';
 import type { Board, BoardDocument } from '../../records.ts';
 import { sinTarjetas } from '../../without-cards.ts';
+import { mergeOrder } from '../adoption/order.ts';
 
 const idsOf = (entries: readonly { id: string }[]) => new Set(entries.map(({ id }) => id));
 
@@ -11,27 +12,37 @@ function joined<E extends { id: string }>(first: readonly E[], second: readonly 
   return [...first, ...second.filter(({ id }) => !known.has(id))];
 }
 
-/** The photo's cards stand in its columns and order, ahead of those that only the live board has. */
-function mergeBoard(home: Board, photo: Board): Board {
+/**
+ * The photo's cards stand in its columns and order, ahead of those that only the live board has. With `live`, the board
+ * before its returning cards were taken out, those others stay where they stand.
+ */
+function mergeBoard(home: Board, photo: Board, live?: Board): Board {
   const cols = joined(photo.cols, home.cols);
-  const [own, others] = [photo, home].map(({ cardOrder }) => new Map(Object.entries(cardOrder)));
-  const lists = cols.map(({ id }) => [id, [...(own?.get(id) ?? []), ...(others?.get(id) ?? [])]]);
+  const [own, others, standing] = [photo, home, live].map((board) => new Map(Object.entries(board?.cardOrder ?? {})));
+  function listOf(col: string): string[] {
+    const [back, now] = [own?.get(col) ?? [], standing?.get(col) ?? []];
+    const list = [...back, ...(others?.get(col) ?? [])];
+    const members = new Set(list);
+    // Only the photo changes the order of `now`, so nothing clashes.
+    const judge = { rules: 'ours' as const, clashed: false };
+    return live ? mergeOrder(judge, [now, back, now], (id) => members.has(id)) : list;
+  }
   return {
     ...home,
     ...photo,
     cols,
-    cardOrder: Object.fromEntries(lists),
+    cardOrder: Object.fromEntries(cols.map(({ id }) => [id, listOf(id)])),
     cards: { ...home.cards, ...photo.cards },
   };
 }
 
 /** Both are normalized, and the photo holds no deleted card. Neither is changed. */
-export function mergePhoto(live: BoardDocument, photo: BoardDocument): BoardDocument {
+export function mergePhoto(live: BoardDocument, photo: BoardDocument, isStep: boolean): BoardDocument {
   const returning = new Set(cardIds(photo));
   const byId = new Map(photo.boards.map((board) => [board.id, board]));
-  const homes = sinTarjetas(live, (id) => returning.has(id)).boards.map((home) => {
+  const homes = sinTarjetas(live, (id) => returning.has(id)).boards.map((home, at) => {
     const back = byId.get(home.id);
-    return back ? mergeBoard(home, back) : home;
+    return back ? mergeBoard(home, back, isStep ? live.boards[at] : undefined) : home;
   });
   const templates = new Map(photo.templates.map((template) => [template.id, template]));
   return {

@@ -5,6 +5,7 @@ import { HOUR } from '../../../base/durations.ts';
 import { MiB } from '../../../base/sizes.ts';
 import { kbRealBoardOf } from '../../live/general.ts';
 import { listOf, putOnTop, takeOut } from '../../live/order.ts';
+import { duplicateCards } from '../../operations/cards.ts';
 import type { BoardDocument, KanbanCard } from '../../records.ts';
 
 const firstBoard = ({ session }: BoardPage) => {
@@ -70,6 +71,133 @@ test('what an agent does with its card stays, whatever the user takes back', asy
   expect(undone()).toEqual(['a,more', true, 'review', 'idle', 'r1']);
   await move('done', { runState: 'done', doneAnswer: { text: 'Hecho', at: 1 } });
   expect(undone()).toEqual(['a,mine', true, 'done', 'done', 'r1']);
+});
+
+type World = Awaited<ReturnType<typeof openedAtWork>>;
+
+async function openedAtWork() {
+  const { clock, page } = await openedWith(['c', 'b', 'a']);
+  const { live, saveKanban } = page.session;
+  const save = () => {
+    saveKanban();
+    return clock.advance(5000);
+  };
+  async function move(title: string, column: string, fields: Partial<KanbanCard>): Promise<void> {
+    putOnTop(firstBoard(page), column, Object.assign(page.cardCalled(title), fields));
+    await save();
+  }
+  const play = (title: string, executionId: string) =>
+    move(title, 'progress', { runState: 'running', executionId, doneAnswer: null });
+  return {
+    page,
+    move,
+    play,
+    async rename(from: string, to: string) {
+      page.rename(from, to);
+      await save();
+    },
+    stop: (title: string) => move(title, 'progress', { runState: 'idle', paradaPorTi: true }),
+    async finish(title: string, executionId: string) {
+      await play(title, executionId);
+      await move(title, 'done', { runState: 'done', doneAnswer: { text: executionId } });
+    },
+    async copy(title: string) {
+      duplicateCards(live.KB, [page.cardCalled(title).id], clock);
+      await save();
+    },
+    /** Each card with its answer. */
+    shown() {
+      const { cards, cardOrder } = firstBoard(page);
+      const lists = Object.values(cardOrder).map((ids) => ids.map((id) => cards[id]));
+      return lists.map((list) => list.map((card) => `${card?.title}${card?.doneAnswer?.text ?? ''}`).join()).join('|');
+    },
+  };
+}
+
+test.each<[what: string, act: (world: World) => Promise<void>, shown: string]>([
+  [
+    'a card that was made and played since stays, and the step before goes',
+    async ({ page, play, rename }) => {
+      await rename('a', 'A');
+      page.add(['new']);
+      await play('new', '1');
+    },
+    'a,b,c|new||',
+  ],
+  [
+    'finished cards keep their order',
+    async ({ finish, rename }) => {
+      await finish('a', '1');
+      await finish('b', '2');
+      await rename('c', 'C');
+      await finish('a', '3');
+    },
+    'c|||a3,b2',
+  ],
+  [
+    'an answer that an edit took away comes back with the text',
+    async ({ finish, page, rename }) => {
+      await finish('a', '1');
+      delete page.cardCalled('a').doneAnswer;
+      await rename('a', 'A');
+    },
+    'b,c|||a1',
+  ],
+  [
+    'a text that was changed at work comes back after the end',
+    async ({ finish, play, rename }) => {
+      await play('a', '1');
+      await rename('a', 'A');
+      await finish('A', '1');
+    },
+    'b,c|||a1',
+  ],
+  [
+    'a text that was changed and then played stays',
+    async ({ play, rename, stop }) => {
+      await rename('b', 'B');
+      await play('a', '1');
+      await stop('a');
+      await rename('a', 'A');
+      await play('A', '2');
+    },
+    'b,c|A||',
+  ],
+  [
+    'a question that was answered is not asked again',
+    async ({ move, play, rename }) => {
+      await rename('b', 'B');
+      await play('a', '1');
+      await move('a', 'progress', { runState: 'idle', waitingForUser: { reason: '?' } });
+      await move('a', 'progress', { runState: 'running', waitingForUser: undefined });
+      await move('a', 'review', { runState: 'idle' });
+    },
+    'b,c||a|',
+  ],
+  [
+    'what gave way comes back to a card that was played since',
+    async ({ finish, page, rename }) => {
+      await finish('a', '1');
+      const photo = photoOf(page, () => {}, { _kbFusion: 1 });
+      await rename('a', 'A');
+      await finish('A', '2');
+      page.state.kbUndo = [photo];
+    },
+    'b,c|||a2',
+  ],
+  [
+    'the copy of a finished card goes',
+    async ({ copy, finish }) => {
+      await finish('a', '1');
+      await copy('a');
+    },
+    'b,c|||a1',
+  ],
+])('undo beside agents: %s', async (_what, act, shown) => {
+  const world = await openedAtWork();
+  await act(world);
+  world.page.session.kbUndoLast();
+  expect(world.shown()).toBe(shown);
 });
 
 test('photos of another document, of the layout and damaged ones are passed over', async () => {

@@ -5,6 +5,7 @@ import { type CardPart, changedParts, joinParts, type PlacedCard, sameCard } fro
 import { sameJson } from '../adoption/judge.ts';
 import { boardFields, placedCards } from '../adoption/merge.ts';
 import { idsIn } from './made.ts';
+import type { Photo } from './photos.ts';
 
 export const keyOf = {
   card: (id: string) => `tarjeta:${id}`,
@@ -39,19 +40,20 @@ export function changedKeys(was: BoardDocument, now: BoardDocument): string[] {
   ];
 }
 
-/** It was played since, an agent works on it, or one has ended or delivered something. */
-function hasBeenWorkedOn(then: KanbanCard, now: KanbanCard): boolean {
-  const hasEnded = then.runState === 'running' && !now.paradaPorTi;
-  const runOf = ({ executionId, doneAnswer }: KanbanCard) => [executionId, doneAnswer];
-  return now.runState === 'running' || hasEnded || !sameJson(runOf(then), runOf(now));
-}
+/** What a run leaves on its card. A copy has it from its original. */
+const runMarks = ({ executionId, doneAnswer, waitingForUser, completionReceipt }: KanbanCard) =>
+  [executionId, doneAnswer, waitingForUser, completionReceipt].flatMap((mark) => (mark ? JSON.stringify(mark) : []));
 
 /** The keys of what agents do: no undo takes that back, or a card would be worked on twice, or by nobody. */
 export function workedOnSince(photo: BoardDocument, live: BoardDocument): string[] {
-  const cards = placedCards(live);
-  return [...placedCards(photo)].flatMap(([id, { card }]) => {
-    const now = cards.get(id)?.card;
-    return now && hasBeenWorkedOn(card, now) ? [keyOf.card(id), partKey(id, 'work'), partKey(id, 'place')] : [];
+  const before = placedCards(photo);
+  const known = new Set([...before.values()].flatMap(({ card }) => runMarks(card)));
+  return [...placedCards(live)].flatMap(([id, { card }]) => {
+    const then = before.get(id)?.card;
+    const isAnswered = then?.waitingForUser && !card.waitingForUser;
+    const hasEnded = (then?.runState === 'running' || isAnswered) && !card.paradaPorTi;
+    const isWorkedOn = card.runState === 'running' || hasEnded || runMarks(card).some((mark) => !known.has(mark));
+    return isWorkedOn ? [keyOf.card(id), partKey(id, 'work'), partKey(id, 'place')] : [];
   });
 }
 
@@ -76,28 +78,56 @@ export function isSameBoard(one: BoardDocument, other: BoardDocument): boolean {
   return cards.size === others.size && sameJson(frameOf(one), frameOf(other)) && [...cards].every(stays);
 }
 
-/** The photo's board with the live version of whatever is among `changed`. A card that was moved stays as it is now. */
-export function withCurrent(photo: BoardDocument, live: BoardDocument, changed: ReadonlySet<string>): BoardDocument {
+/**
+ * The live board with what the user had written on cards that have moved on since: one emptied by mistake gets its text
+ * back also when its agent has finished meanwhile. What was written before ▶ is what the agent was asked for, and stays.
+ */
+export function withWriting(live: BoardDocument, photo: BoardDocument, changed: ReadonlySet<string>): BoardDocument {
+  const placed = placedCards(photo);
+  function writtenThen(id: string, card: KanbanCard): KanbanCard {
+    const then = placed.get(id);
+    const isOfThisRun = card.executionId && card.executionId === then?.card.executionId;
+    if (!then || !isOfThisRun || !changed.has(partKey(id, 'work'))) return card;
+    const now = { ...then, card };
+    return joinParts((part) => (changed.has(partKey(id, part)) ? now : then)).card;
+  }
+  const boards = live.boards.map((board) => {
+    const cards = Object.entries(board.cards).map(([id, card]) => [id, writtenThen(id, card)]);
+    return { ...board, cards: Object.fromEntries(cards) };
+  });
+  return { ...live, boards };
+}
+
+/**
+ * The photo's board with the live version of whatever is among `changed`, and without the cards that were moved since, or
+ * played since a step: they stay as they are now. Work that gave way is nowhere else, so ▶ does not keep its words away.
+ */
+export function withCurrent(
+  photo: BoardDocument,
+  live: BoardDocument,
+  { isStep, changedSince: changed }: Pick<Photo, 'isStep' | 'changedSince'>,
+): BoardDocument {
   if (changed.size === 0) return photo;
   const [placed, livePlaced] = [placedCards(photo), placedCards(live)];
 
   function current(board: Board): Board {
     const home = live.boards.find(({ id }) => id === board.id);
-    const moved = new Set<string>();
+    const staying = new Set<string>();
     const cards = Object.entries(board.cards).flatMap(([id, card]) => {
       const [then, now] = [placed.get(id), changed.has(keyOf.card(id)) ? livePlaced.get(id) : undefined];
       if (!then || !now) return [[id, card] as const];
       const isNew = (part: CardPart) => changed.has(partKey(id, part));
-      const stays = (now.board === board.id && now.col === then.col) || !(isNew('place') || isNew('work'));
-      if (!stays) moved.add(id);
-      return stays ? [[id, joinParts((part) => (isNew(part) ? now : then)).card] as const] : [];
+      const isMoved = (now.board !== board.id || now.col !== then.col) && (isNew('place') || isNew('work'));
+      const isPlayed = isStep && now.card.executionId !== then.card.executionId && isNew('work');
+      if (isMoved || isPlayed) staying.add(id);
+      return staying.has(id) ? [] : [[id, joinParts((part) => (isNew(part) ? now : then)).card] as const];
     });
     const fields = home && changed.has(keyOf.board(board.id)) ? boardFields(home) : {};
     const cols = board.cols.map((column) => {
       const now = changed.has(columnKey(board.id, column.id)) && home?.cols.find(({ id }) => id === column.id);
       return now || column;
     });
-    const order = Object.entries(board.cardOrder).map(([col, list]) => [col, list.filter((id) => !moved.has(id))]);
+    const order = Object.entries(board.cardOrder).map(([col, list]) => [col, list.filter((id) => !staying.has(id))]);
     return { ...board, ...fields, cols, cards: Object.fromEntries(cards), cardOrder: Object.fromEntries(order) };
   }
 
