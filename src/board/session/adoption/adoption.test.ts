@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { type BoardPage, boardFolder } from '../../../../test/board-session.ts';
+import { putOnTop } from '../../live/order.ts';
 
 const TOLD = 'El tablero se ha actualizado desde la carpeta';
 
@@ -45,6 +46,22 @@ test('what was made here is undone, though another computer has written since', 
   page.session.kbUndoLast();
   await save();
   expect([page.titles(), disk().titles]).toEqual(['also theirs,b,theirs', 'also theirs,b,theirs']);
+});
+
+test('what was written here is undone, though another computer has moved the card since', async () => {
+  const { page, other, save } = await twoPages();
+  const [board] = other.session.live.KB.boards;
+  page.rename('a', 'ours');
+  await save();
+  if (board) putOnTop(board, 'done', other.cardCalled('a'));
+  other.session.saveKanban();
+  await save();
+  page.add(['new']);
+  await save();
+  page.session.kbUndoLast();
+  expect([page.titles(), page.cardCalled('ours').column]).toEqual(['b,ours', 'done']);
+  page.session.kbUndoLast();
+  expect([page.titles(), page.cardCalled('a').column]).toEqual(['a,b', 'done']);
 });
 
 test('where both changed a card, the own version is one undo away, and takes nothing else back', async () => {

@@ -26,7 +26,7 @@ type WrittenPart = keyof typeof WRITTEN;
 export type CardPart = WrittenPart | 'work' | 'place';
 
 const WRITTEN_PARTS = Object.keys(WRITTEN) as WrittenPart[];
-const PARTS: readonly CardPart[] = [...WRITTEN_PARTS, 'work', 'place'];
+export const PARTS: readonly CardPart[] = [...WRITTEN_PARTS, 'work', 'place'];
 
 /** They follow from something else, or hold for one page alone. */
 const HINTS: readonly (keyof KanbanCard)[] = ['updatedAt', 'column', 'runReqId'];

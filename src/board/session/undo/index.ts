@@ -47,14 +47,14 @@ export function createUndo(core: SessionCore): Undo {
     const isChanged = (id: string) => Object.values(keyOf).some((key) => changedSince.has(key(id)));
     const isMade = (id: string) => isStep && !known.has(id) && !isChanged(id);
     const staying = withWriting(withoutMade(live.KB, isMade), photo, changedSince);
-    return mergePhoto(staying, withCurrent(photo, live.KB, { isStep, changedSince }), isStep);
+    return mergePhoto(staying, withCurrent(photo, live.KB, changedSince), isStep);
   }
 
   /** Null when the step would change nothing. */
   function boardAfter(step: Photo): BoardDocument | null {
     const { rev = 0, docId, purgadas, tombstones } = live.KB;
     const photo = withoutDeleted(step.document);
-    const worked = workedOnSince(photo, live.KB);
+    const worked = workedOnSince(photo, live.KB, step.isStep);
     const changedSince = new Set([...step.changedSince, ...worked]);
     const next = step.isMerge || worked.length > 0 ? merged(photo, { ...step, changedSince }) : photo;
     if (isSameBoard(next, live.KB)) return null;
@@ -79,17 +79,12 @@ export function createUndo(core: SessionCore): Undo {
   }
 
   function restore(next: BoardDocument): void {
-    // A photo's own may have ended long ago, and without the right one no agent could close its card.
-    const turns = new Map(allCards(live.KB).map(({ id, executionId, runReqId }) => [id, { executionId, runReqId }]));
+    const atWork = new Set(allCards(live.KB).flatMap(({ id, runState }) => (runState === 'running' ? id : [])));
     parts.kbRestauraEnSitio(next);
     parts.kbConservaPurgadas();
     kbNormalize(live.KB, clock);
-    for (const card of allCards(live.KB)) {
-      if (card.runState !== 'running') continue;
-      const turn = turns.get(card.id);
-      if (turn?.runReqId && turn.executionId === card.executionId) card.runReqId = turn.runReqId;
-      else delete card.runReqId;
-    }
+    // The turn that a photo names has ended.
+    for (const card of allCards(live.KB)) if (card.runState === 'running' && !atWork.has(card.id)) delete card.runReqId;
     attempt(() => parts.kbWriteNow('undo', true));
   }
 

@@ -73,37 +73,32 @@ test('what an agent does with its card stays, whatever the user takes back', asy
   expect(undone()).toEqual(['a,mine', true, 'done', 'done', 'r1']);
 });
 
-type World = Awaited<ReturnType<typeof openedAtWork>>;
+type Step = (title: string, more: string) => void;
 
+/** Steps are written as "edit a A, play A 1": each names a card, and then its new title or its run. */
 async function openedAtWork() {
   const { clock, page } = await openedWith(['c', 'b', 'a']);
-  const { live, saveKanban } = page.session;
-  const save = () => {
-    saveKanban();
-    return clock.advance(5000);
-  };
-  async function move(title: string, column: string, fields: Partial<KanbanCard>): Promise<void> {
+  const put = (title: string, column: string, fields: Partial<KanbanCard>) =>
     putOnTop(firstBoard(page), column, Object.assign(page.cardCalled(title), fields));
-    await save();
-  }
-  const play = (title: string, executionId: string) =>
-    move(title, 'progress', { runState: 'running', executionId, doneAnswer: null });
+  const steps: Record<string, Step> = {
+    add: (title) => page.add([title]),
+    edit: (title, text) => Object.assign(page.cardCalled(title), { title: text, doneAnswer: undefined }),
+    copy: (title) => duplicateCards(page.session.live.KB, [page.cardCalled(title).id], clock),
+    play: (title, executionId) => put(title, 'progress', { runState: 'running', executionId, doneAnswer: null }),
+    stop: (title) => put(title, 'progress', { runState: 'idle', paradaPorTi: true }),
+    ask: (title) => put(title, 'progress', { runState: 'idle', waitingForUser: { reason: '?' } }),
+    answer: (title) => put(title, 'progress', { runState: 'running', waitingForUser: undefined }),
+    park: (title) => put(title, 'review', { runState: 'idle' }),
+    finish: (title, text) => put(title, 'done', { runState: 'done', executionId: text, doneAnswer: { text } }),
+  };
   return {
     page,
-    move,
-    play,
-    async rename(from: string, to: string) {
-      page.rename(from, to);
-      await save();
-    },
-    stop: (title: string) => move(title, 'progress', { runState: 'idle', paradaPorTi: true }),
-    async finish(title: string, executionId: string) {
-      await play(title, executionId);
-      await move(title, 'done', { runState: 'done', doneAnswer: { text: executionId } });
-    },
-    async copy(title: string) {
-      duplicateCards(live.KB, [page.cardCalled(title).id], clock);
-      await save();
+    async act(written: string) {
+      for (const [step = '', title = '', more = ''] of written.split(', ').map((words) => words.split(' '))) {
+        (steps[step] as Step)(title, more);
+        page.session.saveKanban();
+        await clock.advance(5000);
+      }
     },
     /** Each card with its answer. */
     shown() {
@@ -114,90 +109,29 @@ async function openedAtWork() {
   };
 }
 
-test.each<[what: string, act: (world: World) => Promise<void>, shown: string]>([
-  [
-    'a card that was made and played since stays, and the step before goes',
-    async ({ page, play, rename }) => {
-      await rename('a', 'A');
-      page.add(['new']);
-      await play('new', '1');
-    },
-    'a,b,c|new||',
-  ],
-  [
-    'finished cards keep their order',
-    async ({ finish, rename }) => {
-      await finish('a', '1');
-      await finish('b', '2');
-      await rename('c', 'C');
-      await finish('a', '3');
-    },
-    'c|||a3,b2',
-  ],
-  [
-    'an answer that an edit took away comes back with the text',
-    async ({ finish, page, rename }) => {
-      await finish('a', '1');
-      delete page.cardCalled('a').doneAnswer;
-      await rename('a', 'A');
-    },
-    'b,c|||a1',
-  ],
-  [
-    'a text that was changed at work comes back after the end',
-    async ({ finish, play, rename }) => {
-      await play('a', '1');
-      await rename('a', 'A');
-      await finish('A', '1');
-    },
-    'b,c|||a1',
-  ],
-  [
-    'a text that was changed and then played stays',
-    async ({ play, rename, stop }) => {
-      await rename('b', 'B');
-      await play('a', '1');
-      await stop('a');
-      await rename('a', 'A');
-      await play('A', '2');
-    },
-    'b,c|A||',
-  ],
-  [
-    'a question that was answered is not asked again',
-    async ({ move, play, rename }) => {
-      await rename('b', 'B');
-      await play('a', '1');
-      await move('a', 'progress', { runState: 'idle', waitingForUser: { reason: '?' } });
-      await move('a', 'progress', { runState: 'running', waitingForUser: undefined });
-      await move('a', 'review', { runState: 'idle' });
-    },
-    'b,c||a|',
-  ],
-  [
-    'what gave way comes back to a card that was played since',
-    async ({ finish, page, rename }) => {
-      await finish('a', '1');
-      const photo = photoOf(page, () => {}, { _kbFusion: 1 });
-      await rename('a', 'A');
-      await finish('A', '2');
-      page.state.kbUndo = [photo];
-    },
-    'b,c|||a2',
-  ],
-  [
-    'the copy of a finished card goes',
-    async ({ copy, finish }) => {
-      await finish('a', '1');
-      await copy('a');
-    },
-    'b,c|||a1',
-  ],
-])('undo beside agents: %s', async (_what, act, shown) => {
+test.each([
+  ['a card that was made and played since stays, and the step before goes', 'edit a A, add n, play n 1', 'a,b,c|n||'],
+  ['finished cards keep their order', 'finish a 1, finish b 2, edit c C, play a 3, finish a 3', 'c|||a3,b2'],
+  ['an answer that an edit took away comes back with the text', 'finish a 1, edit a A', 'b,c|||a1'],
+  ['a text that was changed at work comes back after the end', 'play a 1, edit a A, finish A 1', 'b,c|||a1'],
+  ['a text that was changed and then played stays', 'edit b B, play a 1, stop a, edit a A, play A 2', 'b,c|A||'],
+  ['a question that was answered is not asked again', 'edit b B, play a 1, ask a, answer a, park a', 'b,c||a|'],
+  ['the copy of a finished card goes', 'finish a 1, copy a', 'b,c|||a1'],
+])('undo beside agents: %s', async (_what, steps, shown) => {
   const world = await openedAtWork();
-  await act(world);
+  await world.act(steps);
   world.page.session.kbUndoLast();
   expect(world.shown()).toBe(shown);
+});
+
+test('words that gave way come back to cards that were played since', async () => {
+  const { act, page, shown } = await openedAtWork();
+  await act('finish b 1');
+  const photo = photoOf(page, () => {}, { _kbFusion: 1 });
+  await act('edit a A, play A 2, edit b B, finish B 3');
+  page.state.kbUndo = [photo];
+  page.session.kbUndoLast();
+  expect(shown()).toBe('c|a||b3');
 });
 
 test('photos of another document, of the layout and damaged ones are passed over', async () => {

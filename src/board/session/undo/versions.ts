@@ -1,11 +1,10 @@
 // An undo step holds the whole board, also what another writer has changed since. Undoing one's own change must not take
 // back the other's.
 import type { Board, BoardDocument, KanbanCard } from '../../records.ts';
-import { type CardPart, changedParts, joinParts, type PlacedCard, sameCard } from '../adoption/card.ts';
+import { type CardPart, changedParts, joinParts, PARTS, type PlacedCard, sameCard } from '../adoption/card.ts';
 import { sameJson } from '../adoption/judge.ts';
 import { boardFields, placedCards } from '../adoption/merge.ts';
 import { idsIn } from './made.ts';
-import type { Photo } from './photos.ts';
 
 export const keyOf = {
   card: (id: string) => `tarjeta:${id}`,
@@ -44,8 +43,11 @@ export function changedKeys(was: BoardDocument, now: BoardDocument): string[] {
 const runMarks = ({ executionId, doneAnswer, waitingForUser, completionReceipt }: KanbanCard) =>
   [executionId, doneAnswer, waitingForUser, completionReceipt].flatMap((mark) => (mark ? JSON.stringify(mark) : []));
 
-/** The keys of what agents do: no undo takes that back, or a card would be worked on twice, or by nobody. */
-export function workedOnSince(photo: BoardDocument, live: BoardDocument): string[] {
+/**
+ * The keys of what agents do: no undo takes that back, or a card would be worked on twice, or by nobody. What a card said at
+ * its ▶ is what the agent was asked for, so a step leaves that, too. Words that gave way are nowhere else, and come back.
+ */
+export function workedOnSince(photo: BoardDocument, live: BoardDocument, isStep: boolean): string[] {
   const before = placedCards(photo);
   const known = new Set([...before.values()].flatMap(({ card }) => runMarks(card)));
   return [...placedCards(live)].flatMap(([id, { card }]) => {
@@ -53,7 +55,9 @@ export function workedOnSince(photo: BoardDocument, live: BoardDocument): string
     const isAnswered = then?.waitingForUser && !card.waitingForUser;
     const hasEnded = (then?.runState === 'running' || isAnswered) && !card.paradaPorTi;
     const isWorkedOn = card.runState === 'running' || hasEnded || runMarks(card).some((mark) => !known.has(mark));
-    return isWorkedOn ? [keyOf.card(id), partKey(id, 'work'), partKey(id, 'place')] : [];
+    if (!isWorkedOn) return [];
+    const parts = isStep && then?.executionId !== card.executionId ? PARTS : (['work', 'place'] as const);
+    return [keyOf.card(id), ...parts.map((part) => partKey(id, part))];
   });
 }
 
@@ -78,18 +82,14 @@ export function isSameBoard(one: BoardDocument, other: BoardDocument): boolean {
   return cards.size === others.size && sameJson(frameOf(one), frameOf(other)) && [...cards].every(stays);
 }
 
-/**
- * The live board with what the user had written on cards that have moved on since: one emptied by mistake gets its text
- * back also when its agent has finished meanwhile. What was written before ▶ is what the agent was asked for, and stays.
- */
+/** The live board, where the cards among `changed` say what they said in the photo, but for what is new itself. */
 export function withWriting(live: BoardDocument, photo: BoardDocument, changed: ReadonlySet<string>): BoardDocument {
   const placed = placedCards(photo);
   function writtenThen(id: string, card: KanbanCard): KanbanCard {
-    const then = placed.get(id);
-    const isOfThisRun = card.executionId && card.executionId === then?.card.executionId;
-    if (!then || !isOfThisRun || !changed.has(partKey(id, 'work'))) return card;
+    const then = changed.has(keyOf.card(id)) && placed.get(id);
+    if (!then) return card;
     const now = { ...then, card };
-    return joinParts((part) => (changed.has(partKey(id, part)) ? now : then)).card;
+    return joinParts((part) => (part === 'work' || changed.has(partKey(id, part)) ? now : then)).card;
   }
   const boards = live.boards.map((board) => {
     const cards = Object.entries(board.cards).map(([id, card]) => [id, writtenThen(id, card)]);
@@ -99,14 +99,10 @@ export function withWriting(live: BoardDocument, photo: BoardDocument, changed: 
 }
 
 /**
- * The photo's board with the live version of whatever is among `changed`, and without the cards that were moved since, or
- * played since a step: they stay as they are now. Work that gave way is nowhere else, so ▶ does not keep its words away.
+ * The photo's board with the live version of whatever is among `changed`, and without the cards that were moved or played
+ * since: they stay where they are now.
  */
-export function withCurrent(
-  photo: BoardDocument,
-  live: BoardDocument,
-  { isStep, changedSince: changed }: Pick<Photo, 'isStep' | 'changedSince'>,
-): BoardDocument {
+export function withCurrent(photo: BoardDocument, live: BoardDocument, changed: ReadonlySet<string>): BoardDocument {
   if (changed.size === 0) return photo;
   const [placed, livePlaced] = [placedCards(photo), placedCards(live)];
 
@@ -118,7 +114,7 @@ export function withCurrent(
       if (!then || !now) return [[id, card] as const];
       const isNew = (part: CardPart) => changed.has(partKey(id, part));
       const isMoved = (now.board !== board.id || now.col !== then.col) && (isNew('place') || isNew('work'));
-      const isPlayed = isStep && now.card.executionId !== then.card.executionId && isNew('work');
+      const isPlayed = now.card.executionId !== then.card.executionId && isNew('work');
       if (isMoved || isPlayed) staying.add(id);
       return staying.has(id) ? [] : [[id, joinParts((part) => (isNew(part) ? now : then)).card] as const];
     });
