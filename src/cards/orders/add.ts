@@ -10,6 +10,7 @@ import type { KanbanCard } from '../../board/records.ts';
 import { fieldsOf, orderOf, wordsOf } from '../../outcome/orders/order.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import { escapeHtml } from '../../ui/escape.ts';
+import { t } from '../../ui/strings.ts';
 import type { CardPorts } from '../ports.ts';
 
 interface OrderPorts extends Pick<CardPorts, 'clock' | 'live'> {
@@ -19,8 +20,6 @@ interface OrderPorts extends Pick<CardPorts, 'clock' | 'live'> {
 }
 
 const TITLE_MAX = 140;
-
-const UNTITLED = '(sin título)';
 
 const isPriority = (name: string): name is KanbanCard['priority'] => Object.hasOwn(KB_PRIOS, name);
 
@@ -52,7 +51,7 @@ function fieldsFor(wish: Wish, { chats, spaces }: OrderPorts): Partial<KanbanCar
     all.find(({ id }) => id === wish.workspaceId) ?? all.find(({ name }) => name && name === wish.workspaceName);
   const agent = chats.index()?.find(({ id }) => id === wish.agentConvId);
   return {
-    title: beginningOf(wish.title, TITLE_MAX) || UNTITLED,
+    title: beginningOf(wish.title, TITLE_MAX) || t('kbUntitled'),
     content: escapeHtml(wish.content).replace(/\r\n?|\n/g, '<br>'),
     workspaceId: workspace?.id ?? '',
     workspaceName: workspace?.name ?? wish.workspaceName,

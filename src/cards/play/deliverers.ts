@@ -9,7 +9,7 @@ import type { SendResult } from '../../turns/runner/parts.ts';
 import type { Workspace } from '../../workspaces/records.ts';
 import type { CardPorts } from '../ports.ts';
 import type { Attempts, CardDeliveryAttempt, Deliverer } from './attempts.ts';
-import { homeOf, kbBestWorkspaceFor } from './matching.ts';
+import { homeOf, isNamed, kbBestWorkspaceFor } from './matching.ts';
 import { kbTaskText, managerTaskText, type TaskTexts } from './task-text.ts';
 
 /** The user may take each blank panel that was meant for the card. */
@@ -99,7 +99,7 @@ export function createDeliverers(ports: CardPorts, { kbIntentoVigente }: Attempt
       if (!wsId || !(await agents.hasFolder(wsId))) return false;
       return withPictures(attempt, async (pictures) => {
         for (let claims = 0; claims < CLAIMS && kbIntentoVigente(attempt); claims++) {
-          const claim = agents.claim(wsId, card.title);
+          const claim = agents.claim(wsId, isNamed(card.title) ? card.title : texts.kbText(card.content));
           if (!claim) return false;
           attempt.alCaducar = claim.release;
           const { host } = claim;

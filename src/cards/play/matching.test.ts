@@ -10,9 +10,13 @@ test.each<[card: string, titles: string[], found: string | undefined]>([
   ['Pagos de abril', ['pagos', 'Pagos de abril y mayo'], 'Pagos de abril y mayo'],
   ['Pagos de abril', ['pagos'], undefined],
   ['Revisar facturas', ['facturas'], 'facturas'],
+  ['IA', ['Historia del arte'], undefined],
+  ['Informe', ['Informes de abril'], 'Informes de abril'],
   ['Revisar las facturas pendientes', ['Facturas pendientes: revisar hoy'], 'Facturas pendientes: revisar hoy'],
   ['Subir fotos nuevas', ['Fotos nuevas, subir hoy', 'Nuevas fotos: subir ahora'], undefined],
   ['¿?', ['¿?'], undefined],
+  ['(sin título)', ['(sin título)'], undefined],
+  ['Abrir un nuevo chat', ['Nuevo chat'], undefined],
   ['Web', ['Tienda'], undefined],
 ])('the card "%s" among %j goes to %j', (card, titles, found) => {
   expect(kbFindAgentForCard(card, chats(titles))?.id).toBe(found);

@@ -2,6 +2,7 @@
 import type { KanbanCard } from '../../board/records.ts';
 import { titleOf } from '../../conversations/actions/listing.ts';
 import type { ConversationIndexEntry } from '../../conversations/records.ts';
+import { t } from '../../ui/strings.ts';
 import type { Workspace } from '../../workspaces/records.ts';
 import type { Spaces } from '../ports.ts';
 
@@ -24,12 +25,18 @@ const _kbNorm = (text: string) =>
     .replace(/\s+/g, ' ')
     .trim();
 
+/** What stands in for a missing title says nothing of a card or a chat. */
+export const isNamed = (title: string) => !['', t('kbUntitled'), t('newChat')].includes(title.trim());
+
 const _kbTokens = (text: string) =>
   new Set(
     _kbNorm(text)
       .split(' ')
       .filter((word) => word.length >= TOKEN_MIN),
   );
+
+/** From the start of a word: "IA" is not in "Historia", but "Informe" is in "Informes de abril". */
+const isWithin = (part: string, title: string) => ` ${title}`.includes(` ${part}`);
 
 const sharedBy = (one: ReadonlySet<string>, other: ReadonlySet<string>) =>
   [...one].filter((token) => other.has(token)).length;
@@ -54,16 +61,16 @@ function mostSimilar(title: string, chats: Chats): ConversationIndexEntry | unde
 
 /** The chat whose title says what the card's does. */
 export function kbFindAgentForCard(title: string, index: Chats): ConversationIndexEntry | undefined {
-  const wanted = _kbNorm(title);
+  const wanted = isNamed(title) && _kbNorm(title);
   if (!wanted) return undefined;
   const titled = index
-    .filter((chat) => chat.id && titleOf(chat))
+    .filter((chat) => chat.id && isNamed(titleOf(chat)))
     .map((chat) => ({ chat, name: _kbNorm(titleOf(chat)) }));
   const named = (fits: (name: string) => boolean) =>
     newest(titled.flatMap(({ chat, name }) => (fits(name) ? chat : [])))[0];
   return (
     named((name) => name === wanted) ??
-    named((name) => name.length >= CONTAINED_MIN && (name.includes(wanted) || wanted.includes(name))) ??
+    named((name) => name.length >= CONTAINED_MIN && (isWithin(wanted, name) || isWithin(name, wanted))) ??
     mostSimilar(
       title,
       titled.map(({ chat }) => chat),

@@ -126,6 +126,14 @@ test('two cards of one title share a new agent, which may close its card in its 
   expect([order.done, sent()]).toEqual([['k1'], ['nuevo1: k1', 'nuevo1: k2']]);
 });
 
+test('cards without a title get an agent each, named after what they ask for', async () => {
+  const cards = deal('(sin título)', '(sin título)');
+  for (const [at, content] of ['Pinta', 'Barre'].entries()) Object.assign(cards[at] ?? {}, { content });
+  const { play } = open(cards);
+  await play(...cards);
+  expect(cards.map(({ agentTitle }) => agentTitle)).toEqual(['Pinta', 'Barre']);
+});
+
 test.each<[second: string, when: 'at once' | 'waiting' | 'working', toasts: string[]]>([
   ['on its way', 'at once', []],
   ['waiting behind another', 'waiting', []],
@@ -276,17 +284,14 @@ test('a card whose task was lost with its page is delivered in the same run, or 
 
 test('what is parked starts only by its own ▶, and keeps what was delivered meanwhile', () => {
   const answer = { text: 'Hecho', aparcada: true };
-  const parked = card('k1', { column: 'review', runState: 'idle', aparcadaEn: 1, doneAnswer: answer, restCount: 4 });
+  const rest = { column: 'review', runState: 'idle', aparcadaEn: 1, revisarMotivo: 'Se atascó', restCount: 4 } as const;
+  const parked = card('k1', { ...rest, doneAnswer: answer });
   const { parts, toasts, order } = open([parked]);
   parts.play.kbRunCards([parked]);
   expect([toasts, order.review]).toEqual([['No hay tarjetas que lanzar.'], ['k1']]);
   parts.play.kbRunCards([parked], { unpark: true });
-  expect([order.progress, parked.restCount, parked.doneAnswer, parked.aparcadaEn]).toEqual([
-    ['k1'],
-    0,
-    answer,
-    undefined,
-  ]);
+  expect([order.progress, parked.restCount, parked.doneAnswer]).toEqual([['k1'], 0, answer]);
+  expect([parked.aparcadaEn, parked.revisarMotivo]).toEqual([undefined, undefined]);
 });
 
 test('a page that ended between ▶ and the delivery leaves a card to the next one, which delivers it once', async () => {

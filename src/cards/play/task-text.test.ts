@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { parseKbTaskText } from '../../board/page/embeds/task-text.ts';
 import type { KanbanCard } from '../../board/records.ts';
-import { kbTaskText } from './task-text.ts';
+import { kbTaskText, managerTaskText } from './task-text.ts';
 
 const texts = { kbText: (html: string) => html, kbFilePaths: () => [] };
 
@@ -18,4 +18,11 @@ test.each<[title: string, content: string, paths: string[], body: string]>([
   const card = { id: 'k1', title, content, priority: 'none' } as KanbanCard;
   const text = kbTaskText(card, { ...texts, kbFilePaths: () => paths });
   expect(parseKbTaskText(text)).toEqual({ id: 'k1', title: title.replace('\n', ' '), body });
+});
+
+test('the manager is told where the files of its card are', () => {
+  const card = { id: 'k1', title: 'Resume', content: 'El plan', priority: 'none' } as KanbanCard;
+  expect(managerTaskText(card, { ...texts, kbFilePaths: () => ['/plan.pdf'] })).toMatch(
+    /\nEl plan\n\n.+\n- \/plan\.pdf\]$/,
+  );
 });

@@ -34,8 +34,9 @@ export function kbTaskText(card: KanbanCard, { kbText, kbFilePaths }: TaskTexts)
 }
 
 /** The same for the manager, which has the cards without an agent. */
-export function managerTaskText(card: KanbanCard, { kbText }: TaskTexts): string {
+export function managerTaskText(card: KanbanCard, { kbText, kbFilePaths }: TaskTexts): string {
   const { id, workspaceName, priority, content } = card;
   const place = workspaceName ? ` — workspace: ${workspaceName}` : '';
-  return `${GROUP_HEAD}\n\n• [${id}] ${titleOf(card)}${place} — ${priorityLabel(priority)}\n${kbText(content)}`;
+  const line = `• [${id}] ${titleOf(card)}${place} — ${priorityLabel(priority)}`;
+  return `${GROUP_HEAD}\n\n${line}\n${kbText(content)}${filesNote(kbFilePaths(content))}`;
 }
