@@ -6,6 +6,8 @@ export const STOPPED_BY_USER = 'lo detuviste tú';
 /** Those of a stop on the board: one of a card, and one by which a card left "En proceso". */
 export const STOPPED_CARD = 'detuviste la tarjeta del Kanban';
 export const MOVED_CARD = 'sacaste la tarjeta de «En proceso»';
+/** Of an agent that was waiting to go on with it. */
+export const GIVEN_CARD = 'diste la tarjeta a otro agente';
 
 export const STOPS_OF_USER: readonly (string | null)[] = [STOPPED_BY_USER, STOPPED_CARD, MOVED_CARD];
 

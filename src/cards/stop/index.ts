@@ -2,8 +2,9 @@
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
 import { PLAN_LARGO } from '../../plans/index.ts';
-import { isIdle } from '../../turns/runner/chat-state.ts';
+import { hasOpenTask, isIdle } from '../../turns/runner/chat-state.ts';
 import { t } from '../../ui/strings.ts';
 import type { CardParts, CardStops } from '../parts.ts';
 import { withdraw } from '../play/withdraw.ts';
@@ -12,9 +13,12 @@ import { forgetCard, kbResetZuvNudge } from '../watch-state.ts';
 import { type Cut, decideCut } from './decide.ts';
 import { createOtherWork } from './other-work.ts';
 
-/** For an agent that goes on with other cards of the same order, in this turn or after a restart. */
-const leaveCard = (id: string) =>
-  `[The user has stopped the board card [${id}]. Do no more work on it, and go on with the rest.]`;
+/** For an agent that goes on with other cards of the same order, in this turn or in the next one. */
+const leaveCard = ({ id }: KanbanCard): ChatMessage => ({
+  role: 'user',
+  _hidden: true,
+  content: `[The user has stopped the board card [${id}]. Do no more work on it, and go on with the rest.]`,
+});
 
 export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
   const { abort, board, chats, clock, runner, toast } = ports;
@@ -38,7 +42,7 @@ export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
     const host = driver ?? kbTurnoDeTarjeta(card, { cerrando: true });
     if (!host) return;
     const { panel } = host;
-    runner.tasks.sueltaTarjetas(host.history());
+    runner.tasks.sueltaTarjetas(host);
 
     // Another card of the same gesture may have cut it.
     if (panel._corteDeTarjetaReq !== panel.reqId) {
@@ -46,7 +50,7 @@ export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
       if (step) cut(driver, step);
       else {
         toast(t('kbStopAfterTurn'));
-        if (panel.busy) host.history().push({ role: 'user', _hidden: true, content: leaveCard(card.id) });
+        if (panel.busy) host.history().push(leaveCard(card));
       }
     }
     void host.save();
@@ -60,10 +64,20 @@ export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
     void host.save();
   }
 
-  /** What waits to go on with the card, after a limit or a failure, ends too. */
+  function isInOpenTask(host: ChatHost, { id }: KanbanCard): boolean {
+    if (!hasOpenTask(host)) return false;
+    const open = host.history().filter(({ role, _taskPending }) => role === 'user' && _taskPending !== false);
+    return runner.tasks.taskCardIds(open, true, true).includes(id);
+  }
+
+  /** What waits to go on with the card, after a limit or a failure, ends too, or goes on without it. */
   function endWaits(card: KanbanCard): void {
     const host = chats.all().find((chat) => chat.isAgentOf(card));
-    if (host && isIdle(host)) runner.stops.soloQuedanParadas(host);
+    if (!host || !isIdle(host)) return;
+    const isAsked = isInOpenTask(host, card);
+    if (runner.stops.soloQuedanParadas(host) || !isAsked) return;
+    host.history().push(leaveCard(card));
+    void host.save();
   }
 
   return {

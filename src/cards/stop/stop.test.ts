@@ -159,6 +159,15 @@ test('a task that waits for its next try ends with its card, and the next one co
   expect(asked[1]?.request.messages?.at(-1)?.kbCard).toBe('b');
 });
 
+test('a task that waits for its next try goes on without the stopped card, and its agent knows', async () => {
+  const { asked, clock, stop } = await atWork({ carried: ['a', 'b'] });
+  await asked[0]?.fail('API Error: 529 overloaded');
+  stop(['a']);
+  await clock.advance(3_600_000);
+  const told = asked.map(({ request }) => request.messages?.at(-1)?.content);
+  expect(told).toEqual(['Hazlas', expect.stringContaining('stopped the board card [a]')]);
+});
+
 test('of a task that waits for its next try, nothing is left when its other card is gone', async () => {
   const { asked, board, clock, stop } = await atWork({ carried: ['a', 'b'] });
   await asked[0]?.fail('API Error: 529 overloaded');

@@ -18,10 +18,6 @@ interface Run {
 
 export const isSameRun = (a: Run, b: Run) => isSame(a.executionId, b.executionId);
 
-/** The card still has the agent that it had when the turn began. */
-export const hasAgentOf = (card: KanbanCard, frozen: FrozenCard | null | undefined) =>
-  !frozen || isSame(card.agentConvId, frozen.agentConvId);
-
 /** The card asks for something else than when its task took it, or was played again. */
 function hasChanged(card: KanbanCard, tasks: readonly TurnTask[]): boolean {
   const owners = tasks.filter(({ cardIds }) => cardIds.includes(card.id)).map(({ user }) => user);

@@ -10,13 +10,14 @@ const done = (...ids: string[]) => ids.map((id) => `@@ZUV:kanban_done:[${id}]@@`
 const report = (counts: string, id = '') => `@@ZUV:progreso:${id && `[${id}]:`}${counts}@@`;
 const counted = (id: string, fields?: Partial<KanbanCard>) => card(id, { title: 'Revisa 300 fichas', ...fields });
 
-/** A turn of the request "r1" over these tasks, with all cards of the board bound to it. */
+/** A turn of the request "r1" over these tasks, with all cards of the board bound to it, and its own unless they say. */
 function begin(history: ChatMessage[], cards: KanbanCard[] = [], plan?: Partial<LongPlan>) {
   const board = memoryBoard(cards);
   const opened = openRunner({ outcome: {}, board });
   const talk = opened.chat(history);
   const { tasks, outcome } = opened.runner;
   talk.panel.reqId = 'r1';
+  for (const one of cards) one.agentConvId ??= 'c1';
   tasks.freezeTurnTasks(talk.host);
   for (const one of cards) one.runReqId ??= 'r1';
   if (plan) talk.host.setPlan({ ...PLAN_LARGO.nuevo({ total: 300 }), ...plan });
@@ -54,7 +55,6 @@ test.each<[what: string, isLeft: boolean, change: (card: KanbanCard, cards: Kanb
   ['played again', true, (one) => Object.assign(one, { executionId: 'e2' })],
   ['taken by another turn', true, (one) => Object.assign(one, { runReqId: 'r2' })],
   ['loaded anew with its board', true, (one, cards) => cards.splice(0, 1, { ...one })],
-  ['given to the very chat that works on it', true, (one) => Object.assign(one, { agentConvId: 'c1' })],
   ['given to another agent', false, (one) => Object.assign(one, { agentConvId: 'c9' })],
   ['deleted', false, (_one, cards) => cards.pop()],
 ])(
@@ -68,14 +68,22 @@ test.each<[what: string, isLeft: boolean, change: (card: KanbanCard, cards: Kanb
   },
 );
 
-test('nor is one that was edited since an earlier turn of its task', () => {
+test("a card of nobody or of another agent is no work of the turn, until it is given to the turn's own", () => {
+  const [free, other] = [card('k1', { agentConvId: '' }), card('k2', { agentConvId: 'c9' })];
+  const { complete } = begin([withCards('k1', 'k2')], [free, other]);
+  expect(complete(done('k1', 'k2'))).toMatchObject({ complete: true, states: [] });
+  free.agentConvId = 'c1';
+  expect(complete(done('k1', 'k2'))).toMatchObject({ complete: false, states: [{ complete: false }] });
+});
+
+test('a card is not completed that was edited since an earlier turn of its task', () => {
   const taken = { title: 'k1', content: 'sin la cocina', executionId: 'e1' };
   const order = user('Haz esto', { kbCardIds: ['k1'], kbCardSnaps: { k1: taken } });
   expect(begin([order], [card('k1')]).complete(done('k1')).complete).toBe(false);
 });
 
 test('a receipt stands in for "done", as long as the card is what it names', () => {
-  const receipt = { cardId: 'k1', scope: '["k1",""]', executionId: 'e1', agentConvId: null, requestId: 'r0' };
+  const receipt = { cardId: 'k1', scope: '["k1",""]', executionId: 'e1', agentConvId: 'c1', requestId: 'r0' };
   const closed = card('k1', { column: 'done', runState: 'done', runReqId: 'r0', completionReceipt: receipt });
   const { complete } = begin([withCards('k1', 'k2')], [closed, card('k2')]);
   expect(complete(done('k2'))).toMatchObject({ complete: true, states: [{ alreadyComplete: true, receipt }, {}] });

@@ -7,7 +7,7 @@ import type { CardCompletion, Completions, TaskCompletion } from '../completion.
 import type { OutcomeParts } from '../ports.ts';
 import { cardFinder } from '../tasks/cards.ts';
 import { taskText } from '../wait-answers.ts';
-import { countedCard, hasAgentOf, isSameRun, withReport } from './cards.ts';
+import { countedCard, isSameRun, withReport } from './cards.ts';
 import { claimsOf, type Reports } from './claims.ts';
 import { createOrders, originOf } from './orders.ts';
 import { turnTasks } from './turn-tasks.ts';
@@ -55,9 +55,8 @@ export function createCompletion({ board }: { board: CardBoard }, parts: Pick<Ou
     const owned = new Set(tasks.flatMap((task) => task.cardIds));
     const cardIds = [...owned].filter((id) => !frozen || frozen.has(id));
     const cardOf = cardFinder(board);
-    // One that the user has deleted or given to another agent meanwhile is none of this turn's work any more.
-    const isOurs = (card: KanbanCard) => hasAgentOf(card, frozen?.get(card.id)) || host.isAgentOf(card);
-    const cards = cardIds.flatMap((id) => cardOf(id) ?? []).filter(isOurs);
+    // One that is gone, or is another agent's, is none of this turn's work.
+    const cards = cardIds.flatMap((id) => cardOf(id) ?? []).filter((card) => host.isAgentOf(card));
 
     const countedCards = cards.map((card) => countedCard(card, frozen?.get(card.id), tasks, orders));
     const countedTasks = tasks.filter(({ isPlain }) => isPlain).map(({ user }) => countedTask(user));

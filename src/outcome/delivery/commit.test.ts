@@ -74,11 +74,22 @@ test('a reply that does not tell which card it answers completes none, and its a
   );
 });
 
+test.each([
+  ['alone', 'Barrido'],
+  ['with it', `${block('k1', 'Pintada')}\n${block('k2', 'Barrido')}`],
+])('a card is done whose answer comes %s, when the other one of its turn was deleted', async (_how, text) => {
+  const cards = [card('k1'), card('k2')];
+  const { reply, asked } = await work(cards);
+  cards.shift();
+  await reply(`${text}\n${done('k2')}`);
+  expect([asked.length, cards]).toMatchObject([1, [{ column: 'done', doneAnswer: { text: 'Barrido' } }]]);
+});
+
 test('a card that the user has stopped may be delivered with the others, and stays as it is', async () => {
   const cards = [card('k1'), card('k2'), card('k3')] as const;
-  const { reply, asked, runner, panel } = await work([...cards]);
+  const { reply, asked, runner, host } = await work([...cards]);
   Object.assign(cards[0], { paradaPorTi: true, runState: 'idle', runReqId: null });
-  runner.tasks.sueltaTarjetas(panel.history);
+  runner.tasks.sueltaTarjetas(host);
   await reply(`${cards.map(({ id }) => block(id, `Hecha ${id}`)).join('\n')}\n${done('k1', 'k2', 'k3')}`);
   expect(cards).toMatchObject([
     { column: 'progress', runState: 'idle' },

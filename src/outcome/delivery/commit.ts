@@ -15,12 +15,10 @@ import { deliveryIn } from './units.ts';
 
 const CARD_DONE = 'completed a Kanban card';
 
-/** Of cards that the user stopped or played again meanwhile, as far as the agent, who knows nothing of it, delivers them. */
-const withdrawnScopes = (users: readonly ChatMessage[], text: string): DeliveryScope[] =>
+/** Of cards that the user stopped or played again meanwhile. */
+const withdrawnScopes = (users: readonly ChatMessage[]): DeliveryScope[] =>
   users.flatMap(({ _taskExecution: owner = '', _retiredCardIds = [] }) =>
-    _retiredCardIds
-      .filter((id) => text.includes(`@@ZUV:delivery:[${id}]@@`))
-      .map((cardId) => ({ owner, cardId, executionId: null })),
+    _retiredCardIds.map((cardId) => ({ owner, cardId, executionId: null })),
   );
 
 export function createCommit({ board, clock }: Pick<OutcomePorts, 'board' | 'clock'>, parts: OutcomeParts) {
@@ -47,9 +45,13 @@ export function createCommit({ board, clock }: Pick<OutcomePorts, 'board' | 'clo
   function answersOf(completion: TurnCompletion, host: ChatHost): Map<string, CardAnswer | null> | undefined {
     const { users, states, doneText } = completion;
     const { _turnTaskCards } = host.panel;
-    const isOver = (id: string | null) => states.some(({ card, alreadyComplete }) => alreadyComplete && card.id === id);
-    const open = deliveryScopes(users, _turnTaskCards).filter(({ cardId }) => !isOver(cardId));
-    const { chunks, valid } = deliveryIn(doneText, [...open, ...withdrawnScopes(users, doneText)]);
+    const stateOf = (id: string | null) => states.find(({ card }) => card.id === id);
+    const scopes = deliveryScopes(users, _turnTaskCards).filter(({ cardId }) => !stateOf(cardId)?.alreadyComplete);
+    // The agent knows nothing of cards that were taken from it, and may deliver them with the others.
+    const isLeft = ({ cardId }: DeliveryScope) => cardId === null || stateOf(cardId) !== undefined;
+    const taken = [...scopes.filter((scope) => !isLeft(scope)), ...withdrawnScopes(users)];
+    const delivered = taken.filter(({ cardId }) => doneText.includes(`@@ZUV:delivery:[${cardId}]@@`));
+    const { chunks, valid } = deliveryIn(doneText, [...scopes.filter(isLeft), ...delivered]);
     if (!valid) return undefined;
 
     function answerFor(id: string): CardAnswer | null {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openCards } from '../../../test/cards.ts';
 import { card } from '../../../test/tasks.ts';
-import { MINUTE } from '../../base/durations.ts';
+import { HOUR, MINUTE } from '../../base/durations.ts';
 
 const PAINTED = 'La casa está pintada de azul.\n@@ZUV:kanban_done:[k1]@@\n@@ZUV:summary:Pintada@@';
 
@@ -62,12 +62,25 @@ test('a card that was left unfinished, and then finished in the chat, is closed 
   expect([order.done, asked.length]).toEqual([['k1'], 5]);
 });
 
-test('nobody goes on counting for a card that is gone', async () => {
-  const { cards, reply, asked, clock } = await openWork('Revisa 300 fichas');
-  cards.pop();
-  await reply('Van 100\n@@ZUV:progreso:100/300|Fichas|a@@');
-  await clock.advance(10 * MINUTE);
-  expect(asked).toHaveLength(1);
+test.each<[what: string, happen: (work: Work) => unknown]>([
+  ['is gone', ({ cards }) => cards.pop()],
+  ['has another agent', ({ one }) => Object.assign(one, { agentConvId: 'b' })],
+])('nobody goes on counting for a card that %s, and its plan is over', async (_what, happen) => {
+  const work = await openWork('Revisa 300 fichas');
+  happen(work);
+  await work.reply('Van 100\n@@ZUV:progreso:100/300|Fichas|a@@');
+  await work.clock.advance(10 * MINUTE);
+  expect([work.asked.length, work.agent('a').host.plan()?.abierto]).toEqual([1, false]);
+});
+
+test('a card that waits for tokens and is given to another agent is done by that one alone', async () => {
+  const { one, runner, asked, clock, agent } = await openWork();
+  runner.limits.start();
+  await asked[0]?.fail("You've hit your limit, resets in 1h");
+  one.agentConvId = 'b';
+  await clock.advance(2 * HOUR);
+  expect([asked.length, one.runState]).toEqual([1, 'running']);
+  expect(agent('a').host.history().at(-1)?.content).toContain('(diste la tarjeta a otro agente)');
 });
 
 test('a card of another agent is neither closed nor in the way, and one that is done already is no failure', async () => {

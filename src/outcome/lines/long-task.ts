@@ -16,18 +16,20 @@ function standsStill({ sinAvance, titulo, hechos, total }: LongPlan): string {
 export function createLongTask(ports: OutcomePorts, parts: OutcomeParts): Lines['continuaTareaLarga'] {
   const { board, clock, repaintOverview } = ports;
 
-  /** Its card waits for the user, who may also have deleted it or given it to another agent. */
-  function mustRest(host: ChatHost, { cardId }: LongPlan): boolean {
-    if (!cardId || !board.isLoaded()) return false;
-    const card = board.cards().find(({ id }) => id === cardId);
-    return !card || Boolean(card.waitingForUser || (card.agentConvId && !host.isAgentOf(card)));
-  }
-
   /** The plan, if its agent may go on with it by itself. */
   function livePlan(host: ChatHost): LongPlan | undefined {
     const plan = host.plan();
-    if (!PLAN_LARGO.enMarcha(plan) || !parts.stops.autoTurnAllowed(host, { counts: false })) return undefined;
-    return mustRest(host, plan) ? undefined : plan;
+    if (!PLAN_LARGO.enMarcha(plan)) return undefined;
+    const card = plan.cardId ? board.cards().find(({ id }) => id === plan.cardId) : undefined;
+    // The user has deleted its card, or given it to another agent.
+    const isLost = card ? card.agentConvId && !host.isAgentOf(card) : plan.cardId && board.isLoaded();
+    if (isLost) {
+      host.setPlan(PLAN_LARGO.cierra(plan));
+      void host.save();
+      repaintOverview();
+      return undefined;
+    }
+    return card?.waitingForUser || !parts.stops.autoTurnAllowed(host, { counts: false }) ? undefined : plan;
   }
 
   /** In one save, so that a restart finds either all of it or none. */
@@ -49,9 +51,10 @@ export function createLongTask(ports: OutcomePorts, parts: OutcomeParts): Lines[
   function push(host: ChatHost): void {
     const { panel } = host;
     panel._planTimer = null;
+    if (!host.isCurrent()) return;
     const plan = livePlan(host);
     // A turn that runs, or a task that still has to resume, comes back here at its end.
-    if (!plan || !host.isCurrent() || panel.busy || panel._queueCommitting || lastIsUnanswered(host.history())) return;
+    if (!plan || panel.busy || panel._queueCommitting || lastIsUnanswered(host.history())) return;
     if (panel._finalizing) {
       pushLater(host, plan);
       return;

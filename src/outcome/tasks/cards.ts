@@ -2,9 +2,10 @@
 import type { CardBoard } from '../../board/card-board.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { taskText, writtenText } from '../wait-answers.ts';
-import { isOfAnotherRun } from './holds.ts';
+import { isGivenAway, isOfAnotherRun } from './holds.ts';
 import { drives, esSoloSigue, isNamed } from './kinds.ts';
 
 export type TaskCards = ReturnType<typeof createTaskCards>;
@@ -65,7 +66,8 @@ export function createTaskCards(board: CardBoard) {
       return cut?._paraTarjetas ?? (cut ? taskCardIds([cut], true) : []);
     },
 
-    pideSoloParadas(history: readonly ChatMessage[]): boolean {
+    pideSoloParadas(host: ChatHost): boolean {
+      const history = host.history();
       const asked = lastAsked(history);
       if (!asked) return false;
       const cardOf = cardFinder(board);
@@ -73,7 +75,7 @@ export function createTaskCards(board: CardBoard) {
       function isStopped(task: ChatMessage): boolean {
         const ids = task._paraTarjetas ?? [...taskCardIds([task], true, true), ...(task._retiredCardIds ?? [])];
         const cards = ids.flatMap((id) => cardOf(id) ?? []).filter((card) => !isOfAnotherRun(task, card));
-        return cards.length > 0 && cards.every(({ paradaPorTi }) => paradaPorTi);
+        return cards.length > 0 && cards.every((card) => card.paradaPorTi || isGivenAway(task, card, host));
       }
       const noted = history.filter((task) => isNamed(task, asked._duenos) && !esSoloSigue(task));
       return [...noted, ...(noted.length > 0 && isNote(asked) ? [] : [asked])].every(isStopped);

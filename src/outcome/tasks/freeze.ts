@@ -12,7 +12,7 @@ import type { OutcomeParts } from '../ports.ts';
 import { type CardChanges, createCardChanges } from './card-changes.ts';
 import type { TaskCards } from './cards.ts';
 import { freezeCard } from './frozen-card.ts';
-import { dropWaits, isOfAnotherRun, retire, retireCards } from './holds.ts';
+import { dropWaits, isGivenAway, isOfAnotherRun, retire, retireCards } from './holds.ts';
 import { claveSigue, drives, esSoloSigue, isVisible } from './kinds.ts';
 import type { Selection } from './selection.ts';
 
@@ -61,19 +61,19 @@ export function createFreeze(
   const stoppedCards = (task: ChatMessage, { cardOf }: CardChanges) =>
     taskCardIds([task], true, true).filter((id) => cardOf(id)?.paradaPorTi);
 
-  /** Those that are gone, and those that were played again: another message has them now. */
-  function replacedCards(task: ChatMessage, { cardOf }: CardChanges): string[] {
+  /** Those that are gone, and those that another message or another agent has now. */
+  function replacedCards(task: ChatMessage, host: ChatHost, { cardOf }: CardChanges): string[] {
     if (!board.isLoaded()) return [];
     return taskCardIds([task], true, true).filter((id) => {
       const card = cardOf(id);
-      return !card || isOfAnotherRun(task, card);
+      return !card || isOfAnotherRun(task, card) || isGivenAway(task, card, host);
     });
   }
 
-  function dropLostCards(history: History, changes: CardChanges): void {
-    for (const task of history) {
+  function dropLostCards(host: ChatHost, changes: CardChanges): void {
+    for (const task of host.history()) {
       if (!task._taskPending || task._taskStopped) continue;
-      takeAway(task, [...replacedCards(task, changes), ...stoppedCards(task, changes)], changes);
+      takeAway(task, [...replacedCards(task, host, changes), ...stoppedCards(task, changes)], changes);
     }
   }
 
@@ -95,7 +95,7 @@ export function createFreeze(
     const { panel } = host;
     const history = host.history();
     const changes = createCardChanges(board, clock);
-    dropLostCards(history, changes);
+    dropLostCards(host, changes);
     attempt(() => board.kbAdoptaLoQueSeTrabaja(host));
 
     const selected = taskUsersForTurn(history);
@@ -127,9 +127,9 @@ export function createFreeze(
 
   return {
     freeze,
-    sueltaTarjetas(history: History): void {
+    sueltaTarjetas(host: ChatHost): void {
       const changes = createCardChanges(board, clock);
-      dropLostCards(history, changes);
+      dropLostCards(host, changes);
       changes.save();
     },
   };

@@ -1,6 +1,7 @@
 // How a task waits, and how it ends without having been completed.
 import type { KanbanCard } from '../../board/records.ts';
 import type { CardSnapshot } from '../../conversations/card-fields.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { TaskWaitEntry } from '../../conversations/task-fields.ts';
 
@@ -45,3 +46,10 @@ export function isOfAnotherRun(task: ChatMessage, card: KanbanCard): boolean {
   const taken = task.kbCardSnaps?.[card.id] ?? sent;
   return Boolean(taken) && (taken?.executionId || null) !== (card.executionId || null);
 }
+
+/**
+ * ▶ brought the card to this chat, and the user has given it to another agent since. One without an agent may be this
+ * chat's all the same: a page that ended right after the delivery has not stored it.
+ */
+export const isGivenAway = (task: ChatMessage, card: KanbanCard, host: ChatHost) =>
+  task.kbCard === card.id && Boolean(card.agentConvId) && !host.isAgentOf(card);

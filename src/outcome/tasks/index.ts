@@ -34,10 +34,10 @@ export interface Tasks {
   isNote(message: ChatMessage): boolean;
   /** The cards of the task that was left unanswered. */
   tarjetasDeLoCortado(history: readonly ChatMessage[]): string[];
-  /** That task is all about cards that the user has stopped on the board. */
-  pideSoloParadas(history: readonly ChatMessage[]): boolean;
-  /** Takes cards that are gone, were played again or were stopped from their unfinished tasks, as each turn's start does. */
-  sueltaTarjetas(history: readonly ChatMessage[]): void;
+  /** That task is all about cards that the user has stopped on the board, or given to another agent. */
+  pideSoloParadas(host: ChatHost): boolean;
+  /** Takes such cards, and those that are gone or were played again, from their unfinished tasks, as each turn's start does. */
+  sueltaTarjetas(host: ChatHost): void;
 
   /** Every pending task waits on the user. `reconcile` also drops waits whose cards are gone. */
   taskWaitOnly(host: ChatHost, reconcile?: boolean): boolean;

@@ -1,5 +1,5 @@
 import { attemptAsync } from '../../../base/answer.ts';
-import { STOPPED_CARD, stoppedBecause } from '../../../chat/endings.ts';
+import { GIVEN_CARD, STOPPED_CARD, stoppedBecause } from '../../../chat/endings.ts';
 import { renew } from '../../../conversations/live/fresh.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { noRetries } from '../../../conversations/live/turn.ts';
@@ -8,7 +8,7 @@ import { hasOpenTask } from '../chat-state.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 
-export function createStoppedCards({ chats }: Pick<RunnerPorts, 'chats'>, parts: Parts) {
+export function createStoppedCards({ board, chats }: Pick<RunnerPorts, 'board' | 'chats'>, parts: Parts) {
   /** A reply that sends its task back is still being applied, and leaves the queue to the turn that does not come. */
   async function drain(host: ChatHost): Promise<void> {
     await attemptAsync(() => chats._convFinalizing.get(host.keys().turn ?? ''));
@@ -21,16 +21,16 @@ export function createStoppedCards({ chats }: Pick<RunnerPorts, 'chats'>, parts:
     if (PLAN_LARGO.enMarcha(plan)) host.setPlan(PLAN_LARGO.cierra(plan));
     host.setPendingContinuation(null);
     renew(host.panel, noRetries());
-    parts.failures.cierraTurnoConNota(host, {}, stoppedBecause(STOPPED_CARD));
+    const isStopped = board.cards().some((card) => card.paradaPorTi && host.isAgentOf(card));
+    parts.failures.cierraTurnoConNota(host, {}, stoppedBecause(isStopped ? STOPPED_CARD : GIVEN_CARD));
     void drain(host);
   }
 
   return function soloQuedanParadas(host: ChatHost): boolean {
     const { isNote, pideSoloParadas, sueltaTarjetas, taskUsersForTurn } = parts.tasks;
-    const history = host.history();
-    if (!pideSoloParadas(history)) return false;
-    sueltaTarjetas(history);
-    if (!taskUsersForTurn(history).every(isNote)) return false;
+    if (!pideSoloParadas(host)) return false;
+    sueltaTarjetas(host);
+    if (!taskUsersForTurn(host.history()).every(isNote)) return false;
     if (hasOpenTask(host)) close(host);
     return true;
   };
