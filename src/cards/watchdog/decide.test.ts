@@ -25,6 +25,7 @@ const ended: CardView = {
   mayBuildHome: false,
   waited: 0,
   chat: 'free',
+  isWaiting: false,
   isDue: true,
   isUnanswered: false,
   isInterrupted: false,
@@ -66,6 +67,7 @@ test.each<[what: string, Partial<CardView>, Action | Park]>([
   ['whose task waits for nothing', { task: 'queued', isDue: false }, 'drain'],
   ['whose agent works', { chat: 'working' }, 'letWork'],
   ['whose agent has a draft of the user', { chat: 'held' }, 'hold'],
+  ['whose agent has asked about something else', { isWaiting: true, isDue: false }, 'hold'],
   ['that rests', { isDue: false, isInterrupted: true }, 'pause'],
 
   ['whose task got no turn', { isUnanswered: true }, 'resume'],
@@ -75,7 +77,7 @@ test.each<[what: string, Partial<CardView>, Action | Park]>([
   ['that is said to be done', { saysDone: true, ...spent({ cierreCount: 1, nudgeCount: 2 }) }, 'close'],
   ['that is said to be done again and again', { saysDone: true, ...spent({ cierreCount: 2 }) }, 'verify'],
   ['that was left open', {}, 'verify'],
-  ['that was left open for good', spent({ verifyCount: 1 }), 'finish'],
+  ['that was left open for good', { isWaiting: true, ...spent({ verifyCount: 1 }) }, 'finish'],
 ])('A card %s', (_what, more, expected) => {
   expect(decide({ ...ended, ...more })).toEqual(expected);
 });
@@ -84,6 +86,7 @@ const group: GroupView = {
   isKnown: true,
   isDue: true,
   chat: 'free',
+  isWaiting: false,
   isInterrupted: false,
   pushes: 0,
   rests: 0,
@@ -95,8 +98,9 @@ test.each<[what: string, Partial<GroupView>, GroupAction]>([
   ['that rests', { isDue: false, isInterrupted: true }, 'leave'],
   ['while the manager works', { chat: 'working' }, 'letWork'],
   ['while the user writes to the manager', { chat: 'held' }, 'hold'],
+  ['while the manager has a question', { isWaiting: true }, 'hold'],
   ['with an unverified card', { pushes: 2 }, 'verify'],
-  ['whose cards were all verified', { hasUnverified: false }, 'finish'],
+  ['whose cards were all verified', { isWaiting: true, hasUnverified: false }, 'finish'],
   ['whose turn failed', { isInterrupted: true, pushes: 1 }, 'nudge'],
   ['whose turns fail', { isInterrupted: true, pushes: 2, rests: 3 }, 'rest'],
   ['whose turns fail for a day', { isInterrupted: true, pushes: 2, rests: 4 }, 'giveUp'],

@@ -44,6 +44,8 @@ export interface CardView {
 
   /** "working": something goes on there, or will by itself. "held": by the user's draft, or by a missing folder. */
   readonly chat: 'free' | 'working' | 'held';
+  /** All that its agent has to do waits for the user's answer, so the application may start no turn there. */
+  readonly isWaiting: boolean;
   /** Neither grace, cooldown nor rest is left. */
   readonly isDue: boolean;
   /** The chat ends on a task that nobody has answered, and not on other cards' alone. */
@@ -107,15 +109,19 @@ function untilTaken(view: CardView): Action | undefined {
   return undefined;
 }
 
-function besideAgent(view: CardView): Action | Park {
-  if (view.chat !== 'free') return view.chat === 'working' ? 'letWork' : 'hold';
-  if (!view.isDue) return 'pause';
+function nextStep(view: CardView): Push | 'resume' | 'rest' | 'finish' {
   const { nudgeCount = 0, cierreCount = 0, verifyCount = 0 } = view.card;
   const mayNudge = nudgeCount < KB_NUDGE_CAP;
   if (view.isUnanswered) return mayNudge ? 'resume' : 'rest';
   if (view.isInterrupted) return mayNudge ? 'nudge' : 'rest';
   if (view.saysDone && cierreCount < KB_CIERRE_CAP) return 'close';
   return verifyCount < KB_VERIFY_CAP ? 'verify' : 'finish';
+}
+
+function besideAgent(view: CardView): Action {
+  if (view.chat !== 'free') return view.chat === 'working' ? 'letWork' : 'hold';
+  if (view.isWaiting && !['rest', 'finish'].includes(nextStep(view))) return 'hold';
+  return view.isDue ? nextStep(view) : 'pause';
 }
 
 export function decide(view: CardView): Action | Park {

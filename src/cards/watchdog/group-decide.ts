@@ -9,6 +9,8 @@ export interface GroupView {
   /** Neither grace, cooldown nor rest is left. */
   readonly isDue: boolean;
   readonly chat: Standing;
+  /** All that the manager has to do waits for the user's answer, so the application may start no turn there. */
+  readonly isWaiting: boolean;
   /** The turn that the group's last push began has failed. */
   readonly isInterrupted: boolean;
   /** Pushes since the last rest. */
@@ -24,7 +26,8 @@ export function decideGroup(view: GroupView): GroupAction {
   if (!view.isKnown) return 'meet';
   if (!view.isDue) return 'leave';
   if (view.chat !== 'free') return view.chat === 'working' ? 'letWork' : 'hold';
-  if (!view.isInterrupted) return view.hasUnverified ? 'verify' : 'finish';
-  if (view.pushes < KB_NUDGE_CAP) return 'nudge';
+  const push = view.isWaiting ? 'hold' : view.isInterrupted ? 'nudge' : 'verify';
+  if (!view.isInterrupted) return view.hasUnverified ? push : 'finish';
+  if (view.pushes < KB_NUDGE_CAP) return push;
   return view.rests < KB_DESCANSO_MAX ? 'rest' : 'giveUp';
 }

@@ -115,6 +115,7 @@ export function createGroup(ports: CardPorts, parts: CardParts, { change }: Chan
       isKnown: state._kbZuvPingAfter > 0,
       isDue: tick.watched >= state._kbZuvPingAfter && clock.now() >= stored(GROUP_RESTS.after),
       chat: standingOf(manager, true),
+      isWaiting: runner.tasks.taskWaitOnly(manager),
       isInterrupted: hasFailedOn(cards, manager),
       pushes: state._kbZuvPingCount,
       rests: stored(GROUP_RESTS.count),

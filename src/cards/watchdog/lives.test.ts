@@ -170,6 +170,22 @@ test('a running card whose agent waits for an answer goes to the user with the q
   ]);
 });
 
+test.each(['a', ''])(
+  'a card whose agent "%s" has a question about something else waits for a day, untouched',
+  async (id) => {
+    const cards = [card('k1', { agentConvId: id })];
+    const world = start(cards, { agents: { a: [] } });
+    const { host } = id ? world.agent(id) : world.manager;
+    host.history().push(...taken('k1', { _taskPending: false }), task('Elige', waitingFor([])));
+    host.history().push({ role: 'assistant', content: '¿Cuál?' });
+    expect(await live(world, 18 * 60)).toEqual([]);
+    expect(cards[0]).toMatchObject({ runState: 'running', restCount: 4 });
+    expect(cards[0]?.verifyCount).toBeFalsy();
+    await live(world, 6 * 60);
+    expect(cards[0]).toMatchObject({ column: 'review', revisarMotivo: REASONS.noProgress });
+  },
+);
+
 test("a card whose task stands still in its chat is the user's, although the board was not stored", async () => {
   const cards = ['k1', 'k2'].map((id) => card(id, { agentConvId: 'a', executionId: id }));
   const stalled = { _taskCountStalled: true, _countStallCardPrior: { k1: { executionId: 'k1' }, k2: {} } };

@@ -32,6 +32,16 @@ export interface Tick {
   hasBuilt: boolean;
 }
 
+/** It takes reading page storage or a whole history, and a chat may have many cards. */
+function oncePerChat(ask: (chat: ChatHost) => boolean): (chat: ChatHost) => boolean {
+  const answers = new Map<ChatHost, boolean>();
+  return (chat) => {
+    const answer = answers.get(chat) ?? ask(chat);
+    answers.set(chat, answer);
+    return answer;
+  };
+}
+
 /** Other agents may have come with a workspace that was built: those are found by the next tick. */
 export function createLook({ board, chats, clock, runner, spaces }: CardPorts, parts: CardParts) {
   const { state } = parts;
@@ -52,13 +62,8 @@ export function createLook({ board, chats, clock, runner, spaces }: CardPorts, p
     // By day there may be many long chats and no card at work.
     const { questions, stalled, holders } = readTasks(running.size > 0 ? hosts : [], running);
 
-    /** It reads page storage, and a chat may have many cards. */
-    const stopped = new Map<ChatHost, boolean>();
-    function isStopped(chat: ChatHost): boolean {
-      const answer = stopped.get(chat) ?? runner.stops.isUserStopped(chat);
-      stopped.set(chat, answer);
-      return answer;
-    }
+    const isStopped = oncePerChat(runner.stops.isUserStopped);
+    const isWaiting = oncePerChat((chat) => runner.tasks.taskWaitOnly(chat));
 
     let card: KanbanCard;
     let isManagers: boolean;
@@ -145,6 +150,9 @@ export function createLook({ board, chats, clock, runner, spaces }: CardPorts, p
       get chat() {
         if (!host || started.has(host)) return 'working';
         return standingOf(host, isManagers || chats.hasWorkspaceFolder(host));
+      },
+      get isWaiting() {
+        return ofChat(isWaiting, false);
       },
       get isDue() {
         return watched >= (state.kbPingState.get(card.id) ?? watched) && clock.now() >= (card.nudgeAfter ?? 0);

@@ -3,6 +3,7 @@ import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { TaskKey } from '../../conversations/task-fields.ts';
+import { isOfAnotherRun } from '../../outcome/tasks/holds.ts';
 import { isHeld, taskKey } from '../../outcome/tasks/kinds.ts';
 
 export interface Question {
@@ -26,13 +27,6 @@ type Cards = ReadonlyMap<string, KanbanCard>;
 export const isUntouched = ({ runReqId, nudgeCount, verifyCount, cierreCount, restCount }: KanbanCard) =>
   !runReqId && !nudgeCount && !verifyCount && !cierreCount && !restCount;
 
-/** One that does not say in which run it took the card counts for any. */
-function isOfRun({ kbCard, kbCardSnap, kbCardSnaps }: ChatMessage, { id, executionId }: KanbanCard): boolean {
-  const single = kbCard === id && typeof kbCardSnap === 'object' ? kbCardSnap : undefined;
-  const snapshot = kbCardSnaps?.[id] ?? single;
-  return !snapshot || (snapshot.executionId || null) === (executionId || null);
-}
-
 /** Reads each chat once, however many cards there are. */
 export function readTasks(hosts: readonly ChatHost[], running: Cards): CardTasks {
   const untouched = new Map([...running].filter(([, card]) => isUntouched(card)));
@@ -41,7 +35,7 @@ export function readTasks(hosts: readonly ChatHost[], running: Cards): CardTasks
   const holders = new Map<string, Map<ChatHost, 'taken' | 'queued'>>();
 
   function hold(message: ChatMessage, card: KanbanCard | undefined, host: ChatHost, how: 'taken' | 'queued'): void {
-    if (!card || !isOfRun(message, card)) return;
+    if (!card || isOfAnotherRun(message, card)) return;
     const known = holders.get(card.id) ?? new Map();
     holders.set(card.id, known.set(host, how));
   }
@@ -61,7 +55,7 @@ export function readTasks(hosts: readonly ChatHost[], running: Cards): CardTasks
     for (const { ids, reason } of message._taskWaitingUser?.entries ?? []) {
       for (const id of ids) {
         const card = running.get(id);
-        const waits = card && !message._retiredCardIds?.includes(id) && isOfRun(message, card);
+        const waits = card && !message._retiredCardIds?.includes(id) && !isOfAnotherRun(message, card);
         if (waits && !questions.has(id)) questions.set(id, { owner: taskKey(message), reason });
       }
     }
