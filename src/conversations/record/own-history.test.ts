@@ -5,7 +5,7 @@ import { openOwnHistory, readOwnHistory } from './own-history.ts';
 
 const KEY = 'zuvHistory';
 
-const said = (text: string): ChatMessage => ({ role: 'user', content: text.padEnd(1000, '.') });
+const said = (text: string, length = 1000): ChatMessage => ({ role: 'user', content: text.padEnd(length, '.') });
 
 /** Page storage that can die: it takes so many more writes and then none, like a page that was killed. */
 function mortalStorage() {
@@ -61,25 +61,31 @@ test.each(Object.entries(CHANGES))('%s is stored as a whole or not at all, where
   }
 });
 
-test('a long chat is not written again for each message, and keeps nothing that was taken out of it', () => {
-  const storage = mortalStorage();
-  const history = Array.from({ length: 5000 }, (_, at) => said(`${at}`));
-  const chat = openOwnHistory(storage, KEY);
-  chat.save(history);
-  storage.life.written = 0;
-  for (let turn = 0; turn < 100; turn++) {
-    history.push(said(`order ${turn}`), said(`reply ${turn}`));
+test.each([
+  [5000, 1000, 200_000],
+  [500, 10_000, 1_000_000],
+])(
+  'a chat of %i messages is not written again for each new one, and gives up what is taken out',
+  (count, length, most) => {
+    const storage = mortalStorage();
+    const history = Array.from({ length: count }, (_, at) => said(`${at}`, length));
+    const chat = openOwnHistory(storage, KEY);
     chat.save(history);
-    Object.assign(history.at(-2) ?? {}, { _taskPending: false });
-    chat.save(history);
-  }
-  expect(storage.life.written / 200).toBeLessThan(200_000);
+    storage.life.written = 0;
+    for (let turn = 0; turn < 100; turn++) {
+      history.push(said(`order ${turn}`, length), said(`reply ${turn}`, length));
+      chat.save(history);
+      Object.assign(history.at(-2) ?? {}, { _taskPending: false });
+      chat.save(history);
+    }
+    expect(storage.life.written / 200).toBeLessThan(most);
 
-  Object.assign(history[7] ?? {}, { content: 'gone' });
-  chat.save(history);
-  const texts = Array.from({ length: storage.length }, (_, at) => storage.getItem(storage.key(at) ?? ''));
-  expect(texts.join()).not.toContain(said('7').content);
-});
+    Object.assign(history[7] ?? {}, { content: 'gone' });
+    chat.save(history);
+    const texts = Array.from({ length: storage.length }, (_, at) => storage.getItem(storage.key(at) ?? ''));
+    expect(texts.join().includes('"7..')).toBe(false);
+  },
+);
 
 test('what else is saved before the page has time for the long write is not lost', () => {
   for (const change of Object.values(CHANGES)) {

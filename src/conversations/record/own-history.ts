@@ -41,6 +41,9 @@ export const readOwnHistory = (storage: KeyValueStorage, key: string) => readTex
 
 const listText = (messages: readonly ChatMessage[]) => JSON.stringify(messages);
 
+/** So many messages, from the first one on, no turn changes any more. */
+const settledIn = ({ length }: readonly ChatMessage[]) => Math.max(0, length - UNSETTLED);
+
 const recentText = (messages: readonly ChatMessage[], after: number) =>
   `{"after":${after},"messages":${listText(messages.slice(after))}}`;
 
@@ -85,7 +88,7 @@ export function openOwnHistory(storage: KeyValueStorage, key: string, whenIdle =
 
   /** All but the end of the chat goes under its own key, and what was there before is gone. */
   function settle(messages: readonly ChatMessage[], known?: readonly SentMessage[]): boolean {
-    const wanted = Math.max(0, messages.length - UNSETTLED);
+    const wanted = settledIn(messages);
     // By their number alone the next ones are told from those before them.
     const next = splitAt(messages, wanted === underKey ? wanted - 1 : wanted, known);
     const { recent } = split ?? { recent: recentText([], underKey) };
@@ -105,8 +108,11 @@ export function openOwnHistory(storage: KeyValueStorage, key: string, whenIdle =
     return true;
   }
 
+  /** The end alone may be long, and then nothing is gained by writing all the rest for each message that leaves it. */
   const isLong = (messages: readonly ChatMessage[]) =>
-    split !== undefined && split.recent.length > SHORT && messages.length - UNSETTLED > split.settled.length;
+    split !== undefined &&
+    split.recent.length > SHORT &&
+    listText(messages.slice(split.settled.length, settledIn(messages))).length > SHORT;
 
   function settleSoon(): void {
     if (isDue) return;

@@ -1,12 +1,12 @@
-// What the user is writing to the manager outlives the page.
-import { readStored, writeStored } from '../../../base/storage.ts';
 import type { ChatPanel } from '../../../conversations/page/index.ts';
+import { beforeLeaving } from '../../../shell/page/index.ts';
+import { openDraft } from '../../chat/draft.ts';
 import { outside } from '../outside.ts';
 
-const KEY = 'zuvDraft';
-
 export function keepDraft({ input }: ChatPanel): void {
-  const { storage } = outside;
-  input.value = readStored(storage, KEY) ?? '';
-  input.addEventListener('input', () => writeStored(storage, KEY, input.value || null));
+  const { storage, clock } = outside;
+  const draft = openDraft(storage, clock);
+  input.value = draft.stored;
+  input.addEventListener('input', () => draft.change(input.value));
+  beforeLeaving(draft.flush);
 }

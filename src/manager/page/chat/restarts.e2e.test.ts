@@ -27,12 +27,14 @@ test('the manager answers through a reload and after a kill, once each, and keep
   await page.keyboard.type('Uno');
   await page.keyboard.press('Enter');
   await expect.poll(() => world.claude.runs('turn')[0]?.waitingAt).toBe('first');
-  await page.keyboard.type('a medias');
+  // Long enough to be stored only now and then.
+  const draft = 'a medias '.repeat(5000);
+  await page.fill('#zuvAsk', draft);
   await page.reload();
   page = await app.openPage();
   world.claude.open('first');
   await expect.poll(said).toEqual(['Uno', 'Primera']);
-  expect([runs(), await page.inputValue('#zuvAsk')]).toEqual([1, 'a medias']);
+  expect([runs(), (await page.inputValue('#zuvAsk')) === draft]).toEqual([1, true]);
 
   await page.fill('#zuvAsk', 'Dos');
   await page.keyboard.press('Enter');
