@@ -11,6 +11,14 @@ test('a double click on a chat of the history opens it, and touches nothing behi
   await page.waitForSelector('textarea[placeholder=c]:focus');
 });
 
+test('a double click on an agent of the overview leads to that agent, not to the chat that lies there by then', async () => {
+  const { page, inside } = await open(['a', 'b']);
+  await page.click('.brandlabel');
+  await page.locator('.zuv-agent').nth(1).dblclick();
+  expect(await inside.evaluate(({ conversations }) => conversations.chatState.activePanel?.convId)).toBe('b');
+  await page.waitForSelector('.panel.active textarea:focus');
+});
+
 test('a double click that opens a question does not agree to it', async () => {
   const { page, inside, inView } = await open(['a', 'b']);
   const ask = () => inside.evaluate(({ conversations }) => void conversations.requestDeleteConv('a'));

@@ -1,16 +1,16 @@
-// A double click where one was enough: by its second half a menu may have closed, or a question have opened.
+// A double click where one was enough: by its second half a menu may have closed, a question or another view have opened.
 
-const popupAt = ({ target }: Event) =>
-  target instanceof Element
-    ? target.closest('[role="menu"], [role="listbox"], [role="dialog"], [role="alertdialog"]')
-    : null;
+const POPUPS = '[role="menu"], [role="listbox"], [role="dialog"], [role="alertdialog"]';
+const VIEWS = '.screen > *, body > *';
+
+const placeAt = ({ target }: Event) => (target instanceof Element ? target.closest(`${POPUPS}, ${VIEWS}`) : null);
 
 let pressed: Element | null = null;
 
 /** The second half is for what the first one hit, never for what lies there now: a chat, or the button that agrees. */
 function swallowStray(event: MouseEvent): void {
-  if (event.detail < 2) pressed = popupAt(event);
-  else if (popupAt(event) !== pressed) {
+  if (event.detail < 2) pressed = placeAt(event);
+  else if (placeAt(event) !== pressed) {
     event.preventDefault();
     event.stopImmediatePropagation();
   }
