@@ -207,6 +207,13 @@ describe('at the start', () => {
     await expect.poll(async () => letters(await live())).toBe('m_cd');
   });
 
+  test('text that is selected in a chat stays so while another workspace is built', async () => {
+    const { inside, page } = await start(list, { stored: { activeWorkspace: 'mine' } });
+    await page.getByText('hecho', { exact: true }).selectText();
+    await inside.evaluate(({ workspaces }) => workspaces.buildWsInBackground('quiet'));
+    expect(await page.evaluate(() => getSelection()?.toString())).toBe('hecho');
+  });
+
   test('whoever looks at another view meanwhile comes back to the same workspace', async () => {
     const stored = { activeWorkspace: 'mine' };
     const { api, inside, fetched, ...rest } = await start(list.slice(1), { stored, chats, slow: true });

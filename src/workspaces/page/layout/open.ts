@@ -83,6 +83,17 @@ export function rememberUsersPlace(): () => void {
   };
 }
 
+/** What is being read or copied in a chat. A panel that leaves the page, however briefly, takes its selection along. */
+function rememberSelectedText(): () => void {
+  const selection = getSelection();
+  if (!selection || selection.isCollapsed) return () => {};
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
+  return () => {
+    if (!anchorNode?.isConnected || !focusNode?.isConnected) return;
+    selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
+  };
+}
+
 /** False when the open threw. The loads that it starts take no focus when they land. */
 export function openUnseen(id: string): boolean {
   const before = chatState._bgSwitching;
@@ -100,9 +111,11 @@ export function buildWsInBackground(wsId: string | null | undefined): boolean {
   const previous = activeWs();
   if (!wsId || !previous || wsId === previous.id || !listed(workspaceState.WORKSPACES, wsId)) return false;
   const putBack = rememberUsersPlace();
+  const selectAgain = rememberSelectedText();
   const built = openUnseen(wsId);
   const returned = openUnseen(previous.id);
   if (workspaceState.activeWsId !== previous.id) return false;
   putBack();
+  selectAgain();
   return built && returned;
 }
