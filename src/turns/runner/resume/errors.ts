@@ -22,7 +22,8 @@ const lastSaid = (history: readonly ChatMessage[], before = history.length) =>
 export function restartErrorAt(history: readonly ChatMessage[]): number {
   const at = lastSaid(history);
   const error = history[at];
-  if (!error || !isError(error) || isUnsafe(error)) return -1;
+  // With a line below it, its cards were given up since, and wait for their user.
+  if (!error || !isError(error) || isUnsafe(error) || error.appRk) return -1;
   const isCut = INTERRUPTION.test(error.content) && !LIMIT.test(error.content);
   return isCut && history[lastSaid(history, at)]?.role === 'user' ? at : -1;
 }
