@@ -91,8 +91,8 @@ export function createActivity(
     codexRan ||= cmdInvokes(input.command, 'codex');
     // Reported last: a listener may stop the run, and its record must hold this call.
     show(summary);
-    const subagent = modeloDeSubagente(tool, input);
-    if (subagent) addModels([subagent]);
+    const model = modeloDeSubagente(tool, input);
+    if (model) addModels([model]);
   }
 
   return {
