@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { openRunner } from '../../../../test/runner.ts';
+import { memoryBoard, openRunner } from '../../../../test/runner.ts';
+import { card } from '../../../../test/tasks.ts';
 import { storedQueue } from '../../../conversations/record/stored-queues.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import type { SendRefusal } from '../parts.ts';
@@ -107,4 +108,15 @@ test.each([
 ])('the card %s, delivered to a chat that was cut while working on k, %s', async (kbCard, _name, queued) => {
   const { chat, queue } = open([{ role: 'user', content: 'a', kbCard: 'k' }]);
   expect(await queue.sendInjectedMessage(chat.host, 'tarea', { kbCard })).toMatchObject({ sent: true, queued });
+});
+
+test('a card that was edited while its chat was opening reaches it as it reads now', async () => {
+  const { chat, runner, asked, clock } = openRunner({ board: memoryBoard([card('k', { content: 'de azul' })]) });
+  const kbCardSnap = { title: 'k', content: 'de rojo', executionId: 'e1' };
+  await runner.queue.sendInjectedMessage(chat().host, 'Pinta de rojo', { kbCard: 'k', kbCardSnap });
+  await clock.advance(0);
+  expect(asked[0]?.request.messages).toMatchObject([
+    { content: expect.stringMatching(/edited the board card \[k\].*de azul/s), _hidden: true },
+    { content: 'Pinta de rojo' },
+  ]);
 });

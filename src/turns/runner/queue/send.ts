@@ -19,6 +19,7 @@ import type { Delivery, Parts, SendResult } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { hasToWait } from './arrival.ts';
 import { renewBudget } from './budget.ts';
+import { correctionOf } from './correction.ts';
 import { leaveQueue, removeEntry } from './leaving.ts';
 
 const STILL_OPENING = 'El chat aún se está abriendo.';
@@ -91,14 +92,16 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
   function enter(host: ChatHost, entry: QueueEntry): boolean {
     const { panel } = host;
     const history = host.history();
-    history.push(entry.msg);
+    // A card's task may have waited for its chat to open.
+    const entered = [...correctionOf(board, entry.msg), entry.msg];
+    history.push(...entered);
     // This gives a new chat its name, under which page storage keeps the message until the disk has it.
     const isPutOff = host.keys().turn && isVeryLong(history);
     let saving = isPutOff ? undefined : host.save();
     panel.queue.unshift(entry);
     if (!host.saveQueue()) saving ??= host.save();
     if (saving !== false) return true;
-    history.pop();
+    history.splice(-entered.length);
     removeEntry(host, entry);
     return false;
   }

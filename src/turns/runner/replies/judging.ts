@@ -2,7 +2,6 @@
 import { hasFailed } from '../../../outcome/line-text.ts';
 import { PROMISES_MORE } from '../../../outcome/repairs.ts';
 import type { Verdict } from '../../../outcome/reply-outcome.ts';
-import { drives } from '../../../outcome/tasks/kinds.ts';
 import type { Parts } from '../parts.ts';
 import type { JudgedReply, Reply } from './reply.ts';
 import { isTruncatedReply, lastUserText } from './reply-text.ts';
@@ -28,8 +27,10 @@ export function createJudging(parts: Parts) {
     if (saysNothing) return EMPTY;
     if (isTruncatedReply(visible)) return CUT;
     const history = host.history();
-    // An agent that was cut, or is sent back to its reply, is told to repeat nothing of what it has done for it.
-    const before = history.slice(Math.max(history.findLastIndex(drives), 0));
+    // An agent that was cut, or is asked again for its task, is told to repeat nothing of what it has done for it.
+    const { _turnTaskUsers: tasks = [] } = host.panel;
+    const begun = history.findIndex((message) => tasks.includes(message));
+    const before = history.slice(Math.max(begun, 0));
     const done = before.flatMap((message) => message.appActions ?? []).filter((action) => !hasFailed(action));
     const evidence = {
       actions: [...before.flatMap(({ toolActions }) => toolActions ?? []), ...answer.actions],

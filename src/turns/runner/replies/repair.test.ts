@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import { openRunner } from '../../../../test/runner.ts';
-import { task, waitingFor } from '../../../../test/tasks.ts';
+import { memoryBoard, openRunner } from '../../../../test/runner.ts';
+import { card, task, waitingFor } from '../../../../test/tasks.ts';
 import { unjudged } from '../../../../test/unjudged.ts';
+import { MINUTE } from '../../../base/durations.ts';
 import { sha256OfText } from '../../../base/sha256.ts';
 import { PROMISES_MORE } from '../../../outcome/repairs.ts';
 import type { Verdict } from '../../../outcome/reply-outcome.ts';
@@ -40,6 +41,56 @@ test.each<[string, Verdict, (opened: ReturnType<typeof openRunner>) => unknown]>
   const shown = talk.disk.chats.get('c1')?.messages?.filter(({ _hidden, _system }) => !_hidden && !_system);
   expect(shown?.map(({ content }) => content).slice(0, 2)).toEqual(['Pinta', 'Está pintada.']);
   expect(talk.seen).toContainEqual(['warn', `unverified — ${verdict.issues[0]}`]);
+});
+
+const WORKED = { actions: ['Editing parser.ts'], safeToReplay: false as const };
+
+function openCard() {
+  const live = card('k', { agentConvId: 'c1' });
+  const opened = openRunner({ board: memoryBoard([live]), outcome: {} });
+  return { ...opened, live, talk: opened.chat() };
+}
+
+test.each<[what: string, happen: (opened: ReturnType<typeof openCard>) => unknown]>([
+  [
+    'two cuts and an edit of its card',
+    async ({ asked, live, clock }) => {
+      live.content = 'Today';
+      await asked[0]?.fail('Cortado', { ...WORKED, externalKill: true });
+      await clock.advance(MINUTE);
+      await asked[1]?.fail('Cortado', { ...WORKED, externalKill: true, actions: ['Reading parser.ts'] });
+    },
+  ],
+  [
+    'a stop and "sigue"',
+    async ({ asked, runner, write, talk }) => {
+      runner.stops.markUserStopped(talk.host);
+      await asked[0]?.answer('', { ...WORKED, aborted: true });
+      await write(talk, 'sigue');
+    },
+  ],
+  [
+    'a failure, another order and a nudge',
+    async ({ asked, runner, write, talk }) => {
+      const { host } = talk;
+      await asked[0]?.fail('permission denied', WORKED);
+      await write(talk, '¿Qué hora es?');
+      await asked[1]?.answer('Las tres.');
+      host.history().push({ role: 'user', _hidden: true, _redrive: true, content: 'Go on', _paraTarjetas: ['k'] });
+      runner.runs.start(host, { automatic: true });
+    },
+  ],
+])('after %s an agent may say what it had done before', async (_what, happen) => {
+  const opened = openCard();
+  const { asked, clock, runner, talk } = opened;
+  await runner.queue.sendInjectedMessage(talk.host, 'Fix the parser', { kbCard: 'k' });
+  await clock.advance(0);
+  await happen(opened);
+  await clock.advance(MINUTE);
+  const turns = asked.length;
+  await asked.at(-1)?.answer('I fixed the parser.\n@@ZUV:kanban_done:[k]@@');
+  await clock.advance(MINUTE);
+  expect([turns > 1, asked.length, talk.seen.filter(([call]) => call === 'warn')]).toEqual([true, turns, []]);
 });
 
 test('an empty reply after real work is not sent back', async () => {
