@@ -99,7 +99,7 @@ export function createDeliverers(ports: CardPorts, { kbIntentoVigente }: Attempt
       if (!wsId || !(await agents.hasFolder(wsId))) return false;
       return withPictures(attempt, async (pictures) => {
         for (let claims = 0; claims < CLAIMS && kbIntentoVigente(attempt); claims++) {
-          const claim = agents.claim(wsId, isNamed(card.title) ? card.title : texts.kbText(card.content));
+          const claim = agents.claim(wsId, isNamed(card.title) ? card.title : texts.kbText(card.content) || card.title);
           if (!claim) return false;
           attempt.alCaducar = claim.release;
           const { host } = claim;

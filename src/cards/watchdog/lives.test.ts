@@ -194,6 +194,14 @@ test("a card whose task stands still in its chat is the user's, although the boa
   expect(cards.map(({ revisarMotivo }) => revisarMotivo)).toEqual([LEFT_UNFINISHED, undefined]);
 });
 
+test('an agent that has finished other work is told the task of the card that it was given', async () => {
+  const world = start([card('k1', { agentConvId: 'b', runReqId: 'of a' })], {
+    agents: { b: [task('Otra cosa'), { role: 'assistant', content: 'Hecho.' }] },
+  });
+  await live(world, 10);
+  expect(orders(world)[0]).toMatch('VERIFICACIÓN OBLIGATORIA');
+});
+
 test("the manager's cards take turns, and go to the user together", async () => {
   const cards = ['k1', 'k2', 'k3'].map((id) => card(id, { agentConvId: '' }));
   const world = start(cards);

@@ -33,8 +33,8 @@ export interface Tick {
 }
 
 /** It takes reading page storage or a whole history, and a chat may have many cards. */
-function oncePerChat(ask: (chat: ChatHost) => boolean): (chat: ChatHost) => boolean {
-  const answers = new Map<ChatHost, boolean>();
+function oncePerChat<Answer>(ask: (chat: ChatHost) => Answer): (chat: ChatHost) => Answer {
+  const answers = new Map<ChatHost, Answer>();
   return (chat) => {
     const answer = answers.get(chat) ?? ask(chat);
     answers.set(chat, answer);
@@ -64,6 +64,10 @@ export function createLook({ board, chats, clock, runner, spaces }: CardPorts, p
 
     const isStopped = oncePerChat(runner.stops.isUserStopped);
     const isWaiting = oncePerChat((chat) => runner.tasks.taskWaitOnly(chat));
+    const cardsAskedOf = oncePerChat((chat) => {
+      const asked = chat.history().filter(({ role }) => role === 'user');
+      return new Set(runner.tasks.taskCardIds(asked, true, true));
+    });
 
     let card: KanbanCard;
     let isManagers: boolean;
@@ -166,7 +170,8 @@ export function createLook({ board, chats, clock, runner, spaces }: CardPorts, p
         return ofChat((chat) => hasFailedOn([card], chat), false);
       },
       get saysDone() {
-        return ofChat((chat) => _dijoHecho(chat.history()), false);
+        // Else it speaks of other work: the user has just given it the card.
+        return ofChat((chat) => _dijoHecho(chat.history()) && cardsAskedOf(chat).has(card.id), false);
       },
     };
 

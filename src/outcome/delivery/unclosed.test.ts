@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { openCards } from '../../../test/cards.ts';
 import { card } from '../../../test/tasks.ts';
 import { HOUR, MINUTE } from '../../base/durations.ts';
+import type { KanbanCard } from '../../board/records.ts';
 
 const PAINTED = 'La casa está pintada de azul.\n@@ZUV:kanban_done:[k1]@@\n@@ZUV:summary:Pintada@@';
 
@@ -73,11 +74,14 @@ test.each<[what: string, happen: (work: Work) => unknown]>([
   expect([work.asked.length, work.agent('a').host.plan()?.abierto]).toEqual([1, false]);
 });
 
-test('a card that waits for tokens and is given to another agent is done by that one alone', async () => {
+test.each<[what: string, play: Partial<KanbanCard>]>([
+  ['given to another agent', {}],
+  ['given to another agent and played', { executionId: 'e2' }],
+])('a card that waits for tokens and is %s is done by that one alone', async (_what, play) => {
   const { one, runner, asked, clock, agent } = await openWork();
   runner.limits.start();
   await asked[0]?.fail("You've hit your limit, resets in 1h");
-  one.agentConvId = 'b';
+  Object.assign(one, { agentConvId: 'b', ...play });
   await clock.advance(2 * HOUR);
   expect([asked.length, one.runState]).toEqual([1, 'running']);
   expect(agent('a').host.history().at(-1)?.content).toContain('(diste la tarjeta a otro agente)');

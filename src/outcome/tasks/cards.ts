@@ -74,7 +74,9 @@ export function createTaskCards(board: CardBoard) {
       /** A card that is gone or was played again is no work of this task any more. */
       function isStopped(task: ChatMessage): boolean {
         const ids = task._paraTarjetas ?? [...taskCardIds([task], true, true), ...(task._retiredCardIds ?? [])];
-        const cards = ids.flatMap((id) => cardOf(id) ?? []).filter((card) => !isOfAnotherRun(task, card));
+        const cards = ids
+          .flatMap((id) => cardOf(id) ?? [])
+          .filter((card) => isGivenAway(task, card, host) || !isOfAnotherRun(task, card));
         return cards.length > 0 && cards.every((card) => card.paradaPorTi || isGivenAway(task, card, host));
       }
       const noted = history.filter((task) => isNamed(task, asked._duenos) && !esSoloSigue(task));

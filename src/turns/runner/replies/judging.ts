@@ -2,6 +2,7 @@
 import { hasFailed } from '../../../outcome/line-text.ts';
 import { PROMISES_MORE } from '../../../outcome/repairs.ts';
 import type { Verdict } from '../../../outcome/reply-outcome.ts';
+import { drives } from '../../../outcome/tasks/kinds.ts';
 import type { Parts } from '../parts.ts';
 import type { JudgedReply, Reply } from './reply.ts';
 import { isTruncatedReply, lastUserText } from './reply-text.ts';
@@ -30,7 +31,7 @@ export function createJudging(parts: Parts) {
     // An agent that was cut, or is asked again for its task, is told to repeat nothing of what it has done for it.
     const { _turnTaskUsers: tasks = [] } = host.panel;
     const begun = history.findIndex((message) => tasks.includes(message));
-    const before = history.slice(Math.max(begun, 0));
+    const before = history.slice(Math.max(begun < 0 ? history.findLastIndex(drives) : begun, 0));
     const done = before.flatMap((message) => message.appActions ?? []).filter((action) => !hasFailed(action));
     const evidence = {
       actions: [...before.flatMap(({ toolActions }) => toolActions ?? []), ...answer.actions],

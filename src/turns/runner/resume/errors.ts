@@ -1,5 +1,6 @@
 // What an error at the end of a chat says about going on from it.
 import { textOf } from '../../../base/json.ts';
+import { GIVEN_CARD, STOPPED_CARD } from '../../../chat/endings.ts';
 import { _esAviso } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 
@@ -9,6 +10,9 @@ const HAS_ACTED =
 const LIMIT = /token limit|usage limit|límite de (?:tokens|uso)|resets?\sin|se restablece/i;
 const INTERRUPTION =
   /got stuck|no activity|exited \d|try again|connect|socket|network|interrup|se detuvo|se quedó|atascad/i;
+
+/** The user has taken the card from its agent, and may have deleted it since. */
+const isTakenBack = ({ content }: ChatMessage) => [STOPPED_CARD, GIVEN_CARD].some((why) => content.includes(why));
 
 const isError = ({ role, content }: ChatMessage) => role === 'assistant' && textOf(content).trimStart().startsWith('⚠');
 
@@ -23,7 +27,7 @@ export function restartErrorAt(history: readonly ChatMessage[]): number {
   const at = lastSaid(history);
   const error = history[at];
   // With a line below it, its cards were given up since, and wait for their user.
-  if (!error || !isError(error) || isUnsafe(error) || error.appRk) return -1;
+  if (!error || !isError(error) || isUnsafe(error) || error.appRk || isTakenBack(error)) return -1;
   const isCut = INTERRUPTION.test(error.content) && !LIMIT.test(error.content);
   return isCut && history[lastSaid(history, at)]?.role === 'user' ? at : -1;
 }
