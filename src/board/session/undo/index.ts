@@ -12,8 +12,8 @@ import { createKeeping } from './kept.ts';
 import { idsIn, withoutMade } from './made.ts';
 import { mergePhoto } from './merge-photo.ts';
 import { keepPendingStep } from './pending.ts';
-import { asMergePhoto, type Photo, readPhoto } from './photos.ts';
-import { isSameBoard, keyOf, withCurrent, withWriting, workedOnSince } from './versions.ts';
+import { asMergePhoto, type Photo, readPhoto, stepMarker } from './photos.ts';
+import { changedKeys, isSameBoard, keyOf, withCurrent, withWriting, workedOnSince } from './versions.ts';
 
 const MOST_CHARACTERS = 25 * MiB;
 const MOST_PHOTOS = 60;
@@ -50,13 +50,20 @@ export function createUndo(core: SessionCore): Undo {
     return mergePhoto(staying, withCurrent(photo, live.KB, changedSince), isStep);
   }
 
-  /** Null when the step would change nothing. */
-  function boardAfter(step: Photo): BoardDocument | null {
+  /**
+   * Null when the step would change nothing. What it leaves to the agents joins `left`: an older merge photo cannot tell
+   * whether its words were replaced before a ▶ or only gave way.
+   */
+  function boardAfter(step: Photo, left: Set<string>): BoardDocument | null {
     const { rev = 0, docId, purgadas, tombstones } = live.KB;
     const photo = withoutDeleted(step.document);
     const worked = workedOnSince(photo, live.KB, step.isStep);
-    const changedSince = new Set([...step.changedSince, ...worked]);
-    const next = step.isMerge || worked.length > 0 ? merged(photo, { ...step, changedSince }) : photo;
+    const changedSince = new Set([...step.changedSince, ...left, ...worked]);
+    const next = step.isMerge || changedSince.size > 0 ? merged(photo, { ...step, changedSince }) : photo;
+    if (step.isStep && worked.length > 0) {
+      const changed = new Set(changedKeys(photo, next));
+      for (const key of worked) if (changed.has(key) && !step.changedSince.has(key)) left.add(key);
+    }
     if (isSameBoard(next, live.KB)) return null;
     const purged = parts.kbPurgadas();
     const earlier = Object.entries(next.tombstones ?? {}).filter(([id]) => !purged.has(id));
@@ -70,12 +77,14 @@ export function createUndo(core: SessionCore): Undo {
 
   /** The board before the newest step that changes something. Those that are passed over are gone. */
   function popBoard(): BoardDocument | null {
-    for (let text = state.kbUndo.pop(); text !== undefined; text = state.kbUndo.pop()) {
-      const photo = readPhoto(text);
-      const next = photo && !docsDistintos(photo.document, live.KB) && boardAfter(photo);
-      if (next) return next;
+    const left = new Set<string>();
+    let next: BoardDocument | null = null;
+    while (!next && state.kbUndo.length > 0) {
+      const photo = readPhoto(state.kbUndo.pop() ?? '');
+      if (photo && !docsDistintos(photo.document, live.KB)) next = boardAfter(photo, left);
     }
-    return null;
+    if (left.size > 0) state.kbUndo = state.kbUndo.map(stepMarker([...left]));
+    return next;
   }
 
   function restore(next: BoardDocument): void {

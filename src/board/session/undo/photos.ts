@@ -19,7 +19,7 @@ const MERGE = '_kbFusion';
 /** A step of this page, into whose board another writer's then came: undoing it still takes away what it had added. */
 const STEP = '_kbPaso';
 
-/** In front of what another writer has changed since, and undoing therefore leaves as it is. */
+/** In front of what another writer has changed since, or an agent was given, and undoing therefore leaves as it is. */
 const CHANGED_SINCE = '_kbAjena:';
 
 export interface Photo {

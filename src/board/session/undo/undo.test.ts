@@ -85,6 +85,7 @@ async function openedAtWork() {
     edit: (title, text) => Object.assign(page.cardCalled(title), { title: text, doneAnswer: undefined }),
     copy: (title) => duplicateCards(page.session.live.KB, [page.cardCalled(title).id], clock),
     play: (title, executionId) => put(title, 'progress', { runState: 'running', executionId, doneAnswer: null }),
+    bind: (title, agentConvId) => Object.assign(page.cardCalled(title), { agentConvId }),
     stop: (title) => put(title, 'progress', { runState: 'idle', paradaPorTi: true }),
     ask: (title) => put(title, 'progress', { runState: 'idle', waitingForUser: { reason: '?' } }),
     answer: (title) => put(title, 'progress', { runState: 'running', waitingForUser: undefined }),
@@ -100,11 +101,13 @@ async function openedAtWork() {
         await clock.advance(5000);
       }
     },
-    /** Each card with its answer. */
+    /** Each card with its agent and its answer. */
     shown() {
       const { cards, cardOrder } = firstBoard(page);
-      const lists = Object.values(cardOrder).map((ids) => ids.map((id) => cards[id]));
-      return lists.map((list) => list.map((card) => `${card?.title}${card?.doneAnswer?.text ?? ''}`).join()).join('|');
+      const show = (id: string) => `${cards[id]?.title}${cards[id]?.agentConvId}${cards[id]?.doneAnswer?.text ?? ''}`;
+      return Object.values(cardOrder)
+        .map((ids) => ids.map(show).join())
+        .join('|');
     },
   };
 }
@@ -115,6 +118,7 @@ test.each([
   ['an answer that an edit took away comes back with the text', 'finish a 1, edit a A', 'b,c|||a1'],
   ['a text that was changed at work comes back after the end', 'play a 1, edit a A, finish A 1', 'b,c|||a1'],
   ['a text that was changed and then played stays', 'edit b B, play a 1, stop a, edit a A, play A 2', 'b,c|A||'],
+  ['an agent that took a card at its ▶ keeps it', 'edit b B, play a 1, bind a :x', 'b,c|a:x||'],
   ['a question that was answered is not asked again', 'edit b B, play a 1, ask a, answer a, park a', 'b,c||a|'],
   ['the copy of a finished card goes', 'finish a 1, copy a', 'b,c|||a1'],
 ])('undo beside agents: %s', async (_what, steps, shown) => {
@@ -132,6 +136,20 @@ test('words that gave way come back to cards that were played since', async () =
   page.state.kbUndo = [photo];
   page.session.kbUndoLast();
   expect(shown()).toBe('c|a||b3');
+});
+
+test.each([
+  ['edit a A, play A 1', ['b,c|A||']],
+  ['edit a A, play A 1, edit b B', ['b,c|A||', 'b,c|A||']],
+])('beside work that gave way, a card keeps the words of its ▶: %s', async (steps, shown) => {
+  const world = await openedAtWork();
+  world.page.state.kbUndo = [photoOf(world.page, () => {}, { _kbFusion: 1 })];
+  await world.act(steps);
+  const undone = shown.map(() => {
+    world.page.session.kbUndoLast();
+    return world.shown();
+  });
+  expect(undone).toEqual(shown);
 });
 
 test('photos of another document, of the layout and damaged ones are passed over', async () => {

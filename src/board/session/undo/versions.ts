@@ -56,7 +56,7 @@ export function workedOnSince(photo: BoardDocument, live: BoardDocument, isStep:
     const hasEnded = (then?.runState === 'running' || isAnswered) && !card.paradaPorTi;
     const isWorkedOn = card.runState === 'running' || hasEnded || runMarks(card).some((mark) => !known.has(mark));
     if (!isWorkedOn) return [];
-    const parts = isStep && then?.executionId !== card.executionId ? PARTS : (['work', 'place'] as const);
+    const parts = isStep && then?.executionId !== card.executionId ? PARTS : (['agent', 'work', 'place'] as const);
     return [keyOf.card(id), ...parts.map((part) => partKey(id, part))];
   });
 }
