@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { STOPPED_CARD, stoppedBecause } from '../../../chat/endings.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { restartErrorAt, resumableErrorAt } from './errors.ts';
 
@@ -18,7 +17,7 @@ test.each<[name: string, history: ChatMessage[], restart: number, resumable: Ret
   ['one that had acted in an earlier try', [TASK, ACTED, CUT], -1, 'unsafe'],
   ['one that is marked', [TASK, { ...CUT, _unsafe: true }], -1, 'unsafe'],
   ['one whose card was given up since', [TASK, { ...CUT, appRk: 'a|1' }], -1, 1],
-  ['a stop of its card', [TASK, said(stoppedBecause(STOPPED_CARD))], -1, 1],
+  ['one whose cards were all taken back', [{ ...TASK, _taskRetired: true }, CUT], -1, 1],
   ['a limit, which has a wait of its own', [TASK, LIMIT], -1, 1],
   ['an error of the task itself', [TASK, said('⚠ Falta el fichero')], -1, 1],
   ['an error after an answer', [TASK, said('Hecho'), CUT], -1, undefined],

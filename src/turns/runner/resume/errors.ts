@@ -1,6 +1,5 @@
 // What an error at the end of a chat says about going on from it.
 import { textOf } from '../../../base/json.ts';
-import { GIVEN_CARD, STOPPED_CARD } from '../../../chat/endings.ts';
 import { _esAviso } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 
@@ -10,9 +9,6 @@ const HAS_ACTED =
 const LIMIT = /token limit|usage limit|límite de (?:tokens|uso)|resets?\sin|se restablece/i;
 const INTERRUPTION =
   /got stuck|no activity|exited \d|try again|connect|socket|network|interrup|se detuvo|se quedó|atascad/i;
-
-/** The user has taken the card from its agent, and may have deleted it since. */
-const isTakenBack = ({ content }: ChatMessage) => [STOPPED_CARD, GIVEN_CARD].some((why) => content.includes(why));
 
 const isError = ({ role, content }: ChatMessage) => role === 'assistant' && textOf(content).trimStart().startsWith('⚠');
 
@@ -27,9 +23,10 @@ export function restartErrorAt(history: readonly ChatMessage[]): number {
   const at = lastSaid(history);
   const error = history[at];
   // With a line below it, its cards were given up since, and wait for their user.
-  if (!error || !isError(error) || isUnsafe(error) || error.appRk || isTakenBack(error)) return -1;
+  if (!error || !isError(error) || isUnsafe(error) || error.appRk) return -1;
   const isCut = INTERRUPTION.test(error.content) && !LIMIT.test(error.content);
-  return isCut && history[lastSaid(history, at)]?.role === 'user' ? at : -1;
+  const task = history[lastSaid(history, at)];
+  return isCut && task?.role === 'user' && !task._taskRetired ? at : -1;
 }
 
 /** The place of the last error of a task, however often it was tried. "unsafe": one of the tries may have acted. */
