@@ -72,7 +72,8 @@ const board = {
 
 const idleNeighbours = {
   board,
-  managerView: { showList() {}, scheduleRenderZuvBoard() {} },
+  managerView: { showList() {}, scopeDir: () => null, scheduleRenderZuvBoard() {} },
+  loops: { list: () => [], isRunning: () => false },
   cards: {
     kbRunCards() {},
     kbStopCard() {},

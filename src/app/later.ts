@@ -36,10 +36,6 @@ function casaCompat(model: string): CompatModel | null {
 export const later = {
   register: {
     telegram: noChannels,
-    loops({ registry }: MainContext) {
-      registry.handle('loops:load', () => []);
-    },
-    prompts: noChannels,
     grok({ registry }: MainContext) {
       registry.handle('grok:models', () => []);
     },
@@ -56,10 +52,6 @@ export const later = {
       registry.handle('cli:update', () => ({ ok: false, error }));
     },
   },
-
-  // prompts and skills
-  seedBundledSkills: nothing,
-  projectFiles: { ensurePromptFile: nothing },
 
   // accounts
   trayIcon({ services: { fs, folders } }: MainContext): Omit<TrayPorts, 'showUi'> {

@@ -5,6 +5,8 @@ import { registerRun, removeRun } from '../agents/main/running-turns.ts';
 import { attempt, attemptAsync, messageOf } from '../base/answer.ts';
 import * as chat from '../chat/main/index.ts';
 import { registerImport } from '../conversations/main/import/index.ts';
+import * as loops from '../loops/main/index.ts';
+import * as prompts from '../prompts/main/index.ts';
 import * as skills from '../skills/main/index.ts';
 import { registerAdministratorCommands } from '../vault/main/index.ts';
 import { registerWorkerChannels } from '../web/main/worker-channels.ts';
@@ -111,7 +113,7 @@ function doUpkeep(context: AppContext, root: string, clisLocated: Promise<void>)
     accounts.codexHome.podaSesionesCodex,
     agents.continuation.codexThreads.carga,
     () => clock.after(waits.hygiene, () => attemptAsync(tidyDisk)),
-    later.seedBundledSkills,
+    () => skills.seedBundledSkills(context),
     () => skills.ensureGlobalSkills(context, root),
     () => workspaces.linkProjectDir(context, root, true).then(() => workspaces.cleanupBrokenProjectLinks(context)),
     () => modes.ZUV_LOCAL || workspaces.recoverOrphanedData(context),
@@ -130,10 +132,10 @@ function registerChannels(context: AppContext): void {
   later.register.telegram(context);
   workspaces.registerExport(context, chats, board);
   board.register(chats);
-  later.register.loops(context);
+  loops.register(context);
   workspaces.registerFolders(context);
   workspaces.registerProjectLinks(context, {
-    ...later.projectFiles,
+    ensurePromptFile: (folder) => prompts.ensurePromptFile(context, folder),
     ensureWorkspaceSkills: (folder) => skills.ensureWorkspaceSkills(context, folder),
   });
   workspacePurge.register();
@@ -153,7 +155,7 @@ function registerChannels(context: AppContext): void {
     processes: context.agents.processes,
     claudeSpawnEnv: context.accounts.signIn.claudeSpawnEnv,
   });
-  later.register.prompts(context);
+  prompts.register(context);
   context.agents.register();
   later.register.grok(context);
   later.register.sharing(context);

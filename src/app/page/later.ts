@@ -3,7 +3,6 @@
 import { APP_NAME } from '../../base/product.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import type { Neighbours } from '../../conversations/page/index.ts';
-import type { Loop } from '../../loops/records.ts';
 import { showToast } from '../../ui/page/index.ts';
 
 const nothing = () => {};
@@ -18,7 +17,6 @@ type Later = Pick<Neighbours, 'share' | 'telegram' | 'updates' | 'web'>;
 
 export const later = {
   start: {
-    loops: notStarted,
     updates: notStarted,
     webAdapter: notStarted,
   },
@@ -37,6 +35,7 @@ export const later = {
       shareProject: async () => cannot('compartir espacios de trabajo'),
       shareInfoModal: nothing,
       shareRenamePush: nothing,
+      skillModal: () => cannot('compartir skills'),
       dropSharesFor: nothing,
       folderMoved: nothing,
     },
@@ -44,7 +43,4 @@ export const later = {
     updates: { holdsInput: no },
     web: { zuvWebTrack: nothing },
   } satisfies Later,
-
-  // loops
-  adoptLoops: (_loops: Loop[]) => {},
 };

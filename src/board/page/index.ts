@@ -3,7 +3,7 @@ export { boardView, cardClaims, startSweep } from './board-view.ts';
 export { isAgentWorking, kbAgentPillState, kbRunningByConv, openPillStates } from './card/agent.ts';
 export { kbRespAbiertas } from './card/answer.ts';
 export { pulsePhase } from './card/run.ts';
-export { kbCardAttachments, kbFilePaths, kbText } from './content/index.ts';
+export { kbCardAttachments, kbEditorPaste, kbFilePaths, kbSerializedContent, kbText } from './content/index.ts';
 export { answerLines, session } from './outside.ts';
 export { bootPorts, kbEnRevision, start } from './start.ts';
 /** The language has changed. */

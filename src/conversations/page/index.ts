@@ -8,7 +8,7 @@ export { abortTurn, allLivePanels, chatIdOf, dropPendingWork, holdsChat } from '
 export * from './model/index.ts';
 export type { ChatPanel } from './panel.ts';
 export { dropLegacyAgentNames, paintSharePill, repaintSharePills, updatePlaceholder } from './panel-name.ts';
-export type { Neighbours } from './ports.ts';
+export type { ManagerSection, Neighbours } from './ports.ts';
 export * from './record/index.ts';
 export { panelRunFolder } from './run-folder.ts';
 export { start } from './start.ts';

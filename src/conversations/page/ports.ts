@@ -2,6 +2,7 @@ import type { ModelId } from '../../accounts/records.ts';
 import type { CardBoard } from '../../board/card-board.ts';
 import type { CardRuns } from '../../board/card-runs.ts';
 import type { KanbanCard } from '../../board/records.ts';
+import type { Loop } from '../../loops/records.ts';
 import type { ChatShareRecord } from '../../sharing/records.ts';
 import type { ChatMessage, QueuedMessage } from '../records.ts';
 import type { ChatPanel } from './panel.ts';
@@ -18,6 +19,8 @@ export interface ShareView {
   shareInfoModal(convId: string): void;
   /** Takes a shared chat's new title to the other side. */
   shareRenamePush(convId: string): void;
+  /** Asks with whom to share a skill, by its folder's name. */
+  skillModal(skill: { dir: string; name: string }): void;
   /** Forgets the shares of deleted chats, so that they do not come back. */
   dropSharesFor(convIds: ReadonlySet<string>): void;
   /** A folder was renamed or located again: the agents shared from it, or from inside it, run in the new one. */
@@ -97,12 +100,23 @@ export interface CardReviews extends CardRuns {
   resumenSinMotivo(summary: string): string;
 }
 
+export type ManagerSection = 'prompts' | 'skills' | 'loops' | 'vault';
+
 /** The manager's view, with its overview of all agents. */
 export interface ManagerView {
-  /** Shows one of its lists, narrowed to a workspace. */
-  showList(list: 'skills' | 'loops' | 'vault', wsId: string): void;
+  /** Opens one of its sections for a workspace; without one, for whatever the user has in front. */
+  showList(section: ManagerSection, wsId?: string): void;
+  /** The folder of the workspace for which the last section was opened; null for all of them. */
+  scopeDir(): string | null;
   /** Calls close together make one repaint. */
   scheduleRenderZuvBoard(): void;
+}
+
+export interface LoopView {
+  /** Of every scope. */
+  list(): readonly Loop[];
+  /** A pass of one is under way. */
+  isRunning(): boolean;
 }
 
 /** The features around the chats, which the start-up hands to each feature that takes part in them. */
@@ -112,6 +126,7 @@ export interface Neighbours {
   board: BoardView;
   cards: CardReviews;
   managerView: ManagerView;
+  loops: LoopView;
   share: ShareView;
   /** The model for small jobs; "system" for none. */
   subtaskModel(): ModelId;

@@ -1,25 +1,18 @@
 import { attemptAsync } from '../../base/answer.ts';
-import { APP_NAME } from '../../base/product.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { openGlobalSearch } from '../../chat/page/index.ts';
 import { addView, type Neighbours, scrollToBottom } from '../../conversations/page/index.ts';
-import { $, showToast } from '../../ui/page/index.ts';
+import { $ } from '../../ui/page/index.ts';
 import { linkWorkspaceFolders, workspaceState } from '../../workspaces/page/index.ts';
 import { startManagerChat, zuvPanel } from './chat/index.ts';
 import { outside } from './outside.ts';
 import { scheduleRenderZuvBoard, startOverview } from './overview/index.ts';
-import { hasSection, markPlace, openSection, showOverview, startSections } from './sections/index.ts';
+import { chatInView, markPlace, openSection, scopeDir, showOverview, startSections } from './sections/index.ts';
 import { MANAGER } from './view-name.ts';
 
-const NOTICE = 3000;
-
-const notThere = (list: string) => `Esta versión de ${APP_NAME} no puede abrir «${list}».`;
-
 export const managerView: Neighbours['managerView'] = {
-  showList(list, wsId) {
-    if (hasSection(list)) openSection(list, wsId);
-    else showToast(notThere(list), NOTICE);
-  },
+  showList: openSection,
+  scopeDir,
   scheduleRenderZuvBoard,
 };
 
@@ -42,7 +35,7 @@ export function start(context: PageContext, ports: Neighbours): void {
     name: MANAGER,
     level: 'ground',
     element: () => $('zuvView'),
-    chat: () => zuvPanel,
+    chat: chatInView,
     find: openGlobalSearch,
     onShow,
     onChange(isInFront) {

@@ -4,6 +4,8 @@ import { registerWatch } from './watch.ts';
 
 export { ensureGlobalSkills, ensureWorkspaceSkills, importaSkillsAGlobal } from './library.ts';
 
+export { seedBundledSkills } from './seeding.ts';
+
 export function register(context: MainContext): void {
   registerSkillChannels(context);
   registerWatch(context);

@@ -23,7 +23,7 @@ test('only the first turns wait for the skills, once, and later ones find them',
     skillsList: () => new Promise((resolve) => asked.push(resolve)),
     onDashChanged: vi.fn<(listener: () => void) => void>(),
   };
-  Object.assign(outside, { api, clock, directives: [] });
+  Object.assign(outside, { api, clock, directives: [], loops: { list: () => [] } });
   const installed = async () => /Currently installed: (.*)/.exec(await turnContext(panelOf(null)))?.[1];
   startContext();
 

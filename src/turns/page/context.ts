@@ -4,6 +4,7 @@ import { attemptAsync } from '../../base/answer.ts';
 import { type Cancel, within } from '../../base/clock.ts';
 import { sameFolder, titleOf } from '../../conversations/actions/listing.ts';
 import { type ChatPanel, chatIdOf, chatState, convOf } from '../../conversations/page/index.ts';
+import type { Loop } from '../../loops/records.ts';
 import { NONNEG } from '../../rules/page/index.ts';
 import { onMac } from '../../shell/page/index.ts';
 import type { SkillEntry } from '../../skills/channels.ts';
@@ -58,6 +59,11 @@ export function startContext(): void {
   outside.api.onDashChanged(() => askWithin(AFTER_CHANGE));
 }
 
+function loopFact({ folder, ...loop }: Loop) {
+  const workspace = workspaceState.WORKSPACES.find((one) => folder && one.folder === folder);
+  return { ...loop, workspace: folder && (workspace?.name ?? folder) };
+}
+
 function buildSkillsContext(): string {
   const { api, directives } = outside;
   return applicationContext({
@@ -65,8 +71,7 @@ function buildSkillsContext(): string {
     isServer: api.webMode,
     isMac: onMac(),
     takes: (order) => directives.some(({ names }) => names.includes(order)),
-    // This application runs no loops yet.
-    loops: undefined,
+    loops: outside.loops.list().map(loopFact),
     rulesOff: NONNEG.filter(({ enabled }) => !enabled),
   });
 }

@@ -6,7 +6,7 @@ import { outside } from './outside.ts';
 import { runnerPorts } from './runner-ports.ts';
 
 test("the loop agent's waits are watched, and it needs no folder", () => {
-  Object.assign(outside, later.neighbours, { api: {}, managerView: {} });
+  Object.assign(outside, later.neighbours, { api: {}, loops: {}, managerView: {} });
   const { host, panel } = memoryChat([], null);
   const chat = { ...host, panel: panel as ChatPanel, isLive: false };
   addChat(chat);

@@ -56,7 +56,7 @@ const models: Models = {
 };
 
 export function runnerPorts(): RunnerPorts {
-  const { api, board, managerView, share } = outside;
+  const { api, board, loops, managerView, share } = outside;
   return {
     ...outside,
     chats,
@@ -64,6 +64,7 @@ export function runnerPorts(): RunnerPorts {
     requestTurn,
     shareOf: share.shareOf,
     nuevaClaveLinea,
+    isLoopRunning: loops.isRunning,
     repaintOverview: managerView.scheduleRenderZuvBoard,
     toast: showToast,
     logError: (what, failure) => console.error(what, failure),

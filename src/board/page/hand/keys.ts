@@ -21,6 +21,12 @@ const ARROWS = new Map<string, Arrow>([
   ['ArrowDown', { x: 0, y: 1 }],
 ]);
 
+const SECTIONS = [
+  ['p', 'prompts'],
+  ['s', 'skills'],
+  ['l', 'loops'],
+] as const;
+
 let _kbCopiedCards: string[] = [];
 
 const isBoardInFront = () => isBoardShown() && viewWithKeys()?.level === 'board';
@@ -50,6 +56,8 @@ function commandAction(event: KeyboardEvent): Action {
   if (isTyping(event)) return undefined;
   if (isCommand(event, 'k')) return showKanban;
   if (!isBoardInFront()) return undefined;
+  const [, section] = SECTIONS.find(([key]) => isCommand(event, key)) ?? [];
+  if (section) return () => outside.managerView.showList(section);
   if (isCommand(event, 'c')) return selection.kbSelCards.size > 0 && !kbEnRespuesta() ? copyCards : undefined;
   return isCommand(event, 'v') && _kbCopiedCards.length > 0 ? pasteCards : undefined;
 }

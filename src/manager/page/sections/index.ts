@@ -1,13 +1,23 @@
 // What the manager's board shows: the overview, or one of the sections that have a button in the top bar.
-import { addTab, isWorkspaceOpen, showView, viewInFront } from '../../../conversations/page/index.ts';
+import {
+  addTab,
+  isWorkspaceOpen,
+  type ManagerSection,
+  showView,
+  viewInFront,
+} from '../../../conversations/page/index.ts';
+import { renderLoopsView } from '../../../loops/page/index.ts';
+import { renderPromptsView } from '../../../prompts/page/index.ts';
+import { renderSkillsView } from '../../../skills/page/index.ts';
 import { $, create, setShown } from '../../../ui/page/index.ts';
 import { renderVault } from '../../../vault/page/index.ts';
 import { workspaceState } from '../../../workspaces/page/index.ts';
+import { zuvPanel } from '../chat/state.ts';
 import { renderZuvBoard } from '../overview/index.ts';
 import { MANAGER } from '../view-name.ts';
 
 interface Section {
-  name: string;
+  name: ManagerSection;
   /** Also names its elements: "zuvVault", "zuvVaultBack", "tbVault". */
   title: string;
   /** Of its button. */
@@ -16,6 +26,9 @@ interface Section {
 }
 
 const SECTIONS: readonly Section[] = [
+  { name: 'prompts', title: 'Prompts', hint: 'Reglas y prompts', render: renderPromptsView },
+  { name: 'skills', title: 'Skills', hint: 'Lo que saben hacer tus agentes', render: renderSkillsView },
+  { name: 'loops', title: 'Loops', hint: 'Tareas que se repiten solas', render: renderLoopsView },
   { name: 'vault', title: 'Vault', hint: 'Credenciales guardadas', render: renderVault },
 ];
 
@@ -23,14 +36,16 @@ const OVERVIEW = 'Overview';
 const BACK = '← Overview';
 const GLOBAL = 'global';
 
-/** For whom the section was opened: a workspace, by its id, or all of them. */
-export let dashScope = GLOBAL;
+/** For whom the last section was opened: a workspace, by its id, or all of them. */
+let dashScope = GLOBAL;
+
+export const scopeDir = () => workspaceState.WORKSPACES.find(({ id }) => id === dashScope)?.folder ?? null;
 
 let open: Section | undefined;
 
 const brand = () => document.querySelector('.brandlabel');
 
-export const hasSection = (name: string) => SECTIONS.some((section) => section.name === name);
+export const chatInView = () => zuvPanel;
 
 /** In the top bar, of what the user has in front. */
 export function markPlace(): void {
@@ -55,6 +70,8 @@ function showSub(section?: Section): void {
   (section?.render ?? renderZuvBoard)();
 }
 
+const scopeInView = () => (isWorkspaceOpen() && workspaceState.activeWsId) || GLOBAL;
+
 export const showOverview = () => showSub();
 
 export function showZuv(): void {
@@ -62,19 +79,17 @@ export function showZuv(): void {
   showOverview();
 }
 
-export function openSection(name: string, scope: string): void {
+/** Without a workspace, for the one that is open; from the manager's view, for all. */
+export function openSection(name: ManagerSection, scope = scopeInView()): void {
   dashScope = scope;
   showView(MANAGER);
   showSub(SECTIONS.find((section) => section.name === name));
 }
 
-/** From a workspace, its own. */
-const scopeInView = () => (isWorkspaceOpen() && workspaceState.activeWsId) || GLOBAL;
-
 export function startSections(): void {
   brand()?.addEventListener('click', showZuv);
   for (const { name, title, hint } of SECTIONS) {
-    addTab({ id: `tb${title}`, textContent: title, title: hint }, () => openSection(name, scopeInView()));
+    addTab({ id: `tb${title}`, textContent: title, title: hint }, () => openSection(name));
     const back = create('button', { id: `zuv${title}Back`, type: 'button', className: 'bar-btn hidden' }, BACK);
     back.addEventListener('click', showOverview);
     $('zuvBoardTitle').before(back);

@@ -1,0 +1,17 @@
+import { createList } from './live/index.ts';
+import { createTick } from './live/tick.ts';
+import type { LoopParts } from './parts.ts';
+import { createPasses } from './pass/index.ts';
+import type { LoopPorts } from './ports.ts';
+import { createReports } from './reports.ts';
+
+/** Loops at work, without a window. */
+export function createLoops(ports: LoopPorts): LoopParts {
+  const parts = {} as LoopParts;
+  return Object.assign(parts, {
+    list: createList(ports, parts),
+    passes: createPasses(ports, parts),
+    loopTick: createTick(ports, parts),
+    loopReport: createReports(ports),
+  });
+}

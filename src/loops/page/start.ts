@@ -1,0 +1,39 @@
+import type { PageContext } from '../../bridge/page/index.ts';
+import type { Neighbours } from '../../conversations/page/index.ts';
+import { createLoops } from '../index.ts';
+import { createLoopOrders } from '../orders.ts';
+import { waits } from '../waits.ts';
+import { startLoopChat } from './chat/index.ts';
+import { outside, type Ports } from './outside.ts';
+import { loopPorts } from './ports.ts';
+import { startLoopsView } from './view/index.ts';
+
+/** Loops, as the features around them know them. */
+export const loopView: Neighbours['loops'] = {
+  list: () => outside.loops?.list.LOOPS ?? [],
+  isRunning: () => loopView.list().some(({ _running }) => _running),
+};
+
+/** There from the first moment on: the table of orders is older than the features. */
+export const loopOrders = createLoopOrders({
+  get list() {
+    return outside.loops.list;
+  },
+  scopeOf: (host) => (host.mode === 'manager' ? outside.managerView.scopeDir() : (host.folder() ?? null)),
+});
+
+/** Comes after the turns. */
+export function start(context: PageContext, ports: Ports): void {
+  Object.assign(outside, context, ports);
+  startLoopChat();
+  outside.loops = createLoops(loopPorts());
+  startLoopsView();
+  context.clock.every(waits.tick, () => outside.loops.loopTick());
+}
+
+/** Once the workspaces are known. */
+export async function loadLoops(): Promise<void> {
+  const { list, loopTick } = outside.loops;
+  await list.load();
+  loopTick();
+}

@@ -1,0 +1,44 @@
+// What the parts of loops call of each other. Looked into only when something happens.
+import type { Answer } from '../base/answer.ts';
+import type { Loop, LoopRun, LoopSettings } from './records.ts';
+
+export interface LoopWish extends Partial<LoopSettings> {
+  /** The workspace whose file is to hold it. */
+  folder?: string | null;
+}
+
+export interface LoopList {
+  /** The only live copy, of every scope. Changed in place. */
+  readonly LOOPS: Loop[];
+  /** Reads the files of all workspaces. Never rejects. Until it has succeeded, nothing is written over them. */
+  load(): Promise<void>;
+  saveLoops(): Promise<Answer>;
+  createLoop(wish: LoopWish): Loop;
+  /** It is on, and was not deleted: what its pass learns may be written to it. */
+  isAlive(loop: Loop): boolean;
+  switchLoop(loop: Loop, isOn: boolean): void;
+  /** While a pass runs the edit waits, so that no pass mixes two tasks. */
+  editLoop(loop: Loop, edit: Partial<LoopSettings>): 'done' | 'waits';
+  applyPendingLoopEdit(loop: Loop): void;
+  /** Ends their passes. The answer brings them back to their places. */
+  deleteLoops(loops: readonly Loop[]): () => void;
+}
+
+export interface LoopPasses {
+  /** Resolves when the pass is over, and never rejects. `manual` skips the gate. */
+  runLoop(loop: Loop, manual?: boolean): Promise<void>;
+  /** Ends the gate or the agents of its pass. */
+  abortLoopReqs(loop: Loop): void;
+  /** What a pass sends: in short, and word by word. */
+  loopBackstage(loop: Loop): string;
+  loopBackstageFull(loop: Loop): Promise<string>;
+}
+
+export interface LoopParts {
+  list: LoopList;
+  passes: LoopPasses;
+  /** Starts what is due. */
+  loopTick(): void;
+  /** Tells the loop agent's chat how a pass ended. Never throws. */
+  loopReport(loop: Loop, state: LoopRun['state'], note: string): void;
+}

@@ -1,0 +1,40 @@
+// What loops need of the page around them. They see no window.
+import type { ModelId } from '../accounts/records.ts';
+import type { Clock } from '../base/clock.ts';
+import type { Api } from '../bridge/api.ts';
+import type { ChatMessage } from '../conversations/records.ts';
+import type { TurnAnswer, TurnRequest } from '../turns/records.ts';
+
+export interface LoopPorts {
+  clock: Clock;
+  api: Pick<
+    Api,
+    'loopsLoad' | 'loopsSave' | 'loopGate' | 'abort' | 'webMode' | 'webExecutionBlocked' | 'webExecutionComplete'
+  >;
+  /** Of every workspace that has one, in their order. */
+  folders(): string[];
+  /** One message, to an agent of its own. Rejects when the call itself fails. */
+  requestTurn(request: TurnRequest): Promise<TurnAnswer>;
+  chats: {
+    /** Nothing for one that is gone. */
+    titleOf(convId: string): string | undefined;
+    /** Rejects when the chat cannot be read. */
+    messages(convId: string): Promise<readonly ChatMessage[]>;
+    isAgentWorking(convId: string): boolean;
+  };
+  models: {
+    /** The application's. */
+    appModel(): ModelId;
+    /** As the user knows it. */
+    displayName(model: ModelId): string;
+  };
+  /** What each turn is told of the application. Never rejects. */
+  context(): Promise<string>;
+  /** The user's rules, at the end of each request. */
+  rulesTail(): string;
+  /** Puts a line of the application's into the loop agent's chat, and stores it. */
+  report(line: string): void;
+  toast(text: string, ms?: number): void;
+  /** Loops have changed. Calls close together make one repaint. */
+  repaint(): void;
+}

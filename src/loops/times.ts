@@ -1,0 +1,23 @@
+// Times and schedules of loops, as texts tell them.
+import type { Loop } from './records.ts';
+
+export const DEFAULT_INTERVAL = 30;
+
+function aged(at: number | undefined, now: number, never: string, units: readonly [string, string, string]): string {
+  if (!at) return never;
+  const seconds = Math.round((now - at) / 1000);
+  if (seconds < 60) return seconds + units[0];
+  return seconds < 3600 ? Math.round(seconds / 60) + units[1] : Math.round(seconds / 3600) + units[2];
+}
+
+/** For agents. */
+export const fmtAgo = (at: number | undefined, now: number) => aged(at, now, 'never', ['s ago', 'm ago', 'h ago']);
+
+/** For the user. */
+export const fmtAgoEs = (at: number | undefined, now: number) => aged(at, now, 'nunca', [' s', ' min', ' h']);
+
+export const fmtEvery = (minutes: number): string =>
+  minutes >= 60 && minutes % 60 === 0 ? `cada ${minutes / 60} h` : `cada ${minutes} min`;
+
+export const fmtSched = (loop?: Pick<Loop, 'mode' | 'intervalMin'>): string =>
+  loop?.mode === 'inf' ? '∞ infinito' : fmtEvery(loop?.intervalMin ?? DEFAULT_INTERVAL);

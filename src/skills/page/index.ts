@@ -1,0 +1,12 @@
+import type { PageContext } from '../../bridge/page/index.ts';
+import type { Neighbours } from '../../conversations/page/index.ts';
+import { outside } from './outside.ts';
+import { startSkillsView } from './view/index.ts';
+
+export { skillOrders } from './orders.ts';
+export { renderSkillsView } from './view/index.ts';
+
+export function start(context: PageContext, { share }: Pick<Neighbours, 'share'>): void {
+  Object.assign(outside, context, { share });
+  startSkillsView();
+}

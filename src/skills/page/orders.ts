@@ -1,0 +1,4 @@
+import type { Directive } from '../../outcome/reply-outcome.ts';
+
+/** What a reply may order of skills. */
+export const skillOrders: readonly Directive[] = [];

@@ -1,0 +1,3 @@
+export function renderSkillsView(): void {}
+
+export function startSkillsView(): void {}
