@@ -17,7 +17,14 @@ interface Facts extends Partial<Parameters<typeof applicationContext>[0]> {
 }
 
 function contextOf({ refused = [], ...facts }: Facts = {}) {
-  const usual = { isServer: false, isMac: true, skillsFolder: '/data/.zuv/skills', skills: [], rulesOff: [] };
+  const usual = {
+    isServer: false,
+    isMac: true,
+    skillsFolder: '/data/.zuv/skills',
+    skills: [],
+    loops: [],
+    rulesOff: [],
+  };
   return applicationContext({ ...usual, takes: (order) => !refused.includes(order), ...facts });
 }
 
@@ -30,9 +37,9 @@ test.each<[string, Facts, string, string[]]>([
   ['a Mac', {}, '[SYSTEM / MAC HELPER', ['privileged_run', 'sleep_when_idle', ...SKILLS]],
   [
     'a Mac that takes few orders',
-    { refused: ['privileged_run', 'skill_category'] },
+    { refused: ['privileged_run'] },
     '[SYSTEM / MAC HELPER',
-    ['sleep_when_idle'],
+    ['sleep_when_idle', ...SKILLS],
   ],
   ['Linux', { isMac: false }, '[SYSTEM HELPER', SKILLS],
   ['a server', { isServer: true }, '[SYSTEM / LINUX WEB WORKER', SKILLS],
@@ -41,7 +48,6 @@ test.each<[string, Facts, string, string[]]>([
   expect(text.startsWith(head)).toBe(true);
   expect([...ordersIn(text)].sort()).toEqual([...EVERYWHERE, ...orders].sort());
   expect(/\bMac\b|AppleScript/.test(text)).toBe(head !== '[SYSTEM HELPER');
-  expect(/dashboard/.test(text)).toBe(orders.includes('skill_category'));
   expect(canonicalProductText(text)).toBe(text);
 });
 
@@ -69,7 +75,6 @@ test.each<[string, Facts, string]>([
       '30min, on]. Los bucles',
   ],
   ['no loops', { loops: [] }, 'Existing loops: (none). Los bucles'],
-  ['loops that nobody runs', {}, 'Existing loops: (none; loops are not available here yet)'],
   ['rules that are off', { rulesOff: [{ id: 'nn1', title: 'Sé breve' }] }, 'Switched off now: "Sé breve" (id nn1).]'],
 ])('the context tells of %s', (_name, facts, expected) => {
   const text = contextOf(facts);

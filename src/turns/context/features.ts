@@ -22,12 +22,9 @@ export interface Features {
   skillsFolder: string;
   /** Absent when they could not be listed. */
   skills?: readonly Skill[];
-  /** Absent while the application runs none. */
-  loops?: readonly Loop[];
+  loops: readonly Loop[];
   /** The rules that are switched off: the others come with every request. */
   rulesOff: readonly { id: string; title: string }[];
-  /** Whether the application carries an order of this name out, here and now. */
-  takes(order: string): boolean;
 }
 
 function skillOf({ dir, category, origin }: Skill): string {
@@ -39,29 +36,20 @@ const SKILL_ORDERS = prose`Convenience directives (optional):
   it), and @@ZUV:skill_delete:<BASE64 {"name":"<folder>"}>@@ deletes a skill. Skills are global, so neither needs a
   scope, and there is no directive for moving one.`;
 
-function aboutSkills({ skillsFolder, skills, takes }: Features): string[] {
-  // The skills' dashboard and their directives are one feature.
-  const hasDashboard = takes('skill_category');
-  const [orders, shown, grouped] = hasDashboard
-    ? [
-        ' or with the directives below',
-        ', and shows in the dashboard within a moment',
-        'The skills dashboard shows all skills by category, and no longer by workspace. ',
-      ]
-    : ['', '', ''];
+function aboutSkills({ skillsFolder, skills }: Features): string[] {
   return [
     prose`[SKILLS — You (${APP_NAME}) have full power over skills. No registry holds them: they are whatever folders
-      lie in the one below, so any change on disk (create, copy, import, move, rename, delete) counts${shown}. Work with
-      your file tools on the absolute paths${orders}. Never call an action on skills impossible or send the user to do
-      it, and report only what you really did.]`,
+      lie in the one below, so any change on disk (create, copy, import, move, rename, delete) counts, and shows in the
+      dashboard within a moment. Work with your file tools on the absolute paths or with the directives below. Never
+      call an action on skills impossible or send the user to do it, and report only what you really did.]`,
     prose`Global skills folder: ${path(skillsFolder || `<${APP_NAME}>/.zuv/skills`)} (for every model; ~/.claude/skills
       only leads there, so that the Claude CLI loads it)`,
     prose`Skills are global: all workspaces use this one folder, and nothing moves between scopes. Only skills that a
       project's git tracks stay in the project's own folder.`,
     ...(skills ? [`Currently installed: ${listed(skills.map(skillOf))}`] : []),
-    prose`${grouped}A skill's category is the free "category:" field in the front matter of its SKILL.md; without it,
-      "Uncategorized". You can rename a category (in every skill of it), move skills to another one, and make new ones.`,
-    ...(hasDashboard ? [SKILL_ORDERS] : []),
+    prose`The skills dashboard shows all skills by category, and no longer by workspace. A skill's category is the free
+      "category:" field in the front matter of its SKILL.md; without it, "Uncategorized". You can rename a category (in every skill of it), move skills to another one, and make new ones.`,
+    SKILL_ORDERS,
   ];
 }
 
@@ -70,8 +58,7 @@ function loopOf({ name, workspace, intervalMin, enabled }: Loop): string {
   return `${quoted(name)} [${place}, ${intervalMin}min, ${enabled ? 'on' : 'paused'}]`;
 }
 
-function aboutLoops(loops?: readonly Loop[]): string {
-  if (!loops) return 'Existing loops: (none; loops are not available here yet)';
+function aboutLoops(loops: readonly Loop[]): string {
   return prose`Existing loops: ${listed(loops.map(loopOf), '; ')}. Los bucles son globales y funcionan como cron: uno
     activado no gasta tokens hasta que hace una pasada, y cada uno tiene su tipo, sus skills y su contexto.`;
 }

@@ -2,11 +2,6 @@
 
 import { prose } from './prose.ts';
 
-/** A feature that lands takes its own words out. */
-const NOT_YET =
-  'This version does not yet have the loops and the views of skills and prompts that these instructions speak of: emit ' +
-  'no directive for loops, and say so when asked for one.';
-
 const OPEN_ON_MAC = ' On macOS, open addresses and applications in the background with "open -g".';
 const SCRIPT_ON_MAC = " an AppleScript that sets the address of the front window's active tab, or";
 
@@ -41,7 +36,7 @@ export const manualHead = (hasMac: boolean) => prose`
   purpose can do so; do not invent one or look for another way in.
   Emit a directive only when the user asks for its action, or when these instructions or the turn's context tell you to
   report with it; a short confirmation in words may follow. When the user wants an action in the application that no
-  directive covers, here or in the turn's context, say honestly that it is not possible yet. ${NOT_YET}
+  directive covers, here or in the turn's context, say honestly that it is not possible yet.
   Credentials: Secrets (passwords, keys, tokens, key files, logins, secret addresses) never go into plain files, notes
   or spreadsheets. They go only into the encrypted vault. The decrypted vault comes with your context, on some turns
   as names only, with a note on how to get the values. Use it freely for the work, and never claim that a key is
