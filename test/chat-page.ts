@@ -6,6 +6,7 @@ import type * as chat from '../src/chat/page/index.ts';
 import type * as conversations from '../src/conversations/page/index.ts';
 import type { ChatPanel } from '../src/conversations/page/index.ts';
 import type { ChatMessage, Conversation, ConversationIndexEntry, QueuedMessage } from '../src/conversations/records.ts';
+import type * as loops from '../src/loops/page/index.ts';
 import type * as manager from '../src/manager/page/index.ts';
 import type * as settings from '../src/settings/page/index.ts';
 import type * as turns from '../src/turns/page/index.ts';
@@ -20,6 +21,7 @@ interface Features {
   board: typeof board;
   chat: typeof chat;
   conversations: typeof conversations;
+  loops: typeof loops;
   manager: typeof manager;
   settings: typeof settings;
   turns: typeof turns;
@@ -155,6 +157,7 @@ export function chatPages(): (scene?: ChatScene | Shown) => Promise<ChatPage> {
       'board',
       'chat',
       'conversations',
+      'loops',
       'manager',
       'settings',
       'turns',

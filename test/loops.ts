@@ -11,6 +11,7 @@ import { RAN } from './runner.ts';
 export interface LoopScene {
   /** What the files hold, each loop with its scope. */
   stored?: StoredLoop[];
+  /** Of the workspaces w0, w1 and so on. A test may change the list. */
   folders?: string[];
   /** Replaces single ports. */
   ports?: Partial<LoopPorts>;
@@ -66,18 +67,18 @@ export async function openLoops({
   const saves: LoopsSaveRequest[] = [];
 
   function requestTurn(request: TurnRequest): Promise<TurnAnswer> {
-    const { promise, resolve, reject } = Promise.withResolvers<TurnAnswer>();
     const settle = (end: () => void) => {
       end();
       return clock.advance(0);
     };
-    asked.push({
-      request: structuredClone(request),
-      answer: (text, more) => settle(() => resolve({ ...RAN, text, ...more })),
-      fail: (error) => settle(() => resolve({ ok: false, error })),
-      break: (message) => settle(() => reject(new Error(message))),
+    return new Promise((resolve, reject) => {
+      asked.push({
+        request: structuredClone(request),
+        answer: (text, more) => settle(() => resolve({ ...RAN, text, ...more })),
+        fail: (error) => settle(() => resolve({ ok: false, error })),
+        break: (message) => settle(() => reject(new Error(message))),
+      });
     });
-    return promise;
   }
 
   const loops = createLoops({
@@ -102,10 +103,10 @@ export async function openLoops({
       abort: (reqId) => void aborted.push(reqId),
       ...api,
     },
-    folders: () => folders,
+    workspaces: () => folders.map((folder, index) => ({ id: `w${index}`, name: folder, folder, panels: [] })),
     requestTurn,
     chats: { titleOf: () => undefined, messages: async () => [], isAgentWorking: () => false },
-    models: { appModel: () => 'claude-opus-5', displayName: (model) => model },
+    models: { appModel: () => 'claude-opus-5', appModelSettled: async () => {}, displayName: (model) => model },
     context: async () => '[SKILLS]',
     rulesTail: () => '[RULES]',
     report: (line) => void reports.push(line),

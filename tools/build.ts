@@ -57,5 +57,6 @@ export async function buildApplication(folder: string): Promise<void> {
   await Promise.all([bundleForNode(MAIN_SCRIPTS, folder), bundleForPage(PAGE_SCRIPTS, folder)]);
   writeFileSync(join(folder, 'index.html'), joinPage());
   cpSync('src/app/assets', folder, { recursive: true });
+  cpSync('skills', join(folder, 'skills'), { recursive: true });
   for (const font of FONTS) copyFileSync(`node_modules/@fontsource/${font}`, join(folder, 'fonts', basename(font)));
 }

@@ -16,7 +16,7 @@ test('starts at the same time share one whole build, and a damaged one is made a
   writeFileSync(join(first, 'main.cjs'), '');
   rmSync(join(first, 'page.js'));
   expect(await buildRelease(parent)).toBe(first);
-  expect(readdirSync(first)).toEqual(expect.arrayContaining(['main.cjs', 'page.js', 'index.html']));
+  expect(readdirSync(first)).toEqual(expect.arrayContaining(['main.cjs', 'page.js', 'index.html', 'skills']));
   expect(builds()).toHaveLength(1);
 });
 

@@ -1,4 +1,5 @@
 // The main process from the loading of its features to a running application. What stands on `later` is not built yet.
+import { codexHome, userCodexHome } from '../accounts/main/cli-homes.ts';
 import { loadCliPaths } from '../accounts/main/cli-paths.ts';
 import { turnsFolder } from '../accounts/main/turn-scope.ts';
 import { registerRun, removeRun } from '../agents/main/running-turns.ts';
@@ -51,7 +52,8 @@ export async function runMain(context: AppContext, runtime: Runtime): Promise<vo
     installLifecycle(context, {
       endAllRuns,
       flushStores: async () => {
-        await Promise.all([context.stores.chats.convFlushedRef(), context.stores.board.settled()]);
+        const { chats, board } = context.stores;
+        await Promise.all([chats.convFlushedRef(), board.settled(), loops.settled()]);
       },
       keepUnsaved: () => context.stores.chats.keepUnsaved(),
       showUi: later.showUi,
@@ -101,7 +103,7 @@ async function startUp(context: AppContext): Promise<void> {
 /** No step waits, and none that fails stops the next. */
 function doUpkeep(context: AppContext, root: string, clisLocated: Promise<void>): void {
   const { modes, profile, stores, accounts, agents, cliUpkeep } = context;
-  const { fs, clock } = context.services;
+  const { fs, clock, folders } = context.services;
   const tidyDisk = () => workspaces.cicloDeHigiene(context, { agentsBusy: agents.isBusy });
   const steps = [
     () => stripFatalReport(context),
@@ -113,7 +115,7 @@ function doUpkeep(context: AppContext, root: string, clisLocated: Promise<void>)
     accounts.codexHome.podaSesionesCodex,
     agents.continuation.codexThreads.carga,
     () => clock.after(waits.hygiene, () => attemptAsync(tidyDisk)),
-    () => skills.seedBundledSkills(context),
+    () => skills.seedBundledSkills(context, [userCodexHome(folders.home), codexHome(profile)]),
     () => skills.ensureGlobalSkills(context, root),
     () => workspaces.linkProjectDir(context, root, true).then(() => workspaces.cleanupBrokenProjectLinks(context)),
     () => modes.ZUV_LOCAL || workspaces.recoverOrphanedData(context),
@@ -135,7 +137,7 @@ function registerChannels(context: AppContext): void {
   loops.register(context);
   workspaces.registerFolders(context);
   workspaces.registerProjectLinks(context, {
-    ensurePromptFile: (folder) => prompts.ensurePromptFile(context, folder),
+    ensurePromptFile: (folder) => prompts.ensurePromptFile(context, folder, skills.untracked),
     ensureWorkspaceSkills: (folder) => skills.ensureWorkspaceSkills(context, folder),
   });
   workspacePurge.register();

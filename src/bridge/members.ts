@@ -174,6 +174,7 @@ export const MEMBERS = {
   // Loops, skills and prompts
   loopsLoad: invoke('loops:load', 1),
   loopsSave: invoke('loops:save', 1),
+  onLoopsDamaged: event('loops:damaged'),
   loopGate: invoke('loop:gate', ['cmd', 'cwd', 'reqId']),
   skillsList: invoke('skills:list', 1),
   skillRead: invoke('skill:read', ['dir', 'skillDir']),
@@ -183,7 +184,7 @@ export const MEMBERS = {
   skillSetCategory: invoke('skill:setCategory', ['name', 'dir', 'category']),
   promptsList: invoke('prompts:list', 1),
   promptRead: invoke('prompt:read', ['dir', 'file', 'kind']),
-  promptSave: invoke('prompt:save', ['dir', 'name', 'content', 'kind', 'file']),
+  promptSave: invoke('prompt:save', ['dir', 'name', 'content', 'kind', 'file', 'before']),
   wsPromptRead: invoke('ws-prompt:read', 1),
   watchDash: invoke('watch:dash', 1),
   onDashChanged: event('dash:changed'),

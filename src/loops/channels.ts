@@ -8,6 +8,15 @@ export interface LoopsSaveRequest {
   folders: (string | undefined)[];
 }
 
+export interface LoopsUnsaved {
+  /**
+   * Scopes (null: the data root's) whose files were left alone, because they may hold loops that the page was never told
+   * of: not read yet, unreadable, or changed by another writer. The page loads them, merges, and saves again. A scope
+   * whose folder is gone is passed over, and is no failure.
+   */
+  unread?: (string | null)[];
+}
+
 export interface GateRequest {
   /** A blank command fires at once. */
   cmd: string;
@@ -27,7 +36,11 @@ export interface GateAnswer {
 declare module '../bridge/channels.ts' {
   interface Invokes {
     'loops:load'(folders: (string | undefined)[]): StoredLoop[];
-    'loops:save'(request: LoopsSaveRequest): Answer;
+    'loops:save'(request: LoopsSaveRequest): Answer<unknown, LoopsUnsaved>;
     'loop:gate'(request: GateRequest): GateAnswer;
+  }
+  interface Events {
+    /** A file of loops could not be understood. It is kept under a name of its own, and told once. */
+    'loops:damaged': undefined;
   }
 }

@@ -1,6 +1,13 @@
+// What a reply may order of loops: only of those in the scope of its chat.
+import type { ModelId } from '../accounts/records.ts';
+import { type Fields, textOf } from '../base/json.ts';
+import { withoutTrailingSlashes } from '../base/paths.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
+import { fieldsOf, orderOf, saidIn, wordsOf } from '../outcome/orders/order.ts';
 import type { Directive } from '../outcome/reply-outcome.ts';
 import type { LoopList } from './parts.ts';
+import type { Loop, LoopSettings } from './records.ts';
+import { DEFAULT_INTERVAL } from './times.ts';
 
 export interface OrdersWorld {
   readonly list: LoopList;
@@ -8,5 +15,83 @@ export interface OrdersWorld {
   scopeOf(host: ChatHost): string | null;
 }
 
-/** What a reply may order of loops. */
-export const createLoopOrders = (_world: OrdersWorld): Directive[] => [];
+/** An interval of 0, like an empty one, means none. */
+const minutesOf = (value: unknown) => Math.max(1, Number.parseInt(wordsOf(value), 10) || DEFAULT_INTERVAL);
+
+function editOf(payload: Fields): Partial<LoopSettings> {
+  const edit: Partial<LoopSettings> = {};
+  for (const field of ['task', 'gate', 'stopWhen'] as const) {
+    const text = payload[field];
+    if (typeof text === 'string') edit[field] = text;
+  }
+  if (payload.intervalMin) edit.intervalMin = minutesOf(payload.intervalMin);
+  const name = saidIn(payload.newName);
+  if (name) edit.name = name;
+  const model = textOf(payload.model);
+  if (model) edit.model = model as ModelId;
+  return edit;
+}
+
+const isSameScope = (one: string | null, other: string | null) =>
+  withoutTrailingSlashes(one ?? '') === withoutTrailingSlashes(other ?? '');
+
+export function createLoopOrders(world: OrdersWorld): Directive[] {
+  /** A chat that resumes at the start may order before the loops are there. */
+  async function named(name: string, host: ChatHost): Promise<Loop[]> {
+    await world.list.load();
+    const scope = world.scopeOf(host);
+    const wanted = name.toLowerCase();
+    return world.list.LOOPS.filter((loop) => loop.name.toLowerCase() === wanted && isSameScope(loop.folder, scope));
+  }
+
+  const nothingNamed = (order: string, name: string) => `⚠ ${order}: there is no loop “${name}” in this chat's scope`;
+
+  return [
+    orderOf({
+      name: 'loop_create',
+      read: fieldsOf,
+      carryOut(payload, { host }) {
+        const name = saidIn(payload.name);
+        const task = saidIn(payload.task);
+        if (!name || !task) return '⚠ loop_create: no loop was created, because "name" and "task" must both be given';
+        const { gate, stopWhen, intervalMin } = payload;
+        world.list.createLoop({
+          name,
+          task,
+          gate: textOf(gate),
+          stopWhen: textOf(stopWhen),
+          intervalMin: intervalMin as number,
+          folder: world.scopeOf(host),
+        });
+        return `created loop “${name}”`;
+      },
+    }),
+    orderOf({
+      name: 'loop_update',
+      read: fieldsOf,
+      async carryOut(payload, turn) {
+        const name = wordsOf(payload.name);
+        const [loop] = await named(name, turn.host);
+        if (!turn.owns()) return;
+        if (!loop) return nothingNamed('loop_update', name);
+        const { enabled } = payload;
+        if (typeof enabled === 'boolean') world.list.switchLoop(loop, enabled);
+        return world.list.editLoop(loop, editOf(payload)) === 'waits'
+          ? `queued an edit for loop “${name}” (a pass is running)`
+          : `updated loop “${name}”`;
+      },
+    }),
+    orderOf({
+      name: 'loop_delete',
+      read: fieldsOf,
+      async carryOut(payload, turn) {
+        const name = wordsOf(payload.name);
+        const loops = await named(name, turn.host);
+        if (!turn.owns()) return;
+        if (loops.length === 0) return nothingNamed('loop_delete', name);
+        world.list.deleteLoops(loops);
+        return `deleted loop “${name}”`;
+      },
+    }),
+  ];
+}

@@ -10,8 +10,15 @@ export interface LoopWish extends Partial<LoopSettings> {
 export interface LoopList {
   /** The only live copy, of every scope. Changed in place. */
   readonly LOOPS: Loop[];
-  /** Reads the files of all workspaces. Never rejects. Until it has succeeded, nothing is written over them. */
+  /**
+   * Reads the files of all scopes, also again, and brings in what the list lacks. Never rejects. Until it has succeeded,
+   * nothing is written over them. A workspace that joins is read by itself.
+   */
   load(): Promise<void>;
+  /** Tries again what could not be read or saved, and reads what has joined. Does nothing most of the time. */
+  keepUp(): void;
+  /** Sends what no save has taken yet. The page is ending. */
+  flush(): void;
   saveLoops(): Promise<Answer>;
   createLoop(wish: LoopWish): Loop;
   /** It is on, and was not deleted: what its pass learns may be written to it. */

@@ -4,6 +4,7 @@ import type { Clock } from '../base/clock.ts';
 import type { Api } from '../bridge/api.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import type { TurnAnswer, TurnRequest } from '../turns/records.ts';
+import type { Workspace } from '../workspaces/records.ts';
 
 export interface LoopPorts {
   clock: Clock;
@@ -11,8 +12,8 @@ export interface LoopPorts {
     Api,
     'loopsLoad' | 'loopsSave' | 'loopGate' | 'abort' | 'webMode' | 'webExecutionBlocked' | 'webExecutionComplete'
   >;
-  /** Of every workspace that has one, in their order. */
-  folders(): string[];
+  /** In their order. Loops follow a workspace that gets another folder. */
+  workspaces(): Workspace[];
   /** One message, to an agent of its own. Rejects when the call itself fails. */
   requestTurn(request: TurnRequest): Promise<TurnAnswer>;
   chats: {
@@ -25,6 +26,8 @@ export interface LoopPorts {
   models: {
     /** The application's. */
     appModel(): ModelId;
+    /** Right after the start, it may still belong to a house that nobody is signed in to. */
+    appModelSettled(): Promise<unknown>;
     /** As the user knows it. */
     displayName(model: ModelId): string;
   };

@@ -1,6 +1,49 @@
+// One line for each pass in the loop agent's chat. It costs no tokens, and tells when a loop runs for nothing.
+import { attempt } from '../base/answer.ts';
+import { _trimWords } from '../base/prose.ts';
 import type { LoopParts } from './parts.ts';
 import type { LoopPorts } from './ports.ts';
+import type { Loop, LoopRun } from './records.ts';
+import { fmtAgoEs } from './times.ts';
+import { loopTypeOf } from './types.ts';
 
-export function createReports({ report }: LoopPorts): LoopParts['loopReport'] {
-  return ({ name }, _state, note) => report(`**${name}** — ${note}`);
+const MOST_WORDS = 30;
+const FEWEST_WORDS = 10;
+const ERROR_WORDS = 12;
+
+const CUT_SHORT =
+  'pasada interrumpida antes de terminar (cierre o reinicio de Telvano); no cuenta como hallazgo y se reintentará en la siguiente vuelta.';
+
+/** Counts the quiet passes. */
+function bodyOf(loop: Loop, state: LoopRun['state'], note: string, now: number): string {
+  switch (state) {
+    case 'ok':
+      loop._dry = 0;
+      loop._lastFind = now;
+      return _trimWords(note, MOST_WORDS);
+    case 'vigilando':
+    case 'vacía': {
+      const dry = (loop._dry ?? 0) + 1;
+      loop._dry = dry;
+      const since = loop._lastFind ? fmtAgoEs(loop._lastFind, now) : `${dry} pasadas`;
+      return `sin hallazgos (${dry} pasadas seguidas, nada nuevo desde hace ${since}). Si sigue así, conviene pararlo y dedicar el tiempo a otra cosa.`;
+    }
+    case 'error':
+      return `falló la pasada: ${_trimWords(note, ERROR_WORDS)}. Revisa el objetivo o el modelo antes de dejarlo corriendo.`;
+    default:
+      return CUT_SHORT;
+  }
+}
+
+function explained(body: string, { type, mode, intervalMin }: Loop): string {
+  if (body.split(/\s+/, FEWEST_WORDS).length >= FEWEST_WORDS) return body;
+  return `${body} (bucle de tipo ${loopTypeOf(type).name}, ${mode === 'inf' ? 'infinito' : `cada ${intervalMin} min`}).`;
+}
+
+export function createReports({ clock, report }: LoopPorts): LoopParts['loopReport'] {
+  return (loop, state, note) =>
+    void attempt(() => {
+      const body = explained(bodyOf(loop, state, note, clock.now()), loop);
+      report(`**${loop.name}** — ${_trimWords(body, MOST_WORDS)}`);
+    });
 }

@@ -5,7 +5,7 @@ export const DEFAULT_INTERVAL = 30;
 
 function aged(at: number | undefined, now: number, never: string, units: readonly [string, string, string]): string {
   if (!at) return never;
-  const seconds = Math.round((now - at) / 1000);
+  const seconds = Math.max(0, Math.round((now - at) / 1000));
   if (seconds < 60) return seconds + units[0];
   return seconds < 3600 ? Math.round(seconds / 60) + units[1] : Math.round(seconds / 3600) + units[2];
 }

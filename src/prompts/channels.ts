@@ -25,14 +25,17 @@ export interface PromptSaveRequest extends PromptAddress {
   /** Names the file of a saved prompt that has no `file` yet. */
   name?: string;
   content: string;
+  /** The text that the user began from. What somebody else has written since is kept beside the new one. */
+  before?: string;
 }
 
 declare module '../bridge/channels.ts' {
   interface Invokes {
     'prompts:list'(folder?: string | null): PromptEntry[];
-    /** Empty when it cannot be read. */
-    'prompt:read'(request: PromptAddress): string;
-    'prompt:save'(request: PromptSaveRequest): Answer<{ file: string; kind: PromptKind }>;
+    /** Empty for none. Null for one that cannot be read: shown as empty, it would be saved as that. */
+    'prompt:read'(request: PromptAddress): string | null;
+    /** `kept`: the file of the saved prompt that holds what somebody else had written. */
+    'prompt:save'(request: PromptSaveRequest): Answer<{ file: string; kind: PromptKind; kept?: string }>;
     'ws-prompt:read'(folder?: string | null): { ok: true; text: string } | { ok: false; error?: string };
   }
 }

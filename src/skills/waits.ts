@@ -1,4 +1,6 @@
 export const waits = {
+  /** The application's own skills leave the disk to the start of the application. */
+  seeding: 2000,
   /** A burst of changes in the watched folders becomes one event. */
   dashQuiet: 250,
   /** How often a watched folder is looked for that was away, or that another one replaced unnoticed. */

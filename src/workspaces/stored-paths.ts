@@ -16,11 +16,17 @@ export const KEYS_OF_ROOT = [
   'zuvQueue',
   'loopChatHistory',
   'loopChatQueue',
-  // By these the manager goes on with what it had begun, or does not.
+  // By these the manager and the loop agent go on with what they had begun, or do not.
   'zuvPendingContinue',
   'zuvUserStopped',
   'zuvStuckBudget',
   'zuvExecutionCheckpoint:__zuv_manager__',
+  'loopChatPendingContinue',
+  'loopChatStopped',
+  'loopChatStuckBudget',
+  'zuvExecutionCheckpoint:__zuv_loops__',
+  'loopChatDone',
+  'editorDrafts',
 ];
 
 const KEYS_WITH_PATHS = ['workspaces', 'kanban', ...KEYS_OF_ROOT];

@@ -6,6 +6,7 @@ import {
   importaSkillsAGlobal,
   register,
 } from '../../src/skills/main/index.ts';
+import { seedSkills } from '../../src/skills/main/seeding.ts';
 import { dataRoot } from '../../src/workspaces/main/index.ts';
 import type { CrashAct } from '../crash.ts';
 import { systemError } from '../faults.ts';
@@ -38,6 +39,12 @@ export const importProject: CrashAct = async (context, arm) => {
 export const linkLibrary: CrashAct = async (context, arm) => {
   arm();
   await ensureGlobalSkills(context, context.world.root);
+  return true;
+};
+
+export const seed: CrashAct = async (context, arm) => {
+  arm();
+  await seedSkills(context, []);
   return true;
 };
 

@@ -13,7 +13,7 @@ export interface ChatKeys {
   turn: string | null;
   /** In front of the keys of its done lines: "zuv" for the manager, empty for the loop agent. */
   doneLine: string;
-  /** Counts the repairs of its replies: "zuv" for the manager. */
+  /** Counts the repairs of its replies: "zuv" for the manager, "loops" for the loop agent. */
   repairs: string;
   /** In `_lineaEspera`, and when an old batch goes back to its queue: "__zuv__", "__loops__". */
   queue: string | null;
@@ -116,6 +116,8 @@ export interface ChatHost extends ChatScreen {
   takeModel(): string | null;
   /** Only the manager's turns have one. */
   readonly mode?: 'manager';
+  /** The directives that its agent may give; without a list, all of them. */
+  readonly orders?: readonly string[];
   /** What the application tells in every request, before the rules. It may take seconds, and never rejects. */
   context(): Promise<string>;
 
@@ -167,7 +169,6 @@ export interface ChatHost extends ChatScreen {
   /** A new order of the user accepts what was done before. */
   acceptEarlierLines(): void;
 
-  /** Always null for the loop agent, which keeps none. */
   pendingContinuation(): PendingContinuation | null;
   /** Null ends it. An agent's reaches the disk with the next save of its chat. */
   setPendingContinuation(next: PendingContinuation | null): void;

@@ -6,6 +6,7 @@ export * from './grid/index.ts';
 export { addChat, hostOf, liveChats, type OwnChat, ownPanels } from './hosts.ts';
 export { abortTurn, allLivePanels, chatIdOf, dropPendingWork, holdsChat } from './live-panels.ts';
 export * from './model/index.ts';
+export { makeOwnPanel, restoreOwnChat, resumeOwnChat, startOwnChat } from './own-chat/index.ts';
 export type { ChatPanel } from './panel.ts';
 export { dropLegacyAgentNames, paintSharePill, repaintSharePills, updatePlaceholder } from './panel-name.ts';
 export type { ManagerSection, Neighbours } from './ports.ts';

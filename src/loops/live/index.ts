@@ -1,76 +1,92 @@
-import { attemptAsync } from '../../base/answer.ts';
-import { timedId } from '../../base/ids.ts';
 import type { LoopList, LoopParts } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
-import type { Loop, StoredLoop } from '../records.ts';
-import { DEFAULT_INTERVAL } from '../times.ts';
-import { loopTypeOf } from '../types.ts';
+import type { Loop } from '../records.ts';
+import { createFiles } from './files.ts';
+import { newLoopId } from './merge.ts';
+import { soundSettings, storedOf } from './sound.ts';
 
-const storedOf = ({ _running, _paused, _killed, reqId, ...loop }: Loop): StoredLoop => loop;
-
-export function createList({ api, clock, folders, repaint }: LoopPorts, parts: LoopParts): LoopList {
+export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
+  const { clock, repaint } = ports;
   const LOOPS: Loop[] = [];
-  let isLoaded = false;
+  const files = createFiles(LOOPS, ports);
 
-  const list: LoopList = {
+  function changed(): void {
+    void files.save();
+    repaint();
+  }
+
+  return {
     LOOPS,
-    async load() {
-      const loaded = await attemptAsync(() => api.loopsLoad(folders()));
-      if (!loaded) return;
-      LOOPS.unshift(...loaded);
-      isLoaded = true;
-      repaint();
-    },
-    saveLoops: async () =>
-      isLoaded ? api.loopsSave({ loops: LOOPS.map(storedOf), folders: folders() }) : { ok: false, error: '' },
+    load: files.load,
+    keepUp: files.keepUp,
+    flush: files.flush,
+    saveLoops: files.save,
     createLoop(wish) {
+      const now = clock.now();
       const loop: Loop = {
-        id: timedId(clock, 'lp', 4),
-        name: wish.name || 'Loop',
-        task: wish.task ?? '',
-        gate: wish.gate ?? '',
-        stopWhen: wish.stopWhen ?? '',
-        mode: wish.mode === 'inf' ? 'inf' : 'every',
-        type: loopTypeOf(wish.type).id,
-        skills: wish.skills ?? [],
-        ctxConv: wish.ctxConv ?? '',
-        model: wish.model ?? '',
-        intervalMin: Math.max(1, wish.intervalMin || DEFAULT_INTERVAL),
-        folder: wish.folder ?? null,
+        id: newLoopId(clock),
+        ...soundSettings(wish),
+        folder: wish.folder || null,
         enabled: true,
-        createdAt: clock.now(),
-        lastRunAt: clock.now(),
+        createdAt: now,
+        lastRunAt: now,
         lastResult: '',
         lastError: '',
       };
       LOOPS.push(loop);
-      void list.saveLoops();
-      repaint();
+      changed();
       return loop;
     },
     isAlive: (loop) => loop.enabled && !loop._killed && LOOPS.includes(loop),
     switchLoop(loop, isOn) {
       loop.enabled = isOn;
       if (isOn) loop.lastRunAt = clock.now();
-      else parts.passes.abortLoopReqs(loop);
-      void list.saveLoops();
+      else {
+        loop._paused = false;
+        parts.passes.abortLoopReqs(loop);
+      }
+      // No repaint: it would cut short the motion of the switch that the user has just moved.
+      void files.save();
     },
     editLoop(loop, edit) {
-      Object.assign(loop, edit);
-      void list.saveLoops();
-      return 'done';
+      if (Object.keys(edit).length === 0) {
+        repaint();
+        return 'done';
+      }
+      const waits = loop._running === true;
+      loop._pendingEdit = { ...loop._pendingEdit, ...edit, _prevType: loop.type };
+      if (!waits) applyPendingLoopEdit(loop);
+      changed();
+      return waits ? 'waits' : 'done';
     },
-    applyPendingLoopEdit() {},
+    applyPendingLoopEdit,
     deleteLoops(gone) {
+      const places = LOOPS.flatMap((loop, at) => {
+        if (!gone.includes(loop)) return [];
+        const { _pendingEdit, ...kept } = structuredClone(storedOf(loop));
+        return { at, kept };
+      });
       for (const loop of gone) {
         loop._killed = true;
         parts.passes.abortLoopReqs(loop);
-        LOOPS.splice(LOOPS.indexOf(loop), 1);
       }
-      void list.saveLoops();
-      repaint();
-      return () => {};
+      LOOPS.splice(0, LOOPS.length, ...LOOPS.filter((loop) => !gone.includes(loop)));
+      changed();
+      return () => {
+        // Emptied, so that a second call restores nothing twice.
+        for (const { at, kept } of places.splice(0)) {
+          LOOPS.splice(at, 0, { ...kept, folder: files.placeOf(kept.folder) });
+        }
+        changed();
+      };
     },
   };
-  return list;
+}
+
+function applyPendingLoopEdit(loop: Loop): void {
+  if (!loop._pendingEdit || loop._running) return;
+  const { _prevType, ...edit } = loop._pendingEdit;
+  loop._pendingEdit = null;
+  Object.assign(loop, edit);
+  if (edit.type && edit.type !== _prevType) loop.agentPlan = null;
 }

@@ -1,5 +1,5 @@
 // The window, as loops need it.
-import { appModel, modelDisplayName } from '../../accounts/page/index.ts';
+import { appModel, appModelSettled, modelDisplayName } from '../../accounts/page/index.ts';
 import { isAgentWorking } from '../../board/page/index.ts';
 import { titleOf } from '../../conversations/actions/listing.ts';
 import { convOf } from '../../conversations/page/index.ts';
@@ -15,7 +15,7 @@ export function loopPorts(): LoopPorts {
   return {
     clock,
     api,
-    folders: () => workspaceState.WORKSPACES.flatMap(({ folder }) => folder || []),
+    workspaces: () => workspaceState.WORKSPACES,
     requestTurn: api.requestTurn,
     chats: {
       titleOf(convId) {
@@ -25,7 +25,7 @@ export function loopPorts(): LoopPorts {
       messages: async (convId) => (await api.convGet(convId)) ?? [],
       isAgentWorking,
     },
-    models: { appModel, displayName: modelDisplayName },
+    models: { appModel, appModelSettled, displayName: modelDisplayName },
     context: () => turnContext(loopPanel),
     rulesTail,
     report,

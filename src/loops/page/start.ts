@@ -1,9 +1,10 @@
 import type { PageContext } from '../../bridge/page/index.ts';
 import type { Neighbours } from '../../conversations/page/index.ts';
+import { beforeLeaving } from '../../shell/page/index.ts';
 import { createLoops } from '../index.ts';
 import { createLoopOrders } from '../orders.ts';
 import { waits } from '../waits.ts';
-import { startLoopChat } from './chat/index.ts';
+import { restoreLoopChat, resumeLoopChat, startLoopChat } from './chat/index.ts';
 import { outside, type Ports } from './outside.ts';
 import { loopPorts } from './ports.ts';
 import { startLoopsView } from './view/index.ts';
@@ -29,11 +30,19 @@ export function start(context: PageContext, ports: Ports): void {
   outside.loops = createLoops(loopPorts());
   startLoopsView();
   context.clock.every(waits.tick, () => outside.loops.loopTick());
+  beforeLeaving(() => outside.loops.list.flush());
+  context.api.onLoopsDamaged(() => showToast(DAMAGED, NOTICE_MS));
+  // A start without the drive of the data root found no loops.
+  context.api.onRootState(({ there }) => {
+    if (there) void outside.loops.list.load();
+  });
 }
 
 /** Once the workspaces are known. */
 export async function loadLoops(): Promise<void> {
   const { list, loopTick } = outside.loops;
+  restoreLoopChat();
   await list.load();
+  resumeLoopChat();
   loopTick();
 }

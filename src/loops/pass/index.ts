@@ -1,13 +1,66 @@
+import { attempt, messageOf } from '../../base/answer.ts';
 import type { LoopParts, LoopPasses } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
+import type { Loop, LoopRun } from '../records.ts';
+import { createBackstage } from './backstage.ts';
+import { abortLoopReqs, openCalls } from './calls.ts';
+import { type Ending, failed, withRun } from './endings.ts';
+import { openOutcome } from './outcome.ts';
+import { runPhases } from './phases.ts';
 
-export function createPasses({ toast }: LoopPorts, _parts: LoopParts): LoopPasses {
+const AGENT_AT_WORK = 'Su agente está trabajando: el bucle esperará a que termine.';
+
+export function createPasses(ports: LoopPorts, parts: LoopParts): LoopPasses {
+  const { api, clock, chats, toast, repaint } = ports;
+
+  function _logLoopRun(loop: Loop, startedAt: number, state: LoopRun['state'], note: string): void {
+    const at = clock.now();
+    loop.runs = withRun(loop.runs, { at, ms: Math.max(0, at - startedAt), state, note });
+    attempt(() => parts.loopReport(loop, state, note));
+  }
+
+  function free(loop: Loop): void {
+    loop._running = false;
+    loop.reqId = null;
+  }
+
+  async function run(loop: Loop, manual: boolean): Promise<void> {
+    const startedAt = clock.now();
+    const outcome = openOutcome(ports, parts);
+    const calls = openCalls(ports, parts.list, loop, outcome);
+
+    /** Answers why it could not be stored. */
+    function close({ state, note, changes }: Ending): Promise<string | undefined> {
+      Object.assign(loop, changes, { lastRunAt: clock.now() });
+      _logLoopRun(loop, startedAt, state, note);
+      free(loop);
+      parts.list.applyPendingLoopEdit(loop);
+      return outcome.saveLoopOutcome().then(() => undefined, messageOf);
+    }
+
+    const ending = await runPhases({ loop, calls, outcome }, manual);
+    if (!ending) {
+      free(loop);
+      return;
+    }
+    const unsaved = await close(ending);
+    if (unsaved === undefined) {
+      if (ending.isGoal) toast(`Bucle "${loop.name}": objetivo cumplido, se ha detenido.`);
+    } else if (ending.mustBeStored && !loop._running && !loop._killed) {
+      await close(failed(loop, unsaved));
+    }
+  }
+
   return {
-    async runLoop(loop, manual) {
-      if (manual) toast(`«${loop.name}» aún no puede ejecutarse.`);
+    async runLoop(loop, manual = false) {
+      if (api.webExecutionBlocked() || loop._running || !loop.task || !parts.list.isAlive(loop)) return;
+      loop._paused = loop.ctxConv !== '' && chats.isAgentWorking(loop.ctxConv);
+      loop._running = !loop._paused;
+      repaint();
+      if (loop._running) await run(loop, manual).finally(repaint);
+      else if (manual) toast(AGENT_AT_WORK);
     },
-    abortLoopReqs() {},
-    loopBackstage: ({ task }) => task,
-    loopBackstageFull: async ({ task }) => task,
+    abortLoopReqs: (loop) => abortLoopReqs(api, loop),
+    ...createBackstage(ports),
   };
 }

@@ -1,10 +1,10 @@
 import { attemptAsync } from '../../base/answer.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { openGlobalSearch } from '../../chat/page/index.ts';
-import { addView, type Neighbours, scrollToBottom } from '../../conversations/page/index.ts';
+import { addView, type Neighbours, runUndo } from '../../conversations/page/index.ts';
 import { $ } from '../../ui/page/index.ts';
 import { linkWorkspaceFolders, workspaceState } from '../../workspaces/page/index.ts';
-import { startManagerChat, zuvPanel } from './chat/index.ts';
+import { startManagerChat } from './chat/index.ts';
 import { outside } from './outside.ts';
 import { scheduleRenderZuvBoard, startOverview } from './overview/index.ts';
 import { chatInView, markPlace, openSection, scopeDir, showOverview, startSections } from './sections/index.ts';
@@ -17,9 +17,7 @@ export const managerView: Neighbours['managerView'] = {
 };
 
 function onShow(): void {
-  if (!zuvPanel.el.isConnected) $('zuvView').append(zuvPanel.el);
   showOverview();
-  scrollToBottom(zuvPanel);
   // What changes there shows in the overview.
   void attemptAsync(() => outside.api.watchDash(workspaceState.WORKSPACES.map(({ folder }) => folder)));
   linkWorkspaceFolders();
@@ -37,6 +35,7 @@ export function start(context: PageContext, ports: Neighbours): void {
     element: () => $('zuvView'),
     chat: chatInView,
     find: openGlobalSearch,
+    undo: (redo) => !redo && runUndo(),
     onShow,
     onChange(isInFront) {
       markPlace();

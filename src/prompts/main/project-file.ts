@@ -3,7 +3,10 @@
 import { join } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import { readFileBounded } from '../../base/main/read.ts';
+import { realPathOf } from '../../base/main/real-path.ts';
 import type { FileSystem } from '../../base/main/services.ts';
+import { statusOf } from '../../base/main/status.ts';
+import { writeFileWhole } from '../../base/main/write.ts';
 import { isBelow } from '../../base/paths.ts';
 import { MiB } from '../../base/sizes.ts';
 
@@ -30,11 +33,30 @@ function readOnce(fs: FileSystem, folder: string, path: string): string | undefi
   }
 }
 
-/** The text of a regular file that really lies in the folder, also behind a link that stays inside. Never throws. */
-export function readProjectFile(fs: FileSystem, folder: string, name: string): string | undefined {
+/** The same for a path below the folder: null for one that is there and cannot be read, undefined for none. */
+export function readInside(fs: FileSystem, folder: string, path: string): string | null | undefined {
   for (let tried = 0; tried < TRIES; tried++) {
-    const text = attempt(() => readOnce(fs, folder, join(folder, name)));
+    const text = attempt(() => readOnce(fs, folder, path));
     if (text !== undefined) return text;
   }
-  return undefined;
+  try {
+    return statusOf(fs, path) && null;
+  } catch {
+    return null;
+  }
+}
+
+/** The text of a regular file that really lies in the folder, also behind a link that stays inside. Never throws. */
+export function readProjectFile(fs: FileSystem, folder: string, name: string): string | undefined {
+  return readInside(fs, folder, join(folder, name)) ?? undefined;
+}
+
+/**
+ * Replaces the text of such a file whole, or makes it; behind a link, where the link leads. Throws on failure, also for
+ * a path that leads out of the folder.
+ */
+export function writeInside(fs: FileSystem, folder: string, path: string, text: string): void {
+  const real = realPathOf(fs, path);
+  if (!isBelow(real, fs.realpathSync(folder))) throw new Error(`${path} leads out of ${folder}`);
+  writeFileWhole(fs, real, text, statusOf(fs, real)?.mode);
 }

@@ -1,9 +1,17 @@
 import type { PageContext } from '../../bridge/page/index.ts';
+import { renderNonNeg, startCards, startEditor } from '../../rules/page/index.ts';
+import { $ } from '../../ui/page/index.ts';
+import { renderPromptsList } from './list.ts';
 import { outside } from './outside.ts';
 
 export function start(context: PageContext): void {
   Object.assign(outside, context);
+  startCards($('zuvPrompts'));
+  startEditor();
 }
 
 /** The user's rules, and the prompts of every scope. */
-export function renderPromptsView(): void {}
+export function renderPromptsView(): void {
+  renderNonNeg();
+  void renderPromptsList();
+}

@@ -3,17 +3,18 @@ import { fieldsOf, orderOf } from '../../outcome/orders/order.ts';
 import type { RuleBook } from '../../outcome/ports.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import { RULE_EDITS, type RuleEdit } from '../edits.ts';
-import { storedRules, storeRules } from '../list.ts';
-import type { Rule } from '../records.ts';
+import { storedRules } from '../list.ts';
+import { NONNEG, outside, saveNonNeg } from './list.ts';
 import { buildRulesTail } from './tail.ts';
+
+export { NONNEG } from './list.ts';
+export { type Card, paintCards, startCards } from './view/cards.ts';
+export { hasDraft } from './view/drafts.ts';
+export { openEditor, startEditor } from './view/editor.ts';
+export { renderNonNeg } from './view/index.ts';
 
 /** The start has more urgent things to do. */
 const AFTER_START = 1000;
-
-const outside = {} as PageContext;
-
-/** Changed in place, then saved. */
-export const NONNEG: Rule[] = [];
 
 export function start(context: PageContext): void {
   Object.assign(outside, context);
@@ -21,8 +22,6 @@ export function start(context: PageContext): void {
   // The first reading of the rules takes some milliseconds, which would keep the page still at the first Enter.
   context.clock.after(AFTER_START, () => ruleBook.tail());
 }
-
-export const saveNonNeg = () => storeRules(outside.storage, NONNEG);
 
 const ownRules = () => NONNEG.flatMap(({ enabled, text }) => (enabled ? text : []));
 

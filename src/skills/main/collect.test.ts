@@ -108,13 +108,23 @@ describe("a workspace's own skills", () => {
 
   test("a skill's links to its project lead there from its new place too, and the others stay as they are", async () => {
     const [docs, inside, beside, away] = ['../../../docs', './a', '../git/a', '../../../gone'];
-    const links = { 'pdf/docs': docs, 'pdf/in/side': inside, 'pdf/git': beside, 'pdf/away': away };
+    const links = {
+      'pdf/docs': docs,
+      'pdf/in/side': inside,
+      'pdf/git': beside,
+      'pdf/away': away,
+      'pdf/all': '../all.md',
+    };
     const skills = Object.fromEntries(Object.entries(links).map(([name, to]) => [name, `-> ${to}`]));
     for (const take of [migraSkillsAGlobal, importaSkillsAGlobal]) {
-      const { context, app, global } = setUp({ own: { ...skills, 'git/a': 'x' } });
+      const { context, app, global, own } = setUp({ own: { ...skills, 'git/a': 'x', 'all.md': 'stays' } });
       put(app, { 'docs/a': 'y' });
       await take(context, app, global);
-      expect(treeOf(global)).toMatchObject({ ...skills, 'pdf/docs': `-> ${app}/docs` });
+      expect(treeOf(global)).toMatchObject({
+        ...skills,
+        'pdf/docs': `-> ${app}/docs`,
+        'pdf/all': `-> ${own}/all.md`,
+      });
     }
   });
 

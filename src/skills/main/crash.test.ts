@@ -9,6 +9,7 @@ import type { World } from '../../../test/world.ts';
 import { zuvPaths } from '../../workspaces/main/index.ts';
 import { catalogText, SKILL_MARKET } from '../catalog.ts';
 import { ensureGlobalSkills, ensureWorkspaceSkills } from './index.ts';
+import { seedSkills } from './seeding.ts';
 
 const HEAD = '---\nname: pdf\n---\n';
 const OURS = { 'SKILL.md': HEAD, 'bin/run': 'ours' };
@@ -121,3 +122,28 @@ test.each<[string, Record<string, Files>, Files[]]>([
     },
   }),
 );
+
+test("the application's skills arrive whole or not at all, and the user's version of one is never lost", {
+  timeout: 300_000,
+}, () => {
+  const bundle = { opus: GIT, 'writing-plans': SAME };
+  const mine = { a: 'mine' };
+  return crashMatrix({
+    script: 'skills',
+    act: 'seed',
+    prepare(world) {
+      putSkills(join(world.folder, 'app/skills'), bundle);
+      putSkills(globalOf(world), { opus: mine });
+      put(libraryOf(world), { '': `-> ${globalOf(world)}` });
+    },
+    async check(world) {
+      const data = join(globalOf(world), '..');
+      const aside = fs.readdirSync(data).filter((name) => name.includes('.pre-zuv-'));
+      const found = skillsIn(globalOf(world));
+      expect([...found, ...aside.map((name) => textOf(treeOf(join(data, name))))]).toContain(textOf(mine));
+      expect(textsOf([GIT, SAME, mine])).toEqual(expect.arrayContaining(found));
+      await seedSkills(nextRun(world), []);
+      expect(treeOf(globalOf(world))).toEqual({ 'opus/a': 'x', 'writing-plans/a': 'z' });
+    },
+  });
+});

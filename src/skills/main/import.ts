@@ -1,10 +1,11 @@
 import { join } from 'node:path';
-import { attempt } from '../../base/answer.ts';
+import { attempt, attemptAsync } from '../../base/answer.ts';
 import { statusOf } from '../../base/main/status.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { arbolesIguales } from './compare.ts';
 import { esMismoArbol, freeName, ownSkills, prepareSkillsFolder, skillNames } from './folders.ts';
 import { ponOrigen, renameInText } from './marks.ts';
+import { anchorOutwardLinks } from './outward.ts';
 import { copySkill } from './transfer.ts';
 
 export interface SkillImport {
@@ -24,8 +25,10 @@ interface Job {
   result: SkillImport;
 }
 
-async function importSkill({ context, project, global, result }: Job, source: string, name: string): Promise<void> {
+async function importSkill(job: Job, folder: string, name: string, coming: string[]): Promise<void> {
+  const { context, project, global, result } = job;
   const { fs } = context.services;
+  const source = join(folder, name);
   const isTaken = statusOf(fs, join(global, name)) !== undefined;
   if (isTaken && (await arbolesIguales(fs, source, join(global, name)))) {
     result.iguales.push(name);
@@ -33,7 +36,8 @@ async function importSkill({ context, project, global, result }: Job, source: st
   }
   const own = isTaken ? freeName(context, global, name, project) : name;
   let isMarked = false;
-  await copySkill(context, source, join(global, own), (draft) => {
+  await copySkill(context, source, join(global, own), async (draft) => {
+    await attemptAsync(() => anchorOutwardLinks(fs, draft, source, coming));
     if (isTaken) renameInText(fs, draft, own);
     const mark = () => ponOrigen(fs, draft, 'importada').ok;
     isMarked = mark() || mark();
@@ -49,9 +53,9 @@ export async function importSkills(context: MainContext, project: string, global
   const result: SkillImport = { copiadas: [], renombradas: [], iguales: [], falladas: [], sinMarcar: [] };
   if (!project || !prepareSkillsFolder(context, global)) return result;
   for (const folder of ownSkills(project)) {
-    const names = attempt(() => (esMismoArbol(fs, folder, global) ? [] : skillNames(fs, folder)));
-    for (const name of names ?? []) {
-      const work = () => importSkill({ context, project, global, result }, join(folder, name), name);
+    const names = attempt(() => (esMismoArbol(fs, folder, global) ? [] : skillNames(fs, folder))) ?? [];
+    for (const name of names) {
+      const work = () => importSkill({ context, project, global, result }, folder, name, names);
       await work().catch(() => void result.falladas.push(name));
     }
   }

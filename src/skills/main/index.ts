@@ -5,6 +5,7 @@ import { registerWatch } from './watch.ts';
 export { ensureGlobalSkills, ensureWorkspaceSkills, importaSkillsAGlobal } from './library.ts';
 
 export { seedBundledSkills } from './seeding.ts';
+export { untracked } from './tracked.ts';
 
 export function register(context: MainContext): void {
   registerSkillChannels(context);

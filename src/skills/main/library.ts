@@ -80,8 +80,8 @@ async function linkLibrary(context: MainContext, root: string, global: string): 
 
 const queues = new WeakMap<MainContext, InTurn>();
 
-/** Two at once would take each other's skills for collisions. */
-function inTurn<T>(context: MainContext, work: () => Promise<T>): Promise<T> {
+/** For all that brings skills into the skills folder: two at once would take each other's for collisions. */
+export function inTurn<T>(context: MainContext, work: () => Promise<T>): Promise<T> {
   const queue = queues.get(context) ?? createQueue();
   queues.set(context, queue);
   return queue(work);

@@ -42,10 +42,12 @@ async function dropTwin({ services: { fs } }: MainContext, source: string, place
   return true;
 }
 
-async function migrateSkill({ context, folder, global, result }: Job, source: string, name: string): Promise<void> {
+async function migrateSkill(job: Job, offer: Offer, name: string): Promise<void> {
+  const { context, folder, global, result } = job;
   const { fs } = context.services;
+  const source = join(offer.folder, name);
   if (mustStay(fs, source, global)) throw new Error(`${source} holds the skills folder`);
-  await attemptAsync(() => anchorOutwardLinks(fs, source, source));
+  await attemptAsync(() => anchorOutwardLinks(fs, source, source, offer.names));
   if (!statusOf(fs, join(global, name))) {
     await mueveSkill(context, source, join(global, name));
     result.movidas.push(name);
@@ -74,8 +76,9 @@ function offerOf({ services: { fs, folders } }: MainContext, own: string, global
   return status.isDirectory() ? { folder: own, names: skillNames(fs, own), isLink: false } : undefined;
 }
 
-async function take(job: Job, { folder: own, names, isLink }: Offer): Promise<void> {
+async function take(job: Job, offer: Offer): Promise<void> {
   const { fs } = job.context.services;
+  const { folder: own, names, isLink } = offer;
   if (isLink) return names.forEach((name) => void fs.unlinkSync(join(own, name)));
   // What cannot be taken away from here would be copied again and again.
   const canGive = attempt(() => fs.accessSync(own, fs.constants.W_OK) ?? true);
@@ -84,7 +87,7 @@ async function take(job: Job, { folder: own, names, isLink }: Offer): Promise<vo
   for (const name of names) {
     // Both of a folder's skills folders may be one, by a link.
     if (!statusOf(fs, join(own, name))) continue;
-    await migrateSkill(job, join(own, name), name).catch(() => void job.result.falladas.push(name));
+    await migrateSkill(job, offer, name).catch(() => void job.result.falladas.push(name));
   }
   // Only when nothing has stayed in it.
   if (own === claudeSkills(job.folder)) attempt(() => fs.rmdirSync(own));

@@ -35,14 +35,16 @@ export function publish(context: MainContext, draft: string, target: string): vo
   fs.renameSync(draft, target);
 }
 
+/** Also copies a part of a skill, for which `skillsFolder` has to be given. */
 export async function copySkill(
   context: MainContext,
   source: string,
   target: string,
   finish: (draft: string) => void | Promise<void> = () => {},
+  skillsFolder = dirname(target),
 ): Promise<void> {
   const { services } = context;
-  const draft = draftFor(services.fs, dirname(target));
+  const draft = draftFor(services.fs, skillsFolder);
   try {
     await copyTreeAsync(services, source, draft);
     makeWritable(services.fs, draft);

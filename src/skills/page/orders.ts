@@ -1,4 +1,52 @@
+import { type Answer, attempt, messageOf } from '../../base/answer.ts';
+import { fieldsOf, orderOf, saidIn, wordsOf } from '../../outcome/orders/order.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
+import { outside } from './outside.ts';
+import { repaintSkills } from './view/index.ts';
 
-/** What a reply may order of skills. */
-export const skillOrders: readonly Directive[] = [];
+interface Change {
+  name: string;
+  category: string;
+}
+
+const GLOBAL = 'global';
+
+/** There is one skills folder for all workspaces. */
+function changeIn(text: string): Change | undefined {
+  const { name, scope = GLOBAL, category } = fieldsOf(text);
+  const skill = saidIn(name);
+  return skill && scope === GLOBAL ? { name: skill, category: wordsOf(category) } : undefined;
+}
+
+const changeOrder = (
+  name: string,
+  labelOf: (change: Change) => string,
+  send: (change: Change) => Promise<Answer>,
+): Directive =>
+  orderOf({
+    name,
+    read: changeIn,
+    async carryOut(change) {
+      const answer = await send(change).catch((failure): Answer => ({ ok: false, error: messageOf(failure) }));
+      // Carried out, whatever fails at showing it.
+      attempt(repaintSkills);
+      if (answer.ok) return labelOf(change);
+      return `⚠ skill operation failed: ${labelOf(change)}${answer.error && ` (${answer.error})`}`;
+    },
+  });
+
+/** What a reply may order of skills, in the order of the effects. */
+export const skillOrders: readonly Directive[] = [
+  // All skills are global, so there is nowhere to move one.
+  orderOf({ name: 'skill_move', read: () => true, carryOut: () => undefined }),
+  changeOrder(
+    'skill_delete',
+    ({ name }) => `deleted skill “${name}”`,
+    ({ name }) => outside.api.skillDelete(name),
+  ),
+  changeOrder(
+    'skill_category',
+    ({ name, category }) => `set skill “${name}” category → ${category || '(none)'}`,
+    ({ name, category }) => outside.api.skillSetCategory(name, null, category),
+  ),
+];

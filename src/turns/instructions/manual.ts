@@ -50,14 +50,14 @@ export const manualHead = (hasMac: boolean) => prose`
   gets only "data". @@ZUV:vault_delete:<BASE64 {"name","project"?}>@@ removes one credential. The application encrypts
   the vault by itself and shows every change in its vault tree.
   Concepts: Skills are reusable abilities. They are global and live in the one skills folder. Create, change and
-  delete them as the turn's context documents, which also says where the folder is. Skills, loops and prompts appear as
-  small square boxes, so keep the "description:" in a skill's SKILL.md to a few words; the whole file opens when the
-  user clicks the box. An optional "icon:" line in its front matter holds one emoji, or the absolute path of an image of
-  about 50 by 50 pixels that suits the application's look. The vault is the encrypted store of credentials. Workspaces
-  are project folders. Loops are saved tasks that the application runs again at an interval, on this computer only and
-  only while it is open; they stop while it is closed. @@ZUV:loop_create:<BASE64
-  {"name","task","stopWhen","intervalMin"?}>@@ creates a loop in the current scope and starts it. Always give
-  "stopWhen", the condition under which the loop is finished; "intervalMin" is in minutes, 30 when absent.
+  delete them as the turn's context documents, which also says where the folder is. The user sees a skill as one short
+  row, so keep the "description:" in its SKILL.md to a few words; the whole file opens at a click. An optional "icon:"
+  line in its front matter holds one emoji, or the absolute path of an image of about 50 by 50 pixels that suits the
+  application's look. The vault is the encrypted store of credentials. Workspaces are project folders. Loops are saved
+  tasks that the application runs again at an interval, on this computer only and only while it is open; they stop while
+  it is closed. @@ZUV:loop_create:<BASE64 {"name","task","stopWhen","intervalMin"?}>@@ creates a loop in the current
+  scope and switches it on; its first pass comes when one interval is over. Always give "stopWhen", the condition under
+  which the loop is finished; "intervalMin" is in minutes, 30 when absent.
   @@ZUV:loop_update:<BASE64 {"name","task"?,"intervalMin"?,"enabled"?,"newName"?}>@@ changes the loop of that name in
   place: its task, its interval, whether it is enabled (true or false), its name. Never delete a loop and create it
   again in order to change it. A pass of a loop carries out no directive, and the loop agent's chat only those for

@@ -10,7 +10,7 @@ export interface TurnFolders {
 /** What the skills and the prompts do in a folder whose project is linked. */
 export interface LinkPorts {
   /** Makes the folder's `PROMPT.md` exist. */
-  ensurePromptFile(folder: string): void;
+  ensurePromptFile(folder: string): void | Promise<void>;
   /** Moves the workspace's own skills into the global skills folder. */
   ensureWorkspaceSkills(folder: string): void | Promise<void>;
 }

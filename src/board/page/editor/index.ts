@@ -1,8 +1,11 @@
 export { kbAgentLabel, kbAgentsByRecency } from './agents.ts';
+export { showIfEmpty } from './content-field.ts';
 export { refreshEditor } from './fields.ts';
+export { followImageKey } from './images.ts';
 export { closeKbEditor, openKbEditor, openKbEditorSoloLectura, startEditor } from './open.ts';
 export { choiceRow } from './picker.ts';
 export { saveForGood } from './save.ts';
 export { isEditing } from './state.ts';
 export { kbInstantiateTemplate } from './templates.ts';
 export { closeProjectsMenu, TEMPLATE } from './templates-menu.ts';
+export { followDrops, followReading } from './wiring.ts';

@@ -76,7 +76,7 @@ function jumpToEdge(field: HTMLElement, event: KeyboardEvent): void {
 }
 
 /** The content can be read: its ends are a key away, and its text and pictures can be copied. `save`: or cut. */
-function followReading(field: HTMLElement, save?: () => void): void {
+export function followReading(field: HTMLElement, save?: () => void): void {
   field.addEventListener('click', (event) => selectImage(field, event));
   field.addEventListener('keydown', (event) => jumpToEdge(field, event));
   for (const type of ['copy', 'cut'] as const) {
@@ -85,7 +85,7 @@ function followReading(field: HTMLElement, save?: () => void): void {
 }
 
 /** The browser moves what is dragged within the field. */
-function followDrops(field: HTMLElement, target: PasteTarget): void {
+export function followDrops(field: HTMLElement, target: PasteTarget): void {
   let isOwn = false;
   field.addEventListener('dragstart', () => {
     isOwn = true;

@@ -1,4 +1,4 @@
-import { chatState, jumpToEnd, jumpToStart, liveChats, pinIfFollowing } from '../../../conversations/page/index.ts';
+import { chatState, jumpToEnd, jumpToStart, ownPanels, pinIfFollowing } from '../../../conversations/page/index.ts';
 import { chatInFront, hasCommandKey } from './front.ts';
 
 export function jumpByKey(event: KeyboardEvent): void {
@@ -12,6 +12,5 @@ export function jumpByKey(event: KeyboardEvent): void {
 }
 
 export function snapStickyToBottom(): void {
-  const beside = liveChats().map(({ panel }) => panel);
-  for (const panel of [...chatState.panels, ...beside]) pinIfFollowing(panel);
+  for (const panel of [...chatState.panels, ...ownPanels()]) pinIfFollowing(panel);
 }

@@ -1,9 +1,66 @@
 // The loop agent's chat, beside the list of loops.
-import type { ChatPanel } from '../../../conversations/page/index.ts';
+import { modelDisplayName } from '../../../accounts/page/index.ts';
+import { greenifyPriorDoneLines } from '../../../chat/page/index.ts';
+import {
+  chatScreen,
+  composerOf,
+  makeOwnPanel,
+  restoreOwnChat,
+  resumeOwnChat,
+  startOwnChat,
+} from '../../../conversations/page/index.ts';
+import { showToast } from '../../../ui/page/index.ts';
+import { buildLoopsAgentContext } from '../../agent/context.ts';
+import { loopChatDone } from '../../agent/done-line.ts';
+import { storedLoopChat } from '../../agent/host.ts';
+import { outside } from '../outside.ts';
+import { loopOrders } from '../start.ts';
+import { loopChatHistory, loopPanel } from './state.ts';
+import { APP_MODEL, CHOOSE_MODEL, MODEL_CHOSEN, PLACEHOLDER, QUEUE_UNCONFIRMED, TITLE, WELCOME } from './texts.ts';
 
-/** Filled at the start. */
-export const loopPanel = {} as ChatPanel;
+export { report } from './report.ts';
+export { loopPanel } from './state.ts';
 
-export function report(_line: string): void {}
+export function startLoopChat(): void {
+  const panel = loopPanel;
+  makeOwnPanel(panel, {
+    title: TITLE,
+    placeholder: PLACEHOLDER,
+    messages: 'loopChatMsgs',
+    input: 'loopAsk',
+    sendBtn: 'loopAskSend',
+    attachs: 'loopAttachs',
+  });
+  // As its estimate was stored, for a turn that outlives the page.
+  panel._pctKey = 'loops';
+  const { storage, clock, turnContext } = outside;
+  const stored = storedLoopChat({ storage, clock }, panel, loopChatHistory);
+  const host = {
+    ...chatScreen(panel),
+    ...composerOf(panel),
+    ...stored,
+    panel,
+    isLive: false,
+    isCurrent: () => true,
+    takeModel: () => panel.model,
+    context: async () => (await turnContext(panel)) + buildLoopsAgentContext(outside.loops.list.LOOPS, clock.now()),
+    orders: loopOrders.flatMap(({ names }) => names),
+    saveLayout() {},
+    saveModel() {
+      stored.saveModel();
+      showToast(MODEL_CHOSEN + (panel.model ? modelDisplayName(panel.model) : APP_MODEL));
+    },
+    acceptEarlierLines: () => greenifyPriorDoneLines(panel),
+  };
+  startOwnChat(host, { model: 'loopChatModel', draft: 'loopChatDraft', chooseModel: CHOOSE_MODEL });
+}
 
-export function startLoopChat(): void {}
+/** As an earlier page left it. */
+export const restoreLoopChat = () =>
+  void restoreOwnChat(loopPanel, { welcome: WELCOME, queueUnconfirmed: QUEUE_UNCONFIRMED });
+
+/** What was cut goes on, also when nobody opens the loops. */
+export const resumeLoopChat = () => resumeOwnChat(loopPanel);
+
+/** What it has done last; null once a new turn has begun. */
+export const lastLoopTask = () => loopChatDone(outside.storage);

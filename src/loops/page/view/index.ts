@@ -1,13 +1,22 @@
+// The loops in the manager's view: a card for each, and the form that makes and changes them.
 import { $, isShown } from '../../../ui/page/index.ts';
 import { outside } from '../outside.ts';
+import { startDraft } from './form/draft.ts';
+import { restoreForm } from './form/open.ts';
+import { followHand } from './hand.ts';
+import { renderAges, renderLoopsList } from './list.ts';
 
-const EMPTY = 'Aún no hay bucles. Crea uno — ejecuta su tarea a cada intervalo mientras Telvano está abierto.';
+const AGES = 1000;
 
-/** The list in the manager's view, if it is shown. */
+/** Does nothing while another section is shown. */
 export function renderLoopsView(): void {
   if (!isShown($('zuvLoops'))) return;
-  const { LOOPS } = outside.loops.list;
-  $('zuvLoopsList').textContent = LOOPS.length > 0 ? LOOPS.map(({ name }) => name).join(', ') : EMPTY;
+  restoreForm();
+  renderLoopsList();
 }
 
-export function startLoopsView(): void {}
+export function startLoopsView(): void {
+  startDraft();
+  followHand();
+  outside.clock.every(AGES, renderAges);
+}

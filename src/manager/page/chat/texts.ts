@@ -9,6 +9,4 @@ Tell me a goal up top and I'll split it across your workspaces, launch a swarm w
 
 export const CHOOSE_MODEL = 'Elegir modelo';
 
-export const QUEUE_CONFLICT =
-  'Conflicto en la cola: se conservan encargos distintos con el mismo identificador. Revisa la cola antes de continuar.';
 export const QUEUE_UNCONFIRMED = 'No se pudo confirmar la cola recuperada. Se conserva y el turno está detenido.';

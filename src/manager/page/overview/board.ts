@@ -3,12 +3,13 @@ import { arrange } from '../../../board/page/index.ts';
 import { viewInFront } from '../../../conversations/page/index.ts';
 import { $, isShown } from '../../../ui/page/index.ts';
 import { workspaceState } from '../../../workspaces/page/index.ts';
+import { loopAgentCard } from '../../overview/loop-agent.ts';
 import { countLine, inPlace, overviewOf, restingNote } from '../../overview/overview.ts';
 import { paced } from '../../overview/pace.ts';
 import { outside } from '../outside.ts';
 import { MANAGER } from '../view-name.ts';
 import { type CardElement, newCard, paintCard, setText } from './card.ts';
-import { overviewFacts } from './facts.ts';
+import { loopAgentFacts, overviewFacts } from './facts.ts';
 import { followHand, msOfAim } from './hand.ts';
 import { keepTabStop } from './tab-stop.ts';
 
@@ -23,8 +24,9 @@ export function renderZuvBoard(): void {
   const overview = overviewOf(spaces, now, isQueued);
 
   const aim = msOfAim();
-  const cards = aim > 0 ? inPlace(overview.cards, [...shown.keys()]) : overview.cards;
-  if (cards.some(({ id }, at) => id !== overview.cards[at]?.id)) outside.clock.after(aim, scheduleRenderZuvBoard);
+  const due = [loopAgentCard(loopAgentFacts(), now) ?? [], overview.cards].flat();
+  const cards = aim > 0 ? inPlace(due, [...shown.keys()]) : due;
+  if (cards.some(({ id }, at) => id !== due[at]?.id)) outside.clock.after(aim, scheduleRenderZuvBoard);
 
   const next = new Map(cards.map((card) => [card.id, shown.get(card.id) ?? newCard(card.id)]));
   for (const [id, { element }] of shown) if (!next.has(id)) element.remove();

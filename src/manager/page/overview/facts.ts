@@ -5,9 +5,11 @@ import { CONVCONFIRM, CONVLASTRK, isReviewed } from '../../../chat/page/index.ts
 import { allLivePanels, type ChatPanel, chatState } from '../../../conversations/page/index.ts';
 import { queuedChats } from '../../../conversations/record/stored-queues.ts';
 import type { ConversationIndexEntry } from '../../../conversations/records.ts';
+import { lastLoopTask, loopPanel } from '../../../loops/page/index.ts';
 import { wsAgentIds } from '../../../turns/page/index.ts';
 import { workspaceState } from '../../../workspaces/page/index.ts';
 import type { Agent } from '../../overview/agent.ts';
+import type { LoopAgent } from '../../overview/loop-agent.ts';
 import type { Space } from '../../overview/overview.ts';
 import { outside } from '../outside.ts';
 
@@ -59,4 +61,16 @@ export function overviewFacts(): { spaces: Space[]; isQueued(convId: string): bo
     return (panels.get(convId)?.queue.length ?? 0) > 0 || stored.has(convId);
   };
   return { spaces, isQueued };
+}
+
+export function loopAgentFacts(): LoopAgent {
+  const { busy, model, _lastStatus, _lastModels, _turnModel } = loopPanel;
+  const done = lastLoopTask();
+  return {
+    isWorking: busy,
+    status: _lastStatus,
+    turnModels: _lastModels,
+    nextModel: modelName(_turnModel ?? model ?? appModel()),
+    done: done && { ...done, isGreen: isReviewed(done.rk) },
+  };
 }

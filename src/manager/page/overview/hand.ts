@@ -2,6 +2,7 @@
 import { cambiaLineaHecha, openLocalLink } from '../../../chat/page/index.ts';
 import { chatState, convOf, focusPanel, openConvFromSearch } from '../../../conversations/page/index.ts';
 import { muestraEnPanel, openDashWsCtx, openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
+import { LOOP_AGENT } from '../../overview/loop-agent.ts';
 import { outside } from '../outside.ts';
 import { moveTabStop, walkLines } from './tab-stop.ts';
 
@@ -35,6 +36,11 @@ function onClick(event: MouseEvent): void {
     // The page's own listener takes a line without a recorded key for an older one.
     event.stopPropagation();
     cambiaLineaHecha(line.dataset.rk, !line.classList.contains('reviewed'), true);
+    if (id === LOOP_AGENT) outside.managerView.scheduleRenderZuvBoard();
+    return;
+  }
+  if (id === LOOP_AGENT) {
+    outside.managerView.showList('loops');
     return;
   }
   if (around(event, '.zuv-folder')) {
@@ -53,7 +59,7 @@ function offerMenu(event: Event, { x, y }: { x: number; y: number }): void {
   const card = around(event, '.zuv-card');
   if (!card?.dataset.id) return;
   event.preventDefault();
-  if (!card.querySelector('.working')) openDashWsCtx(x, y, card.dataset.id);
+  if (card.dataset.id !== LOOP_AGENT && !card.querySelector('.working')) openDashWsCtx(x, y, card.dataset.id);
 }
 
 export function followHand(board: HTMLElement): void {

@@ -1,12 +1,14 @@
 // What the manager's board shows: the overview, or one of the sections that have a button in the top bar.
 import {
   addTab,
+  type ChatPanel,
   isWorkspaceOpen,
   type ManagerSection,
+  scrollToBottom,
   showView,
   viewInFront,
 } from '../../../conversations/page/index.ts';
-import { renderLoopsView } from '../../../loops/page/index.ts';
+import { loopPanel, renderLoopsView } from '../../../loops/page/index.ts';
 import { renderPromptsView } from '../../../prompts/page/index.ts';
 import { renderSkillsView } from '../../../skills/page/index.ts';
 import { $, create, setShown } from '../../../ui/page/index.ts';
@@ -23,12 +25,14 @@ interface Section {
   /** Of its button. */
   hint: string;
   render(): void;
+  /** Stands beside it in the place of the manager's. */
+  chat?: ChatPanel;
 }
 
 const SECTIONS: readonly Section[] = [
   { name: 'prompts', title: 'Prompts', hint: 'Reglas y prompts', render: renderPromptsView },
   { name: 'skills', title: 'Skills', hint: 'Lo que saben hacer tus agentes', render: renderSkillsView },
-  { name: 'loops', title: 'Loops', hint: 'Tareas que se repiten solas', render: renderLoopsView },
+  { name: 'loops', title: 'Loops', hint: 'Tareas que se repiten solas', render: renderLoopsView, chat: loopPanel },
   { name: 'vault', title: 'Vault', hint: 'Credenciales guardadas', render: renderVault },
 ];
 
@@ -45,7 +49,15 @@ let open: Section | undefined;
 
 const brand = () => document.querySelector('.brandlabel');
 
-export const chatInView = () => zuvPanel;
+export const chatInView = (): ChatPanel => open?.chat ?? zuvPanel;
+
+/** A chat comes into the page when it is first shown. */
+function showChat(): void {
+  const chat = chatInView();
+  if (!chat.el.isConnected) $('zuvView').append(chat.el);
+  for (const each of [zuvPanel, loopPanel]) setShown(each.el, each === chat);
+  scrollToBottom(chat);
+}
 
 /** In the top bar, of what the user has in front. */
 export function markPlace(): void {
@@ -64,6 +76,7 @@ function showSub(section?: Section): void {
     setShown($(`zuv${each.title}Back`), each === section);
   }
   $('zuvBoardTitle').textContent = section?.title ?? OVERVIEW;
+  showChat();
   markPlace();
   // A button that has just gone would take the next words along.
   if (document.activeElement?.closest('#zuvView .hidden')) viewInFront()?.chat?.()?.input.focus();

@@ -260,6 +260,22 @@ test("a chat's new turn waits for the end of one that no page listens to, and kn
   expect([await invoke('chat:left'), await invoke('chat:answer', 'next')]).toEqual([[], null]);
 });
 
+test('a new page ends the passes that earlier ones have left, gates and all, and keeps the chats', async () => {
+  const { hold, invoke, continuation, profile } = open();
+  const ends = [
+    await hold({ reqId: 'loopa_rev0', convId: 'loop:lp1_rev0' }),
+    await hold({ reqId: 'loopb', convId: 'c' }),
+  ];
+  const kill = vi.fn();
+  registerRun('loopgatea', { kill });
+  continuation.apuntaSesionTurno('loopa_rev0', crypto.randomUUID());
+  expect(await invoke('chat:left')).toMatchObject([{ reqId: 'loopb', state: 'running' }]);
+  expect(['loopa_rev0', 'loopgatea', 'loopb'].map(turnoCancelado)).toEqual([true, true, false]);
+  expect(kill).toHaveBeenCalledOnce();
+  for (const end of ends) await end();
+  expect(readFileSync(join(profile, 'sesiones-turno.json'), 'utf8')).toBe('{}');
+});
+
 test('a stop marks, asks for the owners, kills the runs of that turn alone, and then tells the Mac', async () => {
   const { hold, send, mac } = open();
   const end = await hold({ reqId: 'stop' });

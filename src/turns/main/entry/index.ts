@@ -1,5 +1,5 @@
 // The page's channels to a turn: send it, stop it, tell how its reply was stored, and find it again.
-import { activeReqs, killRunsOf, markStopped } from '../../../agents/main/running-turns.ts';
+import { activeReqs, killRunsOf, markStopped, procRegistry } from '../../../agents/main/running-turns.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { recordOf, textOf } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
@@ -13,6 +13,8 @@ import { createSend } from './send.ts';
 import { createTurnNotes } from './turn-notes.ts';
 
 export type { EntryPorts, MacConnector } from './ports.ts';
+
+const PAGE_GONE = 'la ventana empezó de nuevo';
 
 export interface Entry {
   register(): void;
@@ -43,6 +45,12 @@ export function createEntry(context: MainContext, ports: EntryPorts): Entry {
     abort,
     forgetSession: ports.continuation.forgetSession,
   });
+
+  /** A new page knows nothing of the passes of earlier ones, and would begin its own beside them. */
+  function endPasses(): void {
+    const gates = [...procRegistry.keys()].filter((key) => key.startsWith('loopgate'));
+    for (const reqId of [...live.ofPasses(), ...gates]) abort(reqId, PAGE_GONE);
+  }
 
   function replyStored(receipt: unknown): void {
     const fields = recordOf(receipt);
@@ -75,7 +83,10 @@ export function createEntry(context: MainContext, ports: EntryPorts): Entry {
         attempt(() => replyStored(receipt));
         return { ok: true };
       });
-      registry.handle('chat:left', left.list);
+      registry.handle('chat:left', () => {
+        endPasses();
+        return left.list();
+      });
       registry.handle('chat:answer', (reqId) => left.answerOf(textOf(reqId)));
       registry.on('chat:stored', (reqId) => left.forget(textOf(reqId)));
     },

@@ -42,8 +42,9 @@ export function turnFrom(request: Fields, tell: (event: ProgressEvent) => void):
   };
 }
 
+export const isOfPass = ({ convId }: Turn): boolean => convId?.startsWith('loop:') === true;
+
 /** Nobody sits waiting for a loop or for a card of the board. */
-export function isBackground({ convId, messages }: Turn): boolean {
-  if (convId?.startsWith('loop:') || convId === '__zuv_loops__') return true;
-  return Boolean(taskOf(messages)?.kbCard);
+export function isBackground(turn: Turn): boolean {
+  return isOfPass(turn) || turn.convId === '__zuv_loops__' || Boolean(taskOf(turn.messages)?.kbCard);
 }

@@ -16,9 +16,9 @@ import { mayGoOnAfter } from '../stops.ts';
 import { failureOf, RETIRED_MODEL, stopped, type Turn } from '../turn.ts';
 import { failedAnswer, ranAnswer } from './answers.ts';
 import type { LeftTurns } from './left-turns.ts';
-import type { LiveRequests } from './live-requests.ts';
+import type { LiveRequest, LiveRequests } from './live-requests.ts';
 import type { EntryPorts } from './ports.ts';
-import { isBackground, turnFrom } from './request.ts';
+import { isBackground, isOfPass, turnFrom } from './request.ts';
 
 const PURGED_WORKSPACE = 'Ese espacio de trabajo se eliminó (o no se pudo comprobar): este chat no se ejecuta.';
 const SIGNED_OUT = 'Not logged in.';
@@ -79,18 +79,20 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
   }
 
   /** What another live request still uses stays until that one ends. */
-  function forget(reqId: string): void {
+  function forget({ reqId, isOfPass }: LiveRequest): void {
     if (!live.hasTurn(reqId)) {
       attempt(() => ports.slots.releaseEarlyEntry(reqId));
       attempt(() => ports.reloj.olvida(reqId));
     }
     // A turn that a quit cut is sent again after the restart, and then goes on from these records.
     if (!activeReqs.has(reqId) && !isQuitting()) attempt(() => ports.continuation.forgetRequest(reqId));
+    // No later request has the id of a pass.
+    if (isOfPass) attempt(() => ports.continuation.forgetSession(reqId));
   }
 
   async function answer(turn: Turn, t0: unknown): Promise<TurnAnswer> {
     const { reqId, cwd } = turn;
-    const listed = reqId ? { reqId, cwd, priority: !isBackground(turn) } : undefined;
+    const listed = reqId ? { reqId, cwd, priority: !isBackground(turn), isOfPass: isOfPass(turn) } : undefined;
     let opened = false;
     noteArrival(turn, t0);
     if (listed) live.enter(listed);
@@ -105,7 +107,7 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
       return failedAnswer(withEarlierWork(reqId, failureOf(thrown)));
     } finally {
       if (listed) live.leave(listed);
-      if (listed && opened) forget(listed.reqId);
+      if (listed && opened) forget(listed);
     }
   }
 

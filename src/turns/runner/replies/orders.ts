@@ -3,7 +3,7 @@ import { orderNames } from '../../../outcome/order-names.ts';
 import type { Directive, ReplyTurn } from '../../../outcome/reply-outcome.ts';
 
 /**
- * Carries out what the reply orders, and answers the text that is left. Agent and user hear of whatever nobody took.
+ * Carries out what the reply may order, and answers the text that is left. Agent and user hear of whatever nobody took.
  * Nothing once the turn has lost its panel.
  */
 export async function carryOut(
@@ -11,10 +11,12 @@ export async function carryOut(
   text: string,
   turn: ReplyTurn,
 ): Promise<string | undefined> {
+  const { orders: allowed } = turn.host;
   let rest = text;
   let orders = orderNames(rest);
   for (const directive of directives) {
-    if (!directive.names.some((name) => orders.has(name.toLowerCase()))) continue;
+    const isGiven = (name: string) => orders.has(name.toLowerCase()) && allowed?.includes(name) !== false;
+    if (!directive.names.some(isGiven)) continue;
     rest = (await attemptAsync(() => directive.run(rest, turn))) ?? rest;
     if (!turn.owns()) return undefined;
     orders = orderNames(rest);

@@ -1,6 +1,6 @@
 // Claude Code keeps each project's memory and transcripts in the user's home. Links bring them into the data root, so
 // that they are copied, exported and deleted with the work they belong to.
-import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { attemptAsync } from '../../../base/answer.ts';
 import { createQueue, type InTurn } from '../../../base/queue.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { LinkPorts } from '../ports.ts';
@@ -36,14 +36,14 @@ export function registerProjectLinks(context: MainContext, ports: LinkPorts): vo
 
   async function linkAll(root: string, folders: unknown[]): Promise<void> {
     await attemptAsync(() => linkProject(services, root, root, true));
-    attempt(() => ports.ensurePromptFile(root));
+    await attemptAsync(() => ports.ensurePromptFile(root));
     for (const folder of folders) {
       if (typeof folder !== 'string' || !folder) continue;
       await attemptAsync(() => linkProject(services, root, folder, false));
       // Made anew, a folder that was renamed or purged would pass for the workspace's own, found empty.
       if (!services.fs.existsSync(folder)) continue;
       await attemptAsync(() => ports.ensureWorkspaceSkills(folder));
-      attempt(() => ports.ensurePromptFile(folder));
+      await attemptAsync(() => ports.ensurePromptFile(folder));
     }
     await cleanupOldProjectTree(services, root);
   }

@@ -1,0 +1,138 @@
+import { expect, test } from 'vitest';
+import { order } from '../../../test/agent-world.ts';
+import { manualClock } from '../../../test/clock.ts';
+import { storedLoop } from '../../../test/loops.ts';
+import { openOwnChat } from '../../../test/own-chat.ts';
+import { memoryStorage, type Scripted } from '../../../test/runner.ts';
+import { MINUTE } from '../../base/durations.ts';
+import { parseJson } from '../../base/json.ts';
+import { type KeyValueStorage, readStored } from '../../base/storage.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import { replaceOutsideCode } from '../../outcome/visible.ts';
+import { buildLoopsAgentContext } from './context.ts';
+import { loopChatDone } from './done-line.ts';
+import { storedLoopChat } from './host.ts';
+import { forgetOld } from './messages.ts';
+import { addReport } from './reports.ts';
+
+/** With the real judgement of replies. */
+const openAgent = (disk: KeyValueStorage = memoryStorage(), clock = manualClock(), runner: Scripted = {}) =>
+  openOwnChat({ disk, clock, stored: storedLoopChat, orders: ['loop_create'], runner: { outcome: {}, ...runner } });
+
+const report = (content: string): ChatMessage => ({ role: 'assistant', content, ts: 1, _aviso: true });
+
+const storedIn = (disk: KeyValueStorage) => parseJson(readStored(disk, 'loopChatHistory')) as ChatMessage[];
+
+test('reports come between, and each request is still answered once, also after a restart', async () => {
+  const disk = memoryStorage();
+  const first = openAgent(disk);
+  await first.say('Vigila la web');
+  addReport(first.history, report('Docs'));
+  first.chat.host.save();
+  await first.say('Y el correo');
+
+  const next = openAgent(disk, manualClock(first.clock.now() + MINUTE));
+  addReport(next.history, report('Tienda'));
+  await next.resume();
+  // To its agent, a chat that ended on a report would look answered.
+  expect(next.asked[0]?.request.messages?.map(({ content }) => content)).toEqual(['Docs', 'Tienda', 'Vigila la web']);
+  await next.asked[0]?.answer('La vigilo cada hora.');
+  addReport(next.history, report('Blog'));
+  await next.clock.advance(MINUTE);
+  await next.asked[1]?.answer('También el correo.');
+  await next.clock.advance(MINUTE);
+  expect([next.said(), next.asked.length]).toEqual([
+    ['Vigila la web', 'La vigilo cada hora.', 'Y el correo', 'También el correo.'],
+    2,
+  ]);
+});
+
+test('it creates loops, and whatever else it orders is taken out and told as not done', async () => {
+  const given: string[] = [];
+  const taking = (name: string) => ({
+    names: [name],
+    run: (text: string) => {
+      given.push(name);
+      return replaceOutsideCode(text, new RegExp(`@@ZUV:${name}:[^@]*@@`, 'g'), () => '');
+    },
+  });
+  const directives = ['kanban_add', 'loop_create', 'rule_add'].map(taking);
+  const { say, asked, clock, history } = openAgent(undefined, undefined, { directives });
+  await say('Vigila la web');
+  await asked[0]?.answer(
+    `Creado.\n${order('kanban_add', 'eA')}\n${order('loop_create', 'eA')}\n${order('rule_add', 'eA')}`,
+  );
+  await clock.advance(MINUTE);
+  expect(given).toEqual(['loop_create']);
+  const reply = history.findLast(({ role, _hidden }) => role === 'assistant' && !_hidden);
+  expect([reply?.content, reply?.appActions]).toEqual([
+    'Creado.',
+    ['⚠ kanban_add: this could not be carried out', '⚠ rule_add: this could not be carried out'],
+  ]);
+});
+
+test('after weeks of reports the chat holds the last ones, and the task that waits for the user', () => {
+  const disk = memoryStorage();
+  const { history, chat } = openAgent(disk);
+  const said = (role: ChatMessage['role'], content: string, more?: Partial<ChatMessage>) => ({
+    role,
+    content,
+    ...more,
+  });
+  history.push(said('user', 'Antes'), said('assistant', 'Hecho'));
+  history.push(
+    said('user', 'Vigila', { _taskPending: true, _taskWaitingUser: true as never }),
+    said('assistant', '¿Qué web?'),
+  );
+  for (let pass = 0; pass < 5000; pass++) {
+    addReport(history, report(`Pasada ${pass}`));
+    forgetOld(history);
+  }
+  chat.host.save();
+  const texts = history.map(({ content }) => content);
+  expect([texts.length, ...texts.slice(0, 3), texts.at(-1)]).toEqual([
+    202,
+    'Vigila',
+    '¿Qué web?',
+    'Pasada 4800',
+    'Pasada 4999',
+  ]);
+  expect(storedIn(disk)).toEqual(history);
+});
+
+test('what it has done shows until its next task begins', async () => {
+  const disk = memoryStorage();
+  const { say, asked, clock } = openAgent(disk);
+  await say('Vigila la web de la tienda cada hora, por favor');
+  await asked[0]?.answer('La web de la tienda responde bien.');
+  await clock.advance(MINUTE);
+  expect(loopChatDone(disk)).toEqual({
+    text: 'Bucles: Vigila la web de la tienda cada hora,…',
+    rk: expect.stringMatching(/^loops\|/),
+  });
+  await say('¿Y ahora?');
+  expect(loopChatDone(disk)).toBeNull();
+});
+
+test('its context lists every loop', () => {
+  const loops = [
+    storedLoop(),
+    storedLoop({
+      name: 'Web',
+      mode: 'inf',
+      enabled: false,
+      type: 'learning',
+      skills: ['a', 'b'],
+      lastRunAt: 1,
+      lastError: 'Caída',
+      lastResult: 'uno '.repeat(21),
+    }),
+  ];
+  const lines = buildLoopsAgentContext(loops, 3 * MINUTE).split('\n');
+  expect(lines.slice(5, 8)).toEqual([
+    '· "Docs" [ON, cada 30 min, tipo stateless] última pasada: nunca',
+    `· "Web" [OFF, infinito, tipo learning, skills: a/b] última pasada: 3m ago · error: Caída · ${'uno '.repeat(20).trim()}…`,
+    '',
+  ]);
+  expect(buildLoopsAgentContext([], 0)).toContain('\n(no hay bucles)\n');
+});

@@ -1,0 +1,40 @@
+// What the loop agent is told of itself and of the loops, in each of its turns.
+import { APP_NAME } from '../../base/product.ts';
+import { _trimWords } from '../../base/prose.ts';
+import type { Loop } from '../records.ts';
+import { DEFAULT_INTERVAL, fmtAgo } from '../times.ts';
+import { LOOP_TYPES } from '../types.ts';
+
+const RESULT_WORDS = 20;
+
+const ROLE = [
+  `[ERES EL AGENTE DE BUCLES de ${APP_NAME}. NO eres ${APP_NAME}: tu único terreno son los BUCLES.`,
+  'Puedes crearlos, editarlos, encenderlos/apagarlos y explicar sus informes. No abras agentes ni toques el Kanban.',
+  'Bucles actuales:',
+];
+const NONE = '(no hay bucles)';
+
+const TYPES = `Tipos disponibles: ${LOOP_TYPES.map(({ id, name }) => `${id} (${name})`).join(', ')}.`;
+const ORDERS =
+  'Para CREAR: @@ZUV:loop_create:<BASE64 {"name","task","stopWhen","intervalMin"?,"gate"?}>@@ (stopWhen = cuándo se ' +
+  'dará por terminado el bucle; ponlo SIEMPRE) · para EDITAR: @@ZUV:loop_update:<BASE64 ' +
+  '{"name","task"?,"intervalMin"?,"enabled"?,"newName"?}>@@.';
+const LANGUAGE =
+  'Responde al usuario en su idioma, breve y concreto, PERO trabaja internamente (planes, búsquedas, notas y prompts de ' +
+  'los bucles) en INGLÉS: es más rápido y gasta menos tokens.]';
+
+function lineOf(loop: Loop, now: number): string {
+  const { name, enabled, mode, intervalMin, type, skills, lastRunAt, lastError, lastResult } = loop;
+  const schedule = mode === 'inf' ? 'infinito' : `cada ${intervalMin || DEFAULT_INTERVAL} min`;
+  const known = skills?.length > 0 ? `, skills: ${skills.join('/')}` : '';
+  const state = `${enabled ? 'ON' : 'OFF'}, ${schedule}, tipo ${type || 'stateless'}${known}`;
+  const error = lastError ? ` · error: ${lastError}` : '';
+  const result = lastResult ? ` · ${_trimWords(lastResult, RESULT_WORDS)}` : '';
+  return `· "${name}" [${state}] última pasada: ${lastRunAt ? fmtAgo(lastRunAt, now) : 'nunca'}${error}${result}`;
+}
+
+/** `loops`: of every scope. */
+export function buildLoopsAgentContext(loops: readonly Loop[], now: number): string {
+  const known = loops.length > 0 ? loops.map((loop) => lineOf(loop, now)) : [NONE];
+  return `\n\n${[...ROLE, ...known, '', TYPES, ORDERS, LANGUAGE].join('\n')}`;
+}

@@ -1,0 +1,41 @@
+// The loop agent's chat, without its window.
+import { writeStored } from '../../base/storage.ts';
+import type { LiveChat } from '../../conversations/live/chat.ts';
+import type { ChatHost, ChatKeys, ChatProof } from '../../conversations/live/host.ts';
+import { type OwnChatPorts, ownChatHost } from '../../conversations/record/own-chat.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import { paraZuv } from '../../turns/runner/para-zuv.ts';
+import { doneLineOf, saveLoopChatDone } from './done-line.ts';
+import { openLoopMessages } from './messages.ts';
+
+const KEYS = { turn: '__zuv_loops__', doneLine: '', repairs: 'loops', queue: '__loops__' } satisfies ChatKeys;
+
+const MARKS = {
+  stopped: 'loopChatStopped',
+  stuckBudget: 'loopChatStuckBudget',
+  pendingContinuation: 'loopChatPendingContinue',
+};
+
+/** `history` is the live list: it gets the stored messages, and whoever adds one writes there. */
+export function storedLoopChat(ports: OwnChatPorts, panel: LiveChat, history: ChatMessage[]) {
+  const { storage, clock } = ports;
+  const store = { keys: KEYS, messages: openLoopMessages(storage, panel), marks: MARKS };
+  const chat = ownChatHost(ports, store, panel, history);
+  return {
+    ...chat,
+    /** A turn proves its tasks before it begins, and what it delivers when it is done. */
+    saveProven(proof: ChatProof): boolean {
+      if (!chat.saveProven(proof)) return false;
+      if (proof.tasks) saveLoopChatDone(storage, null);
+      const isDelivery = proof.messages?.some(({ _completionDelivery }) => _completionDelivery);
+      if (isDelivery) saveLoopChatDone(storage, doneLineOf(history, clock));
+      return true;
+    },
+    saveModel: () => void writeStored(storage, 'loopChatModel', panel.model ?? ''),
+    // Every loop that it makes is there for all workspaces.
+    folder: () => undefined,
+    isAgentOf: () => false,
+    // Its chat has no ▶ either.
+    word: paraZuv,
+  } satisfies Partial<ChatHost>;
+}

@@ -1,0 +1,16 @@
+// Reports of passes, among what the user and the loop agent say to each other.
+import type { ChatMessage } from '../../conversations/records.ts';
+import { asksOrAnswers } from '../../conversations/unanswered.ts';
+
+const answers = (message: ChatMessage) => message.role !== 'user' && !message._retried && asksOrAnswers(message);
+
+/**
+ * Above a request that is still open, which stays the last word: its agent reads the history to its end. Answers that
+ * request.
+ */
+export function addReport(history: ChatMessage[], report: ChatMessage): ChatMessage | undefined {
+  const answered = history.findLastIndex(answers);
+  const open = history.findIndex((message, at) => at > answered && message.role === 'user' && asksOrAnswers(message));
+  history.splice(open < 0 ? history.length : open, 0, report);
+  return open < 0 ? undefined : history[open + 1];
+}

@@ -1,0 +1,191 @@
+import * as fs from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { testContext } from '../../../test/context.ts';
+import { openLoops, storedLoop } from '../../../test/loops.ts';
+import { useRoot } from '../../../test/profile.ts';
+import { createWorld, type World } from '../../../test/world.ts';
+import { HOUR, MINUTE } from '../../base/durations.ts';
+import { createLoopFiles } from '../main/files.ts';
+import type { Loop, StoredLoop } from '../records.ts';
+
+let world: World;
+let uno: string;
+let dos: string;
+
+beforeEach(() => {
+  world = createWorld();
+  useRoot({ world });
+  [uno, dos] = ['uno', 'dos'].map((name) => join(world.root, name)) as [string, string];
+  for (const folder of [uno, dos]) fs.mkdirSync(folder);
+});
+
+const fileOf = (scope: string | null) => join(scope ?? world.root, '.zuv', 'loops.json');
+
+function put(scope: string | null, ...loops: Partial<Loop>[]): void {
+  fs.mkdirSync(join(scope ?? world.root, '.zuv'), { recursive: true });
+  const stored = loops.map((loop) => storedLoop({ name: loop.id, folder: scope, ...loop }));
+  fs.writeFileSync(fileOf(scope), JSON.stringify(stored));
+}
+
+const inFile = (scope: string | null): StoredLoop[] => JSON.parse(fs.readFileSync(fileOf(scope), 'utf8'));
+const namesIn = (scope: string | null) => inFile(scope).map(({ name }) => name);
+
+/** A page over the real files. */
+async function open(folders = [uno]) {
+  const files = createLoopFiles(testContext({ world }));
+  /** What the bridge refuses. */
+  const refuses = { load: false, save: false };
+  const opened = await openLoops({
+    folders,
+    api: {
+      loopsLoad: async (asked) => (refuses.load ? Promise.reject(new Error('away')) : files.load(asked)),
+      loopsSave: async (request) => (refuses.save ? Promise.reject(new Error('away')) : files.save(request)),
+    },
+  });
+  return {
+    ...opened,
+    refuses,
+    names: () => opened.LOOPS.map(({ name }) => name),
+    saved: () => opened.list.saveLoops(),
+  };
+}
+
+test('what an agent makes before the files were read is saved along with what they hold', async () => {
+  put(null, { id: 'a' });
+  put(uno, { id: 'b' });
+  const files = createLoopFiles(testContext({ world }));
+  let isAway = true;
+  const { list, clock, loopTick, LOOPS } = await openLoops({
+    folders: [uno],
+    api: {
+      loopsLoad: async (asked) => (isAway ? Promise.reject(new Error('away')) : files.load(asked)),
+      loopsSave: files.save,
+    },
+  });
+  list.createLoop({ name: 'new', task: 'x' });
+  expect(await list.saveLoops()).toMatchObject({ ok: false });
+  expect([namesIn(null), namesIn(uno)]).toEqual([['a'], ['b']]);
+
+  isAway = false;
+  await clock.advance(HOUR);
+  loopTick();
+  await list.load();
+  expect(LOOPS.map(({ name }) => name)).toEqual(['a', 'b', 'new']);
+  expect([namesIn(null), namesIn(uno)]).toEqual([['a', 'new'], ['b']]);
+});
+
+test('the loops of a workspace that joins are brought in before anything is written there', async () => {
+  put(uno, { id: 'a' });
+  put(dos, { id: 'b' });
+  const folders = [uno];
+  const { list, loopTick, names, saved } = await open(folders);
+  folders.push(dos);
+  loopTick();
+  await list.load();
+  expect(names()).toEqual(['a', 'b']);
+
+  folders.splice(0);
+  list.createLoop({ name: 'c', task: 'x', folder: dos });
+  await saved();
+  expect([names(), namesIn(uno), namesIn(dos)]).toEqual([['a', 'b', 'c'], ['a'], ['b', 'c']]);
+});
+
+test('loops go with the folder of their workspace, each once', async () => {
+  put(uno, { id: 'a' }, { id: 'b' }, { id: 'c' });
+  const folders = [uno];
+  const { LOOPS, list, loopTick, names, refuses, saved } = await open(folders);
+  const restore = list.deleteLoops([LOOPS[0] as Loop]);
+  await saved();
+  refuses.save = true;
+  list.deleteLoops([LOOPS[0] as Loop]);
+  await saved();
+  refuses.save = false;
+
+  const moved = join(world.root, 'moved');
+  fs.renameSync(uno, moved);
+  folders[0] = moved;
+  loopTick();
+  await saved();
+  expect([names(), namesIn(moved)]).toEqual([['c'], ['c']]);
+
+  restore();
+  await saved();
+  expect([LOOPS.map(({ folder }) => folder), namesIn(moved)]).toEqual([
+    [moved, moved],
+    ['a', 'c'],
+  ]);
+  expect(fs.existsSync(uno)).toBe(false);
+});
+
+test('the copy of a folder has loops of its own; a folder that comes back elsewhere has its old ones', async () => {
+  put(uno, { id: 'a' });
+  const folders = [uno];
+  const { LOOPS, list } = await open(folders);
+  fs.cpSync(uno, dos, { recursive: true });
+  folders.push(dos);
+  await list.load();
+  const [a, copy] = LOOPS as [Loop, Loop];
+  expect([a.id, copy.id === a.id, LOOPS.length]).toEqual(['a', false, 2]);
+  expect([inFile(uno), inFile(dos)]).toMatchObject([[{ id: 'a' }], [{ id: copy.id, name: 'a' }]]);
+
+  const moved = join(world.root, 'moved');
+  fs.renameSync(uno, moved);
+  folders[0] = '';
+  folders.push(moved);
+  await list.load();
+  expect(LOOPS.map(({ folder }) => folder)).toEqual([moved, dos]);
+});
+
+test('two computers on one data root keep the loops of both', async () => {
+  put(null, { id: 'a' }, { id: 'b' });
+  const [here, there] = [await open(), await open()];
+  const [a, b] = there.LOOPS as [Loop, Loop];
+  there.list.editLoop(b, { task: 'theirs' });
+  there.list.createLoop({ name: 'c', task: 'x' });
+  await there.saved();
+
+  here.list.editLoop(here.LOOPS[0] as Loop, { task: 'ours' });
+  here.list.createLoop({ name: 'd', task: 'x' });
+  expect(await here.saved()).toEqual({ ok: true });
+  expect(inFile(null).map(({ name, task }) => [name, task])).toEqual([
+    ['a', 'ours'],
+    ['b', 'theirs'],
+    ['d', 'x'],
+    ['c', 'x'],
+  ]);
+
+  there.list.deleteLoops([a]);
+  await there.saved();
+  expect(namesIn(null).sort()).toEqual(['b', 'c', 'd']);
+});
+
+test('a save that fails is tried again, more and more rarely, and told once', async () => {
+  const { list, clock, loopTick, refuses, saved, toasts } = await open();
+  refuses.save = true;
+  list.createLoop({ name: 'a', task: 'x' });
+  await saved();
+  expect(toasts).toEqual([]);
+  for (let minutes = 0; minutes < 60; minutes++) {
+    loopTick();
+    await clock.advance(MINUTE);
+  }
+  expect(toasts).toEqual(['⚠ No he podido guardar los bucles — lo volveré a intentar']);
+
+  refuses.save = false;
+  await clock.advance(HOUR);
+  loopTick();
+  await list.load();
+  expect(namesIn(null)).toEqual(['a']);
+});
+
+test('a page that ends sends its list at once, and once', async () => {
+  const { list, clock, saves } = await openLoops();
+  list.createLoop({ name: 'a' });
+  list.createLoop({ name: 'b' });
+  list.flush();
+  list.flush();
+  expect(saves.map(({ loops }) => loops.length)).toEqual([2]);
+  await clock.advance(0);
+  expect(saves).toHaveLength(1);
+});

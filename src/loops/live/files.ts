@@ -1,0 +1,131 @@
+// The list on its way to its files and back. One step after the other, so that no load and no save overtake each other.
+import { type Answer, attemptAsync } from '../../base/answer.ts';
+import { MINUTE } from '../../base/durations.ts';
+import { withoutTrailingSlashes } from '../../base/paths.ts';
+import { createQueue } from '../../base/queue.ts';
+import type { LoopPorts } from '../ports.ts';
+import type { Loop } from '../records.ts';
+import { waits } from '../waits.ts';
+import { createMerge } from './merge.ts';
+import { createMoves } from './moves.ts';
+import { storedOf } from './sound.ts';
+
+const NOT_SAVED = 'No se pudo guardar el estado de bucles';
+const TRIES_AGAIN = '⚠ No he podido guardar los bucles — lo volveré a intentar';
+const NOTICE_MS = 6000;
+
+/** Failures in a row. A single one is mostly over before anyone could read of it. */
+const TELLS_AFTER = 2;
+const LONGEST_PAUSE = 15 * MINUTE;
+
+/** The data root's own file. No folder has this name. */
+const ROOT = '';
+
+const scopeOf = (folder: string | null) => withoutTrailingSlashes(folder ?? ROOT);
+
+export function createFiles(LOOPS: Loop[], { api, clock, workspaces, repaint, toast }: LoopPorts) {
+  const moves = createMoves(workspaces);
+  const merge = createMerge(LOOPS, clock, moves);
+  const inTurn = createQueue();
+  /** Those that a load has answered for. */
+  const read = new Set<string>();
+  let isFirst = true;
+  let areWorkspacesKnown = false;
+  let isDirty = false;
+  let next: Promise<Answer> | undefined;
+  let failures = 0;
+  let isTold = false;
+  let pausedUntil = 0;
+
+  const folders = () => workspaces().flatMap(({ folder }) => folder || []);
+
+  /** Also those that workspaces have left: a loop that is deleted there must go from the file too. */
+  function scopes(): string[] {
+    const named = [...merge.scopes(), ...folders()].map((folder) => [scopeOf(folder), folder] as const);
+    return [...new Map(named).values()].filter((folder) => folder !== ROOT);
+  }
+
+  const isUnread = () => [ROOT, ...folders()].some((folder) => !read.has(scopeOf(folder)));
+
+  function followMoves(): void {
+    for (const move of moves.follow()) {
+      merge.carry(move);
+      isDirty = true;
+    }
+  }
+
+  async function load(): Promise<boolean> {
+    const asked = scopes();
+    const told = await attemptAsync(() => api.loopsLoad(asked));
+    if (!Array.isArray(told)) return false;
+    if (merge.takeIn(told, isFirst)) isDirty = true;
+    isFirst = false;
+    for (const folder of [ROOT, ...asked]) read.add(scopeOf(folder));
+    repaint();
+    return true;
+  }
+
+  async function save() {
+    const loops = LOOPS.map(storedOf);
+    const saved = merge.send(loops);
+    isDirty = false;
+    const answer = await attemptAsync(() => api.loopsSave({ loops, folders: scopes() }));
+    if (answer?.ok) saved();
+    else isDirty = true;
+    return answer ?? { ok: false as const, error: NOT_SAVED };
+  }
+
+  async function bringTogether(): Promise<Answer> {
+    followMoves();
+    if (isUnread() && !(await load())) return { ok: false, error: NOT_SAVED };
+    if (!isDirty) return { ok: true };
+    const answer = await save();
+    if (answer.ok || !answer.unread?.length) return answer;
+    return (await load()) ? save() : answer;
+  }
+
+  function note({ ok }: Answer): void {
+    if (ok) {
+      failures = 0;
+      isTold = false;
+      return;
+    }
+    pausedUntil = clock.monotonic() + Math.min(LONGEST_PAUSE, waits.tick * 2 ** failures);
+    failures++;
+    if (isTold || !isDirty || failures < TELLS_AFTER) return;
+    isTold = true;
+    toast(TRIES_AGAIN, NOTICE_MS);
+  }
+
+  /** Whoever asks before the step begins shares it. */
+  function settle(): Promise<Answer> {
+    next ??= inTurn(async () => {
+      next = undefined;
+      const answer = await bringTogether();
+      note(answer);
+      return answer;
+    });
+    return next;
+  }
+
+  return {
+    placeOf: moves.placeOf,
+    async load(): Promise<void> {
+      areWorkspacesKnown = true;
+      read.clear();
+      await settle();
+    },
+    async save(): Promise<Answer> {
+      isDirty = true;
+      return areWorkspacesKnown ? settle() : { ok: false, error: NOT_SAVED };
+    },
+    flush(): void {
+      if (isDirty && !isFirst) void save();
+    },
+    keepUp(): void {
+      if (!areWorkspacesKnown) return;
+      followMoves();
+      if ((isDirty || isUnread()) && !next && clock.monotonic() >= pausedUntil) void settle();
+    },
+  };
+}

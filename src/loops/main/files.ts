@@ -1,0 +1,160 @@
+// The loops on disk. The page sends its whole list at each save, so a file is replaced only while it holds what was last
+// read or written here. Any other may hold loops that the page has never seen.
+import { type Answer, attempt, codeOf } from '../../base/answer.ts';
+import { isRecord, parseJsonList } from '../../base/json.ts';
+import { flushFolderAsync } from '../../base/main/flush.ts';
+import { openFolderWithoutLinks } from '../../base/main/open-folder.ts';
+import { isMissing, readFileBounded } from '../../base/main/read.ts';
+import { MiB } from '../../base/sizes.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
+import { EXACT, stampOf } from '../../conversations/main/identity.ts';
+import { type Damage, keepDamaged } from '../../conversations/main/keep-damaged.ts';
+import { desktopWriter, writeDurableFile } from '../../conversations/main/replace.ts';
+import { zuvPaths } from '../../workspaces/main/index.ts';
+import type { LoopsSaveRequest, LoopsUnsaved } from '../channels.ts';
+import type { StoredLoop } from '../records.ts';
+import { type Scope, type ScopeName, scopesOf } from './scopes.ts';
+
+const FILE_MAX = 16 * MiB;
+
+const NOT_SAVED = 'No se pudo guardar el estado de bucles';
+
+/** Models of a house that no longer exists. */
+const RETIRED = /^opencode:/;
+
+interface Known {
+  text: string;
+  /** Of the file, when it was last found to hold the text. */
+  stamp?: string;
+  /** It is no list of loops, and has no copy yet. */
+  damage?: Damage;
+}
+
+/** The file holds something else than what is known of it. */
+class Unread extends Error {}
+
+const nameOf = (folder: string | null | undefined): ScopeName => folder || null;
+
+export function createLoopFiles(context: MainContext) {
+  const { services, modes } = context;
+  const { fs } = services;
+  const replaceFile = modes.ZUV_WEB_MODE ? writeDurableFile : desktopWriter(context);
+  /** By the id of the scope. Nothing for a file that is missing or could not be read. */
+  const known = new Map<string, Known>();
+
+  function tellDamage(file: string): void {
+    attempt(() => context.sendToPage('loops:damaged'));
+    context.logError(`loops file DAMAGED — ${file} (it gets a name of its own before it is replaced)`);
+  }
+
+  function read({ id, file }: Scope): StoredLoop[] {
+    if (!id) return [];
+    const before = known.get(id);
+    known.delete(id);
+    const found = readFileBounded(fs, file, FILE_MAX);
+    if (!found.ok) return [];
+    const loops = found.text === '' ? [] : parseJsonList(found.text);
+    if (loops?.every(isRecord)) {
+      known.set(id, { text: found.text });
+      return loops as unknown[] as StoredLoop[];
+    }
+    known.set(id, { text: found.text, damage: before ? (before.damage ?? 'unread') : 'corrupt' });
+    if (before?.text !== found.text) tellDamage(file);
+    return [];
+  }
+
+  async function stampNow(file: string): Promise<string | undefined> {
+    try {
+      return stampOf(await fs.promises.stat(file, EXACT));
+    } catch (failure) {
+      if (isMissing(failure)) return undefined;
+      throw failure;
+    }
+  }
+
+  async function refuseUnread(id: string, file: string): Promise<void> {
+    const stamp = await stampNow(file);
+    if (!stamp) known.delete(id);
+    const before = known.get(id);
+    if (stamp === before?.stamp) return;
+    const found = readFileBounded(fs, file, FILE_MAX);
+    if (!before || !found.ok || found.text !== before.text) throw new Unread();
+    before.stamp = stamp;
+  }
+
+  async function prepareReplacement(id: string, file: string): Promise<void> {
+    await refuseUnread(id, file);
+    const before = known.get(id);
+    if (!before?.damage) return;
+    await keepDamaged(services, file, before.damage);
+    before.damage = undefined;
+  }
+
+  /** Never the scope's own folder: a deleted workspace stays deleted. */
+  async function makeDataFolder(folder: string): Promise<void> {
+    const opened = modes.ZUV_WEB_MODE ? openFolderWithoutLinks(services, folder) : undefined;
+    const path = opened?.path ?? folder;
+    try {
+      await fs.promises.mkdir(zuvPaths(path).data);
+      await flushFolderAsync(services, path);
+    } catch (failure) {
+      if (codeOf(failure) !== 'EEXIST') throw failure;
+    } finally {
+      opened?.close();
+    }
+  }
+
+  async function write({ id, folder, file }: Scope, loops: StoredLoop[]): Promise<void> {
+    if (!id) throw new Error(`${folder} cannot be reached`);
+    await refuseUnread(id, file);
+    const text = JSON.stringify(loops);
+    if (known.get(id)?.text === text) return;
+    const bytes = Buffer.from(text);
+    if (bytes.length > FILE_MAX) throw new Error(`${file} could not be read again`);
+    try {
+      await makeDataFolder(folder);
+      await replaceFile(services, file, {
+        pieces: [bytes],
+        beforeRename: () => prepareReplacement(id, file),
+        renamed: (stamp) => known.set(id, { text, stamp }),
+      });
+    } catch (failure) {
+      const hasLoops = loops.length > 0 || known.has(id);
+      // A project that is only to be read, and has none, loses nothing.
+      if (modes.ZUV_WEB_MODE || hasLoops || failure instanceof Unread) throw failure;
+    }
+  }
+
+  return {
+    /** What cannot be read contributes nothing. */
+    async load(folders: LoopsSaveRequest['folders']): Promise<StoredLoop[]> {
+      const scopes = await scopesOf(context, [null, ...folders.map(nameOf)]);
+      return scopes.flatMap((scope) =>
+        read(scope).map((loop) => ({
+          ...loop,
+          folder: scope.names.includes(nameOf(loop.folder)) ? nameOf(loop.folder) : scope.names[0],
+          model: RETIRED.test(loop.model ?? '') ? null : loop.model,
+        })),
+      );
+    },
+
+    async save({ loops, folders }: LoopsSaveRequest): Promise<Answer<unknown, LoopsUnsaved>> {
+      const ownerOf = (loop: StoredLoop) => nameOf(loop.folder);
+      const scopes = await scopesOf(context, [null, ...folders.map(nameOf), ...loops.map(ownerOf)]);
+      const unread: ScopeName[] = [];
+      let isSaved = true;
+      for (const scope of scopes) {
+        const held = loops.filter((loop) => scope.names.includes(ownerOf(loop)));
+        try {
+          await write(scope, held);
+        } catch (failure) {
+          isSaved = false;
+          if (failure instanceof Unread) unread.push(...scope.names);
+          // There a pass counts only once all of it is stored.
+          if (modes.ZUV_WEB_MODE) break;
+        }
+      }
+      return isSaved ? { ok: true } : { ok: false, error: NOT_SAVED, unread };
+    },
+  };
+}

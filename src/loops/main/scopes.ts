@@ -1,0 +1,50 @@
+// Which files hold the loops: the data root's, and one in each workspace.
+import { join } from 'node:path';
+import { attemptAsync } from '../../base/answer.ts';
+import { isAbsence } from '../../base/main/status.ts';
+import { isAtOrBelow } from '../../base/paths.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
+import { dataRoot, rootIsThere, zuvPaths } from '../../workspaces/main/index.ts';
+
+/** A workspace's folder as the page names it; null for the data root. */
+export type ScopeName = string | null;
+
+export interface Scope {
+  /** More than one for a workspace that lies in the data root itself, or that two links lead to. */
+  names: [ScopeName, ...ScopeName[]];
+  folder: string;
+  file: string;
+  /** The same for every way to the file. Nothing while it cannot be reached. */
+  id?: string;
+}
+
+/** In the order of their names, without the workspaces whose folder is gone. */
+export async function scopesOf(context: MainContext, names: Iterable<ScopeName>): Promise<Scope[]> {
+  const { promises } = context.services.fs;
+  const root = dataRoot.zuvRootPath ?? '';
+  const isRootAway = !root || !rootIsThere(context);
+  const scopes: Scope[] = [];
+
+  async function idOf(folder: string): Promise<string | undefined> {
+    // Whoever touches a drive that does not answer hangs.
+    if (isRootAway && isAtOrBelow(folder, root)) return undefined;
+    const { data } = zuvPaths(await promises.realpath(folder));
+    return (await attemptAsync(() => promises.realpath(data))) ?? data;
+  }
+
+  async function add(name: ScopeName): Promise<void> {
+    const folder = name ?? root;
+    const scope: Scope = { names: [name], folder, file: join(zuvPaths(folder).data, 'loops.json') };
+    try {
+      scope.id = await idOf(folder);
+    } catch (failure) {
+      if (name !== null && isAbsence(failure)) return;
+    }
+    const same = scope.id && scopes.find(({ id }) => id === scope.id);
+    if (same) same.names.push(name);
+    else scopes.push(scope);
+  }
+
+  for (const name of new Set(names)) await add(name);
+  return scopes;
+}

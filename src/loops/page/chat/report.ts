@@ -1,0 +1,25 @@
+import { hostOf, messageOf } from '../../../conversations/page/index.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import { forgetOld } from '../../agent/messages.ts';
+import { addReport } from '../../agent/reports.ts';
+import { outside } from '../outside.ts';
+import { loopChatHistory, loopPanel } from './state.ts';
+
+const bubbleOf = (message: ChatMessage | undefined) =>
+  message && [...loopPanel.messages.children].find((element) => messageOf(element) === message);
+
+/** Also while the agent works. It starts no turn. */
+export function report(line: string): void {
+  const host = hostOf(loopPanel);
+  const message: ChatMessage = { role: 'assistant', content: line, ts: outside.clock.now(), _aviso: true };
+  const request = addReport(loopChatHistory, message);
+  host.draw(message);
+  const below = bubbleOf(request) ?? loopPanel.statusEl;
+  const bubble = bubbleOf(message);
+  if (bubble && below?.parentElement === loopPanel.messages) below.before(bubble);
+
+  const { busy, _finalizing, _queueCommitting } = loopPanel;
+  const isAtRest = !busy && !_finalizing && !_queueCommitting;
+  if (isAtRest) for (const old of forgetOld(loopChatHistory)) host.undraw(old);
+  void host.save();
+}

@@ -1,0 +1,94 @@
+// One loop on screen. Its detail is made when it is first unfolded. What has not changed is not touched.
+import { modelDisplayName } from '../../../accounts/page/index.ts';
+import { pulsePhase } from '../../../board/page/index.ts';
+import { create, setShown } from '../../../ui/page/index.ts';
+import type { Loop, LoopRun } from '../../records.ts';
+import { fmtSched } from '../../times.ts';
+import { outside } from '../outside.ts';
+import { followBackstage, refreshBackstage } from './backstage.ts';
+import { hasFailed, lightOf, resultOf, runTimes, signOf, stateOf } from './facts.ts';
+import { copyOf, part, setText } from './parts.ts';
+
+const PULSE = 1800;
+const ON = 'Active';
+const OFF = 'Paused';
+
+const detailOf = (card: HTMLElement) => card.querySelector<HTMLElement>('.loop-detail');
+
+const isUnfolded = (card: HTMLElement) => part(card, '.loop-title').ariaExpanded === 'true';
+
+function runElement(run: LoopRun): HTMLElement {
+  const { sign, icon } = signOf(run);
+  return create(
+    'li',
+    {},
+    create('span', { className: 'loop-run' }, create('span', { className: `glyph ${icon}` }, sign), runTimes(run)),
+    create('span', { className: 'loop-note' }, run.note),
+  );
+}
+
+function paintRuns(place: HTMLElement, runs: readonly LoopRun[]): void {
+  setShown(place, runs.length > 0);
+  const lines = create('ul', {}, ...runs.map(runElement));
+  const shown = part(place, 'ul');
+  if (!shown.isEqualNode(lines)) shown.replaceWith(lines);
+}
+
+/** While the section is in view, only the time goes on. */
+export function paintAge(card: HTMLElement, loop: Loop): void {
+  if (isUnfolded(card)) setText(part(card, '.loop-state'), stateOf(loop, outside.clock.now()));
+}
+
+function paintDetail(card: HTMLElement, loop: Loop): void {
+  const detail = detailOf(card);
+  if (!detail) return;
+  setText(part(detail, '.loop-task'), loop.task);
+  setText(part(detail, '.loop-result'), resultOf(loop));
+  paintAge(card, loop);
+  paintRuns(part(detail, '.loop-runs'), loop.runs ?? []);
+  refreshBackstage(part(detail, '.loop-backstage'), loop);
+}
+
+function paintLight(dot: HTMLElement, loop: Loop): void {
+  const className = `loop-dot ${lightOf(loop)}`;
+  if (dot.className === className) return;
+  dot.className = className;
+  dot.style.setProperty('--phase', pulsePhase(PULSE, outside.clock.now()));
+}
+
+function paintSwitch(button: HTMLInputElement, { enabled, name }: Loop): void {
+  button.checked = enabled;
+  button.title = enabled ? ON : OFF;
+  button.ariaLabel = name;
+}
+
+export function paintCard(card: HTMLElement, loop: Loop): void {
+  const { name, model } = loop;
+  paintLight(part(card, '.loop-dot'), loop);
+  card.classList.toggle('failed', hasFailed(loop));
+  part(card, '.loop-alarm').title = loop.lastError;
+  const label = part(card, '.loop-name');
+  setText(label, name);
+  label.title = name;
+  const chip = part(card, '.loop-model');
+  setShown(chip, Boolean(model));
+  setText(chip, model ? modelDisplayName(model) : '');
+  setText(part(card, '.loop-sched'), fmtSched(loop));
+  paintSwitch(part<HTMLInputElement>(card, '.loop-switch'), loop);
+  if (isUnfolded(card)) paintDetail(card, loop);
+}
+
+export function fold(card: HTMLElement, loop: Loop): void {
+  const unfolds = !isUnfolded(card);
+  part(card, '.loop-title').ariaExpanded = String(unfolds);
+  if (unfolds && !detailOf(card)) {
+    const detail = copyOf('loopDetail');
+    followBackstage(part(detail, '.loop-backstage'), loop);
+    card.append(detail);
+  }
+  const detail = detailOf(card);
+  if (detail) setShown(detail, unfolds);
+  if (unfolds) paintDetail(card, loop);
+}
+
+export const newCard = () => copyOf('loopCard');

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { storedLoop } from '../../../../test/loops.ts';
+import type { Loop } from '../../records.ts';
+import { lightOf, resultOf, runTimes, stateOf } from './facts.ts';
+
+test.each<[Partial<Loop>, string]>([
+  [{}, 'on | Aún no se ha ejecutado. · hace 3 min'],
+  [{ lastResult: 'Hecho', enabled: false }, 'off | Hecho · hace 3 min'],
+  [{ lastResult: 'Hecho', lastError: 'sin tokens' }, 'on | ⚠ sin tokens · hace 3 min'],
+  [{ _running: true, enabled: false }, 'running | Aún no se ha ejecutado. · en marcha…'],
+  [{ _paused: true }, 'on | Aún no se ha ejecutado. · en pausa — su agente está trabajando'],
+  [{ _paused: true, enabled: false }, 'off | Aún no se ha ejecutado. · hace 3 min'],
+])('a loop that is %o reads "%s"', (more, line) => {
+  const loop = storedLoop({ lastRunAt: 1_000_000, ...more });
+  expect(`${lightOf(loop)} | ${resultOf(loop)} · ${stateOf(loop, 1_180_000)}`).toBe(line);
+});
+
+test.each([
+  [0, '1 s'],
+  [59_400, '59 s'],
+  [60_000, '1 min'],
+  [90_000, '2 min'],
+])('a pass of %i ms took %s', (ms, length) => {
+  const at = new Date(2026, 11, 5, 9, 7).getTime();
+  expect(runTimes({ at, ms })).toBe(` 05 dic, 09:07 · ${length}`);
+});

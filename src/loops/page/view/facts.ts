@@ -1,0 +1,47 @@
+// What a loop's card says.
+import type { Loop, LoopRun } from '../../records.ts';
+import { fmtAgoEs } from '../../times.ts';
+
+const NOT_YET = 'Aún no se ha ejecutado.';
+const RUNNING = 'en marcha…';
+const POSTPONED = 'en pausa — su agente está trabajando';
+
+/** `icon` draws what not every machine has a font for. */
+interface Sign {
+  sign: string;
+  icon: string;
+}
+
+const SIGNS: Partial<Record<LoopRun['state'], Sign>> = {
+  ok: { sign: '✅', icon: 'glyph-pass-ok' },
+  error: { sign: '⚠\uFE0F', icon: 'glyph-pass-error' },
+  interrumpida: { sign: '⏹', icon: 'glyph-pass-cut' },
+};
+const OTHER_SIGN: Sign = { sign: '👀', icon: 'glyph-pass-watch' };
+
+const DATE = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' } as const;
+
+export type Light = 'running' | 'on' | 'off';
+
+export const lightOf = ({ _running, enabled }: Loop): Light => (_running ? 'running' : enabled ? 'on' : 'off');
+
+/** A gate that did not fire gives its reason as an error too. */
+export const hasFailed = ({ _running, lastError, runs }: Loop): boolean =>
+  !_running && lastError !== '' && runs?.[0]?.state !== 'vigilando';
+
+export const resultOf = ({ lastError, lastResult }: Loop): string =>
+  lastError ? `⚠ ${lastError}` : lastResult || NOT_YET;
+
+export function stateOf({ _running, _paused, enabled, lastRunAt }: Loop, now: number): string {
+  if (_running) return RUNNING;
+  return _paused && enabled ? POSTPONED : `hace ${fmtAgoEs(lastRunAt, now)}`;
+}
+
+const lengthOf = (ms: number) =>
+  ms >= 60_000 ? `${Math.round(ms / 60_000)} min` : `${Math.max(1, Math.round(ms / 1000))} s`;
+
+export const signOf = ({ state }: Pick<LoopRun, 'state'>): Sign => SIGNS[state] ?? OTHER_SIGN;
+
+/** What follows its sign. */
+export const runTimes = ({ at, ms }: Pick<LoopRun, 'at' | 'ms'>): string =>
+  ` ${new Date(at).toLocaleString('es-ES', DATE)} · ${lengthOf(ms)}`;

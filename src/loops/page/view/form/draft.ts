@@ -1,0 +1,46 @@
+// What is typed in the form outlives the page.
+import { attempt } from '../../../../base/answer.ts';
+import { openDraft } from '../../../../conversations/record/stored-draft.ts';
+import { beforeLeaving } from '../../../../shell/page/index.ts';
+import { outside } from '../../outside.ts';
+import { type FormSettings, isTouched, readForm } from './read.ts';
+import { formState } from './state.ts';
+
+const KEY = 'loopForm';
+
+interface Kept {
+  /** Of the loop that was edited. */
+  id?: string;
+  settings: Partial<FormSettings>;
+}
+
+let draft: ReturnType<typeof openDraft> | undefined;
+let left: Kept | undefined;
+
+export function startDraft(): void {
+  draft = openDraft(outside.storage, outside.clock, KEY);
+  const { stored } = draft;
+  left = stored ? attempt(() => JSON.parse(stored)) : undefined;
+  beforeLeaving(() => {
+    keepDraft();
+    draft?.flush();
+  });
+}
+
+export function keepDraft(): void {
+  const form = formState.open;
+  // Out of view its lines cannot be told apart, and nobody has changed them since.
+  if (!form?.element.checkVisibility()) return;
+  const settings = readForm(form);
+  draft?.change(isTouched(form, settings) ? JSON.stringify({ id: form.loop?.id, settings }) : '');
+}
+
+/** The form is closed. */
+export const dropDraft = () => draft?.change('');
+
+/** What an earlier page left open, once. */
+export function takeDraft(): Kept | undefined {
+  const kept = left;
+  left = undefined;
+  return kept;
+}

@@ -1,0 +1,25 @@
+import type { LoopSettings } from '../../../records.ts';
+import { loopTypeOf } from '../../../types.ts';
+import { part } from '../parts.ts';
+import { readBox } from './box.ts';
+import { intervalOf } from './fields.ts';
+import type { LoopForm } from './state.ts';
+
+/** All but what the form does not show. */
+export type FormSettings = Omit<LoopSettings, 'gate'>;
+
+export function readForm({ element, chosen }: LoopForm): FormSettings {
+  const valueIn = (selector: string) => part<HTMLInputElement | HTMLSelectElement>(element, selector).value;
+  return {
+    name: valueIn('.loop-form-name').trim(),
+    task: readBox(part(element, '.loop-form-task')),
+    stopWhen: readBox(part(element, '.loop-form-stop')),
+    intervalMin: intervalOf(valueIn('.loop-interval input')),
+    mode: valueIn('.loop-mode') === 'inf' ? 'inf' : 'every',
+    type: loopTypeOf(valueIn('.loop-type')).id,
+    ...structuredClone(chosen),
+  };
+}
+
+/** Someone has changed something in it. */
+export const isTouched = (form: LoopForm, now = readForm(form)) => JSON.stringify(now) !== form.first;

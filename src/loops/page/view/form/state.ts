@@ -1,0 +1,14 @@
+import type { Loop, LoopSettings } from '../../../records.ts';
+
+export interface LoopForm {
+  element: HTMLElement;
+  /** None while a new one is made. */
+  loop: Loop | undefined;
+  /** What no field of the page holds. */
+  chosen: Pick<LoopSettings, 'skills' | 'ctxConv' | 'model'>;
+  /** What it held when it opened. */
+  first: string;
+}
+
+/** One at most. It stays in the page, with its words, until it is saved or cancelled. */
+export const formState: { open: LoopForm | undefined } = { open: undefined };

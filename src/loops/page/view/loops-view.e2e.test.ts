@@ -1,0 +1,226 @@
+import { expect, test } from 'vitest';
+import { chatPages } from '../../../../test/chat-page.ts';
+import { storedLoop } from '../../../../test/loops.ts';
+import type { Loop } from '../../records.ts';
+
+const openChats = chatPages();
+
+/** The section, with these loops in the page's list. */
+async function open(...stored: Partial<Loop>[]) {
+  return openWith({}, ...stored);
+}
+
+async function openWith(storage: Record<string, string>, ...stored: Partial<Loop>[]) {
+  const opened = await openChats({ chats: [{ id: 'a', title: 'Tienda' }], stored: storage });
+  const { page, inside, api } = opened;
+  await api.always('attachDelete', { ok: true });
+  const loops = stored.map((loop, at) => storedLoop({ id: `lp${at}`, ...loop }));
+  await inside.evaluate(({ app }, loops) => void (app.neighbours.loops.list() as Loop[]).push(...loops), loops);
+  const show = (section: 'loops' | 'vault') =>
+    inside.evaluate(({ app }, section) => app.neighbours.managerView.showList(section), section);
+  await show('loops');
+  return {
+    ...opened,
+    show,
+    names: () => page.locator('.loop-card:visible .loop-name').allTextContents(),
+    list: () => inside.evaluate(({ app }) => structuredClone(app.neighbours.loops.list()) as Loop[]),
+    change: (at: number, fields: Partial<Loop>) =>
+      inside.evaluate(
+        ({ app }, { at, fields }) => {
+          Object.assign(app.neighbours.loops.list()[at] as Loop, fields);
+          app.neighbours.managerView.showList('loops');
+        },
+        { at, fields },
+      ),
+    unfold: (name: string) => page.click(`.loop-name >> text="${name}"`),
+    focused: () => page.locator(':focus').innerText(),
+    paste: (box: string) =>
+      page.locator(box).evaluate((field) => {
+        const clipboardData = new DataTransfer();
+        clipboardData.items.add(new File(['x'], 'a.png', { type: 'image/png' }));
+        field.focus();
+        field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+      }),
+  };
+}
+
+const TASK = '.loop-form-task';
+const STOP = '.loop-form-stop';
+
+test('a new loop is made in the form, which asks for what is missing and keeps its words meanwhile', async () => {
+  const { page, api, show, change, list, toast, paste } = await open({ name: 'Otro' });
+  await api.always('skillsList', [{ name: 'seo' }, { name: 'codex-review' }]);
+  await api.always('clipFiles', []);
+  await api.always('saveAttachment', { ok: true, name: 'a.png', path: '/att/a b.png' });
+  await api.always('attachDataUrl', { ok: true, url: 'data:image/png;base64,AAAA' });
+  await page.click('#zuvLoopNew');
+  await page.keyboard.type('Enlaces');
+  await page.click('.loop-save');
+  expect(await toast()).toBe('Pon un nombre y el objetivo del bucle.');
+  await page.click(TASK);
+  await page.keyboard.type('Revisa');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('todo');
+  await paste(TASK);
+  await page.waitForSelector(`${TASK} img[data-zuv-src]`);
+  await page.click('.loop-save');
+  expect(await toast()).toBe('Falta indicar cuándo se detendrá el loop.');
+  expect(await page.evaluate((stop) => document.activeElement?.matches(stop), STOP)).toBe(true);
+  await page.keyboard.type('sin ');
+
+  // Neither a step of another loop's pass nor another section takes the form, its focus or its caret.
+  await change(0, { _running: true });
+  await page.keyboard.type('fallos');
+  await show('vault');
+  await page.keyboard.press('Escape');
+  await show('loops');
+  await page.click('.loop-link');
+  await page.keyboard.type('SE');
+  await page.click('.kb-ctx-item:visible');
+  await page.click('.loop-context');
+  await page.keyboard.press('Escape');
+  await page.click('.loop-context');
+  await page.click('text="Tienda · Uno"');
+  await page.selectOption('.loop-mode', 'inf');
+  await page.click('.loop-save');
+  expect((await list())[1]).toMatchObject({
+    name: 'Enlaces',
+    task: 'Revisa\ntodo\n\n[Archivos adjuntos — ábrelos:\n/att/a b.png]',
+    stopWhen: 'sin fallos',
+    mode: 'inf',
+    intervalMin: 30,
+    type: 'stateless',
+    skills: ['codex-review', 'seo'],
+    ctxConv: 'a',
+    enabled: true,
+    folder: null,
+  });
+  expect(await api.calls('attachDelete')).toEqual([]);
+  expect(await page.locator('.loop-form').count()).toBe(0);
+});
+
+test('a form that was cancelled gives back its files, and its words with an undo', async () => {
+  const { page, api, paste } = await open();
+  await api.always('clipFiles', []);
+  await api.always('saveAttachment', { ok: true, name: 'a.png', path: '/att/a.png' });
+  await page.click('#zuvLoopNew');
+  await page.keyboard.type('Enlaces');
+  await page.click(TASK);
+  await page.keyboard.type('Revisa todo');
+  await paste(TASK);
+  await page.waitForSelector(`${TASK} img`);
+  // An Escape in the chat beside it is not for the form.
+  await page.locator('.zuv-view textarea:visible').press('Escape');
+  await page.locator(TASK).press('Escape');
+  expect(await page.locator('.loop-form').count()).toBe(0);
+  expect(await api.calls('attachDelete')).toEqual([['/att/a.png']]);
+  await page.keyboard.press('Control+z');
+  expect(await page.inputValue('.loop-form-name')).toBe('Enlaces');
+  expect(await page.locator(TASK).innerHTML()).toBe('Revisa todo');
+});
+
+test('what is typed comes back after a crash, for the same loop', async () => {
+  const before = await open({ name: 'Uno', task: 'viejo' });
+  await before.unfold('Uno');
+  await before.page.click('[data-act="edit"]');
+  await before.page.click(TASK);
+  for (const key of ['Control+a', 'a', 'Enter', 'b']) await before.page.keyboard.press(key);
+  await before.show('vault');
+  await before.page.evaluate(() => dispatchEvent(new Event('pagehide')));
+  const stored = await before.page.evaluate(() => ({ ...localStorage }));
+  const { page, list } = await openWith(stored, { name: 'Cero', id: 'x' }, { name: 'Uno', id: 'lp0' });
+  expect(await page.locator(TASK).innerText()).toBe('a\nb');
+  await page.click(STOP);
+  await page.keyboard.type('c');
+  await page.click('.loop-save');
+  expect((await list()).map(({ task }) => task)).toEqual(['Revisa los documentos', 'a\nb']);
+});
+
+test('an edit waits for the end of a pass, goes on from there, and closes with its loop', async () => {
+  const { page, api, change, list, toast, inside, unfold } = await open(
+    { name: 'Uno', task: 'a <b>\nb', stopWhen: 'x', ctxConv: 'gone', skills: [], _running: true },
+    { name: 'Dos' },
+  );
+  const edit = async (name: string) => {
+    await unfold(name);
+    await page.click('[data-act="edit"]:visible');
+  };
+  await edit('Uno');
+  expect(await page.locator(TASK).innerText()).toBe('a <b>\nb');
+  await page.fill('.loop-interval input', '0');
+  await page.fill('.loop-form-name', 'Nuevo');
+  await page.click('.loop-save');
+  expect(await toast()).toBe('Hay una pasada en marcha: los cambios se aplicarán en cuanto termine.');
+  expect((await list())[0]).toMatchObject({
+    name: 'Uno',
+    _pendingEdit: { name: 'Nuevo', intervalMin: 30, ctxConv: '' },
+  });
+
+  await page.click('[data-act="edit"]:visible');
+  expect(await page.inputValue('.loop-form-name')).toBe('Nuevo');
+  // Neither another card nor the button takes the place of a form that is open.
+  await edit('Dos');
+  await page.click('#zuvLoopNew');
+  expect(await page.inputValue('.loop-form-name')).toBe('Nuevo');
+  await inside.evaluate(({ app }) => void (app.neighbours.loops.list() as Loop[]).shift());
+  await change(0, {});
+  expect(await page.locator('.loop-form').count()).toBe(0);
+  expect(await api.calls('attachDelete')).toEqual([]);
+});
+
+test('whatever is open, focused and in view outlives a repaint, and what agents wrote is only text', async () => {
+  const hostile = '<img src=x onerror="document.title=1">';
+  const many = Array.from({ length: 40 }, (_, at) => ({ name: `Bucle ${at}`, lastResult: hostile }));
+  const { page, change, focused, unfold } = await open(...many);
+  await unfold('Bucle 30');
+  await page.click('.loop-backstage summary');
+  await page.waitForSelector('pre >> text=MENSAJE DE TRABAJO');
+  const place = () =>
+    page.evaluate(() => [
+      document.querySelector('#zuvLoopsList')?.scrollTop,
+      document.querySelectorAll('.loop-detail:not(.hidden) details[open]').length,
+    ]);
+  const before = await place();
+  await change(30, { lastError: hostile, _running: true });
+  expect(await place()).toEqual(before);
+  expect(await page.locator('.loop-status').innerText()).toBe(`⚠ ${hostile} · en marcha…`);
+  expect(await page.locator('#zuvLoopsList img').count()).toBe(0);
+
+  // The text of the detail folds the card, as its title does by key. Arrows go from card to card.
+  await page.click('.loop-status');
+  expect(await page.isVisible('.loop-detail')).toBe(false);
+  await page.focus('text="Bucle 30" >> xpath=..');
+  for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
+  expect(await focused()).toBe('Bucle 31');
+  expect(await page.locator('.loop-detail:visible').count()).toBe(1);
+});
+
+test('time and switch change in place, and a deleted loop comes back to its place', async () => {
+  const { page, names, list, toast, unfold } = await open(
+    { name: 'Uno' },
+    { name: 'Dos', enabled: false },
+    { name: 'Tres' },
+  );
+  const chip = page.locator('.loop-sched').first();
+  for (const [answer, text] of [
+    ['nada', 'cada 30 min'],
+    ['90', 'cada 90 min'],
+    ['120', 'cada 2 h'],
+  ] as const) {
+    await chip.click();
+    await page.click('text="Cada X minutos…"');
+    await page.keyboard.type(answer);
+    await page.keyboard.press('Enter');
+    expect(await chip.textContent()).toBe(text);
+  }
+  await unfold('Dos');
+  await page.locator('.loop-switch').nth(1).press('Space');
+  expect(await page.locator('.loop-state').textContent()).toBe('hace 0 s');
+  expect((await list())[1]?.enabled).toBe(true);
+
+  await unfold('Uno');
+  await page.locator('[data-act="delete"]').first().dblclick();
+  expect(await names()).toEqual(['Dos', 'Tres']);
+  await page.keyboard.press('Control+z');
+  expect([await names(), await toast()]).toEqual([['Uno', 'Dos', 'Tres'], 'Loop restaurado']);
+});

@@ -1,0 +1,102 @@
+// What a pass asks of the outside. A stop must reach everything that runs for its loop, so the id of each call is known
+// before the call, and none is made after the stop.
+import { ESFUERZO_FIJO } from '../../accounts/effort-levels.ts';
+import { attemptAsync } from '../../base/answer.ts';
+import { randomBase36 } from '../../base/ids.ts';
+import type { TurnAnswer } from '../../turns/records.ts';
+import { canonicalProductText } from '../../ui/product-text.ts';
+import type { GateAnswer } from '../channels.ts';
+import type { LoopList } from '../parts.ts';
+import type { LoopPorts } from '../ports.ts';
+import type { Loop } from '../records.ts';
+import type { Outcome } from './outcome.ts';
+import { chatContext, chatLines, loopRules } from './texts.ts';
+
+const ID_LENGTH = 10;
+/** Of the phases, behind the id of the pass. */
+const TAGS = ['', '_plan', '_fix', '_rev0', '_rev1', '_rev2', '_rev3'];
+
+export interface Call {
+  content: string;
+  /** One of `TAGS`. */
+  tag?: string;
+  readOnly?: boolean;
+}
+
+/** The loop was switched off or deleted: nobody may learn of the pass. */
+export class Stopped extends Error {}
+
+/** A pass that has not noticed yet stays stopped when its loop is on again: it no longer has the loop's id. */
+export function abortLoopReqs(api: LoopPorts['api'], loop: Loop): void {
+  if (!loop.reqId) return;
+  for (const tag of TAGS) api.abort(loop.reqId + tag);
+  loop.reqId = null;
+}
+
+export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confirmLater }: Outcome) {
+  const { api, clock, chats, models } = ports;
+  let reqId = '';
+
+  function enter(prefix: string): void {
+    reqId = prefix + randomBase36(ID_LENGTH);
+    loop.reqId = reqId;
+  }
+
+  /** Every wait of a pass goes through here. */
+  async function still<T>(waiting: Promise<T>): Promise<T> {
+    const [end] = await Promise.allSettled([waiting]);
+    if (loop.reqId !== reqId || !list.isAlive(loop)) throw new Stopped();
+    if (end.status === 'rejected') throw end.reason;
+    return end.value;
+  }
+
+  async function contextOfChat(convId: string): Promise<string> {
+    const lines = convId && (await attemptAsync(async () => chatLines(await chats.messages(convId))));
+    return lines ? chatContext(chats.titleOf(convId) ?? '', lines) : '';
+  }
+
+  return {
+    still,
+
+    async askGate(): Promise<GateAnswer> {
+      enter('loopgate');
+      const gate = await still(attemptAsync(() => api.loopGate(loop.gate, loop.folder, reqId)));
+      loop.lastRunAt = clock.now();
+      return gate ? confirmLater(gate) : { fired: false, output: '', error: 'gate error' };
+    },
+
+    /** Model, rules and context are the same for all agents of a pass. */
+    async openAgents() {
+      enter('loop');
+      const [context, chat] = await still(
+        Promise.all([ports.context(), contextOfChat(loop.ctxConv), !loop.model && models.appModelSettled()]),
+      );
+      const setting = {
+        ctx: canonicalProductText(context + loopRules(loop) + chat),
+        ctxTail: canonicalProductText(ports.rulesTail()),
+        model: loop.model || models.appModel(),
+        modelPinned: !!loop.model,
+        cwd: loop.folder ?? undefined,
+        effort: ESFUERZO_FIJO,
+      };
+
+      async function ask({ content, tag = '', readOnly = false }: Call): Promise<TurnAnswer> {
+        const answer = await ports.requestTurn({
+          ...setting,
+          messages: [{ role: 'user', content }],
+          reqId: reqId + tag,
+          convId: `loop:${loop.id}${tag}`,
+          readOnly,
+          t0: clock.now(),
+        });
+        return confirmLater(answer);
+      }
+      /** Nothing for a call that breaks off. */
+      const tryToAsk = (call: Call) => attemptAsync(() => ask(call));
+      return { ask, tryToAsk };
+    },
+  };
+}
+
+export type Calls = ReturnType<typeof openCalls>;
+export type Agents = Awaited<ReturnType<Calls['openAgents']>>;

@@ -1,0 +1,95 @@
+// How a pass ends, and what its loop keeps of it.
+import { APP_NAME } from '../../base/product.ts';
+import { visible } from '../../outcome/visible.ts';
+import type { TurnAnswer } from '../../turns/records.ts';
+import { hasRealContent } from '../../turns/runner/replies/reply-text.ts';
+import type { Loop, LoopRun } from '../records.ts';
+
+const RESULT_MAX = 300;
+const GOAL_NOTE_MAX = 120;
+const RUN_NOTE_MAX = 160;
+const RUNS_KEPT = 8;
+
+const WATCHING = 'vigilando (sin disparo — 0 tokens)';
+const NO_REPLY = 'El modelo no devolvió respuesta';
+const CUT = `se cortó la pasada (cierre o reinicio de ${APP_NAME})`;
+
+export interface Ending extends Pick<LoopRun, 'state' | 'note'> {
+  changes: Partial<Pick<Loop, 'enabled' | 'lastResult' | 'lastError' | 'lastReview' | '_fails'>>;
+  /** The loop has reached its goal. */
+  isGoal?: true;
+  /** Web mode: the pass has failed when this cannot be stored. */
+  mustBeStored?: true;
+}
+
+/** The pass as far as its review has brought it. */
+export interface Reviewed {
+  text: string;
+  summary?: string;
+  /** The reviewers said no, and nobody has put it right. */
+  isRejected?: boolean;
+}
+
+const failsAfter = ({ _fails = 0 }: Loop, error: string) => (error ? _fails + 1 : 0);
+
+export const watched = (error = ''): Ending => ({
+  state: 'vigilando',
+  note: 'sin disparo (0 tokens)',
+  changes: { lastResult: WATCHING, lastError: error },
+  mustBeStored: true,
+});
+
+/** Stopped from outside the loop, which is no failure of its own. */
+export const interrupted = (note: string, lastReview?: string): Ending => ({
+  state: 'interrumpida',
+  note,
+  changes: { lastError: '', _fails: 0, ...(lastReview && { lastReview }) },
+  mustBeStored: true,
+});
+
+export const unjudged = (loop: Loop, lastReview: string): Ending => {
+  const lastError = 'la revisión no devolvió veredicto';
+  return {
+    state: 'error',
+    note: 'ningún revisor devolvió veredicto — la pasada queda sin validar',
+    changes: { lastError, lastReview, _fails: failsAfter(loop, lastError) },
+    mustBeStored: true,
+  };
+};
+
+export const failed = (loop: Loop, error: string): Ending => ({
+  state: 'error',
+  note: error,
+  changes: { lastError: error, _fails: failsAfter(loop, error) },
+});
+
+/** Of a pass that came to its end. An edit that waits may have changed the criterion, so the goal is left to the next. */
+export function ended(loop: Loop, work: TurnAnswer, { text, summary, isRejected }: Reviewed): Ending {
+  if (!work.ok) return failed(loop, work.error || 'failed');
+  if (work.aborted) {
+    return { state: 'interrumpida', note: CUT, changes: { _fails: failsAfter(loop, loop.lastError) } };
+  }
+  const said = visible(text);
+  const kept = { lastResult: said.slice(0, RESULT_MAX), ...(summary && { lastReview: summary }) };
+  if (loop.stopWhen && !loop._pendingEdit && !isRejected && /objetivo cumplido/i.test(said)) {
+    return {
+      state: 'ok',
+      note: `OBJETIVO CUMPLIDO — bucle detenido: ${said.slice(0, GOAL_NOTE_MAX)}`,
+      changes: { ...kept, enabled: false, lastError: '', _fails: 0 },
+      isGoal: true,
+      mustBeStored: true,
+    };
+  }
+  const lastError = hasRealContent(said) ? '' : NO_REPLY;
+  return {
+    state: lastError ? 'vacía' : 'ok',
+    note: said || '(sin texto)',
+    changes: { ...kept, lastError, _fails: failsAfter(loop, lastError) },
+  };
+}
+
+/** Newest first. */
+export function withRun(runs: readonly LoopRun[] = [], { note, ...run }: LoopRun): LoopRun[] {
+  const shortNote = note.replace(/\s+/g, ' ').trim().slice(0, RUN_NOTE_MAX);
+  return [{ ...run, note: shortNote }, ...runs].slice(0, RUNS_KEPT);
+}

@@ -1,0 +1,39 @@
+// What a pass leaves behind.
+import { attemptAsync } from '../../base/answer.ts';
+import type { LoopParts } from '../parts.ts';
+import type { LoopPorts } from '../ports.ts';
+
+const UNSAVED = 'No se pudo guardar el resultado del bucle';
+const UNCONFIRMED = 'El intento del bucle sigue sin confirmar';
+
+interface Execution {
+  webExecutionId?: string;
+}
+
+export interface Outcome {
+  confirmLater<Answer extends Execution>(answer: Answer): Answer;
+  /** Web mode: rejects when the pass may not count as done. Elsewhere nobody waits for the disk. */
+  saveLoopOutcome(): Promise<void>;
+}
+
+export function openOutcome({ api }: LoopPorts, { list }: LoopParts): Outcome {
+  const executions: string[] = [];
+
+  return {
+    confirmLater(answer) {
+      if (answer.webExecutionId) executions.push(answer.webExecutionId);
+      return answer;
+    },
+
+    async saveLoopOutcome() {
+      const saving = attemptAsync(() => list.saveLoops());
+      if (!api.webMode) return;
+      if (!(await saving)?.ok) throw new Error(UNSAVED);
+      for (const id of [...executions]) {
+        const confirmed = await attemptAsync(() => api.webExecutionComplete(id));
+        if (!confirmed?.ok) throw new Error(UNCONFIRMED);
+        executions.shift();
+      }
+    },
+  };
+}

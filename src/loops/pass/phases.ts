@@ -1,0 +1,84 @@
+// The way of one pass: gate, team, work, review, fix.
+import { messageOf } from '../../base/answer.ts';
+import type { TurnAnswer } from '../../turns/records.ts';
+import { hasRealContent } from '../../turns/runner/replies/reply-text.ts';
+import type { Loop } from '../records.ts';
+import { agentPlanIn, reviewSummary, verdictIn } from './answers.ts';
+import { type Agents, type Calls, Stopped } from './calls.ts';
+import { type Ending, ended, failed, interrupted, type Reviewed, unjudged, watched } from './endings.ts';
+import type { Outcome } from './outcome.ts';
+import { fixRequest, planRequest, reviewRequest, teamOf, workRequest } from './texts.ts';
+
+interface Pass {
+  loop: Loop;
+  calls: Calls;
+  outcome: Outcome;
+}
+
+const isAborted = (answer?: TurnAnswer) => answer?.ok === true && answer.aborted === true;
+const textIn = (answer?: TurnAnswer) => (answer?.ok ? answer.text : '');
+
+/** Chosen once: what cannot be read counts as the smallest team, and is kept too. */
+async function plan({ loop, calls, outcome }: Pass, { tryToAsk }: Agents): Promise<Ending | undefined> {
+  const answer = await calls.still(tryToAsk({ content: planRequest(loop), tag: '_plan' }));
+  if (isAborted(answer)) return interrupted('se cortó al planificar el equipo');
+  loop.agentPlan = agentPlanIn(textIn(answer));
+  await calls.still(outcome.saveLoopOutcome());
+  return undefined;
+}
+
+async function review(pass: Pass, agents: Agents, work: string): Promise<Ending | Reviewed> {
+  const { loop, calls } = pass;
+  const asked = Array.from({ length: teamOf(loop).reviewers }, (_, at) =>
+    agents.tryToAsk({ content: reviewRequest(loop, at + 1, work), tag: `_rev${at}`, readOnly: true }),
+  );
+  const answers = await calls.still(Promise.all(asked));
+  if (answers.some(isAborted)) return interrupted('se cortó durante la revisión');
+
+  const texts = answers.map(textIn);
+  const verdicts = texts.map(verdictIn);
+  const summary = reviewSummary(verdicts);
+  if (verdicts.includes('MAL')) {
+    const rejections = texts.filter((_, at) => verdicts[at] === 'MAL');
+    return fix(pass, agents, { work, summary, rejections });
+  }
+  return verdicts.includes('BIEN') ? { text: `${work}\n\n(revisión: ${summary})`, summary } : unjudged(loop, summary);
+}
+
+async function fix(
+  { loop, calls }: Pass,
+  { tryToAsk }: Agents,
+  { work, summary, rejections }: { work: string; summary: string; rejections: string[] },
+): Promise<Ending | Reviewed> {
+  const answer = await calls.still(tryToAsk({ content: fixRequest(loop, rejections), tag: '_fix' }));
+  if (isAborted(answer)) return interrupted('se cortó durante el arreglo', summary);
+  const fixed = textIn(answer);
+  if (hasRealContent(fixed)) return { text: `${fixed}\n\n(revisión: ${summary} — corregido)`, summary };
+  const why = (answer?.ok === false && answer.error) || 'sin respuesta';
+  return { text: `${work}\n\n(revisión: ${summary} — el arreglo NO salió: ${why})`, summary, isRejected: true };
+}
+
+async function passThrough(pass: Pass, manual: boolean): Promise<Ending> {
+  const { loop, calls } = pass;
+  const gate = loop.gate && !manual ? await calls.askGate() : undefined;
+  if (gate && !gate.fired) return watched(gate.error);
+
+  const agents = await calls.openAgents();
+  const unplanned = loop.agentPlan ? undefined : await plan(pass, agents);
+  if (unplanned) return unplanned;
+
+  const answer = await calls.still(agents.ask({ content: workRequest(loop, gate?.output) }));
+  const work = textIn(answer);
+  const isReviewed = !isAborted(answer) && hasRealContent(work);
+  const reviewed = isReviewed ? await review(pass, agents, work) : { text: work };
+  return 'state' in reviewed ? reviewed : ended(loop, answer, reviewed);
+}
+
+/** Nothing when the loop was stopped: what the pass has learned is then written nowhere. */
+export async function runPhases(pass: Pass, manual: boolean): Promise<Ending | undefined> {
+  try {
+    return await passThrough(pass, manual);
+  } catch (failure) {
+    return failure instanceof Stopped ? undefined : failed(pass.loop, messageOf(failure));
+  }
+}

@@ -1,0 +1,98 @@
+// What a pass tells its agents, word by word. The backstage shows the same texts.
+import { APP_NAME } from '../../base/product.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import type { AgentPlan, Loop } from '../records.ts';
+import { loopTypeOf } from '../types.ts';
+
+export type Team = Pick<AgentPlan, 'workers' | 'reviewers'>;
+
+const CONTEXT_MESSAGES = 14;
+const CONTEXT_MESSAGE_MAX = 1200;
+const WORK_MAX = 12_000;
+const REJECTIONS_MAX = 6000;
+
+export const REJECTED =
+  'Los revisores independientes han rechazado la pasada. Arregla EXACTAMENTE lo que señalan, sin rehacer lo que ya ' +
+  'está bien';
+const PLAN_FORM = 'Responde SOLO con este JSON en una línea: {"workers":N,"reviewers":M,"why":"<12 palabras>"}';
+const VERDICT_FORM =
+  'Comprueba si es CIERTO y si acerca al objetivo. Responde en UNA línea: VEREDICTO: BIEN  o  VEREDICTO: MAL — <qué ' +
+  'falla, ≤25 palabras>.';
+
+const quoted = (text: string) => `"""${text}"""`;
+
+/** Without the lines that a loop has no need of. */
+const joined = (...lines: string[]) => lines.filter(Boolean).join('\n');
+
+const criterionLine = ({ stopWhen }: Loop) => stopWhen && `CRITERIO DE PARADA: ${stopWhen}`;
+
+/** Before its first pass a loop counts one of each. */
+export const teamOf = ({ agentPlan }: Loop): Team => agentPlan ?? { workers: 1, reviewers: 1 };
+
+export const planRequest = (loop: Loop): string =>
+  joined(
+    'Vas a montar el equipo de agentes de un bucle. OBJETIVO DEL BUCLE:',
+    quoted(loop.task),
+    criterionLine(loop),
+    'Decide el número MÍNIMO de agentes fiables: trabajadores (hacen el trabajo y pueden abrir subagentes) y revisores ' +
+      'INDEPENDIENTES (comprueban contra el objetivo, no participan en el trabajo).',
+    PLAN_FORM,
+  );
+
+const planNote = ({ workers, reviewers }: Team) =>
+  `\n\n[EQUIPO DE ESTE BUCLE: ${workers} agente(s) de trabajo y ${reviewers} revisor(es) independiente(s). Abre TÚ los ` +
+  'subagentes que necesites para hacerlo bien y deja el trabajo verificable.]';
+
+export function workRequest(loop: Loop, gateOutput = ''): string {
+  const gateNote = gateOutput && `\n\n[Trigger output]\n${gateOutput}`;
+  return loop.task + gateNote + planNote(teamOf(loop));
+}
+
+/** `number` counts from 1. */
+export const reviewRequest = (loop: Loop, number: number | string, work: string): string =>
+  joined(
+    `Eres el REVISOR independiente ${number} de ${teamOf(loop).reviewers} de un bucle. NO has hecho el trabajo, NO debes ` +
+      'rehacerlo y NO debes modificar NADA:',
+    'sólo puedes LEER (leer ficheros, buscar, ejecutar comprobaciones de solo lectura). Está prohibido editar, ' +
+      'escribir, desplegar o lanzar comandos que cambien algo.',
+    'OBJETIVO:',
+    quoted(loop.task),
+    criterionLine(loop),
+    'LO QUE DICE EL AGENTE DE TRABAJO:',
+    quoted(work.slice(0, WORK_MAX)),
+    VERDICT_FORM,
+  );
+
+export const fixRequest = ({ task }: Loop, rejections: readonly string[]): string =>
+  joined(`${REJECTED}:`, quoted(rejections.join('\n').slice(0, REJECTIONS_MAX)), 'OBJETIVO:', quoted(task));
+
+export function loopRules({ name, type, skills, mode, stopWhen }: Loop): string {
+  const { name: typeName, desc } = loopTypeOf(type);
+  const rules = joined(
+    `[BUCLE "${name}" · tipo: ${typeName}`,
+    desc,
+    skills.length > 0 ? `Usa SIEMPRE estas skills en cada pasada: ${skills.join(', ')}.` : '',
+    mode === 'inf'
+      ? 'Este bucle es INFINITO: sigue trabajando y mejorando sin detenerte mientras esté activado; deja cada pasada en ' +
+          'un estado consistente.'
+      : '',
+    stopWhen &&
+      `CRITERIO DE PARADA (cuándo se da por terminado este bucle): ${stopWhen}\nSi ya se cumple, dilo claramente al ` +
+        'principio de tu respuesta con el texto OBJETIVO CUMPLIDO y no sigas trabajando.',
+    `El modelo y el nivel de esfuerzo son los que estén seleccionados en ${APP_NAME}.`,
+    'WORKING LANGUAGE: think, plan, search and write every internal/backstage note in ENGLISH (cheaper and faster). ' +
+      'Only the final user-facing summary follows the user language.]',
+  );
+  return `\n\n${rules}`;
+}
+
+/** The latest words of the conversation that feeds a loop. */
+export const chatLines = (messages: readonly ChatMessage[]): string =>
+  messages
+    .filter(({ _system }) => !_system)
+    .slice(-CONTEXT_MESSAGES)
+    .map(({ role, content }) => `${role === 'user' ? 'USUARIO' : 'AGENTE'}: ${content.slice(0, CONTEXT_MESSAGE_MAX)}`)
+    .join('\n');
+
+export const chatContext = (title: string, lines: string): string =>
+  lines && `\n\n[CONTEXTO del agente "${title}" — úsalo como base de conocimiento de esta tarea:\n${lines}\n]`;

@@ -1,0 +1,33 @@
+import { basename, join } from 'node:path';
+import { attempt } from '../../base/answer.ts';
+import type { FileSystem } from '../../base/main/services.ts';
+import type { PromptEntry, PromptKind } from '../channels.ts';
+import { promptMeta } from '../meta.ts';
+import { activePromptOf, promptsBaseOf } from './place.ts';
+import { readInside } from './project-file.ts';
+
+const EXTENSION = '.md';
+
+function entryOf(fs: FileSystem, scope: string, path: string, kind: PromptKind, name: string): PromptEntry[] {
+  const text = readInside(fs, scope, path);
+  return text === undefined ? [] : [{ ...promptMeta(text ?? '', name), file: basename(path), kind }];
+}
+
+function savedPrompts(fs: FileSystem, scope: string): string[] {
+  const folder = promptsBaseOf(scope);
+  const active = attempt(() => fs.realpathSync(activePromptOf(scope)));
+  return fs
+    .readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.name.endsWith(EXTENSION) && !entry.isDirectory())
+    .map(({ name }) => join(folder, name))
+    .filter((path) => !active || attempt(() => fs.realpathSync(path)) !== active);
+}
+
+/** The active prompt first. One that cannot be read is there all the same, under the name of its file. */
+export function listPrompts(fs: FileSystem, scope: string, name: string): PromptEntry[] {
+  const saved = attempt(() => savedPrompts(fs, scope)) ?? [];
+  return [
+    ...entryOf(fs, scope, activePromptOf(scope), 'active', name),
+    ...saved.flatMap((path) => entryOf(fs, scope, path, 'saved', basename(path, EXTENSION))),
+  ];
+}

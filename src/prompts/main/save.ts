@@ -1,0 +1,49 @@
+import { basename, join } from 'node:path';
+import type { FileSystem } from '../../base/main/services.ts';
+import { statusOf } from '../../base/main/status.ts';
+import type { PromptSaveRequest } from '../channels.ts';
+import { promptPath, promptsBaseOf } from './place.ts';
+import { readInside, writeInside } from './project-file.ts';
+
+const BAD_NAME = 'bad name';
+const UNREADABLE = 'The prompt on disk cannot be read, so it stays as it is.';
+
+const NAME_MAX = 60;
+/** Ends the name of a text that somebody else wrote while the user was writing. */
+const OTHER_VERSION = ' (otra versión';
+
+/** Null also for a text in another encoding: written back, it would be damaged. */
+export function readToEdit(fs: FileSystem, scope: string, path: string): string | null | undefined {
+  const text = readInside(fs, scope, path);
+  return text && /[\0\uFFFD]/.test(text) ? null : text;
+}
+
+function newFile(name = 'prompt'): string {
+  const safe = name.replace(/[^A-Za-z0-9._ -]+/g, '_').slice(0, NAME_MAX);
+  return `${safe.trim() || 'prompt'}.md`;
+}
+
+/** Among the saved prompts, where the user finds it beside the new one. */
+function keepOther(fs: FileSystem, scope: string, path: string, text: string): string {
+  const start = basename(path, '.md') + OTHER_VERSION;
+  const free = (number: number): string => {
+    const kept = join(promptsBaseOf(scope), `${start}${number > 1 ? ` ${number}` : ''}).md`);
+    return statusOf(fs, kept) ? free(number + 1) : kept;
+  };
+  const kept = free(1);
+  writeInside(fs, scope, kept, text);
+  return basename(kept);
+}
+
+/** Answers the name of its file, and that of the other text if it had to keep one. Throws on failure. */
+export function savePrompt(fs: FileSystem, scope: string, request: PromptSaveRequest): { file: string; kept?: string } {
+  const { kind, file, name, content = '', before } = request;
+  const path = kind === 'active' || file ? promptPath(scope, request) : join(promptsBaseOf(scope), newFile(name));
+  if (!path) throw new Error(BAD_NAME);
+  const current = readToEdit(fs, scope, path);
+  if (current === null) throw new Error(UNREADABLE);
+  const isNew = before !== undefined && current !== before && current !== content;
+  const kept = isNew && current?.trim() ? keepOther(fs, scope, path, current) : undefined;
+  writeInside(fs, scope, path, content);
+  return { file: basename(path), kept };
+}

@@ -1,0 +1,64 @@
+import { attemptAsync } from '../../base/answer.ts';
+import { type Card, hasDraft, paintCards } from '../../rules/page/index.ts';
+import { $, showToast } from '../../ui/page/index.ts';
+import { startState, workspaceState } from '../../workspaces/page/index.ts';
+import { iconOf, type Scope, shortDesc, titleOf } from '../cards.ts';
+import type { PromptEntry } from '../channels.ts';
+import { draftId, showPromptModal } from './editor.ts';
+import { outside } from './outside.ts';
+
+const GLOBAL: Scope = { name: 'Global', folder: null };
+const NONE = 'Aún no hay prompts.';
+const [ACTIVE, DRAFT] = ['active', 'borrador'];
+const HINTS = { active: 'Active project prompt — click to view/edit', saved: 'Saved prompt — click to view' };
+const UNREADABLE = 'Este prompt no se puede leer. Sigue en su sitio, sin cambios.';
+
+/** Each look at the prompts has a number, and so has each click on one: only the latest counts. */
+let looks = 0;
+let clicks = 0;
+
+let shown: { scope: Scope; entry: PromptEntry }[] = [];
+
+const isSeen = () => $('zuvPromptsList').checkVisibility();
+
+/** One without a folder would be taken for all of them. */
+const scopes = (): Scope[] => [
+  GLOBAL,
+  ...workspaceState.WORKSPACES.flatMap(({ name, folder }) => (folder ? { name, folder } : [])),
+];
+
+async function open({ folder }: Scope, { name, file, kind }: PromptEntry): Promise<void> {
+  const click = ++clicks;
+  const text = await attemptAsync(() => outside.api.promptRead(folder, file, kind));
+  if (click !== clicks || !isSeen()) return;
+  if (typeof text === 'string') showPromptModal(name, text, folder, file, kind);
+  else showToast(UNREADABLE);
+}
+
+function cardOf({ scope, entry }: (typeof shown)[number]): Card {
+  const { file, kind, icon, desc } = entry;
+  const id = draftId(scope.folder, file, kind);
+  return {
+    key: id,
+    ...iconOf(icon, scope.folder ?? startState._zuvRootCached),
+    title: titleOf(scope.name, entry),
+    badges: [...(kind === 'active' ? [ACTIVE] : []), ...(hasDraft(id) ? [DRAFT] : [])],
+    desc: shortDesc(desc),
+    hint: `${HINTS[kind]} · ${scope.name}`,
+    open: () => void open(scope, entry),
+  };
+}
+
+export const paintPrompts = () => paintCards($('zuvPromptsList'), shown.map(cardOf), NONE);
+
+export async function renderPromptsList(): Promise<void> {
+  const look = ++looks;
+  const found: typeof shown = [];
+  for (const scope of scopes()) {
+    const entries = (await attemptAsync(() => outside.api.promptsList(scope.folder))) ?? [];
+    if (look !== looks) return;
+    found.push(...entries.map((entry) => ({ scope, entry })));
+  }
+  shown = found;
+  paintPrompts();
+}

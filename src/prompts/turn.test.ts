@@ -1,0 +1,38 @@
+// What the user writes in a prompt or a rule is what the next turn reads, in every house and only in its own folder.
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { HOUSES, MODELS, openTurns } from '../../test/agent-work.ts';
+import { openChat } from '../../test/chat.ts';
+import { createWorld } from '../../test/world.ts';
+import { ruleBook } from '../rules/page/index.ts';
+import { register } from './main/index.ts';
+
+test.each(HOUSES)('%s reads each saved prompt from the next turn on', async (house) => {
+  const world = createWorld();
+  world.codex.signIn();
+  const { channels, agents, context, invoke } = await openTurns(world);
+  onTestFinished(agents.processes.killAllRuns);
+  register(context);
+  const [shop, blog] = ['shop', 'blog'].map((name) => join(world.root, name)) as [string, string];
+  for (const folder of [shop, blog]) mkdirSync(folder);
+
+  const chats = { [shop]: openChat(channels, { model: MODELS[house], cwd: shop }) };
+  chats[blog] = openChat(channels, { model: MODELS[house], cwd: blog });
+  async function read(folder: string, rules: string[]): Promise<string> {
+    expect(await chats[folder]?.say('Hola', { ctxTail: ruleBook.tail(rules) })).toMatchObject({ ok: true });
+    const { args = [], stdin = '' } = world[house].runs('turn').at(-1) ?? {};
+    return [...args, stdin].join('\n');
+  }
+  const write = (dir: string, content: string) => invoke('prompt:save', { dir, kind: 'active', content });
+
+  await write(shop, 'Use tabs.');
+  await write(blog, 'Write in verse.');
+  expect(await read(shop, [])).toContain("# Project instructions (this workspace's PROMPT.md)\nUse tabs.");
+  await write(shop, 'Use spaces.');
+  const next = await read(shop, ['Sin emojis']);
+  expect(next).toContain('PROMPT.md)\nUse spaces.');
+  expect(next).toMatch(/\n1\. Sin emojis\nHOW TO OBEY/);
+  expect(next).not.toMatch(/Use tabs|in verse/);
+  expect(await read(blog, ['Sin emojis'])).toContain('PROMPT.md)\nWrite in verse.');
+});

@@ -1,0 +1,85 @@
+// The user's rules at the top of the prompts. New ones are made by asking an agent.
+import { _trimWords } from '../../../base/prose.ts';
+import { pushUndo } from '../../../conversations/page/index.ts';
+import { showToast, t } from '../../../ui/page/index.ts';
+import type { Rule } from '../../records.ts';
+import { NONNEG, onRulesSaved, saveNonNeg } from '../list.ts';
+import { type Card, paintCards } from './cards.ts';
+import { hasDraft } from './drafts.ts';
+import { openEditor } from './editor.ts';
+
+const GLYPH = '⛔';
+const NO_TITLE = 'Rule';
+const [ON, OFF] = ['Enabled', 'Disabled'];
+const DRAFT = 'borrador';
+const RESTORED = 'Regla recuperada';
+
+const DESC_WORDS = 12;
+
+const draftId = ({ id }: Rule) => `rule:${id}`;
+
+function remove(rule: Rule): void {
+  const at = NONNEG.indexOf(rule);
+  if (at < 0) return;
+  NONNEG.splice(at, 1);
+  saveNonNeg();
+  pushUndo('delete rule', () => {
+    NONNEG.splice(at, 0, rule);
+    saveNonNeg();
+    showToast(RESTORED);
+  });
+}
+
+/** Only what the user changed: an agent may have changed the rest meanwhile, or deleted the rule. */
+function edit(rule: Rule, now: string[], before: string[]): boolean {
+  const [title, desc, text] = now.map((value, at) => (value === before[at] ? '' : value.trim()));
+  Object.assign(rule, title && { title }, desc && { desc }, text && { text });
+  if (!NONNEG.includes(rule)) NONNEG.push(rule);
+  saveNonNeg();
+  return true;
+}
+
+export function openNonNegModal(rule: Rule): void {
+  openEditor({
+    id: draftId(rule),
+    heading: t('nnmHead'),
+    fields: [
+      { label: t('nnmTitlePh'), text: rule.title },
+      { label: t('nnmDescPh'), text: rule.desc },
+      { label: t('nnmTextPh'), text: rule.text, isLong: true },
+    ],
+    note: t('nnmNote'),
+    button: t('save'),
+    save: (now, before) => edit(rule, now, before),
+    onClose: renderNonNeg,
+  });
+}
+
+function cardOf(rule: Rule): Card {
+  const { title, desc, text, enabled } = rule;
+  return {
+    key: rule,
+    glyph: GLYPH,
+    title: title || NO_TITLE,
+    badges: hasDraft(draftId(rule)) ? [DRAFT] : [],
+    desc: _trimWords(desc || text, DESC_WORDS),
+    hint: t('nnCardHint'),
+    open: () => openNonNegModal(rule),
+    toggle: {
+      isOn: enabled,
+      label: enabled ? ON : OFF,
+      flip() {
+        rule.enabled = !rule.enabled;
+        saveNonNeg();
+      },
+    },
+    menu: () => [{ label: t('nnDelete'), danger: true, fn: () => remove(rule) }],
+  };
+}
+
+export function renderNonNeg(): void {
+  const list = document.getElementById('nonNegList');
+  if (!list) return;
+  onRulesSaved(renderNonNeg);
+  paintCards(list, NONNEG.map(cardOf), t('nnEmpty'));
+}

@@ -1,0 +1,102 @@
+// The installed skills on screen, by category. What a skill says of itself goes in as text.
+import { arrange } from '../../../board/page/index.ts';
+import { $, create } from '../../../ui/page/index.ts';
+import type { SkillEntry, SkillOrigin } from '../../channels.ts';
+import { iconOf, type SkillGroup } from './shown.ts';
+
+interface Row {
+  element: HTMLElement;
+  skill: SkillEntry;
+}
+
+/** By the skill's folder. A row stays the same element, so whatever the user does with it outlives a change elsewhere. */
+let rows = new Map<string, Row>();
+const groups = new Map<string, HTMLElement>();
+
+/** Tab stops once in the list, arrows go on. */
+let tabStop: HTMLElement | undefined;
+
+const list = () => $('zuvSkillsList');
+
+export function copyOf(template: string): HTMLElement {
+  return $<HTMLTemplateElement>(template).content.firstElementChild?.cloneNode(true) as HTMLElement;
+}
+
+export function fill(element: HTMLElement, texts: Record<string, string>): void {
+  for (const [name, text] of Object.entries(texts)) {
+    const part = element.querySelector(`.skill-${name}`);
+    if (part && part.textContent !== text) part.textContent = text;
+  }
+}
+
+function showIcon(element: HTMLElement, icon: string): void {
+  const { glyph, picture } = iconOf(icon);
+  fill(element, { icon: glyph });
+  if (!picture) return;
+  const image = create('img', { loading: 'lazy', decoding: 'async', alt: '', src: picture });
+  image.addEventListener('error', () => image.replaceWith(glyph));
+  element.querySelector('.skill-icon')?.replaceChildren(image);
+}
+
+function rowFor(skill: SkillEntry): Row {
+  const known = rows.get(skill.dir);
+  const element = known?.element ?? copyOf('skillRow');
+  const { name, desc, icon, origin } = skill;
+  fill(element, { name, desc, origin });
+  if (icon !== known?.skill.icon) showIcon(element, icon);
+  return { element, skill };
+}
+
+/** Before their groups are painted. */
+export function takeSkills(skills: readonly SkillEntry[]): void {
+  rows = new Map(skills.map((skill) => [skill.dir, rowFor(skill)]));
+}
+
+/** The row that holds the element. */
+export function rowAt(target: EventTarget | null): Row | undefined {
+  const element = target instanceof Element && target.closest('.skill-row');
+  return element ? [...rows.values()].find((row) => row.element === element) : undefined;
+}
+
+export const openers = () => list().querySelectorAll<HTMLElement>('.skill-open');
+
+function setReachable(row: HTMLElement | undefined, isReachable: boolean): void {
+  for (const button of row?.querySelectorAll('button') ?? []) button.tabIndex = isReachable ? 0 : -1;
+}
+
+export function moveTabStop(row?: HTMLElement | null): void {
+  if (!row || row === tabStop) return;
+  setReachable(tabStop, false);
+  setReachable(row, true);
+  tabStop = row;
+}
+
+function groupFor(category: string): HTMLElement {
+  const group = groups.get(category) ?? copyOf('skillGroup');
+  groups.set(category, group);
+  return group;
+}
+
+/** The pills of `origin` are marked. */
+export function paintGroups(shown: readonly SkillGroup[], origin?: SkillOrigin): void {
+  const hadFocus = list().contains(document.activeElement);
+  const stale = new Set(list().querySelectorAll('.skill-group, .skill-row'));
+  const sections = shown.map(({ category }) => groupFor(category));
+  // First of all: a row that changes its group keeps the focus only when both are on the page.
+  arrange(list(), sections);
+  for (const [at, { category, skills }] of shown.entries()) {
+    const section = sections[at] as HTMLElement;
+    const elements = skills.map(({ dir }) => (rows.get(dir) as Row).element);
+    (section.firstElementChild as Element).textContent = `${category} · ${skills.length}`;
+    arrange(section, elements);
+    for (const element of [section, ...elements]) stale.delete(element);
+    for (const element of elements) {
+      const pill = element.lastElementChild as Element;
+      pill.ariaPressed = String(pill.textContent === origin);
+    }
+  }
+  for (const element of stale) element.remove();
+  for (const [category, group] of groups) if (!group.isConnected) groups.delete(category);
+  if (!tabStop?.isConnected) moveTabStop(list().querySelector<HTMLElement>('.skill-row'));
+  if (hadFocus && !list().contains(document.activeElement)) tabStop?.querySelector('button')?.focus();
+}
