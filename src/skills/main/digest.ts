@@ -8,6 +8,7 @@ import { entriesOf, type Place, placeOf } from '../../base/main/tree.ts';
 import { writeCache } from '../../base/main/write.ts';
 import { MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
+import { dataRoot, zuvPaths } from '../../workspaces/main/index.ts';
 import { fill, withFile } from './bytes.ts';
 
 const CHUNK = MiB;
@@ -47,11 +48,12 @@ async function digestAt(fs: FileSystem, path: Place): Promise<string> {
 export const digestOf = (fs: FileSystem, skill: string): Promise<string> => digestAt(fs, Buffer.from(skill));
 
 /**
- * The digests of all that this installation has ever put in a skills folder, with those that it is about to put there.
- * Without the record, an older version of ours passes for the user's work, and is kept.
+ * The digests of all that was ever put in a skills folder from this data root, with those that are about to be put
+ * there. It outlasts the profile, and tells other computers too. Without the record, an older version of ours passes for
+ * the user's work, and is kept.
  */
-export function rememberOurs({ services: { fs }, profile }: MainContext, current: Iterable<string>): Set<string> {
-  const file = join(profile, 'seeded-skills.json');
+export function rememberOurs({ services: { fs } }: MainContext, current: Iterable<string>): Set<string> {
+  const file = join(zuvPaths(dataRoot.zuvRootPath ?? '').data, 'seeded-skills.json');
   const read = readFileBounded(fs, file, MiB);
   const before = new Set((read.ok && parseJsonList(read.text)) || []);
   const all = new Set([...before, ...current].map(String));

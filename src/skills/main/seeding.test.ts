@@ -107,6 +107,25 @@ test('an older version of ours goes for good, and what the user made of it is ke
   expect(asideOf(global)).toEqual({ 'opus/SKILL.md': 'mine' });
 });
 
+test("an older version of ours is known to another computer on the data root, and after the profile's loss", async () => {
+  const { context, folder, global, seed } = setUp();
+  await seed();
+  put(folder, { 'app/skills/opus/SKILL.md': 'newer' });
+  context.profile = join(folder, 'another profile');
+  fs.mkdirSync(context.profile);
+  await seed();
+  expect([treeOf(join(global, 'opus')), asideOf(global)]).toEqual([{ 'SKILL.md': 'newer' }, {}]);
+});
+
+test('a skill that one agent has by a link to the other stays linked', async () => {
+  const { global, codex, seed } = setUp();
+  const linked = join(codex[0] ?? '', 'skills');
+  const links = { opus: `-> ${global}/opus`, 'writing-plans': `-> ${global}/writing-plans` };
+  put(linked, links);
+  await seed();
+  expect([treeOf(linked), asideOf(linked), treeOf(global)]).toEqual([links, {}, BUNDLE]);
+});
+
 test('a withdrawn file goes where it is still the distributed one', async () => {
   const { global, codex, seed } = setUp({ 'writing-plans/OLD.md': 'old', 'writing-plans/EDITED.md': 'old.' });
   put(join(codex[0] ?? '', 'skills'), { 'writing-plans/OLD.md': 'old' });
@@ -128,9 +147,19 @@ test('a full disk leaves every skill as it was, and a read-only folder is not tr
       if (isRefused(operation)) throw systemError(code);
     });
     await seed();
-    expect([treeOf(global), fs.readdirSync(join(global, '..'))]).toEqual([found, ['skills']]);
+    expect([treeOf(global), fs.readdirSync(join(global, '..'))]).toEqual([found, ['seeded-skills.json', 'skills']]);
     if (code === 'EACCES') expect(writes.filter((write) => !write.includes('seeded-skills'))).toEqual([]);
   }
+});
+
+test('a skill that cannot be looked into stops none of the others', async () => {
+  const { folder, global, codex, seed } = setUp({ 'brainstorming/a': 'locked' }, ({ name, path }) => {
+    if (name === 'lstat' && path.includes('.zuv/skills/brainstorming/')) throw systemError('EACCES');
+  });
+  put(folder, { 'app/skills/brainstorming/SKILL.md': 'idea' });
+  await seed();
+  expect(treeOf(global)).toEqual({ ...BUNDLE, 'brainstorming/a': 'locked' });
+  expect(treeOf(join(codex[0] ?? '', 'skills'))).toEqual({ ...BUNDLE, 'brainstorming/SKILL.md': 'idea' });
 });
 
 test('nothing is put where the data root is away', async () => {

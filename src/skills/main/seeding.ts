@@ -61,7 +61,8 @@ async function dueAt({ fs }: Services, bundle: Bundle, name: string, to: string,
   const from = join(bundle.folder, name);
   const wanted = bundle.managed.get(name);
   if (!wanted) return lackingIn(fs, from, to, pause);
-  const found = await attemptAsync(() => digestOf(fs, to));
+  // Many users link their skills from one agent's folder to the other's.
+  const found = await attemptAsync(() => digestOf(fs, fs.realpathSync(to)));
   return found === wanted ? [] : [{ from, to }];
 }
 
@@ -70,8 +71,8 @@ async function dueIn(services: Services, bundle: Bundle, target: string): Promis
   const pause = pacing(services.clock);
   const due = new Map<string, Copy[]>();
   for (const name of bundle.names) {
-    const copies = await dueAt(services, bundle, name, join(target, name), pause);
-    if (copies.length > 0) due.set(name, copies);
+    const copies = await attemptAsync(() => dueAt(services, bundle, name, join(target, name), pause));
+    if (copies?.length) due.set(name, copies);
   }
   return due;
 }
@@ -108,10 +109,11 @@ export async function seedSkills(
   retired: readonly Retired[] = RETIRADOS,
 ): Promise<void> {
   const { fs, folders } = context.services;
+  const global = dataRoot.zuvSkillsDir;
+  requireReach(context, global);
   const bundle = await openBundle(context, retired);
   if (!bundle) return;
   const library = claudeSkills(folders.home);
-  const global = dataRoot.zuvSkillsDir;
   const claude = esMismoArbol(fs, library, global) ? global : library;
   for (const target of [claude, ...codexHomes.map((home) => join(home, 'skills'))]) {
     await seedFolder(context, bundle, target);
