@@ -7,6 +7,8 @@ const DESC_WORDS = 9;
 
 /** Whose prompts these are. */
 export interface Scope {
+  /** The workspace's, which stays when its folder moves, and which no other on that folder has. */
+  id: string;
   name: string;
   /** None for the prompts of all. */
   folder: string | null;

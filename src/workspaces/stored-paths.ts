@@ -29,7 +29,8 @@ export const KEYS_OF_ROOT = [
   'editorDrafts',
 ];
 
-const KEYS_WITH_PATHS = ['workspaces', 'kanban', ...KEYS_OF_ROOT];
+/** Drafts are the user's own words, also where they name a folder. */
+const KEYS_WITH_PATHS = ['workspaces', 'kanban', ...KEYS_OF_ROOT.filter((key) => key !== 'editorDrafts')];
 
 function rebaseKey(storage: KeyValueStorage, key: string, rebase: Rebase): true {
   const stored = storage.getItem(key) ?? '';

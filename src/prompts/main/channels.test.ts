@@ -10,6 +10,8 @@ import { dataRoot } from '../../workspaces/main/index.ts';
 import type { PromptSaveRequest } from '../channels.ts';
 import { register } from './index.ts';
 
+const ACTIVE = { file: 'PROMPT.md', kind: 'active' };
+
 /** A workspace with these files, beside the user's keys. */
 function setUp(files: Files = {}) {
   let isFull = false;
@@ -92,6 +94,32 @@ test('a link inside the project stays one, and its text is replaced', async () =
   const { save, app } = setUp({ 'docs/rules.md': 'Antes', 'PROMPT.md': '-> docs/rules.md' });
   expect(await save({ kind: 'active', content: 'Después', before: 'Antes' })).toMatchObject({ ok: true });
   expect(treeOf(app)).toMatchObject({ 'docs/rules.md': 'Después', 'PROMPT.md': '-> docs/rules.md' });
+});
+
+test("a link to a file that the project's present branch lacks is an empty prompt, and what is saved takes its place", async () => {
+  const { read, save, invoke, app } = setUp({ 'PROMPT.md': '-> CLAUDE.md' });
+  expect([await read('', 'active'), await invoke('prompts:list', app)]).toMatchObject(['', [{ kind: 'active' }]]);
+  expect(await save({ kind: 'active', content: 'Hola', before: '' })).toEqual({ ok: true, ...ACTIVE });
+  expect(treeOf(app)).toEqual({ 'src/a': 'x', 'PROMPT.md': 'Hola' });
+  expect(fs.statSync(join(app, 'PROMPT.md')).mode & 0o111).toBe(0);
+});
+
+test.each([
+  ['a mark that stands for unreadable letters', 'H\uFFFDla', { ok: true, ...ACTIVE }, 'H\uFFFDla'],
+  ['more than can be read', 'x'.repeat(8 * MiB + 1), { ok: false }, 'Antes'],
+])('a text with %s is saved only when it opens again', async (_, content, answer, text) => {
+  const { read, save } = setUp({ 'PROMPT.md': 'Antes' });
+  expect(await save({ kind: 'active', content })).toMatchObject(answer);
+  expect(await read('', 'active')).toBe(text);
+});
+
+test('a text in another encoding is left alone', async () => {
+  const { read, save, app } = setUp();
+  const file = join(app, 'PROMPT.md');
+  const bytes = Buffer.from('Español', 'latin1');
+  fs.writeFileSync(file, bytes);
+  expect([await read('', 'active'), await save({ kind: 'active', content: '' })]).toMatchObject([null, { ok: false }]);
+  expect(fs.readFileSync(file)).toEqual(bytes);
 });
 
 test('what somebody else wrote meanwhile is kept beside the new text, each time', async () => {

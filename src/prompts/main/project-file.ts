@@ -1,11 +1,11 @@
 // Texts of a project go into an agent's arguments, which every user of this computer can see, and to its provider. A
 // project that was downloaded may hold a link to a private key under any name.
-import { join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { attempt } from '../../base/answer.ts';
-import { readFileBounded } from '../../base/main/read.ts';
+import { readFileBufBounded } from '../../base/main/read.ts';
 import { realPathOf } from '../../base/main/real-path.ts';
 import type { FileSystem } from '../../base/main/services.ts';
-import { statusOf } from '../../base/main/status.ts';
+import { existingRealPath, statusOf } from '../../base/main/status.ts';
 import { writeFileWhole } from '../../base/main/write.ts';
 import { isBelow } from '../../base/paths.ts';
 import { MiB } from '../../base/sizes.ts';
@@ -21,26 +21,36 @@ function liesIn(fs: FileSystem, folder: string, path: string, fd: number): boole
   return opened.dev === found.dev && opened.ino === found.ino && isBelow(real, fs.realpathSync(folder));
 }
 
-function readOnce(fs: FileSystem, folder: string, path: string): string | undefined {
+/** What a link means that came with another branch of the project, whose file is not here now. */
+function leadsToNothingInside(fs: FileSystem, folder: string, path: string): boolean {
+  if (!statusOf(fs, path)?.isSymbolicLink() || existingRealPath(fs, path)) return false;
+  return isBelow(realPathOf(fs, resolve(dirname(path), fs.readlinkSync(path))), fs.realpathSync(folder));
+}
+
+function readOnce(fs: FileSystem, folder: string, path: string, isStrict: boolean): string | undefined {
   // Without O_NONBLOCK, opening a FIFO waits for a writer for ever.
   const fd = fs.openSync(path, fs.constants.O_RDONLY | fs.constants.O_NONBLOCK);
   try {
     if (!liesIn(fs, folder, path, fd)) return undefined;
-    const read = readFileBounded(fs, `/dev/fd/${fd}`, FILE_CAP);
-    return read.ok ? read.text : undefined;
+    const bytes = readFileBufBounded(fs, `/dev/fd/${fd}`, FILE_CAP);
+    return bytes ? new TextDecoder('utf-8', { fatal: isStrict, ignoreBOM: true }).decode(bytes) : undefined;
   } finally {
     attempt(() => fs.closeSync(fd));
   }
 }
 
-/** The same for a path below the folder: null for one that is there and cannot be read, undefined for none. */
-export function readInside(fs: FileSystem, folder: string, path: string): string | null | undefined {
+/**
+ * The same for a path below the folder: null for one that is there and cannot be read, undefined for none. `isStrict`
+ * also refuses a text in another encoding.
+ */
+export function readInside(fs: FileSystem, folder: string, path: string, isStrict = false): string | null | undefined {
   for (let tried = 0; tried < TRIES; tried++) {
-    const text = attempt(() => readOnce(fs, folder, path));
+    const text = attempt(() => readOnce(fs, folder, path, isStrict));
     if (text !== undefined) return text;
   }
   try {
-    return statusOf(fs, path) && null;
+    if (!statusOf(fs, path)) return undefined;
+    return leadsToNothingInside(fs, folder, path) ? '' : null;
   } catch {
     return null;
   }
@@ -52,11 +62,13 @@ export function readProjectFile(fs: FileSystem, folder: string, name: string): s
 }
 
 /**
- * Replaces the text of such a file whole, or makes it; behind a link, where the link leads. Throws on failure, also for
- * a path that leads out of the folder.
+ * Replaces the text of such a file whole, or makes it; behind a link, where the link leads. A link to nothing gives way
+ * to the file. Throws on failure, also for a path that leads out of the folder.
  */
 export function writeInside(fs: FileSystem, folder: string, path: string, text: string): void {
   const real = realPathOf(fs, path);
   if (!isBelow(real, fs.realpathSync(folder))) throw new Error(`${path} leads out of ${folder}`);
-  writeFileWhole(fs, real, text, statusOf(fs, real)?.mode);
+  if (Buffer.byteLength(text) > FILE_CAP) throw new Error('The text is too long to be read again');
+  const status = statusOf(fs, real);
+  writeFileWhole(fs, real, text, status?.isFile() ? status.mode : undefined);
 }

@@ -14,8 +14,8 @@ const OTHER_VERSION = ' (otra versión';
 
 /** Null also for a text in another encoding: written back, it would be damaged. */
 export function readToEdit(fs: FileSystem, scope: string, path: string): string | null | undefined {
-  const text = readInside(fs, scope, path);
-  return text && /[\0\uFFFD]/.test(text) ? null : text;
+  const text = readInside(fs, scope, path, true);
+  return text?.includes('\0') ? null : text;
 }
 
 function newFile(name = 'prompt'): string {

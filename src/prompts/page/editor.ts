@@ -1,6 +1,7 @@
 import { attemptAsync } from '../../base/answer.ts';
 import { openEditor } from '../../rules/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
+import type { Scope } from '../cards.ts';
 import type { PromptKind } from '../channels.ts';
 import { paintPrompts, renderPromptsList } from './list.ts';
 import { outside } from './outside.ts';
@@ -12,18 +13,11 @@ const FAILED = 'Could not save prompt.';
 const BOTH_KEPT = 'Guardado. Alguien había cambiado este prompt mientras escribías: su texto está en ';
 const BOTH_KEPT_MS = 8000;
 
-export const draftId = (folder: string | null, file: string, kind: PromptKind) =>
-  `prompt:${kind}:${folder ?? ''}:${file}`;
+export const draftId = ({ id }: Scope, file: string, kind: PromptKind) => `prompt:${kind}:${id}:${file}`;
 
-export function showPromptModal(
-  title: string,
-  text: string,
-  folder: string | null,
-  file: string,
-  kind: PromptKind,
-): void {
+export function showPromptModal(title: string, text: string, scope: Scope, file: string, kind: PromptKind): void {
   async function save([content = '']: string[], [before = '']: string[]): Promise<boolean> {
-    const answer = await attemptAsync(() => outside.api.promptSave(folder, title, content, kind, file, before));
+    const answer = await attemptAsync(() => outside.api.promptSave(scope.folder, title, content, kind, file, before));
     if (!answer?.ok) {
       showToast(FAILED);
       return false;
@@ -34,7 +28,7 @@ export function showPromptModal(
   }
 
   openEditor({
-    id: draftId(folder, file, kind),
+    id: draftId(scope, file, kind),
     heading: title,
     fields: [{ label: TEXT, text, isLong: true }],
     note: NOTES[kind],

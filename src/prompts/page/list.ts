@@ -7,7 +7,7 @@ import type { PromptEntry } from '../channels.ts';
 import { draftId, showPromptModal } from './editor.ts';
 import { outside } from './outside.ts';
 
-const GLOBAL: Scope = { name: 'Global', folder: null };
+const GLOBAL: Scope = { id: '', name: 'Global', folder: null };
 const NONE = 'Aún no hay prompts.';
 const [ACTIVE, DRAFT] = ['active', 'borrador'];
 const HINTS = { active: 'Active project prompt — click to view/edit', saved: 'Saved prompt — click to view' };
@@ -24,20 +24,20 @@ const isSeen = () => $('zuvPromptsList').checkVisibility();
 /** One without a folder would be taken for all of them. */
 const scopes = (): Scope[] => [
   GLOBAL,
-  ...workspaceState.WORKSPACES.flatMap(({ name, folder }) => (folder ? { name, folder } : [])),
+  ...workspaceState.WORKSPACES.flatMap(({ id, name, folder }) => (folder ? { id, name, folder } : [])),
 ];
 
-async function open({ folder }: Scope, { name, file, kind }: PromptEntry): Promise<void> {
+async function open(scope: Scope, { name, file, kind }: PromptEntry): Promise<void> {
   const click = ++clicks;
-  const text = await attemptAsync(() => outside.api.promptRead(folder, file, kind));
+  const text = await attemptAsync(() => outside.api.promptRead(scope.folder, file, kind));
   if (click !== clicks || !isSeen()) return;
-  if (typeof text === 'string') showPromptModal(name, text, folder, file, kind);
+  if (typeof text === 'string') showPromptModal(name, text, scope, file, kind);
   else showToast(UNREADABLE);
 }
 
 function cardOf({ scope, entry }: (typeof shown)[number]): Card {
   const { file, kind, icon, desc } = entry;
-  const id = draftId(scope.folder, file, kind);
+  const id = draftId(scope, file, kind);
   return {
     key: id,
     ...iconOf(icon, scope.folder ?? startState._zuvRootCached),
@@ -54,10 +54,15 @@ export const paintPrompts = () => paintCards($('zuvPromptsList'), shown.map(card
 export async function renderPromptsList(): Promise<void> {
   const look = ++looks;
   const found: typeof shown = [];
+  // A slow drive holds up what comes after it. Until then, that stays as it was.
+  let before = shown;
   for (const scope of scopes()) {
     const entries = (await attemptAsync(() => outside.api.promptsList(scope.folder))) ?? [];
     if (look !== looks) return;
     found.push(...entries.map((entry) => ({ scope, entry })));
+    before = before.filter((old) => old.scope.id !== scope.id);
+    shown = [...found, ...before];
+    if (shown.length > 0) paintPrompts();
   }
   shown = found;
   paintPrompts();

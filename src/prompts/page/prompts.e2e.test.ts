@@ -19,16 +19,15 @@ afterAll(() => bench?.close());
 const ACTIVE: PromptEntry = { name: 'Global prompt', desc: 'Para todos', icon: '', file: 'PROMPT.md', kind: 'active' };
 const saved = (name: string): PromptEntry => ({ name, desc: name, icon: '', file: `${name}.md`, kind: 'saved' });
 
+const SHOP = { id: 'w1', name: 'Tienda', folder: '/data/tienda', panels: [] };
+
 /** The section alone, with one workspace that has a folder and one that has none. */
-async function openPrompts(entries: PromptEntry[] = [ACTIVE]) {
+async function openPrompts(entries: PromptEntry[] = [ACTIVE], workspaces = [SHOP]) {
   const { page, api, inside } = await bench.open();
   await api.always('promptsList', entries);
   const start = () =>
-    inside.evaluate(({ ui, rules, prompts, workspaces, context }) => {
-      workspaces.workspaceState.WORKSPACES = [
-        { id: 'w1', name: 'Tienda', folder: '/data/tienda', panels: [] },
-        { id: 'w2', name: 'Suelto', panels: [] },
-      ];
+    inside.evaluate(({ ui, rules, prompts, workspaces, context }, listed) => {
+      workspaces.workspaceState.WORKSPACES = [...listed, { id: 'w2', name: 'Suelto', panels: [] }];
       ui.start(context);
       rules.start(context);
       prompts.start(context);
@@ -36,7 +35,7 @@ async function openPrompts(entries: PromptEntry[] = [ACTIVE]) {
       const view = ui.$('zuvPrompts');
       ui.show(view);
       document.body.replaceChildren(view, ...document.querySelectorAll('#toast, #confirmClose'));
-    });
+    }, workspaces);
   await start();
   const render = () => inside.evaluate(({ prompts }) => prompts.renderPromptsView());
   await render();
@@ -61,6 +60,32 @@ test('Every scope with a folder has its cards, and a list that comes late is dro
   await api.answer('promptsList', []);
   await page.waitForSelector('text="Global · nuevo"');
   expect((await titles()).slice(2)).toEqual(['Global · nuevo']);
+});
+
+test('Two workspaces on one folder have their own cards, and a slow one keeps back none before it', async () => {
+  const { page, api, render, titles } = await openPrompts([ACTIVE], [SHOP, { ...SHOP, id: 'w3', name: 'Taller' }]);
+  const each = ['Global', 'Tienda', 'Taller'];
+  await page.waitForSelector('text="Taller"');
+  await render();
+  expect((await titles()).slice(2)).toEqual(each);
+  await api.hold('promptsList');
+  await render();
+  await api.answer('promptsList', [ACTIVE, saved('nuevo')]);
+  await page.waitForSelector('text="Global · nuevo"');
+  expect((await titles()).slice(2)).toEqual(['Global', 'Global · nuevo', 'Tienda', 'Taller']);
+});
+
+test('The draft of a rule that was never stored is found after a restart', async () => {
+  const { page, inside, render, focused } = await openPrompts();
+  await page.click('#nonNegList .word-open');
+  await page.fill(TEXT, 'Habla');
+  await page.waitForFunction(() => localStorage.getItem('editorDrafts'));
+  await page.keyboard.press('Escape');
+  expect(await focused()).toMatch(/borrador/);
+  await inside.evaluate(({ rules, context }) => rules.start(context));
+  await render();
+  await page.click('#nonNegList .word-open');
+  expect(await page.inputValue(TEXT)).toBe('Habla');
 });
 
 test('A rule that an agent adds shows at once, and takes away neither the focus nor an open menu', async () => {
@@ -110,9 +135,12 @@ test('Words that were not saved wait as a draft, and are saved with the text tha
   await api.always('promptRead', 'De otro');
   await page.click(PROMPT);
   expect(await page.inputValue(TEXT)).toBe('Uno\nTres');
+  await page.fill(TEXT, 'Uno\nCuatro');
   await page.click('text="Descartar borrador"');
   expect(await page.inputValue(TEXT)).toBe('De otro');
   await page.click('text="Recuperar borrador"');
+  expect(await page.inputValue(TEXT)).toBe('Uno\nCuatro');
+  await page.fill(TEXT, 'Uno\nTres');
   await page.click('text="Save"');
   await api.answer('promptSave', { ok: false, error: 'x' });
   await page.waitForSelector('text="Could not save prompt."');

@@ -40,7 +40,7 @@ function contents({ glyph, picture, title, badges = [], desc, hint, toggle }: Ca
     open,
     create('button', {
       type: 'button',
-      className: 'word-switch',
+      className: 'switch',
       role: 'switch',
       ariaChecked: String(isOn),
       ariaLabel: title,

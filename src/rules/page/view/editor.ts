@@ -4,7 +4,7 @@ import type { Cancel } from '../../../base/clock.ts';
 import { beforeLeaving } from '../../../shell/page/index.ts';
 import { closeModal, create, onBackdropClick, openModal, setShown, showToast } from '../../../ui/page/index.ts';
 import { outside } from '../list.ts';
-import { draftOf, keepDraft } from './drafts.ts';
+import { type Draft, draftOf, keepDraft } from './drafts.ts';
 
 const CLOSE = 'Cerrar';
 const DRAFT_STAYS = 'Sin guardar: queda como borrador.';
@@ -23,6 +23,8 @@ export interface Editing {
   button: string;
   /** Gets the texts as they are, and as the writing began from them. False leaves the editor open. */
   save(now: string[], before: string[]): boolean | Promise<boolean>;
+  /** Words were written that wait as a draft, maybe until the next start. */
+  onDraft?(): void;
   /** There may be a draft now, or none any more. */
   onClose(): void;
 }
@@ -72,6 +74,8 @@ export function openEditor(editing: Editing): void {
   /** How the fields show that. */
   let shown: string[] = [];
   let isDraft = false;
+  /** What the quiet button brings back, with all that was written there. */
+  let other: Draft = { now: stored, before: stored };
   let cancelKeeping: Cancel | undefined;
 
   function fill(texts: string[]): string[] {
@@ -82,11 +86,11 @@ export function openEditor(editing: Editing): void {
     return inputs.map(({ value }) => value);
   }
 
-  function begin(withDraft: boolean): void {
+  function begin(withDraft: boolean, from: Draft): void {
     isDraft = withDraft;
-    before = (withDraft && draft?.before) || stored;
+    before = from.before;
     shown = fill(before);
-    if (withDraft && draft) fill(draft.now);
+    fill(from.now);
     note.textContent = withDraft ? IS_DRAFT : editing.note;
     swap.textContent = withDraft ? GIVE_UP : TAKE_UP;
   }
@@ -97,6 +101,7 @@ export function openEditor(editing: Editing): void {
   function keep(): void {
     cancelKeeping?.();
     keepDraft(id, isChanged() ? { now: texts(), before } : undefined);
+    if (isChanged()) editing.onDraft?.();
   }
 
   function close(): void {
@@ -114,7 +119,7 @@ export function openEditor(editing: Editing): void {
   }
 
   function setBusy(isBusy: boolean): void {
-    go.disabled = isBusy;
+    for (const button of [go, swap]) button.disabled = isBusy;
     for (const input of inputs) input.readOnly = isBusy;
   }
 
@@ -135,13 +140,17 @@ export function openEditor(editing: Editing): void {
       cancelKeeping = outside.clock.after(DRAFT_PAUSE, keep);
     });
   }
-  swap.addEventListener('click', () => begin(!isDraft));
+  swap.addEventListener('click', () => {
+    const left = { now: texts(), before };
+    begin(!isDraft, other);
+    other = left;
+  });
   go.addEventListener('click', () => void save());
   cross.addEventListener('click', leave);
   onBackdropClick(layer, leave);
   keepWords = keep;
   setShown(swap, draft !== undefined);
-  begin(draft !== undefined);
+  begin(draft !== undefined, draft ?? other);
   document.body.append(layer);
   openModal(layer, { focus: inputs[0] ?? go, onEscape: leave });
 }

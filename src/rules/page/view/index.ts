@@ -2,8 +2,9 @@
 import { _trimWords } from '../../../base/prose.ts';
 import { pushUndo } from '../../../conversations/page/index.ts';
 import { showToast, t } from '../../../ui/page/index.ts';
+import { storeRules } from '../../list.ts';
 import type { Rule } from '../../records.ts';
-import { NONNEG, onRulesSaved, saveNonNeg } from '../list.ts';
+import { NONNEG, onRulesSaved, outside, saveNonNeg } from '../list.ts';
 import { type Card, paintCards } from './cards.ts';
 import { hasDraft } from './drafts.ts';
 import { openEditor } from './editor.ts';
@@ -51,6 +52,8 @@ export function openNonNegModal(rule: Rule): void {
     note: t('nnmNote'),
     button: t('save'),
     save: (now, before) => edit(rule, now, before),
+    // The rules of a new user get other ids at each start, until they are stored.
+    onDraft: () => storeRules(outside.storage, NONNEG),
     onClose: renderNonNeg,
   });
 }
