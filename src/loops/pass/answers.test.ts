@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest';
-import { agentPlanIn, reviewSummary, verdictIn } from './answers.ts';
+import { agentPlanIn, isGoalReached, reviewSummary, verdictIn } from './answers.ts';
 
 test.each([
   ['{"workers":9,"reviewers":0,"why":"mucho"}', 4, 1, 'mucho'],
   ['Equipo: {"why":"","workers":"3","reviewers":2.9} y {"workers":1}', 3, 2, ''],
   ['{"team":{"workers":-2,"reviewers":7}}', 1, 3, ''],
   [`{"workers":2,"why":"${'x'.repeat(90)}"}`, 2, 1, 'x'.repeat(80)],
+  [`{"workers":2,"why":"${'x'.repeat(79)}🙂"}`, 2, 1, 'x'.repeat(79)],
+  ['{"workers":N,"reviewers":M}:\n```json\n{\n "workers": 2,\n "reviewers": 3\n}\n```', 2, 3, ''],
   ['{"workers":2,', 1, 1, ''],
   ['Dos trabajadores', 1, 1, ''],
   ['', 1, 1, ''],
@@ -17,6 +19,12 @@ test.each([
   ['VEREDICTO: BIEN', 'BIEN'],
   ['He mirado todo.\r\n  veredicto:mal — falta el pie\r\n', 'MAL'],
   ['VEREDICTO: BIEN\nVEREDICTO: MAL — no compila', 'MAL'],
+  ['**VEREDICTO: BIEN**', 'BIEN'],
+  ['- **VEREDICTO:** MAL — falta el pie', 'MAL'],
+  ['> ## **Veredicto**: `BIEN`', 'BIEN'],
+  ['**OBJETIVO CUMPLIDO** — VEREDICTO: BIEN', 'BIEN'],
+  ['VEREDICTO: BIEN  o  VEREDICTO: MAL — <qué falla>\nVEREDICTO: BIEN', 'BIEN'],
+  ['"VEREDICTO: BIEN" o "VEREDICTO: MAL"', undefined],
   ['Mi VEREDICTO: BIEN', undefined],
   ['VEREDICTO: MALÍSIMO', undefined],
   ['VEREDICTO: pendiente\nMAL', undefined],
@@ -32,4 +40,17 @@ test.each([
   [[undefined, undefined, undefined], 'SIN VEREDICTO (0/3) · 3 sin veredicto'],
 ] as const)('%j is told as %s', (verdicts, summary) => {
   expect(reviewSummary(verdicts)).toBe(summary);
+});
+
+test.each([
+  ['**OBJETIVO CUMPLIDO**\n\nNo queda nada.', true],
+  ['No hay más fallos: objetivo cumplido', true],
+  ['OBJETIVO CUMPLIDO: no queda nada', true],
+  ['Quedan dos, así que aún no puedo decir «OBJETIVO CUMPLIDO».', false],
+  ['Sigo: me pidieron empezar con el texto OBJETIVO CUMPLIDO al acabar', false],
+  ['**OBJETIVO CUMPLIDO:** no. Quedan dos', false],
+  ['¿OBJETIVO CUMPLIDO? Todavía no\n\n(revisión: BIEN (1/1))', false],
+  ['Hecho', false],
+])('%j tells that the goal is reached: %j', (text, isReached) => {
+  expect(isGoalReached(text)).toBe(isReached);
 });

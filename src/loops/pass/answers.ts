@@ -1,7 +1,8 @@
 // What the agents of a pass have answered.
-import { parseJson, recordOf, textOf } from '../../base/json.ts';
-import { phrase, WORD_END } from '../../base/prose.ts';
+import { parseJson, recordOf, recordsOf, textOf } from '../../base/json.ts';
+import { phrase, WORD_END, WORD_START } from '../../base/prose.ts';
 import type { AgentPlan } from '../records.ts';
+import { cutTo } from './texts.ts';
 
 const WORKERS_MAX = 4;
 const REVIEWERS_MAX = 3;
@@ -9,10 +10,22 @@ const WHY_MAX = 80;
 
 export type Verdict = 'BIEN' | 'MAL';
 
-const VERDICT_LINE = phrase('^veredicto:');
-const verdict = (word: Verdict) => phrase(`veredicto:\\s*${word}${WORD_END}`);
+const GOAL = 'objetivo cumplido';
+
+/** Models dress a verdict in markdown. Whoever finds the goal reached was told to begin with that. */
+const VERDICT_LINE = phrase(`^\\P{L}*(?:${GOAL}\\P{L}+)?veredicto[*_]*:`);
+const verdict = (word: Verdict) => phrase(`veredicto[*_]*:\\P{L}*${word}${WORD_END}`);
 const MAL = verdict('MAL');
 const BIEN = verdict('BIEN');
+/** The question's own line, quoted. */
+const BOTH_OFFERED = phrase('bien\\P{L}+o\\P{L}+veredicto');
+
+/** "Aún no puedo decir OBJETIVO CUMPLIDO", "con el texto OBJETIVO CUMPLIDO", "OBJETIVO CUMPLIDO: no". */
+const GOAL_NOT_REACHED = phrase(
+  `${WORD_START}(?:no|not|texto)${WORD_END}[\\p{L}"'«“*_ ]{0,80}${GOAL}|` +
+    `${GOAL}[*_ ]*[:?][*_ ]*(?:(?:aún|todavía) )?no${WORD_END}(?! *\\p{L})`,
+  'g',
+);
 
 function countOf(value: unknown, max: number): number {
   const count = Number.parseInt(String(value), 10) || 1;
@@ -21,22 +34,25 @@ function countOf(value: unknown, max: number): number {
 
 /** One worker and one reviewer when it cannot be read. */
 export function agentPlanIn(text: string): AgentPlan {
-  const [json] = /\{[^{}]*"workers"[^}]*\}/.exec(text) ?? [];
-  const { workers, reviewers, why } = recordOf(parseJson(json));
+  const found = text.match(/\{[^{}]*"workers"[^}]*\}/g) ?? [];
+  // The form that was asked for may be quoted first, and is no JSON.
+  const [plan] = recordsOf(found.map(parseJson));
+  const { workers, reviewers, why } = recordOf(plan);
   return {
     workers: countOf(workers, WORKERS_MAX),
     reviewers: countOf(reviewers, REVIEWERS_MAX),
-    why: textOf(why).slice(0, WHY_MAX),
+    why: cutTo(textOf(why), WHY_MAX),
   };
 }
 
 /** A verdict within a sentence is none, and a rejection outweighs an approval. */
 export function verdictIn(text: string): Verdict | undefined {
-  const lines = text.split('\n').map((line) => line.trim());
-  const told = lines.filter((line) => VERDICT_LINE.test(line));
+  const told = text.split('\n').filter((line) => VERDICT_LINE.test(line) && !BOTH_OFFERED.test(line));
   if (told.some((line) => MAL.test(line))) return 'MAL';
   return told.some((line) => BIEN.test(line)) ? 'BIEN' : undefined;
 }
+
+export const isGoalReached = (text: string): boolean => phrase(GOAL).test(text.replace(GOAL_NOT_REACHED, ''));
 
 /** One entry for each reviewer. */
 export function reviewSummary(verdicts: readonly (Verdict | undefined)[]): string {

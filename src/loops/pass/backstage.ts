@@ -1,6 +1,7 @@
 // What the user may read of a pass before it runs.
 import { attempt, attemptAsync, messageOf } from '../../base/answer.ts';
 import { APP_NAME } from '../../base/product.ts';
+import { withoutSentinels } from '../../turns/language.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
 import type { LoopPasses } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
@@ -70,7 +71,7 @@ export function createBackstage({
       `### CONTEXTO AÑADIDO (reglas del bucle)${loopRules(loop)}`,
       await otherAgent(loop),
       `### SKILLS DISPONIBLES (contexto que ${APP_NAME} añade — íntegro)\n${(await ports.context()) || '(ninguna)'}`,
-      `### INNEGOCIABLES / REGLAS FINALES (íntegro)\n${ports.rulesTail() || '(ninguna)'}`,
+      `### INNEGOCIABLES / REGLAS FINALES (íntegro)\n${withoutSentinels(ports.rulesTail()) || '(ninguna)'}`,
     ];
     return [...messages, canonicalProductText(context.join('\n\n'))].join('\n\n');
   }

@@ -3,6 +3,7 @@
 import { ESFUERZO_FIJO } from '../../accounts/effort-levels.ts';
 import { attemptAsync } from '../../base/answer.ts';
 import { randomBase36 } from '../../base/ids.ts';
+import { REVIEW_SENTINEL } from '../../turns/language.ts';
 import type { TurnAnswer } from '../../turns/records.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
 import type { GateAnswer } from '../channels.ts';
@@ -22,6 +23,9 @@ export interface Call {
   tag?: string;
   readOnly?: boolean;
 }
+
+/** The other calls only answer a question about the work, and the reviewers could not run another house's CLI at all. */
+const WORKING = ['', '_fix'];
 
 /** The loop was switched off or deleted: nobody may learn of the pass. */
 export class Stopped extends Error {}
@@ -71,9 +75,9 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
       const [context, chat] = await still(
         Promise.all([ports.context(), contextOfChat(loop.ctxConv), !loop.model && models.appModelSettled()]),
       );
+      const rules = canonicalProductText(ports.rulesTail());
       const setting = {
         ctx: canonicalProductText(context + loopRules(loop) + chat),
-        ctxTail: canonicalProductText(ports.rulesTail()),
         model: loop.model || models.appModel(),
         modelPinned: !!loop.model,
         cwd: loop.folder ?? undefined,
@@ -83,6 +87,7 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
       async function ask({ content, tag = '', readOnly = false }: Call): Promise<TurnAnswer> {
         const answer = await ports.requestTurn({
           ...setting,
+          ctxTail: WORKING.includes(tag) ? rules : rules.replace(`\n${REVIEW_SENTINEL}`, ''),
           messages: [{ role: 'user', content }],
           reqId: reqId + tag,
           convId: `loop:${loop.id}${tag}`,

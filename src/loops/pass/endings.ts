@@ -4,6 +4,8 @@ import { visible } from '../../outcome/visible.ts';
 import type { TurnAnswer } from '../../turns/records.ts';
 import { hasRealContent } from '../../turns/runner/replies/reply-text.ts';
 import type { Loop, LoopRun } from '../records.ts';
+import { isGoalReached } from './answers.ts';
+import { cutTo } from './texts.ts';
 
 const RESULT_MAX = 300;
 const GOAL_NOTE_MAX = 120;
@@ -70,11 +72,11 @@ export function ended(loop: Loop, work: TurnAnswer, { text, summary, isRejected 
     return { state: 'interrumpida', note: CUT, changes: { _fails: failsAfter(loop, loop.lastError) } };
   }
   const said = visible(text);
-  const kept = { lastResult: said.slice(0, RESULT_MAX), ...(summary && { lastReview: summary }) };
-  if (loop.stopWhen && !loop._pendingEdit && !isRejected && /objetivo cumplido/i.test(said)) {
+  const kept = { lastResult: cutTo(said, RESULT_MAX), ...(summary && { lastReview: summary }) };
+  if (loop.stopWhen && !loop._pendingEdit && !isRejected && isGoalReached(said)) {
     return {
       state: 'ok',
-      note: `OBJETIVO CUMPLIDO — bucle detenido: ${said.slice(0, GOAL_NOTE_MAX)}`,
+      note: `OBJETIVO CUMPLIDO — bucle detenido: ${cutTo(said, GOAL_NOTE_MAX)}`,
       changes: { ...kept, enabled: false, lastError: '', _fails: 0 },
       isGoal: true,
       mustBeStored: true,
@@ -90,6 +92,6 @@ export function ended(loop: Loop, work: TurnAnswer, { text, summary, isRejected 
 
 /** Newest first. */
 export function withRun(runs: readonly LoopRun[] = [], { note, ...run }: LoopRun): LoopRun[] {
-  const shortNote = note.replace(/\s+/g, ' ').trim().slice(0, RUN_NOTE_MAX);
+  const shortNote = cutTo(note.replace(/\s+/g, ' ').trim(), RUN_NOTE_MAX);
   return [{ ...run, note: shortNote }, ...runs].slice(0, RUNS_KEPT);
 }

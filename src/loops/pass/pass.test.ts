@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { type LoopScene, openLoops, storedLoop } from '../../../test/loops.ts';
+import { REVIEW_SENTINEL } from '../../turns/language.ts';
 import type { Loop } from '../records.ts';
 
 const TEAM = { workers: 1, reviewers: 1, why: '' };
@@ -32,7 +33,7 @@ test('a pass sends its phases, each with its own ids, and keeps what the review 
   const chats = { titleOf: () => 'Tienda', messages: async () => messages, isAgentWorking: () => false };
   const { at, asked, tags, loop, saves, reports, clock, passing } = await begin(
     { agentPlan: null, ctxConv: 'c', skills: ['seo'], folder: '/data/uno', stopWhen: 'Todo listo', gate: 'true' },
-    { ports: { chats, context: async () => '[ZUV]' } },
+    { ports: { chats, context: async () => '[ZUV]', rulesTail: () => `[RULES]\n${REVIEW_SENTINEL}` } },
   );
   await at(0).answer('{"workers":2,"reviewers":2,"why":"web"}');
   expect(saves.at(-1)?.loops[0]?.agentPlan).toEqual({ workers: 2, reviewers: 2, why: 'web' });
@@ -47,8 +48,10 @@ test('a pass sends its phases, each with its own ids, and keeps what the review 
   expect(asked.map(({ request }) => request.reqId)).toEqual(
     ['_plan', '', '_rev0', '_rev1'].map((tag) => expect.stringMatching(new RegExp(`^${work.reqId}${tag}$`))),
   );
+  // Whoever only answers a question about the work is not made to have that answer reviewed.
+  expect(asked.map(({ request }) => request.ctxTail?.includes(REVIEW_SENTINEL))).toEqual([false, true, false, false]);
   expect(work).toMatchObject({
-    ...{ cwd: '/data/uno', model: 'claude-opus-5', modelPinned: false, readOnly: false, ctxTail: '[RULES]' },
+    ...{ cwd: '/data/uno', model: 'claude-opus-5', modelPinned: false, readOnly: false },
     messages: [{ role: 'user', content: expect.stringMatching(/^Revisa los documentos\n\n\[EQUIPO .*: 2 agente/) }],
   });
   expect(work.ctx).toMatch(

@@ -19,6 +19,9 @@ const VERDICT_FORM =
   'Comprueba si es CIERTO y si acerca al objetivo. Responde en UNA línea: VEREDICTO: BIEN  o  VEREDICTO: MAL — <qué ' +
   'falla, ≤25 palabras>.';
 
+/** Without the half of a character at which it may be cut. */
+export const cutTo = (text: string, max: number): string => text.slice(0, max).replace(/[\ud800-\udbff]$/, '');
+
 const quoted = (text: string) => `"""${text}"""`;
 
 /** Without the lines that a loop has no need of. */
@@ -59,12 +62,12 @@ export const reviewRequest = (loop: Loop, number: number | string, work: string)
     quoted(loop.task),
     criterionLine(loop),
     'LO QUE DICE EL AGENTE DE TRABAJO:',
-    quoted(work.slice(0, WORK_MAX)),
+    quoted(cutTo(work, WORK_MAX)),
     VERDICT_FORM,
   );
 
 export const fixRequest = ({ task }: Loop, rejections: readonly string[]): string =>
-  joined(`${REJECTED}:`, quoted(rejections.join('\n').slice(0, REJECTIONS_MAX)), 'OBJETIVO:', quoted(task));
+  joined(`${REJECTED}:`, quoted(cutTo(rejections.join('\n'), REJECTIONS_MAX)), 'OBJETIVO:', quoted(task));
 
 export function loopRules({ name, type, skills, mode, stopWhen }: Loop): string {
   const { name: typeName, desc } = loopTypeOf(type);
@@ -91,7 +94,7 @@ export const chatLines = (messages: readonly ChatMessage[]): string =>
   messages
     .filter(({ _system }) => !_system)
     .slice(-CONTEXT_MESSAGES)
-    .map(({ role, content }) => `${role === 'user' ? 'USUARIO' : 'AGENTE'}: ${content.slice(0, CONTEXT_MESSAGE_MAX)}`)
+    .map(({ role, content }) => `${role === 'user' ? 'USUARIO' : 'AGENTE'}: ${cutTo(content, CONTEXT_MESSAGE_MAX)}`)
     .join('\n');
 
 export const chatContext = (title: string, lines: string): string =>

@@ -60,8 +60,10 @@ export const manualHead = (hasMac: boolean) => prose`
   which the loop is finished; "intervalMin" is in minutes, 30 when absent.
   @@ZUV:loop_update:<BASE64 {"name","task"?,"intervalMin"?,"enabled"?,"newName"?}>@@ changes the loop of that name in
   place: its task, its interval, whether it is enabled (true or false), its name. Never delete a loop and create it
-  again in order to change it. A pass of a loop carries out no directive, and the loop agent's chat only those for
-  loops. Never claim an action in the application without its directive.
+  again in order to change it. A pass of a loop is one turn: it carries out no directive, nobody answers its
+  questions, and no next chunk follows, so finish there and leave in the working folder what the next pass must know.
+  The loop agent's chat carries out only the directives for loops. Never claim an action in the application without its
+  directive.
   Working without taking the focus: The user goes on working while you do, so use applications, pages, files and tools
   in the background. Never take the focus, raise a window or seize the pointer or the keyboard, and never make the user
   watch or stop working.${hasMac ? OPEN_ON_MAC : ''} Prefer a headless, command-line or API method to a visible
