@@ -1,5 +1,12 @@
 // The session and the answer lines, tied to this page.
-import { allLivePanels, chatState, hostOf, ownPanels, sueltaModeloDeTarjeta } from '../../conversations/page/index.ts';
+import {
+  allLivePanels,
+  allPanels,
+  chatState,
+  hostOf,
+  ownPanels,
+  sueltaModeloDeTarjeta,
+} from '../../conversations/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { kbUiEnviaADisco, startState } from '../../workspaces/page/index.ts';
 import { createAnswerLines } from '../lines/index.ts';
@@ -12,8 +19,7 @@ import { renderKanban, repaintIfShown } from './view/index.ts';
 
 /** The messages of every open chat and those that wait, also in the workspaces that are not in view. */
 function chatsInMemory(): object[] {
-  const panels = new Set([...allLivePanels(), ...ownPanels()]);
-  return [...panels].flatMap((panel) => [hostOf(panel).history(), panel.queue.map(({ msg }) => msg)]);
+  return allPanels().flatMap((panel) => [hostOf(panel).history(), panel.queue.map(({ msg }) => msg)]);
 }
 
 export function openSession(): void {

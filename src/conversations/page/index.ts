@@ -4,9 +4,16 @@ export { chatScreen } from './chat-screen.ts';
 export { composerOf } from './composer.ts';
 export * from './grid/index.ts';
 export { addChat, hostOf, liveChats, type OwnChat, ownPanels } from './hosts.ts';
-export { abortTurn, allLivePanels, chatIdOf, dropPendingWork, holdsChat } from './live-panels.ts';
+export { abortTurn, allLivePanels, allPanels, chatIdOf, dropPendingWork, holdsChat } from './live-panels.ts';
 export * from './model/index.ts';
-export { makeOwnPanel, restoreOwnChat, resumeOwnChat, startOwnChat } from './own-chat/index.ts';
+export {
+  isBeingRead,
+  makeOwnPanel,
+  restoreOwnChat,
+  resumeOwnChat,
+  startOwnChat,
+  undrawAll,
+} from './own-chat/index.ts';
 export type { ChatPanel } from './panel.ts';
 export { dropLegacyAgentNames, paintSharePill, repaintSharePills, updatePlaceholder } from './panel-name.ts';
 export type { ManagerSection, Neighbours } from './ports.ts';

@@ -1,5 +1,5 @@
 import { workspaceState } from '../../workspaces/page/index.ts';
-import { liveChats } from './hosts.ts';
+import { liveChats, ownPanels } from './hosts.ts';
 import { outside } from './outside.ts';
 import type { ChatPanel } from './panel.ts';
 import { chatState } from './state.ts';
@@ -15,6 +15,9 @@ export function agentPanels(): ChatPanel[] {
 export const allLivePanels = (): ChatPanel[] => [
   ...new Set([...agentPanels(), ...liveChats().map(({ panel }) => panel)]),
 ];
+
+/** With the loop agent's. */
+export const allPanels = (): ChatPanel[] => [...new Set([...agentPanels(), ...ownPanels()])];
 
 /** The chat that a panel shows, else the one that it is loading. */
 export const chatIdOf = (panel: ChatPanel): string | null => panel.convId || panel._layoutConvId || null;

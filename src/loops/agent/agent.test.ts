@@ -71,32 +71,21 @@ test('it creates loops, and whatever else it orders is taken out and told as not
   ]);
 });
 
-test('after weeks of reports the chat holds the last ones, and the task that waits for the user', () => {
+test('after weeks of reports the chat holds the last ones, what was said last, and a task that waits for the user', () => {
   const disk = memoryStorage();
   const { history, chat } = openAgent(disk);
-  const said = (role: ChatMessage['role'], content: string, more?: Partial<ChatMessage>) => ({
-    role,
-    content,
-    ...more,
-  });
-  history.push(said('user', 'Antes'), said('assistant', 'Hecho'));
-  history.push(
-    said('user', 'Vigila', { _taskPending: true, _taskWaitingUser: true as never }),
-    said('assistant', '¿Qué web?'),
-  );
-  for (let pass = 0; pass < 5000; pass++) {
+  const say = (role: ChatMessage['role'], content: string, more?: Partial<ChatMessage>) =>
+    history.push({ role, content, ...more });
+  say('user', 'Antes');
+  say('user', 'Vigila', { _taskPending: true, _taskWaitingUser: true as never });
+  for (let at = 0; at < 250; at++) say('assistant', `Más ${at}`);
+  for (let pass = 0; pass < 2000; pass++) {
     addReport(history, report(`Pasada ${pass}`));
     forgetOld(history);
   }
   chat.host.save();
   const texts = history.map(({ content }) => content);
-  expect([texts.length, ...texts.slice(0, 3), texts.at(-1)]).toEqual([
-    202,
-    'Vigila',
-    '¿Qué web?',
-    'Pasada 4800',
-    'Pasada 4999',
-  ]);
+  expect([texts.length, texts[0], texts[251], texts.at(-1)]).toEqual([451, 'Vigila', 'Pasada 1800', 'Pasada 1999']);
   expect(storedIn(disk)).toEqual(history);
 });
 
@@ -123,6 +112,7 @@ test('its context lists every loop', () => {
       enabled: false,
       type: 'learning',
       skills: ['a', 'b'],
+      folder: '/data/uno',
       lastRunAt: 1,
       lastError: 'Caída',
       lastResult: 'uno '.repeat(21),
@@ -131,7 +121,7 @@ test('its context lists every loop', () => {
   const lines = buildLoopsAgentContext(loops, 3 * MINUTE).split('\n');
   expect(lines.slice(5, 8)).toEqual([
     '· "Docs" [ON, cada 30 min, tipo stateless] última pasada: nunca',
-    `· "Web" [OFF, infinito, tipo learning, skills: a/b] última pasada: 3m ago · error: Caída · ${'uno '.repeat(20).trim()}…`,
+    `· "Web" [OFF, infinito, tipo learning, skills: a/b, carpeta: /data/uno] última pasada: 3m ago · error: Caída · ${'uno '.repeat(20).trim()}…`,
     '',
   ]);
   expect(buildLoopsAgentContext([], 0)).toContain('\n(no hay bucles)\n');

@@ -15,17 +15,21 @@ const isReport = ({ role, _aviso }: ChatMessage) => role === 'assistant' && _avi
 
 const isPending = ({ role, _taskPending }: ChatMessage) => role === 'user' && _taskPending === true;
 
-/** The last ones, and from the first one that is still needed all that was said. */
+/**
+ * The last messages, and from the first one that is still needed all that was said. Reports count apart: some loops send
+ * hundreds in a day, and the user's own words would be gone by the evening.
+ */
 export function loopChatSavedMessages(
   history: readonly ChatMessage[],
   required: readonly (ChatMessage | undefined)[],
 ): ChatMessage[] {
   const messages = withoutSystemNotes(history);
-  const recent = Math.max(0, messages.length - KEPT);
-  const needed = messages.findIndex((message) => isPending(message) || required.includes(message));
+  const said = messages.filter((message) => !isReport(message));
+  const needed = said.findIndex((message) => isPending(message) || required.includes(message));
+  const recent = Math.max(0, said.length - KEPT);
   const start = needed < 0 ? recent : Math.min(needed, recent);
-  // A task may wait for the user as long as the reports go on.
-  return messages.slice(start).filter((message, at) => start + at >= recent || !isReport(message));
+  const kept = new Set([...said.slice(start), ...messages.filter(isReport).slice(-KEPT)]);
+  return messages.filter((message) => kept.has(message));
 }
 
 const tasksOf = ({ busy, _finalizing, _turnTaskUsers }: LiveChat) =>

@@ -37,9 +37,9 @@ test.each<[string, Facts, string, string[]]>([
   ['a Mac', {}, '[SYSTEM / MAC HELPER', ['privileged_run', 'sleep_when_idle', ...SKILLS]],
   [
     'a Mac that takes few orders',
-    { refused: ['privileged_run'] },
+    { refused: ['privileged_run', 'skill_delete'] },
     '[SYSTEM / MAC HELPER',
-    ['sleep_when_idle', ...SKILLS],
+    ['sleep_when_idle'],
   ],
   ['Linux', { isMac: false }, '[SYSTEM HELPER', SKILLS],
   ['a server', { isServer: true }, '[SYSTEM / LINUX WEB WORKER', SKILLS],

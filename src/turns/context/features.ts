@@ -25,6 +25,8 @@ export interface Features {
   loops: readonly Loop[];
   /** The rules that are switched off: the others come with every request. */
   rulesOff: readonly { id: string; title: string }[];
+  /** Whether the application carries an order of this name out, here and now. */
+  takes(order: string): boolean;
 }
 
 function skillOf({ dir, category, origin }: Skill): string {
@@ -36,12 +38,12 @@ const SKILL_ORDERS = prose`Convenience directives (optional):
   it), and @@ZUV:skill_delete:<BASE64 {"name":"<folder>"}>@@ deletes a skill. Skills are global, so neither needs a
   scope, and there is no directive for moving one.`;
 
-function aboutSkills({ skillsFolder, skills }: Features): string[] {
+function aboutSkills({ skillsFolder, skills, takes }: Features): string[] {
   return [
     prose`[SKILLS — You (${APP_NAME}) have full power over skills. No registry holds them: they are whatever folders
       lie in the one below, so any change on disk (create, copy, import, move, rename, delete) counts, and shows in the
-      dashboard within a moment. Work with your file tools on the absolute paths or with the directives below. Never
-      call an action on skills impossible or send the user to do it, and report only what you really did.]`,
+      dashboard within a moment. Work with your file tools on the absolute paths. Never call an action on skills
+      impossible or send the user to do it, and report only what you really did.]`,
     prose`Global skills folder: ${path(skillsFolder || `<${APP_NAME}>/.zuv/skills`)} (for every model; ~/.claude/skills
       only leads there, so that the Claude CLI loads it)`,
     prose`Skills are global: all workspaces use this one folder, and nothing moves between scopes. Only skills that a
@@ -49,7 +51,7 @@ function aboutSkills({ skillsFolder, skills }: Features): string[] {
     ...(skills ? [`Currently installed: ${listed(skills.map(skillOf))}`] : []),
     prose`The skills dashboard shows all skills by category, and no longer by workspace. A skill's category is the free
       "category:" field in the front matter of its SKILL.md; without it, "Uncategorized". You can rename a category (in every skill of it), move skills to another one, and make new ones.`,
-    SKILL_ORDERS,
+    ...(takes('skill_delete') ? [SKILL_ORDERS] : []),
   ];
 }
 
@@ -79,5 +81,5 @@ function aboutRules(off: Features['rulesOff']): string {
 export const featureNotes = (features: Features): string[] => [
   ...aboutSkills(features),
   aboutLoops(features.loops),
-  aboutRules(features.rulesOff),
+  ...(features.takes('rule_add') ? [aboutRules(features.rulesOff)] : []),
 ];

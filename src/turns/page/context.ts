@@ -3,7 +3,7 @@
 import { attemptAsync } from '../../base/answer.ts';
 import { type Cancel, within } from '../../base/clock.ts';
 import { sameFolder, titleOf } from '../../conversations/actions/listing.ts';
-import { type ChatPanel, chatIdOf, chatState, convOf } from '../../conversations/page/index.ts';
+import { type ChatPanel, chatIdOf, chatState, convOf, hostOf } from '../../conversations/page/index.ts';
 import type { Loop } from '../../loops/records.ts';
 import { NONNEG } from '../../rules/page/index.ts';
 import { onMac } from '../../shell/page/index.ts';
@@ -64,13 +64,14 @@ function loopFact({ folder, ...loop }: Loop) {
   return { ...loop, workspace: folder && (workspace?.name ?? folder) };
 }
 
-function buildSkillsContext(): string {
+function buildSkillsContext(panel: ChatPanel): string {
   const { api, directives } = outside;
+  const { orders } = hostOf(panel);
   return applicationContext({
     ...known,
     isServer: api.webMode,
     isMac: onMac(),
-    takes: (order) => directives.some(({ names }) => names.includes(order)),
+    takes: (order) => orders?.includes(order) !== false && directives.some(({ names }) => names.includes(order)),
     loops: outside.loops.list().map(loopFact),
     rulesOff: NONNEG.filter(({ enabled }) => !enabled),
   });
@@ -96,7 +97,7 @@ export async function turnContext(panel: ChatPanel): Promise<string> {
     firstWait ??= within(outside.clock, waits.context / 2, ask(), undefined);
     await firstWait;
   }
-  return buildSkillsContext() + (hasPlace(panel) ? buildSiblingAgents(panel) : '');
+  return buildSkillsContext(panel) + (hasPlace(panel) ? buildSiblingAgents(panel) : '');
 }
 
 /** The chats of its open agents in their order, null for an empty one. */

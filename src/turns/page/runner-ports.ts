@@ -9,7 +9,7 @@ import {
 } from '../../accounts/page/index.ts';
 import { isPasting, nuevaClaveLinea } from '../../chat/page/index.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
-import { allLivePanels, chatState, hostOf, liveChats, ownPanels } from '../../conversations/page/index.ts';
+import { allPanels, chatState, hostOf, liveChats } from '../../conversations/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { panelFolder, workspaceState } from '../../workspaces/page/index.ts';
 import type { Chats, Models, RunnerPorts } from '../runner/ports.ts';
@@ -17,11 +17,10 @@ import { hasRunFolder } from './folder-gate.ts';
 import { outside } from './outside.ts';
 import { requestTurn } from './request-turn.ts';
 
-const panels = () => [...new Set([...allLivePanels(), ...ownPanels()])];
-const panelOf = ({ panel }: ChatHost) => panels().find((live) => live === panel);
+const panelOf = ({ panel }: ChatHost) => allPanels().find((live) => live === panel);
 
 const chats: Chats = {
-  all: () => panels().map(hostOf),
+  all: () => allPanels().map(hostOf),
   manager: () => liveChats()[0],
   ownFolder(host) {
     const panel = panelOf(host);

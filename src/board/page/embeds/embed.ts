@@ -1,7 +1,7 @@
 // A card as a chat's message shows it. It follows the live card, and outlives it.
 import { attempt } from '../../../base/answer.ts';
 import type { Cancel } from '../../../base/clock.ts';
-import { allLivePanels } from '../../../conversations/page/index.ts';
+import { allPanels } from '../../../conversations/page/index.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { kbCardAnywhere, kbRealBoardOf } from '../../live/general.ts';
 import { kbEnHechos } from '../../live/parking.ts';
@@ -78,7 +78,7 @@ export function kbEmbedEl(cardId: string, snapshot: ChatMessage['kbCardSnap'], t
 
 /** Also those in workspaces that are not in view. A search of the whole page would go through every card of the board. */
 const embedsOnShow = (): HTMLElement[] =>
-  allLivePanels().flatMap(({ messages }) => [...(messages?.getElementsByClassName('kb-embed') ?? [])] as HTMLElement[]);
+  allPanels().flatMap(({ messages }) => [...(messages?.getElementsByClassName('kb-embed') ?? [])] as HTMLElement[]);
 
 export function kbSyncEmbeds(): void {
   for (const embed of embedsOnShow()) attempt(() => kbSyncEmbedEl(embed));

@@ -1,6 +1,6 @@
 // Copy, cut, paste and select all in fields, through the main process's clipboard.
 import { attemptAsync } from '../../../base/answer.ts';
-import { allLivePanels } from '../../../conversations/page/index.ts';
+import { allPanels } from '../../../conversations/page/index.ts';
 import { hexColour } from '../../../settings/look/values.ts';
 import { pasteState } from '../composer/index.ts';
 import { outside } from '../outside.ts';
@@ -45,7 +45,7 @@ function fieldAction(field: Field, key: string): Action {
     return field.value === '' || field.type === 'password' ? undefined : () => copy(field, key === 'x');
   }
   // Only the browser's paste event tells a composer of copied files and pictures.
-  return key !== 'v' || allLivePanels().some(({ input }) => input === field) ? undefined : () => paste(field);
+  return key !== 'v' || allPanels().some(({ input }) => input === field) ? undefined : () => paste(field);
 }
 
 function actionFor(target: EventTarget | null, key: string): Action {

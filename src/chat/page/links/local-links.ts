@@ -1,5 +1,5 @@
 import { attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
-import { allLivePanels, ownPanels, panelRunFolder } from '../../../conversations/page/index.ts';
+import { allPanels, hostOf, ownPanels, panelRunFolder } from '../../../conversations/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
 import { activeWs, startState } from '../../../workspaces/page/index.ts';
 import { pathOfFileAddress } from '../../markdown/index.ts';
@@ -26,9 +26,9 @@ export function rutaDeEnlace(node: Element): string {
 /** The folder from which a relative path in this node counts. */
 export function localLinkBase(node: Node): string {
   const folder = attempt(() => {
-    const panel = allLivePanels().find(({ el, messages }) => el?.contains(node) || messages?.contains(node));
-    // The manager works in the data root.
-    if (panel && ownPanels().includes(panel)) return startState._zuvRootCached;
+    const panel = allPanels().find(({ el, messages }) => el?.contains(node) || messages?.contains(node));
+    // The manager works in the data root, and the loop agent has no folder.
+    if (panel && ownPanels().includes(panel)) return hostOf(panel).mode === 'manager' ? startState._zuvRootCached : '';
     return panel ? panelRunFolder(panel) : activeWs()?.folder;
   });
   return folder ?? '';

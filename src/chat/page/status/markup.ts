@@ -1,7 +1,7 @@
 // The contents of a status line. `el` is the line itself or any bubble around it.
 
 import { appModel, modelDisplayName } from '../../../accounts/page/index.ts';
-import { allLivePanels, followEnd } from '../../../conversations/page/index.ts';
+import { allPanels, followEnd } from '../../../conversations/page/index.ts';
 import { sinMarcas } from '../../../outcome/marks.ts';
 import { create, setShown } from '../../../ui/page/index.ts';
 import { modelsLine, STATUS_WORDS } from '../../progress/words.ts';
@@ -33,7 +33,7 @@ export function writePart(part: Element | null, text: string): boolean {
 }
 
 function followStatus(el: Element): void {
-  const panel = allLivePanels().find(({ messages }) => messages.contains(el));
+  const panel = allPanels().find(({ messages }) => messages.contains(el));
   if (panel) followEnd(panel, { statusChanged: true });
 }
 

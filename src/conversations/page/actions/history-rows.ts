@@ -1,6 +1,6 @@
 // The rows of the history list. They are drawn a slice at a time, and a rebuild keeps those that stay,
 // with the focus, the scroll position and a click or a drag that has begun.
-import { $, create, isShown, setShown, t } from '../../../ui/page/index.ts';
+import { $, create, fromTemplate, isShown, setShown, t } from '../../../ui/page/index.ts';
 import { listChats, titleOf } from '../../actions/listing.ts';
 import type { ConversationIndexEntry } from '../../records.ts';
 import { outside } from '../outside.ts';
@@ -31,7 +31,7 @@ export function focusRow(place: number): void {
 }
 
 function newRow(): HTMLElement {
-  const row = document.importNode($<HTMLTemplateElement>('historyRow').content.firstElementChild as HTMLElement, true);
+  const row = fromTemplate('historyRow');
   Object.assign(partOf(row, 'rename'), { title: t('rename'), ariaLabel: t('rename') });
   Object.assign(partOf(row, 'delete'), { title: t('deleteChat'), ariaLabel: t('deleteChat') });
   return row;

@@ -2,8 +2,7 @@
 // once the text scrolls it docks in a row of its own, so that no line slides under it.
 import { modelDisplayName } from '../../../accounts/page/index.ts';
 import { create, hide, isShown, show } from '../../../ui/page/index.ts';
-import { ownPanels } from '../hosts.ts';
-import { agentPanels } from '../live-panels.ts';
+import { allPanels } from '../live-panels.ts';
 import type { ChatPanel } from '../panel.ts';
 import { openModelChooser } from './choice.ts';
 
@@ -132,5 +131,5 @@ function retryPlacing(panel: ChatPanel): void {
 }
 
 export function updateAllPills(): void {
-  for (const panel of [...agentPanels(), ...ownPanels()]) updateModelPill(panel);
+  for (const panel of allPanels()) updateModelPill(panel);
 }

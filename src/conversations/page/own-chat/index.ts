@@ -7,6 +7,7 @@ import { keepDraft } from './draft.ts';
 import { offerModels } from './model.ts';
 import { readQueue } from './restore.ts';
 
+export { isBeingRead, undrawAll } from './forget.ts';
 export { restoreOwnChat, resumeOwnChat } from './restore.ts';
 
 /** How it looks, and the ids of its parts. */

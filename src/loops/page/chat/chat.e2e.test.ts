@@ -32,6 +32,39 @@ test('a report comes while the agent works, above the request that it works on',
     ]);
 });
 
+test('what the user reads further up stays while reports come, and what is forgotten leaves no gap', async () => {
+  const old = Array.from({ length: 200 }, (_, at) => ({ role: 'assistant', content: `Pasada ${at}.`, _aviso: true }));
+  const { page, inside, api } = await open({ stored: { loopChatHistory: JSON.stringify(old) } });
+  await api.always(
+    'loopsLoad',
+    ['lp1', 'lp2'].map((id) => storedLoop({ id, gate: 'true' })),
+  );
+  await api.always('loopsSave', { ok: true });
+  await inside.evaluate(({ loops, manager }) => {
+    void loops.loadLoops();
+    manager.managerView.showList('loops');
+  });
+  const messages = page.locator('#loopChatMsgs');
+  const reports = () => messages.getByText('sin hallazgos').count();
+  const firstOnes = async () => {
+    await messages.focus();
+    await page.keyboard.press('Home');
+    return (await messages.locator('.msg').allInnerTexts()).slice(1, 3);
+  };
+  await expect.poll(async () => (await api.calls('loopGate')).length).toBe(2);
+  const before = await firstOnes();
+  await api.answer('loopGate', { fired: false, output: '' });
+  await expect.poll(reports).toBe(1);
+  expect(await messages.locator('.msg').nth(1).innerText()).toBe('Pasada 0.');
+  await page.keyboard.press('End');
+  await api.answer('loopGate', { fired: false, output: '' });
+  await expect.poll(reports).toBe(2);
+  expect([before, await firstOnes()]).toEqual([
+    ['Pasada 0.', 'Pasada 1.'],
+    ['Pasada 2.', 'Pasada 3.'],
+  ]);
+});
+
 test('a right click offers the model of the loop agent alone', async () => {
   const { page, inside, toast } = await open({ stored: { loopChatModel: 'claude-opus-5' } });
   await inside.evaluate(({ manager }) => manager.managerView.showList('loops'));

@@ -1,4 +1,4 @@
-import { hostOf, messageOf } from '../../../conversations/page/index.ts';
+import { hostOf, isBeingRead, messageOf, undrawAll } from '../../../conversations/page/index.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { forgetOld } from '../../agent/messages.ts';
 import { addReport } from '../../agent/reports.ts';
@@ -20,6 +20,6 @@ export function report(line: string): void {
 
   const { busy, _finalizing, _queueCommitting } = loopPanel;
   const isAtRest = !busy && !_finalizing && !_queueCommitting;
-  if (isAtRest) for (const old of forgetOld(loopChatHistory)) host.undraw(old);
+  if (isAtRest && !isBeingRead(loopPanel)) undrawAll(loopPanel, forgetOld(loopChatHistory));
   void host.save();
 }
