@@ -160,6 +160,41 @@ test('two computers on one data root keep the loops of both', async () => {
   expect(namesIn(null).sort()).toEqual(['b', 'c', 'd']);
 });
 
+test.each([false, true])('an edit there outlasts a pass here (still running: %j)', async (isRunning) => {
+  put(null, { id: 'a', intervalMin: 10 });
+  const [here, there] = [await open(), await open()];
+  const [ours, theirs] = [here.LOOPS[0], there.LOOPS[0]] as [Loop, Loop];
+  there.list.editLoop(theirs, { task: 'theirs', intervalMin: 20 });
+  await there.saved();
+
+  Object.assign(ours, { _running: isRunning, lastResult: 'done', intervalMin: 15 });
+  await here.saved();
+  expect(ours).toMatchObject({ task: isRunning ? 'Revisa los documentos' : 'theirs', lastResult: 'done' });
+  ours._running = false;
+  here.loopTick();
+  await here.saved();
+  expect(inFile(null)).toMatchObject([{ task: 'theirs', intervalMin: 15, lastResult: 'done' }]);
+
+  const { ino } = fs.statSync(fileOf(null));
+  for (const { list } of [there, here, there]) await list.load();
+  expect([theirs, fs.statSync(fileOf(null)).ino]).toMatchObject([{ intervalMin: 15, lastResult: 'done' }, ino]);
+});
+
+test('a loop that is switched off there ends its pass here', async () => {
+  put(null, { id: 'a' });
+  const [here, there] = [await open(), await open()];
+  const [ours, theirs] = [here.LOOPS[0], there.LOOPS[0]] as [Loop, Loop];
+  const pass = here.passes.runLoop(ours);
+  await here.clock.advance(0);
+  there.list.switchLoop(theirs, false);
+  await there.saved();
+  await here.saved();
+  expect([ours.enabled, here.aborted]).toEqual([false, expect.arrayContaining([expect.stringMatching(/_plan$/)])]);
+  await here.asked[0]?.answer('');
+  await pass;
+  expect(ours).toMatchObject({ _running: false, lastResult: '' });
+});
+
 test('a save that fails is tried again, more and more rarely, and told once', async () => {
   const { list, clock, loopTick, refuses, saved, toasts } = await open();
   refuses.save = true;

@@ -3,6 +3,7 @@ import { type Answer, attemptAsync } from '../../base/answer.ts';
 import { MINUTE } from '../../base/durations.ts';
 import { withoutTrailingSlashes } from '../../base/paths.ts';
 import { createQueue } from '../../base/queue.ts';
+import type { LoopParts } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
 import type { Loop } from '../records.ts';
 import { waits } from '../waits.ts';
@@ -23,9 +24,9 @@ const ROOT = '';
 
 const scopeOf = (folder: string | null) => withoutTrailingSlashes(folder ?? ROOT);
 
-export function createFiles(LOOPS: Loop[], { api, clock, workspaces, repaint, toast }: LoopPorts) {
+export function createFiles(LOOPS: Loop[], { api, clock, workspaces, repaint, toast }: LoopPorts, parts: LoopParts) {
   const moves = createMoves(workspaces);
-  const merge = createMerge(LOOPS, clock, moves);
+  const merge = createMerge(LOOPS, clock, moves, parts);
   const inTurn = createQueue();
   /** Those that a load has answered for. */
   const read = new Set<string>();

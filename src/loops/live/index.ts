@@ -1,6 +1,7 @@
 import type { LoopList, LoopParts } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
 import type { Loop } from '../records.ts';
+import { applyPendingLoopEdit, changeSettings } from './edits.ts';
 import { createFiles } from './files.ts';
 import { newLoopId } from './merge.ts';
 import { soundSettings, storedOf } from './sound.ts';
@@ -8,7 +9,7 @@ import { soundSettings, storedOf } from './sound.ts';
 export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
   const { clock, repaint } = ports;
   const LOOPS: Loop[] = [];
-  const files = createFiles(LOOPS, ports);
+  const files = createFiles(LOOPS, ports, parts);
 
   function changed(): void {
     void files.save();
@@ -53,11 +54,9 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
         repaint();
         return 'done';
       }
-      const waits = loop._running === true;
-      loop._pendingEdit = { ...loop._pendingEdit, ...edit, _prevType: loop.type };
-      if (!waits) applyPendingLoopEdit(loop);
+      changeSettings(loop, edit);
       changed();
-      return waits ? 'waits' : 'done';
+      return loop._running ? 'waits' : 'done';
     },
     applyPendingLoopEdit,
     deleteLoops(gone) {
@@ -81,12 +80,4 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
       };
     },
   };
-}
-
-function applyPendingLoopEdit(loop: Loop): void {
-  if (!loop._pendingEdit || loop._running) return;
-  const { _prevType, ...edit } = loop._pendingEdit;
-  loop._pendingEdit = null;
-  Object.assign(loop, edit);
-  if (edit.type && edit.type !== _prevType) loop.agentPlan = null;
 }

@@ -1,10 +1,13 @@
 // The list and its files. Files tell of loops at any time: when a workspace joins, or when another writer changed one.
 import type { Clock } from '../../base/clock.ts';
 import { timedId } from '../../base/ids.ts';
+import { type Fields, parseJson, recordOf } from '../../base/json.ts';
 import { withoutTrailingSlashes } from '../../base/paths.ts';
+import type { LoopParts } from '../parts.ts';
 import type { Loop, StoredLoop } from '../records.ts';
+import { changeSettings } from './edits.ts';
 import type { Move, Moves } from './moves.ts';
-import { soundLoop, storedOf } from './sound.ts';
+import { isSetting, soundLoop, storedOf } from './sound.ts';
 
 export const newLoopId = (clock: Clock): string => timedId(clock, 'lp', 4);
 
@@ -12,14 +15,29 @@ const inScope = (scope: string | null) => `${withoutTrailingSlashes(scope ?? '')
 
 const keyOf = ({ folder, id }: Pick<StoredLoop, 'folder' | 'id'>) => inScope(folder) + id;
 
-const textOf = (loop: Loop) => JSON.stringify(storedOf(loop));
+const textOf = (value: unknown) => JSON.stringify(value ?? null);
 
-export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves) {
+/** Told by the fields and not by the whole text, whose order may differ between two applications. */
+const changesOf = (loop: StoredLoop, since: object): [field: string, value: unknown][] =>
+  Object.entries(loop).filter(([field, value]) => textOf(value) !== textOf((since as Fields)[field]));
+
+export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, parts: LoopParts) {
   /**
    * By scope and id, what its file holds; an empty text while that is not sure. A loop that is here and no longer in the
    * list was deleted.
    */
   const onDisk = new Map<string, string>();
+
+  /** Of each field, what only they have changed since `before`: an edit there and a pass here concern the same loop. */
+  function takeOver(own: Loop, theirs: StoredLoop, before: string): void {
+    const base = soundLoop(recordOf(parseJson(before)));
+    const ours = new Map(changesOf(storedOf(own), base));
+    const news = changesOf(theirs, base).filter(([field]) => !ours.has(field));
+    const settings = news.filter(([field]) => isSetting(field));
+    Object.assign(own, Object.fromEntries(news.filter(([field]) => !isSetting(field))));
+    if (settings.length > 0) changeSettings(own, Object.fromEntries(settings));
+    if (!own.enabled) parts.passes.abortLoopReqs(own);
+  }
 
   /** True when its file does not hold it as the list does now. */
   function take(told: StoredLoop, at: number): boolean {
@@ -31,9 +49,8 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves) {
 
     const own = LOOPS.find((one) => keyOf(one) === key);
     if (own) {
-      const isNewer = before !== text && before === textOf(own) && !own._running;
-      if (isNewer) Object.assign(own, loop);
-      return !isNewer && text !== textOf(own);
+      if (before && before !== text) takeOver(own, loop, before);
+      return changesOf(storedOf(own), told).length > 0;
     }
     if (before !== undefined) return true;
 

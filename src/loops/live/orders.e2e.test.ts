@@ -16,6 +16,7 @@ test('what an agent orders of loops lies beside those that its workspace had, al
   const loops = { '.zuv/loops.json': JSON.stringify([storedLoop({ enabled: false, lastRunAt: Date.now() })]) };
   const tienda = join(world.root, 'tienda');
   for (const folder of [world.root, tienda]) put(folder, loops);
+  put(join(world.root, 'blog'), { '.zuv/loops.json': '[{"id":"lp' });
   const stored = (folder: string) =>
     JSON.parse(readFileSync(join(folder, '.zuv/loops.json'), 'utf8')).map(({ name, task }: StoredLoop) => [name, task]);
 
@@ -28,6 +29,7 @@ test('what an agent orders of loops lies beside those that its workspace had, al
   }
 
   const first = await orders(order('loop_create', { name: 'Fotos', task: 'Ordena las fotos', stopWhen: 'Listas' }));
+  await expect.poll(() => first.page.textContent('#toast')).toContain('No he podido leer un archivo de bucles');
   const docs = ['Docs', 'Revisa los documentos'];
   await expect.poll(() => stored(tienda)).toEqual([docs, ['Fotos', 'Ordena las fotos']]);
   await first.kill();

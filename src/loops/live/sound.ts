@@ -74,6 +74,8 @@ const given = <Record extends object>(readers: Readers<Record>, fields: Fields):
     Object.keys(readers).filter((name) => fields[name] !== undefined),
   );
 
+export const isSetting = (field: string): boolean => Object.hasOwn(SETTINGS, field);
+
 /** With the default for each field that is missing or means nothing. */
 export const soundSettings = (fields: object): LoopSettings => all(SETTINGS, fields as Fields);
 

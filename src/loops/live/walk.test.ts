@@ -59,7 +59,8 @@ test.each(SEEDS)('walk %i', async (seed) => {
     } else if (what === 'away') away.now = !away.now;
     else if (what === 'restart') {
       away.now = false;
-      await list.saveLoops();
+      // The other computer may write at the same moment.
+      await expect.poll(() => list.saveLoops()).toEqual({ ok: true });
       pages[at] = await open();
     } else if (what === 'load') await list.load();
     if (below(10) < 7) await list.saveLoops();

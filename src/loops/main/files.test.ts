@@ -1,6 +1,6 @@
 import * as fs from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { type FileOperation, systemError, watchedFs } from '../../../test/faults.ts';
 import { openLoops, storedLoop } from '../../../test/loops.ts';
@@ -99,14 +99,41 @@ test.each<[what: string, isLoaded: boolean, change: () => void]>([
 });
 
 test('a file that cannot be read stays as it is, also after it was loaded', async () => {
-  put(uno, 'no list');
+  put(uno, LOOPS);
+  fs.truncateSync(fileOf(uno), 16 * 2 ** 20 + 1);
   const files = open();
   expect(await files.load([uno])).toEqual([]);
   expect(await files.save(request([loop('a', uno)]))).toMatchObject({ unread: [uno] });
-  expect(textIn(uno)).toBe('no list');
   put(uno, '');
   await files.load([uno]);
   expect(await files.save(request([loop('a', uno)]))).toEqual({ ok: true });
+});
+
+test('a damaged file gets a name of its own before it is replaced, and is told once', async () => {
+  const context = testContext({ world });
+  const told = vi.spyOn(context.window, 'send');
+  const files = createLoopFiles(context);
+  const beside = () =>
+    Object.fromEntries(
+      fs.readdirSync(join(uno, '.zuv')).map((name) => [name, fs.readFileSync(join(uno, '.zuv', name), 'utf8')]),
+    );
+  const now = context.clock.now();
+  const cut = LOOPS.slice(0, -9);
+  put(uno, cut);
+  for (let loads = 0; loads < 2; loads++) expect(await files.load([uno])).toEqual([]);
+  expect([beside(), told.mock.calls]).toEqual([{ 'loops.json': cut }, [['loops:damaged']]]);
+
+  const ours = [loop('a', uno)];
+  for (let saves = 0; saves < 2; saves++) expect(await files.save(request(ours))).toEqual({ ok: true });
+  const kept = { 'loops.json': JSON.stringify(ours), [`loops.json.corrupt-${now}`]: cut };
+  expect(beside()).toEqual(kept);
+
+  // Another program, which may do it again and again.
+  put(uno, '{}');
+  expect(await files.save(request(ours))).toMatchObject({ unread: [uno] });
+  await files.load([uno]);
+  expect(await files.save(request(ours))).toEqual({ ok: true });
+  expect(beside()).toEqual({ ...kept, [`loops.json.unread-${now}`]: '{}' });
 });
 
 test('what another program has written is loaded before it is replaced', async () => {
@@ -199,9 +226,9 @@ test('two applications on one data root, a workspace that joins and a damaged fi
   folders.push(dos);
   await one.list.saveLoops();
   one.list.createLoop({ name: 'in dos', folder: dos });
-  expect(await one.list.saveLoops()).toMatchObject(NOT_SAVED);
+  one.list.createLoop({ name: 'in uno', folder: uno });
+  expect(await one.list.saveLoops()).toEqual({ ok: true });
   await other.list.saveLoops();
 
-  expect((await page()).LOOPS.map(({ name }) => name).sort()).toEqual(['Docs', 'in dos', 'one', 'other']);
-  expect(textIn(uno)).toBe('damaged');
+  expect((await page()).LOOPS.map(({ name }) => name).sort()).toEqual(['Docs', 'in dos', 'in uno', 'one', 'other']);
 });

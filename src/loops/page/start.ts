@@ -1,6 +1,7 @@
 import type { PageContext } from '../../bridge/page/index.ts';
 import type { Neighbours } from '../../conversations/page/index.ts';
 import { beforeLeaving } from '../../shell/page/index.ts';
+import { showToast } from '../../ui/page/index.ts';
 import { createLoops } from '../index.ts';
 import { createLoopOrders } from '../orders.ts';
 import { waits } from '../waits.ts';
@@ -8,6 +9,11 @@ import { restoreLoopChat, resumeLoopChat, startLoopChat } from './chat/index.ts'
 import { outside, type Ports } from './outside.ts';
 import { loopPorts } from './ports.ts';
 import { startLoopsView } from './view/index.ts';
+
+const DAMAGED =
+  '⚠ No he podido leer un archivo de bucles, está dañado — guardo una copia, y lo nuevo se guarda igual. Detalle en main-errors.log';
+/** It comes only once, so it stays longer than other toasts. */
+const DAMAGED_MS = 12_000;
 
 /** Loops, as the features around them know them. */
 export const loopView: Neighbours['loops'] = {
@@ -31,7 +37,7 @@ export function start(context: PageContext, ports: Ports): void {
   startLoopsView();
   context.clock.every(waits.tick, () => outside.loops.loopTick());
   beforeLeaving(() => outside.loops.list.flush());
-  context.api.onLoopsDamaged(() => showToast(DAMAGED, NOTICE_MS));
+  context.api.onLoopsDamaged(() => showToast(DAMAGED, DAMAGED_MS));
   // A start without the drive of the data root found no loops.
   context.api.onRootState(({ there }) => {
     if (there) void outside.loops.list.load();
