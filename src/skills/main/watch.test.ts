@@ -64,3 +64,14 @@ test('a folder that was replaced, or away for a while, is watched on', async () 
   await expect.poll(watchedAnew).toEqual([data, global]);
   expect(await eventsAfter(() => put(global, { 'new/a': '' }))).toBe(1);
 });
+
+test('changes that never pause are told of all the same', async () => {
+  const { invoke, clock, window, watch } = setUp();
+  await invoke('watch:dash', []);
+  for (let change = 0; change < 50; change++) {
+    watch.mock.calls[0]?.[2]();
+    await clock.advance(100);
+  }
+  const told = window.send.mock.calls.filter(([channel]) => channel === 'dash:changed').length;
+  expect([told > 1, told < 10]).toEqual([true, true]);
+});

@@ -27,11 +27,16 @@ function watchFolders(context: MainContext, targets: Set<string>): { started: Pr
   let isOver = false;
   let isLooking = false;
   let cancelNews: Cancel | undefined;
+  let untoldSince: number | undefined;
 
   function noteChange(): void {
-    cancelNews?.();
     if (isOver) return;
+    untoldSince ??= clock.monotonic();
+    // Agents at work write all the time, and the page does not wait for their end.
+    if (clock.monotonic() - untoldSince > waits.dashLate) return;
+    cancelNews?.();
     cancelNews = clock.after(waits.dashQuiet, () => {
+      untoldSince = undefined;
       void lookAtAll();
       context.sendToPage('dash:changed');
     });

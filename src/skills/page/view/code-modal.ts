@@ -1,6 +1,9 @@
-import { $, closeModal, onBackdropClick, openModal } from '../../../ui/page/index.ts';
+import { $, closeModal, create, onBackdropClick, openModal } from '../../../ui/page/index.ts';
 
 const NO_TEXT = '(empty)';
+
+/** Whole lines. Only the parts in view are laid out, so a text may be as long as it likes. */
+const PARTS = /.{1,8000}[^\n]*\n?/gs;
 
 const close = () => closeModal($('codeModal'));
 
@@ -13,7 +16,7 @@ export function startCodeModal(): void {
 export function showCodeModal(title: string, text: string): void {
   const body = $('codeModalText');
   Object.assign($('codeModalTitle'), { textContent: title, title });
-  body.textContent = text || NO_TEXT;
+  body.replaceChildren(...((text || NO_TEXT).match(PARTS) ?? []).map((part) => create('div', {}, part)));
   openModal($('codeModal'), { focus: body, onEscape: close });
   body.scrollTop = 0;
 }

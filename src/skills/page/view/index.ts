@@ -1,6 +1,5 @@
 // The skills in the manager's view: the installed ones, and those that can be installed.
 import { attemptAsync, messageOf } from '../../../base/answer.ts';
-import type { Cancel } from '../../../base/clock.ts';
 import { $, kbCtxMenu, type MenuItem, setShown, showToast, t, walkWithArrows } from '../../../ui/page/index.ts';
 import type { SkillEntry, SkillOrigin } from '../../channels.ts';
 import { outside } from '../outside.ts';
@@ -26,7 +25,7 @@ let skills: readonly SkillEntry[] | undefined;
 let asked = 0;
 let shown = 0;
 
-let nextReading: Cancel | undefined;
+let isDue = false;
 
 const searchBox = () => $<HTMLInputElement>('skillsSearch');
 const isSeen = () => $('zuvSkills').checkVisibility();
@@ -53,10 +52,13 @@ async function readSkills(): Promise<void> {
 
 /** After a change elsewhere. */
 export function repaintSkills(): void {
-  if (nextReading || !isSeen()) return;
-  nextReading = outside.clock.after(AFTER_CHANGE, () => {
-    nextReading = undefined;
-    if (isSeen()) void readSkills();
+  if (isDue || !isSeen()) return;
+  isDue = true;
+  outside.clock.after(AFTER_CHANGE, () => {
+    isDue = false;
+    // A slow disk is read once at a time.
+    if (shown < asked) repaintSkills();
+    else if (isSeen()) void readSkills();
   });
 }
 

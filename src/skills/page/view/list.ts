@@ -1,6 +1,6 @@
 // The installed skills on screen, by category. What a skill says of itself goes in as text.
 import { arrange } from '../../../board/page/index.ts';
-import { $, create } from '../../../ui/page/index.ts';
+import { $, create, fromTemplate } from '../../../ui/page/index.ts';
 import type { SkillEntry, SkillOrigin } from '../../channels.ts';
 import { iconOf, type SkillGroup } from './shown.ts';
 
@@ -17,10 +17,6 @@ const groups = new Map<string, HTMLElement>();
 let tabStop: HTMLElement | undefined;
 
 const list = () => $('zuvSkillsList');
-
-export function copyOf(template: string): HTMLElement {
-  return $<HTMLTemplateElement>(template).content.firstElementChild?.cloneNode(true) as HTMLElement;
-}
 
 export function fill(element: HTMLElement, texts: Record<string, string>): void {
   for (const [name, text] of Object.entries(texts)) {
@@ -40,7 +36,7 @@ function showIcon(element: HTMLElement, icon: string): void {
 
 function rowFor(skill: SkillEntry): Row {
   const known = rows.get(skill.dir);
-  const element = known?.element ?? copyOf('skillRow');
+  const element = known?.element ?? fromTemplate('skillRow');
   const { name, desc, icon, origin } = skill;
   fill(element, { name, desc, origin });
   if (icon !== known?.skill.icon) showIcon(element, icon);
@@ -64,15 +60,22 @@ function setReachable(row: HTMLElement | undefined, isReachable: boolean): void 
   for (const button of row?.querySelectorAll('button') ?? []) button.tabIndex = isReachable ? 0 : -1;
 }
 
-export function moveTabStop(row?: HTMLElement | null): void {
+export function moveTabStop(row?: HTMLElement): void {
   if (!row || row === tabStop) return;
   setReachable(tabStop, false);
   setReachable(row, true);
   tabStop = row;
 }
 
+/** The row where the user is, or the nearest one that stays. */
+function nextTabStop(stale: ReadonlySet<Element>): HTMLElement | undefined {
+  const all = [...list().querySelectorAll<HTMLElement>('.skill-row')];
+  const at = Math.max(0, all.indexOf(tabStop as HTMLElement));
+  return [...all.slice(at), ...all.slice(0, at).reverse()].find((row) => !stale.has(row));
+}
+
 function groupFor(category: string): HTMLElement {
-  const group = groups.get(category) ?? copyOf('skillGroup');
+  const group = groups.get(category) ?? fromTemplate('skillGroup');
   groups.set(category, group);
   return group;
 }
@@ -95,8 +98,8 @@ export function paintGroups(shown: readonly SkillGroup[], origin?: SkillOrigin):
       pill.ariaPressed = String(pill.textContent === origin);
     }
   }
+  moveTabStop(nextTabStop(stale));
   for (const element of stale) element.remove();
   for (const [category, group] of groups) if (!group.isConnected) groups.delete(category);
-  if (!tabStop?.isConnected) moveTabStop(list().querySelector<HTMLElement>('.skill-row'));
   if (hadFocus && !list().contains(document.activeElement)) tabStop?.querySelector('button')?.focus();
 }

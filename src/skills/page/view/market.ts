@@ -1,10 +1,10 @@
 // The built-in catalog, from which the user installs skills.
 import { messageOf } from '../../../base/answer.ts';
-import { $, setShown, showToast, t } from '../../../ui/page/index.ts';
+import { $, fromTemplate, setShown, showToast, t } from '../../../ui/page/index.ts';
 import { type CatalogSkill, SKILL_MARKET } from '../../catalog.ts';
 import type { SkillCreateAnswer, SkillEntry } from '../../channels.ts';
 import { outside } from '../outside.ts';
-import { copyOf, fill } from './list.ts';
+import { fill } from './list.ts';
 import { isInstalled, offersFor } from './shown.ts';
 
 const notInstalled = (name: string, why: string) => `No se pudo instalar «${name}»: ${why}`;
@@ -53,7 +53,7 @@ export function startMarket(skills: () => readonly SkillEntry[], readAgain: () =
 
   for (const skill of SKILL_MARKET) {
     const { name, description: desc, category, icon } = skill;
-    const row = copyOf('skillOffer');
+    const row = fromTemplate('skillOffer');
     fill(row, { name, desc, category, icon });
     buttonOf(row).addEventListener('click', ({ currentTarget }) => {
       if ((currentTarget as Element).ariaDisabled !== 'true') void install(skill);

@@ -45,6 +45,14 @@ test('what changes on disk comes in, and leaves alone what the user does', async
   await expect.poll(groups).toEqual(['Docs · 59', 'Z · 1', 'Uncategorized · 1']);
   expect([await place(), await list.locator('img').count()]).toEqual([before, 0]);
 
+  await api.always(
+    'skillsList',
+    MANY.filter(({ name }) => name !== 'skill-40'),
+  );
+  await api.emit('onDashChanged');
+  await expect.poll(groups).toEqual(['Docs · 59']);
+  expect(await place()).toEqual(['skill-41', ...before.slice(1)]);
+
   // The one that is being read when the user asks again comes last, and is old by then.
   await api.hold('skillsList');
   await page.click('#tbSkills');
@@ -53,6 +61,26 @@ test('what changes on disk comes in, and leaves alone what the user does', async
   await expect.poll(groups).toEqual(['Docs · 1']);
   await api.answer('skillsList', MANY);
   expect(await groups()).toEqual(['Docs · 1']);
+});
+
+test('many changes do not pile up on a slow disk', async () => {
+  const { page, api, list } = await openSkills([]);
+  await page.clock.install();
+  await api.hold('skillsList');
+  // The context of the requests asks for the skills too, and for their folder each time.
+  const readings = async () => (await api.calls('skillsList')).length - (await api.calls('zuvRoot')).length;
+  await page.click('#tbSkills');
+  const before = await readings();
+  for (let second = 0; second < 5; second++) {
+    await api.emit('onDashChanged');
+    await page.clock.runFor(1000);
+  }
+  expect(await readings()).toBe(before);
+  await api.always('skillsList', [skill('nueva')]);
+  // The view, and perhaps the context.
+  await Promise.allSettled([1, 2].map(() => api.answer('skillsList', [])));
+  await page.clock.runFor(1000);
+  await expect.poll(() => list.locator('.skill-name').allTextContents()).toEqual(['nueva']);
 });
 
 test('filters that hide everything are taken away with one press', async () => {
