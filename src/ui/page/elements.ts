@@ -15,6 +15,10 @@ export const hide = (element: Element) => setShown(element, false);
 
 export const isShown = (element: Element) => !element.classList.contains('hidden');
 
+/** A copy of what the markup's template holds. */
+export const fromTemplate = (id: string) =>
+  document.importNode($<HTMLTemplateElement>(id).content.firstElementChild as HTMLElement, true);
+
 /** A new element with its properties and children. Texts go in as texts, so they need no escaping. */
 export function create<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,

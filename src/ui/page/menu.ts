@@ -77,7 +77,13 @@ function itemElement(item: MenuItem): HTMLElement {
 }
 
 function searchBox(items: HTMLElement[], { searchOnly, searchPh = 'Buscar skill…' }: MenuOptions): HTMLElement {
-  const box = create('input', { type: 'text', className: 'field kb-ctx-search', placeholder: searchPh });
+  // The menu makes room for the whole hint.
+  const box = create('input', {
+    type: 'text',
+    className: 'field kb-ctx-search',
+    placeholder: searchPh,
+    size: searchPh.length,
+  });
   const filter = () => {
     const query = box.value.trim().toLowerCase();
     for (const item of items) setShown(item, query ? item.textContent.toLowerCase().includes(query) : !searchOnly);

@@ -46,6 +46,7 @@ function priorities(): HTMLElement {
 function content(): HTMLElement {
   const field = create('div', {
     id: 'kbEdContent',
+    className: 'kb-rich',
     contentEditable: 'true',
     role: 'textbox',
     ariaMultiLine: 'true',

@@ -1,13 +1,13 @@
 // One loop on screen. Its detail is made when it is first unfolded. What has not changed is not touched.
 import { modelDisplayName } from '../../../accounts/page/index.ts';
 import { pulsePhase } from '../../../board/page/index.ts';
-import { create, setShown } from '../../../ui/page/index.ts';
+import { create, fromTemplate, setShown } from '../../../ui/page/index.ts';
 import type { Loop, LoopRun } from '../../records.ts';
 import { fmtSched } from '../../times.ts';
 import { outside } from '../outside.ts';
 import { followBackstage, refreshBackstage } from './backstage.ts';
 import { hasFailed, lightOf, resultOf, runTimes, signOf, stateOf } from './facts.ts';
-import { copyOf, part, setText } from './parts.ts';
+import { part, setText } from './parts.ts';
 
 const PULSE = 1800;
 const ON = 'Active';
@@ -39,6 +39,12 @@ export function paintAge(card: HTMLElement, loop: Loop): void {
   if (isUnfolded(card)) setText(part(card, '.loop-state'), stateOf(loop, outside.clock.now()));
 }
 
+/** A pass that would not begin is not offered. The button keeps the focus, as `disabled` would not let it. */
+function paintRun(button: HTMLElement, { enabled, _running }: Loop): void {
+  button.ariaDisabled = String(!enabled || _running === true);
+  button.title = enabled ? '' : OFF;
+}
+
 function paintDetail(card: HTMLElement, loop: Loop): void {
   const detail = detailOf(card);
   if (!detail) return;
@@ -47,6 +53,7 @@ function paintDetail(card: HTMLElement, loop: Loop): void {
   paintAge(card, loop);
   paintRuns(part(detail, '.loop-runs'), loop.runs ?? []);
   refreshBackstage(part(detail, '.loop-backstage'), loop);
+  paintRun(part(detail, '[data-act="run"]'), loop);
 }
 
 function paintLight(dot: HTMLElement, loop: Loop): void {
@@ -74,7 +81,7 @@ export function paintCard(card: HTMLElement, loop: Loop): void {
   setShown(chip, Boolean(model));
   setText(chip, model ? modelDisplayName(model) : '');
   setText(part(card, '.loop-sched'), fmtSched(loop));
-  paintSwitch(part<HTMLInputElement>(card, '.loop-switch'), loop);
+  paintSwitch(part<HTMLInputElement>(card, '.switch'), loop);
   if (isUnfolded(card)) paintDetail(card, loop);
 }
 
@@ -82,7 +89,7 @@ export function fold(card: HTMLElement, loop: Loop): void {
   const unfolds = !isUnfolded(card);
   part(card, '.loop-title').ariaExpanded = String(unfolds);
   if (unfolds && !detailOf(card)) {
-    const detail = copyOf('loopDetail');
+    const detail = fromTemplate('loopDetail');
     followBackstage(part(detail, '.loop-backstage'), loop);
     card.append(detail);
   }
@@ -91,4 +98,4 @@ export function fold(card: HTMLElement, loop: Loop): void {
   if (unfolds) paintDetail(card, loop);
 }
 
-export const newCard = () => copyOf('loopCard');
+export const newCard = () => fromTemplate('loopCard');

@@ -197,7 +197,7 @@ test('whatever is open, focused and in view outlives a repaint, and what agents 
 
 test('time and switch change in place, and a deleted loop comes back to its place', async () => {
   const { page, names, list, toast, unfold } = await open(
-    { name: 'Uno' },
+    { name: 'Uno', stopWhen: 'x' },
     { name: 'Dos', enabled: false },
     { name: 'Tres' },
   );
@@ -214,13 +214,21 @@ test('time and switch change in place, and a deleted loop comes back to its plac
     expect(await chip.textContent()).toBe(text);
   }
   await unfold('Dos');
-  await page.locator('.loop-switch').nth(1).press('Space');
+  await page.locator('.switch').nth(1).press('Space');
   expect(await page.locator('.loop-state').textContent()).toBe('hace 0 s');
   expect((await list())[1]?.enabled).toBe(true);
 
   await unfold('Uno');
+  await page.locator('[data-act="edit"]').first().click();
+  await page.fill('.loop-form-name', 'Otro');
+  await page.keyboard.press('Escape');
   await page.locator('[data-act="delete"]').first().dblclick();
   expect(await names()).toEqual(['Dos', 'Tres']);
   await page.keyboard.press('Control+z');
   expect([await names(), await toast()]).toEqual([['Uno', 'Dos', 'Tres'], 'Loop restaurado']);
+
+  // The edit that was cancelled before is one of this loop still.
+  await page.keyboard.press('Control+z');
+  await page.click('.loop-save');
+  expect(await names()).toEqual(['Otro', 'Dos', 'Tres']);
 });

@@ -1,8 +1,3 @@
-import { $ } from '../../../ui/page/index.ts';
-
-export const copyOf = (template: string) =>
-  document.importNode($<HTMLTemplateElement>(template).content.firstElementChild as HTMLElement, true);
-
 export const part = <Found extends HTMLElement = HTMLElement>(element: HTMLElement, selector: string) =>
   element.querySelector(selector) as Found;
 

@@ -1,7 +1,7 @@
 import { arrange, pulsePhase } from '../../../board/page/index.ts';
 import { makeDoneLine, paintLine } from '../../../chat/page/index.ts';
 import { onMac } from '../../../shell/page/index.ts';
-import { $, create, setShown } from '../../../ui/page/index.ts';
+import { create, fromTemplate, setShown } from '../../../ui/page/index.ts';
 import type { AgentRow } from '../../overview/agent.ts';
 import type { SpaceCard } from '../../overview/overview.ts';
 
@@ -15,9 +15,6 @@ const PULSE = 1800;
 const OPEN_FOLDER = 'Abrir la carpeta';
 const OPEN_IN_FINDER = 'Open folder in Finder';
 
-const copyOf = (templateId: string) =>
-  document.importNode($<HTMLTemplateElement>(templateId).content.firstElementChild as HTMLElement, true);
-
 const part = (element: HTMLElement, name: string) => element.querySelector<HTMLElement>(`.zuv-${name}`) as HTMLElement;
 
 export function setText(element: HTMLElement, text: string, title = ''): void {
@@ -26,7 +23,7 @@ export function setText(element: HTMLElement, text: string, title = ''): void {
 }
 
 export function newCard(id: string): CardElement {
-  const element = copyOf('zuvCard');
+  const element = fromTemplate('zuvCard');
   element.dataset.id = id;
   part(element, 'folder').title = onMac() ? OPEN_IN_FINDER : OPEN_FOLDER;
   return { element, rows: new Map() };
@@ -58,7 +55,7 @@ function paintTask(place: HTMLElement, row: AgentRow, tabIndex: number): void {
 }
 
 function newRow(convId: string | null): HTMLElement {
-  const element = copyOf('zuvAgent');
+  const element = fromTemplate('zuvAgent');
   element.dataset.conv = convId ?? '';
   element.classList.toggle('vacant', !convId);
   return element;

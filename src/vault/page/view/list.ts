@@ -1,6 +1,6 @@
 // The entries on screen, by project. What comes from the vault goes in as text.
 import { APP_NAME } from '../../../base/product.ts';
-import { $, create } from '../../../ui/page/index.ts';
+import { $, create, fromTemplate } from '../../../ui/page/index.ts';
 import type { VaultShareEntry, VaultShareScope, VaultSurfaceEntry } from '../../channels.ts';
 import { byProject } from '../../search.ts';
 import { vaultShareOfEntry, vaultShareOfProject } from './shares.ts';
@@ -42,10 +42,6 @@ export function moveTabStop(target: EventTarget | null): void {
   for (const row of rows()) row.tabIndex = row === stop ? 0 : -1;
 }
 
-function copyOf(template: string): HTMLElement {
-  return $<HTMLTemplateElement>(template).content.firstElementChild?.cloneNode(true) as HTMLElement;
-}
-
 const partOf = (element: HTMLElement, selector: string) => element.querySelector(selector) as HTMLElement;
 
 const sharedWith = (shared: string, { owner, withEmail }: VaultShareEntry) =>
@@ -53,7 +49,7 @@ const sharedWith = (shared: string, { owner, withEmail }: VaultShareEntry) =>
 
 function entryElement(entry: VaultSurfaceEntry): HTMLElement {
   const { project, name, updatedAt, hasData, incomplete } = entry;
-  const element = copyOf('vaultEntry');
+  const element = fromTemplate('vaultEntry');
   const row = partOf(element, 'summary');
   const label = partOf(row, '.vault-name');
   const share = vaultShareOfEntry(project, name);
@@ -69,7 +65,7 @@ function entryElement(entry: VaultSurfaceEntry): HTMLElement {
 }
 
 function projectElement([project, entries]: [string, VaultSurfaceEntry[]]): HTMLElement {
-  const element = copyOf('vaultProject');
+  const element = fromTemplate('vaultProject');
   const head = partOf(element, 'header');
   const label = partOf(head, '.vault-name');
   const share = vaultShareOfProject(project);

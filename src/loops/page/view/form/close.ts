@@ -18,7 +18,8 @@ function offerBack(form: LoopForm): void {
   pushUndo('reopen loop form', () => {
     // Another one is open by now. Its words are not worth less.
     if (formState.open) return offerBack(form);
-    if (form.loop && !outside.loops.list.LOOPS.includes(form.loop)) form.loop = undefined;
+    // An undo may have brought it back meanwhile, as another record.
+    form.loop = outside.loops.list.LOOPS.find(({ id }) => id === form.loop?.id);
     part(form.element, '.loop-save').textContent = form.loop ? SAVE : CREATE;
     formState.open = form;
     outside.managerView.showList('loops');

@@ -1,10 +1,10 @@
-import { create, setShown } from '../../../../ui/page/index.ts';
+import { create, fromTemplate, setShown } from '../../../../ui/page/index.ts';
 import type { Loop, LoopTypeId } from '../../../records.ts';
 import { DEFAULT_INTERVAL } from '../../../times.ts';
 import { LOOP_TYPES, loopTypeOf } from '../../../types.ts';
 import { outside } from '../../outside.ts';
 import { renderLoopsList } from '../list.ts';
-import { copyOf, part } from '../parts.ts';
+import { part } from '../parts.ts';
 import { startBox } from './box.ts';
 import { offerChats, offerModels, setContext, setModel } from './choices.ts';
 import { CREATE, SAVE } from './close.ts';
@@ -59,7 +59,7 @@ function startButtons(form: LoopForm): void {
 }
 
 function showForm(loop: Loop | undefined, settings: Partial<Loop>): LoopForm {
-  const element = copyOf('loopForm');
+  const element = fromTemplate('loopForm');
   const form: LoopForm = { element, loop, chosen: { skills: [], ctxConv: '', model: '' }, first: '' };
   const type = loopTypeOf(settings.type);
   part<HTMLInputElement>(element, '.loop-form-name').value = settings.name ?? '';
