@@ -6,7 +6,7 @@ import type { LoopPorts } from '../src/loops/ports.ts';
 import type { Loop, StoredLoop } from '../src/loops/records.ts';
 import type { RanTurn, TurnAnswer, TurnRequest } from '../src/turns/records.ts';
 import { type ManualClock, manualClock } from './clock.ts';
-import { RAN } from './runner.ts';
+import { memoryStorage, RAN } from './runner.ts';
 
 export interface LoopScene {
   /** What the files hold, each loop with its scope. */
@@ -17,6 +17,8 @@ export interface LoopScene {
   ports?: Partial<LoopPorts>;
   api?: Partial<LoopPorts['api']>;
   clock?: ManualClock;
+  /** What the installation keeps over a restart. */
+  storage?: LoopPorts['storage'];
 }
 
 interface AskedPass {
@@ -57,6 +59,7 @@ export async function openLoops({
   ports,
   api,
   clock = manualClock(),
+  storage = memoryStorage(),
 }: LoopScene = {}) {
   /** Oldest first. Those that were answered stay. */
   const asked: AskedPass[] = [];
@@ -64,6 +67,8 @@ export async function openLoops({
   const aborted: string[] = [];
   const toasts: string[] = [];
   const reports: string[] = [];
+  /** Each stays open until the test answers it. */
+  const questions: { text: string; answer(mayRun: boolean | undefined): Promise<void> }[] = [];
   const saves: LoopsSaveRequest[] = [];
 
   function requestTurn(request: TurnRequest): Promise<TurnAnswer> {
@@ -83,11 +88,13 @@ export async function openLoops({
 
   const loops = createLoops({
     clock,
+    storage,
     api: {
       webMode: false,
       webExecutionBlocked: () => false,
       webExecutionComplete: async () => ({ ok: true }),
       loopsLoad: async () => structuredClone(stored),
+      pathExists: async () => true,
       async loopsSave(request) {
         saves.push(structuredClone(request));
         return { ok: true };
@@ -111,11 +118,19 @@ export async function openLoops({
     rulesTail: () => '[RULES]',
     report: (line) => void reports.push(line),
     toast: (text) => void toasts.push(text),
+    ask: ({ text }) =>
+      new Promise((resolve) => {
+        const answer = (mayRun: boolean | undefined) => {
+          resolve(mayRun);
+          return clock.advance(0);
+        };
+        questions.push({ text, answer });
+      }),
     repaint() {},
     ...ports,
   });
   await loops.list.load();
   await clock.advance(0);
 
-  return { ...loops, LOOPS: loops.list.LOOPS, clock, asked, gates, aborted, toasts, reports, saves };
+  return { ...loops, LOOPS: loops.list.LOOPS, clock, asked, gates, aborted, toasts, reports, questions, saves };
 }

@@ -1,6 +1,7 @@
 // What loops need of the page around them. They see no window.
 import type { ModelId } from '../accounts/records.ts';
 import type { Clock } from '../base/clock.ts';
+import type { KeyValueStorage } from '../base/storage.ts';
 import type { Api } from '../bridge/api.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import type { TurnAnswer, TurnRequest } from '../turns/records.ts';
@@ -8,9 +9,17 @@ import type { Workspace } from '../workspaces/records.ts';
 
 export interface LoopPorts {
   clock: Clock;
+  storage: KeyValueStorage;
   api: Pick<
     Api,
-    'loopsLoad' | 'loopsSave' | 'loopGate' | 'abort' | 'webMode' | 'webExecutionBlocked' | 'webExecutionComplete'
+    | 'loopsLoad'
+    | 'loopsSave'
+    | 'pathExists'
+    | 'loopGate'
+    | 'abort'
+    | 'webMode'
+    | 'webExecutionBlocked'
+    | 'webExecutionComplete'
   >;
   /** In their order. Loops follow a workspace that gets another folder. */
   workspaces(): Workspace[];
@@ -38,6 +47,8 @@ export interface LoopPorts {
   /** Puts a line of the application's into the loop agent's chat, and stores it. */
   report(line: string): void;
   toast(text: string, ms?: number): void;
+  /** Nothing when it could not be put, or when another question took its place. */
+  ask(question: { text: string; yes: string }): Promise<boolean | undefined>;
   /** Loops have changed. Calls close together make one repaint. */
   repaint(): void;
 }

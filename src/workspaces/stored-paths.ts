@@ -10,6 +10,7 @@ import type { StartState } from './start-state.ts';
 export const KEYS_OF_ROOT = [
   'zuvShares',
   'loops',
+  'loopWorkspaces',
   'panelQueues',
   'zuvHistory',
   'zuvHistory:recent',

@@ -9,6 +9,7 @@ import type { Loop } from '../records.ts';
 import { waits } from '../waits.ts';
 import { createMerge } from './merge.ts';
 import { createMoves } from './moves.ts';
+import type { Newcomers } from './newcomers.ts';
 import { storedOf } from './sound.ts';
 
 const NOT_SAVED = 'No se pudo guardar el estado de bucles';
@@ -24,7 +25,12 @@ const ROOT = '';
 
 const scopeOf = (folder: string | null) => withoutTrailingSlashes(folder ?? ROOT);
 
-export function createFiles(LOOPS: Loop[], { api, clock, workspaces, repaint, toast }: LoopPorts, parts: LoopParts) {
+export function createFiles(
+  LOOPS: Loop[],
+  { api, clock, workspaces, repaint, toast }: LoopPorts,
+  parts: LoopParts,
+  newcomers: Newcomers,
+) {
   const moves = createMoves(workspaces);
   const merge = createMerge(LOOPS, clock, moves, parts);
   const inTurn = createQueue();
@@ -59,7 +65,9 @@ export function createFiles(LOOPS: Loop[], { api, clock, workspaces, repaint, to
     const asked = scopes();
     const told = await attemptAsync(() => api.loopsLoad(asked));
     if (!Array.isArray(told)) return false;
+    const before = new Set(LOOPS);
     if (merge.takeIn(told, isFirst)) isDirty = true;
+    newcomers.arrive(LOOPS.filter((loop) => !before.has(loop)));
     isFirst = false;
     for (const folder of [ROOT, ...asked]) read.add(scopeOf(folder));
     repaint();
@@ -103,6 +111,7 @@ export function createFiles(LOOPS: Loop[], { api, clock, workspaces, repaint, to
     next ??= inTurn(async () => {
       next = undefined;
       const answer = await bringTogether();
+      if (!isUnread()) void newcomers.meet();
       note(answer);
       return answer;
     });

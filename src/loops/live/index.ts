@@ -4,22 +4,32 @@ import type { Loop } from '../records.ts';
 import { applyPendingLoopEdit, changeSettings } from './edits.ts';
 import { createFiles } from './files.ts';
 import { newLoopId } from './merge.ts';
+import { createNewcomers } from './newcomers.ts';
 import { soundSettings, storedOf } from './sound.ts';
 
 export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
   const { clock, repaint } = ports;
   const LOOPS: Loop[] = [];
-  const files = createFiles(LOOPS, ports, parts);
+  const newcomers = createNewcomers(LOOPS, ports, parts);
+  const files = createFiles(LOOPS, ports, parts, newcomers);
 
   function changed(): void {
     void files.save();
     repaint();
   }
 
+  const isAlive = (loop: Loop) => loop.enabled && !loop._killed && LOOPS.includes(loop);
+
   return {
     LOOPS,
-    load: files.load,
-    keepUp: files.keepUp,
+    load() {
+      newcomers.begin();
+      return files.load();
+    },
+    keepUp() {
+      files.keepUp();
+      newcomers.ask();
+    },
     flush: files.flush,
     saveLoops: files.save,
     createLoop(wish) {
@@ -38,8 +48,13 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
       changed();
       return loop;
     },
-    isAlive: (loop) => loop.enabled && !loop._killed && LOOPS.includes(loop),
+    isAlive,
+    mayBegin(loop, byUser) {
+      if (byUser) newcomers.release(loop);
+      return isAlive(loop) && !newcomers.mustWait(loop);
+    },
     switchLoop(loop, isOn) {
+      newcomers.release(loop);
       loop.enabled = isOn;
       if (isOn) loop.lastRunAt = clock.now();
       else {

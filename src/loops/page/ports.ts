@@ -3,7 +3,7 @@ import { appModel, appModelSettled, modelDisplayName } from '../../accounts/page
 import { isAgentWorking } from '../../board/page/index.ts';
 import { titleOf } from '../../conversations/actions/listing.ts';
 import { convOf } from '../../conversations/page/index.ts';
-import { showToast } from '../../ui/page/index.ts';
+import { askConfirm, isModalOpen, showToast } from '../../ui/page/index.ts';
 import { workspaceState } from '../../workspaces/page/index.ts';
 import type { LoopPorts } from '../ports.ts';
 import { loopPanel, report } from './chat/index.ts';
@@ -11,9 +11,10 @@ import { outside } from './outside.ts';
 import { renderLoopsView } from './view/index.ts';
 
 export function loopPorts(): LoopPorts {
-  const { api, clock, managerView, turnContext, rulesTail } = outside;
+  const { api, clock, storage, managerView, turnContext, rulesTail } = outside;
   return {
     clock,
+    storage,
     api,
     workspaces: () => workspaceState.WORKSPACES,
     requestTurn: api.requestTurn,
@@ -30,6 +31,10 @@ export function loopPorts(): LoopPorts {
     rulesTail,
     report,
     toast: showToast,
+    async ask(question) {
+      const answer = isModalOpen() ? 'replaced' : await askConfirm(question);
+      return answer === 'replaced' ? undefined : answer === 'yes';
+    },
     repaint() {
       renderLoopsView();
       managerView.scheduleRenderZuvBoard();

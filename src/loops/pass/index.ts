@@ -53,7 +53,7 @@ export function createPasses(ports: LoopPorts, parts: LoopParts): LoopPasses {
 
   return {
     async runLoop(loop, manual = false) {
-      if (api.webExecutionBlocked() || loop._running || !loop.task || !parts.list.isAlive(loop)) return;
+      if (api.webExecutionBlocked() || loop._running || !loop.task || !parts.list.mayBegin(loop, manual)) return;
       loop._paused = loop.ctxConv !== '' && chats.isAgentWorking(loop.ctxConv);
       loop._running = !loop._paused;
       repaint();

@@ -1,0 +1,42 @@
+// A downloaded project in the whole application.
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startApp } from '../../../test/app.ts';
+import { rewriteLayout, setDesk, storedWorkspaces } from '../../../test/desk.ts';
+import { put } from '../../../test/files.ts';
+import { storedLoop } from '../../../test/loops.ts';
+import { createWorld } from '../../../test/world.ts';
+import { MINUTE } from '../../base/durations.ts';
+
+test('the commands of a project that joins run once the user has said yes', async () => {
+  const world = setDesk(createWorld(), { tienda: [] });
+  const bringLoop = (name: string) => {
+    const folder = join(world.root, name);
+    const loop = storedLoop({ id: name, name, gate: 'touch ran; exit 1', folder });
+    put(folder, { '.zuv/loops.json': JSON.stringify([loop]) });
+    return () => existsSync(join(folder, 'ran'));
+  };
+  const hasOldOneRun = bringLoop('tienda');
+  const first = await startApp({ world });
+  await expect.poll(hasOldOneRun).toBe(true);
+  await first.main(({ context }) => context.shell.lifecycle.exit(0)).catch(() => {});
+  await first.exitCode;
+
+  const hasRun = bringLoop('bajado');
+  rewriteLayout(world, [
+    ...storedWorkspaces(world),
+    { id: 'bajado', name: 'bajado', folder: join(world.root, 'bajado'), panels: [] },
+  ]);
+  const { page } = await startApp({ world });
+  const question = page.locator('#confirmText', { hasText: 'El espacio de trabajo “bajado” trae un bucle activo.' });
+  await question.waitFor();
+  await page.clock.install();
+  await page.reload();
+  await question.waitFor();
+  await page.clock.fastForward(MINUTE);
+  expect(hasRun()).toBe(false);
+  await page.click('#confirmYes');
+  await page.clock.fastForward(MINUTE);
+  await expect.poll(hasRun).toBe(true);
+});
