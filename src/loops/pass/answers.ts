@@ -1,6 +1,6 @@
 // What the agents of a pass have answered.
 import { parseJson, recordOf, recordsOf, textOf } from '../../base/json.ts';
-import { phrase, WORD_END, WORD_START } from '../../base/prose.ts';
+import { phrase, WORD_END, WORD_START, wholeWords } from '../../base/prose.ts';
 import type { AgentPlan } from '../records.ts';
 import { cutTo } from './texts.ts';
 
@@ -10,21 +10,27 @@ const WHY_MAX = 80;
 
 export type Verdict = 'BIEN' | 'MAL';
 
-const GOAL = 'objetivo cumplido';
-
-/** Models dress a verdict in markdown. Whoever finds the goal reached was told to begin with that. */
-const VERDICT_LINE = phrase(`^\\P{L}*(?:${GOAL}\\P{L}+)?veredicto[*_]*:`);
+/** Models dress a verdict in markdown. Whoever judges the goal was told to begin with that. */
+const VERDICT_LINE = phrase('^\\P{L}*(?:objetivo (?:no )?cumplido.*)?veredicto[*_]*:');
 const verdict = (word: Verdict) => phrase(`veredicto[*_]*:\\P{L}*${word}${WORD_END}`);
 const MAL = verdict('MAL');
 const BIEN = verdict('BIEN');
 /** The question's own line, quoted. */
 const BOTH_OFFERED = phrase('bien\\P{L}+o\\P{L}+veredicto');
 
-/** "Aún no puedo decir OBJETIVO CUMPLIDO", "con el texto OBJETIVO CUMPLIDO", "OBJETIVO CUMPLIDO: no". */
-const GOAL_NOT_REACHED = phrase(
-  `${WORD_START}(?:no|not|texto)${WORD_END}[\\p{L}"'«“*_ ]{0,80}${GOAL}|` +
-    `${GOAL}[*_ ]*[:?][*_ ]*(?:(?:aún|todavía) )?no${WORD_END}(?! *\\p{L})`,
-  'g',
+/** "No todavía", "no, quedan dos", but not "no queda nada", "no `TODO` left" or "no-op". */
+const DENIAL = [
+  '❌',
+  'parcial',
+  `(?:(?:aún|todavía) no|no (?:aún|todavía)|not yet)${WORD_END}`,
+  'not?[*_]* *(?:[.,;:!|()—–\\n]|- |$)',
+].join('|');
+
+const GOAL = phrase(`objetivo cumplido${WORD_END}(?![^\\p{L}\\p{N}.\\n]*(?:${DENIAL}))`, 'g');
+const CLAUSE_END = phrase(`[.,:;!?()—–\\n]|${WORD_START}(?:así que|so)${WORD_END}`);
+/** "Aún no puedo decir …", "lo que falta para …", "the next pass can say …". */
+const ONLY_NAMED = wholeWords(
+  "no|not|nunca|never|aún|todavía|yet|falta|faltan|para|cuando|si|hasta|próxima|when|if|until|next|texto|\\p{L}+n['’]t|cannot",
 );
 
 function countOf(value: unknown, max: number): number {
@@ -52,7 +58,12 @@ export function verdictIn(text: string): Verdict | undefined {
   return told.some((line) => BIEN.test(line)) ? 'BIEN' : undefined;
 }
 
-export const isGoalReached = (text: string): boolean => phrase(GOAL).test(text.replace(GOAL_NOT_REACHED, ''));
+/** Wherever it stands, unless its own clause denies it or only speaks of it. */
+export const isGoalReached = (text: string): boolean =>
+  [...text.matchAll(GOAL)].some(({ index }) => {
+    const clause = text.slice(0, index).split(CLAUSE_END).at(-1) ?? '';
+    return !ONLY_NAMED.test(clause);
+  });
 
 /** One entry for each reviewer. */
 export function reviewSummary(verdicts: readonly (Verdict | undefined)[]): string {

@@ -50,7 +50,8 @@ function aboutSkills({ skillsFolder, skills, takes }: Features): string[] {
       project's git tracks stay in the project's own folder.`,
     ...(skills ? [`Currently installed: ${listed(skills.map(skillOf))}`] : []),
     prose`The skills dashboard shows all skills by category, and no longer by workspace. A skill's category is the free
-      "category:" field in the front matter of its SKILL.md; without it, "Uncategorized". You can rename a category (in every skill of it), move skills to another one, and make new ones.`,
+      "category:" field in the front matter of its SKILL.md; without it, "Uncategorized". You can rename a category (in
+      every skill of it), move skills to another one, and make new ones.`,
     ...(takes('skill_delete') ? [SKILL_ORDERS] : []),
   ];
 }
