@@ -55,7 +55,10 @@ export async function runMain(context: AppContext, runtime: Runtime): Promise<vo
         const { chats, board } = context.stores;
         await Promise.all([chats.convFlushedRef(), board.settled(), loops.settled()]);
       },
-      keepUnsaved: () => context.stores.chats.keepUnsaved(),
+      keepUnsaved: async () => {
+        const kept = await Promise.all([context.stores.chats.keepUnsaved(), loops.keepUnsaved()]);
+        return !kept.includes(false);
+      },
       showUi: later.showUi,
       refuseNewChildren,
     });

@@ -14,7 +14,7 @@ const MOST_DISMISSALS = 3;
 
 const QUESTION = {
   title: APP_NAME,
-  message: 'No he podido guardar lo último de tus chats',
+  message: 'No he podido guardar lo último de tus chats o de tus bucles',
   detail:
     'No hay sitio en el disco, o no se puede escribir en él. Libera espacio y reinténtalo: si sales ahora, se pierde.',
   buttons: ['Reintentar', 'Salir sin guardar'],

@@ -170,7 +170,7 @@ test('a workspace that shares a file with another scope has its loops once', asy
 test('no folder is made anew: neither that of a deleted workspace nor the data root', async () => {
   const files = open();
   const lost = join(world.root, 'lost');
-  expect(await files.save(request([loop('a', lost)], [lost]))).toEqual({ ok: true });
+  expect(await files.save(request([loop('a', lost)], [lost]))).toEqual({ ok: true, away: [lost] });
   expect(fs.existsSync(lost)).toBe(false);
 
   const outside = join(world.folder, 'outside');

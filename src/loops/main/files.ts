@@ -11,7 +11,7 @@ import { EXACT, stampOf } from '../../conversations/main/identity.ts';
 import { type Damage, keepDamaged } from '../../conversations/main/keep-damaged.ts';
 import { desktopWriter, writeDurableFile } from '../../conversations/main/replace.ts';
 import { zuvPaths } from '../../workspaces/main/index.ts';
-import type { LoopsSaveRequest, LoopsUnsaved } from '../channels.ts';
+import type { LoopsSaved, LoopsSaveRequest, LoopsUnsaved } from '../channels.ts';
 import type { StoredLoop } from '../records.ts';
 import { type Scope, type ScopeName, scopesOf } from './scopes.ts';
 
@@ -138,7 +138,7 @@ export function createLoopFiles(context: MainContext) {
       );
     },
 
-    async save({ loops, folders }: LoopsSaveRequest): Promise<Answer<unknown, LoopsUnsaved>> {
+    async save({ loops, folders }: LoopsSaveRequest): Promise<Answer<LoopsSaved, LoopsUnsaved>> {
       const ownerOf = (loop: StoredLoop) => nameOf(loop.folder);
       const scopes = await scopesOf(context, [null, ...folders.map(nameOf), ...loops.map(ownerOf)]);
       const unread: ScopeName[] = [];
@@ -154,7 +154,10 @@ export function createLoopFiles(context: MainContext) {
           if (modes.ZUV_WEB_MODE) break;
         }
       }
-      return isSaved ? { ok: true } : { ok: false, error: NOT_SAVED, unread };
+      if (!isSaved) return { ok: false, error: NOT_SAVED, unread };
+      const reached = new Set(scopes.flatMap(({ names }) => names));
+      const away = new Set(loops.flatMap(({ folder }) => (folder && !reached.has(folder) ? folder : [])));
+      return away.size > 0 ? { ok: true, away: [...away] } : { ok: true };
     },
   };
 }

@@ -124,6 +124,9 @@ test('a text in another encoding is left alone', async () => {
 
 test('what somebody else wrote meanwhile is kept beside the new text, each time', async () => {
   const { save, app } = setUp({ 'PROMPT.md': 'Suyo' });
+  const tooLong = 'x'.repeat(8 * MiB + 1);
+  for (const _try of [1, 2])
+    expect(await save({ kind: 'active', content: tooLong, before: 'Antes' })).toMatchObject({ ok: false });
   const first = await save({ kind: 'active', content: 'Mío', before: 'Antes' });
   expect(first).toMatchObject({ ok: true, file: 'PROMPT.md', kept: 'PROMPT (otra versión).md' });
   expect(await save({ kind: 'active', content: 'Mío 2', before: 'Antes' })).toMatchObject({ ok: true });
@@ -136,6 +139,12 @@ test('what somebody else wrote meanwhile is kept beside the new text, each time'
     '.zuv/prompts/PROMPT (otra versión).md': 'Suyo',
     '.zuv/prompts/PROMPT (otra versión 2).md': 'Mío',
   });
+});
+
+test('a prompt that was only looked at takes back nothing that somebody else wrote meanwhile', async () => {
+  const { save, app } = setUp({ 'PROMPT.md': 'Suyo' });
+  expect(await save({ kind: 'active', content: 'Antes', before: 'Antes' })).toEqual({ ok: true, ...ACTIVE });
+  expect(treeOf(app)).toEqual({ 'src/a': 'x', 'PROMPT.md': 'Suyo' });
 });
 
 test('a full disk leaves the old text, and a folder that is away is not made', async () => {

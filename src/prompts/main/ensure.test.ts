@@ -24,6 +24,7 @@ test.each<[string, Files, Files]>([
   ['the text for Claude', { 'CLAUDE.md': 'B' }, { 'PROMPT.md': 'B' }],
   ['both', { 'PROMPT.md': 'A', 'CLAUDE.md': 'B' }, { 'PROMPT.md': 'A', ASIDE: 'B' }],
   ['both, but nothing in the prompt', { 'PROMPT.md': '', 'CLAUDE.md': 'B' }, { 'PROMPT.md': 'B' }],
+  ['a prompt that leads nowhere', { 'PROMPT.md': '-> gone', 'CLAUDE.md': 'B' }, { 'PROMPT.md': 'B' }],
   ['a link to the prompt', { 'PROMPT.md': 'A', 'CLAUDE.md': '-> PROMPT.md' }, { 'PROMPT.md': 'A' }],
   ['a link to nowhere', { 'CLAUDE.md': '-> gone' }, { 'PROMPT.md': '' }],
   [

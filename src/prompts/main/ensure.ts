@@ -1,7 +1,7 @@
 import { dirname, join, resolve } from 'node:path';
 import { attemptAsync } from '../../base/answer.ts';
 import type { FileSystem, Services } from '../../base/main/services.ts';
-import { statusOf } from '../../base/main/status.ts';
+import { existingRealPath, statusOf } from '../../base/main/status.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { activePromptOf, scopeFolder } from './place.ts';
 import { readProjectFile } from './project-file.ts';
@@ -23,8 +23,8 @@ async function takeOver({ services }: MainContext, untracked: Untracked, folder:
   const isOurs = (await untracked(services, [{ folder, names: [OLD] }])).has(old);
   const status = statusOf(fs, old);
   const current = statusOf(fs, prompt);
-  // An empty one is our own, made before there was another text.
-  const givesWay = !current || (current.isFile() && current.size === 0);
+  // An empty one is our own, made before there was another text. A link to nothing holds none either.
+  const givesWay = !existingRealPath(fs, prompt) || (current?.isFile() && current.size === 0);
   if (!isOurs) {
     // Its team would find it deleted. So it stays, and a link brings it to every model.
     if (!givesWay || !readProjectFile(fs, folder, OLD)) return;

@@ -1,6 +1,5 @@
 import { basename, join } from 'node:path';
 import type { FileSystem } from '../../base/main/services.ts';
-import { statusOf } from '../../base/main/status.ts';
 import type { PromptSaveRequest } from '../channels.ts';
 import { promptPath, promptsBaseOf } from './place.ts';
 import { readInside, writeInside } from './project-file.ts';
@@ -9,8 +8,7 @@ const BAD_NAME = 'bad name';
 const UNREADABLE = 'The prompt on disk cannot be read, so it stays as it is.';
 
 const NAME_MAX = 60;
-/** Ends the name of a text that somebody else wrote while the user was writing. */
-const OTHER_VERSION = ' (otra versión';
+const OTHER_VERSION = 'otra versión';
 
 /** Null also for a text in another encoding: written back, it would be damaged. */
 export function readToEdit(fs: FileSystem, scope: string, path: string): string | null | undefined {
@@ -23,16 +21,14 @@ function newFile(name = 'prompt'): string {
   return `${safe.trim() || 'prompt'}.md`;
 }
 
-/** Among the saved prompts, where the user finds it beside the new one. */
-function keepOther(fs: FileSystem, scope: string, path: string, text: string): string {
-  const start = basename(path, '.md') + OTHER_VERSION;
-  const free = (number: number): string => {
-    const kept = join(promptsBaseOf(scope), `${start}${number > 1 ? ` ${number}` : ''}).md`);
-    return statusOf(fs, kept) ? free(number + 1) : kept;
-  };
-  const kept = free(1);
-  writeInside(fs, scope, kept, text);
-  return basename(kept);
+/** Among the saved prompts, where the user finds it beside the new one. Once, however often the save is tried. */
+function keepOther(fs: FileSystem, scope: string, path: string, text: string, number = 1): string {
+  const name = `${basename(path, '.md')} (${OTHER_VERSION}${number > 1 ? ` ${number}` : ''}).md`;
+  const kept = join(promptsBaseOf(scope), name);
+  const there = readInside(fs, scope, kept);
+  if (there === undefined) writeInside(fs, scope, kept, text);
+  else if (there !== text) return keepOther(fs, scope, path, text, number + 1);
+  return name;
 }
 
 /** Answers the name of its file, and that of the other text if it had to keep one. Throws on failure. */
@@ -43,6 +39,8 @@ export function savePrompt(fs: FileSystem, scope: string, request: PromptSaveReq
   const current = readToEdit(fs, scope, path);
   if (current === null) throw new Error(UNREADABLE);
   const isNew = before !== undefined && current !== before && current !== content;
+  // The user has only looked at it.
+  if (isNew && current !== undefined && content === before) return { file: basename(path) };
   const kept = isNew && current?.trim() ? keepOther(fs, scope, path, current) : undefined;
   writeInside(fs, scope, path, content);
   return { file: basename(path), kept };

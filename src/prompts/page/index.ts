@@ -8,6 +8,10 @@ export function start(context: PageContext): void {
   Object.assign(outside, context);
   startCards($('zuvPrompts'));
   startEditor();
+  // A workspace gets its prompt a moment after it has joined.
+  context.api.onDashChanged(() => {
+    if ($('zuvPromptsList').checkVisibility()) void renderPromptsList();
+  });
 }
 
 /** The user's rules, and the prompts of every scope. */

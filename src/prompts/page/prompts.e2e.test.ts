@@ -110,7 +110,7 @@ test('A rule that an agent adds shows at once, and takes away neither the focus 
 });
 
 test('An emptied field of a rule keeps its words, and what an agent changed meanwhile stays', async () => {
-  const { page, inside } = await openPrompts();
+  const { page, inside, focused } = await openPrompts();
   await page.click('#nonNegList .word-open');
   await inside.evaluate(({ rules }) => void Object.assign(rules.NONNEG[0] ?? {}, { desc: 'Otra' }));
   await page.fill('.editor-card input >> nth=0', ' ');
@@ -121,6 +121,7 @@ test('An emptied field of a rule keeps its words, and what an agent changed mean
     desc: 'Otra',
     text: 'Habla español',
   });
+  expect(await focused()).toMatch(/^⛔Solo español/);
 });
 
 test('Words that were not saved wait as a draft, and are saved with the text that they began from', async () => {
