@@ -28,6 +28,7 @@ test('each pass is one line, and quiet passes are counted until one finds someth
   );
   const type = '(bucle de tipo Sin estado (repetir hasta lograrlo), ';
   expect(line('ok', 'Tres textos corregidos hoy')).toBe(`Tres textos corregidos hoy ${type}cada 30 min).`);
+  expect(line('ok', 'x'.repeat(1_000_000))).toBe('x'.repeat(500));
   loop.mode = 'inf';
   expect(line('ok', 'Nada')).toBe(`Nada ${type}infinito).`);
 });

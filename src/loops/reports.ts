@@ -2,6 +2,7 @@
 import { attempt } from '../base/answer.ts';
 import { _trimWords } from '../base/prose.ts';
 import type { LoopParts } from './parts.ts';
+import { cutTo } from './pass/texts.ts';
 import type { LoopPorts } from './ports.ts';
 import type { Loop, LoopRun } from './records.ts';
 import { fmtAgoEs } from './times.ts';
@@ -10,6 +11,8 @@ import { loopTypeOf } from './types.ts';
 const MOST_WORDS = 30;
 const FEWEST_WORDS = 10;
 const ERROR_WORDS = 12;
+/** For a text without blanks, such as data or Chinese, which is one word. */
+const MOST_CHARACTERS = 500;
 
 const CUT_SHORT =
   'pasada interrumpida antes de terminar (cierre o reinicio de Telvano); no cuenta como hallazgo y se reintentará en la siguiente vuelta.';
@@ -44,6 +47,6 @@ export function createReports({ clock, report }: LoopPorts): LoopParts['loopRepo
   return (loop, state, note) =>
     void attempt(() => {
       const body = explained(bodyOf(loop, state, note, clock.now()), loop);
-      report(`**${loop.name}** — ${_trimWords(body, MOST_WORDS)}`);
+      report(`**${loop.name}** — ${cutTo(_trimWords(body, MOST_WORDS), MOST_CHARACTERS)}`);
     });
 }

@@ -4,13 +4,14 @@ import { manualClock } from '../../../test/clock.ts';
 import { storedLoop } from '../../../test/loops.ts';
 import { openOwnChat } from '../../../test/own-chat.ts';
 import { memoryStorage, type Scripted } from '../../../test/runner.ts';
-import { MINUTE } from '../../base/durations.ts';
+import { HOUR, MINUTE } from '../../base/durations.ts';
 import { parseJson } from '../../base/json.ts';
 import { type KeyValueStorage, readStored } from '../../base/storage.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { replaceOutsideCode } from '../../outcome/visible.ts';
+import { contentWith } from '../../turns/attachment-note.ts';
 import { buildLoopsAgentContext } from './context.ts';
-import { loopChatDone } from './done-line.ts';
+import { doneLineOf, loopChatDone } from './done-line.ts';
 import { storedLoopChat } from './host.ts';
 import { forgetOld } from './messages.ts';
 import { addReport } from './reports.ts';
@@ -45,6 +46,18 @@ test('reports come between, and each request is still answered once, also after 
     ['Vigila la web', 'La vigilo cada hora.', 'Y el correo', 'También el correo.'],
     2,
   ]);
+});
+
+test('after a night of cuts its agent reads of them once, below the reports of that night', async () => {
+  const { say, asked, clock, history } = openAgent();
+  await say('Vigila la web');
+  for (const name of ['Docs', 'Tienda', 'Blog']) {
+    await asked.at(-1)?.fail('Process exited with code 137');
+    addReport(history, report(name));
+    await clock.advance(HOUR);
+  }
+  const read = asked[3]?.request.messages?.map(({ content }) => content.split(' ', 2).join(' '));
+  expect(read).toEqual(['Docs', 'Tienda', 'Blog', 'Vigila la', '↻ Process', '[El intento']);
 });
 
 test('it creates loops, and whatever else it orders is taken out and told as not done', async () => {
@@ -101,6 +114,10 @@ test('what it has done shows until its next task begins', async () => {
   });
   await say('¿Y ahora?');
   expect(loopChatDone(disk)).toBeNull();
+
+  const attachments = [{ name: 'captura.png', path: '/data/captura.png' }];
+  const picture: ChatMessage = { role: 'user', content: contentWith('', attachments), text: '', attachments };
+  expect(doneLineOf([picture], clock).text).toBe('Bucles: captura.png');
 });
 
 test('its context lists every loop', () => {
@@ -114,14 +131,14 @@ test('its context lists every loop', () => {
       skills: ['a', 'b'],
       folder: '/data/uno',
       lastRunAt: 1,
-      lastError: 'Caída',
+      lastError: `Caída\n${'x'.repeat(5000)}`,
       lastResult: 'uno '.repeat(21),
     }),
   ];
   const lines = buildLoopsAgentContext(loops, 3 * MINUTE).split('\n');
   expect(lines.slice(5, 8)).toEqual([
     '· "Docs" [ON, cada 30 min, tipo stateless] última pasada: nunca',
-    `· "Web" [OFF, infinito, tipo learning, skills: a/b, carpeta: /data/uno] última pasada: 3m ago · error: Caída · ${'uno '.repeat(20).trim()}…`,
+    `· "Web" [OFF, infinito, tipo learning, skills: a/b, carpeta: /data/uno] última pasada: 3m ago · error: Caída ${'x'.repeat(294)} · ${'uno '.repeat(20).trim()}…`,
     '',
   ]);
   expect(buildLoopsAgentContext([], 0)).toContain('\n(no hay bucles)\n');

@@ -1,6 +1,6 @@
 // What the loop agent is told of itself and of the loops, in each of its turns.
 import { APP_NAME } from '../../base/product.ts';
-import { _trimWords } from '../../base/prose.ts';
+import { _trimWords, beginningOf } from '../../base/prose.ts';
 import { path, quoted } from '../../turns/context/names.ts';
 import { prose } from '../../turns/instructions/prose.ts';
 import type { Loop } from '../records.ts';
@@ -8,6 +8,8 @@ import { DEFAULT_INTERVAL, fmtAgo } from '../times.ts';
 import { LOOP_TYPES } from '../types.ts';
 
 const RESULT_WORDS = 20;
+/** An agent's whole output may stand in an error. */
+const ERROR_LENGTH = 300;
 
 const ROLE = [
   `[ERES EL AGENTE DE BUCLES de ${APP_NAME}. NO eres ${APP_NAME}: tu único terreno son los BUCLES.`,
@@ -38,7 +40,7 @@ function lineOf(loop: Loop, now: number): string {
   const known = skills?.length > 0 ? `, skills: ${skills.join('/')}` : '';
   const place = folder ? `, carpeta: ${path(folder)}` : '';
   const state = `${enabled ? 'ON' : 'OFF'}, ${schedule}, tipo ${type || 'stateless'}${known}${place}`;
-  const error = lastError ? ` · error: ${lastError}` : '';
+  const error = lastError ? ` · error: ${beginningOf(lastError, ERROR_LENGTH)}` : '';
   const result = lastResult ? ` · ${_trimWords(lastResult, RESULT_WORDS)}` : '';
   return `· ${quoted(name)} [${state}] última pasada: ${lastRunAt ? fmtAgo(lastRunAt, now) : 'nunca'}${error}${result}`;
 }

@@ -25,6 +25,8 @@ export const saveLoopChatDone = (storage: KeyValueStorage, done: LoopChatDone | 
 
 export function doneLineOf(history: readonly ChatMessage[], clock: Pick<Clock, 'now'>): LoopChatDone {
   const asked = history.findLast(({ role, _system, _hidden }) => role === 'user' && !_system && !_hidden);
-  const task = _trimWords(firstText(asked?.text, asked?.content), TASK_WORDS) || SOME_TASK;
+  // The content of a message without words tells the agent to read its files.
+  const files = asked?.attachments?.map(({ name }) => name).join(', ');
+  const task = _trimWords(firstText(asked?.text, files, asked?.content), TASK_WORDS) || SOME_TASK;
   return { text: `Bucles: ${task}`, rk: `loops|${clock.now().toString(36)}` };
 }

@@ -2,7 +2,9 @@
 import type { ChatMessage } from '../../conversations/records.ts';
 import { asksOrAnswers } from '../../conversations/unanswered.ts';
 
-const answers = (message: ChatMessage) => message.role !== 'user' && !message._retried && asksOrAnswers(message);
+/** What only the agent reads, like the note of a try that was cut, leaves the request open. */
+const answers = (message: ChatMessage) =>
+  message.role !== 'user' && !message._retried && !message._hidden && asksOrAnswers(message);
 
 /**
  * Above a request that is still open, which stays the last word: its agent reads the history to its end. Answers that

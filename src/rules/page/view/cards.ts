@@ -22,31 +22,30 @@ const SWITCH = '[role="switch"]';
 
 const shown = new WeakMap<Element, Card>();
 
-function contents({ glyph, picture, title, badges = [], desc, hint, toggle }: Card): Node[] {
+/** One that is there stays: it may have the focus, or get it back when a dialog closes. */
+function buttonOf(there: Element | undefined, properties: Partial<HTMLElement>, ...children: Node[]): Element {
+  const button = Object.assign(there ?? create('button', { type: 'button' }), properties);
+  button.replaceChildren(...children);
+  return button;
+}
+
+function buttonsOf([open, flip]: Iterable<Element>, card: Card): Element[] {
+  const { glyph, picture, title, badges = [], desc, hint, toggle } = card;
   const icon = create('span', { className: 'word-icon', ariaHidden: 'true' }, glyph);
   if (picture)
     icon.replaceChildren(create('img', { src: picture, alt: '', onerror: () => icon.replaceChildren(glyph) }));
-  const open = create(
-    'button',
-    { type: 'button', className: 'word-open', title: hint },
+  const words = buttonOf(
+    open,
+    { className: 'word-open', title: hint },
     icon,
     create('span', { className: 'word-title' }, title),
     ...badges.map((badge) => create('span', { className: 'word-badge' }, badge)),
     create('span', { className: 'word-desc' }, desc),
   );
-  if (!toggle) return [open];
+  if (!toggle) return [words];
   const { isOn, label } = toggle;
-  return [
-    open,
-    create('button', {
-      type: 'button',
-      className: 'switch',
-      role: 'switch',
-      ariaChecked: String(isOn),
-      ariaLabel: title,
-      title: label,
-    }),
-  ];
+  const look = { className: 'switch', role: 'switch', ariaChecked: String(isOn), ariaLabel: title, title: label };
+  return [words, buttonOf(flip, look)];
 }
 
 const looks = ({ open, menu, key, ...visible }: Card) => JSON.stringify(visible);
@@ -55,10 +54,8 @@ function fill(element: Element, card: Card): void {
   const before = shown.get(element);
   shown.set(element, card);
   if (before && looks(before) === looks(card)) return;
-  const focused = [...element.children].indexOf(document.activeElement as Element);
   element.classList.toggle('is-off', card.toggle?.isOn === false);
-  element.replaceChildren(...contents(card));
-  if (focused >= 0) (element.children[focused] as HTMLElement).focus({ preventScroll: true });
+  element.append(...buttonsOf(element.children, card).filter(({ parentElement }) => !parentElement));
 }
 
 const opener = (card: Element | undefined) => card?.querySelector<HTMLElement>('.word-open');
