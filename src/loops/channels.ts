@@ -8,6 +8,11 @@ export interface LoopsSaveRequest {
   folders: (string | undefined)[];
 }
 
+export interface LoopsSaved {
+  /** Folders that are gone. Their loops were not written. */
+  away?: string[];
+}
+
 export interface LoopsUnsaved {
   /**
    * Scopes (null: the data root's) whose files were left alone, because they may hold loops that the page was never told
@@ -36,7 +41,7 @@ export interface GateAnswer {
 declare module '../bridge/channels.ts' {
   interface Invokes {
     'loops:load'(folders: (string | undefined)[]): StoredLoop[];
-    'loops:save'(request: LoopsSaveRequest): Answer<unknown, LoopsUnsaved>;
+    'loops:save'(request: LoopsSaveRequest): Answer<LoopsSaved, LoopsUnsaved>;
     'loop:gate'(request: GateRequest): GateAnswer;
   }
   interface Events {

@@ -118,6 +118,23 @@ test('loops go with the folder of their workspace, each once', async () => {
   expect(fs.existsSync(uno)).toBe(false);
 });
 
+test('what changes while a folder is away is not taken back when it is found again', async () => {
+  put(uno, { id: 'a' });
+  const folders = [uno];
+  const { LOOPS, list, saved } = await open(folders);
+  const moved = join(world.root, 'moved');
+  fs.renameSync(uno, moved);
+  list.editLoop(LOOPS[0] as Loop, { task: 'ours' });
+  list.switchLoop(LOOPS[0] as Loop, false);
+  await saved();
+  folders[0] = moved;
+  await saved();
+  expect([LOOPS, inFile(moved)]).toMatchObject([
+    [{ task: 'ours', enabled: false }],
+    [{ task: 'ours', enabled: false }],
+  ]);
+});
+
 test('the copy of a folder has loops of its own; a folder that comes back elsewhere has its old ones', async () => {
   put(uno, { id: 'a' });
   const folders = [uno];
@@ -135,6 +152,17 @@ test('the copy of a folder has loops of its own; a folder that comes back elsewh
   folders.push(moved);
   await list.load();
   expect(LOOPS.map(({ folder }) => folder)).toEqual([moved, dos]);
+});
+
+test('a loop that was copied inside its file becomes one of its own', async () => {
+  put(uno, { id: 'a' }, { id: 'a', name: 'copy' });
+  const { names, saved } = await open();
+  await saved();
+  expect([names(), namesIn(uno), new Set(inFile(uno).map(({ id }) => id)).size]).toEqual([
+    ['a', 'copy'],
+    ['a', 'copy'],
+    2,
+  ]);
 });
 
 test('two computers on one data root keep the loops of both', async () => {

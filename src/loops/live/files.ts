@@ -79,7 +79,7 @@ export function createFiles(
     const saved = merge.send(loops);
     isDirty = false;
     const answer = await attemptAsync(() => api.loopsSave({ loops, folders: scopes() }));
-    if (answer?.ok) saved();
+    if (answer?.ok) saved(answer.away);
     else isDirty = true;
     return answer ?? { ok: false as const, error: NOT_SAVED };
   }

@@ -77,7 +77,10 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
     deleteLoops(gone) {
       const places = LOOPS.flatMap((loop, at) => {
         if (!gone.includes(loop)) return [];
-        const { _pendingEdit, ...kept } = structuredClone(storedOf(loop));
+        const kept = structuredClone(storedOf(loop));
+        // Its pass ends here, so nothing is left to wait for.
+        applyPendingLoopEdit(kept);
+        delete kept._pendingEdit;
         return { at, kept };
       });
       for (const loop of gone) {

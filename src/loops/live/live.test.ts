@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openLoops, storedLoop } from '../../../test/loops.ts';
 import { HOUR, MINUTE } from '../../base/durations.ts';
 import type { LoopWish } from '../parts.ts';
@@ -108,8 +108,11 @@ test.each<[what: string, edit: Partial<LoopSettings>, isPlanKept: boolean]>([
   expect(loop).toMatchObject({ intervalMin: 30, type: 'stateless', agentPlan });
   await opened.clock.advance(0);
 
-  const { LOOPS, loopTick } = await openLoops({ stored: opened.saves.at(-1)?.loops });
+  const repaint = vi.fn();
+  const { LOOPS, loopTick } = await openLoops({ stored: opened.saves.at(-1)?.loops, ports: { repaint } });
+  repaint.mockClear();
   loopTick();
+  expect(repaint).toHaveBeenCalled();
   expect(LOOPS).toMatchObject([{ ...edit, _pendingEdit: null, agentPlan: isPlanKept ? agentPlan : null }]);
 });
 

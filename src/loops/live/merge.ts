@@ -21,6 +21,17 @@ const textOf = (value: unknown) => JSON.stringify(value ?? null);
 const changesOf = (loop: StoredLoop, since: object): [field: string, value: unknown][] =>
   Object.entries(loop).filter(([field, value]) => textOf(value) !== textOf((since as Fields)[field]));
 
+/** Whoever copies a loop inside its file copies its id too. */
+function withOwnIds(told: readonly StoredLoop[]): StoredLoop[] {
+  const taken = new Set<string>();
+  return told.map((loop) => {
+    const key = keyOf(loop);
+    if (taken.has(key)) return { ...loop, id: '' };
+    taken.add(key);
+    return loop;
+  });
+}
+
 export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, parts: LoopParts) {
   /**
    * By scope and id, what its file holds; an empty text while that is not sure. A loop that is here and no longer in the
@@ -33,8 +44,11 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
     const base = soundLoop(recordOf(parseJson(before)));
     const ours = new Map(changesOf(storedOf(own), base));
     const news = changesOf(theirs, base).filter(([field]) => !ours.has(field));
+    const lastRunAt = Math.max(own.lastRunAt, theirs.lastRunAt);
     const settings = news.filter(([field]) => isSetting(field));
     Object.assign(own, Object.fromEntries(news.filter(([field]) => !isSetting(field))));
+    // Whoever ran it last: taken back, the next pass would begin too soon.
+    own.lastRunAt = lastRunAt;
     if (settings.length > 0) changeSettings(own, Object.fromEntries(settings));
     if (!own.enabled) parts.passes.abortLoopReqs(own);
   }
@@ -73,14 +87,17 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
     /** The first ones go in front of what was made before they came. True when the files need a save. */
     takeIn(told: readonly StoredLoop[], areFirst: boolean): boolean {
       const made = areFirst ? LOOPS.length : 0;
-      return told.map((loop) => take(loop, LOOPS.length - made)).includes(true);
+      return withOwnIds(told)
+        .map((loop) => take(loop, LOOPS.length - made))
+        .includes(true);
     },
     /** Before they are sent: a save that fails may still have written them. Answers what to call once they are saved. */
-    send(loops: readonly StoredLoop[]): () => void {
+    send(loops: readonly StoredLoop[]): (away?: readonly string[]) => void {
       const sent = loops.map((loop) => [keyOf(loop), JSON.stringify(loop)] as const);
       for (const [key] of sent) if (!onDisk.has(key)) onDisk.set(key, '');
-      return () => {
-        for (const [key, text] of sent) onDisk.set(key, text);
+      return (away = []) => {
+        const missed = away.map(inScope);
+        for (const [key, text] of sent) if (!missed.some((scope) => key.startsWith(scope))) onDisk.set(key, text);
       };
     },
     /** The file goes with its folder. */

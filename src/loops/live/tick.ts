@@ -30,8 +30,11 @@ export function createTick({ api, chats, clock, repaint }: LoopPorts, parts: Loo
     if (api.webExecutionBlocked()) return;
     const now = clock.now();
     for (const loop of [...list.LOOPS]) {
-      list.applyPendingLoopEdit(loop);
       if (loop._running || loop._killed) continue;
+      if (loop._pendingEdit) {
+        list.applyPendingLoopEdit(loop);
+        repaint();
+      }
       // A loop that waits for an agent stays switched on.
       postpone(loop, loop.enabled && loop.ctxConv !== '' && chats.isAgentWorking(loop.ctxConv));
       if (loop.enabled && !loop._paused && isDue(loop, now)) void passes.runLoop(loop);
