@@ -1,6 +1,7 @@
 import * as fs from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { manualClock } from '../../../test/clock.ts';
 import { testContext } from '../../../test/context.ts';
 import { type FileOperation, systemError, watchedFs } from '../../../test/faults.ts';
 import { openLoops, storedLoop } from '../../../test/loops.ts';
@@ -10,6 +11,7 @@ import type { RunModes } from '../../bridge/main/context.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
 import type { LoopsSaveRequest } from '../channels.ts';
 import type { StoredLoop } from '../records.ts';
+import { waits } from '../waits.ts';
 import { createLoopFiles } from './files.ts';
 
 const NOT_SAVED = { ok: false, error: 'No se pudo guardar el estado de bucles' };
@@ -231,4 +233,25 @@ test('two applications on one data root, a workspace that joins and a damaged fi
   await other.list.saveLoops();
 
   expect((await page()).LOOPS.map(({ name }) => name).sort()).toEqual(['Docs', 'in dos', 'in uno', 'one', 'other']);
+});
+
+test('a workspace on a drive that does not answer holds up no other', async () => {
+  put(uno, JSON.stringify([loop('a')]));
+  const clock = manualClock();
+  const { realpath } = fs.promises;
+  let looks = 0;
+  const hangs = (path: string) => path.startsWith(dos) && ++looks > 0;
+  const promises = {
+    ...fs.promises,
+    realpath: (path: string) => (hangs(path) ? new Promise<string>(() => {}) : realpath(path)),
+  };
+  const disk = { ...fs, promises } as unknown as typeof fs;
+  const files = createLoopFiles(testContext({ world, services: { fs: disk, clock } }));
+  const loading = files.load([dos, uno]);
+  await vi.waitFor(() => expect(looks).toBe(1));
+  await clock.advance(waits.drive);
+  expect((await loading).map(({ id }) => id)).toEqual(['a']);
+  const saving = files.save(request([loop('a', uno), loop('b', dos)]));
+  await vi.waitFor(() => clock.advance(waits.drive).then(() => expect(idsIn(uno)).toEqual(['a'])));
+  expect([await saving, looks]).toEqual([{ ...NOT_SAVED, unread: [] }, 1]);
 });
