@@ -6,8 +6,10 @@ import type { RootAtStart } from './channels.ts';
 import type { StartContext } from './start-context.ts';
 import type { StartState } from './start-state.ts';
 
-/** What only page storage knows of a data root. */
-export const KEYS_OF_ROOT = [
+/** Words of the user's that are not saved yet. They stay as they are, also where they name a folder. */
+const DRAFTS = ['editorDrafts', 'loopForm'];
+
+const WITH_PATHS = [
   'zuvShares',
   'loops',
   'loopWorkspaces',
@@ -27,11 +29,12 @@ export const KEYS_OF_ROOT = [
   'loopChatStuckBudget',
   'zuvExecutionCheckpoint:__zuv_loops__',
   'loopChatDone',
-  'editorDrafts',
 ];
 
-/** Drafts are the user's own words, also where they name a folder. */
-const KEYS_WITH_PATHS = ['workspaces', 'kanban', ...KEYS_OF_ROOT.filter((key) => key !== 'editorDrafts')];
+/** What only page storage knows of a data root. */
+export const KEYS_OF_ROOT = [...WITH_PATHS, ...DRAFTS];
+
+const KEYS_WITH_PATHS = ['workspaces', 'kanban', ...WITH_PATHS];
 
 function rebaseKey(storage: KeyValueStorage, key: string, rebase: Rebase): true {
   const stored = storage.getItem(key) ?? '';

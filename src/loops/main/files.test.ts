@@ -247,11 +247,14 @@ test('a workspace on a drive that does not answer holds up no other', async () =
   };
   const disk = { ...fs, promises } as unknown as typeof fs;
   const files = createLoopFiles(testContext({ world, services: { fs: disk, clock } }));
-  const loading = files.load([dos, uno]);
-  await vi.waitFor(() => expect(looks).toBe(1));
-  await clock.advance(waits.drive);
-  expect((await loading).map(({ id }) => id)).toEqual(['a']);
-  const saving = files.save(request([loop('a', uno), loop('b', dos)]));
-  await vi.waitFor(() => clock.advance(waits.drive).then(() => expect(idsIn(uno)).toEqual(['a'])));
-  expect([await saving, looks]).toEqual([{ ...NOT_SAVED, unread: [] }, 1]);
+  async function ended<T>(work: Promise<T>): Promise<T> {
+    let isOver = false;
+    void work.finally(() => (isOver = true));
+    await vi.waitFor(() => clock.advance(waits.drive).then(() => expect(isOver).toBe(true)));
+    return work;
+  }
+  expect((await ended(files.load([dos, uno]))).map(({ id }) => id)).toEqual(['a']);
+  const saved = await ended(files.save(request([loop('a', uno, { name: 'A' }), loop('b', dos)])));
+  expect([saved, looks]).toEqual([{ ...NOT_SAVED, unread: [] }, 1]);
+  expect(textIn(uno)).toContain('"A"');
 });

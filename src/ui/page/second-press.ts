@@ -1,9 +1,12 @@
-// A double click where one was enough: by its second half a menu may have closed, a question or another view have opened.
+// A double click where one was enough: by its second half a menu may have closed, a question or another view have opened,
+// or another card may have moved here.
 
 const POPUPS = '[role="menu"], [role="listbox"], [role="dialog"], [role="alertdialog"]';
+const CARDS = 'article';
 const VIEWS = '.screen > *, body > *';
 
-const placeAt = ({ target }: Event) => (target instanceof Element ? target.closest(`${POPUPS}, ${VIEWS}`) : null);
+const placeAt = ({ target }: Event) =>
+  target instanceof Element ? target.closest(`${POPUPS}, ${CARDS}, ${VIEWS}`) : null;
 
 let pressed: Element | null = null;
 

@@ -48,9 +48,7 @@ function onClick(event: MouseEvent): void {
   else if (control.matches('.loop-sched')) {
     event.stopPropagation();
     openScheduleMenu(event, control, loop, renderLoopsList);
-  }
-  // By the second half of a double click another card may have moved here.
-  else if (event.detail < 2) ACTIONS[control.dataset.act ?? '']?.(loop);
+  } else ACTIONS[control.dataset.act ?? '']?.(loop);
 }
 
 function onSwitch({ target }: Event): void {

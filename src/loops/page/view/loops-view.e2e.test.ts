@@ -14,13 +14,17 @@ async function openWith(storage: Record<string, string>, ...stored: Partial<Loop
   const opened = await openChats({ chats: [{ id: 'a', title: 'Tienda' }], stored: storage });
   const { page, inside, api } = opened;
   await api.always('attachDelete', { ok: true });
-  const loops = stored.map((loop, at) => storedLoop({ id: `lp${at}`, ...loop }));
-  await inside.evaluate(({ app }, loops) => void (app.neighbours.loops.list() as Loop[]).push(...loops), loops);
+  const add = (...more: Partial<Loop>[]) => {
+    const loops = more.map((loop, at) => storedLoop({ id: `lp${at}`, ...loop }));
+    return inside.evaluate(({ app }, loops) => void (app.neighbours.loops.list() as Loop[]).push(...loops), loops);
+  };
+  await add(...stored);
   const show = (section: 'loops' | 'vault') =>
     inside.evaluate(({ app }, section) => app.neighbours.managerView.showList(section), section);
   await show('loops');
   return {
     ...opened,
+    add,
     show,
     names: () => page.locator('.loop-card:visible .loop-name').allTextContents(),
     list: () => inside.evaluate(({ app }) => structuredClone(app.neighbours.loops.list()) as Loop[]),
@@ -100,9 +104,11 @@ test('a new loop is made in the form, which asks for what is missing and keeps i
 });
 
 test('a form that was cancelled gives back its files, and its words with an undo', async () => {
-  const { page, api, paste } = await open();
+  const { page, api, paste, names, unfold } = await open({ name: 'Uno' });
   await api.always('clipFiles', []);
   await api.always('saveAttachment', { ok: true, name: 'a.png', path: '/att/a.png' });
+  await unfold('Uno');
+  await page.click('[data-act="delete"]');
   await page.click('#zuvLoopNew');
   await page.keyboard.type('Enlaces');
   await page.click(TASK);
@@ -114,6 +120,12 @@ test('a form that was cancelled gives back its files, and its words with an undo
   await page.locator(TASK).press('Escape');
   expect(await page.locator('.loop-form').count()).toBe(0);
   expect(await api.calls('attachDelete')).toEqual([['/att/a.png']]);
+
+  // While another form is open, it waits, and what was done before it can be undone.
+  await page.click('#zuvLoopNew');
+  await page.locator('#zuvLoopNew').press('Control+z');
+  expect([await names(), await page.inputValue('.loop-form-name')]).toEqual([['Uno'], '']);
+  await page.keyboard.press('Escape');
   await page.keyboard.press('Control+z');
   expect(await page.inputValue('.loop-form-name')).toBe('Enlaces');
   expect(await page.locator(TASK).innerHTML()).toBe('Revisa todo');
@@ -128,7 +140,10 @@ test('what is typed comes back after a crash, for the same loop', async () => {
   await before.show('vault');
   await before.page.evaluate(() => dispatchEvent(new Event('pagehide')));
   const stored = await before.page.evaluate(() => ({ ...localStorage }));
-  const { page, list } = await openWith(stored, { name: 'Cero', id: 'x' }, { name: 'Uno', id: 'lp0' });
+  // The section is in view before the loops have been read.
+  const { page, list, add, show } = await openWith(stored);
+  await add({ name: 'Cero', id: 'x' }, { name: 'Uno', id: 'lp0' });
+  await show('loops');
   expect(await page.locator(TASK).innerText()).toBe('a\nb');
   await page.click(STOP);
   await page.keyboard.type('c');
@@ -138,7 +153,7 @@ test('what is typed comes back after a crash, for the same loop', async () => {
 
 test('an edit waits for the end of a pass, goes on from there, and closes with its loop', async () => {
   const { page, api, change, list, toast, inside, unfold } = await open(
-    { name: 'Uno', task: 'a <b>\nb', stopWhen: 'x', ctxConv: 'gone', skills: [], _running: true },
+    { name: 'Uno', task: 'a <b>\nb', stopWhen: 'x', ctxConv: 'gone', skills: [], intervalMin: 45, _running: true },
     { name: 'Dos' },
   );
   const edit = async (name: string) => {
@@ -196,7 +211,7 @@ test('whatever is open, focused and in view outlives a repaint, and what agents 
 });
 
 test('time and switch change in place, and a deleted loop comes back to its place', async () => {
-  const { page, names, list, toast, unfold } = await open(
+  const { page, names, list, change, toast, unfold } = await open(
     { name: 'Uno', stopWhen: 'x' },
     { name: 'Dos', enabled: false },
     { name: 'Tres' },
@@ -221,14 +236,18 @@ test('time and switch change in place, and a deleted loop comes back to its plac
   await unfold('Uno');
   await page.locator('[data-act="edit"]').first().click();
   await page.fill('.loop-form-name', 'Otro');
-  await page.keyboard.press('Escape');
+  // The card's switch lies there next.
+  await page.locator('.loop-cancel').dblclick({ position: { x: 16, y: 4 } });
+  expect((await list())[0]?.enabled).toBe(true);
   await page.locator('[data-act="delete"]').first().dblclick();
   expect(await names()).toEqual(['Dos', 'Tres']);
   await page.keyboard.press('Control+z');
   expect([await names(), await toast()]).toEqual([['Uno', 'Dos', 'Tres'], 'Loop restaurado']);
 
-  // The edit that was cancelled before is one of this loop still.
+  // The edit that was cancelled before is one of this loop still. It leaves alone what an agent changes meanwhile.
   await page.keyboard.press('Control+z');
+  await change(0, { task: 'del agente' });
   await page.click('.loop-save');
   expect(await names()).toEqual(['Otro', 'Dos', 'Tres']);
+  expect((await list())[0]?.task).toBe('del agente');
 });

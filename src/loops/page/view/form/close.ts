@@ -1,4 +1,4 @@
-import { pushUndo } from '../../../../conversations/page/index.ts';
+import { pushUndo, runUndo } from '../../../../conversations/page/index.ts';
 import { outside } from '../../outside.ts';
 import { part } from '../parts.ts';
 import { dropDraft } from './draft.ts';
@@ -16,8 +16,11 @@ export function closeForm(): void {
 
 function offerBack(form: LoopForm): void {
   pushUndo('reopen loop form', () => {
-    // Another one is open by now. Its words are not worth less.
-    if (formState.open) return offerBack(form);
+    // Another one is open by now. Its words are not worth less, so this one waits and lets older steps pass.
+    if (formState.open) {
+      runUndo();
+      return offerBack(form);
+    }
     // An undo may have brought it back meanwhile, as another record.
     form.loop = outside.loops.list.LOOPS.find(({ id }) => id === form.loop?.id);
     part(form.element, '.loop-save').textContent = form.loop ? SAVE : CREATE;

@@ -38,8 +38,9 @@ export function keepDraft(): void {
 /** The form is closed. */
 export const dropDraft = () => draft?.change('');
 
-/** What an earlier page left open, once. */
+/** What an earlier page left open, once. Until the loops have been read, the one that was edited is only missing. */
 export function takeDraft(): Kept | undefined {
+  if (left?.id && outside.loops.list.LOOPS.length === 0) return undefined;
   const kept = left;
   left = undefined;
   return kept;

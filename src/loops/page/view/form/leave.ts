@@ -8,7 +8,7 @@ import { part } from '../parts.ts';
 import { filesIn } from './box.ts';
 import { closeForm, putFormAside } from './close.ts';
 import { missingIn } from './fields.ts';
-import { type FormSettings, readForm } from './read.ts';
+import { changesIn, type FormSettings, readForm } from './read.ts';
 import { formState, type LoopForm } from './state.ts';
 
 const NO_GOAL = 'Pon un nombre y el objetivo del bucle.';
@@ -17,10 +17,13 @@ const GONE = 'Ese bucle ya no existe.';
 const WAITS = 'Hay una pasada en marcha: los cambios se aplicarán en cuanto termine.';
 const SAVED = 'Bucle actualizado';
 
-function store({ loop }: LoopForm, settings: FormSettings): Loop {
+function store(form: LoopForm, settings: FormSettings): Loop {
   const { list } = outside.loops;
+  const { loop } = form;
   if (!loop) return list.createLoop(settings);
-  showToast(list.editLoop(loop, settings) === 'waits' ? WAITS : SAVED);
+  // What the loop agent has changed meanwhile stays. The form itself has let go of a chat that was deleted.
+  const edit = { ...changesIn(form, settings), ctxConv: settings.ctxConv };
+  showToast(list.editLoop(loop, edit) === 'waits' ? WAITS : SAVED);
   return loop;
 }
 

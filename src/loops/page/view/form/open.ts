@@ -60,7 +60,7 @@ function startButtons(form: LoopForm): void {
 
 function showForm(loop: Loop | undefined, settings: Partial<Loop>): LoopForm {
   const element = fromTemplate('loopForm');
-  const form: LoopForm = { element, loop, chosen: { skills: [], ctxConv: '', model: '' }, first: '' };
+  const form: LoopForm = { element, loop, chosen: { skills: [], ctxConv: '', model: '' }, first: {} };
   const type = loopTypeOf(settings.type);
   part<HTMLInputElement>(element, '.loop-form-name').value = settings.name ?? '';
   startSchedule(form, settings);
@@ -82,15 +82,15 @@ export function openLoopForm(loop?: Loop): void {
   if (!formState.open) {
     // What waits for the end of a pass is edited further, or the next save would take it back.
     const form = showForm(loop, { ...loop, ...loop?._pendingEdit });
-    form.first = JSON.stringify(readForm(form));
+    form.first = readForm(form);
   }
   if (formState.open) part(formState.open.element, '.loop-form-name').focus();
 }
 
 /** As an earlier page left it. If its loop is gone since then, it makes a new one. */
 export function restoreForm(): void {
-  const kept = takeDraft();
-  if (!kept || formState.open) return;
+  const kept = formState.open ? undefined : takeDraft();
+  if (!kept) return;
   const loop = outside.loops.list.LOOPS.find(({ id }) => id === kept.id);
   showForm(loop, kept.settings);
 }

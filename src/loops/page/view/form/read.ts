@@ -21,5 +21,12 @@ export function readForm({ element, chosen }: LoopForm): FormSettings {
   };
 }
 
-/** Someone has changed something in it. */
-export const isTouched = (form: LoopForm, now = readForm(form)) => JSON.stringify(now) !== form.first;
+/** What the user has changed in it. */
+export const changesIn = ({ first }: LoopForm, now: FormSettings): Partial<FormSettings> =>
+  Object.fromEntries(
+    Object.entries(now).filter(
+      ([field, value]) => JSON.stringify(value) !== JSON.stringify(first[field as keyof FormSettings]),
+    ),
+  );
+
+export const isTouched = (form: LoopForm, now = readForm(form)) => Object.keys(changesIn(form, now)).length > 0;

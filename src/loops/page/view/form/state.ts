@@ -6,8 +6,8 @@ export interface LoopForm {
   loop: Loop | undefined;
   /** What no field of the page holds. */
   chosen: Pick<LoopSettings, 'skills' | 'ctxConv' | 'model'>;
-  /** What it held when it opened. */
-  first: string;
+  /** What it held when it opened. Nothing when an earlier page had opened it. */
+  first: Partial<LoopSettings>;
 }
 
 /** One at most. It stays in the page, with its words, until it is saved or cancelled. */
