@@ -13,8 +13,8 @@ import { fill, withFile } from './bytes.ts';
 
 const CHUNK = MiB;
 
-/** The file manager of macOS leaves one in every folder that it shows. */
-const NO_CONTENT = '.DS_Store';
+/** macOS leaves them in every folder that it shows, and beside every file on a drive of another system's format. */
+const NO_CONTENT = /^\.(?:DS_Store$|_)/;
 
 function addFile(fs: FileSystem, path: Place, size: number, hash: Hash): Promise<void> {
   return withFile(fs, path, async (file) => {
@@ -30,7 +30,7 @@ function addFile(fs: FileSystem, path: Place, size: number, hash: Hash): Promise
 async function addFolder(fs: FileSystem, folder: Place, hash: Hash): Promise<void> {
   const { leaves, folders } = await entriesOf(fs, folder);
   for (const name of [...leaves, ...folders].sort(Buffer.compare)) {
-    if (name.equals(Buffer.from(NO_CONTENT))) continue;
+    if (NO_CONTENT.test(name.toString())) continue;
     hash.update(`${name.toString('hex')} ${await digestAt(fs, placeOf(folder, name))}\n`);
   }
 }

@@ -68,6 +68,12 @@ test.each<[string, Files, Files, Files]>([
     {},
     { 'opus/SKILL.md': 'ours', 'opus/.zuv-origin': 'importada' },
   ],
+  [
+    'what macOS adds to it is no change',
+    { 'opus/SKILL.md': 'ours', 'opus/._SKILL.md': 'x', 'opus/.DS_Store': 'y' },
+    { 'opus/SKILL.md': 'ours', 'opus/._SKILL.md': 'x', 'opus/.DS_Store': 'y' },
+    {},
+  ],
   ['a link of its name gives way', { mine: 'x', opus: '-> mine' }, { mine: 'x' }, { 'opus/': '-> mine' }],
   [
     'an edited other skill keeps the edit, and gets back what it lacks',

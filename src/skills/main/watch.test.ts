@@ -75,3 +75,12 @@ test('changes that never pause are told of all the same', async () => {
   const told = window.send.mock.calls.filter(([channel]) => channel === 'dash:changed').length;
   expect([told > 1, told < 10]).toEqual([true, true]);
 });
+
+test('a change right before the folders are watched anew is told of', async () => {
+  const { invoke, clock, window, watch } = setUp();
+  await invoke('watch:dash', []);
+  watch.mock.calls[0]?.[2]();
+  await invoke('watch:dash', []);
+  await clock.advance(waits.dashQuiet);
+  expect(window.send.mock.calls).toEqual([['dash:changed']]);
+});

@@ -67,10 +67,10 @@ function watchFolders(context: MainContext, targets: Set<string>): { started: Pr
   const stopLooking = clock.every(waits.dashLook, lookAtAll);
   return {
     started: lookAtAll(),
+    /** What has changed until then is still told. */
     stop() {
       isOver = true;
       stopLooking();
-      cancelNews?.();
       for (const { watcher } of watched.values()) watcher?.close();
     },
   };
