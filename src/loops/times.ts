@@ -16,7 +16,7 @@ export const fmtAgo = (at: number | undefined, now: number) => aged(at, now, 'ne
 /** For the user. */
 export const fmtAgoEs = (at: number | undefined, now: number) => aged(at, now, 'nunca', [' s', ' min', ' h']);
 
-export const fmtEvery = (minutes: number): string =>
+const fmtEvery = (minutes: number): string =>
   minutes >= 60 && minutes % 60 === 0 ? `cada ${minutes / 60} h` : `cada ${minutes} min`;
 
 export const fmtSched = (loop?: Pick<Loop, 'mode' | 'intervalMin'>): string =>

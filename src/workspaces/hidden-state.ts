@@ -5,7 +5,7 @@ import type { StartContext } from './start-context.ts';
 import { KEYS_OF_ROOT } from './stored-paths.ts';
 import { waits } from './waits.ts';
 
-const HIDDEN_NOTICE = `El chat de ${APP_NAME}, las colas y los loops de esta carpeta no se han podido abrir: siguen guardados, y se volverá a intentar en el próximo arranque.`;
+const HIDDEN_NOTICE = `Los chats de ${APP_NAME} y de bucles y las colas de esta carpeta no se han podido abrir: siguen guardados, y se volverá a intentar en el próximo arranque.`;
 
 const isHidden = (key: string) => KEYS_OF_ROOT.includes(key);
 

@@ -1,6 +1,6 @@
-// Queues, loops and the manager's chat belong to a data root, but lie in page storage alone. An export copy brings its
-// own. Those of the roots that were in use before wait in the profile, so that neither side works on the other's files.
-// Page storage has no room for the long chats of two.
+// Queues, drafts and the chats of the manager and the loop agent belong to a data root, but lie in page storage alone. An
+// export copy brings its own. Those of the roots that were in use before wait in the profile, so that neither side works
+// on the other's files. Page storage has no room for the long chats of two.
 import { isRecord, parseJson, recordOf } from '../base/json.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../base/storage.ts';
 import type { RootAtStart, RootState } from './channels.ts';

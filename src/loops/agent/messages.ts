@@ -19,7 +19,7 @@ const isPending = ({ role, _taskPending }: ChatMessage) => role === 'user' && _t
  * The last messages, and from the first one that is still needed all that was said. Reports count apart: some loops send
  * hundreds in a day, and the user's own words would be gone by the evening.
  */
-export function loopChatSavedMessages(
+function loopChatSavedMessages(
   history: readonly ChatMessage[],
   required: readonly (ChatMessage | undefined)[],
 ): ChatMessage[] {

@@ -20,7 +20,7 @@ export function scopeFolder(context: MainContext, folder?: string | null): strin
 }
 
 /** The bare name of a saved prompt's file, whatever path stands before it. */
-export function safePromptFile(name: unknown): string | undefined {
+function safePromptFile(name: unknown): string | undefined {
   const file = typeof name === 'string' ? basename(name) : '';
   return /^[^/\\]+\.md$/.test(file) ? file : undefined;
 }

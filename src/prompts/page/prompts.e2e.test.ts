@@ -46,7 +46,7 @@ async function openPrompts(entries: PromptEntry[] = [ACTIVE], workspaces = [SHOP
 const PROMPT = '#zuvPromptsList .word-card >> nth=0';
 const TEXT = '.editor-card textarea';
 
-test('Every scope with a folder has its cards, and a list that comes late is dropped', async () => {
+test('every scope with a folder has its cards, and a list that comes late is dropped', async () => {
   const { page, api, render, titles } = await openPrompts([ACTIVE, saved('<b>deploy</b>')]);
   const now = ['Solo español', 'Menos de 50 palabras', 'Global', 'Global · <b>deploy</b>', 'Tienda'];
   await page.waitForSelector('text="Tienda · <b>deploy</b>"');
@@ -62,7 +62,7 @@ test('Every scope with a folder has its cards, and a list that comes late is dro
   expect((await titles()).slice(2)).toEqual(['Global · nuevo']);
 });
 
-test('Two workspaces on one folder have their own cards, and a slow one keeps back none before it', async () => {
+test('two workspaces on one folder have their own cards, and a slow one keeps back none before it', async () => {
   const { page, api, render, titles } = await openPrompts([ACTIVE], [SHOP, { ...SHOP, id: 'w3', name: 'Taller' }]);
   const each = ['Global', 'Tienda', 'Taller'];
   await page.waitForSelector('text="Taller"');
@@ -75,7 +75,7 @@ test('Two workspaces on one folder have their own cards, and a slow one keeps ba
   expect((await titles()).slice(2)).toEqual(['Global', 'Global · nuevo', 'Tienda', 'Taller']);
 });
 
-test('The draft of a rule that was never stored is found after a restart', async () => {
+test('the draft of a rule that was never stored is found after a restart', async () => {
   const { page, inside, render, focused } = await openPrompts();
   await page.click('#nonNegList .word-open');
   await page.fill(TEXT, 'Habla');
@@ -88,7 +88,7 @@ test('The draft of a rule that was never stored is found after a restart', async
   expect(await page.inputValue(TEXT)).toBe('Habla');
 });
 
-test('A rule that an agent adds shows at once, and takes away neither the focus nor an open menu', async () => {
+test('a rule that an agent adds shows at once, and takes away neither the focus nor an open menu', async () => {
   const { page, inside, focused, titles } = await openPrompts();
   await page.focus('#nonNegList .word-open');
   await page.keyboard.press('ArrowRight');
@@ -109,7 +109,7 @@ test('A rule that an agent adds shows at once, and takes away neither the focus 
   expect(await page.isVisible('.editor-card')).toBe(false);
 });
 
-test('An emptied field of a rule keeps its words, and what an agent changed meanwhile stays', async () => {
+test('an emptied field of a rule keeps its words, and what an agent changed meanwhile stays', async () => {
   const { page, inside, focused } = await openPrompts();
   await page.click('#nonNegList .word-open');
   await inside.evaluate(({ rules }) => void Object.assign(rules.NONNEG[0] ?? {}, { desc: 'Otra' }));
@@ -124,7 +124,7 @@ test('An emptied field of a rule keeps its words, and what an agent changed mean
   expect(await focused()).toMatch(/^⛔Solo español/);
 });
 
-test('Words that were not saved wait as a draft, and are saved with the text that they began from', async () => {
+test('words that were not saved wait as a draft, and are saved with the text that they began from', async () => {
   const { page, api } = await openPrompts();
   await api.always('promptRead', 'Uno\r\nDos');
   await page.click(PROMPT);
@@ -154,7 +154,7 @@ test('Words that were not saved wait as a draft, and are saved with the text tha
   expect(await page.evaluate(() => localStorage.getItem('editorDrafts'))).toBeNull();
 });
 
-test('A prompt that cannot be read does not open, and of two clicks the last one counts', async () => {
+test('a prompt that cannot be read does not open, and of two clicks the last one counts', async () => {
   const { page, api } = await openPrompts([ACTIVE, saved('deploy')]);
   await page.click(PROMPT);
   await api.answer('promptRead', null);

@@ -40,7 +40,7 @@ function edit(rule: Rule, now: string[], before: string[]): boolean {
   return true;
 }
 
-export function openNonNegModal(rule: Rule): void {
+function openNonNegModal(rule: Rule): void {
   openEditor({
     id: draftId(rule),
     heading: t('nnmHead'),

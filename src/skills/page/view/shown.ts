@@ -2,7 +2,7 @@
 import { type CatalogSkill, SKILL_MARKET } from '../../catalog.ts';
 import type { SkillEntry, SkillOrigin } from '../../channels.ts';
 
-export const UNCATEGORIZED = 'Uncategorized';
+const UNCATEGORIZED = 'Uncategorized';
 
 const NO_ICON = '🧩';
 const PICTURE = /\.(?:png|jpe?g|gif|webp|svg)$/i;
