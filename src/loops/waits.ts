@@ -3,6 +3,4 @@ export const waits = {
   tick: 15_000,
   /** A gate that takes longer is ended. */
   gate: 30_000,
-  /** A workspace whose drive takes longer to answer is passed over. */
-  drive: 2000,
 };

@@ -39,6 +39,8 @@ export function createFiles(
   let isFirst = true;
   let areWorkspacesKnown = false;
   let isDirty = false;
+  /** Some loops were passed over, because their folder was gone. It may be back. */
+  let isAway = false;
   let next: Promise<Answer> | undefined;
   let failures = 0;
   let isTold = false;
@@ -81,6 +83,7 @@ export function createFiles(
     const answer = await attemptAsync(() => api.loopsSave({ loops, folders: scopes() }));
     if (answer?.ok) saved(answer.away);
     else isDirty = true;
+    isAway = Boolean(answer?.ok && answer.away);
     return answer ?? { ok: false as const, error: NOT_SAVED };
   }
 
@@ -130,7 +133,7 @@ export function createFiles(
       return areWorkspacesKnown ? settle() : { ok: false, error: NOT_SAVED };
     },
     flush(): void {
-      if (isDirty && !isFirst) void save();
+      if ((isDirty || isAway) && !isFirst) void save();
     },
     keepUp(): void {
       if (!areWorkspacesKnown) return;

@@ -1,7 +1,6 @@
 import * as fs from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { manualClock } from '../../../test/clock.ts';
 import { testContext } from '../../../test/context.ts';
 import { type FileOperation, systemError, watchedFs } from '../../../test/faults.ts';
 import { openLoops, storedLoop } from '../../../test/loops.ts';
@@ -11,7 +10,6 @@ import type { RunModes } from '../../bridge/main/context.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
 import type { LoopsSaveRequest } from '../channels.ts';
 import type { StoredLoop } from '../records.ts';
-import { waits } from '../waits.ts';
 import { createLoopFiles } from './files.ts';
 
 const NOT_SAVED = { ok: false, error: 'No se pudo guardar el estado de bucles' };
@@ -233,28 +231,4 @@ test('two applications on one data root, a workspace that joins and a damaged fi
   await other.list.saveLoops();
 
   expect((await page()).LOOPS.map(({ name }) => name).sort()).toEqual(['Docs', 'in dos', 'in uno', 'one', 'other']);
-});
-
-test('a workspace on a drive that does not answer holds up no other', async () => {
-  put(uno, JSON.stringify([loop('a')]));
-  const clock = manualClock();
-  const { realpath } = fs.promises;
-  let looks = 0;
-  const hangs = (path: string) => path.startsWith(dos) && ++looks > 0;
-  const promises = {
-    ...fs.promises,
-    realpath: (path: string) => (hangs(path) ? new Promise<string>(() => {}) : realpath(path)),
-  };
-  const disk = { ...fs, promises } as unknown as typeof fs;
-  const files = createLoopFiles(testContext({ world, services: { fs: disk, clock } }));
-  async function ended<T>(work: Promise<T>): Promise<T> {
-    let isOver = false;
-    void work.finally(() => (isOver = true));
-    await vi.waitFor(() => clock.advance(waits.drive).then(() => expect(isOver).toBe(true)));
-    return work;
-  }
-  expect((await ended(files.load([dos, uno]))).map(({ id }) => id)).toEqual(['a']);
-  const saved = await ended(files.save(request([loop('a', uno, { name: 'A' }), loop('b', dos)])));
-  expect([saved, looks]).toEqual([{ ...NOT_SAVED, unread: [] }, 1]);
-  expect(textIn(uno)).toContain('"A"');
 });

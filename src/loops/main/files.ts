@@ -105,6 +105,8 @@ export function createLoopFiles(context: MainContext) {
   }
 
   async function write({ id, folder, file }: Scope, loops: StoredLoop[]): Promise<void> {
+    // Nothing is lost on a drive that has died, and the saves of all others would count as failed for ever.
+    if (!id && loops.length === 0 && !modes.ZUV_WEB_MODE) return;
     if (!id) throw new Error(`${folder} cannot be reached`);
     await refuseUnread(id, file);
     const text = JSON.stringify(loops);

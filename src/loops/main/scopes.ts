@@ -1,13 +1,10 @@
 // Which files hold the loops: the data root's, and one in each workspace.
 import { join } from 'node:path';
 import { attemptAsync } from '../../base/answer.ts';
-import { within } from '../../base/clock.ts';
-import type { Services } from '../../base/main/services.ts';
 import { isAbsence } from '../../base/main/status.ts';
 import { isAtOrBelow } from '../../base/paths.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { dataRoot, rootIsThere, zuvPaths } from '../../workspaces/main/index.ts';
-import { waits } from '../waits.ts';
 
 /** A workspace's folder as the page names it; null for the data root. */
 export type ScopeName = string | null;
@@ -21,29 +18,18 @@ export interface Scope {
   id?: string;
 }
 
-/** By folder, the looks that have not ended. Each on a drive that hangs holds one of the few threads that all files share. */
-const looks = new Map<string, Promise<string>>();
-
-function lookAt({ fs: { promises } }: Services, folder: string): Promise<string> {
-  async function look(): Promise<string> {
-    const { data } = zuvPaths(await promises.realpath(folder));
-    return (await attemptAsync(() => promises.realpath(data))) ?? data;
-  }
-  const looking = looks.get(folder) ?? look().finally(() => looks.delete(folder));
-  looks.set(folder, looking);
-  return looking;
-}
-
 /** In the order of their names, without the workspaces whose folder is gone. */
 export async function scopesOf(context: MainContext, names: Iterable<ScopeName>): Promise<Scope[]> {
-  const { services } = context;
+  const { promises } = context.services.fs;
   const root = dataRoot.zuvRootPath ?? '';
   const isRootAway = !root || !rootIsThere(context);
   const scopes: Scope[] = [];
 
   async function idOf(folder: string): Promise<string | undefined> {
+    // Whoever touches a drive that does not answer hangs.
     if (isRootAway && isAtOrBelow(folder, root)) return undefined;
-    return within(services.clock, waits.drive, lookAt(services, folder), undefined);
+    const { data } = zuvPaths(await promises.realpath(folder));
+    return (await attemptAsync(() => promises.realpath(data))) ?? data;
   }
 
   async function add(name: ScopeName): Promise<void> {

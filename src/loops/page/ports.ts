@@ -32,7 +32,7 @@ export function loopPorts(): LoopPorts {
     report,
     toast: showToast,
     async ask(question) {
-      const answer = isModalOpen() ? 'replaced' : await askConfirm(question);
+      const answer = isModalOpen() ? 'replaced' : await askConfirm({ ...question, comesUnasked: true });
       return answer === 'replaced' ? undefined : answer === 'yes';
     },
     repaint() {

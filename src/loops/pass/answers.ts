@@ -27,7 +27,7 @@ const DENIAL = [
 ].join('|');
 
 const GOAL = phrase(`objetivo cumplido${WORD_END}(?![^\\p{L}\\p{N}.\\n]*(?:${DENIAL}))`, 'g');
-const CLAUSE_END = phrase(`[.,:;!?()—–\\n]|${WORD_START}(?:así que|so)${WORD_END}`);
+const CLAUSE_END = phrase(`[.,:;!?()—–→|·\\n]| - |${WORD_START}(?:así que|so)${WORD_END}`);
 /** "Aún no puedo decir …", "lo que falta para …", "the next pass can say …". */
 const ONLY_NAMED = wholeWords(
   "no|not|nunca|never|aún|todavía|yet|falta|faltan|para|cuando|si|hasta|próxima|when|if|until|next|texto|\\p{L}+n['’]t|cannot",

@@ -17,6 +17,8 @@ export interface Question extends Subject {
   yes?: string;
   /** The label of a second, destructive way to agree; no such button when absent. */
   danger?: string;
+  /** It comes by itself, so no key of a text that is being typed may answer it. */
+  comesUnasked?: true;
 }
 
 /** `replaced`: another question took the dialog before the user answered. */
@@ -42,7 +44,8 @@ export function askConfirm(question: Question): Promise<ConfirmAnswer> {
   point(question);
   labelButtons(question);
   // A question may arrive while the user types, and the next space bar must not agree to it.
-  openModal($('confirmClose'), { focus: $('confirmCancel'), onEscape: () => finish('cancel') });
+  const focus = $(question.comesUnasked ? 'confirmCard' : 'confirmCancel');
+  openModal($('confirmClose'), { focus, onEscape: () => finish('cancel') });
   return new Promise((resolve) => {
     settle = resolve;
   });
