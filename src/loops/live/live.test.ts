@@ -128,6 +128,7 @@ test('deleted loops come back to their places, without what only the page knew',
   restore();
   restore();
   const back = ['a', 'b', 'c'].map((id) => storedLoop({ id, enabled: false, _fails: 1 }));
+  Object.assign(back[0] as Loop, { task: 'later' });
   expect(LOOPS).toEqual(back);
   await clock.advance(0);
   expect(saves.at(-1)?.loops).toEqual(back);

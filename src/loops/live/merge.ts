@@ -21,6 +21,12 @@ const textOf = (value: unknown) => JSON.stringify(value ?? null);
 const changesOf = (loop: StoredLoop, since: object): [field: string, value: unknown][] =>
   Object.entries(loop).filter(([field, value]) => textOf(value) !== textOf((since as Fields)[field]));
 
+/** With the edit that waits for the end of a pass: one may wait on either computer. */
+function wantedOf({ _pendingEdit, ...loop }: StoredLoop): StoredLoop {
+  const { _prevType, ...edit } = _pendingEdit ?? {};
+  return { ...loop, ...edit };
+}
+
 /** Whoever copies a loop inside its file copies its id too. */
 function withOwnIds(told: readonly StoredLoop[]): StoredLoop[] {
   const taken = new Set<string>();
@@ -34,16 +40,16 @@ function withOwnIds(told: readonly StoredLoop[]): StoredLoop[] {
 
 export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, parts: LoopParts) {
   /**
-   * By scope and id, what its file holds; an empty text while that is not sure. A loop that is here and no longer in the
+   * By scope and id, what its file holds, or what was first sent there while that is not sure. A loop that is here and no longer in the
    * list was deleted.
    */
   const onDisk = new Map<string, string>();
 
   /** Of each field, what only they have changed since `before`: an edit there and a pass here concern the same loop. */
   function takeOver(own: Loop, theirs: StoredLoop, before: string): void {
-    const base = soundLoop(recordOf(parseJson(before)));
-    const ours = new Map(changesOf(storedOf(own), base));
-    const news = changesOf(theirs, base).filter(([field]) => !ours.has(field));
+    const base = wantedOf(soundLoop(recordOf(parseJson(before))));
+    const ours = new Map(changesOf(wantedOf(storedOf(own)), base));
+    const news = changesOf(wantedOf(theirs), base).filter(([field]) => !ours.has(field));
     const lastRunAt = Math.max(own.lastRunAt, theirs.lastRunAt);
     const settings = news.filter(([field]) => isSetting(field));
     Object.assign(own, Object.fromEntries(news.filter(([field]) => !isSetting(field))));
@@ -94,7 +100,7 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
     /** Before they are sent: a save that fails may still have written them. Answers what to call once they are saved. */
     send(loops: readonly StoredLoop[]): (away?: readonly string[]) => void {
       const sent = loops.map((loop) => [keyOf(loop), JSON.stringify(loop)] as const);
-      for (const [key] of sent) if (!onDisk.has(key)) onDisk.set(key, '');
+      for (const [key, text] of sent) if (!onDisk.has(key)) onDisk.set(key, text);
       return (away = []) => {
         const missed = away.map(inScope);
         for (const [key, text] of sent) if (!missed.some((scope) => key.startsWith(scope))) onDisk.set(key, text);
