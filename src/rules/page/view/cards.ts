@@ -73,7 +73,7 @@ export function paintCards(list: HTMLElement, cards: readonly Card[], nothing: s
   const before = [...list.children];
   const known = new Map(before.map((element) => [shown.get(element)?.key, element]));
   const elements = cards.map((card) => {
-    const element = known.get(card.key) ?? create('article', { className: 'word-card' });
+    const element = known.get(card.key) ?? create('article', { className: 'word-card card opens' });
     fill(element, card);
     return element;
   });
