@@ -106,7 +106,8 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
           const gone = [...state.deleted];
           return call(async () => {
             const answer = await main.files.save(sent);
-            if (answer.ok) saved(sent.loops, gone);
+            // To a program that has died, the drive seems to be away, and nothing is lost with an empty list.
+            if (answer.ok && main.disk.changesLeft > 0) saved(sent.loops, gone);
             return answer;
           });
         },

@@ -23,6 +23,8 @@ export interface LoopList {
   createLoop(wish: LoopWish): Loop;
   /** It is on, and was not deleted: what its pass learns may be written to it. */
   isAlive(loop: Loop): boolean;
+  /** A loop whose workspace was deleted rests until its folder has one again. */
+  hasWorkspace(loop: Loop): boolean;
   /** False also while the user is still to be asked about its workspace. Their own click on the loop is a yes for it. */
   mayBegin(loop: Loop, byUser: boolean): boolean;
   switchLoop(loop: Loop, isOn: boolean): void;

@@ -251,6 +251,8 @@ async function liveThrough(seed: number) {
     if (roll(2)) {
       const page = pick(pages);
       const loop = page.LOOPS.length ? pick(page.LOOPS) : undefined;
+      // It may have come just now.
+      if (loop && !page.shown.has(loop.name)) meet(page, loop);
       const name = pick(NAMES);
       if (name !== 'create' || page.LOOPS.length < 12) {
         trail.push(`${page.at} ${name} ${loop?.name} ${loop?._running ? 'running' : ''}`);

@@ -118,6 +118,33 @@ test('loops go with the folder of their workspace, each once', async () => {
   expect(fs.existsSync(uno)).toBe(false);
 });
 
+test('a folder that is renamed while its file is read brings no loop twice, and no deleted one', async () => {
+  put(uno, { id: 'a' }, { id: 'b' });
+  const folders = [uno];
+  const files = createLoopFiles(testContext({ world }));
+  let meanwhile = () => {};
+  const { LOOPS, list, loopTick } = await openLoops({
+    folders,
+    api: {
+      async loopsLoad(asked) {
+        const told = await files.load(asked);
+        meanwhile();
+        return told;
+      },
+      loopsSave: files.save,
+    },
+  });
+  list.deleteLoops([LOOPS[1] as Loop]);
+  meanwhile = () => {
+    folders[0] = join(world.root, 'moved');
+    if (fs.existsSync(uno)) fs.renameSync(uno, folders[0]);
+    loopTick();
+  };
+  await list.load();
+  await list.saveLoops();
+  expect([LOOPS.map(({ id }) => id), namesIn(folders[0] as string)]).toEqual([['a'], ['a']]);
+});
+
 test('what changes while a folder is away is not taken back when it is found again', async () => {
   put(uno, { id: 'a' });
   const folders = [uno];

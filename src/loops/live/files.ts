@@ -65,8 +65,11 @@ export function createFiles(
 
   async function load(): Promise<boolean> {
     const asked = scopes();
-    const told = await attemptAsync(() => api.loopsLoad(asked));
-    if (!Array.isArray(told)) return false;
+    const answer = await attemptAsync(() => api.loopsLoad(asked));
+    if (!Array.isArray(answer)) return false;
+    // A folder that was renamed meanwhile would bring all its loops once more, also deleted ones.
+    followMoves();
+    const told = answer.map((loop) => ({ ...loop, folder: moves.placeOf(loop.folder) }));
     const before = new Set(LOOPS);
     if (merge.takeIn(told, isFirst)) isDirty = true;
     newcomers.arrive(LOOPS.filter((loop) => !before.has(loop)));
@@ -123,6 +126,13 @@ export function createFiles(
 
   return {
     placeOf: moves.placeOf,
+    /** False once its workspace was deleted. Without any workspace, their list is not loaded yet. */
+    hasWorkspace(loop: Loop): boolean {
+      if (!loop.folder || workspaces().length === 0) return true;
+      // A folder that was just renamed is no deleted workspace.
+      followMoves();
+      return moves.isHome(loop.folder);
+    },
     async load(): Promise<void> {
       areWorkspacesKnown = true;
       read.clear();

@@ -7,8 +7,10 @@ import { newLoopId } from './merge.ts';
 import { createNewcomers } from './newcomers.ts';
 import { soundSettings, storedOf } from './sound.ts';
 
+const NO_WORKSPACE = 'Su espacio de trabajo ya no existe: el bucle no se ejecuta.';
+
 export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
-  const { clock, repaint } = ports;
+  const { clock, repaint, toast } = ports;
   const LOOPS: Loop[] = [];
   const newcomers = createNewcomers(LOOPS, ports, parts);
   const files = createFiles(LOOPS, ports, parts, newcomers);
@@ -28,6 +30,7 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
     },
     keepUp() {
       files.keepUp();
+      for (const loop of LOOPS) if (loop._running && !files.hasWorkspace(loop)) parts.passes.abortLoopReqs(loop);
       newcomers.ask();
     },
     flush: files.flush,
@@ -49,9 +52,13 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
       return loop;
     },
     isAlive,
+    hasWorkspace: files.hasWorkspace,
     mayBegin(loop, byUser) {
       if (byUser) newcomers.release(loop);
-      return isAlive(loop) && !newcomers.mustWait(loop);
+      if (!isAlive(loop) || newcomers.mustWait(loop)) return false;
+      const mayRun = files.hasWorkspace(loop);
+      if (byUser && !mayRun) toast(NO_WORKSPACE);
+      return mayRun;
     },
     switchLoop(loop, isOn) {
       newcomers.release(loop);

@@ -133,3 +133,32 @@ test('deleted loops come back to their places, without what only the page knew',
   await clock.advance(0);
   expect(saves.at(-1)?.loops).toEqual(back);
 });
+
+test('a loop rests while its folder has no workspace, and ends no pass when the folder is only renamed', async () => {
+  const folders = ['/data/uno', '/data/dos'];
+  const stored = [storedLoop({ folder: '/data/dos' })];
+  const { LOOPS, passes, loopTick, clock, asked, aborted, toasts } = await openLoops({ folders, stored });
+  const [loop] = LOOPS as [Loop];
+  const tick = () => {
+    loopTick();
+    return clock.advance(0);
+  };
+  await tick();
+  folders[1] = '/data/renamed';
+  await tick();
+  const all = folders.splice(0);
+  await tick();
+  expect([loop.folder, loop._running, asked.length, aborted]).toEqual(['/data/renamed', true, 1, []]);
+
+  folders.push('/data/uno');
+  await tick();
+  expect(aborted).toContain(asked[0]?.request.reqId);
+  await asked[0]?.answer('');
+  await tick();
+  await passes.runLoop(loop, true);
+  expect([loop, asked.length, toasts.length]).toMatchObject([{ enabled: true, _running: false, lastError: '' }, 1, 1]);
+
+  folders.splice(0, 1, ...all);
+  await tick();
+  expect([loop._running, asked.length]).toEqual([true, 2]);
+});

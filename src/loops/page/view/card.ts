@@ -11,6 +11,7 @@ import { part, setText } from './parts.ts';
 
 const PULSE = 1800;
 const ON = 'Active';
+const NO_WORKSPACE = 'en pausa — su espacio de trabajo ya no existe';
 const OFF = 'Paused';
 
 const detailOf = (card: HTMLElement) => card.querySelector<HTMLElement>('.loop-detail');
@@ -36,7 +37,10 @@ function paintRuns(place: HTMLElement, runs: readonly LoopRun[]): void {
 
 /** While the section is in view, only the time goes on. */
 export function paintAge(card: HTMLElement, loop: Loop): void {
-  if (isUnfolded(card)) setText(part(card, '.loop-state'), stateOf(loop, outside.clock.now()));
+  const { clock, loops } = outside;
+  if (!isUnfolded(card)) return;
+  const state = loops.list.hasWorkspace(loop) ? stateOf(loop, clock.now()) : NO_WORKSPACE;
+  setText(part(card, '.loop-state'), state);
 }
 
 /** A pass that would not begin is not offered. The button keeps the focus, as `disabled` would not let it. */
