@@ -145,6 +145,28 @@ test('a folder that is renamed while its file is read brings no loop twice, and 
   expect([LOOPS.map(({ id }) => id), namesIn(folders[0] as string)]).toEqual([['a'], ['a']]);
 });
 
+test('a workspace that joins while the others are read keeps its loops', async () => {
+  // One without an id makes the load end in a save.
+  put(uno, { id: '', name: 'a' });
+  put(dos, { id: 'b' });
+  const folders = [uno];
+  const files = createLoopFiles(testContext({ world }));
+  // The page before this one had it open, so that its file may be replaced.
+  await files.load([dos]);
+  const { LOOPS } = await openLoops({
+    folders,
+    api: {
+      async loopsLoad(asked) {
+        const told = await files.load(asked);
+        folders[1] = dos;
+        return told;
+      },
+      loopsSave: files.save,
+    },
+  });
+  expect([LOOPS.map(({ name }) => name), namesIn(uno), namesIn(dos)]).toEqual([['a', 'b'], ['a'], ['b']]);
+});
+
 test('what changes while a folder is away is not taken back when it is found again', async () => {
   put(uno, { id: 'a' });
   const folders = [uno];

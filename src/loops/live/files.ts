@@ -76,7 +76,8 @@ export function createFiles(
     isFirst = false;
     for (const folder of [ROOT, ...asked]) read.add(scopeOf(folder));
     repaint();
-    return true;
+    // A workspace may have joined meanwhile, and a save would take the loops from its file.
+    return isUnread() ? load() : true;
   }
 
   async function save() {
