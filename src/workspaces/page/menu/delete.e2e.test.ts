@@ -79,8 +79,10 @@ test.each(['a', 'b'])(
     expect(await api.calls('convUpsert')).toMatchObject([
       [{ folder: '/data/a', messages: [{ content: 'Sin guardar' }] }],
     ]);
-    const live = await inside.evaluate(({ conversations: c }) => c.allLivePanels().length - c.ownPanels().length);
-    expect(live).toBe(1);
+    const agents = await inside.evaluate(({ conversations: { allLivePanels, ownPanels } }) =>
+      allLivePanels().flatMap((panel) => (ownPanels().includes(panel) ? [] : panel.convId)),
+    );
+    expect(agents).toHaveLength(1);
   },
 );
 
