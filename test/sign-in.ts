@@ -32,7 +32,7 @@ export async function openSignIn(options: Parameters<typeof testContext>[0] = {}
   };
   const grok: GrokStatus = { ...SIGNED_OUT, installed: false, userId: '', authMode: '' };
   const secrets = createSecrets(context, { vaultFile: () => null, rootIsThere: () => true });
-  const signIn = createSignIn(context, { secrets, clis, grok: { authInfo: () => grok } });
+  const signIn = createSignIn(context, { secrets, clis, grok: { authInfo: async () => grok } });
   signIn.register();
   const { claude, codex } = context.world;
   return { ...context, claude, codex, grok, clis, secrets, signIn, refused };

@@ -7,6 +7,7 @@ import { setWaits } from '../../test/attempts.ts';
 import { testContext } from '../../test/context.ts';
 import { put } from '../../test/files.ts';
 import { errorLog, pointAtRoot } from '../../test/profile.ts';
+import { restUpkeep } from '../../test/upkeep.ts';
 import { createWorld, type World } from '../../test/world.ts';
 import { cliPaths } from '../accounts/main/cli-paths.ts';
 import { sleepState } from '../agents/main/sleep.ts';
@@ -36,6 +37,7 @@ function application(modesGiven: Partial<RunModes> = {}, servicesGiven: Partial<
     webExecutionHandler: (_: string, handler: unknown) => handler,
   } as never);
   const context = createContext(services, { modes, profile, rootPreset: {} }, shell, menuPorts);
+  restUpkeep(context);
   const window = () => shell.created.at(-1) ?? expect.fail('There is no window.');
   const message = (channel: string, args: unknown[], url = window().url) => ({
     channel,
@@ -161,7 +163,7 @@ describe('starting', () => {
     expect(early.shell.lifecycle.exit).toHaveBeenCalledWith(1);
 
     const late = application();
-    vi.spyOn(later.trayUsage, 'updateTrayUsage').mockImplementationOnce(() => expect.fail('no usage'));
+    vi.spyOn(late.context.trayIcon.usage, 'updateTrayUsage').mockImplementationOnce(() => expect.fail('no usage'));
     await late.start();
     expect(errorLog(late.world)).toEqual([expect.stringMatching(/^unhandledRejection .*no usage/)]);
     expect(late.shell.lifecycle.exit).not.toHaveBeenCalled();

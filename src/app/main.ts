@@ -32,7 +32,14 @@ const rootPorts = (context: AppContext): workspaces.RootPorts => ({
 
 export function menuPorts(context: AppContext): MenuPorts {
   const { signIn, usage } = context.accounts;
-  return { root: rootPorts(context), ...signIn, ...usage, ...later.grokMenu };
+  const { grokProvider } = context.grok;
+  return {
+    root: rootPorts(context),
+    ...signIn,
+    ...usage,
+    grokLogout: () => grokProvider().logout(),
+    grokUpdate: () => grokProvider().update(),
+  };
 }
 
 const windowPorts = (context: AppContext): WindowPorts => ({
@@ -94,7 +101,7 @@ async function startUp(context: AppContext): Promise<void> {
   startServerSide(context);
 
   followPowerEvents(context);
-  createTray(context, { showUi: later.showUi, ...later.trayIcon(context) });
+  createTray(context, { showUi: later.showUi, icon: context.trayIcon });
   void workspaces.desinstalaServicioFinder(context);
   followUsage(context);
   shell.lifecycle.on('activate', () => {
@@ -105,15 +112,17 @@ async function startUp(context: AppContext): Promise<void> {
 
 /** No step waits, and none that fails stops the next. */
 function doUpkeep(context: AppContext, root: string, clisLocated: Promise<void>): void {
-  const { modes, profile, stores, accounts, agents, cliUpkeep } = context;
+  const { modes, profile, stores, accounts, agents, programs } = context;
+  const { upkeep } = programs;
   const { fs, clock, folders } = context.services;
   const tidyDisk = () => workspaces.cicloDeHigiene(context, { agentsBusy: agents.isBusy });
   const steps = [
     () => stripFatalReport(context),
     accounts.codexHome.writeCodexConfigModel,
-    () => clisLocated.then(later.autoUpdateCodex),
+    () => clisLocated.then(upkeep.autoUpdateCodex),
     agents.choice.eligeClaudeMasNuevo,
-    () => clisLocated.then(later.autoUpdateClaude),
+    () => clisLocated.then(upkeep.autoUpdateClaude),
+    () => clisLocated.then(upkeep.autoUpdateGrok),
     () => fs.rmSync(turnsFolder(profile), { recursive: true, force: true }),
     accounts.codexHome.podaSesionesCodex,
     agents.continuation.codexThreads.carga,
@@ -124,7 +133,7 @@ function doUpkeep(context: AppContext, root: string, clisLocated: Promise<void>)
     () => modes.ZUV_LOCAL || workspaces.recoverOrphanedData(context),
     later.setupAutoUpdate,
     stores.secrets.migrateCryptoStores,
-    () => clisLocated.then(() => cliUpkeep.ensureRuntime((text) => context.sendToPage('codex:stage', text))),
+    () => clisLocated.then(() => upkeep.warmRuntime((text) => context.sendToPage('codex:stage', text))),
   ];
   for (const step of steps) void attemptAsync<unknown>(step);
 }
@@ -162,10 +171,11 @@ function registerChannels(context: AppContext): void {
   });
   prompts.register(context);
   context.agents.register();
-  later.register.grok(context);
+  context.grok.register();
+  context.muse.register();
+  context.programs.register();
   later.register.sharing(context);
   later.register.relay(context);
-  later.register.updates(context);
   if (context.modes.ZUV_LOCAL) later.closeBackgroundWork(context);
   context.turns.register();
 }
@@ -173,7 +183,6 @@ function registerChannels(context: AppContext): void {
 function startServerSide(context: AppContext): void {
   const { modes, shell } = context;
   if (modes.ZUV_LOCAL) {
-    attempt(later.startCloudKeyMirror);
     later.startLocalPlatform().catch((failure) => {
       context.logError(`local platform: ${messageOf(failure)}`);
       return showStartFailure(context, failure);
@@ -194,6 +203,6 @@ function followUsage(context: AppContext): void {
   const { refreshUsage } = context.accounts.usage;
   void refreshUsage();
   context.services.clock.every(waits.usageRefresh, refreshUsage);
-  if (context.modes.ZUV_LOCAL) attempt(later.startTrayUsagePoller);
-  later.trayUsage.updateTrayUsage();
+  if (context.modes.ZUV_LOCAL) attempt(context.trayIcon.startTrayUsagePoller);
+  context.trayIcon.usage.updateTrayUsage();
 }

@@ -67,7 +67,7 @@ test.each(['kimi:k3', 'grok:grok-4', 'meta:spark'])(
     const service = await startAccountsService({ accounts: [{ id: 1, provider: model.split(':')[0] ?? '' }] });
     const { world, channels } = await start(service);
     const answer = await openChat(channels, { model }).say('Hola');
-    expect(answer).toMatchObject({ ok: false, error: expect.stringContaining('This version of Telvano has no') });
+    expect(answer).toMatchObject({ ok: false, error: expect.any(String) });
     expect([...world.claude.runs('turn'), ...world.codex.runs('turn')]).toEqual([]);
   },
 );

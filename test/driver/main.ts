@@ -8,21 +8,33 @@ import { systemServices } from '../../src/app/main/services.ts';
 import { assemble, runMain } from '../../src/app/main.ts';
 import { waits } from '../../src/app/waits.ts';
 import { messageOf } from '../../src/base/answer.ts';
-import { type HttpsClient, isLoopback } from '../../src/base/main/https.ts';
+import { type HttpsClient, type HttpsOpener, isLoopback } from '../../src/base/main/https.ts';
 import { waits as shellWaits } from '../../src/shell/main/waits.ts';
 import { dataRoot } from '../../src/workspaces/main/index.ts';
 import { testMachine } from '../machine.ts';
+import { restUpkeep } from '../upkeep.ts';
 import { type Order, onLine, writeLine } from './protocol.ts';
 
 const services = systemServices(__dirname);
 
+function stayInside(address: URL): void {
+  if (!isLoopback(address)) throw new Error(`${address} lies outside the scratch world`);
+}
+
 const https: HttpsClient = async (request) => {
-  if (!isLoopback(new URL(request.url))) throw new Error(`${request.url} lies outside the scratch world`);
+  stayInside(new URL(request.url));
   return services.https(request);
 };
 
-const opening = open({ ...services, https, machine: testMachine(services.folders.temp) });
+const openHttps: HttpsOpener = async (address, options) => {
+  stayInside(address);
+  return services.openHttps(address, options);
+};
+
+const opening = open({ ...services, https, openHttps, machine: testMachine(services.folders.temp) });
 const context = assemble(opening);
+
+if (!process.env.ZUV_TEST_UPKEEP) restUpkeep(context);
 
 const insides = {
   context,

@@ -26,7 +26,7 @@ export interface AgentClis {
 /** What only the Grok CLI knows. Filled by `agents`; none of these fails. */
 export interface GrokAccount {
   /** Of the application's own sign-in. */
-  authInfo(): GrokStatus;
+  authInfo(): Promise<GrokStatus>;
   usage(): Promise<GrokUsage>;
   /** Of the leased account while one is held. */
   models(): Promise<ModelEntry[]>;

@@ -1,7 +1,13 @@
 import { type Accounts, createAccounts } from '../../accounts/main/index.ts';
+import { type CloudKeyMirror, createKeyMirror } from '../../accounts/main/key-mirror/index.ts';
+import { createTrayIcon, type TrayIcon } from '../../accounts/main/tray/index.ts';
 import { _barreraCli } from '../../agents/main/barriers.ts';
 import type { CodexThreadEntry } from '../../agents/main/continuation/index.ts';
+import { createCompat } from '../../agents/main/houses/compat/index.ts';
+import { createGrok, createGrokDriver, type Grok } from '../../agents/main/houses/grok/index.ts';
+import { createMuse, createMuseDriver, type Muse } from '../../agents/main/houses/muse/index.ts';
 import { type Agents, createAgents, createProcesses } from '../../agents/main/index.ts';
+import { createPrograms, type Programs } from '../../agents/main/programs/index.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import type { ChatThreads } from '../../conversations/main/ports.ts';
 import type { CompactionRecord } from '../../turns/main/compaction/index.ts';
@@ -14,39 +20,60 @@ export interface AgentWork {
   accounts: Accounts;
   agents: Agents;
   turns: Turns;
-  cliUpkeep: ReturnType<typeof later.cliUpkeep>;
+  programs: Programs;
+  grok: Grok;
+  muse: Muse;
+  trayIcon: TrayIcon;
+  keyMirror: CloudKeyMirror;
 }
 
 /** They need each other: a sign-in starts a CLI, and a CLI runs on an account and under a turn's instructions. */
 export function createAgentWork(context: MainContext, { secrets, chats, vault, workspacePurge }: Stores): AgentWork {
   const isDead = (convId: string) => chats.deadConvs.has(convId);
-  const processes = createProcesses(context, later.compatEnvironment);
-  const cliUpkeep = later.cliUpkeep(context);
-  const accounts = createAccounts(context, {
+  const { macServer } = later;
+  const compat = createCompat(context.services);
+  const processes = createProcesses(context, compat);
+  const keyMirror = createKeyMirror(context);
+  const trayIcon = createTrayIcon(context, () => accounts);
+  const muse = createMuse(context, { processes, macServer, accounts: () => accounts });
+  const grok = createGrok(context, {
+    processes,
+    macServer,
+    accounts: () => accounts,
+    noteModels: (models) => programs.vigilaIdsNuevos('grok', models),
+  });
+  const programs = createPrograms(context, {
+    processes,
+    signIn: () => accounts.signIn,
+    choice: () => agents.choice,
+    updateGrok: () => grok.grokProvider().update(),
+  });
+  const accounts: Accounts = createAccounts(context, {
     secrets,
     clis: {
-      ...cliUpkeep,
+      ...programs,
       spawn: processes.spawn,
       segadoInmediato: processes.segadoInmediato,
       hasBarrier: (house) => _barreraCli.has(house),
     },
-    grok: later.grok,
-    installers: later.installers,
-    mirror: later.keyMirror,
-    tray: later.trayUsage,
+    grok: grok.account,
+    installers: { grok: grok.installer, meta: muse.installer },
+    mirror: keyMirror,
+    tray: trayIcon.usage,
   });
-  const agents = createAgents(context, {
+  const agents: Agents = createAgents(context, {
     processes,
     accounts,
     isDead,
-    esperaActualizacion: cliUpkeep.esperaActualizacion,
-    launcher: later.codexLauncher,
-    compat: later.compat,
-    museNombre: later.museNombre,
-    macServer: later.macServer,
+    esperaActualizacion: programs.esperaActualizacion,
+    launcher: programs.launcher,
+    compat,
+    museNombre: muse.museNombre,
+    macServer,
     turnSetting: (run) => turns.setting.turnSetting(run),
     arranca: (reqId) => turns.reloj.arranca(reqId),
   });
+  const houses = { ...agents, effort: accounts.effort, macServer };
   const turns: Turns = createTurns(context, {
     accounts,
     agents,
@@ -54,13 +81,15 @@ export function createAgentWork(context: MainContext, { secrets, chats, vault, w
     isDead,
     wsPurgadaContiene: workspacePurge.wsPurgadaContiene,
     messagesSince: chats.messagesSince,
-    ...later.houses,
-    compat: later.compat,
-    museNombre: later.museNombre,
+    grok: createGrokDriver(context, { ...houses, grok, macApunta: later.mac.macApunta }),
+    muse: createMuseDriver(context, { ...houses, muse }),
+    forgetGrokProvider: grok.forgetGrokProvider,
+    compat,
+    museNombre: muse.museNombre,
     citations: later.citations,
     mac: later.mac,
   });
-  return { accounts, agents, turns, cliUpkeep };
+  return { accounts, agents, turns, programs, grok, muse, trayIcon, keyMirror };
 }
 
 /** What a deleted chat takes along: its Codex thread and its summary. The stores are made first, hence the getter. */

@@ -5,7 +5,7 @@ import { isAbsolute, join } from 'node:path';
 import { version } from '../../../package.json';
 import { attempt } from '../../base/answer.ts';
 import { systemClock } from '../../base/clock.ts';
-import { httpsClient } from '../../base/main/https.ts';
+import { httpsClient, openHttps } from '../../base/main/https.ts';
 import type { Services } from '../../base/main/services.ts';
 
 function appDataFolder(home: string): string {
@@ -28,6 +28,7 @@ export function systemServices(application: string): Services {
     fs,
     spawn,
     https: httpsClient,
+    openHttps,
     env: process.env,
     platform: process.platform,
     machine: {
@@ -47,6 +48,13 @@ export function systemServices(application: string): Services {
     },
     endpoints: {
       xaiConsole: 'https://console.x.ai/',
+      xaiWeb: 'https://x.ai',
+      xaiAccounts: 'https://accounts.x.ai',
+      xaiAuth: 'https://auth.x.ai',
+      xaiApi: 'https://api.x.ai',
+      xaiMirror: 'https://storage.googleapis.com',
+      nodeReleases: 'https://nodejs.org',
+      museInstaller: process.env.ZUV_MUSE_INSTALLER ?? '',
       anthropicApi: 'https://api.anthropic.com',
       anthropicConsole: 'https://console.anthropic.com',
       accountsService: accountsOrigin(),

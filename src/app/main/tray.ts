@@ -1,14 +1,13 @@
+import type { TrayIcon } from '../../accounts/main/tray/index.ts';
 import { APP_NAME } from '../../base/product.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import type { Tray, TrayImage } from '../../shell/index.ts';
+import type { Tray } from '../../shell/index.ts';
 import { showInterface } from './lifecycle.ts';
 import { QUIT, SEPARATOR, tellingPage } from './menu-items.ts';
 
 export interface TrayPorts {
   showUi(): void;
-  idleImage(): TrayImage;
-  /** Stores the busy state and redraws the icon. */
-  showBusy(tray: Tray, busy: boolean): void;
+  icon: Pick<TrayIcon, 'idleImage' | 'attach' | 'showBusy'>;
 }
 
 const tooltip = (busy: boolean) => `${APP_NAME} — ${busy ? 'pensando…' : 'listo'}`;
@@ -16,7 +15,7 @@ const tooltip = (busy: boolean) => `${APP_NAME} — ${busy ? 'pensando…' : 'li
 export function createTray(context: MainContext, ports: TrayPorts): Tray {
   const show = () => showInterface(context, ports);
   const settings = tellingPage(context)('Ajustes…', 'open-settings', 'telegram');
-  const tray = context.shell.trays.create(ports.idleImage());
+  const tray = context.shell.trays.create(ports.icon.idleImage());
   tray.setTooltip(tooltip(false));
   tray.onClick(show);
   tray.setMenu([
@@ -26,8 +25,9 @@ export function createTray(context: MainContext, ports: TrayPorts): Tray {
     QUIT,
   ]);
   context.registry.on('tray:busy', (busy) => {
-    ports.showBusy(tray, Boolean(busy));
+    ports.icon.showBusy(Boolean(busy));
     tray.setTooltip(tooltip(Boolean(busy)));
   });
+  ports.icon.attach(tray);
   return tray;
 }

@@ -1,3 +1,5 @@
+import type { ClientRequest, RequestOptions } from 'node:http';
+
 export interface HttpsRequest {
   url: string;
   method?: string;
@@ -32,6 +34,14 @@ async function transportFor(address: URL) {
   if (address.protocol === 'http:' && isLoopback(address)) return (await import('node:http')).request;
   throw new Error('Request refused: only HTTPS may leave this computer');
 }
+
+/**
+ * For an exchange that is streamed. The same addresses as above, and no redirect is followed. Everything else is the
+ * caller's: its limits, the errors of request and answer, and `end`.
+ */
+export type HttpsOpener = (address: URL, options: RequestOptions) => Promise<ClientRequest>;
+
+export const openHttps: HttpsOpener = async (address, options) => (await transportFor(address))(address, options);
 
 /** Its errors name the host alone: a path or a query may hold a secret. */
 export const httpsClient: HttpsClient = async ({ url, method, headers, body, timeoutMs, maxBytes, signal }) => {

@@ -1,7 +1,7 @@
 import type { spawn } from 'node:child_process';
 import type * as nodeFs from 'node:fs';
 import type { Clock } from '../clock.ts';
-import type { HttpsClient } from './https.ts';
+import type { HttpsClient, HttpsOpener } from './https.ts';
 
 export type FileSystem = typeof nodeFs;
 
@@ -24,6 +24,15 @@ export type Disk = Pick<Services, 'fs' | 'platform'>;
 export interface Endpoints {
   xaiConsole: string;
   /** Origins, without a closing slash. */
+  xaiWeb: string;
+  xaiAccounts: string;
+  xaiAuth: string;
+  xaiApi: string;
+  /** Where a first installation finds the Grok CLI when `xaiWeb` cannot be read. */
+  xaiMirror: string;
+  nodeReleases: string;
+  /** The folder of Meta's installer script; empty when this installation names none. */
+  museInstaller: string;
   anthropicApi: string;
   anthropicConsole: string;
   /** The public origin of the accounts service, where its web panel is too. */
@@ -52,6 +61,7 @@ export interface Services {
   /** The bare process starter. Agent work goes through the tracked one of `agents`. */
   spawn: typeof spawn;
   https: HttpsClient;
+  openHttps: HttpsOpener;
   env: Environment;
   platform: NodeJS.Platform;
   machine: Machine;

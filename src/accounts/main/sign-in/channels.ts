@@ -1,4 +1,4 @@
-import { type Answer, attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
+import { type Answer, attemptAsync, messageOf } from '../../../base/answer.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import { isDesktop, type MainContext } from '../../../bridge/main/context.ts';
 import type { AuthInfo } from '../../records.ts';
@@ -67,7 +67,7 @@ export function registerSignInChannels(context: MainContext, ports: SignInPorts,
     // A sign-in may have ended during the wait.
     if (session.isLoggedIn()) return true;
     if (codex.codexAuthInfo().loggedIn) return healSession('codex');
-    return attempt(() => ports.grok.authInfo().loggedIn) ? healSession('grok') : false;
+    return (await attemptAsync(() => ports.grok.authInfo()))?.loggedIn ? healSession('grok') : false;
   }
 
   async function signInToClaude(): Promise<Answer> {

@@ -56,7 +56,8 @@ export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
 
   /** The files are read after the wait for Claude, so that a slow reading never brings back an older state. */
   async function readAuthInfo(maxAge?: number): Promise<AuthInfo> {
-    return { claude: await status.claudeAuthInfo(maxAge), codex: codex.codexAuthInfo(), grok: ports.grok.authInfo() };
+    const [claude, grok] = [await status.claudeAuthInfo(maxAge), await ports.grok.authInfo()];
+    return { claude, codex: codex.codexAuthInfo(), grok };
   }
 
   async function refreshAuthInfo(): Promise<void> {

@@ -9,7 +9,7 @@ import { nnEnforce } from './cross-review.ts';
 import { runGrokTurn, runMuseTurn } from './isolated.ts';
 import type { HousesPorts } from './ports.ts';
 
-export type { GrokHouse, HousesPorts, IsolatedRun, MuseHouse } from './ports.ts';
+export type { HousesPorts } from './ports.ts';
 
 export interface Houses {
   /** Call it in the turn's credential scope. On Claude and Codex it also sees to a mandated review. */

@@ -1,10 +1,12 @@
 // Grok and Muse, whose CLIs live in a private home and get rules of their own.
+
+import type { IsolatedRun, MuseHouse } from '../../../agents/main/houses/isolated-run.ts';
 import { messageOf } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { canonicalProductText } from '../../../ui/product-text.ts';
 import { mayGoOnAfter } from '../stops.ts';
 import { stopped, type Turn, type TurnOutcome, type TurnPrompt, turnFailure } from '../turn.ts';
-import type { HousesPorts, IsolatedRun, MuseHouse } from './ports.ts';
+import type { HousesPorts } from './ports.ts';
 
 /** What makes the attempts renew the credential, or move to another account. */
 const LOST_SESSION = { providerStatus: 401, providerDiagnostic: 'session expired' };

@@ -1,0 +1,28 @@
+import type { ModelId } from '../../../accounts/records.ts';
+import type { RunProgress, RunResult } from '../../records.ts';
+
+/** One run of a house whose CLI does not take the application's system string. */
+export interface IsolatedRun {
+  prompt: string;
+  cwd: string;
+  reqId?: string;
+  /** With its house's prefix. */
+  model: ModelId;
+  onProgress(progress: RunProgress): void;
+  readOnly: boolean;
+}
+
+export interface GrokHouse {
+  /** `rules` is appended to the CLI's own system prompt. A failure is a result with `error`. */
+  grokRun(run: IsolatedRun & { rules: string }): Promise<RunResult>;
+  /** Whether the failure is Grok's own refusal of the session. */
+  grokSinSesion(error: string): boolean;
+}
+
+export interface MuseHouse {
+  /** A failure is a result with `error`, also that of a CLI that is still missing. */
+  metaRun(run: IsolatedRun): Promise<RunResult>;
+  metaInstalled(): boolean;
+  /** Installs the CLI, or rejects. */
+  ensureMeta(): Promise<unknown>;
+}
