@@ -1,5 +1,5 @@
 // A compatible house's key never travels in an argument or a variable: the CLI reads it from a file of its own.
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { inTurnScope, sesionSuscripcion, type TurnScope } from '../../../accounts/main/turn-scope.ts';
 import type { ProviderCredential } from '../../../accounts/records.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
@@ -7,6 +7,7 @@ import type { Cancel } from '../../../base/clock.ts';
 import type { Environment, FileSystem, Services } from '../../../base/main/services.ts';
 import { PRIVATE, PRIVATE_FOLDER } from '../../../base/main/write.ts';
 import { waits } from '../../waits.ts';
+import { isKeyFilePath } from '../houses/compat/environment.ts';
 import type { CompatArgs } from './cli-args.ts';
 import type { CompatModel } from './compat-houses.ts';
 import type { ClaudePorts } from './ports.ts';
@@ -23,6 +24,7 @@ export interface CompatSetup {
   cierra(): void;
 }
 
+type SetupServices = Pick<Services, 'fs' | 'clock' | 'folders'>;
 type SetupPorts = Pick<ClaudePorts, 'compat' | 'leases' | 'signIn'>;
 
 /** By a rename, so that the CLI reads the old key or the new one, never a part. */
@@ -37,6 +39,18 @@ export function escribeTokenCompat(fs: FileSystem, file: string, key: string): v
   }
 }
 
+/**
+ * The CLI reads the key by a shell command, whose path may hold no blank and no accent. A profile's often does: such a
+ * turn's folder gets a link of a plain name, while the key stays where it is.
+ */
+function plainWayTo({ fs, folders }: SetupServices, file: string) {
+  if (isKeyFilePath(file)) return { path: file, remove() {} };
+  const folder = fs.mkdtempSync(join(folders.temp, 'zuv-'));
+  const link = join(folder, 'turno');
+  fs.symlinkSync(dirname(file), link);
+  return { path: join(link, basename(file)), remove: () => fs.rmSync(folder, { recursive: true, force: true }) };
+}
+
 /** Call it under the provider's lock. A renewal never undoes the turn's move to another account, nor makes one. */
 async function leaseAgain(ports: SetupPorts, scope: TurnScope, accountId: string): Promise<ProviderCredential | null> {
   const previous = scope.cred;
@@ -47,7 +61,8 @@ async function leaseAgain(ports: SetupPorts, scope: TurnScope, accountId: string
 }
 
 /** Answers `preparaCompat`, which throws when the turn cannot use the house. */
-export function createCompatSetups({ fs, clock }: Pick<Services, 'fs' | 'clock'>, ports: SetupPorts) {
+export function createCompatSetups(services: SetupServices, ports: SetupPorts) {
+  const { fs, clock } = services;
   /** A later launch of the same turn must not share a file that an earlier child's end removes. */
   let _compatSeq = 0;
 
@@ -64,6 +79,7 @@ export function createCompatSetups({ fs, clock }: Pick<Services, 'fs' | 'clock'>
     attempt(() => fs.chmodSync(scope.dir, PRIVATE_FOLDER));
 
     const file = join(scope.dir, `compat.${process.pid}.${++_compatSeq}.token`);
+    const way = plainWayTo(services, file);
     const keys = new Set<string>();
     let stopChecks: Cancel | undefined;
 
@@ -82,7 +98,10 @@ export function createCompatSetups({ fs, clock }: Pick<Services, 'fs' | 'clock'>
           waits.compatLock,
         ),
       escribe,
-      borra: () => fs.rmSync(file, { force: true }),
+      borra() {
+        attempt(way.remove);
+        fs.rmSync(file, { force: true });
+      },
     });
 
     function vigila(): void {
@@ -100,7 +119,7 @@ export function createCompatSetups({ fs, clock }: Pick<Services, 'fs' | 'clock'>
     try {
       escribe(firstKey);
       const env = compat.entornoCompat(ports.signIn.codexEnv(), house, base);
-      const args = { id: house.id, settings: compat.ajustesCompat(file, env), effort: house.effort };
+      const args = { id: house.id, settings: compat.ajustesCompat(way.path, env), effort: house.effort };
       return { args, env, keys, vigila, cierra };
     } catch (failure) {
       cierra();

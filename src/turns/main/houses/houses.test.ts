@@ -2,6 +2,7 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
 import { put } from '../../../../test/files.ts';
+import { held } from '../../../../test/held.ts';
 import { historyOf, promptOf, turnOf } from '../../../../test/turns.ts';
 import { createContinuation } from '../../../agents/main/continuation/index.ts';
 import { MARCA_REINICIO } from '../../../agents/main/continuation/notes.ts';
@@ -66,14 +67,6 @@ function bench() {
     run,
     flagsOf: (...given: Parameters<typeof start>) => run(...given).catch((failure) => ({ ...failure })),
   };
-}
-
-function held<T = RunResult>() {
-  let end = (_result: T | Promise<T>) => {};
-  const promise = new Promise<T>((resolve) => {
-    end = resolve;
-  });
-  return { promise, end };
 }
 
 test.each([
@@ -214,7 +207,7 @@ describe('Claude', () => {
   ])('whether Codex ran: %s', async (_name, times, gptRan) => {
     const { run, claudePrompt, continuation, clock } = bench();
     for (const time of times) continuation.latestCodexMtime.mockResolvedValueOnce(time);
-    const running = held();
+    const running = held<RunResult>();
     claudePrompt.mockReturnValue(running.promise);
     const outcome = run();
     await clock.advance(waits.codexLogPoll);
@@ -259,7 +252,7 @@ describe('Codex', () => {
 
   test("a chat's turns run one after another, past a failed and a stopped one; other chats do not wait", async () => {
     const { start, run, codexExec, clock } = bench();
-    const running = held();
+    const running = held<RunResult>();
     codexExec.mockReturnValueOnce(running.promise);
     const [first, second, third] = [start(chat), start(chat), start(chat)];
     second.stop();
@@ -279,7 +272,7 @@ describe('Codex', () => {
 
   test('a turn that waits behind another launches nothing at a quit', async () => {
     const { run, codexExec } = bench();
-    const running = held();
+    const running = held<RunResult>();
     codexExec.mockReturnValueOnce(running.promise);
     const outcomes = Promise.all([run(chat), run(chat)]);
     killRegisteredRuns();
@@ -461,7 +454,7 @@ describe('a mandated review', () => {
   test("Codex's pass is an agent's, holds up no later turn, and ends the saved thread", async () => {
     const { run, codexExec, continuation } = bench();
     const chat = { model: 'chatgpt', convId: 'chat', mode: 'manager' } as const;
-    const pass = held();
+    const pass = held<RunResult>();
     const clean = { ...ACTED, clean: true, threadId: 't1' };
     codexExec.mockResolvedValue(clean).mockResolvedValueOnce(clean).mockReturnValueOnce(pass.promise);
     const outcome = run(chat, mandate);

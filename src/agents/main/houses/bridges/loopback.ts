@@ -2,6 +2,7 @@
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { randomHex } from '../../../../base/ids.ts';
+import { errorEnvelope } from './envelope.ts';
 
 export interface LoopbackBridge {
   /** What the CLI gets as its base address; empty until the server listens. */
@@ -25,8 +26,12 @@ export function tokenDe({ 'x-api-key': given, authorization = '' }: IncomingHttp
   return USABLE_KEY.test(key) && !ANTHROPIC_KEY.test(key) ? key : null;
 }
 
-export const errorEnvelope = (type: string, message: string): string =>
-  JSON.stringify({ type: 'error', error: { type, message } });
+export function answerJson(response: ServerResponse, status: number, text: string, headers = {}): void {
+  response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(text);
+}
+
+export const answerError = (response: ServerResponse, status: number, type: string, message: string, headers = {}) =>
+  answerJson(response, status, errorEnvelope(type, message), headers);
 
 export function listenOnLoopback(name: string, destino: string, answer: BridgeAnswer): LoopbackBridge {
   const prefix = `/${name}/${randomHex(16)}`;

@@ -1,30 +1,36 @@
 // Kimi, GLM, MiniMax and Qwen on the Claude CLI: their endpoint, their model, their key, and nobody else's.
-import { houseName } from '../../../../accounts/houses.ts';
-import { providerForModel } from '../../../../accounts/providers.ts';
-import type { Environment, Services } from '../../../../base/main/services.ts';
+import type { Services } from '../../../../base/main/services.ts';
 import type { CompatHouses } from '../../claude/compat-houses.ts';
 import type { ProcessPorts } from '../../processes/index.ts';
+import { sharedBridge } from '../bridges/loopback.ts';
+import { createMinimaxBridge } from '../bridges/minimax/index.ts';
+import { createQwenBridge } from '../bridges/qwen/index.ts';
+import { type BridgeAddresses, baseAnthropic, tokenCompat } from './endpoint.ts';
+import { ajustesCompat, entornoCompat, entornoFinalCompat } from './environment.ts';
+import { MINIMAX_BASE, QWEN_DESTINO } from './houses.ts';
+import { casaCompat } from './models.ts';
+import { conCandado, renovadorCompat } from './renewal.ts';
 
 export interface Compat extends CompatHouses, ProcessPorts {}
 
-function notYet(): never {
-  throw new Error('casa_compat_desconocida');
-}
-
-export function createCompat(_services: Pick<Services, 'clock' | 'openHttps'>): Compat {
+export function createCompat(services: Pick<Services, 'clock' | 'openHttps'>): Compat {
+  const { clock } = services;
+  const bridges = {
+    minimax: sharedBridge(() => createMinimaxBridge(services, MINIMAX_BASE)),
+    qwen: sharedBridge(() => createQwenBridge(services, QWEN_DESTINO)),
+  };
+  const addresses: BridgeAddresses = { minimax: () => bridges.minimax().base(), qwen: () => bridges.qwen().base() };
   return {
-    casaCompat(model) {
-      const provider = providerForModel(model);
-      if (provider !== 'kimi' && provider !== 'glm' && provider !== 'qwen' && provider !== 'minimax') return null;
-      return { provider, id: model.slice(provider.length + 1), name: houseName(provider), maker: '', effort: false };
+    casaCompat,
+    async listoPuente({ provider }) {
+      if (provider === 'minimax' || provider === 'qwen') await bridges[provider]().listo;
     },
-    listoPuente: async () => notYet(),
-    baseAnthropic: notYet,
-    tokenCompat: notYet,
-    entornoCompat: notYet,
-    ajustesCompat: notYet,
-    renovadorCompat: notYet,
-    conCandado: notYet,
-    entornoFinalCompat: (_env: Environment) => notYet(),
+    baseAnthropic: (provider, credential) => baseAnthropic(provider, credential, addresses),
+    tokenCompat,
+    entornoCompat: (baseEnv, house, base) => entornoCompat(baseEnv, house, base, addresses),
+    ajustesCompat,
+    renovadorCompat: (options) => renovadorCompat(clock, options),
+    conCandado: (adquiere, fn, ms) => conCandado(clock, adquiere, fn, ms),
+    entornoFinalCompat: (env) => entornoFinalCompat(env, addresses),
   };
 }

@@ -1,0 +1,137 @@
+// What Qwen answers, carried to the CLI.
+import type { ClientRequest, IncomingMessage, ServerResponse } from 'node:http';
+import { attempt, messageOf } from '../../../../../base/answer.ts';
+import { type Fields, isRecord, parseJson } from '../../../../../base/json.ts';
+import { MiB } from '../../../../../base/sizes.ts';
+import { answerError, answerJson } from '../loopback.ts';
+import { aAnthropic, errorAnthropic, TRUNCADA } from './answer.ts';
+import { estimaTokens } from './estimate.ts';
+import { limpia } from './masking.ts';
+import { type StreamTranslator, traductorSSE } from './stream.ts';
+
+/** Of a request's body, of an answer that is read whole, and of one line of a stream. */
+export const LIMITE = 32 * MiB;
+
+const EVENT_STREAM = {
+  'content-type': 'text/event-stream',
+  'cache-control': 'no-cache',
+  connection: 'keep-alive',
+};
+
+/** Answers once, whatever fails. `body` is the CLI's own request. */
+export function relayAnswer(request: ClientRequest, response: ServerResponse, body: Fields): void {
+  let answered = false;
+  let translator: StreamTranslator | undefined;
+
+  function endWith(reason: string): void {
+    if (answered) return;
+    answered = true;
+    if (translator) {
+      translator.error(reason);
+      response.end();
+    } else if (!response.destroyed) answerError(response, 502, 'api_error', limpia(reason));
+  }
+
+  function finish(translating: StreamTranslator, isDone: boolean): void {
+    if (answered) return;
+    answered = true;
+    translating.acaba(isDone);
+    response.end();
+  }
+
+  function drop(reason: string): void {
+    endWith(reason);
+    request.destroy();
+  }
+
+  /** The answer is complete once a finish reason was seen, whatever becomes of the connection. */
+  function lose(reason: string): void {
+    if (!answered && translator?.vioFin()) finish(translator, false);
+    else endWith(reason);
+  }
+
+  function readWhole(upstream: IncomingMessage, use: (text: string) => void): void {
+    const chunks: Buffer[] = [];
+    let size = 0;
+    upstream.on('data', (chunk: Buffer) => {
+      size += chunk.length;
+      if (size > LIMITE) drop('Qwen answer too large');
+      else chunks.push(chunk);
+    });
+    upstream.on('end', () => {
+      if (answered) return;
+      attempt(() => use(Buffer.concat(chunks).toString()));
+      endWith('bad Qwen answer');
+    });
+  }
+
+  function answerWhole(text: string): void {
+    const answer = parseJson(text);
+    if (!isRecord(answer)) return;
+    const message = aAnthropic(answer, body.model);
+    answered = true;
+    if (message) answerJson(response, 200, JSON.stringify(message));
+    else answerError(response, 502, 'api_error', TRUNCADA);
+  }
+
+  function stream(upstream: IncomingMessage): void {
+    response.writeHead(200, EVENT_STREAM);
+    const translating = traductorSSE((event) => response.write(event), body.model, estimaTokens(body));
+    translator = translating;
+    let rest = '';
+
+    function readPayload(payload: string): void {
+      const chunk = parseJson(payload);
+      try {
+        if (chunk === undefined) translating.trozoIlegible();
+        else translating.trozo(chunk);
+      } catch {
+        endWith('bad Qwen stream chunk');
+      }
+      if (answered || !translating.terminado()) return;
+      answered = true;
+      response.end();
+      request.destroy();
+    }
+
+    function readLine(line: string): void {
+      const payload = line.startsWith('data:') ? line.slice('data:'.length).trim() : '';
+      if (payload === '[DONE]') finish(translating, true);
+      else if (payload && !answered) readPayload(payload);
+    }
+
+    upstream.setEncoding('utf8').on('data', (text: string) => {
+      const lines = text.split('\n');
+      lines[0] = rest + lines[0];
+      rest = lines.pop() ?? '';
+      for (const line of lines) readLine(line.trim());
+      if (rest.length > LIMITE) drop('Qwen stream line too large');
+    });
+    upstream.on('end', () => {
+      readLine(rest.trim());
+      finish(translating, false);
+    });
+  }
+
+  request.on('response', (upstream) => {
+    upstream.on('error', (failure) => lose(`Qwen connection lost: ${messageOf(failure)}`));
+    upstream.on('aborted', () => lose('Qwen connection lost'));
+    if (response.destroyed) request.destroy();
+    else if (upstream.statusCode !== 200) {
+      readWhole(upstream, (text) => {
+        const error = errorAnthropic(upstream.statusCode ?? 0, text);
+        answered = true;
+        answerJson(response, error.status, error.text);
+      });
+    } else if (body.stream === true) stream(upstream);
+    else readWhole(upstream, answerWhole);
+  });
+  request.on('timeout', () => request.destroy(new Error('Qwen timeout')));
+  request.on('error', (failure) => endWith(`Qwen unreachable: ${messageOf(failure)}`));
+  response.on('close', () => {
+    // The turn was stopped.
+    if (response.writableFinished) return;
+    answered = true;
+    request.destroy();
+  });
+}

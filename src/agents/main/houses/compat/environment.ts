@@ -1,0 +1,101 @@
+// What the child of a compatible house may know. Nothing of another house's sign-in is among it.
+import { PROVIDER_CREDENTIAL_ENV } from '../../../../accounts/main/credential-env.ts';
+import type { Environment } from '../../../../base/main/services.ts';
+import type { CompatModel } from '../../claude/compat-houses.ts';
+import { type BridgeAddresses, fail, urlDeLaCasa } from './endpoint.ts';
+import { isCompatProvider } from './houses.ts';
+
+const PERMITIDA = new RegExp(
+  `^(?:${[
+    'PATH|HOME|USER|LOGNAME|SHELL|LANG|TERM|TZ|TMPDIR|CODEX_HOME|DISABLE_TELEMETRY|DISABLE_ERROR_REPORTING',
+    'HTTP_PROXY|HTTPS_PROXY|NO_PROXY|http_proxy|https_proxy|no_proxy|SSL_CERT_FILE|SSL_CERT_DIR|NODE_EXTRA_CA_CERTS',
+    '(?:LC|XDG|CONECTOR)_[A-Z_]+',
+  ].join('|')})$`,
+);
+const SECRETA = new RegExp(
+  [
+    '^(?:.*_)?(?:API_KEY|KEY|AUTH_TOKEN|ACCESS_TOKEN|OAUTH_TOKEN|TOKEN|SECRET|PASSWORD|CREDENTIALS?)$',
+    '_(?:BASE_URL|API_BASE)$',
+    '^(?:ZUV_ENGINE|CLAUDE_CODE_USE_|AWS_|GOOGLE_)',
+    '^ANTHROPIC_CUSTOM_HEADERS$',
+  ].join('|'),
+  'i',
+);
+
+/** The CLI's calls in the background, too, name only the house's own model. */
+const MODEL_NAMES = [
+  'ANTHROPIC_MODEL',
+  'ANTHROPIC_DEFAULT_OPUS_MODEL',
+  'ANTHROPIC_DEFAULT_SONNET_MODEL',
+  'ANTHROPIC_DEFAULT_HAIKU_MODEL',
+  'ANTHROPIC_DEFAULT_FABLE_MODEL',
+  'ANTHROPIC_SMALL_FAST_MODEL',
+  'CLAUDE_CODE_SUBAGENT_MODEL',
+];
+const PINNED = [
+  'ANTHROPIC_BASE_URL',
+  ...MODEL_NAMES,
+  'API_TIMEOUT_MS',
+  'CLAUDE_CODE_API_KEY_HELPER_TTL_MS',
+  'CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC',
+  'NO_PROXY',
+  'no_proxy',
+];
+
+const THIS_COMPUTER = ['127.0.0.1', 'localhost'];
+const KEY_FILE = /^\/[\w./-]{1,400}$/;
+
+const filtered = (env: Environment, isKept: (name: string) => boolean): Environment =>
+  Object.fromEntries(Object.entries(env).filter(([name, value]) => typeof value === 'string' && isKept(name)));
+
+/** A bridge is never reached through a proxy. */
+function aroundProxies(list = ''): string {
+  const others = list.split(',').map((item) => item.trim());
+  return [...THIS_COMPUTER, ...others.filter((item) => item && !THIS_COMPUTER.includes(item))].join(',');
+}
+
+/** A checked copy: what the child really gets. */
+export function entornoFinalCompat(given: Environment, bridges: BridgeAddresses): Environment {
+  const provider = given.ZUV_CASA_COMPAT;
+  if (!isCompatProvider(provider)) fail('casa_compat_desconocida');
+  const env = filtered(
+    given,
+    (name) => name === 'ANTHROPIC_BASE_URL' || !(PROVIDER_CREDENTIAL_ENV.has(name) || SECRETA.test(name)),
+  );
+  if (provider === 'kimi' || provider === 'glm') {
+    urlDeLaCasa(provider, env.ANTHROPIC_BASE_URL);
+    return env;
+  }
+  if (!env.ANTHROPIC_BASE_URL || env.ANTHROPIC_BASE_URL !== bridges[provider]()) {
+    fail('casa_compat_direccion_inesperada');
+  }
+  return { ...env, NO_PROXY: aroundProxies(env.NO_PROXY), no_proxy: aroundProxies(env.no_proxy) };
+}
+
+export function entornoCompat(
+  baseEnv: Environment,
+  { provider, id }: CompatModel,
+  base: string,
+  bridges: BridgeAddresses,
+): Environment {
+  const env = {
+    ...filtered(baseEnv, (name) => PERMITIDA.test(name) && !SECRETA.test(name)),
+    ...Object.fromEntries(MODEL_NAMES.map((name) => [name, id])),
+    ANTHROPIC_BASE_URL: base,
+    API_TIMEOUT_MS: '3000000',
+    // The CLI asks its key helper again every two minutes, so that a renewed key reaches it in time.
+    CLAUDE_CODE_API_KEY_HELPER_TTL_MS: '120000',
+    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+    ZUV_CASA_COMPAT: provider,
+  };
+  return entornoFinalCompat(env, bridges);
+}
+
+export const isKeyFilePath = (file: string): boolean => KEY_FILE.test(file) && !file.includes('..');
+
+/** Settings on the command line outrank every settings file, so that a project's own redirects nothing. */
+export function ajustesCompat(tokenFile: string, env: Environment): string {
+  if (!isKeyFilePath(tokenFile)) fail('casa_compat_ruta_invalida');
+  const pinned = PINNED.flatMap((name) => (typeof env[name] === 'string' ? [[name, env[name]]] : []));
+  return JSON.stringify({ apiKeyHelper: `cat '${tokenFile}'`, env: Object.fromEntries(pinned) });
+}
