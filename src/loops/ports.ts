@@ -23,6 +23,8 @@ export interface LoopPorts {
   >;
   /** In their order. Loops follow a workspace that gets another folder. */
   workspaces(): Workspace[];
+  /** Follows a folder that was renamed outside the application, which is told only to who asks for it. */
+  checkFolder?(folder: string): Promise<unknown>;
   /** One message, to an agent of its own. Rejects when the call itself fails. */
   requestTurn(request: TurnRequest): Promise<TurnAnswer>;
   chats: {

@@ -4,7 +4,7 @@ import { isAgentWorking } from '../../board/page/index.ts';
 import { titleOf } from '../../conversations/actions/listing.ts';
 import { convOf } from '../../conversations/page/index.ts';
 import { askConfirm, isModalOpen, showToast } from '../../ui/page/index.ts';
-import { workspaceState } from '../../workspaces/page/index.ts';
+import { checkFolder, workspaceState } from '../../workspaces/page/index.ts';
 import type { LoopPorts } from '../ports.ts';
 import { loopPanel, report } from './chat/index.ts';
 import { outside } from './outside.ts';
@@ -17,6 +17,7 @@ export function loopPorts(): LoopPorts {
     storage,
     api,
     workspaces: () => workspaceState.WORKSPACES,
+    checkFolder,
     requestTurn: api.requestTurn,
     chats: {
       titleOf(convId) {

@@ -62,6 +62,12 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
   return {
     still,
 
+    /** Gate and agents work there, and it may have another name since the last pass. */
+    async findFolder(folder: string): Promise<void> {
+      enter('loop');
+      await still(attemptAsync(() => ports.checkFolder?.(folder)).then(list.keepUp));
+    },
+
     async askGate(): Promise<GateAnswer> {
       enter('loopgate');
       const gate = await still(attemptAsync(() => api.loopGate(loop.gate, loop.folder, reqId)));

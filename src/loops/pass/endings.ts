@@ -1,5 +1,6 @@
 // How a pass ends, and what its loop keeps of it.
 import { APP_NAME } from '../../base/product.ts';
+import { limpiaColaAbierta } from '../../outcome/marks.ts';
 import { visible } from '../../outcome/visible.ts';
 import type { TurnAnswer } from '../../turns/records.ts';
 import { hasRealContent } from '../../turns/runner/replies/reply-text.ts';
@@ -71,7 +72,8 @@ export function ended(loop: Loop, work: TurnAnswer, { text, summary, isRejected 
   if (work.aborted) {
     return { state: 'interrumpida', note: CUT, changes: { _fails: failsAfter(loop, loop.lastError) } };
   }
-  const said = visible(text);
+  // Behind a fence that never closes a directive passes for code, and the loop's file would hold what it carries.
+  const said = limpiaColaAbierta(visible(text));
   const kept = { lastResult: cutTo(said, RESULT_MAX), ...(summary && { lastReview: summary }) };
   if (loop.stopWhen && !loop._pendingEdit && !isRejected && isGoalReached(said)) {
     return {

@@ -142,6 +142,22 @@ test.each<[string, (pass: Begun) => unknown, unknown[]]>([
   expect(pass.loop).toMatchObject({ lastRunAt: pass.clock.now(), _running: false });
 });
 
+test('a pass follows its folder to the name that it was given outside the application', async () => {
+  const folders = ['/data/uno'];
+  const checkFolder = async (folder: string) => void folders.splice(folders.indexOf(folder), 1, '/data/tienda');
+  const { at, loop } = await begin({ folder: '/data/uno' }, { folders, ports: { checkFolder } });
+  expect([at(0).request.cwd, loop.folder]).toEqual(['/data/tienda', '/data/tienda']);
+});
+
+test('what an order carries is kept nowhere, not even behind a fence that never closes', async () => {
+  const { at, loop, reports, passing } = await begin();
+  await at(0).answer('Guardada\n```\n@@ZUV:vault_set:eyJuYW1lIjoiYSJ9@@');
+  await at(1).answer('VEREDICTO: BIEN');
+  await passing;
+  expect(loop.lastResult).toMatch(/^Guardada[^@]*BIEN \(1\/1\)\)$/);
+  expect(JSON.stringify([loop, reports])).not.toContain('eyJ');
+});
+
 test('a team that was cut while it was chosen is chosen anew, one that cannot be read is kept', async () => {
   const { at, loop, passes, clock, passing, outcome } = await begin({ agentPlan: null });
   await at(0).answer('', { aborted: true });

@@ -60,6 +60,7 @@ async function fix(
 
 async function passThrough(pass: Pass, manual: boolean): Promise<Ending> {
   const { loop, calls } = pass;
+  if (loop.folder) await calls.findFolder(loop.folder);
   const gate = loop.gate && !manual ? await calls.askGate() : undefined;
   if (gate && !gate.fired) return watched(gate.error);
 

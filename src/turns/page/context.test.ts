@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { memoryChat } from '../../../test/chat-host.ts';
 import { manualClock } from '../../../test/clock.ts';
+import { storedLoop } from '../../../test/loops.ts';
 import { type ChatPanel, chatState } from '../../conversations/page/index.ts';
 import type { SkillEntry } from '../../skills/channels.ts';
 import { workspaceState } from '../../workspaces/page/index.ts';
@@ -70,7 +71,12 @@ test('agents and chats are told as they stand now, also out of view', async () =
   Object.assign(workspaceState, { WORKSPACES: spaces, activeWsId: 'w1' });
   workspaceState.wsCache.set('w2', { panels: [fresh, left], rowCounts: [], rowFr: [], colFrByRow: [] });
 
-  expect(await turnContext(inView)).toContain('\n\n[OTHER CHATS:');
+  const loops = ['/data/uno', '/data/gone', null].map((folder) => storedLoop({ folder }));
+  Object.assign(outside, { loops: { list: () => loops } });
+
+  const context = await turnContext(inView);
+  expect(context).toContain('"Docs" [workspace Uno, 30min, on]; "Docs" [workspace ?, 30min, on]; "Docs" [global, ');
+  expect(context).toContain('\n\n[OTHER CHATS:');
   expect(await turnContext(left)).toContain('\n\n[OTHER AGENTS open in this workspace: 1:"Agente vacío". ');
   expect(buildWorkspacesContext().split('\n').slice(1, -1)).toEqual([
     '• "Uno" — folder: /data/uno | chats: "Tienda" | open agents: "Tienda"',

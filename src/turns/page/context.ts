@@ -61,7 +61,7 @@ export function startContext(): void {
 
 function loopFact({ folder, ...loop }: Loop) {
   const workspace = workspaceState.WORKSPACES.find((one) => folder && one.folder === folder);
-  return { ...loop, workspace: folder && (workspace?.name ?? folder) };
+  return { ...loop, workspace: folder && (workspace?.name ?? '?') };
 }
 
 function buildSkillsContext(panel: ChatPanel): string {
