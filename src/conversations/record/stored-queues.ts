@@ -47,6 +47,9 @@ export function queuedChats(storage: KeyValueStorage): Set<string> {
 
 export function storeQueue(storage: KeyValueStorage, key: string, queue: readonly QueuedMessage[]): boolean {
   const ownText = OWN_TEXTS.get(key);
-  if (ownText) return writeStored(storage, ownText, JSON.stringify(queue));
+  if (ownText) {
+    if (!storedQueue(storage, key) && !setAside(storage, ownText)) return false;
+    return writeStored(storage, ownText, JSON.stringify(queue));
+  }
   return changeStoredQueues(storage, (queues) => queues.set(key, queue));
 }

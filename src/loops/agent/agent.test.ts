@@ -10,6 +10,7 @@ import { type KeyValueStorage, readStored } from '../../base/storage.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { replaceOutsideCode } from '../../outcome/visible.ts';
 import { contentWith } from '../../turns/attachment-note.ts';
+import { STEER_REASON } from '../../turns/runner/queue/waiting.ts';
 import { buildLoopsAgentContext } from './context.ts';
 import { doneLineOf, loopChatDone } from './done-line.ts';
 import { storedLoopChat } from './host.ts';
@@ -48,6 +49,25 @@ test('reports come between, and each request is still answered once, also after 
   ]);
 });
 
+test.each(['while it works', 'after a stop'])('what is said %s does not wait anew at the next start', async (when) => {
+  const { say, asked, chat, runner, clock, storage } = openAgent();
+  await say('Vigila la web');
+  if (when === 'after a stop') {
+    await asked[0]?.fail('Process exited with code 137');
+    runner.stops.markUserStopped(chat.host);
+  }
+  await say('Y el correo');
+  const [waiting] = chat.panel.queue;
+  if (waiting) runner.queue.steerNow(chat.host, waiting.msg);
+  await asked[0]?.answer('', { aborted: true, abortReason: STEER_REASON });
+  await clock.advance(MINUTE);
+  expect(asked.length).toBe(2);
+
+  const next = openAgent(storage);
+  expect(next.runner.queue.devuelveLoteViejo(next.history, '__loops__')).toBe(false);
+  expect(next.said()).toEqual(['Vigila la web', 'Y el correo']);
+});
+
 test('after a night of cuts its agent reads of them once, below the reports of that night', async () => {
   const { say, asked, clock, history } = openAgent();
   await say('Vigila la web');
@@ -58,6 +78,16 @@ test('after a night of cuts its agent reads of them once, below the reports of t
   }
   const read = asked[3]?.request.messages?.map(({ content }) => content.split(' ', 2).join(' '));
   expect(read).toEqual(['Docs', 'Tienda', 'Blog', 'Vigila la', '↻ Process', '[El intento']);
+});
+
+test('below a request that the user has stopped, reports go on in their order', async () => {
+  const { say, asked, chat, runner, history } = openAgent();
+  await say('Vigila la web');
+  await asked[0]?.fail('Process exited with code 137');
+  runner.stops.markUserStopped(chat.host);
+  for (const name of ['Docs', 'Tienda']) addReport(history, report(name));
+  const shown = history.filter(({ _hidden }) => !_hidden);
+  expect(shown.map(({ content }) => content)).toEqual(['Vigila la web', 'Docs', 'Tienda']);
 });
 
 test('it creates loops, and whatever else it orders is taken out and told as not done', async () => {

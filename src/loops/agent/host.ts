@@ -23,6 +23,12 @@ export function storedLoopChat(ports: OwnChatPorts, panel: LiveChat, history: Ch
   const chat = ownChatHost(ports, store, panel, history);
   return {
     ...chat,
+    saveQueue(): boolean {
+      // Each message comes by here. Without this mark, two that are unanswered pass for a batch of an old version, whose
+      // second one goes back to the queue at the next start, and would be carried out twice.
+      for (const { msg } of panel.queue) msg._v1526 = true;
+      return chat.saveQueue();
+    },
     /** A turn proves its tasks before it begins, and what it delivers when it is done. */
     saveProven(proof: ChatProof): boolean {
       if (!chat.saveProven(proof)) return false;

@@ -12,7 +12,8 @@ const answers = (message: ChatMessage) =>
  */
 export function addReport(history: ChatMessage[], report: ChatMessage): ChatMessage | undefined {
   const answered = history.findLastIndex(answers);
-  const open = history.findIndex((message, at) => at > answered && message.role === 'user' && asksOrAnswers(message));
+  const isOpen = (message: ChatMessage) => message.role === 'user' && !message._taskStopped && asksOrAnswers(message);
+  const open = history.findIndex((message, at) => at > answered && isOpen(message));
   history.splice(open < 0 ? history.length : open, 0, report);
   return open < 0 ? undefined : history[open + 1];
 }
