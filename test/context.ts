@@ -36,6 +36,7 @@ export function testServices(world: World, changes: Partial<Services> = {}): Ser
       xaiMirror: 'https://xai-mirror.invalid',
       nodeReleases: 'https://node.invalid',
       museInstaller: 'https://muse.invalid',
+      museInstallerDigests: [],
       anthropicApi: 'https://anthropic.invalid',
       anthropicConsole: 'https://anthropic-console.invalid',
       accountsService: 'https://redezod.invalid',

@@ -1,5 +1,5 @@
 // While npm rewrites a CLI its files are missing for a moment, so no process of that house may start.
-import type { CliHouse } from '../../accounts/records.ts';
+import type { CliHouse, Provider } from '../../accounts/records.ts';
 import type { Clock } from '../../base/clock.ts';
 import { waits } from '../waits.ts';
 
@@ -21,7 +21,7 @@ const standing = new Map<CliHouse, Promise<void>>();
  * Each house's barrier, which leaves the map before it completes. After waiting for one, look again: another may
  * have replaced it. Nothing may be awaited between the last look and the start of the child.
  */
-export const _barreraCli: ReadonlyMap<CliHouse, Promise<void>> = standing;
+export const _barreraCli: ReadonlyMap<Provider, Promise<void>> = standing;
 
 /** Up at once, in place of the house's current barrier, whose waiters go on waiting for that one. */
 export function raiseBarrier(house: CliHouse): Barrier {

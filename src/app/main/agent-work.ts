@@ -35,7 +35,7 @@ export function createAgentWork(context: MainContext, { secrets, chats, vault, w
   const processes = createProcesses(context, compat);
   const keyMirror = createKeyMirror(context);
   const trayIcon = createTrayIcon(context, () => accounts);
-  const muse = createMuse(context, { processes, macServer, accounts: () => accounts });
+  const muse = createMuse(context, { processes, accounts: () => accounts });
   const grok = createGrok(context, {
     processes,
     macServer,

@@ -55,6 +55,7 @@ export function systemServices(application: string): Services {
       xaiMirror: 'https://storage.googleapis.com',
       nodeReleases: 'https://nodejs.org',
       museInstaller: process.env.ZUV_MUSE_INSTALLER ?? '',
+      museInstallerDigests: (process.env.ZUV_MUSE_INSTALLER_DIGESTS ?? '').split(',').filter(Boolean),
       anthropicApi: 'https://api.anthropic.com',
       anthropicConsole: 'https://console.anthropic.com',
       accountsService: accountsOrigin(),

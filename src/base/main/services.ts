@@ -33,6 +33,8 @@ export interface Endpoints {
   nodeReleases: string;
   /** The folder of Meta's installer script; empty when this installation names none. */
   museInstaller: string;
+  /** SHA-256 of each version of that script that was reviewed. No other ever runs. */
+  museInstallerDigests: string[];
   anthropicApi: string;
   anthropicConsole: string;
   /** The public origin of the accounts service, where its web panel is too. */

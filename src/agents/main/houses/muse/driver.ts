@@ -1,24 +1,137 @@
+// Runs one request on Meta's CLI.
+import type { ChildProcess } from 'node:child_process';
+import { cortadoDesdeFuera, errorDeCorteExterno } from '../../../../accounts/failures/external-kill.ts';
+import { cliPaths } from '../../../../accounts/main/cli-paths.ts';
 import type { Accounts } from '../../../../accounts/main/index.ts';
+import { attempt, messageOf } from '../../../../base/answer.ts';
+import { KiB } from '../../../../base/sizes.ts';
+import { createTail } from '../../../../base/tail.ts';
 import type { MainContext } from '../../../../bridge/main/context.ts';
+import type { RunResult } from '../../../records.ts';
 import type { MacServer } from '../../codex/records.ts';
 import type { Latency } from '../../latency.ts';
 import type { Processes } from '../../processes/index.ts';
+import { type RunEntry, registerRun, removeRun } from '../../running-turns.ts';
 import type { Slots } from '../../slots/index.ts';
-import type { MuseHouse } from '../isolated-run.ts';
+import type { IsolatedRun, MuseHouse } from '../isolated-run.ts';
+import { buildMuseArgs, buildMuseEnv } from './command.ts';
+import { failedRun } from './failure.ts';
+import { prepareMuseHome, writeMusePrompt } from './homes.ts';
 import type { Muse } from './index.ts';
+import { lectorMuse } from './stream.ts';
 
 export interface MuseDriverPorts {
   muse: Muse;
   processes: Pick<Processes, 'spawn' | 'killTree' | 'segadoInmediato'>;
-  slots: Slots;
+  slots: Pick<Slots, 'withSlot'>;
   latency: Pick<Latency, 'marca'>;
   effort: Pick<Accounts['effort'], 'esfuerzoDe'>;
   macServer(): MacServer | null | undefined;
 }
 
-export function createMuseDriver(_context: MainContext, { muse }: MuseDriverPorts): MuseHouse {
+const STDERR_MAX = 256 * KiB;
+const SENTENCE_MAX = 300;
+const INSTALLING = 'Meta (Muse Code) se está instalando — vuelve a intentarlo en un minuto.';
+
+/** It did nothing: nothing was started. */
+const neverStarted = (failure: unknown, otherwise: string): RunResult => ({
+  error: messageOf(failure).slice(0, SENTENCE_MAX) || otherwise,
+  hadAction: false,
+  safeToReplay: true,
+});
+
+export function createMuseDriver({ services: { fs } }: MainContext, ports: MuseDriverPorts): MuseHouse {
+  const { muse, processes, effort, latency, slots } = ports;
+
+  function notInstalled(): RunResult {
+    const failure = muse.installFailure();
+    const error = failure ? `No se pudo instalar Meta (Muse Code): ${failure}` : INSTALLING;
+    return { error, hadAction: false, safeToReplay: !failure };
+  }
+
+  function prepare({ prompt, cwd, model, readOnly }: IsolatedRun) {
+    const root = muse.metaRoot();
+    const mac = readOnly ? null : attempt(ports.macServer);
+    const home = prepareMuseHome(fs, root, mac, readOnly);
+    const promptFile = writeMusePrompt(fs, root, home, prompt);
+    try {
+      const args = buildMuseArgs({ model, readOnly, cwd, promptFile, effort: effort.esfuerzoDe('muse', model) });
+      return { args, promptFile, env: buildMuseEnv(cliPaths.CLAUDE_ENV, home) };
+    } catch (failure) {
+      fs.rmSync(promptFile, { force: true });
+      throw failure;
+    }
+  }
+
+  function follow(child: ChildProcess, { reqId, readOnly, onProgress }: IsolatedRun): Promise<RunResult> {
+    const reader = lectorMuse();
+    const stderr = createTail(STDERR_MAX);
+    /** A run that may only read has changed nothing, whatever ended it. */
+    const doubtful = { hadAction: !readOnly, safeToReplay: readOnly };
+    let aborted = false;
+    const entry: RunEntry = {
+      proc: child,
+      kill() {
+        aborted = true;
+        processes.segadoInmediato(child);
+      },
+    };
+    if (reqId) registerRun(reqId, entry);
+
+    child.stdout?.once('data', () => latency.marca(reqId, 'T6_primera_salida'));
+    child.stdout?.on('data', (chunk: Buffer) => {
+      reader.feed(chunk);
+      attempt(() => onProgress({ tokens: 0 }));
+    });
+    child.stderr?.setEncoding('utf8').on('data', stderr.add);
+
+    return new Promise<RunResult>((resolve) => {
+      child.on('error', (failure) =>
+        resolve({ ...neverStarted(failure, 'Meta execution failed.'), ...(child.pid && doubtful) }),
+      );
+      child.on('close', (code, signal) => {
+        if (aborted) return resolve({ text: '', aborted: true, hadAction: !readOnly });
+        if (cortadoDesdeFuera(code, signal, stderr.text)) {
+          return resolve({ error: errorDeCorteExterno(signal).message, externalKill: true, ...doubtful });
+        }
+        const report = reader.fin();
+        const { text, tokens, model, actions } = report;
+        if ((readOnly && report.vistas.length > 0) || !text.trim()) {
+          return resolve(failedRun(report, readOnly, code, stderr.text));
+        }
+        const hadAction = !readOnly && report.hadAction;
+        resolve({ text, tokens, model: model ? `meta:${model}` : undefined, actions, hadAction });
+      });
+    }).finally(() => reqId && removeRun(reqId, entry));
+  }
+
+  function launch(run: IsolatedRun, occupy: (child: ChildProcess) => void): RunResult | Promise<RunResult> {
+    if (!muse.metaInstalled()) return notInstalled();
+    let prepared: ReturnType<typeof prepare>;
+    try {
+      prepared = prepare(run);
+    } catch (failure) {
+      return neverStarted(failure, 'Meta isolation failed.');
+    }
+    const { args, env, promptFile } = prepared;
+    const removePrompt = () => void attempt(() => fs.rmSync(promptFile, { force: true }));
+    let child: ChildProcess;
+    try {
+      const stdio = ['ignore' as const, 'pipe' as const, 'pipe' as const];
+      child = processes.spawn(muse.bin(), args, { cwd: run.cwd, env, detached: true, stdio });
+    } catch (failure) {
+      removePrompt();
+      return neverStarted(failure, 'Meta failed to start.');
+    }
+    occupy(child);
+    return follow(child, run).finally(removePrompt);
+  }
+
   return {
-    metaRun: async () => ({ error: 'Meta failed to start.', safeToReplay: true }),
+    async metaRun(run) {
+      const result = await slots.withSlot('meta', run.reqId, (occupy) => launch(run, occupy));
+      return result ?? { text: '', tokens: 0, aborted: true };
+    },
     metaInstalled: muse.metaInstalled,
     ensureMeta: muse.ensureMeta,
   };

@@ -1,0 +1,211 @@
+import { createHash } from 'node:crypto';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { credential } from '../../../../../test/claude-driver.ts';
+import { testContext } from '../../../../../test/context.ts';
+import { cliPaths, loadCliPaths } from '../../../../accounts/main/cli-paths.ts';
+import type { Accounts } from '../../../../accounts/main/index.ts';
+import { systemClock } from '../../../../base/clock.ts';
+import type { HttpsClient } from '../../../../base/main/https.ts';
+import { createProcesses } from '../../processes/index.ts';
+import { killRunsOf } from '../../running-turns.ts';
+import type { Launch } from '../../slots/index.ts';
+import type { IsolatedRun } from '../isolated-run.ts';
+import { createMuse, createMuseDriver } from './index.ts';
+
+const SESSION = { providers: { meta: { access_token: 'meta-session-token' } } };
+const AUTH = '.config/muse/auth.json';
+const SCRIPT = `#!/bin/sh
+mkdir -p "$MUSE_INSTALL_DIR" && printf '#!/bin/sh\\nexit 0\\n' > "$MUSE_INSTALL_DIR/muse" && chmod 700 "$MUSE_INSTALL_DIR/muse"
+`;
+const digest = (text: string) => createHash('sha256').update(text).digest('hex');
+
+const event = (payload_type: string, payload: object) => `echo '${JSON.stringify({ payload_type, payload })}'`;
+
+/** `program` is a shell script in the place of Meta's CLI. */
+async function open(program?: string, { https, digests = [] }: { https?: HttpsClient; digests?: string[] } = {}) {
+  const first = testContext();
+  const endpoints = { ...first.services.endpoints, museInstallerDigests: digests };
+  const services = { clock: systemClock, endpoints, ...(https && { https }) };
+  const context = testContext({ world: first.world, services });
+  await loadCliPaths(context);
+  const processes = createProcesses(context, { entornoFinalCompat: (env) => env });
+  onTestFinished(processes.killAllRuns);
+  const lease = vi.fn(async () => {
+    muse.installer.install(cred, join(context.profile, 'subscriptions-runtime'));
+    return cred;
+  });
+  const leases = { withProviderLock: (_: string, work: () => unknown) => work(), subscriptionsCredential: lease };
+  const accounts = { leases, settings: { activeKey: () => 'key' } } as unknown as Accounts;
+  const muse = createMuse(context, { processes, accounts: () => accounts });
+  muse.register();
+  const bin = join(cliPaths.RUNTIME_DIR, 'muse/bin/muse');
+  if (program) {
+    mkdirSync(dirname(bin), { recursive: true });
+    writeFileSync(bin, `#!/bin/sh\n[ "$1" = --version ] && exit 0\n${program}\n`, { mode: 0o700 });
+  }
+  const cred = { ...credential('meta', '4', ''), cli_file: { path: `~/${AUTH}`, contents: SESSION } };
+  const driver = createMuseDriver(context, {
+    muse,
+    processes,
+    latency: { marca() {} },
+    effort: { esfuerzoDe: () => 'high' },
+    slots: {
+      withSlot: async <T>(_house: string, _reqId: string | undefined, launch: Launch<T>) =>
+        launch(
+          () => {},
+          (work) => work,
+        ),
+    },
+    macServer: () => ({ command: '/mac', args: ['serve'] }),
+  });
+  const run = (changes: Partial<IsolatedRun> = {}) =>
+    driver.metaRun({
+      prompt: 'Hola',
+      cwd: context.world.folder,
+      model: 'meta:spark',
+      onProgress() {},
+      readOnly: false,
+      ...changes,
+    });
+  const home = (readOnly = false) => join(muse.metaRoot(), readOnly ? 'muse-ro' : 'muse');
+  return { ...context, muse, bin, cred, lease, run, home };
+}
+
+test('a run gets its prompt by a file, a home of its own, and nothing of ours in its environment', async () => {
+  const seen = 'echo "$@" > "$HOME/args"; env > "$HOME/env"; cat "$7" > "$HOME/prompt"';
+  const t = await open(`${seen}; ${event('run.terminal.completed', { text: 'Buenas' })}`);
+  t.muse.installer.install(t.cred, dirname(t.muse.metaRoot()));
+  cliPaths.CLAUDE_ENV.ANTHROPIC_API_KEY = 'x-secret';
+  expect(await t.run()).toEqual({ text: 'Buenas', tokens: 0, model: undefined, actions: [], hadAction: false });
+
+  const read = (file: string) => readFileSync(join(t.home(), file), 'utf8');
+  expect(read('args')).toMatch(
+    /^exec --json --no-session-log --workspace \S+ --prompt-file \S+ --model spark .* --yolo\n$/,
+  );
+  expect([read('prompt'), read('env').includes('x-secret')]).toEqual(['Hola', false]);
+  expect(JSON.parse(read('.config/muse/settings.json')).mcpServers).toEqual({
+    mac: { command: '/mac', args: ['serve'] },
+  });
+  expect([JSON.parse(read(AUTH)), statSync(join(t.home(), AUTH)).mode & 0o777]).toEqual([SESSION, 0o600]);
+  expect(readdirSync(join(t.home(), 'tmp'))).toEqual(['.zuv']);
+});
+
+test('an answer that came with a forbidden tool is not used, and has no tools of the Mac', async () => {
+  const tried = event('tool.result', { correlation_facts: { tool_name: 'edit_file', outcome: 'denied' } });
+  const t = await open(`echo "$@" > "$HOME/args"; ${tried}; ${event('run.terminal.completed', { text: 'Hecho' })}`);
+  const outcome = await t.run({ readOnly: true });
+  expect(outcome).toMatchObject({ actions: ['edit_file'], hadAction: true, safeToReplay: false });
+  expect(outcome.error).toContain('(edit_file): su respuesta no se usa.');
+  expect(readFileSync(join(t.home(true), '.config/muse/settings.json'), 'utf8')).toContain('"mcpServers":{}');
+  expect(readFileSync(join(t.home(true), 'args'), 'utf8')).toContain('--disable-write --disable-shell');
+});
+
+test.each<[string, string, object]>([
+  [
+    'muse: workspace root /x\\nMissing Meta credentials',
+    'exit 1',
+    {
+      sinSesion: true,
+      safeToReplay: true,
+      error: 'Session expired — Meta (Muse Code) salió con código 1. Detalle: Missing Meta credentials',
+    },
+  ],
+  [
+    `Bearer ${'t'.repeat(50)}`,
+    'exit 2',
+    { safeToReplay: false, error: expect.stringMatching(/código 2\. Detalle: Bearer <redactado>$/) },
+  ],
+  [
+    '',
+    event('run.terminal.failed', { reason: 'quota' }),
+    { error: 'Meta (Muse Code) terminó con estado failed (quota)' },
+  ],
+  ['', event('run.output.delta', { text: 'Voy' }), { error: 'Meta (Muse Code) se cortó antes de terminar' }],
+])('"%s" and "%s" are told as they are', async (stderr, ending, expected) => {
+  const t = await open(`printf '${stderr}' >&2; ${ending}`);
+  expect(await t.run()).toMatchObject(expected);
+});
+
+test('a stop ends the run, and a bad model starts none', async () => {
+  const t = await open('exec sleep 600');
+  const onProgress = vi.fn();
+  const running = t.run({ reqId: 'r1', onProgress });
+  await new Promise((next) => setTimeout(next, 50));
+  killRunsOf('r1');
+  expect(await running).toMatchObject({ text: '', aborted: true, hadAction: true });
+  expect(await t.run({ model: 'meta:.x' })).toMatchObject({ error: 'Meta model id is invalid', safeToReplay: true });
+  expect(readdirSync(join(t.home(), 'tmp'))).toEqual(['.zuv']);
+});
+
+test('nothing is written through a link', async () => {
+  const t = await open();
+  const outside = join(t.world.folder, 'outside');
+  mkdirSync(outside);
+  mkdirSync(t.muse.metaRoot(), { recursive: true });
+  symlinkSync(outside, t.home());
+  const install = () => t.muse.installer.install(t.cred, dirname(t.muse.metaRoot()));
+  expect(install).toThrow('Private home is not a plain directory');
+  t.muse.installer.clear(dirname(t.muse.metaRoot()));
+  expect(readdirSync(outside)).toEqual([]);
+  const bad = { ...t.cred, cli_file: { path: '~/.ssh/id', contents: SESSION } };
+  expect(() => t.muse.installer.install(bad, dirname(t.muse.metaRoot()))).toThrow('Meta credential is invalid');
+});
+
+test('only a reviewed installer ever runs, once for all who wait', async () => {
+  const https = vi.fn<HttpsClient>(async ({ url }) =>
+    url.endsWith('/install.sh')
+      ? { status: 302, headers: { location: '/v2' }, body: Buffer.alloc(0) }
+      : { status: 200, headers: {}, body: Buffer.from(SCRIPT) },
+  );
+  const none = await open(undefined, { https });
+  await expect(none.muse.ensureMeta()).rejects.toThrow('autenticidad');
+  expect(https).not.toHaveBeenCalled();
+  const swapped = await open(undefined, { https, digests: [digest(`${SCRIPT} `)] });
+  await expect(swapped.muse.ensureMeta()).rejects.toThrow('autenticidad');
+  expect([existsSync(swapped.bin), swapped.muse.metaInstalled()]).toEqual([false, false]);
+  expect((await swapped.run()).error).toMatch(/^No se pudo instalar Meta \(Muse Code\): el instalador/);
+
+  https.mockClear();
+  const t = await open(undefined, { https, digests: [digest(SCRIPT)] });
+  await Promise.all([t.muse.ensureMeta(), t.muse.ensureMeta()]);
+  expect([t.muse.metaInstalled(), t.muse.installFailure(), https.mock.calls.length]).toEqual([true, '', 2]);
+});
+
+test('a program that has broken twice in a row counts as missing until it is repaired', async () => {
+  const t = await open('exit 0');
+  writeFileSync(t.bin, '#!/bin/sh\nexit 3\n');
+  const now = vi.spyOn(t.services.clock, 'now');
+  onTestFinished(() => now.mockRestore());
+  for (const minutes of [0, 11]) {
+    now.mockReturnValue(Date.now() + minutes * 60_000);
+    expect(t.muse.metaInstalled()).toBe(true);
+    await new Promise((next) => setTimeout(next, 300));
+  }
+  expect(t.muse.metaInstalled()).toBe(false);
+  writeFileSync(t.bin, '#!/bin/sh\nexit 0\n');
+  chmodSync(t.bin, 0o700);
+  await t.muse.ensureMeta();
+  expect(t.muse.metaInstalled()).toBe(true);
+});
+
+test('the models of the account are listed once, and outlive a refusal', async () => {
+  const rows = [{ modelId: 'spark-beta-2.1' }, { modelId: 'spark-beta-2.1' }, { modelId: 'x', providerId: 'other' }];
+  const says = (message: object) => `read line; echo '${JSON.stringify({ jsonrpc: '2.0', ...message })}'`;
+  const t = await open(
+    `${says({ id: 1, result: {} })}; read line; ${says({ id: 2, result: { models: rows } })}; sleep 600`,
+  );
+  const listed = [{ id: 'meta:spark-beta-2.1', name: 'Spark Beta 2.1', default: true }];
+  expect(await Promise.all([t.invoke('meta:models'), t.invoke('meta:models')])).toEqual([listed, listed]);
+  expect(t.lease).toHaveBeenCalledTimes(1);
+});
