@@ -131,7 +131,7 @@ test('a form that was cancelled gives back its files, and its words with an undo
   expect(await page.locator(TASK).innerHTML()).toBe('Revisa todo');
 });
 
-test('what is typed comes back after a crash, for the same loop', async () => {
+test('what is typed comes back after a crash, for the same loop, and takes back no other change of it', async () => {
   const before = await open({ name: 'Uno', task: 'viejo' });
   await before.unfold('Uno');
   await before.page.click('[data-act="edit"]');
@@ -142,13 +142,13 @@ test('what is typed comes back after a crash, for the same loop', async () => {
   const stored = await before.page.evaluate(() => ({ ...localStorage }));
   // The section is in view before the loops have been read.
   const { page, list, add, show } = await openWith(stored);
-  await add({ name: 'Cero', id: 'x' }, { name: 'Uno', id: 'lp0' });
+  await add({ name: 'Cero', id: 'x' }, { name: 'Nuevo', id: 'lp0' });
   await show('loops');
   expect(await page.locator(TASK).innerText()).toBe('a\nb');
   await page.click(STOP);
   await page.keyboard.type('c');
   await page.click('.loop-save');
-  expect((await list()).map(({ task }) => task)).toEqual(['Revisa los documentos', 'a\nb']);
+  expect((await list())[1]).toMatchObject({ name: 'Nuevo', task: 'a\nb', stopWhen: 'c' });
 });
 
 test('an edit waits for the end of a pass, goes on from there, and closes with its loop', async () => {

@@ -3,7 +3,7 @@ import { attempt } from '../../../../base/answer.ts';
 import { openDraft } from '../../../../conversations/record/stored-draft.ts';
 import { beforeLeaving } from '../../../../shell/page/index.ts';
 import { outside } from '../../outside.ts';
-import { type FormSettings, isTouched, readForm } from './read.ts';
+import { changesIn, type FormSettings, readForm } from './read.ts';
 import { formState } from './state.ts';
 
 const KEY = 'loopForm';
@@ -11,7 +11,9 @@ const KEY = 'loopForm';
 interface Kept {
   /** Of the loop that was edited. */
   id?: string;
-  settings: Partial<FormSettings>;
+  settings: FormSettings;
+  /** The names of those that the user has changed. */
+  changed: string[];
 }
 
 let draft: ReturnType<typeof openDraft> | undefined;
@@ -32,7 +34,9 @@ export function keepDraft(): void {
   // Out of view its lines cannot be told apart, and nobody has changed them since.
   if (!form?.element.checkVisibility()) return;
   const settings = readForm(form);
-  draft?.change(isTouched(form, settings) ? JSON.stringify({ id: form.loop?.id, settings }) : '');
+  const changed = Object.keys(changesIn(form, settings));
+  const kept: Kept = { id: form.loop?.id, settings, changed };
+  draft?.change(changed.length > 0 ? JSON.stringify(kept) : '');
 }
 
 /** The form is closed. */

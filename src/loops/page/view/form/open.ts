@@ -91,6 +91,10 @@ export function openLoopForm(loop?: Loop): void {
 export function restoreForm(): void {
   const kept = formState.open ? undefined : takeDraft();
   if (!kept) return;
-  const loop = outside.loops.list.LOOPS.find(({ id }) => id === kept.id);
-  showForm(loop, kept.settings);
+  const { id, settings, changed } = kept;
+  const loop = outside.loops.list.LOOPS.find((loop) => loop.id === id);
+  const isChanged = ([field]: [string, unknown]) => changed.includes(field);
+  const edit = Object.fromEntries(Object.entries(settings).filter(isChanged));
+  const form = showForm(loop, loop ? { ...loop, ...loop._pendingEdit, ...edit } : settings);
+  form.first = Object.fromEntries(Object.entries(readForm(form)).filter((entry) => !isChanged(entry)));
 }

@@ -6,7 +6,7 @@ export interface LoopForm {
   loop: Loop | undefined;
   /** What no field of the page holds. */
   chosen: Pick<LoopSettings, 'skills' | 'ctxConv' | 'model'>;
-  /** What it held when it opened. Nothing when an earlier page had opened it. */
+  /** What it held when it opened, without what the user had changed on an earlier page. */
   first: Partial<LoopSettings>;
 }
 
