@@ -42,4 +42,50 @@ export const waits = {
   /** How often a compatible house's key is checked for its age, and how long its renewal waits for the lock. */
   compatRenewal: 60_000,
   compatLock: 30_000,
+  /** For Meta's CLI to tell its version, and its models; for its installer script to arrive. */
+  museVersion: 20_000,
+  museModels: 60_000,
+  museScript: 60_000,
+  /** For the Grok program to tell its version, and for one look at its signature on macOS. */
+  grokVersion: 15_000,
+  grokSignature: 15_000,
+  /** A short text of Grok's vendor. */
+  grokText: 60_000,
+  /** The longest silence of a download of the Grok program, and all of it with its redirects. */
+  grokSilence: 120_000,
+  grokDownload: 15 * 60_000,
+  /** The run of the vendor's installer script. */
+  grokInstaller: 180_000,
+  /** The longest run and the longest silence of the Grok CLI in a turn. */
+  grokTurn: 4 * 60 * 60_000,
+  grokTurnSilence: 10 * 60_000,
+  /** From the TERM that a child of Grok's gets to its KILL, and from there to the end of the wait for it. */
+  grokKill: 1_500,
+  grokGone: 1_000,
+  /** How often a working Grok is reported at most. */
+  grokLiveness: 5_000,
+  /** For a program to tell its version, and for npm to look up the published one. */
+  programVersion: 20_000,
+  publishedVersion: 8_000,
+  /** Between two updates of a CLI that nobody asked for. */
+  updateAfterSuccess: 20 * 60 * 60_000,
+  updateAfterFailure: 2 * 60 * 60_000,
+  /** How long after an update's success another request for one counts as met. */
+  recentUpdate: 10 * 60_000,
+  /** The longest that an update holds up turns, and after which an npm that never ends is killed. */
+  updateRun: 4 * 60_000,
+  hungNpm: 30 * 60_000,
+  /** How long a turn waits for an update before it asks for a slot. */
+  updateInFlight: 60_000,
+  /** After the last byte of a download. */
+  downloadSilence: 60_000,
+  /** For the user to confirm a Grok sign-in in the browser, and for the Grok CLI to sign out. */
+  grokSignIn: 10 * 60_000,
+  grokSignOut: 30_000,
+  /** For the Grok CLI to list its models, and to tell how much of the subscription is used. */
+  grokModels: 30_000,
+  grokUsage: 30_000,
+  /** For an answer of xAI's API, and for the models of a leased Grok account. */
+  xaiAnswer: 20_000,
+  grokSubscriptionModels: 8_000,
 };

@@ -1,6 +1,6 @@
 // Admits agent CLIs by slots, so that several chats at once do not bring the machine, and the window, to a crawl.
 import type { ChildProcess } from 'node:child_process';
-import type { CliHouse } from '../../../accounts/records.ts';
+import type { CliHouse, Provider } from '../../../accounts/records.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { _barreraCli } from '../barriers.ts';
 import type { Latency } from '../latency.ts';
@@ -9,16 +9,22 @@ import { openSlotWait, type SlotWait } from './slot-wait.ts';
 
 export { createMemoryPressure, type MemoryPressure } from './pressure.ts';
 
-/** `occupy` turns the reservation into the child's slot, which is free again when the child has ended. */
-export type Launch<T> = (occupy: (child: ChildProcess) => void) => T | Promise<T>;
+/**
+ * `occupy` turns the reservation into the child's slot, which is free again when the child has ended. `keep` is for work
+ * that starts one child after another: the reservation lasts until it settles.
+ */
+export type Launch<T> = (
+  occupy: (child: ChildProcess) => void,
+  keep: <Work extends Promise<unknown>>(work: Work) => Work,
+) => T | Promise<T>;
 
 export interface Slots {
   /**
    * Waits for a slot, a fresh credential and the end of the house's update, then calls `launch` in the caller's scope
-   * and in the same step as the last look at the barrier. The reservation lasts until `launch` returns or throws,
-   * not until its promise settles. Null when the turn was stopped first; rejects when the refresh does.
+   * and in the same step as the last look at the barrier. The reservation lasts until `launch` returns or throws, and
+   * until a promise settles only when that was kept. Null when the turn was stopped first; rejects when the refresh does.
    */
-  withSlot<T>(house: CliHouse, reqId: string | undefined, launch: Launch<T>): Promise<T | null>;
+  withSlot<T>(house: Provider, reqId: string | undefined, launch: Launch<T>): Promise<T | null>;
   /** Frees a child's slot before its exit. Harmless the second time. */
   sueltaHuecoCli(pid: number | undefined): void;
   /** The CLIs that hold a slot. */
@@ -64,20 +70,28 @@ export function createSlots({ services }: MainContext, ports: SlotPorts): Slots 
     await wait.until(ports.aseguraCredencialFresca());
   }
 
-  async function withSlot<T>(house: CliHouse, reqId = '', launch: Launch<T>): Promise<T | null> {
+  async function withSlot<T>(house: Provider, reqId = '', launch: Launch<T>): Promise<T | null> {
     ports.latency.marca(reqId, 'T4_proveedor');
     const wait = openSlotWait(reqId);
     const ticket = queue.ticket(reqId);
     try {
       while (!wait.isStopped()) {
         const place = queue.join(ticket);
+        let kept: Promise<unknown> | undefined;
         try {
           await esperaHuecoCli(place, wait, reqId);
           if (!wait.isStopped() && !_barreraCli.has(house)) {
-            return launch((child) => ocupaHuecoCli(child, place, reqId));
+            return launch(
+              (child) => ocupaHuecoCli(child, place, reqId),
+              (work) => {
+                kept = work;
+                return work;
+              },
+            );
           }
         } finally {
-          place.leave();
+          if (kept) kept.then(place.leave, place.leave);
+          else place.leave();
         }
         await wait.until(_barreraCli.get(house));
       }

@@ -234,6 +234,21 @@ describe('a slot', () => {
     expect([await outcome, bench.launched, bench.counts()]).toEqual([expected, { b: 0 }, { ...IDLE, live: 1 }]);
   });
 
+  test('that is kept goes to the next turn when the work settles, however it does', async () => {
+    const { withSlot, ask, clock, launched, counts } = setUp(2);
+    const failing = async () => {
+      await new Promise<void>((resolve) => clock.after(9_000, resolve));
+      throw new Error('late');
+    };
+    const outcome = expect(withSlot('grok', 'a', (_occupy, keep) => keep(failing()))).rejects.toThrow('late');
+    await ask('b');
+    await clock.advance(8_000);
+    expect([launched, counts()]).toEqual([{}, { live: 0, reserved: 1, waiting: 1 }]);
+    await clock.advance(1_000);
+    await outcome;
+    expect([launched, counts()]).toEqual([{ b: 9 }, { ...IDLE, live: 1 }]);
+  });
+
   test('can be freed before the exit, and a late close does not free the next owner of the id', async () => {
     const { ask, children, sueltaHuecoCli, countChild, liveCount } = setUp(1);
     await ask('a', 'b');
