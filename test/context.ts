@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import * as fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { vi } from 'vitest';
@@ -15,6 +15,7 @@ export function testServices(world: World, changes: Partial<Services> = {}): Ser
     clock: manualClock(),
     fs,
     spawn,
+    spawnSync,
     https: () => Promise.reject(new Error('This test has no network.')),
     openHttps: () => Promise.reject(new Error('This test has no network.')),
     env: world.env,

@@ -38,4 +38,15 @@ export const waits = {
   effortFileQuiet: 150,
   /** For the Anthropic API to list its models. */
   modelList: 10_000,
+  /** Between two images of the tray while agents work. */
+  trayFrame: 70,
+  /** Between two looks at the accounts web service, and for its answers: its list may have to renew credentials. */
+  webUsageLook: 5 * 60_000,
+  webAccounts: 35_000,
+  webUsage: 20_000,
+  /** For the keychain's tool, and between two looks whether the local web server has prepared its folder. */
+  keychainTool: 10_000,
+  seedingLook: 2_000,
+  /** Before the board is written again that still holds a key to the accounts service. */
+  keyOnBoard: 2_000,
 };

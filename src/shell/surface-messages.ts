@@ -16,6 +16,7 @@ export type EntryView = ItemView | 'separator';
 
 export interface TrayView {
   title: string;
+  urgent: boolean;
   tooltip: string;
   entries: EntryView[];
 }

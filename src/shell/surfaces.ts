@@ -80,7 +80,8 @@ export interface TrayImage {
 
 export interface Tray {
   setImage(image: TrayImage): void;
-  setTitle(title: string): void;
+  /** An urgent one is red. */
+  setTitle(title: string, urgent?: boolean): void;
   setTooltip(tooltip: string): void;
   setMenu(items: MenuItem[]): void;
   onClick(listener: () => void): void;

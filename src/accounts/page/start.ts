@@ -2,6 +2,7 @@ import type { PageContext } from '../../bridge/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { waits } from '../waits.ts';
 import { chatgptLogin, claudeConnect } from './connect.ts';
+import { startGrokConnect } from './grok/dialog.ts';
 import { outside, type SignInPorts } from './outside.ts';
 import { followStages } from './sign-in.ts';
 import { signOutOfChatgpt, signOutOfClaude } from './sign-out.ts';
@@ -12,6 +13,7 @@ export function start(context: PageContext, ports: SignInPorts): void {
   Object.assign(outside, context, ports);
   const { api } = context;
   followStages();
+  startGrokConnect();
   api.onLoginClaude(() => void claudeConnect());
   api.onLogout(() => void signOutOfClaude());
   api.onLoginChatgpt(() => void chatgptLogin());

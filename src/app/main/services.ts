@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import * as fs from 'node:fs';
 import { availableParallelism, homedir, setPriority, tmpdir, totalmem, userInfo } from 'node:os';
 import { isAbsolute, join } from 'node:path';
@@ -27,6 +27,7 @@ export function systemServices(application: string): Services {
     clock: systemClock,
     fs,
     spawn,
+    spawnSync,
     https: httpsClient,
     openHttps,
     env: process.env,

@@ -1,4 +1,5 @@
 import type { TrayIcon } from '../../accounts/main/tray/index.ts';
+import { READY } from '../../accounts/main/tray/texts.ts';
 import { APP_NAME } from '../../base/product.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import type { Tray } from '../../shell/index.ts';
@@ -10,13 +11,11 @@ export interface TrayPorts {
   icon: Pick<TrayIcon, 'idleImage' | 'attach' | 'showBusy'>;
 }
 
-const tooltip = (busy: boolean) => `${APP_NAME} — ${busy ? 'pensando…' : 'listo'}`;
-
 export function createTray(context: MainContext, ports: TrayPorts): Tray {
   const show = () => showInterface(context, ports);
   const settings = tellingPage(context)('Ajustes…', 'open-settings', 'telegram');
   const tray = context.shell.trays.create(ports.icon.idleImage());
-  tray.setTooltip(tooltip(false));
+  tray.setTooltip(READY);
   tray.onClick(show);
   tray.setMenu([
     { label: `Mostrar ${APP_NAME}`, click: show },
@@ -24,10 +23,7 @@ export function createTray(context: MainContext, ports: TrayPorts): Tray {
     SEPARATOR,
     QUIT,
   ]);
-  context.registry.on('tray:busy', (busy) => {
-    ports.icon.showBusy(Boolean(busy));
-    tray.setTooltip(tooltip(Boolean(busy)));
-  });
+  context.registry.on('tray:busy', (busy) => ports.icon.showBusy(Boolean(busy)));
   ports.icon.attach(tray);
   return tray;
 }

@@ -1,4 +1,4 @@
-import type { spawn } from 'node:child_process';
+import type { spawn, spawnSync } from 'node:child_process';
 import type * as nodeFs from 'node:fs';
 import type { Clock } from '../clock.ts';
 import type { HttpsClient, HttpsOpener } from './https.ts';
@@ -62,6 +62,8 @@ export interface Services {
   fs: FileSystem;
   /** The bare process starter. Agent work goes through the tracked one of `agents`. */
   spawn: typeof spawn;
+  /** Only for a tool that answers at once, and whose answer one uninterrupted step needs. */
+  spawnSync: typeof spawnSync;
   https: HttpsClient;
   openHttps: HttpsOpener;
   env: Environment;

@@ -1,17 +1,21 @@
 // The icon in the tray: whether agents work, what is left of the main model's plan, and whether it burns too fast.
-import { join } from 'node:path';
-import { readFileBufBounded } from '../../../base/main/read.ts';
-import { MiB } from '../../../base/sizes.ts';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
+import type { Cancel } from '../../../base/clock.ts';
+import { APP_NAME } from '../../../base/product.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { Tray, TrayImage } from '../../../shell/index.ts';
+import { waits } from '../../waits.ts';
 import type { Accounts } from '../index.ts';
 import type { UsagePorts } from '../usage/index.ts';
+import { createBurnMonitor } from './burn.ts';
+import { alarmMark, busyFrame, FRAMES } from './mark.ts';
+import { type PlanUse, tooltipOf, tooltipWithoutUse, usedPercent, useOf, WORKING } from './texts.ts';
+import { createWebUsage } from './web-usage/index.ts';
 
 export interface TrayIcon {
   idleImage(): TrayImage;
   /** From then on the icon follows the usage. */
   attach(tray: Tray): void;
-  /** Stores the busy state and redraws the icon. */
   showBusy(busy: boolean): void;
   /** What the usage readings call. */
   usage: UsagePorts['tray'];
@@ -19,20 +23,106 @@ export interface TrayIcon {
   startTrayUsagePoller(): void;
 }
 
+const IDLE_FRAME = 5;
+const BURNING =
+  `${APP_NAME} ha detectado que tus tokens se están gastando inusualmente rápido. ` +
+  'Te recomendamos hacer una pausa hasta que Claude se normalice.';
+
+const asImage = (png: Uint8Array): TrayImage => ({ png, template: false });
+
 /** The accounts are made after the icon, which their usage readings call. */
-export function createTrayIcon({ services: { fs, folders } }: MainContext, _accounts: () => Accounts): TrayIcon {
-  const image = (template: boolean): TrayImage => {
-    const file = join(folders.application, template ? 'zuv-tray-template.png' : 'zuv-tray-green.png');
-    return { png: readFileBufBounded(fs, file, MiB) ?? new Uint8Array(), template };
-  };
-  let attached: Tray | undefined;
-  return {
-    idleImage: () => image(false),
-    attach(tray) {
-      attached = tray;
+export function createTrayIcon(context: MainContext, accounts: () => Accounts): TrayIcon {
+  const { clock } = context.services;
+  const webUsage = createWebUsage(context, {
+    alCambiar: () => void updateTrayUsage(),
+    excluye: (provider, model, account) => {
+      const { modeloEnCuenta, saturadasDe } = accounts().quota;
+      return modeloEnCuenta(provider, model, account) === false || saturadasDe(provider, model).has(String(account));
     },
-    showBusy: (busy) => attached?.setImage(image(busy)),
-    usage: { updateTrayUsage() {}, recordUsageSample() {}, burning: () => false },
-    startTrayUsagePoller() {},
+  });
+  const burn = createBurnMonitor(() =>
+    attempt(() => context.shell.notifications.show({ title: `${APP_NAME} — uso de tokens`, body: BURNING })),
+  );
+  /** Drawn at their first use. */
+  const frames: TrayImage[] = [];
+  let tray: Tray | undefined;
+  let busy = false;
+  let isHot = false;
+  let frame = 0;
+  let stopAnimation: Cancel | undefined;
+  /** The usage is read from files, and only the newest reading counts. */
+  let _traySeq = 0;
+
+  function frameAt(index: number): TrayImage {
+    frames[index] ??= asImage(busyFrame(index));
+    return frames[index];
+  }
+
+  function animate(): void {
+    stopAnimation ??= clock.every(waits.trayFrame, () => {
+      if (!context.mainWin()?.isVisible()) return;
+      frame = (frame + 1) % FRAMES;
+      tray?.setImage(frameAt(frame));
+    });
+  }
+
+  function rest(image: TrayImage): void {
+    stopAnimation?.();
+    stopAnimation = undefined;
+    tray?.setImage(image);
+  }
+
+  function drawIcon(): void {
+    if (isHot) rest(asImage(alarmMark()));
+    else if (busy) animate();
+    else rest(frameAt(IDLE_FRAME));
+  }
+
+  /** Undefined where the application's own readings hold, null where there is no number to show. */
+  async function planUse(model: string): Promise<{ use: PlanUse | null; label: string; isFromWeb: boolean }> {
+    const fromWeb = context.modes.ZUV_LOCAL ? webUsage.para(model) : undefined;
+    if (fromWeb !== undefined) return { use: fromWeb, label: webUsage.etiqueta(model), isFromWeb: true };
+    return { use: useOf(model, await accounts().usage.getUsageNow()), label: '', isFromWeb: false };
+  }
+
+  async function draw(): Promise<void> {
+    if (!tray) return;
+    const turn = ++_traySeq;
+    const { models } = accounts();
+    const model = models.selection.selectedModelMain || models.mejorOpusDeLaApp();
+    const { use, label, isFromWeb } = await planUse(model);
+    if (turn !== _traySeq) return;
+    // Grok's own figure is one of credits, which the title would pass off as a session's.
+    const used = use && (isFromWeb || !model.startsWith('grok:')) ? usedPercent(use) : null;
+    isHot = used !== null && model.startsWith('claude') && burn.burning();
+    drawIcon();
+    tray.setTitle(used === null ? '' : ` ${used}%`, isHot);
+    if (busy) tray.setTooltip(WORKING);
+    else if (use) tray.setTooltip(tooltipOf(use, !isFromWeb || use.weekly === null, isHot));
+    else if (isFromWeb) tray.setTooltip(label ? `${APP_NAME} — ${label}` : APP_NAME);
+    else tray.setTooltip(tooltipWithoutUse(model));
+  }
+
+  const updateTrayUsage = () => attemptAsync(draw);
+
+  return {
+    idleImage: () => frameAt(IDLE_FRAME),
+    attach(given) {
+      tray = given;
+    },
+    showBusy(next) {
+      busy = next;
+      drawIcon();
+      void updateTrayUsage();
+    },
+    usage: {
+      updateTrayUsage: () => void updateTrayUsage(),
+      recordUsageSample(session) {
+        burn.record(session, clock.now());
+        void updateTrayUsage();
+      },
+      burning: burn.burning,
+    },
+    startTrayUsagePoller: webUsage.arranca,
   };
 }

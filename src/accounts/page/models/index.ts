@@ -1,6 +1,6 @@
 export { providerOf } from '../../catalog/catalog.ts';
 export { openLoopModelChooser, openMainModelChooser, selectHouseModel, selectMainModel } from './choosers.ts';
-export { appModelSettled, refreshModelCatalog, refreshModels, startModels } from './refresh.ts';
+export { appModelSettled, followModels, refreshModelCatalog, refreshModels, startModels } from './refresh.ts';
 export {
   appModel,
   claudeSelectedModel,

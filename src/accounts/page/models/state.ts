@@ -3,7 +3,7 @@ import type { ModelChoice } from '../../catalog/choice.ts';
 import type { CatalogPass } from '../../catalog/live-lists.ts';
 import type { SignIns } from '../../catalog/signed-in.ts';
 import { ESFUERZO_FIJO } from '../../effort-levels.ts';
-import type { ModelId } from '../../records.ts';
+import type { ModelId, SubscriptionsSafeState } from '../../records.ts';
 
 export const MODEL_CATALOG = rules.createCatalog();
 
@@ -13,9 +13,14 @@ export const modelState = {} as {
   catalogPass: CatalogPass;
   /** The last answer that said anything. */
   zuvAuth: SignIns;
+  /** The settings of the accounts service. Absent until the first answer, or its failure. */
+  service?: Pick<SubscriptionsSafeState, 'enabled' | 'configured'>;
   /** Whether a house that `zuvAuth` shows signed out cannot run: not after a failed answer, nor with leased accounts. */
   signInsDecide: boolean;
 };
+
+/** Then every house runs on leased accounts, whoever is signed in here. */
+export const isServiceInUse = () => Boolean(modelState.service?.enabled && modelState.service.configured);
 
 /** The model of every turn that has none of its own. */
 export const appModel = (): ModelId => modelState.choice.selectedModel;

@@ -12,14 +12,15 @@ export interface TrayControl {
 interface TrayState {
   image: TrayImage;
   title: string;
+  urgent: boolean;
   tooltip: string;
   menu: Menu;
   listeners: (() => void)[];
 }
 
-const textsOf = ({ title, tooltip, menu }: TrayState): ToPage => ({
+const textsOf = ({ title, urgent, tooltip, menu }: TrayState): ToPage => ({
   surface: 'tray',
-  tray: { title, tooltip, entries: menu.entries },
+  tray: { title, urgent, tooltip, entries: menu.entries },
 });
 
 // A message of its own, because an animation changes the image many times a second.
@@ -57,7 +58,7 @@ export function createTrays(worlds: Worlds, build: BuildMenu): { trays: Trays; c
   return {
     trays: {
       create(image) {
-        const state: TrayState = { image, title: '', tooltip: '', menu: build([]), listeners: [] };
+        const state: TrayState = { image, title: '', urgent: false, tooltip: '', menu: build([]), listeners: [] };
         shown = state;
         draw(worlds);
         function change(changes: Partial<TrayState>, message = textsOf): void {
@@ -66,7 +67,7 @@ export function createTrays(worlds: Worlds, build: BuildMenu): { trays: Trays; c
         }
         return {
           setImage: (next) => change({ image: next }, imageOf),
-          setTitle: (title) => change({ title }),
+          setTitle: (title, urgent = false) => change({ title, urgent }),
           setTooltip: (tooltip) => change({ tooltip }),
           setMenu: (items) => change({ menu: build(items) }),
           onClick: (listener) => void state.listeners.push(listener),

@@ -71,8 +71,9 @@ export function createBar(layer: Layer): Bar {
       menuTitles = entries.flatMap((entry) => (entry === 'separator' ? [] : titleOf('bar', entry, 'title')));
       row.replaceChildren(...menuTitles.map((title) => title.element));
     },
-    setTray({ title, tooltip, entries }) {
+    setTray({ title, urgent, tooltip, entries }) {
       text.textContent = title.trim();
+      text.classList.toggle('urgent', urgent);
       trayButton.title = tooltip;
       const item = { id: '', label: '', enabled: true, submenu: entries };
       caret = entries.length > 0 ? titleOf('tray', item, 'title caret') : undefined;

@@ -1,0 +1,72 @@
+// The four-pointed star in the tray, drawn here as a PNG.
+import { deflateSync } from 'node:zlib';
+
+export type Colour = readonly [red: number, green: number, blue: number];
+
+const SIZE = 44;
+const SIGNATURE = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
+const EIGHT_BIT_RGBA = [8, 6, 0, 0, 0];
+
+const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, byte) => {
+  let crc = byte;
+  for (let bit = 0; bit < 8; bit++) crc = crc & 1 ? 0xedb88320 ^ (crc >>> 1) : crc >>> 1;
+  return crc;
+});
+
+function crc32(bytes: Buffer): number {
+  let crc = 0xffffffff;
+  for (const byte of bytes) crc = (CRC_TABLE[(crc ^ byte) & 0xff] as number) ^ (crc >>> 8);
+  return (crc ^ 0xffffffff) >>> 0;
+}
+
+function chunk(type: string, data: Buffer): Buffer {
+  const named = Buffer.concat([Buffer.from(type, 'latin1'), data]);
+  const [length, crc] = [Buffer.alloc(4), Buffer.alloc(4)];
+  length.writeUInt32BE(data.length);
+  crc.writeUInt32BE(crc32(named));
+  return Buffer.concat([length, named, crc]);
+}
+
+/** An astroid with a soft edge half a unit wide. */
+function opacity(x: number, y: number): number {
+  const [centre, reach] = [(SIZE - 1) / 2, Math.sqrt(0.46 * SIZE)];
+  const beyond = Math.sqrt(Math.abs(x - centre)) + Math.sqrt(Math.abs(y - centre)) - reach;
+  return Math.round(255 * Math.min(1, Math.max(0, 1 - beyond / 0.5)));
+}
+
+/** `colourAt` gives the colour of each column. */
+export function sparklePng(colourAt: (x: number) => Colour): Buffer {
+  const columns = Array.from({ length: SIZE }, (_, x) => colourAt(x));
+  const rows = columns.map((_, y) => [0, ...columns.flatMap((colour, x) => [...colour, opacity(x, y)])]);
+  const header = Buffer.alloc(8);
+  header.writeUInt32BE(SIZE);
+  header.writeUInt32BE(SIZE, 4);
+  return Buffer.concat([
+    SIGNATURE,
+    chunk('IHDR', Buffer.concat([header, Buffer.from(EIGHT_BIT_RGBA)])),
+    chunk('IDAT', deflateSync(Buffer.from(rows.flat()))),
+    chunk('IEND', Buffer.alloc(0)),
+  ]);
+}
+
+const TILE: Colour[] = [
+  [0x4f, 0xcf, 0x70],
+  [0xfa, 0xd6, 0x48],
+  [0xa7, 0x67, 0xe5],
+  [0x12, 0xbc, 0xfe],
+];
+export const FRAMES = 18;
+
+/** The colours move by one whole tile in as many frames as there are, so that the loop has no jump. */
+export function busyFrame(frame: number): Buffer {
+  return sparklePng((x) => {
+    const place = ((x / SIZE + frame / FRAMES) % 1) * TILE.length;
+    const from = TILE[Math.floor(place)] as Colour;
+    const to = TILE[(Math.floor(place) + 1) % TILE.length] as Colour;
+    const mix = (one: number, other: number) => Math.round(one + (other - one) * (place % 1));
+    return [mix(from[0], to[0]), mix(from[1], to[1]), mix(from[2], to[2])];
+  });
+}
+
+const ALARM: Colour = [0xff, 0x3b, 0x30];
+export const alarmMark = () => sparklePng(() => ALARM);

@@ -1,0 +1,63 @@
+import { create, fromTemplate } from '../../../ui/page/index.ts';
+import type { PickHouse } from '../../catalog/choice.ts';
+import { availableHouses } from '../../catalog/signed-in.ts';
+import { appModel, MODEL_CATALOG, modelName, modelState } from '../models/index.ts';
+import { outside } from './outside.ts';
+import { activeHouse, houseLabel, isUnfolded, pointedModel, railState } from './state.ts';
+import { levelOf, percentText, railMiniLine, resetText, type UsageWindow, usageWindows } from './usage-texts.ts';
+
+const part = (element: HTMLElement, name: string) => element.querySelector(`.rail-${name}`) as HTMLElement;
+
+function signInLabel(house: PickHouse): string {
+  if (house === 'claude') return 'Iniciar sesión con Claude';
+  if (house === 'openai') return 'Iniciar sesión con ChatGPT';
+  return modelState.zuvAuth.grok?.installed ? 'Conectar Grok' : 'Instalar Grok';
+}
+
+function windowElement({ label, pct, reset }: UsageWindow): HTMLElement {
+  const element = fromTemplate('railWindow');
+  const [name, percent] = part(element, 'window-head').children;
+  name?.append(label);
+  percent?.append(percentText(pct));
+  const bar = part(element, 'bar');
+  bar.classList.add(levelOf(pct));
+  (bar.firstElementChild as HTMLElement).style.width = `${Math.min(100, Math.max(0, pct ?? 0))}%`;
+  part(element, 'note').textContent = reset && resetText(reset, outside.clock.now());
+  return element;
+}
+
+function openBody(house: PickHouse, shownModel: string): HTMLElement {
+  const body = fromTemplate('railOpenHouse');
+  part(body, 'pick-name').textContent = shownModel;
+  const windows = usageWindows(house, railState.usage);
+  const usage = part(body, 'usage');
+  usage.classList.toggle('burning', house === 'claude' && railState.usage?.burn === true);
+  if (typeof windows === 'string') usage.append(create('p', { className: 'rail-note' }, windows));
+  else usage.append(...windows.map(windowElement));
+  return body;
+}
+
+/** As everything is now. It has no listeners, so an equal one that is on screen can stay. */
+export function houseCard(house: PickHouse): HTMLElement {
+  const card = fromTemplate('railHouse');
+  card.dataset.house = house;
+  if (!availableHouses(MODEL_CATALOG, modelState.zuvAuth).includes(MODEL_CATALOG[house])) {
+    card.classList.add('signed-out');
+    card.replaceChildren(create('button', { type: 'button', className: 'btn rail-sign-in' }, signInLabel(house)));
+    return card;
+  }
+  const isActive = house === activeHouse();
+  const unfolded = isUnfolded(house);
+  card.classList.toggle('active', isActive);
+  card.classList.toggle('folded', !unfolded);
+  part(card, 'label').textContent = houseLabel(house);
+  part(card, 'label').draggable = !isActive;
+  const title = unfolded ? 'Plegar' : 'Desplegar';
+  const fold = part(card, 'fold') as HTMLButtonElement;
+  Object.assign(fold, { title, ariaLabel: `${title} ${houseLabel(house)}`, ariaExpanded: String(unfolded) });
+  fold.textContent = unfolded ? '▾' : '▸';
+  const shownModel = modelName(pointedModel(house) ?? appModel());
+  if (unfolded) card.append(openBody(house, shownModel));
+  else card.append(create('p', { className: 'rail-note' }, railMiniLine(house, shownModel, railState.usage)));
+  return card;
+}

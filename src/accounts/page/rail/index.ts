@@ -1,0 +1,51 @@
+// The column of the models: the main one, each house's own, what is left of each limit, and who is still to sign in.
+import { attemptAsync } from '../../../base/answer.ts';
+import type { PageContext } from '../../../bridge/page/index.ts';
+import { $ } from '../../../ui/page/index.ts';
+import { followModels, openMainModelChooser, refreshModels } from '../models/index.ts';
+import { modelState } from '../models/state.ts';
+import { drawRail } from './draw.ts';
+import { followHand } from './hand.ts';
+import { isHouseListOpen, startHouseList } from './house-list.ts';
+import { createKeyMove } from './key-in-card.ts';
+import { outside, type RailPorts } from './outside.ts';
+import { startService, unfoldServiceInUse } from './service.ts';
+import { railState } from './state.ts';
+
+/** Before that the houses would show as signed out. */
+const isReady = () => modelState.service !== undefined;
+
+async function readUsage(): Promise<void> {
+  railState.usage = (await attemptAsync(() => outside.api.usageGet())) ?? null;
+  // The list belongs to the card that it was opened from.
+  if (isReady() && !isHouseListOpen()) drawRail();
+}
+
+function openMainChooser(event: MouseEvent): void {
+  // The click would close the menu again at the document.
+  event.stopPropagation();
+  const { left, bottom } = $('railMain').getBoundingClientRect();
+  openMainModelChooser(Math.round(left), Math.round(bottom + 4));
+}
+
+/** Once the board is there. */
+export function startRail(context: PageContext, ports: RailPorts): void {
+  Object.assign(outside, context, ports);
+  startService();
+  startHouseList();
+  followHand();
+  $('railMain').addEventListener('click', openMainChooser);
+  $('railReset').addEventListener('click', () => outside.resetAgentModels());
+
+  const moveKey = createKeyMove({ ...context, board: ports.board, onMoved: () => void refreshModels() });
+  let wasDrawn = false;
+  followModels(() => {
+    if (!isReady()) return;
+    if (!wasDrawn) unfoldServiceInUse();
+    wasDrawn = true;
+    moveKey();
+    drawRail();
+  });
+  context.api.onUsageUpdated(() => void readUsage());
+  void readUsage();
+}

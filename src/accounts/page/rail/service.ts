@@ -1,0 +1,124 @@
+// The card of the accounts service: its key, its switch, and what it has to offer.
+import { type Answer, attemptAsync } from '../../../base/answer.ts';
+import { $, create, setShown, showToast } from '../../../ui/page/index.ts';
+import type { ConnectionSummary } from '../../records.ts';
+import { refreshModels } from '../models/index.ts';
+import { isServiceInUse, modelState } from '../models/state.ts';
+import { outside } from './outside.ts';
+
+const SERVICE = 'Redezod';
+const HELP = `ACTIVADO: los modelos usan la API de Suscripciones de ${SERVICE}. DESACTIVADO: los modelos usan tus sesiones locales de Claude, Codex, Grok y Gemini.`;
+const NEW_KEY = 'Pega aquí tu clave zuv_…';
+const KEY_IS_STORED = 'Guardada · deja vacío para conservarla';
+
+const SUBS_CASAS = [
+  ['claude', 'Claude'],
+  ['codex', 'Codex'],
+  ['grok', 'Grok'],
+] as const;
+
+/** The service's last answer; null while it is not known. */
+let _subsConnCache: Answer<ConnectionSummary> | null = null;
+let _subsConnPending = false;
+
+function stateText({ enabled, configured }: { enabled: boolean; configured: boolean }): string {
+  if (!enabled) return 'sesiones locales';
+  return configured ? 'API de Suscripciones' : 'API sin clave guardada';
+}
+
+function connectionLook(): [look: string, text: string] {
+  if (_subsConnCache?.ok && _subsConnCache.connected) return ['on', 'Conexión correcta'];
+  if (_subsConnCache && 'error' in _subsConnCache) return ['failed', 'Sin conexión'];
+  return ['waiting', 'Comprobando conexión…'];
+}
+
+function accountRows(): HTMLElement[] {
+  if (!_subsConnCache?.ok) return [];
+  const { providers } = _subsConnCache;
+  return SUBS_CASAS.flatMap(([house, label]) => {
+    const { connected = 0, paused = 0, total = 0 } = providers?.[house] ?? {};
+    const free = Math.max(0, connected - paused);
+    const count = `${free} ${free === 1 ? 'disponible' : 'disponibles'}`;
+    return total ? [create('dt', {}, label), create('dd', {}, count)] : [];
+  });
+}
+
+export function drawService(): void {
+  const { service } = modelState;
+  if (!service) return;
+  const { enabled, configured } = service;
+  $<HTMLInputElement>('railKey').placeholder = configured ? KEY_IS_STORED : NEW_KEY;
+  $<HTMLInputElement>('railServiceSwitch').checked = enabled;
+  $('railServiceState').textContent = `Ahora mismo: ${stateText(service)}`;
+  if (configured && !_subsConnCache) void refrescaConexionSuscripciones();
+  const [look, text] = connectionLook();
+  $('railConnection').className = look;
+  $('railConnection').textContent = text;
+  // Without a key nothing is being checked.
+  setShown($('railConnection'), configured || _subsConnCache !== null);
+  $('railAccounts').replaceChildren(...accountRows());
+}
+
+async function refrescaConexionSuscripciones(): Promise<void> {
+  if (_subsConnPending) return;
+  _subsConnPending = true;
+  const answer = await attemptAsync(() => outside.api.subscriptionsConnect());
+  _subsConnPending = false;
+  _subsConnCache = answer ?? { ok: false, error: 'connection_failed' };
+  drawService();
+}
+
+async function probe(): Promise<void> {
+  const button = $<HTMLButtonElement>('railProbe');
+  button.disabled = true;
+  _subsConnCache = null;
+  const checked = refrescaConexionSuscripciones();
+  drawService();
+  await checked;
+  button.disabled = false;
+}
+
+async function saveKey(): Promise<void> {
+  const field = $<HTMLInputElement>('railKey');
+  const button = $<HTMLButtonElement>('railSaveKey');
+  const key = field.value.trim();
+  if (!key) {
+    showToast('La clave guardada se conserva.');
+    return;
+  }
+  button.disabled = true;
+  const answer = await attemptAsync(() => outside.api.subscriptionsSetKey(key));
+  field.value = '';
+  button.disabled = false;
+  if (!answer?.ok) {
+    showToast(`No se pudo guardar la clave: ${answer?.error || 'error'}`);
+    return;
+  }
+  _subsConnCache = null;
+  showToast('Clave guardada.');
+  await refreshModels();
+}
+
+async function switchService(event: Event): Promise<void> {
+  const control = event.currentTarget as HTMLInputElement;
+  control.disabled = true;
+  await attemptAsync(() => outside.api.subscriptionsSetEnabled(control.checked));
+  control.disabled = false;
+  await refreshModels();
+}
+
+/** Unfolded at first only where it is in use. */
+export function unfoldServiceInUse(): void {
+  $<HTMLDetailsElement>('railService').open = isServiceInUse();
+}
+
+export function startService(): void {
+  $('railServiceName').textContent = `API de ${SERVICE}`;
+  $('railServiceHelp').textContent = HELP;
+  $('railServiceForm').addEventListener('submit', (event) => {
+    event.preventDefault();
+    void saveKey();
+  });
+  $('railProbe').addEventListener('click', () => void probe());
+  $('railServiceSwitch').addEventListener('change', (event) => void switchService(event));
+}
