@@ -6,6 +6,7 @@ import { createWording } from '../src/accounts/failures/wording.ts';
 import { cliPaths, loadCliPaths } from '../src/accounts/main/cli-paths.ts';
 import { createTurnScope, subscriptionsFolder } from '../src/accounts/main/turn-scope.ts';
 import type { Provider, ProviderCredential } from '../src/accounts/records.ts';
+import { createBackground } from '../src/agents/main/background/index.ts';
 import type { RenewerOptions } from '../src/agents/main/claude/compat-houses.ts';
 import { type ClaudePorts, type ClaudeRun, createClaudeDriver } from '../src/agents/main/claude/index.ts';
 import type { ClaudeResumeEntry } from '../src/agents/main/continuation/index.ts';
@@ -115,6 +116,7 @@ export async function startClaudeDriver(
     museNombre: (model) => `Muse ${model}`,
     esperaActualizacion: vi.fn(async () => {}),
     turnSetting: vi.fn(({ langOv }: ClaudeRun) => ({ folder: world.folder, system: `System ${langOv}` })),
+    background: context.modes.ZUV_LOCAL ? createBackground(context, processes) : undefined,
   } satisfies ClaudePorts;
   const driver = createClaudeDriver(context, ports);
 

@@ -42,6 +42,8 @@ export const waits = {
   /** How often a compatible house's key is checked for its age, and how long its renewal waits for the lock. */
   compatRenewal: 60_000,
   compatLock: 30_000,
+  /** Between two looks at background work that holds up an answer. */
+  backgroundLook: 60_000,
   /** For Meta's CLI to tell its version, and its models; for its installer script to arrive. */
   museVersion: 20_000,
   museModels: 60_000,
@@ -75,6 +77,8 @@ export const waits = {
   /** The longest that an update holds up turns, and after which an npm that never ends is killed. */
   updateRun: 4 * 60_000,
   hungNpm: 30 * 60_000,
+  /** How often an npm that an earlier run of the application left at work is looked at. */
+  earlierNpm: 1_000,
   /** How long a turn waits for an update before it asks for a slot. */
   updateInFlight: 60_000,
   /** After the last byte of a download. */

@@ -25,9 +25,6 @@ export const later = {
     relay: noChannels,
   },
 
-  // agents: background work of a CLI, on the local platform
-  closeBackgroundWork: noChannels,
-
   // sharing
   hasVaultShares: () => false,
 

@@ -176,7 +176,6 @@ function registerChannels(context: AppContext): void {
   context.programs.register();
   later.register.sharing(context);
   later.register.relay(context);
-  if (context.modes.ZUV_LOCAL) later.closeBackgroundWork(context);
   context.turns.register();
 }
 

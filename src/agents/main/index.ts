@@ -1,6 +1,7 @@
 // From a request to a running CLI: the queue, the drivers and what they remember, put together once.
 import type { Accounts } from '../../accounts/main/index.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
+import { createBackground } from './background/index.ts';
 import { type ClaudePorts, createClaudeChoice, createClaudeDriver } from './claude/index.ts';
 import { type CodexDriverPorts, createCodexDriver } from './codex/index.ts';
 import { createContinuation } from './continuation/index.ts';
@@ -33,7 +34,17 @@ export function createAgents(context: MainContext, { accounts, ...ports }: Agent
   const slots = createSlots(context, { pressure, latency, aseguraCredencialFresca, arranca });
   const choice = createClaudeChoice(context, processes);
   const continuation = createContinuation(context, { casaCompat: compat.casaCompat, isDead });
-  const driverPorts = { ...accounts, ...ports, slots, latency, choice, continuation };
+  const background = context.modes.ZUV_LOCAL ? createBackground(context, processes) : undefined;
+  const driverPorts = { ...accounts, ...ports, slots, latency, choice, continuation, background };
+
+  function register(): void {
+    latency.register();
+    if (!background) return;
+    context.registry.wrap(
+      'chat:send',
+      (send) => async (request) => background.cierre(await send(request), request.reqId),
+    );
+  }
 
   return {
     processes,
@@ -45,6 +56,6 @@ export function createAgents(context: MainContext, { accounts, ...ports }: Agent
     ...createClaudeDriver(context, driverPorts),
     ...createCodexDriver(context, driverPorts),
     isBusy: () => Object.values(slots.counts()).some((count) => count > 0),
-    register: latency.register,
+    register,
   };
 }

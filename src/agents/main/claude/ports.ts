@@ -7,6 +7,7 @@ import type { Usage } from '../../../accounts/main/usage/index.ts';
 import type { CliHouse, ModelId } from '../../../accounts/records.ts';
 import type { MuseNames } from '../../model-names.ts';
 import type { RunProgress } from '../../records.ts';
+import type { Background } from '../background/index.ts';
 import type { Continuation, Cruce } from '../continuation/index.ts';
 import type { Latency } from '../latency.ts';
 import type { Processes } from '../processes/index.ts';
@@ -50,6 +51,8 @@ export interface ClaudePorts {
   /** To renew a compatible house's key while its child lives. */
   leases: Pick<Leases, 'acquireSubscriptionProviderLock' | 'subscriptionsCredential'>;
   compat: CompatHouses;
+  /** Only on the local platform: a CLI that answers while its background work goes on is waited for. */
+  background?: Pick<Background, 'follow'>;
   museNombre: MuseNames;
   /** Waits for the house's update in flight. */
   esperaActualizacion(house: CliHouse): Promise<void>;

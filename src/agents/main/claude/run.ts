@@ -44,13 +44,21 @@ export function followRun(
     onRetry: activity.noteRetry,
     onReply: activity.noteReply,
     // A resumed session's first result may be a filler. Its exit can be heard before its last lines are read.
-    onResult: () => (!launch.resumed || hasExited(child)) && settleSoon(),
+    onResult() {
+      background?.judge(facts);
+      if (!launch.resumed || hasExited(child)) settleSoon();
+    },
   });
   const { facts } = stream;
+  const background = ports.background?.follow(child, reqId, (news) => attempt(() => run.onProgress?.(news)));
   /** Dropped at the settlement, with any half line that it holds. */
   let reader: EventReader | undefined = createEventReader(
     EVENT_LINE_MAX,
-    (event) => state === 'running' && stream.read(event),
+    (event) => {
+      if (state !== 'running') return;
+      background?.note(event, facts);
+      stream.read(event);
+    },
     stream.noteLostLine,
   );
   const stderr = createTail(STDERR_MAX);
@@ -72,6 +80,7 @@ export function followRun(
     state = 'settling';
     reader = undefined;
     cancelWaitAfterResult?.();
+    background?.end();
     stopConsultPoll?.();
     if (reqId) removeRun(reqId, registered);
     readConsults();
@@ -88,7 +97,8 @@ export function followRun(
     const { actions, skills, codexRan } = activity.snapshot();
     const { text, tokens, inputTokens, sesion, ctxFinal } = facts;
     const session = { sesion, ctxFinal, cuentaClaude: launch.account, cerrado };
-    return { text: launch.hideTokens(text.trim()), tokens, inputTokens, actions, skills, codexRan, ...session };
+    const reply = { text: launch.hideTokens(text.trim()), tokens, inputTokens };
+    return { ...(background?.conclude(reply) ?? reply), actions, skills, codexRan, ...session };
   }
 
   /** A filler that more work followed is no answer. */
@@ -102,6 +112,8 @@ export function followRun(
   /** The CLI saves its session and runs hooks after its result. Neither the user nor the next turn waits for that. */
   function settleSoon(): void {
     cancelWaitAfterResult ??= clock.after(waits.afterResult, () => {
+      cancelWaitAfterResult = undefined;
+      if (background?.isWaiting() && !facts.failure) return;
       settle(verdict);
       ports.slots.sueltaHuecoCli(child.pid);
       reap(waits.reapTerm, 'SIGTERM');

@@ -1,0 +1,107 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { event, hang, lastCall, startClaudeDriver } from '../../../../test/claude-driver.ts';
+import { testContext } from '../../../../test/context.ts';
+import type { Step } from '../../../../test/standins/index.ts';
+import { MINUTE } from '../../../base/durations.ts';
+import { waits } from '../../waits.ts';
+import { createInterimAnswers, sinCierre } from './interim.ts';
+import { isService } from './services.ts';
+
+const LOCAL = { modes: { ZUV_LOCAL: true } };
+const DONE = '@@ZUV:kanban_done:a1@@';
+
+const result = (text: string, output_tokens: number): Step =>
+  event({ type: 'result', subtype: 'success', result: text, usage: { input_tokens: 1, output_tokens } });
+const tasks = (...descriptions: string[]): Step =>
+  event({
+    type: 'system',
+    subtype: 'background_tasks_changed',
+    tasks: descriptions.map((description, at) => ({ task_id: `t${at}`, description, task_type: 'local_bash' })),
+  });
+
+test('a turn waits for the answer that follows its background work, and counts all that it used', async () => {
+  const t = await startClaudeDriver(LOCAL);
+  const {
+    result: outcome,
+    progress,
+    reachesLastCall,
+  } = t.run([
+    tasks('Run the server tests'),
+    result('Las pruebas siguen', 10),
+    lastCall,
+    { do: 'gate', name: 'go' },
+    tasks(),
+    result('Todo pasa', 5),
+  ]);
+  await reachesLastCall();
+  await t.clock.advance(waits.afterResult);
+  expect(progress).toContainEqual({ tokens: 11, summary: 'Trabajo de fondo en marcha: Run the server tests' });
+  t.world.claude.open('go');
+  expect(await outcome).toMatchObject({ text: 'Todo pasa', tokens: 17, inputTokens: 2 });
+});
+
+test('a server that was left running holds up nothing', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const t = await startClaudeDriver(LOCAL);
+  const { result: outcome } = t.run([tasks('npm run dev'), result('Arrancado', 1), hang]);
+  await t.awaitsTimer(waits.afterResult);
+  await t.clock.advance(waits.afterResult);
+  expect((await outcome).text).toBe('Arrancado');
+});
+
+test('work in which nothing moves for two hours is ended, and what was said closes nothing', async () => {
+  const t = await startClaudeDriver(LOCAL);
+  const folder = join(t.world.folder, 'tasks');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 't0.output'), '');
+  const { result: outcome } = t.run([
+    event({ type: 'system', subtype: 'init', scratchpad_path: join(t.world.folder, 'scratch') }),
+    tasks('Entrenar el modelo'),
+    result(`Sigue en marcha ${DONE}`, 1),
+    hang,
+  ]);
+  await t.hangs();
+  await t.awaitsTimer(waits.backgroundLook);
+  for (let minute = 0; minute < 60; minute++) await t.clock.advance(MINUTE);
+  writeFileSync(join(folder, 't0.output'), 'época 1');
+  for (let minute = 0; minute < 119; minute++) await t.clock.advance(MINUTE);
+  expect(t.context.services.clock.now()).toBeGreaterThan(0);
+  let ended = false;
+  void outcome.then(() => {
+    ended = true;
+  });
+  await Promise.resolve();
+  expect(ended).toBe(false);
+  await t.clock.advance(2 * MINUTE);
+  expect((await outcome).text).toBe('Sigue en marcha');
+});
+
+test.each<[string, boolean]>([
+  ['Start the dev server', true],
+  ['npm run dev', true],
+  ['python3 -m http.server 8000', true],
+  ['tail -f app.log', true],
+  ['Arranca el servidor en puerto 3000 en segundo plano', true],
+  ['vite --port 5173 --host (background)', true],
+  ['Run the server tests', false],
+  ['Start the dev server, then run the tests', false],
+  ['npm run dev && pytest', false],
+  ['npm run build', false],
+])('"%s" is left running: %s', (description, expected) => {
+  expect(isService(description)).toBe(expected);
+});
+
+test('an answer in between is marked once, and keeps what stands in code', () => {
+  const { marcaInterino, cierre } = createInterimAnswers(testContext());
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const answer = { ok: true, text: `Sigo @@ZUV:summary:todo\nhecho@@${DONE}` };
+  marcaInterino('r1');
+  expect(cierre(answer, 'r1')).toEqual({ ok: true, text: 'Sigo ', interino: true });
+  expect(cierre(answer, 'r1')).toBe(answer);
+  const code = `\`${DONE}\` y\n\`\`\`\n${DONE}\n\`\`\``;
+  expect(sinCierre(`${code}${DONE}`)).toBe(code);
+  for (let n = 0; n < 501; n++) marcaInterino(`n${n}`);
+  expect([cierre(answer, 'n0'), cierre(answer, 'n1')]).toEqual([answer, expect.objectContaining({ interino: true })]);
+});

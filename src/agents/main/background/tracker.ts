@@ -1,0 +1,104 @@
+// Which background work of a Claude CLI is still alive, by the CLI's own account of it.
+import { dirname, join } from 'node:path';
+import { codeOf } from '../../../base/answer.ts';
+import { type Fields, recordsOf, textOf } from '../../../base/json.ts';
+import type { FileSystem } from '../../../base/main/services.ts';
+import type { SaysInterim } from './interim.ts';
+import { isService } from './services.ts';
+
+interface Task {
+  description: string;
+  type: string;
+}
+
+export interface Tracker {
+  /** Every event of the CLI, before anything else reads it. */
+  note(event: Fields): void;
+  /** Whether this result is only a word in between: the real answer follows when the work has ended. */
+  resultado(text: string): boolean;
+  /** The verdict on the latest result. */
+  interino(): boolean;
+  /** Whether anything has moved since the last call. True where that cannot be seen. */
+  avanza(): boolean;
+  vivos(): number;
+  descr(): string;
+}
+
+const AGENTS = new Set(['local_agent', 'local_workflow', 'remote_agent', 'in_process_teammate']);
+const TERMINAL = new Set(['completed', 'failed', 'stopped', 'killed', 'error', 'cancelled', 'canceled']);
+const SHOWN_TASKS = 3;
+const SHOWN_LENGTH = 120;
+
+export function rastreador(fs: FileSystem, largo: () => SaysInterim | undefined): Tracker {
+  const tasks = new Map<string, Task>();
+  let interim = false;
+  /** Where the CLI writes what its tasks print. */
+  let folder = '';
+  let worked = 0;
+  let seen = { worked: -1, signature: '' };
+
+  function add({ task_id, description, task_type }: Fields, otherwise = ''): void {
+    if (textOf(task_id))
+      tasks.set(textOf(task_id), { description: textOf(description) || otherwise, type: textOf(task_type) });
+  }
+
+  function follow(event: Fields): void {
+    const { subtype, scratchpad_path, output_file, status } = event;
+    if (subtype === 'init' && textOf(scratchpad_path)) folder = join(dirname(textOf(scratchpad_path)), 'tasks');
+    if (textOf(output_file)) folder = dirname(textOf(output_file));
+    if (subtype === 'background_tasks_changed' && Array.isArray(event.tasks)) {
+      tasks.clear();
+      for (const task of recordsOf(event.tasks)) if (task.ambient !== true) add(task, textOf(task.task_type));
+    } else if (subtype === 'task_started' && event.is_backgrounded === true && event.ambient !== true) {
+      if (!tasks.has(textOf(event.task_id))) add(event);
+    } else if (subtype === 'task_notification' && (!status || TERMINAL.has(textOf(status).toLowerCase()))) {
+      tasks.delete(textOf(event.task_id));
+    }
+  }
+
+  const isWork = ({ type, subtype }: Fields) =>
+    type !== 'system' || textOf(subtype).startsWith('task_') || subtype === 'background_tasks_changed';
+
+  /** Undefined when the folder cannot be read. */
+  function signature(): string | undefined {
+    const lines: string[] = [];
+    try {
+      for (const name of fs.readdirSync(folder).sort()) {
+        try {
+          const { size, mtimeMs } = fs.statSync(join(folder, name));
+          lines.push(`${name}:${size}:${mtimeMs}`);
+        } catch (failure) {
+          if (codeOf(failure) !== 'ENOENT') throw failure;
+        }
+      }
+    } catch {
+      return undefined;
+    }
+    return lines.join('\n');
+  }
+
+  return {
+    note(event) {
+      if (isWork(event)) worked++;
+      if (event.type === 'system') follow(event);
+    },
+    resultado(text) {
+      const live = [...tasks.values()];
+      const isAwaited = ({ type, description }: Task) => AGENTS.has(type) || !isService(description);
+      interim = live.length > 0 && (live.some(isAwaited) || Boolean(largo()?.(text)));
+      return interim;
+    },
+    interino: () => interim,
+    avanza() {
+      const now = { worked, signature: folder ? signature() : undefined };
+      const before = seen;
+      seen = { worked, signature: now.signature ?? before.signature };
+      return now.signature === undefined || worked !== before.worked || now.signature !== before.signature;
+    },
+    vivos: () => tasks.size,
+    descr() {
+      const told = [...tasks.values()].flatMap(({ description }) => description || []).slice(0, SHOWN_TASKS);
+      return (told.join(' · ') || String(tasks.size)).slice(0, SHOWN_LENGTH);
+    },
+  };
+}
