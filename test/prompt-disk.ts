@@ -18,7 +18,7 @@ export function promptDisk() {
     if (state.isFull) throw systemError('ENOSPC');
     if (--state.changesLeft > 0) return run(...args);
     const [fd, pieces] = args;
-    if (name === 'writev') realFs.writeSync(Number(fd), Buffer.concat(pieces as Buffer[]).subarray(10));
+    if (name === 'writev') realFs.writeSync(Number(fd), Buffer.concat(pieces as Buffer[]).subarray(0, 10));
     throw systemError('EIO');
   }
 

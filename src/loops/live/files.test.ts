@@ -2,9 +2,9 @@ import * as fs from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
+import { fileOf, openLoopFolders, putLoops } from '../../../test/loop-folders.ts';
 import { openLoops, storedLoop } from '../../../test/loops.ts';
-import { useRoot } from '../../../test/profile.ts';
-import { createWorld, type World } from '../../../test/world.ts';
+import type { World } from '../../../test/world.ts';
 import { HOUR, MINUTE } from '../../base/durations.ts';
 import { createLoopFiles } from '../main/files.ts';
 import type { Loop, StoredLoop } from '../records.ts';
@@ -14,18 +14,12 @@ let uno: string;
 let dos: string;
 
 beforeEach(() => {
-  world = createWorld();
-  useRoot({ world });
-  [uno, dos] = ['uno', 'dos'].map((name) => join(world.root, name)) as [string, string];
-  for (const folder of [uno, dos]) fs.mkdirSync(folder);
+  ({ world, uno, dos } = openLoopFolders());
 });
 
-const fileOf = (scope: string | null) => join(scope ?? world.root, '.zuv', 'loops.json');
-
 function put(scope: string | null, ...loops: Partial<Loop>[]): void {
-  fs.mkdirSync(join(scope ?? world.root, '.zuv'), { recursive: true });
   const stored = loops.map((loop) => storedLoop({ name: loop.id, folder: scope, ...loop }));
-  fs.writeFileSync(fileOf(scope), JSON.stringify(stored));
+  putLoops(scope, JSON.stringify(stored));
 }
 
 const inFile = (scope: string | null): StoredLoop[] => JSON.parse(fs.readFileSync(fileOf(scope), 'utf8'));
@@ -34,12 +28,16 @@ const namesIn = (scope: string | null) => inFile(scope).map(({ name }) => name);
 /** A page over the real files. */
 async function open(folders = [uno]) {
   const files = createLoopFiles(testContext({ world }));
-  /** What the bridge refuses. */
+  /** What the bridge refuses: the answer of a load, or a whole save. */
   const refuses = { load: false, save: false };
   const opened = await openLoops({
     folders,
     api: {
-      loopsLoad: async (asked) => (refuses.load ? Promise.reject(new Error('away')) : files.load(asked)),
+      async loopsLoad(asked) {
+        const told = await files.load(asked);
+        if (refuses.load) throw new Error('away');
+        return told;
+      },
       loopsSave: async (request) => (refuses.save ? Promise.reject(new Error('away')) : files.save(request)),
     },
   });
@@ -184,6 +182,17 @@ test('what changes while a folder is away is not taken back when it is found aga
   ]);
 });
 
+test('a loop that is deleted while its folder is away stays deleted', async () => {
+  put(uno, { id: 'a' });
+  const { LOOPS, list, saved } = await open();
+  fs.renameSync(uno, `${uno}-away`);
+  list.deleteLoops([LOOPS[0] as Loop]);
+  await saved();
+  fs.renameSync(`${uno}-away`, uno);
+  list.flush();
+  await expect.poll(() => namesIn(uno)).toEqual([]);
+});
+
 test('the copy of a folder has loops of its own; a folder that comes back elsewhere has its old ones', async () => {
   put(uno, { id: 'a' });
   const folders = [uno];
@@ -201,6 +210,20 @@ test('the copy of a folder has loops of its own; a folder that comes back elsewh
   folders.push(moved);
   await list.load();
   expect(LOOPS.map(({ folder }) => folder)).toEqual([moved, dos]);
+});
+
+test('a copy of a folder that no workspace uses any more leaves the loops of that folder in their file', async () => {
+  put(uno, { id: 'a' });
+  const folders = [uno];
+  const { LOOPS, list, saved } = await open(folders);
+  fs.cpSync(uno, dos, { recursive: true });
+  folders.splice(0, 1, '', dos);
+  await list.load();
+  await saved();
+  expect([namesIn(uno), namesIn(dos)]).toEqual([['a'], ['a']]);
+  folders.push(uno);
+  await list.load();
+  expect(LOOPS.map(({ folder }) => folder).sort()).toEqual([dos, uno]);
 });
 
 test('a loop that was copied inside its file becomes one of its own', async () => {
@@ -235,6 +258,18 @@ test('two computers on one data root keep the loops of both', async () => {
   there.list.deleteLoops([a]);
   await there.saved();
   expect(namesIn(null).sort()).toEqual(['b', 'c', 'd']);
+});
+
+test('a load whose answer gets lost costs no loop of another computer', async () => {
+  const [here, there] = [await open(), await open()];
+  there.list.createLoop({ name: 'theirs' });
+  await there.saved();
+  here.refuses.load = true;
+  here.list.createLoop({ name: 'ours' });
+  expect(await here.saved()).toMatchObject({ ok: false });
+  here.refuses.load = false;
+  expect(await here.saved()).toEqual({ ok: true });
+  expect(namesIn(null).sort()).toEqual(['ours', 'theirs']);
 });
 
 test.each([false, true])('an edit there outlasts a pass here (still running: %j)', async (isRunning) => {

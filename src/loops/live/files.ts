@@ -39,7 +39,7 @@ export function createFiles(
   let isFirst = true;
   let areWorkspacesKnown = false;
   let isDirty = false;
-  /** Some loops were passed over, because their folder was gone. It may be back. */
+  /** Some folder was gone, and passed over. It may be back. */
   let isAway = false;
   let next: Promise<Answer> | undefined;
   let failures = 0;
@@ -66,7 +66,11 @@ export function createFiles(
   async function load(): Promise<boolean> {
     const asked = scopes();
     const answer = await attemptAsync(() => api.loopsLoad(asked));
-    if (!Array.isArray(answer)) return false;
+    if (!Array.isArray(answer)) {
+      // The files may have been read, and their owner takes it that the list knows of them.
+      read.clear();
+      return false;
+    }
     // A folder that was renamed meanwhile would bring all its loops once more, also deleted ones.
     followMoves();
     const told = answer.map((loop) => ({ ...loop, folder: moves.placeOf(loop.folder) }));

@@ -40,8 +40,8 @@ function withOwnIds(told: readonly StoredLoop[]): StoredLoop[] {
 
 export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, parts: LoopParts) {
   /**
-   * By scope and id, what its file holds, or what was first sent there while that is not sure. A loop that is here and no longer in the
-   * list was deleted.
+   * By scope and id, what its file holds, or what was first sent there while that is not sure. A loop that is here and no
+   * longer in the list was deleted.
    */
   const onDisk = new Map<string, string>();
 
@@ -76,7 +76,8 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
 
     const twin = LOOPS.find(({ id }) => id === loop.id);
     if (twin?.folder && !isHome(twin.folder)) {
-      // Its folder was moved by hand, and came back as another workspace.
+      // Its folder was moved by hand, and came back as another workspace. If it was copied, the old file keeps its loops.
+      onDisk.delete(keyOf(twin));
       twin.folder = loop.folder;
       return true;
     }

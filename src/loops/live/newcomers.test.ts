@@ -43,6 +43,7 @@ function installation(...loops: Partial<Loop>[]) {
           structuredClone(files.filter(({ folder }) => disk.isThere && (!folder || asked.includes(folder)))),
         async loopsSave({ loops, folders }: LoopsSaveRequest) {
           if (!disk.isWritable) return { ok: false, error: 'read only' };
+          if (!disk.isThere) return { ok: true, away: [DOS] };
           files = [...files.filter(({ folder }) => folder && !folders.includes(folder)), ...structuredClone(loops)];
           return disk.isWhole ? { ok: true } : { ok: false, error: 'read only' };
         },
@@ -99,17 +100,19 @@ test('what comes with a new workspace waits for a yes, also over a restart, and 
   expect([second.questions.length, third.questions]).toEqual([1, []]);
 });
 
-test('a no switches them off for good, and is asked for again where that could not be saved', async () => {
+const FAULTS = ['isWritable', 'isThere'] as const;
+
+test.each(FAULTS)('a no switches them off for good, and is asked for again if not saved (%s)', async (fault) => {
   const { start, folders, disk, files } = installation({ id: 'a', folder: DOS });
   folders.push(UNO);
   await start();
   folders.push(DOS);
-  disk.isWritable = false;
   const first = await start();
+  disk[fault] = false;
   await first.questions[0]?.answer(false);
   expect([await first.started(), first.LOOPS]).toMatchObject([[], [{ enabled: false }]]);
 
-  disk.isWritable = true;
+  disk[fault] = true;
   const second = await start();
   expect(await second.started()).toEqual([]);
   await second.questions[0]?.answer(false);

@@ -53,10 +53,12 @@ export function createNewcomers(LOOPS: Loop[], ports: LoopPorts, parts: LoopPart
   const waitingIn = (workspace: Workspace) =>
     LOOPS.filter((loop) => loop.enabled && mustWait(loop) && workspacesOn([workspace], loop.folder ?? '').length > 0);
 
+  const isThere = ({ folder }: Workspace) => attemptAsync(async () => folder && (await api.pathExists(folder)));
+
   async function refuse(workspace: Workspace): Promise<void> {
     refused.add(workspace.id);
     for (const loop of waitingIn(workspace)) parts.list.switchLoop(loop, false);
-    if ((await parts.list.saveLoops()).ok) know([workspace]);
+    if ((await parts.list.saveLoops()).ok && (await isThere(workspace))) know([workspace]);
   }
 
   async function askAboutNext(): Promise<void> {
@@ -87,10 +89,8 @@ export function createNewcomers(LOOPS: Loop[], ports: LoopPorts, parts: LoopPart
     async meet(): Promise<void> {
       void askAboutNext();
       for (const workspace of [...workspaces()]) {
-        const { id, folder } = workspace;
-        if (!folder || !known || known.has(id)) continue;
-        const isThere = await attemptAsync(() => api.pathExists(folder));
-        if (isThere && !refused.has(id) && waitingIn(workspace).length === 0) know([workspace]);
+        if (!known || known.has(workspace.id) || !(await isThere(workspace))) continue;
+        if (!refused.has(workspace.id) && waitingIn(workspace).length === 0) know([workspace]);
       }
     },
     /** Once more, if a question could not be put. Does nothing most of the time. */

@@ -3,10 +3,9 @@ import * as fs from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
+import { openLoopFolders } from '../../../test/loop-folders.ts';
 import { openLoops } from '../../../test/loops.ts';
-import { useRoot } from '../../../test/profile.ts';
 import { randomFrom } from '../../../test/random.ts';
-import { createWorld } from '../../../test/world.ts';
 import { createLoopFiles } from '../main/files.ts';
 
 const SEEDS = Array.from({ length: 5 }, (_, at) => at + 1);
@@ -14,10 +13,8 @@ const STEPS = 40;
 
 test.each(SEEDS)('walk %i', async (seed) => {
   const { below, pick } = randomFrom(seed);
-  const world = createWorld();
-  useRoot({ world });
-  const folders = ['uno', 'dos'].map((name) => join(world.root, name));
-  for (const folder of folders) fs.mkdirSync(folder);
+  const { world, uno, dos } = openLoopFolders();
+  const folders = [uno, dos];
   let made = 0;
   const deleted = new Set<string>();
   const trail: string[] = [];

@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { type FileOperation, systemError, watchedFs } from '../../../test/faults.ts';
+import { fileOf, openLoopFolders, putLoops as put } from '../../../test/loop-folders.ts';
 import { openLoops, storedLoop } from '../../../test/loops.ts';
-import { useRoot } from '../../../test/profile.ts';
-import { createWorld, type World } from '../../../test/world.ts';
+import type { World } from '../../../test/world.ts';
 import type { RunModes } from '../../bridge/main/context.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
 import type { LoopsSaveRequest } from '../channels.ts';
@@ -19,10 +19,7 @@ let uno: string;
 let dos: string;
 
 beforeEach(() => {
-  world = createWorld();
-  useRoot({ world });
-  [uno, dos] = ['uno', 'dos'].map((name) => join(world.root, name)) as [string, string];
-  for (const folder of [uno, dos]) fs.mkdirSync(folder);
+  ({ world, uno, dos } = openLoopFolders());
 });
 
 /** As a start of the application finds the disk. */
@@ -33,14 +30,7 @@ function open({ see = () => {}, modes }: { see?(operation: FileOperation): void;
 const loop = (id: string, folder: string | null = null, more: Partial<StoredLoop> = {}) =>
   storedLoop({ id, folder, ...more });
 
-const fileOf = (scope: string | null) => join(scope ?? world.root, '.zuv', 'loops.json');
-
 const textIn = (scope: string | null) => fs.readFileSync(fileOf(scope), 'utf8');
-
-function put(scope: string | null, text: string): void {
-  fs.mkdirSync(join(scope ?? world.root, '.zuv'), { recursive: true });
-  fs.writeFileSync(fileOf(scope), text);
-}
 
 const idsIn = (scope: string | null) => JSON.parse(textIn(scope)).map(({ id }: StoredLoop) => id);
 
@@ -98,6 +88,15 @@ test.each<[what: string, isLoaded: boolean, change: () => void]>([
   expect([null, dos].map(idsIn)).toEqual([['a'], ['c']]);
 });
 
+test('a file that only the page before this one was told of is left alone', async () => {
+  put(uno, LOOPS);
+  const files = open();
+  await files.load([uno]);
+  await files.load([]);
+  expect(await files.save(request([]))).toMatchObject({ unread: [uno] });
+  expect(textIn(uno)).toBe(LOOPS);
+});
+
 test('a file that cannot be read stays as it is, also after it was loaded', async () => {
   put(uno, LOOPS);
   fs.truncateSync(fileOf(uno), 16 * 2 ** 20 + 1);
@@ -105,7 +104,7 @@ test('a file that cannot be read stays as it is, also after it was loaded', asyn
   expect(await files.load([uno])).toEqual([]);
   expect(await files.save(request([loop('a', uno)]))).toMatchObject({ unread: [uno] });
   put(uno, '');
-  await files.load([uno]);
+  await files.load([uno, dos]);
   expect(await files.save(request([loop('a', uno)]))).toEqual({ ok: true });
 });
 
@@ -131,7 +130,7 @@ test('a damaged file gets a name of its own before it is replaced, and is told o
   // Another program, which may do it again and again.
   put(uno, '{}');
   expect(await files.save(request(ours))).toMatchObject({ unread: [uno] });
-  await files.load([uno]);
+  await files.load([uno, dos]);
   expect(await files.save(request(ours))).toEqual({ ok: true });
   expect(beside()).toEqual({ ...kept, [`loops.json.unread-${now}`]: '{}' });
 });
@@ -143,7 +142,7 @@ test('what another program has written is loaded before it is replaced', async (
 
   put(null, JSON.stringify([loop('a'), loop('theirs')]));
   expect(await files.save(request([loop('b')]))).toEqual({ ...NOT_SAVED, unread: [null] });
-  expect(await files.load([])).toHaveLength(2);
+  expect(await files.load([uno, dos])).toHaveLength(2);
 
   // In the very moment of the write.
   meanwhile = () => put(null, LOOPS);
@@ -151,7 +150,7 @@ test('what another program has written is loaded before it is replaced', async (
   expect(idsIn(null)).toEqual(['mine']);
   meanwhile = () => {};
 
-  await files.load([]);
+  await files.load([uno, dos]);
   // As after a copy of the same file.
   fs.utimesSync(fileOf(null), 1, 1);
   expect(await files.save(request([loop('b')]))).toEqual({ ok: true });

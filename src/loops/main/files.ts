@@ -28,6 +28,8 @@ interface Known {
   stamp?: string;
   /** It is no list of loops, and has no copy yet. */
   damage?: Damage;
+  /** The load that has first found it. */
+  load?: number;
 }
 
 /** The file holds something else than what is known of it. */
@@ -41,6 +43,7 @@ export function createLoopFiles(context: MainContext) {
   const replaceFile = modes.ZUV_WEB_MODE ? writeDurableFile : desktopWriter(context);
   /** By the id of the scope. Nothing for a file that is missing or could not be read. */
   const known = new Map<string, Known>();
+  let loads = 0;
 
   function tellDamage(file: string): void {
     attempt(() => context.sendToPage('loops:damaged'));
@@ -54,11 +57,12 @@ export function createLoopFiles(context: MainContext) {
     const found = readFileBounded(fs, file, FILE_MAX);
     if (!found.ok) return [];
     const loops = found.text === '' ? [] : parseJsonList(found.text);
+    const load = before?.text === found.text ? before.load : loads + 1;
     if (loops?.every(isRecord)) {
-      known.set(id, { text: found.text });
+      known.set(id, { text: found.text, load });
       return loops as unknown[] as StoredLoop[];
     }
-    known.set(id, { text: found.text, damage: before ? (before.damage ?? 'unread') : 'corrupt' });
+    known.set(id, { text: found.text, load, damage: before ? (before.damage ?? 'unread') : 'corrupt' });
     if (before?.text !== found.text) tellDamage(file);
     return [];
   }
@@ -104,13 +108,15 @@ export function createLoopFiles(context: MainContext) {
     }
   }
 
-  async function write({ id, folder, file }: Scope, loops: StoredLoop[]): Promise<void> {
+  async function write({ id, folder, file }: Scope, loops: StoredLoop[], heard: number): Promise<void> {
     // Nothing is lost on a drive that has died, and the saves of all others would count as failed for ever.
     if (!id && loops.length === 0 && !modes.ZUV_WEB_MODE) return;
     if (!id) throw new Error(`${folder} cannot be reached`);
     await refuseUnread(id, file);
     const text = JSON.stringify(loops);
-    if (known.get(id)?.text === text) return;
+    const before = known.get(id);
+    if (before?.text === text) return;
+    if (before?.load && before.load > heard) throw new Unread();
     const bytes = Buffer.from(text);
     if (bytes.length > FILE_MAX) throw new Error(`${file} could not be read again`);
     try {
@@ -131,24 +137,33 @@ export function createLoopFiles(context: MainContext) {
     /** What cannot be read contributes nothing. */
     async load(folders: LoopsSaveRequest['folders']): Promise<StoredLoop[]> {
       const scopes = await scopesOf(context, [null, ...folders.map(nameOf)]);
-      return scopes.flatMap((scope) =>
+      // What the page before this one was told of others, this one never hears.
+      for (const id of known.keys()) if (!scopes.some((scope) => scope.id === id)) known.delete(id);
+      const told = scopes.flatMap((scope) =>
         read(scope).map((loop) => ({
           ...loop,
           folder: scope.names.includes(nameOf(loop.folder)) ? nameOf(loop.folder) : scope.names[0],
           model: RETIRED.test(loop.model ?? '') ? null : loop.model,
         })),
       );
+      loads++;
+      return told;
     },
 
-    async save({ loops, folders }: LoopsSaveRequest): Promise<Answer<LoopsSaved, LoopsUnsaved>> {
+    /** How many loads have been answered. */
+    loads: () => loads,
+
+    /** `heard`: the loads that were answered when the page sent this. A page that ends does not wait for one. */
+    async save({ loops, folders }: LoopsSaveRequest, heard = loads): Promise<Answer<LoopsSaved, LoopsUnsaved>> {
       const ownerOf = (loop: StoredLoop) => nameOf(loop.folder);
-      const scopes = await scopesOf(context, [null, ...folders.map(nameOf), ...loops.map(ownerOf)]);
+      const names = [...folders.map(nameOf), ...loops.map(ownerOf)];
+      const scopes = await scopesOf(context, [null, ...names]);
       const unread: ScopeName[] = [];
       let isSaved = true;
       for (const scope of scopes) {
         const held = loops.filter((loop) => scope.names.includes(ownerOf(loop)));
         try {
-          await write(scope, held);
+          await write(scope, held, heard);
         } catch (failure) {
           isSaved = false;
           if (failure instanceof Unread) unread.push(...scope.names);
@@ -157,8 +172,8 @@ export function createLoopFiles(context: MainContext) {
         }
       }
       if (!isSaved) return { ok: false, error: NOT_SAVED, unread };
-      const reached = new Set(scopes.flatMap(({ names }) => names));
-      const away = new Set(loops.flatMap(({ folder }) => (folder && !reached.has(folder) ? folder : [])));
+      const reached = new Set(scopes.flatMap(({ id, names }) => (id ? names : [])));
+      const away = new Set(names.flatMap((folder) => (folder && !reached.has(folder) ? folder : [])));
       return away.size > 0 ? { ok: true, away: [...away] } : { ok: true };
     },
   };

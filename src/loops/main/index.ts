@@ -24,15 +24,18 @@ export function register(context: MainContext & LoopWork): void {
   const { registry, services, agents, accounts } = context;
   const files = createLoopFiles(context);
 
-  async function save(request: LoopsSaveRequest) {
-    const answer = await files.save(request);
+  async function save(request: LoopsSaveRequest, heard: number) {
+    const answer = await files.save(request, heard);
     // What another writer has changed meanwhile would be refused for ever: only the page can bring both together.
     const isRefused = !answer.ok && !answer.unread?.length;
-    saveAgain = isRefused ? async () => (await save(request)).ok : undefined;
+    saveAgain = isRefused ? async () => (await save(request, heard)).ok : undefined;
     return answer;
   }
 
   registry.handle('loops:load', (folders) => inTurn(() => files.load(folders)));
-  registry.handle('loops:save', (request) => inTurn(() => save(request)));
+  registry.handle('loops:save', (request) => {
+    const heard = files.loads();
+    return inTurn(() => save(request, heard));
+  });
   registry.handle('loop:gate', createGate(services, { ...agents, ...accounts }));
 }
