@@ -1,5 +1,5 @@
 import { attemptAsync } from '../../base/answer.ts';
-import { type Card, hasDraft, paintCards } from '../../rules/page/index.ts';
+import { type Card, draftIds, hasDraft, paintCards } from '../../rules/page/index.ts';
 import { $, showToast } from '../../ui/page/index.ts';
 import { startState, workspaceState } from '../../workspaces/page/index.ts';
 import { iconOf, type Scope, shortDesc, titleOf } from '../cards.ts';
@@ -51,6 +51,15 @@ function cardOf({ scope, entry }: (typeof shown)[number]): Card {
 
 export const paintPrompts = () => paintCards($('zuvPromptsList'), shown.map(cardOf), NONE);
 
+/** Saved prompts whose file has gone, while words of the user's still wait for it. */
+function draftsLeft(scope: Scope, entries: PromptEntry[]): PromptEntry[] {
+  const kind = 'saved';
+  const prefix = draftId(scope, '', kind);
+  const files = draftIds().flatMap((id) => (id.startsWith(prefix) ? id.slice(prefix.length) : []));
+  const lost = files.filter((file) => !entries.some((entry) => entry.kind === kind && entry.file === file));
+  return lost.map((file) => ({ name: file.replace(/\.md$/, ''), desc: '', icon: '', file, kind }));
+}
+
 export async function renderPromptsList(): Promise<void> {
   const look = ++looks;
   const found: typeof shown = [];
@@ -59,7 +68,7 @@ export async function renderPromptsList(): Promise<void> {
   for (const scope of scopes()) {
     const entries = (await attemptAsync(() => outside.api.promptsList(scope.folder))) ?? [];
     if (look !== looks) return;
-    found.push(...entries.map((entry) => ({ scope, entry })));
+    found.push(...[...entries, ...draftsLeft(scope, entries)].map((entry) => ({ scope, entry })));
     before = before.filter((old) => old.scope.id !== scope.id);
     shown = [...found, ...before];
     if (shown.length > 0) paintPrompts();

@@ -166,3 +166,24 @@ test('a prompt that cannot be read does not open, and of two clicks the last one
   await api.answer('promptRead', 'Dos');
   expect(await page.inputValue(TEXT)).toBe('Dos');
 });
+
+test('a draft is found again when its prompt has gone, and one that is being saved is not called unsaved', async () => {
+  const { page, api, render, titles } = await openPrompts([ACTIVE, saved('deploy')]);
+  await api.always('promptRead', '');
+  await page.click('text="Global · deploy"');
+  await page.fill(TEXT, 'Uno');
+  await page.keyboard.press('Escape');
+  await api.always('promptsList', [ACTIVE]);
+  await render();
+  await expect.poll(async () => (await titles()).slice(2)).toEqual(['Global', 'Global · deploy', 'Tienda']);
+
+  await page.click('text="Global · deploy"');
+  expect(await page.inputValue(TEXT)).toBe('Uno');
+  await page.evaluate(() => document.querySelector('#toast')?.replaceChildren());
+  await page.click('text="Save"');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('.editor-card', { state: 'detached' });
+  expect(await page.locator('#toast').textContent()).toBe('');
+  await api.answer('promptSave', { ok: true, file: 'deploy.md', kind: 'saved' });
+  await expect.poll(async () => (await titles()).slice(2)).toEqual(['Global', 'Tienda']);
+});

@@ -9,7 +9,7 @@ import { buildRulesTail } from './tail.ts';
 
 export { NONNEG } from './list.ts';
 export { type Card, paintCards, startCards } from './view/cards.ts';
-export { hasDraft } from './view/drafts.ts';
+export { draftIds, hasDraft } from './view/drafts.ts';
 export { openEditor, startEditor } from './view/editor.ts';
 export { renderNonNeg } from './view/index.ts';
 

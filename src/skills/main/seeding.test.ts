@@ -81,6 +81,12 @@ test.each<[string, Files, Files, Files]>([
     { 'writing-plans/SKILL.md': 'mine', 'writing-plans/new': 'y' },
     {},
   ],
+  [
+    'they reach a data root that is under git, whatever git does there',
+    { '../../.git/index.lock': '', 'opus/SKILL.md': 'mine' },
+    {},
+    { 'opus/SKILL.md': 'mine' },
+  ],
   ['a file in the place of one stays', { 'writing-plans': 'x' }, { 'writing-plans': 'x' }, {}],
   [
     'one that is under git stays as it is',
@@ -159,12 +165,14 @@ test('a full disk leaves every skill as it was, and a read-only folder is not tr
 });
 
 test('a skill that cannot be looked into stops none of the others', async () => {
-  const { folder, global, codex, seed } = setUp({ 'brainstorming/a': 'locked' }, ({ name, path }) => {
-    if (name === 'lstat' && path.includes('.zuv/skills/brainstorming/')) throw systemError('EACCES');
+  const locked = { 'brainstorming/a': 'locked', 'opus/a': 'locked' };
+  const { folder, global, codex, seed } = setUp(locked, ({ name, path }) => {
+    if (name === 'lstat' && /\.zuv\/skills\/(?:brainstorming|opus)\//.test(path)) throw systemError('EACCES');
   });
   put(folder, { 'app/skills/brainstorming/SKILL.md': 'idea' });
   await seed();
-  expect(treeOf(global)).toEqual({ ...BUNDLE, 'brainstorming/a': 'locked' });
+  const { 'opus/SKILL.md': _, ...others } = BUNDLE;
+  expect(treeOf(global)).toEqual({ ...others, ...locked });
   expect(treeOf(join(codex[0] ?? '', 'skills'))).toEqual({ ...BUNDLE, 'brainstorming/SKILL.md': 'idea' });
 });
 

@@ -15,7 +15,7 @@ import { claudeSkills, esMismoArbol, requireReach, skillNames } from './folders.
 import { inTurn } from './library.ts';
 import { copyManaged } from './managed.ts';
 import { RETIRADOS, type Retired, removeRetired } from './retired.ts';
-import { untracked } from './tracked.ts';
+import { isRepository } from './tracked.ts';
 import { copySkill, sweepDrafts } from './transfer.ts';
 
 interface Bundle {
@@ -91,13 +91,13 @@ async function seedFolder(context: MainContext, bundle: Bundle, target: string):
   const due = await dueIn(services, bundle, target);
   // Where nothing can be put, each start would copy everything in vain.
   if (due.size === 0 || !attempt(() => fs.accessSync(target, fs.constants.W_OK) ?? true)) return;
-  const free = await untracked(services, [{ folder: target, names: [...due.keys()] }]);
   for (const [name, missing] of due) {
     const place = join(target, name);
-    if (!free.has(place)) continue;
-    await attemptAsync(() => {
-      if (!bundle.managed.has(name)) return copyMissing(context, missing, target);
-      return copyManaged(context, join(bundle.folder, name), place, bundle.ours);
+    await attemptAsync(async () => {
+      // Its author keeps it up to date through git.
+      if (isRepository(fs, place)) return;
+      if (!bundle.managed.has(name)) await copyMissing(context, missing, target);
+      else await copyManaged(context, join(bundle.folder, name), place, bundle.ours);
     });
   }
 }

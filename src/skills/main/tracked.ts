@@ -77,7 +77,7 @@ async function trackedIn({ fs, clock }: Services, index: string, folders: string
 }
 
 /** A skill that was cloned is one. What a link leads to may be, too, but the link is none. */
-function isRepository(fs: FileSystem, path: string): boolean {
+export function isRepository(fs: FileSystem, path: string): boolean {
   return statusOf(fs, path)?.isDirectory() === true && statusOf(fs, join(path, '.git')) !== undefined;
 }
 

@@ -28,6 +28,8 @@ export const draftOf = (id: string) => all().get(id);
 
 export const hasDraft = (id: string) => all().has(id);
 
+export const draftIds = () => [...all().keys()];
+
 function fitting(): [string, Draft][] {
   let room = ROOM;
   const latestFirst = [...all()].reverse().filter(([, { now, before }]) => {

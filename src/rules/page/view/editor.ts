@@ -114,7 +114,8 @@ export function openEditor(editing: Editing): void {
 
   function leave(): void {
     keep();
-    if (isChanged()) showToast(DRAFT_STAYS);
+    // One that is being saved is told of only if that fails.
+    if (isChanged() && !go.disabled) showToast(DRAFT_STAYS);
     close();
   }
 
