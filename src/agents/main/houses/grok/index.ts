@@ -5,6 +5,7 @@ import type { ModelEntry } from '../../../../accounts/records.ts';
 import type { MainContext } from '../../../../bridge/main/context.ts';
 import { registerGrokChannels } from './channels.ts';
 import { createGrokInstances, type GrokInstances } from './instances.ts';
+import { createGrokModels } from './models.ts';
 import type { GrokPorts } from './parts.ts';
 import { createSubscriptionModels } from './subscription-models.ts';
 
@@ -27,19 +28,20 @@ export interface Grok extends GrokInstances {
 export function createGrok(context: MainContext, ports: GrokHousePorts): Grok {
   const instances = createGrokInstances(context.profile, { ...ports, services: context.services });
   const { grokProvider, activeGrokProvider, subscriptionGrokProvider } = instances;
-  const subscriptionModels = createSubscriptionModels(context, ports);
+  const account: GrokAccount = {
+    authInfo: () => grokProvider().authInfo(),
+    usage: () => grokProvider().usage(),
+    models: () => activeGrokProvider().models(),
+    subscriptionModels: createSubscriptionModels(context, ports),
+  };
+  const grokModels = createGrokModels(context.services.clock, account, ports);
   return {
     ...instances,
-    account: {
-      authInfo: () => grokProvider().authInfo(),
-      usage: () => grokProvider().usage(),
-      models: () => activeGrokProvider().models(),
-      subscriptionModels,
-    },
+    account,
     installer: {
       install: ({ cli_file }) => subscriptionGrokProvider().writeAuthFile(cli_file?.contents),
       clear: () => subscriptionGrokProvider().removeAuthFile(),
     },
-    register: () => registerGrokChannels(context, ports, { grokProvider, activeGrokProvider, subscriptionModels }),
+    register: () => registerGrokChannels(context, ports, { grokProvider, grokModels }),
   };
 }

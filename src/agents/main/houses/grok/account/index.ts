@@ -1,27 +1,41 @@
-import type { GrokStatus } from '../../../../../accounts/records.ts';
+// The account of one Grok provider: its sign-in, what is left of its plan, and its models.
+import { attemptAsync } from '../../../../../base/answer.ts';
+import { waits } from '../../../../waits.ts';
 import type { GrokBinary, GrokExec, GrokFigures, GrokHome, GrokPorts, GrokSignIn, PrivateFiles } from '../parts.ts';
-
-const SIGNED_OUT: GrokStatus = { installed: false, loggedIn: false, email: '', userId: '', authMode: '' };
-
-const notYet = () => {
-  throw new Error('Grok sign-in stopped without returning a diagnostic');
-};
+import { createAcp } from './acp.ts';
+import { createAuthStore } from './auth-store.ts';
+import { parseBillingResult } from './billing.ts';
+import { parseModelsText } from './model-list.ts';
+import { createGrokSignIn } from './sign-in.ts';
 
 export function createGrokAccount(
-  _ports: GrokPorts,
-  _home: GrokHome,
-  _files: PrivateFiles,
-  _binary: GrokBinary,
-  _exec: GrokExec,
+  ports: GrokPorts,
+  home: GrokHome,
+  files: PrivateFiles,
+  binary: GrokBinary,
+  exec: GrokExec,
 ): GrokSignIn & GrokFigures {
+  const store = createAuthStore(ports.services, home, files);
+  const _acpExt = createAcp(ports, home, binary);
+  const billingMethod = `${new URL(ports.services.endpoints.xaiWeb).hostname}/billing`;
+
+  async function askUsage(): Promise<unknown> {
+    if (!store.read().loggedIn) return null;
+    const launch = (await binary._trustedLaunch()) ?? (await installAndLaunch());
+    return launch && _acpExt(billingMethod, launch);
+  }
+
+  async function installAndLaunch() {
+    await binary.ensureInstalled();
+    return binary._trustedLaunch();
+  }
+
   return {
-    authInfo: async () => SIGNED_OUT,
-    login: async () => notYet(),
-    setApiKey: async () => notYet(),
-    logout: async () => SIGNED_OUT,
-    writeAuthFile: notYet,
-    removeAuthFile() {},
-    usage: async () => ({ available: false }),
-    models: async () => [],
+    ...createGrokSignIn(ports, home, store, binary, exec),
+    usage: async () => parseBillingResult(await attemptAsync(askUsage)),
+    async models() {
+      const listing = await attemptAsync(() => exec(home.bin, ['models'], { timeoutMs: waits.grokModels }));
+      return parseModelsText(listing?.stdout ?? '');
+    },
   };
 }

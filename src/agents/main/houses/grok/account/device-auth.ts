@@ -1,0 +1,23 @@
+// Where the user confirms a sign-in, as the Grok CLI prints it.
+import { stripVTControlCharacters } from 'node:util';
+import { attempt } from '../../../../../base/answer.ts';
+import type { GrokDeviceAuth } from '../../../../records.ts';
+
+const ADDRESS = /https?:\/\/\S+/gi;
+const CODE = /Confirm this code in your browser:\s+([a-z\d]{4}-[a-z\d]{4})\b/i;
+
+/** Of xAI's own page, asked for this code and nothing else: the page opens no other address. */
+function isDevicePage(address: string, code: string, xaiAccounts: string): boolean {
+  const asked = address.replace(/[^=]*$/, (value) => value.toUpperCase());
+  return asked === `${xaiAccounts}/oauth2/device?user_code=${code}`;
+}
+
+/** Nothing until both the code and its address are there. */
+export function parseDeviceAuthOutput(output: string, xaiAccounts: string): GrokDeviceAuth | undefined {
+  const text = stripVTControlCharacters(output);
+  const code = CODE.exec(text)?.[1]?.toUpperCase();
+  if (!code) return undefined;
+  const addresses = (text.match(ADDRESS) ?? []).map((address) => attempt(() => new URL(address).href) ?? '');
+  const url = addresses.find((address) => isDevicePage(address, code, xaiAccounts));
+  return url ? { url, code } : undefined;
+}
