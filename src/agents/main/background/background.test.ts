@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { event, hang, lastCall, startClaudeDriver } from '../../../../test/claude-driver.ts';
+import { event, hang, lastCall, say, startClaudeDriver } from '../../../../test/claude-driver.ts';
 import { testContext } from '../../../../test/context.ts';
 import type { Step } from '../../../../test/standins/index.ts';
 import { MINUTE } from '../../../base/durations.ts';
@@ -33,13 +33,13 @@ test('a turn waits for the answer that follows its background work, and counts a
     lastCall,
     { do: 'gate', name: 'go' },
     tasks(),
-    result('Todo pasa', 5),
+    say('Todo pasa'),
   ]);
   await reachesLastCall();
   await t.clock.advance(waits.afterResult);
   expect(progress).toContainEqual({ tokens: 11, summary: 'Trabajo de fondo en marcha: Run the server tests' });
   t.world.claude.open('go');
-  expect(await outcome).toMatchObject({ text: 'Todo pasa', tokens: 17, inputTokens: 2 });
+  expect(await outcome).toMatchObject({ text: 'Todo pasa', tokens: 11 + 120, inputTokens: 1 + 100 });
 });
 
 test('a server that was left running holds up nothing', async () => {
