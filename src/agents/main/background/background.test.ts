@@ -39,7 +39,7 @@ test('a turn waits for the answer that follows its background work, and counts a
   await t.clock.advance(waits.afterResult);
   expect(progress).toContainEqual({ tokens: 11, summary: 'Trabajo de fondo en marcha: Run the server tests' });
   t.world.claude.open('go');
-  expect(await outcome).toMatchObject({ text: 'Todo pasa', tokens: 11 + 120, inputTokens: 1 + 100 });
+  expect(await outcome).toMatchObject({ text: 'Todo pasa', tokens: 11 + 2 * 120, inputTokens: 1 + 2 * 100 });
 });
 
 test('a server that was left running holds up nothing', async () => {
