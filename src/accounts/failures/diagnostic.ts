@@ -9,7 +9,7 @@ const DIAGNOSTIC_MAX = 500;
 export const FAILURE_TEXT_MAX = MiB;
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the escape character is what it looks for
-const TERMINAL_ESCAPE = /\x1b\[[0-?]*[ -/]*[@-~]/g;
+export const TERMINAL_ESCAPE = /\x1b\[[0-?]*[ -/]*[@-~]/g;
 const BEARER = /\bbearer [\w.~+/=-]+/gi;
 const NAMED_SECRET = /(api[_ -]?key|(?:access|refresh)[_ -]?token|client[_ -]?secret) ?[:=] ?[^\s;,]+/gi;
 const LONG_WORD = /[\w-]{40}[\w-]*/g;

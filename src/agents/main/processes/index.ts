@@ -6,6 +6,7 @@ import { randomHex } from '../../../base/ids.ts';
 import type { Environment } from '../../../base/main/services.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { killRegisteredRuns } from '../running-turns.ts';
+import { createWorkingFolders, type WorkingFolders } from '../working-folder/index.ts';
 import { type ExecCallback, type ExecOptions, reportOutput } from './command-output.ts';
 import { createGroups, whenEnded } from './groups.ts';
 import { whenOutputIsHeld } from './held-output.ts';
@@ -16,6 +17,8 @@ import { RUN_MARK } from './process-table.ts';
 export interface Processes extends Pick<LeftBehind, 'endLeftBehind'> {
   /** The children of `spawn` and `exec` that have not exited. */
   readonly liveProcs: ReadonlySet<ChildProcess>;
+  /** Whoever holds a folder there has its children started in that very folder. */
+  workingFolders: WorkingFolders;
   /**
    * Adds the credential held for the command's provider. A child that cannot start either throws, or has no id and
    * reports 'error'. Any other reports 'close' within seconds of its exit, with all that it printed: what it started and
@@ -57,6 +60,7 @@ export function createProcesses(context: MainContext, ports: ProcessPorts): Proc
   const liveProcs = new Set<ChildProcess>();
   /** Until their output has closed: what a command left in the background holds it. */
   const unclosed = new Set<ChildProcess>();
+  const workingFolders = createWorkingFolders(services);
   const groups = createGroups(services);
   const oomAgente = createOomMark(services);
   const leftBehind = createLeftBehind(context);
@@ -68,7 +72,7 @@ export function createProcesses(context: MainContext, ports: ProcessPorts): Proc
   }
 
   function spawnUntracked(command: string, args: string[], options: SpawnOptions = {}): ChildProcess {
-    const child = services.spawn(command, args, { ...options, env: options.env ?? services.env });
+    const child = workingFolders.spawn(command, args, { ...options, env: options.env ?? services.env });
     // Unheard, a failed start or a write to a child that is gone would end the application.
     child.on('error', ignore);
     child.stdin?.on('error', ignore);
@@ -101,6 +105,7 @@ export function createProcesses(context: MainContext, ports: ProcessPorts): Proc
 
   return {
     liveProcs,
+    workingFolders,
     spawn,
     exec(line, { cwd, env, shell, ...limits }, done) {
       const stdio: SpawnOptions['stdio'] = ['ignore', 'pipe', 'pipe'];

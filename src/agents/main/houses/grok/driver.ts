@@ -1,24 +1,94 @@
+// Runs one turn on the Grok provider that is active for it.
+import type { ChildProcess } from 'node:child_process';
 import type { Accounts } from '../../../../accounts/main/index.ts';
+import { credencialDeProveedor } from '../../../../accounts/main/turn-scope.ts';
+import { attempt } from '../../../../base/answer.ts';
 import type { MainContext } from '../../../../bridge/main/context.ts';
-import type { Latency } from '../../latency.ts';
+import type { RunResult } from '../../../records.ts';
+import { waits } from '../../../waits.ts';
+import { hasExited } from '../../processes/groups.ts';
 import type { Processes } from '../../processes/index.ts';
+import { registerRun, removeRun, turnoCancelado } from '../../running-turns.ts';
+import { tokensOf, withoutSecrets } from '../../secrets.ts';
 import type { Slots } from '../../slots/index.ts';
 import type { GrokHouse } from '../isolated-run.ts';
 import type { GrokInstances } from './instances.ts';
+import { answered, failed, grokSinSesion, stopped } from './outcome.ts';
+import type { GrokTurnResult } from './parts.ts';
 
 export interface GrokDriverPorts {
   grok: Pick<GrokInstances, 'activeGrokProvider'>;
-  processes: Pick<Processes, 'killTree' | 'segadoInmediato'>;
-  slots: Slots;
-  latency: Pick<Latency, 'marca'>;
+  processes: Pick<Processes, 'segadoInmediato'>;
+  slots: Pick<Slots, 'withSlot'>;
   effort: Pick<Accounts['effort'], 'esfuerzoDe'>;
   /** Whether the CLI runs for the owner's Mac is noted by the process's id. Its failures are ignored. */
   macApunta(reqId: string, pid: number): void;
 }
 
-export function createGrokDriver(_context: MainContext, _ports: GrokDriverPorts): GrokHouse {
+type GrokRun = Parameters<GrokHouse['grokRun']>[0];
+
+export function createGrokDriver({ services }: MainContext, ports: GrokDriverPorts): GrokHouse {
+  async function runTurn({ reqId = '', onProgress, readOnly, model, ...run }: GrokRun): Promise<RunResult> {
+    let child: ChildProcess | undefined;
+    let killed = false;
+    let toldAt = Number.NEGATIVE_INFINITY;
+    let halt = (_stopped: GrokTurnResult) => {};
+    const halted = new Promise<GrokTurnResult>((resolve) => {
+      halt = resolve;
+    });
+    const isAborted = () => killed || turnoCancelado(reqId);
+    const progress = (label: string) => void attempt(() => onProgress({ label, tokens: 0, models: ['Grok'] }));
+
+    const entry = {
+      get proc() {
+        return child;
+      },
+      kill() {
+        killed = true;
+        // An installation can take minutes, and its download goes on for others that wait for it.
+        if (!child || hasExited(child)) halt({ aborted: true });
+        else ports.processes.segadoInmediato(child);
+      },
+    };
+
+    /** The provider starts several: it may have to install or check the CLI first. */
+    function onChild(next: ChildProcess): void {
+      child = next;
+      const { pid } = next;
+      if (pid && reqId) attempt(() => ports.macApunta(reqId, pid));
+      if (isAborted()) ports.processes.segadoInmediato(next);
+    }
+
+    function onActivity(): void {
+      const now = services.clock.monotonic();
+      if (now - toldAt < waits.grokLiveness) return;
+      toldAt = now;
+      progress('Grok trabajando…');
+    }
+
+    if (reqId) registerRun(reqId, entry);
+    progress('Asking Grok…');
+    try {
+      const tokens = tokensOf({}, credencialDeProveedor('grok'));
+      const provider = ports.grok.activeGrokProvider();
+      const effort = ports.effort.esfuerzoDe('grok', model);
+      const running = provider.run({ ...run, modelId: model, effort, readOnly, onChild, isAborted, onActivity });
+      const result = await Promise.race([running, halted]);
+      return isAborted() || result.aborted
+        ? stopped(readOnly, result.actions)
+        : answered({ ...result, text: withoutSecrets(result.text ?? '', tokens) });
+    } catch (failure) {
+      return isAborted() ? stopped(readOnly) : failed(failure, readOnly);
+    } finally {
+      if (reqId) removeRun(reqId, entry);
+    }
+  }
+
   return {
-    grokRun: async () => ({ error: 'The Grok binary failed trust validation before spawn', safeToReplay: true }),
-    grokSinSesion: () => false,
+    async grokRun(run) {
+      const result = await ports.slots.withSlot('grok', run.reqId, (_occupy, keep) => keep(runTurn(run)));
+      return result ?? { text: '', tokens: 0, aborted: true };
+    },
+    grokSinSesion,
   };
 }

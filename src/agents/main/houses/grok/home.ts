@@ -1,6 +1,7 @@
 // Where one provider keeps its things, and what its children may know.
-import { delimiter, dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { delimiter, dirname, join, resolve } from 'node:path';
 import type { Environment, Services } from '../../../../base/main/services.ts';
+import { isAtOrBelow } from '../../../../base/paths.ts';
 import type { GrokHome } from './parts.ts';
 
 export interface GrokFolders {
@@ -13,16 +14,10 @@ export interface GrokFolders {
 const TAKEN_OVER = ['LANG', 'LC_ALL', 'LC_CTYPE', 'TERM'];
 const SYSTEM_PATH = '/usr/bin:/bin:/usr/sbin:/sbin';
 
-function contains(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return !isAbsolute(way) && way !== '..' && !way.startsWith('../');
-}
-
 /** The deepest folder that contains both. */
 export function commonDirectory(left: string, right: string): string {
-  const [start, other] = [resolve(left), resolve(right)];
-  let folder = start;
-  while (!contains(folder, other) && dirname(folder) !== folder) folder = dirname(folder);
+  let folder = resolve(left);
+  while (!isAtOrBelow(resolve(right), folder)) folder = dirname(folder);
   return folder;
 }
 
@@ -30,7 +25,7 @@ export function createGrokHome(
   { folders }: Pick<Services, 'folders'>,
   { runtimeDir, userDataDir, baseEnv }: GrokFolders,
 ): GrokHome {
-  const isAtHome = [runtimeDir, userDataDir].every((path) => contains(folders.home, resolve(path)));
+  const isAtHome = [runtimeDir, userDataDir].every((path) => isAtOrBelow(resolve(path), folders.home));
   const binDir = join(runtimeDir, 'bin');
   const home = join(userDataDir, 'grok-home');
   const grokHome = join(home, '.grok');

@@ -1,16 +1,15 @@
 // Why a run of Meta's CLI brought no answer, in a sentence for the user.
+import { TERMINAL_ESCAPE } from '../../../../accounts/failures/diagnostic.ts';
 import type { RunResult } from '../../../records.ts';
 import type { MuseReport } from './stream.ts';
 import { museRedacta, museSinSesion } from './texts.ts';
 
 const DETAIL_MAX = 400;
 const DETAIL_LINES = 3;
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const TERMINAL_CODES = /\x1b\[[0-?]*[ -/]*[@-~]/g;
 const SMALL_TALK = /^muse: (?:local session messaging|workspace root|workspace trust|no system bwrap)/;
 
 function detailOf(stderr: string): string {
-  const lines = stderr.replace(TERMINAL_CODES, '').split('\n');
+  const lines = stderr.replace(TERMINAL_ESCAPE, '').split('\n');
   const told = lines.map((line) => line.trim()).filter((line) => line && !SMALL_TALK.test(line));
   return museRedacta(told.slice(-DETAIL_LINES).join(' · ')).slice(0, DETAIL_MAX);
 }

@@ -4,6 +4,7 @@ import type { GrokStatus } from '../../../../../accounts/records.ts';
 import { attempt } from '../../../../../base/answer.ts';
 import { isRecord, parseJson, recordOf, textOf } from '../../../../../base/json.ts';
 import { statusOf } from '../../../../../base/main/status.ts';
+import { makePrivateWay } from '../binary/private-files.ts';
 import type { GrokHome, GrokPorts, PrivateFiles } from '../parts.ts';
 
 export type AuthState = Omit<GrokStatus, 'installed'>;
@@ -57,19 +58,13 @@ export function createAuthStore(
 ): AuthStore {
   const { authFile, grokHome } = home;
 
-  function makeFolders(folder: string): void {
-    if (statusOf(fs, folder)) return;
-    makeFolders(dirname(folder));
-    files._privateDir(folder);
-  }
-
   return {
     read() {
       const text = attempt(() => (files._safeExistingDir(grokHome) ? files.readPrivateFile(authFile).toString() : ''));
       return parseAuthStore(parseJson(text), endpoints.xaiAuth);
     },
     write(store) {
-      makeFolders(grokHome);
+      makePrivateWay(fs, files, grokHome);
       files._writePrivateFile(authFile, JSON.stringify(store, null, 2));
     },
     remove: () => fs.rmSync(authFile, { force: true }),

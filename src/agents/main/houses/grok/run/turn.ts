@@ -1,0 +1,114 @@
+// One headless turn of the Grok CLI.
+import { attempt, messageOf } from '../../../../../base/answer.ts';
+import { recordOf, textOf } from '../../../../../base/json.ts';
+import { waits } from '../../../../waits.ts';
+import type {
+  GrokBinary,
+  GrokExec,
+  GrokHome,
+  GrokPorts,
+  GrokProvider,
+  GrokTurn,
+  GrokTurnResult,
+  PrivateFiles,
+} from '../parts.ts';
+import { UNTRUSTED } from './exec.ts';
+import { createPromptFiles, type PromptFile } from './prompt-file.ts';
+import { parseHeadlessResult } from './result.ts';
+
+const EFFORT_LEVELS = ['low', 'medium', 'high', 'xhigh'];
+
+const MAC_NOTE =
+  "The owner's Mac files are reachable through the «mac» integration: find its tools with search_tool (they start " +
+  'with mac__, e.g. mac__mac_info) and call them with use_tool.';
+
+const READ_ONLY = ['--sandbox', 'read-only', '--disallowed-tools', 'search_tool,use_tool,Agent', '--no-subagents'];
+
+const STOPPED: GrokTurnResult = { text: '', tokens: 0, aborted: true };
+
+export function normalizeGrokEffort(level: string): string {
+  if (level === 'max') return 'xhigh';
+  return EFFORT_LEVELS.includes(level) ? level : 'high';
+}
+
+function argumentsOf({ modelId, effort, readOnly, rules }: GrokTurn, hasMac: boolean): string[] {
+  const model = modelId.replace(/^grok:/, '');
+  const added = [rules, hasMac ? MAC_NOTE : ''].filter((text) => text !== '').join('\n\n');
+  return [
+    ...['--prompt-file', '/dev/fd/3', '--output-format', 'streaming-json'],
+    ...(model ? ['--model', model] : []),
+    ...['--effort', normalizeGrokEffort(effort)],
+    // Nobody sees a question that a headless run asks.
+    '--always-approve',
+    ...(readOnly ? READ_ONLY : []),
+    // No argument can hold a NUL.
+    ...(added ? ['--rules', added.replaceAll('\0', '')] : []),
+  ];
+}
+
+function resultOrFailureIn(output: string): GrokTurnResult {
+  try {
+    return parseHeadlessResult(output);
+  } catch (failure) {
+    return recordOf(failure);
+  }
+}
+
+/** A failed run tells all the same what its agent had done by then. */
+function withEvidence(failure: unknown): unknown {
+  const { stdout, hadAction: isKnown } = recordOf(failure);
+  if (isKnown !== undefined) return failure;
+  const output = textOf(stdout).trim();
+  const found = output ? resultOrFailureIn(output) : {};
+  const { actions = [], hadAction = true, safeToReplay = !hadAction } = found;
+  const evidence = { ...found, actions: [...new Set(actions)], hadAction, safeToReplay };
+  return Object.assign(failure instanceof Error ? failure : new Error(messageOf(failure)), evidence);
+}
+
+export function createGrokRun(
+  { services }: GrokPorts,
+  home: GrokHome,
+  files: PrivateFiles,
+  binary: GrokBinary,
+  exec: GrokExec,
+): GrokProvider['run'] {
+  const writePrompt = createPromptFiles(services.fs, home, files);
+
+  async function runCli(turn: GrokTurn, prompt: PromptFile): Promise<GrokTurnResult> {
+    const hasMac = !turn.readOnly && binary._aseguraMac();
+    if (turn.isAborted()) return STOPPED;
+    const descriptor = await prompt.open();
+    const trustedLaunch = await binary.turnLaunch();
+    if (turn.isAborted()) {
+      trustedLaunch?.cleanup();
+      return STOPPED;
+    }
+    if (!trustedLaunch) throw new Error(UNTRUSTED);
+    const { stdout } = await exec(home.bin, argumentsOf(turn, hasMac), {
+      trustedLaunch,
+      compactStream: true,
+      cwd: turn.cwd || home.home,
+      env: home.env({ GROK_CLAUDE_MCPS_ENABLED: String(hasMac) }),
+      spawnOptions: { stdio: ['pipe', 'pipe', 'pipe', descriptor] },
+      timeoutMs: waits.grokTurn,
+      idleTimeoutMs: waits.grokTurnSilence,
+      onChild: turn.onChild,
+      onOutput: () => void attempt(turn.onActivity),
+    });
+    return parseHeadlessResult(stdout);
+  }
+
+  return async (turn) => {
+    if (turn.isAborted()) return STOPPED;
+    const installed = await binary.ensureInstalled(undefined, turn.onChild, turn.isAborted);
+    if ('aborted' in installed || turn.isAborted()) return STOPPED;
+    const prompt = writePrompt(turn.prompt);
+    try {
+      return await runCli(turn, prompt);
+    } catch (failure) {
+      throw withEvidence(failure);
+    } finally {
+      prompt.remove();
+    }
+  };
+}
