@@ -1,9 +1,7 @@
 // The sign-in file of the Grok CLI. Its entries are named after where their key comes from.
-import { dirname } from 'node:path';
 import type { GrokStatus } from '../../../../../accounts/records.ts';
 import { attempt } from '../../../../../base/answer.ts';
 import { isRecord, parseJson, recordOf, textOf } from '../../../../../base/json.ts';
-import { statusOf } from '../../../../../base/main/status.ts';
 import { makePrivateWay } from '../binary/private-files.ts';
 import type { GrokHome, GrokPorts, PrivateFiles } from '../parts.ts';
 
