@@ -1,5 +1,6 @@
 import { benchAgents } from '../test/bench/agents.ts';
 import { benchBoard } from '../test/bench/board.ts';
+import { benchBridges } from '../test/bench/bridges.ts';
 import { benchChats } from '../test/bench/chats.ts';
 import { benchConversations } from '../test/bench/conversations.ts';
 import { describe } from '../test/bench/figures.ts';
@@ -26,6 +27,7 @@ const BENCHES = {
   replies: benchReplies,
   saving: benchSaving,
   plans: benchPlans,
+  bridges: benchBridges,
 };
 
 /** `npm run bench -- frame` runs one of them. Nothing else should keep the machine busy meanwhile. */

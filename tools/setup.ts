@@ -6,6 +6,7 @@ import { findChromium } from '../src/shell/main/chromium.ts';
 /** Debian's package for each program that is wanted beside Chromium. */
 const FOR_RUNNING = { sqlite3: 'sqlite3' };
 const FOR_TESTING = { ...FOR_RUNNING, Xvfb: 'xvfb' };
+const EMOJI = 'fonts-noto-color-emoji';
 
 function aptInstall(packages: string[]): void {
   console.log(`Installing ${packages.join(', ')}…`);
@@ -16,20 +17,29 @@ function aptInstall(packages: string[]): void {
   apt('install', '-y', '--no-install-recommends', ...packages);
 }
 
+/** Without a font for them, the signs before rules and skills are empty boxes. */
+function lacksEmoji(): boolean {
+  const { status, stdout } = spawnSync('fc-list', [':lang=und-zsye', 'family'], { encoding: 'utf8' });
+  return status === 0 && stdout.trim() === '';
+}
+
 function missingOf(programs: Record<string, string>): string[] {
-  return Object.entries(programs).flatMap(([program, name]) =>
+  const names = Object.entries(programs).flatMap(([program, name]) =>
     findProgram(fs, program, process.env.PATH) ? [] : [name],
   );
+  return lacksEmoji() ? [...names, EMOJI] : names;
 }
 
 /** Installs what may be installed here and names the rest. Answers Chromium's path, or nothing when none can be used. */
 export function setUp(purpose: 'running' | 'testing'): string | undefined {
   const programs = purpose === 'testing' ? FOR_TESTING : FOR_RUNNING;
   const hasBrowser = process.env.ZUV_BROWSER || findChromium(process.env).ok;
-  const wanted = [...(hasBrowser ? [] : ['chromium', 'fonts-noto-color-emoji']), ...missingOf(programs)];
-  if (wanted.length > 0 && process.getuid?.() === 0 && fs.existsSync('/etc/debian_version')) aptInstall(wanted);
-
-  const missing = missingOf(programs);
+  let missing = missingOf(programs);
+  const wanted = [...(hasBrowser ? [] : ['chromium', EMOJI]), ...missing];
+  if (wanted.length > 0 && process.getuid?.() === 0 && fs.existsSync('/etc/debian_version')) {
+    aptInstall(wanted);
+    missing = missingOf(programs);
+  }
   if (missing.length > 0)
     console.warn(`Please install ${missing.join(' and ')} (on Debian: sudo apt-get install ${missing.join(' ')}).`);
   const chromium = findChromium(process.env);

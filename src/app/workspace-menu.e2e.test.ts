@@ -117,3 +117,11 @@ test('a new name and a new order survive a restart', async () => {
   expect(await namesIn(again)).toEqual(['tres', 'Tienda', 'dos']);
   expect(await again.page.textContent('#wsInView')).toBe('Tienda');
 });
+
+test('a window of half a screen has room for the name of the workspace', async () => {
+  const { page } = await atDesk({ 'tienda nueva': ['a'] });
+  await page.setViewportSize({ width: 960, height: 700 });
+  const name = page.locator('#wsInView');
+  expect(await name.textContent()).toBe('tienda nueva');
+  expect(await name.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
+});
