@@ -1,30 +1,22 @@
 // The agents' programs look after themselves: installation on first use, updates, repair.
-
-import { cliPaths } from '../../../accounts/main/cli-paths.ts';
-import type { Accounts } from '../../../accounts/main/index.ts';
-import type { AgentClis, StageListener } from '../../../accounts/main/ports.ts';
+import type { AgentClis } from '../../../accounts/main/ports.ts';
+import { isRecord, textOf } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import type { CliUpdateResult, GrokUpdateResult } from '../../records.ts';
-import type { ClaudeChoice } from '../claude/index.ts';
+import type { CliUpdateResult } from '../../records.ts';
 import type { CodexLauncher } from '../codex/index.ts';
-import type { Processes } from '../processes/index.ts';
+import { createHouseUpdates } from './house-updates.ts';
+import { createModelWatch } from './new-models.ts';
+import { createNpm } from './npm.ts';
+import type { ProgramsPorts } from './ports.ts';
+import { lanzadorRoto } from './repair.ts';
+import { createRuntime } from './runtime/index.ts';
+import { createStamps } from './stamps.ts';
+import { createUpdates } from './updates.ts';
+import { createRepairers, createUpkeep, type Upkeep } from './upkeep.ts';
+import { createVersions } from './versions.ts';
 
-export interface ProgramsPorts {
-  processes: Pick<Processes, 'spawn' | 'spawnUntracked' | 'killTree'>;
-  /** Both are made after the programs, whose paths they need. */
-  signIn(): Pick<Accounts['signIn'], 'claudeSpawnEnv'>;
-  choice(): Pick<ClaudeChoice, 'eligeClaudeMasNuevo' | 'esperaEleccionClaude'>;
-  updateGrok(): Promise<GrokUpdateResult>;
-}
-
-/** What every start does in the background. None of them fails. */
-export interface Upkeep {
-  autoUpdateCodex(): Promise<void>;
-  /** After the choice of the newest Claude CLI. */
-  autoUpdateClaude(): Promise<void>;
-  autoUpdateGrok(): Promise<void>;
-  warmRuntime(onStage: StageListener): Promise<void>;
-}
+export type { ProgramsPorts } from './ports.ts';
+export type { Upkeep } from './upkeep.ts';
 
 export interface Programs
   extends Pick<AgentClis, 'esperaActualizacion' | 'updatedAt' | 'vigilaIdsNuevos' | 'ensureRuntime' | 'ensureCodex'> {
@@ -36,21 +28,30 @@ export interface Programs
   register(): void;
 }
 
-export function createPrograms({ services: { fs }, registry }: MainContext, _ports: ProgramsPorts): Programs {
-  const done = async () => {};
-  const notYet: CliUpdateResult = { ok: false, before: '', after: '', changed: false, error: 'proveedor desconocido' };
-  const requireInstalled = (file: string) => {
-    if (!fs.existsSync(file)) throw new Error(`The AI engines could not be installed automatically.`);
-  };
+export function createPrograms(context: MainContext, ports: ProgramsPorts): Programs {
+  const { services, registry } = context;
+  const npm = createNpm(context, ports);
+  const versions = createVersions(services, ports.processes);
+  const stamps = createStamps(context);
+  const tools = { npm, versions, stamps };
+  const updates = createUpdates(services, ports, tools, createHouseUpdates(context, ports, tools));
+  const { actualizaCli, esperaActualizacion } = updates;
+  const runtime = createRuntime(context, ports, npm);
+  const repairers = createRepairers(services, updates, versions);
   return {
-    esperaActualizacion: done,
-    updatedAt: () => 0,
-    vigilaIdsNuevos() {},
-    ensureRuntime: async () => requireInstalled(cliPaths.CLAUDE_BIN),
-    ensureCodex: async () => requireInstalled(cliPaths.CODEX_BIN),
-    actualizaCli: async () => notYet,
-    launcher: { lanzadorRoto: () => false, asegura: async () => ({ ok: false }) },
-    upkeep: { autoUpdateCodex: done, autoUpdateClaude: done, autoUpdateGrok: done, warmRuntime: done },
-    register: () => registry.handle('cli:update', () => notYet),
+    ...runtime,
+    actualizaCli,
+    esperaActualizacion,
+    updatedAt: (house) => stamps.read(house)?.at ?? 0,
+    vigilaIdsNuevos: createModelWatch(context, updates),
+    launcher: { lanzadorRoto, asegura: repairers.codex.asegura },
+    upkeep: createUpkeep(context, { ...ports, ...updates, ...runtime, versions, repairers }),
+    register() {
+      registry.handle('cli:update', (request: unknown) => {
+        const { provider, minVersion } = isRecord(request) ? request : { provider: request };
+        const isVersion = /^\d+\.\d+\.\d+$/.test(textOf(minVersion));
+        return actualizaCli(textOf(provider), { force: true, minVersion: isVersion ? textOf(minVersion) : '' });
+      });
+    },
   };
 }

@@ -1,0 +1,89 @@
+// A computer without any agent program gets private copies in the profile: Node.js, Claude Code and Codex.
+import { cliPaths, refreshBins } from '../../../../accounts/main/cli-paths.ts';
+import type { StageListener } from '../../../../accounts/main/ports.ts';
+import { messageOf } from '../../../../base/answer.ts';
+import type { MainContext } from '../../../../bridge/main/context.ts';
+import { CLOSED, type Npm } from '../npm.ts';
+import { CLAUDE_PACKAGE, CODEX_PACKAGE, installArgs, limpiaRestosNpm, ownPrefix, packageId } from '../packages.ts';
+import type { ProgramsPorts } from '../ports.ts';
+import { prepareClaude } from './claude-package.ts';
+import { installNode } from './node-install.ts';
+import { closeRuntimeFolders, trustedRuntimeNode } from './trusted-node.ts';
+
+const PACKAGES = [CLAUDE_PACKAGE, CODEX_PACKAGE];
+
+export interface PrivateRuntime {
+  /** Each installs what is missing, and rejects when it cannot. Only the first of several callers hears the stages. */
+  ensureRuntime(onStage?: StageListener): Promise<void>;
+  ensureCodex(onStage?: StageListener): Promise<void>;
+}
+
+export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: Npm): PrivateRuntime {
+  const { services, modes } = context;
+  const { fs, platform } = services;
+  let _runtimeEnsuring: Promise<void> | undefined;
+
+  const hasCodex = () => fs.existsSync(cliPaths.CODEX_BIN);
+
+  function hasEngines(): boolean {
+    const isPrivate = platform === 'linux' || modes.ZUV_LOCAL;
+    const hasClaude = isPrivate
+      ? prepareClaude(fs, cliPaths.RUNTIME_DIR, undefined, platform)
+      : fs.existsSync(cliPaths.CLAUDE_BIN);
+    return hasClaude && hasCodex();
+  }
+
+  /**
+   * In npm's queue: an update that rewrites a package looks like a missing one, and a second npm in the same folder
+   * would break both. Answers the end of npm's errors, or nothing when there was no need for it any more.
+   */
+  async function installUnless(isThere: () => boolean, stage: () => void, args: string[]) {
+    const { outcome } = await npm.conNpm(async () => {
+      if (isThere()) return { outcome: undefined, cierre: CLOSED };
+      stage();
+      for (const each of PACKAGES) await limpiaRestosNpm(fs, cliPaths.RUNTIME_DIR, each);
+      return { outcome: await npm.install(cliPaths.NPM_BIN, args), cierre: CLOSED };
+    });
+    await refreshBins(context);
+    return outcome;
+  }
+
+  async function bootstrap(onStage: StageListener): Promise<void> {
+    if (!(await trustedRuntimeNode(context))) {
+      await installNode(context, ports, onStage);
+      await refreshBins(context);
+      if (!(await trustedRuntimeNode(context))) throw new Error('Downloaded Node runtime failed pinned verification');
+    }
+    const stage = () => onStage('Preparando Telvano: instalando los motores de IA (unos minutos)…');
+    const args = installArgs(cliPaths.RUNTIME_DIR, '--ignore-scripts', ...PACKAGES.map(packageId));
+    const npmRun = await installUnless(hasEngines, stage, args);
+    if (npmRun && npmRun.code !== 0) throw new Error(`Engine install failed. ${npmRun.stderr.slice(-200)}`);
+    if (!hasEngines()) throw new Error('The AI engines could not be installed automatically.');
+    onStage('');
+  }
+
+  async function ensureRuntime(onStage: StageListener = () => {}): Promise<void> {
+    closeRuntimeFolders(context);
+    await refreshBins(context);
+    if (!_runtimeEnsuring && (await trustedRuntimeNode(context)) && hasEngines()) return;
+    _runtimeEnsuring ??= bootstrap(onStage).finally(() => {
+      _runtimeEnsuring = undefined;
+    });
+    return _runtimeEnsuring;
+  }
+
+  async function ensureCodex(onStage: StageListener = () => {}): Promise<void> {
+    if (hasCodex()) return;
+    await ensureRuntime(onStage);
+    if (hasCodex()) return;
+    const failure = 'Could not set up ChatGPT sign-in automatically';
+    const stage = () => onStage('Setting up ChatGPT sign-in (one-time)…');
+    const args = installArgs(ownPrefix(), packageId(CODEX_PACKAGE));
+    const npmRun = await installUnless(hasCodex, stage, args).catch((cause: unknown) => {
+      throw new Error(`${failure}: ${messageOf(cause)}`);
+    });
+    if (!hasCodex()) throw new Error(`${failure}. ${npmRun?.stderr.slice(-160) ?? ''}`);
+  }
+
+  return { ensureRuntime, ensureCodex };
+}

@@ -1,0 +1,106 @@
+// Brings the private Node.js. Nothing of it gets a name under which it could be run before all of it was verified.
+import type { IncomingMessage } from 'node:http';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import type { StageListener } from '../../../../accounts/main/ports.ts';
+import { attempt } from '../../../../base/answer.ts';
+import { outputOf } from '../../../../base/main/output.ts';
+import type { Services } from '../../../../base/main/services.ts';
+import { PRIVATE, PRIVATE_FOLDER } from '../../../../base/main/write.ts';
+import { MiB } from '../../../../base/sizes.ts';
+import type { MainContext } from '../../../../bridge/main/context.ts';
+import { waits } from '../../../waits.ts';
+import type { ProgramsPorts } from '../ports.ts';
+import { archiveName, nodeRelease } from './node-release.ts';
+import { sha256OfFile } from './sha256.ts';
+import { isPinnedNode } from './trusted-node.ts';
+
+const refused = (status: number | undefined, url: string) => new Error(`HTTP ${status} for ${url}`);
+
+/** Ends when no byte has come for a minute. */
+async function download({ clock, fs, openHttps }: Services, url: string, file: string): Promise<void> {
+  const silence = new AbortController();
+  let cancel = () => {};
+  function listen(): void {
+    cancel();
+    cancel = clock.after(waits.downloadSilence, () => silence.abort(new Error('download timeout')));
+  }
+  listen();
+  try {
+    const request = await openHttps(new URL(url), { signal: silence.signal });
+    const response = await new Promise<IncomingMessage>((resolve, reject) => {
+      request.on('response', resolve).on('error', reject).end();
+    });
+    if (response.statusCode !== 200) {
+      response.destroy();
+      throw refused(response.statusCode, url);
+    }
+    response.on('data', listen);
+    await pipeline(response, fs.createWriteStream(file, { mode: PRIVATE }));
+  } catch (failure) {
+    throw silence.signal.aborted ? silence.signal.reason : failure;
+  } finally {
+    cancel();
+  }
+}
+
+async function publishedDigest({ https }: Services, url: string, archive: string): Promise<string | undefined> {
+  const { status, body } = await https({ url, timeoutMs: waits.downloadSilence, maxBytes: 4 * MiB });
+  if (status !== 200) throw refused(status, url);
+  const line = body
+    .toString('utf8')
+    .split('\n')
+    .find((entry) => entry.trimEnd().endsWith(archive));
+  return line?.trim().split(/\s+/)[0];
+}
+
+async function digestOf({ fs }: Services, path: string): Promise<string> {
+  const file = await fs.promises.open(path, 'r');
+  return sha256OfFile(file).finally(() => file.close());
+}
+
+export async function installNode(
+  { services, profile }: MainContext,
+  { processes }: Pick<ProgramsPorts, 'processes'>,
+  onStage: StageListener,
+): Promise<void> {
+  const { fs, clock, endpoints } = services;
+  const runtime = join(profile, 'runtime');
+  const name = archiveName(services);
+  const home = join(runtime, name);
+  const archive = `${home}.tar.gz`;
+  const unpacked = `${home}.partial`;
+  const discard = (path: string) => fs.promises.rm(path, { recursive: true, force: true });
+  const release = `${endpoints.nodeReleases}/dist/${nodeRelease.NODE_BOOT_VER}`;
+
+  async function unpack(): Promise<void> {
+    await discard(unpacked);
+    fs.mkdirSync(unpacked, { mode: PRIVATE_FOLDER });
+    // For root, tar would otherwise keep the owner and the modes that the archive names.
+    const args = ['-xzf', archive, '--no-same-owner', '--no-same-permissions', '-C', unpacked];
+    const { code } = await outputOf(clock, processes.spawnUntracked('/usr/bin/tar', args, { stdio: 'ignore' }));
+    if (code !== 0) throw new Error('unpack failed');
+  }
+
+  try {
+    onStage('Preparando Telvano (solo una vez): descargando su motor…');
+    await download(services, `${release}/${name}.tar.gz`, archive);
+    const expected = await publishedDigest(services, `${release}/SHASUMS256.txt`, `${name}.tar.gz`);
+    if (!expected || (await digestOf(services, archive)) !== expected)
+      throw new Error('Runtime download failed verification — check your connection and try again.');
+    onStage('Preparando Telvano: descomprimiendo el motor…');
+    await unpack();
+    const root = join(unpacked, name);
+    if (!(await isPinnedNode(services, join(root, 'bin/node'))))
+      throw new Error('Downloaded Node runtime failed pinned verification');
+    await discard(home);
+    fs.renameSync(root, home);
+  } finally {
+    await Promise.all([discard(archive), discard(unpacked)]);
+  }
+  for (const program of ['node', 'npm', 'npx']) {
+    const link = join(runtime, 'bin', program);
+    attempt(() => fs.unlinkSync(link));
+    attempt(() => fs.symlinkSync(join(home, 'bin', program), link));
+  }
+}

@@ -1,0 +1,224 @@
+import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import * as fs from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { testContext } from '../../../../../test/context.ts';
+import { cliPaths, loadCliPaths } from '../../../../accounts/main/cli-paths.ts';
+import { httpsClient, openHttps } from '../../../../base/main/https.ts';
+import { createProcesses } from '../../processes/index.ts';
+import { createPrograms } from '../index.ts';
+import { prepareClaude } from './claude-package.ts';
+import { architecture, archiveName, nodeRelease } from './node-release.ts';
+import { trustedRuntimeNode } from './trusted-node.ts';
+
+const NATIVE = `@anthropic-ai/claude-code-linux-${architecture()}`;
+const sha256 = (file: string) => createHash('sha256').update(fs.readFileSync(file)).digest('hex');
+
+function put(file: string, text: string): string {
+  fs.mkdirSync(dirname(file), { recursive: true });
+  fs.writeFileSync(file, text, { mode: 0o755 });
+  return file;
+}
+
+/** Claude's package as npm leaves it without its install script. */
+function installClaude(runtime: string, { native = '2.0.0', nested = true } = {}): void {
+  const version = '2.0.0';
+  const modules = join(runtime, 'lib/node_modules');
+  const main = join(modules, '@anthropic-ai/claude-code');
+  const platform = join(nested ? join(main, 'node_modules') : modules, NATIVE);
+  const manifest = { version, bin: { claude: 'bin/claude.exe' }, optionalDependencies: { [NATIVE]: version } };
+  put(join(main, 'package.json'), JSON.stringify(manifest));
+  put(join(platform, 'package.json'), JSON.stringify({ version: native }));
+  // Any real program that tells a version of three numbers.
+  fs.copyFileSync('/bin/bash', join(platform, 'claude'));
+  put(join(main, 'bin/claude.exe'), 'echo the program is missing >&2; exit 1');
+  fs.mkdirSync(join(runtime, 'bin'), { recursive: true });
+  fs.symlinkSync('../lib/node_modules/@anthropic-ai/claude-code/bin/claude.exe', join(runtime, 'bin/claude'));
+}
+
+/** A computer without programs, and a site with a tiny release whose npm installs what the folder `packages` holds. */
+async function computer() {
+  const context = testContext();
+  const { world, profile } = context;
+  const name = archiveName(context.services);
+  const site = join(world.folder, 'site');
+  const packages = join(world.folder, 'packages');
+  const log = join(world.folder, 'log');
+  const node = put(join(world.folder, name, 'bin/node'), 'the program of this release');
+  put(
+    join(world.folder, name, 'bin/npm'),
+    `#!/bin/sh\necho "$*" >> '${log}'\ncp -a --remove-destination '${packages}/.' '${profile}/runtime/' && exit 0\necho no packages >&2; exit 1`,
+  );
+  installClaude(packages);
+  put(join(packages, 'bin/codex'), '');
+  fs.mkdirSync(site);
+  const archive = join(site, `${name}.tar.gz`);
+  const list = (digest: string, file = `${name}.tar.gz`) =>
+    put(join(site, 'SHASUMS256.txt'), `${'0'.repeat(64)}  other.tar.gz\n${digest}  ${file}\n`);
+  const publish = () => {
+    execFileSync('tar', ['-czf', archive, '-C', world.folder, name]);
+    list(sha256(archive));
+  };
+  publish();
+
+  const asked: string[] = [];
+  let isStalled = false;
+  const server = createServer(({ url = '' }, response) => {
+    asked.push(url);
+    const file = join(site, url.replace('/dist/v22.14.0/', ''));
+    if (isStalled) response.write('the first bytes');
+    else if (fs.existsSync(file)) fs.createReadStream(file).pipe(response);
+    else response.writeHead(404).end();
+  });
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  const { NODE_BOOT_LINUX_SHA256 } = nodeRelease;
+  nodeRelease.NODE_BOOT_LINUX_SHA256 = { [architecture()]: sha256(node) };
+  onTestFinished(() => {
+    server.close();
+    server.closeAllConnections();
+    nodeRelease.NODE_BOOT_LINUX_SHA256 = NODE_BOOT_LINUX_SHA256;
+  });
+  const tools = join(world.folder, 'tools');
+  fs.mkdirSync(tools);
+  for (const tool of ['cp', 'gzip']) fs.symlinkSync(`/bin/${tool}`, join(tools, tool));
+  context.services.env.PATH = tools;
+  context.services.endpoints.nodeReleases = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  Object.assign(context.services, { https: httpsClient, openHttps });
+  await loadCliPaths(context);
+  const processes = createProcesses(context, { entornoFinalCompat: (env) => env });
+  const programs = createPrograms(context, {
+    processes,
+    signIn: () => ({ claudeSpawnEnv: (extra) => ({ ...cliPaths.CLAUDE_ENV, ...extra }) }),
+    choice: () => ({ eligeClaudeMasNuevo: async () => {}, esperaEleccionClaude: async () => {} }),
+    updateGrok: async () => ({ ok: true, message: '' }),
+  });
+  const runtime = join(profile, 'runtime');
+  const stall = () => {
+    isStalled = true;
+  };
+  const npmRuns = () => (fs.existsSync(log) ? fs.readFileSync(log, 'utf8').trim().split('\n') : []);
+  return { ...context, ...programs, name, node, archive, asked, stall, list, publish, packages, runtime, npmRuns };
+}
+
+test('a computer without any program gets its own, once, whatever its umask', async () => {
+  const own = await computer();
+  fs.mkdirSync(join(own.runtime, 'bin'), { recursive: true });
+  for (const folder of [own.profile, own.runtime, join(own.runtime, 'bin')]) fs.chmodSync(folder, 0o775);
+  const [heard, unheard]: [string[], string[]] = [[], []];
+  await Promise.all([own.ensureRuntime((text) => heard.push(text)), own.ensureCodex((text) => unheard.push(text))]);
+  expect([heard.length, heard[3], unheard]).toEqual([4, '', []]);
+  expect(own.npmRuns()).toEqual([
+    `install -g --prefix ${own.runtime} --ignore-scripts @anthropic-ai/claude-code @openai/codex`,
+  ]);
+  const program = join(own.runtime, own.name, 'bin/node');
+  expect([await trustedRuntimeNode(own), fs.readlinkSync(join(own.runtime, 'bin/node'))]).toEqual([program, program]);
+  expect(fs.readdirSync(own.runtime).sort()).toEqual(['bin', 'claude-elegido', 'lib', own.name]);
+  expect(cliPaths.CLAUDE_BIN).toBe(join(own.runtime, 'bin/claude'));
+  execFileSync(cliPaths.CLAUDE_BIN, ['--version']);
+
+  await own.ensureRuntime((text) => heard.push(text));
+  expect([heard.length, own.asked.length, own.npmRuns().length]).toEqual([4, 2, 1]);
+});
+
+test('an update by an npm that runs no install scripts leaves a Claude that works', async () => {
+  const own = await computer();
+  await own.ensureRuntime();
+  expect(await own.actualizaCli('claude')).toMatchObject({ ok: true, changed: false });
+  expect(own.npmRuns()[1]).toBe(`install -g --prefix ${own.runtime} @anthropic-ai/claude-code@latest`);
+});
+
+const UNVERIFIED = 'Runtime download failed verification — check your connection and try again.';
+
+test.each<[string, string, (own: Awaited<ReturnType<typeof computer>>) => void]>([
+  ['another digest', UNVERIFIED, ({ list }) => list('1'.repeat(64))],
+  ['no digest of its own', UNVERIFIED, ({ list, archive }) => list(sha256(archive), 'another.tar.gz')],
+  ['a cut archive', UNVERIFIED, ({ archive }) => fs.truncateSync(archive, 100)],
+  [
+    'a cut archive in the list too',
+    'unpack failed',
+    ({ archive, list }) => {
+      fs.truncateSync(archive, 100);
+      list(sha256(archive));
+    },
+  ],
+  [
+    'another program',
+    'Downloaded Node runtime failed pinned verification',
+    ({ node, publish }) => {
+      fs.writeFileSync(node, 'a program of somebody else');
+      publish();
+    },
+  ],
+  ['no archive', 'HTTP 404 for ', ({ archive }) => fs.rmSync(archive)],
+])('of a site with %s nothing is ever run', async (_, message, spoil) => {
+  const own = await computer();
+  spoil(own);
+  await expect(own.ensureRuntime()).rejects.toThrow(message);
+  expect([fs.readdirSync(join(own.runtime, 'bin')), own.npmRuns()]).toEqual([[], []]);
+  expect(fs.readdirSync(own.runtime).filter((entry) => entry.startsWith(own.name))).toEqual([]);
+});
+
+test('a download that falls silent ends, and says so', async () => {
+  const own = await computer();
+  own.stall();
+  const outcome = expect(own.ensureRuntime()).rejects.toThrow('download timeout');
+  await vi.waitUntil(() => own.asked.length);
+  await own.clock.advance(60_000);
+  await outcome;
+});
+
+test('an installation that a full disk cut short is made whole by the next one', async () => {
+  const own = await computer();
+  const half = join(own.packages, 'lib/node_modules/@anthropic-ai/.claude-code-aB3dE6gH');
+  fs.mkdirSync(half);
+  const elsewhere = join(own.world.folder, 'elsewhere');
+  fs.renameSync(join(own.packages, 'bin'), elsewhere);
+  await expect(own.ensureCodex()).rejects.toThrow('The AI engines could not be installed automatically.');
+  fs.renameSync(own.packages, `${elsewhere}2`);
+  await expect(own.ensureRuntime()).rejects.toThrow(/^Engine install failed\. .*no packages\n$/s);
+
+  fs.renameSync(`${elsewhere}2`, own.packages);
+  fs.renameSync(elsewhere, join(own.packages, 'bin'));
+  fs.rmSync(half, { recursive: true });
+  await own.ensureCodex();
+  expect([own.asked.length, own.npmRuns().length]).toEqual([2, 3]);
+  expect(fs.readdirSync(join(own.runtime, 'lib/node_modules/@anthropic-ai'))).toEqual(['claude-code']);
+});
+
+test.each<[string, (node: string, own: Awaited<ReturnType<typeof computer>>) => void]>([
+  ['was changed', (node) => fs.appendFileSync(node, ' ')],
+  ['others can write', (node) => fs.chmodSync(node, 0o775)],
+  ['cannot run', (node) => fs.chmodSync(node, 0o644)],
+  [
+    'lies elsewhere',
+    (node, { runtime, world }) => {
+      fs.renameSync(node, join(world.folder, 'node'));
+      fs.rmSync(join(runtime, 'bin/node'));
+      fs.symlinkSync(join(world.folder, 'node'), join(runtime, 'bin/node'));
+    },
+  ],
+  ['lies in a folder where others can write', (_, { runtime }) => fs.chmodSync(join(runtime, 'bin'), 0o777)],
+])('a private node that %s is not trusted', async (_, spoil) => {
+  const own = await computer();
+  await own.ensureRuntime();
+  const node = await trustedRuntimeNode(own);
+  expect(node).toBeTruthy();
+  spoil(String(node), own);
+  expect(await trustedRuntimeNode(own)).toBeUndefined();
+});
+
+test.each<[string, boolean, Parameters<typeof installClaude>[1], string?]>([
+  ['inside the package', true, {}],
+  ['beside the package', true, { nested: false }],
+  ['of another version', false, { native: '1.9.0' }],
+  ['for another processor', false, {}, 'arm64'],
+])('a Claude program %s is put in place: %s', (_, expected, packages, arch = 'x64') => {
+  const { world } = testContext();
+  const runtime = join(world.folder, 'runtime');
+  installClaude(runtime, packages);
+  expect([1, 2].map(() => prepareClaude(fs, runtime, arch, 'linux'))).toEqual([expected, expected]);
+  expect(fs.readdirSync(join(runtime, 'lib/node_modules/@anthropic-ai/claude-code/bin'))).toEqual(['claude.exe']);
+});

@@ -1,0 +1,61 @@
+// Whether the private `node` is the program that it should be, in a place where nobody else can write.
+import type { Stats } from 'node:fs';
+import { join } from 'node:path';
+import { attempt, attemptAsync } from '../../../../base/answer.ts';
+import type { Services } from '../../../../base/main/services.ts';
+import { PRIVATE_FOLDER } from '../../../../base/main/write.ts';
+import { isBelow } from '../../../../base/paths.ts';
+import type { MainContext } from '../../../../bridge/main/context.ts';
+import { pinnedDigest } from './node-release.ts';
+import { sha256OfFile } from './sha256.ts';
+
+const OTHERS_WRITE = 0o022;
+
+const isOwn = ({ uid }: Stats) => uid === process.getuid?.();
+const isClosed = ({ mode }: Stats) => (mode & OTHERS_WRITE) === 0;
+
+const identityOf = ({ dev, ino, size, mode, uid, mtimeMs, ctimeMs }: Stats) =>
+  [dev, ino, size, mode, uid, mtimeMs, ctimeMs].join();
+
+/** The file has the pinned digest and was the same one before, while and after it was read. */
+export async function isPinnedNode({ fs, platform }: Pick<Services, 'fs' | 'platform'>, file: string) {
+  const before = fs.lstatSync(file);
+  if (!before.isFile() || !(before.mode & 0o111) || !isClosed(before) || !isOwn(before)) return false;
+  const { O_RDONLY, O_NOFOLLOW } = fs.constants;
+  const handle = await fs.promises.open(file, O_RDONLY | O_NOFOLLOW);
+  try {
+    const isSame = (now: Stats) => identityOf(now) === identityOf(before);
+    if (!isSame(await handle.stat())) return false;
+    const digest = await sha256OfFile(handle);
+    return digest === pinnedDigest({ platform }) && isSame(await handle.stat()) && isSame(fs.lstatSync(file));
+  } finally {
+    await handle.close();
+  }
+}
+
+const ownFolders = (profile: string) => [profile, join(profile, 'runtime'), join(profile, 'runtime/bin')];
+
+/** Makes the runtime's folders. Under a umask that lets the group write they would never be trusted. */
+export function closeRuntimeFolders({ services: { fs }, profile }: MainContext): void {
+  for (const folder of ownFolders(profile)) {
+    fs.mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER });
+    const status = fs.lstatSync(folder);
+    if (status.isDirectory() && !isClosed(status)) attempt(() => fs.chmodSync(folder, status.mode & ~OTHERS_WRITE));
+  }
+}
+
+/** The real path of the private `node`; undefined unless it may be trusted. */
+export function trustedRuntimeNode({ services, profile }: MainContext): Promise<string | undefined> {
+  const { fs } = services;
+  return attemptAsync(async () => {
+    const [top = profile, ...below] = ownFolders(profile);
+    const isSafe = (folder: string) => {
+      const status = fs.lstatSync(folder);
+      return status.isDirectory() && isClosed(status) && (folder === top || isOwn(status));
+    };
+    if (![top, ...below].every(isSafe)) return undefined;
+    const node = fs.realpathSync(join(profile, 'runtime/bin/node'));
+    if (!isBelow(node, fs.realpathSync(join(profile, 'runtime')))) return undefined;
+    return (await isPinnedNode(services, node)) ? node : undefined;
+  });
+}

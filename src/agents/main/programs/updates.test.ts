@@ -1,0 +1,302 @@
+import * as fs from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { testContext } from '../../../../test/context.ts';
+import { cliPaths, loadCliPaths } from '../../../accounts/main/cli-paths.ts';
+import { HOUR, MINUTE } from '../../../base/durations.ts';
+import type { GrokUpdateResult } from '../../records.ts';
+import { _barreraCli } from '../barriers.ts';
+import { createClaudeChoice } from '../claude/choice.ts';
+import { createProcesses } from '../processes/index.ts';
+import { createPrograms } from './index.ts';
+import { lanzadorRoto } from './repair.ts';
+
+const until = (holds: () => unknown) => vi.waitUntil(holds, { timeout: 20_000, interval: 10 });
+
+function script(file: string, text: string): string {
+  fs.mkdirSync(dirname(file), { recursive: true });
+  fs.rmSync(file, { force: true });
+  fs.writeFileSync(file, `#!/bin/sh\n${text}\n`, { mode: 0o755 });
+  return file;
+}
+
+/** A runtime whose Claude and Codex came by npm. Its npm waits while the file `hold` exists, then does `install`. */
+async function computer() {
+  const context = testContext();
+  const { world, clock, profile, services } = context;
+  // No program of this computer but these.
+  services.env.PATH = join(world.folder, 'tools');
+  fs.mkdirSync(services.env.PATH);
+  for (const name of ['sleep', 'cat', 'rm', 'chmod']) fs.symlinkSync(`/bin/${name}`, join(services.env.PATH, name));
+  const runtime = join(profile, 'runtime');
+  const at = (name: string) => join(world.folder, name);
+  const said = (version: string) => `echo "${version} (Claude Code)"`;
+  const programs = {
+    claude: script(join(runtime, 'lib/node_modules/@anthropic-ai/claude-code/cli'), said('2.0.0')),
+    codex: script(join(runtime, 'lib/node_modules/@openai/codex/cli'), said('1.0.0')),
+  };
+  fs.mkdirSync(join(runtime, 'bin'), { recursive: true });
+  for (const [name, file] of Object.entries(programs)) fs.symlinkSync(file, join(runtime, 'bin', name));
+  const published = (version: string) => script(at('published'), `echo ${version}`);
+  /** What npm does to the house's program, and how it exits. */
+  const npmDoes = (line: string) => script(at('install'), line);
+  const npmInstalls = (house: keyof typeof programs, version: string) =>
+    npmDoes(
+      `printf '#!/bin/sh\\necho "${version} (Claude Code)"\\n' > '${programs[house]}'\nchmod +x '${programs[house]}'`,
+    );
+  published('2.0.0');
+  npmDoes('exit 0');
+  script(
+    join(runtime, 'bin/npm'),
+    `[ "$1" = view ] && exec '${at('published')}'
+echo "$*" >> '${at('log')}'
+while [ -e '${at('hold')}' ]; do sleep 0.02; done
+exec '${at('install')}'`,
+  );
+  await loadCliPaths(context);
+  const processes = createProcesses(context, { entornoFinalCompat: (env) => env });
+  const choice = createClaudeChoice(context, processes);
+  const updateGrok = vi.fn(async (): Promise<GrokUpdateResult> => ({ ok: true, message: '', before: '1', after: '2' }));
+  const log = vi.spyOn(console, 'log').mockImplementation(() => {});
+  onTestFinished(() => {
+    fs.rmSync(at('hold'), { force: true });
+    log.mockRestore();
+  });
+  /** As after a new start: only the files are remembered. */
+  const start = () =>
+    createPrograms(context, {
+      processes,
+      signIn: () => ({ claudeSpawnEnv: (extra) => ({ ...cliPaths.CLAUDE_ENV, ...extra }) }),
+      choice: () => choice,
+      updateGrok,
+    });
+  const npmRuns = () =>
+    fs.existsSync(at('log'))
+      ? fs
+          .readFileSync(at('log'), 'utf8')
+          .trim()
+          .split('\n')
+          .map((line) => basename(line))
+      : [];
+  const stampOf = (house: string) => JSON.parse(fs.readFileSync(join(profile, `cli-update-${house}.json`), 'utf8'));
+  return {
+    ...context,
+    ...start(),
+    ...{ start, clock, runtime, programs, published, npmDoes, npmInstalls, npmRuns, stampOf, updateGrok, log },
+    hold: () => fs.writeFileSync(at('hold'), ''),
+    release: () => fs.rmSync(at('hold'), { force: true }),
+  };
+}
+
+test('two who ask for an update share one npm run, and no turn starts before it has ended', async () => {
+  const own = await computer();
+  const scope = join(own.runtime, 'lib/node_modules/@openai');
+  for (const name of ['.codex-aB3dE6gH', '.codex-ab', '.codex-under_score'])
+    fs.mkdirSync(join(scope, name, 'deep'), { recursive: true });
+  own.npmInstalls('codex', '1.1.0');
+  own.hold();
+  const updates = [own.actualizaCli('codex'), own.actualizaCli('codex', { force: true })];
+  expect([..._barreraCli.keys()]).toEqual(['codex']);
+  await until(() => own.npmRuns().length);
+  expect(own.stampOf('codex').ok).toBe(false);
+  const turn = vi.fn();
+  void own.esperaActualizacion('codex').then(turn);
+  await own.clock.advance(MINUTE - 1);
+  expect([turn.mock.calls.length, _barreraCli.has('codex')]).toEqual([0, true]);
+
+  own.release();
+  const done = { ok: true, before: '1.0.0', after: '1.1.0', changed: true };
+  expect(await Promise.all(updates)).toEqual([done, done]);
+  expect([_barreraCli.size, own.npmRuns()]).toEqual([0, ['codex@latest']]);
+  expect(fs.readdirSync(scope).sort()).toEqual(['.codex-ab', '.codex-under_score', 'codex']);
+  expect(own.stampOf('codex').ok).toBe(true);
+  expect(await own.actualizaCli('codex')).toEqual({ ok: true, skipped: true });
+});
+
+test('an npm that hangs lets turns go after four minutes, and the next npm only when it is gone', async () => {
+  const own = await computer();
+  own.hold();
+  const hung = own.actualizaCli('codex');
+  await until(() => own.npmRuns().length);
+  await own.clock.advance(4 * MINUTE);
+  expect(await hung).toMatchObject({ ok: false, after: '1.0.0', error: 'tiempo agotado' });
+  expect(_barreraCli.size).toBe(0);
+
+  const late = own.actualizaCli('claude');
+  await own.clock.advance(16 * MINUTE);
+  expect([_barreraCli.size, own.npmRuns().length]).toEqual([0, 1]);
+  await own.clock.advance(10 * MINUTE);
+  expect(await late).toMatchObject({ ok: false, error: 'la cola de npm tardó demasiado' });
+  expect(own.npmRuns()).toHaveLength(1);
+
+  own.release();
+  own.npmInstalls('claude', '2.2.0');
+  expect(await own.actualizaCli('claude', { force: true })).toMatchObject({ ok: true, after: '2.2.0' });
+});
+
+test.each([
+  ['código 7', 'exit 7', '1.0.0'],
+  ['el CLI no arranca tras actualizar', 'rm "$CODEX"', ''],
+])('npm that leaves "%s" has failed', async (error, line, after) => {
+  const own = await computer();
+  own.npmDoes(line.replace('$CODEX', own.programs.codex));
+  expect(await own.actualizaCli('codex')).toEqual({ ok: false, before: '1.0.0', after, changed: false, error });
+  expect(own.stampOf('codex').ok).toBe(false);
+  expect(_barreraCli.size).toBe(0);
+});
+
+test('an update that a crash cut short counts as failed, and a CLI that it broke is repaired at the next start', async () => {
+  const own = await computer();
+  own.npmDoes(
+    `rm '${own.programs.codex}'; echo 'exit 1' > '${own.programs.codex}'; chmod +x '${own.programs.codex}'; exit 28`,
+  );
+  own.hold();
+  const cut = own.actualizaCli('codex');
+  await until(() => own.npmRuns().length);
+  const next = own.start();
+  expect(await next.actualizaCli('codex')).toEqual({ ok: true, skipped: true });
+  // The npm of the ended application is still at work.
+  const other = next.actualizaCli('claude', { force: true });
+  await own.clock.advance(MINUTE);
+  expect(own.npmRuns()).toHaveLength(1);
+  own.release();
+  await cut;
+  const looks = setInterval(() => own.clock.advance(1000), 50);
+  expect(await other).toMatchObject({ ok: false, error: 'código 28' });
+  clearInterval(looks);
+
+  await next.upkeep.autoUpdateCodex();
+  expect(own.npmRuns()).toEqual(['codex@latest', 'claude-code@latest', 'codex@latest']);
+  expect(await next.launcher.asegura()).toEqual({ ok: false, espera: own.stampOf('codex').at + 2 * HOUR });
+  expect(own.npmRuns()).toHaveLength(3);
+
+  await own.clock.advance(2 * HOUR);
+  own.npmInstalls('codex', '1.2.0');
+  const repairs = [next.launcher.asegura(), next.launcher.asegura()];
+  expect(await Promise.all(repairs)).toEqual([
+    { ok: true, after: '1.2.0' },
+    { ok: true, after: '1.2.0' },
+  ]);
+  expect(own.npmRuns()).toHaveLength(4);
+});
+
+test('within minutes of a success Claude is updated again only for a published version that was not tried', async () => {
+  const own = await computer();
+  own.register();
+  const ask = (minVersion: string) => own.invoke('cli:update', { provider: 'claude', minVersion });
+  own.npmInstalls('claude', '2.1.0');
+  expect(await ask('2.1')).toMatchObject({ ok: true, after: '2.1.0' });
+  const met = { ok: true, skipped: true, reciente: true, after: '2.1.0' };
+  expect([await ask('2.1.0'), await ask('2.3.0')]).toEqual([met, met]);
+
+  own.published('2.2.0');
+  expect(await ask('2.3.0')).toMatchObject({ ok: true, after: '2.1.0', changed: false });
+  expect(own.stampOf('claude')).toMatchObject({ ok: true, after: '2.1.0', publicada: '2.2.0' });
+  expect(await ask('2.3.0')).toEqual(met);
+  expect(own.npmRuns()).toEqual(['claude-code@latest', 'claude-code@latest']);
+});
+
+test('who needs a newer version than the update in flight brings has one more', async () => {
+  const own = await computer();
+  own.npmInstalls('claude', '2.1.0');
+  own.hold();
+  const first = own.actualizaCli('claude');
+  await until(() => own.npmRuns().length);
+  const second = own.actualizaCli('claude', { force: true, minVersion: '2.2.0' });
+  own.published('2.2.0');
+  own.release();
+  expect(await first).toMatchObject({ after: '2.1.0' });
+  own.npmInstalls('claude', '2.2.0');
+  expect(await second).toMatchObject({ ok: true, before: '2.1.0', after: '2.2.0' });
+});
+
+test('a Claude that did not come by npm updates itself and holds up no turn', async () => {
+  const own = await computer();
+  const version = join(own.world.folder, 'version');
+  fs.writeFileSync(version, '2.0.0');
+  fs.rmSync(join(own.runtime, 'bin/claude'));
+  script(
+    join(own.runtime, 'bin/claude'),
+    `[ "$1" = update ] && { echo 2.5.0 > '${version}'; while [ -e '${own.world.folder}/hold' ]; do sleep 0.02; done; }
+echo "$(cat '${version}') (Claude Code)"`,
+  );
+  own.hold();
+  const update = own.actualizaCli('claude');
+  expect(_barreraCli.has('claude')).toBe(true);
+  await until(() => fs.readFileSync(version, 'utf8').startsWith('2.5'));
+  expect(_barreraCli.size).toBe(0);
+  own.release();
+  expect(await update).toEqual({ ok: true, before: '2.0.0', after: '2.5.0', changed: true });
+  expect(own.npmRuns()).toEqual([]);
+});
+
+test('a model never listed before brings an update, and after a failure the next try waits two hours', async () => {
+  const own = await computer();
+  const list = (...ids: string[]) =>
+    own.vigilaIdsNuevos(
+      'codex',
+      ids.map((id) => ({ id, name: id })),
+    );
+  const seen = () => JSON.parse(fs.readFileSync(join(own.profile, 'ids-vistos-codex.json'), 'utf8'));
+  own.npmDoes('exit 1');
+  list();
+  list('a');
+  list('a');
+  expect([seen(), own.npmRuns()]).toEqual([['a'], []]);
+
+  list('a', 'b');
+  await own.esperaActualizacion('codex');
+  expect(own.npmRuns()).toHaveLength(1);
+  await own.clock.advance(HOUR);
+  own.npmInstalls('codex', '1.1.0');
+  list('b');
+  await own.clock.advance(HOUR);
+  expect([seen(), own.npmRuns().length]).toEqual([['a'], 1]);
+  await own.clock.advance(1);
+  list('b');
+  await until(() => seen().length === 2);
+  expect(own.npmRuns()).toHaveLength(2);
+
+  own.vigilaIdsNuevos('grok', [{ id: 'grok:a', name: 'a' }]);
+  own.vigilaIdsNuevos('grok', [{ id: 'grok:b', name: 'b' }]);
+  expect(own.updateGrok).not.toHaveBeenCalled();
+});
+
+test('what cannot be updated says so, and leaves no stamp', async () => {
+  const own = await computer();
+  own.register();
+  for (const name of ['claude', 'codex']) fs.rmSync(join(own.runtime, 'bin', name));
+  cliPaths.CLAUDE_BIN = join(own.runtime, 'bin/claude');
+  expect(await own.actualizaCli('claude')).toMatchObject({ ok: false, error: 'Claude no está instalado' });
+  expect(await own.actualizaCli('codex')).toMatchObject({ ok: false, error: 'Codex no está instalado' });
+  expect(await own.invoke('cli:update', '__proto__')).toMatchObject({ ok: false, error: 'proveedor desconocido' });
+  expect([own.updatedAt('claude'), own.updatedAt('codex')]).toEqual([0, 0]);
+});
+
+test('a Grok update is judged by what its own updater tells', async () => {
+  const own = await computer();
+  own.updateGrok.mockResolvedValueOnce({ ok: true, message: '', skipped: true });
+  expect(await own.actualizaCli('grok')).toMatchObject({ ok: true, skipped: true });
+  expect(own.stampOf('grok').ok).toBe(false);
+  own.updateGrok.mockRejectedValueOnce(new Error('no disk'));
+  expect(await own.actualizaCli('grok', { force: true })).toEqual({ ok: false, error: 'no disk' });
+  expect(await own.actualizaCli('grok', { force: true })).toMatchObject({ ok: true, before: '1', after: '2' });
+  expect(own.stampOf('grok').ok).toBe(true);
+});
+
+test('only a run whose agent never began may be repaired and started again', () => {
+  const blank = { threadId: null, sawCompleted: false, usage: null, inputTokens: null, hadAction: false, actions: [] };
+  const ended = { ...blank, claudeRan: false, eventosError: [], errorsLost: false, text: ' ', errorBlob: '', code: 1 };
+  const broken = { ...ended, stderrError: 'Error: Missing optional dependency @openai/codex-linux-x64. Reinstall' };
+  const begun = [
+    { aborted: true },
+    { hadAction: true },
+    { threadId: 't' },
+    { sawCompleted: true },
+    { text: 'Hecho' },
+    { eventosError: ['e'] },
+    { actions: ['a'] },
+    { stderrError: 'Missing optional dependency' },
+  ];
+  expect([broken, ...begun.map((change) => ({ ...broken, ...change }))].filter(lanzadorRoto)).toEqual([broken]);
+});

@@ -1,0 +1,100 @@
+// Whether an update of a house's CLI runs, joins the one in flight, or is not needed.
+import { cliPaths } from '../../../accounts/main/cli-paths.ts';
+import type { CliHouse } from '../../../accounts/records.ts';
+import { attemptAsync, messageOf } from '../../../base/answer.ts';
+import { within } from '../../../base/clock.ts';
+import type { Services } from '../../../base/main/services.ts';
+import type { CliUpdateResult } from '../../records.ts';
+import { waits } from '../../waits.ts';
+import type { HouseUpdates, UpdateTools } from './house-updates.ts';
+import type { ProgramsPorts } from './ports.ts';
+import { versionMenor } from './versions.ts';
+
+export interface UpdateOptions {
+  /** Somebody asked for it, so the time since the last update does not count. */
+  force?: boolean;
+  minVersion?: string;
+  /** For a model that was never listed before: right after a success too, but not soon after a failure. */
+  nuevo?: boolean;
+  /** Also within minutes of a success. */
+  ignoraReciente?: boolean;
+  publicada?: string;
+  /** The caller has waited for one update already. */
+  trasEnCurso?: boolean;
+}
+
+export interface Updates {
+  /** Never rejects. */
+  actualizaCli(house: string, options?: UpdateOptions): Promise<CliUpdateResult>;
+  /** For the house's update in flight, a minute at most. */
+  esperaActualizacion(house: CliHouse): Promise<void>;
+}
+
+export function createUpdates(
+  { clock }: Pick<Services, 'clock'>,
+  ports: Pick<ProgramsPorts, 'choice'>,
+  { stamps, versions }: UpdateTools,
+  steps: HouseUpdates,
+): Updates {
+  const _actualizando = new Map<CliHouse, Promise<CliUpdateResult>>();
+  const isHouse = (house: string): house is CliHouse => Object.hasOwn(steps, house);
+  const isTooOld = (version = '', { minVersion = '' }: UpdateOptions) =>
+    version !== '' && minVersion !== '' && versionMenor(version, minVersion);
+
+  async function run(house: CliHouse, options: UpdateOptions): Promise<CliUpdateResult> {
+    try {
+      return await steps[house](options);
+    } catch (failure) {
+      stamps.anotaSelloCli(house, false);
+      return { ok: false, error: messageOf(failure) };
+    } finally {
+      _actualizando.delete(house);
+    }
+  }
+
+  function start(house: CliHouse, options: UpdateOptions): Promise<CliUpdateResult> {
+    const running = run(house, options);
+    _actualizando.set(house, running);
+    return running;
+  }
+
+  /** Several agents that meet the same error ask for the same update. */
+  async function afterRecentSuccess(house: CliHouse, options: UpdateOptions): Promise<CliUpdateResult> {
+    const met = { ok: true, skipped: true, reciente: true };
+    if (house !== 'claude') return met;
+    await ports.choice().eligeClaudeMasNuevo();
+    const after = await versions.versionCorta(cliPaths.CLAUDE_BIN, ['--version']);
+    if (!isTooOld(after, options)) return { ...met, after };
+    const last = stamps.read(house);
+    if (last?.after !== after) return actualizaCli(house, { ...options, ignoraReciente: true });
+    const publicada = await versions.ultimaPublicadaClaude();
+    const isUntried = publicada !== '' && versionMenor(after, publicada) && publicada !== last.publicada;
+    return isUntried ? actualizaCli(house, { ...options, ignoraReciente: true, publicada }) : { ...met, after };
+  }
+
+  async function afterRunning(running: Promise<CliUpdateResult>, house: CliHouse, options: UpdateOptions) {
+    const result = await running;
+    if (options.trasEnCurso || !isTooOld(result.after, options)) return result;
+    return actualizaCli(house, { ...options, trasEnCurso: true });
+  }
+
+  async function actualizaCli(house: string, options: UpdateOptions = {}): Promise<CliUpdateResult> {
+    if (!isHouse(house)) return { ok: false, error: 'proveedor desconocido' };
+    const running = _actualizando.get(house);
+    if (running) return afterRunning(running, house, options);
+    const { force, nuevo, ignoraReciente } = options;
+    if (!force && !stamps.tocaActualizarCli(house)) return { ok: true, skipped: true };
+    if (nuevo && stamps.isWithin(house, false, waits.updateAfterFailure))
+      return { ok: false, skipped: true, error: 'reintento a las 2 h' };
+    const isMet = force && !nuevo && !ignoraReciente && stamps.isWithin(house, true, waits.recentUpdate);
+    return isMet ? afterRecentSuccess(house, options) : start(house, options);
+  }
+
+  return {
+    actualizaCli,
+    async esperaActualizacion(house) {
+      const running = _actualizando.get(house);
+      if (running) await attemptAsync(() => within(clock, waits.updateInFlight, running, undefined));
+    },
+  };
+}

@@ -1,0 +1,68 @@
+// What every start does for the CLIs that are installed.
+import { cliPaths } from '../../../accounts/main/cli-paths.ts';
+import type { StageListener } from '../../../accounts/main/ports.ts';
+import { attemptAsync } from '../../../base/answer.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import { hasOwnGrok } from './new-models.ts';
+import type { ProgramsPorts } from './ports.ts';
+import { type Repairer, reparador } from './repair.ts';
+import type { Updates } from './updates.ts';
+import type { Versions } from './versions.ts';
+
+/** What every start does in the background. None of them fails. */
+export interface Upkeep {
+  autoUpdateCodex(): Promise<void>;
+  /** After the choice of the newest Claude CLI. */
+  autoUpdateClaude(): Promise<void>;
+  autoUpdateGrok(): Promise<void>;
+  warmRuntime(onStage: StageListener): Promise<void>;
+}
+
+const FIELDS = { claude: 'CLAUDE_BIN', codex: 'CODEX_BIN' } as const;
+
+type Packaged = keyof typeof FIELDS;
+
+export function createRepairers(
+  { clock }: MainContext['services'],
+  { actualizaCli }: Pick<Updates, 'actualizaCli'>,
+  { versionCorta }: Versions,
+): Record<Packaged, Repairer> {
+  const repairerOf = (house: Packaged) =>
+    reparador(clock, {
+      repara: () => actualizaCli(house, { force: true, ignoraReciente: true }),
+      version: () => versionCorta(cliPaths[FIELDS[house]], ['--version']),
+    });
+  return { claude: repairerOf('claude'), codex: repairerOf('codex') };
+}
+
+export interface UpkeepParts extends Pick<ProgramsPorts, 'choice'>, Pick<Updates, 'actualizaCli'> {
+  versions: Versions;
+  repairers: Record<Packaged, Repairer>;
+  ensureRuntime(onStage: StageListener): Promise<void>;
+}
+
+export function createUpkeep(context: MainContext, parts: UpkeepParts): Upkeep {
+  const { fs } = context.services;
+  const { actualizaCli, choice, versions, repairers } = parts;
+
+  /** A CLI that no longer answers is repaired whatever its stamp says. */
+  async function careFor(house: Packaged): Promise<void> {
+    const program = cliPaths[FIELDS[house]];
+    const isBroken = fs.existsSync(program) && !(await versions.versionCorta(program, ['--version']));
+    await (isBroken ? repairers[house].asegura() : actualizaCli(house));
+  }
+
+  return {
+    autoUpdateCodex: () => careFor('codex'),
+    async autoUpdateClaude() {
+      await choice().esperaEleccionClaude();
+      await careFor('claude');
+    },
+    async autoUpdateGrok() {
+      if (hasOwnGrok(context)) await actualizaCli('grok');
+    },
+    async warmRuntime(onStage) {
+      await attemptAsync(() => parts.ensureRuntime(onStage));
+    },
+  };
+}
