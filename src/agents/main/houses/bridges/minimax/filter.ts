@@ -40,7 +40,10 @@ export function filtroSSE(key: string): Transform {
     else data.push(value);
   }
 
-  function judge(out: Transform): 'relayed' | 'replaced' {
+  /** What came together goes on together: a single event is small. */
+  let out: Buffer[] = [];
+
+  function judge(): 'relayed' | 'replaced' {
     const raw = Buffer.concat(event);
     const text = data.join('\n');
     const parsed = parseJson(text);
@@ -54,7 +57,7 @@ export function filtroSSE(key: string): Transform {
   }
 
   /** `terminator` is empty at the end of the stream. */
-  function endLine(out: Transform, terminator: Buffer): void {
+  function endLine(terminator: Buffer): void {
     const whole = line.length === 1 ? (line[0] as Buffer) : Buffer.concat(line);
     line = [];
     const isMarked = isFirstLine && whole.subarray(0, 3).equals(BYTE_ORDER_MARK);
@@ -63,11 +66,11 @@ export function filtroSSE(key: string): Transform {
     const endsEvent = bytes.length === 0 && terminator.length > 0;
     event.push(whole, terminator);
     if (!endsEvent) readField(bytes);
-    const outcome = endsEvent ? judge(out) : 'pending';
+    const outcome = endsEvent ? judge() : 'pending';
     afterCr = terminator[0] === CR && terminator.length === 1 ? outcome : undefined;
   }
 
-  function take(out: Transform, chunk: Buffer): void {
+  function take(chunk: Buffer): void {
     let from = 0;
     if (afterCr && chunk[0] === LF) {
       if (afterCr === 'pending') {
@@ -86,7 +89,7 @@ export function filtroSSE(key: string): Transform {
       size += next - from;
       if (size > EVENTO_MAX) throw new Error('SSE event too large');
       line.push(chunk.subarray(from, end === -1 ? next : end));
-      if (end !== -1) endLine(out, chunk.subarray(end, next));
+      if (end !== -1) endLine(chunk.subarray(end, next));
       from = next;
     }
     if (size > EVENTO_MAX) throw new Error('SSE event too large');
@@ -95,7 +98,9 @@ export function filtroSSE(key: string): Transform {
   function guarded(work: () => void, done: TransformCallback): void {
     try {
       work();
-      done();
+      const judged = Buffer.concat(out);
+      out = [];
+      done(null, judged);
     } catch (failure) {
       done(failure as Error);
     }
@@ -103,12 +108,12 @@ export function filtroSSE(key: string): Transform {
 
   return new Transform({
     transform(chunk: Buffer, _encoding, done) {
-      guarded(() => take(this, chunk), done);
+      guarded(() => take(chunk), done);
     },
     flush(done) {
       guarded(() => {
-        if (line.length > 0) endLine(this, Buffer.alloc(0));
-        if (event.length > 0) judge(this);
+        if (line.length > 0) endLine(Buffer.alloc(0));
+        if (event.length > 0) judge();
       }, done);
     },
   });

@@ -104,7 +104,10 @@ export function relayAnswer(request: ClientRequest, response: ServerResponse, bo
       const lines = text.split('\n');
       lines[0] = rest + lines[0];
       rest = lines.pop() ?? '';
+      // What came together goes on together: a single event is small.
+      response.cork();
       for (const line of lines) readLine(line.trim());
+      response.uncork();
       if (rest.length > LIMITE) drop('Qwen stream line too large');
     });
     upstream.on('end', () => {
