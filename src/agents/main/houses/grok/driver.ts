@@ -1,5 +1,6 @@
 // Runs one turn on the Grok provider that is active for it.
 import type { ChildProcess } from 'node:child_process';
+import { subscriptionEnvForProvider } from '../../../../accounts/main/credential-env.ts';
 import type { Accounts } from '../../../../accounts/main/index.ts';
 import { credencialDeProveedor } from '../../../../accounts/main/turn-scope.ts';
 import { attempt } from '../../../../base/answer.ts';
@@ -9,7 +10,7 @@ import { waits } from '../../../waits.ts';
 import { hasExited } from '../../processes/groups.ts';
 import type { Processes } from '../../processes/index.ts';
 import { registerRun, removeRun, turnoCancelado } from '../../running-turns.ts';
-import { tokensOf, withoutSecrets } from '../../secrets.ts';
+import { secretsOf, tokensOf, withoutSecrets } from '../../secrets.ts';
 import type { Slots } from '../../slots/index.ts';
 import type { GrokHouse } from '../isolated-run.ts';
 import type { GrokInstances } from './instances.ts';
@@ -27,7 +28,7 @@ export interface GrokDriverPorts {
 
 type GrokRun = Parameters<GrokHouse['grokRun']>[0];
 
-export function createGrokDriver({ services }: MainContext, ports: GrokDriverPorts): GrokHouse {
+export function createGrokDriver({ services, modes }: MainContext, ports: GrokDriverPorts): GrokHouse {
   async function runTurn({ reqId = '', onProgress, readOnly, model, ...run }: GrokRun): Promise<RunResult> {
     let child: ChildProcess | undefined;
     let killed = false;
@@ -66,19 +67,22 @@ export function createGrokDriver({ services }: MainContext, ports: GrokDriverPor
       progress('Grok trabajando…');
     }
 
+    const lease = credencialDeProveedor('grok');
+    const env = subscriptionEnvForProvider('grok', modes);
     if (reqId) registerRun(reqId, entry);
     progress('Asking Grok…');
     try {
-      const tokens = tokensOf({}, credencialDeProveedor('grok'));
       const provider = ports.grok.activeGrokProvider();
       const effort = ports.effort.esfuerzoDe('grok', model);
       const running = provider.run({ ...run, modelId: model, effort, readOnly, onChild, isAborted, onActivity });
       const result = await Promise.race([running, halted]);
       return isAborted() || result.aborted
         ? stopped(readOnly, result.actions)
-        : answered({ ...result, text: withoutSecrets(result.text ?? '', tokens) });
+        : answered({ ...result, text: withoutSecrets(result.text ?? '', tokensOf(env, lease)) });
     } catch (failure) {
-      return isAborted() ? stopped(readOnly) : failed(failure, readOnly);
+      if (isAborted()) return stopped(readOnly);
+      const { error = '', ...result } = failed(failure, readOnly);
+      return { ...result, error: withoutSecrets(error, secretsOf(env, lease)) };
     } finally {
       if (reqId) removeRun(reqId, entry);
     }

@@ -5,8 +5,8 @@ import { KiB, MiB } from '../../../../../base/sizes.ts';
 import { createTail } from '../../../../../base/tail.ts';
 import { waits } from '../../../../waits.ts';
 import { createEventReader } from '../../../event-lines.ts';
-import { whenEnded } from '../../../processes/groups.ts';
 import type { GrokBinary, GrokHome, GrokLaunch, GrokPorts } from '../parts.ts';
+import { createStart } from '../run/start.ts';
 import { grokFailureMessage } from '../wording.ts';
 
 const OUTPUT_MAX = 2 * MiB;
@@ -23,24 +23,10 @@ const INTRODUCTION = {
 };
 const UNSUPPORTED = { code: -32601, message: 'Unsupported by ZUV background client' };
 
-export function createAcp({ services: { clock }, processes }: GrokPorts, home: GrokHome, binary: GrokBinary) {
-  function start(launch: GrokLaunch): ChildProcess {
-    try {
-      const child = processes.spawn(launch.command, ['agent', 'stdio'], {
-        cwd: home.home,
-        env: home.env(),
-        stdio: 'pipe',
-        windowsHide: true,
-        detached: true,
-      });
-      whenEnded(child, launch.cleanup);
-      binary._validateSpawnedLaunch(launch, child, 'ACP spawn');
-      return child;
-    } catch (failure) {
-      launch.cleanup();
-      throw failure;
-    }
-  }
+export function createAcp(ports: GrokPorts, home: GrokHome, binary: GrokBinary) {
+  const { processes, services } = ports;
+  const { clock } = services;
+  const { startLaunch } = createStart(ports, home, binary);
 
   function end(child: ChildProcess): void {
     child.stdin?.end();
@@ -90,7 +76,7 @@ export function createAcp({ services: { clock }, processes }: GrokPorts, home: G
 
   /** The answer to an extension method of the CLI. The child is always ended. */
   return async function _acpExt(method: string, launch: GrokLaunch): Promise<unknown> {
-    const child = start(launch);
+    const child = startLaunch(launch, 'ACP spawn', ['agent', 'stdio']);
     return converse(child, method).finally(() => end(child));
   };
 }

@@ -11,7 +11,8 @@ import { type AuthStore, leasedStore, storeOfApiKey } from './auth-store.ts';
 import { parseDeviceAuthOutput } from './device-auth.ts';
 import { xaiRequestJson } from './xai-api.ts';
 
-const KEY_MAX = 8192;
+/** A key travels in a header, which takes neither blanks inside it nor the signs of a word processor. */
+const KEY = /^[!-~]{1,8192}$/;
 /** Characters of what the CLI prints during a sign-in. */
 const OUTPUT_MAX = 32 * KiB;
 
@@ -55,7 +56,7 @@ export function createGrokSignIn(
     login,
     async setApiKey(given, onStage) {
       const key = textOf(given).trim();
-      if (!key || key.length > KEY_MAX) throw new Error('Enter a valid xAI API key');
+      if (!KEY.test(key)) throw new Error('Enter a valid xAI API key');
       await binary.ensureInstalled(onStage);
       onStage?.('Validating the xAI API key…');
       await xaiRequestJson(services, '/v1/models', key);

@@ -3,11 +3,11 @@ import type { ChildProcess } from 'node:child_process';
 import { attempt, messageOf } from '../../../../../base/answer.ts';
 import type { Cancel } from '../../../../../base/clock.ts';
 import { waits } from '../../../../waits.ts';
-import { whenEnded } from '../../../processes/groups.ts';
 import type { ExecOptions, Finished, GrokBinary, GrokExec, GrokHome, GrokLaunch, GrokPorts } from '../parts.ts';
 import { grokFailureMessage } from '../wording.ts';
 import { type KeptOutput, keepOutput, keepStream, type StreamName } from './output.ts';
 import { reasonIn } from './result.ts';
+import { createStart } from './start.ts';
 
 export const UNTRUSTED = 'The Grok binary failed trust validation before spawn';
 
@@ -96,38 +96,19 @@ function finish({ services, processes }: GrokPorts, child: ChildProcess, options
 }
 
 export function createGrokExec(ports: GrokPorts, home: GrokHome, binary: GrokBinary): GrokExec {
+  const { start, startLaunch } = createStart(ports, home, binary);
+
   async function launchOf({ trustedLaunch }: ExecOptions): Promise<GrokLaunch> {
     const launch = trustedLaunch ?? (await binary._trustedLaunch());
     if (!launch) throw new Error(UNTRUSTED);
     return launch;
   }
 
-  function start(command: string, args: string[], launch: GrokLaunch | undefined, options: ExecOptions): ChildProcess {
-    const { cwd = home.home, env = home.env(), spawnOptions } = options;
-    const child = ports.processes.spawn(launch?.command ?? command, args, {
-      cwd,
-      env,
-      stdio: 'pipe',
-      windowsHide: true,
-      detached: true,
-      ...spawnOptions,
-    });
-    if (launch) {
-      whenEnded(child, launch.cleanup);
-      binary._validateSpawnedLaunch(launch, child, 'spawn');
-    }
-    options.onChild?.(child);
-    return child;
-  }
-
   return async (command, args, options = {}) => {
     const launch = command === home.bin ? await launchOf(options) : undefined;
-    try {
-      // Started and listened to in one step: a failed start is told right after it.
-      return await finish(ports, start(command, args, launch, options), options);
-    } catch (failure) {
-      launch?.cleanup();
-      throw failure;
-    }
+    // Started and listened to in one step: a failed start is told right after it.
+    const child = launch ? startLaunch(launch, 'spawn', args, options) : start(command, args, options);
+    options.onChild?.(child);
+    return finish(ports, child, options);
   };
 }

@@ -14,7 +14,7 @@ export function totalOf({ usage }: Fields): number | undefined {
   return isCount(total) ? total : undefined;
 }
 
-/** The total without what came from the cache or went there, as the other CLIs count. Nothing when it does not add up. */
+/** The total without what came from the cache or went there, as the other CLIs count. Nothing unless it adds up. */
 export function shownTokensOf(event: Fields): number | undefined {
   const usage = recordOf(event.usage);
   const input = countOf(usage.input_tokens ?? usage.inputTokens);
