@@ -138,7 +138,8 @@ test('a key is stored only when xAI accepts it, and leaves the session of anothe
   const served: Served = { 'https://xai-api.invalid/v1/models': { status: 401, body: { error: 'Key is disabled' } } };
   const { invoke, requests, session, home, events } = openGrok(served);
   session.type = 'cli';
-  expect(await invoke('auth:grok-set-key', 'x'.repeat(8193))).toMatchObject({ ok: false });
+  for (const key of [' ', 'x'.repeat(8193), 'xai-1…', 'xai-1\nxai-2'])
+    expect(await invoke('auth:grok-set-key', key)).toEqual({ ok: false, error: 'Enter a valid xAI API key' });
   expect(requests).toHaveLength(0);
   const refused = { ok: false, error: 'xAI API request failed (HTTP 401): Key is disabled' };
   expect(await invoke('auth:grok-set-key', 'xai-1')).toEqual(refused);

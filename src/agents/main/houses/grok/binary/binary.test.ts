@@ -8,6 +8,7 @@ import { describe, expect, onTestFinished, test } from 'vitest';
 import { openProcesses } from '../../../../../../test/agent-processes.ts';
 import { type FileOperation, watchedFs } from '../../../../../../test/faults.ts';
 import { put } from '../../../../../../test/files.ts';
+import { held } from '../../../../../../test/held.ts';
 import { createWorld, type World } from '../../../../../../test/world.ts';
 import { sha256Hex } from '../../../../../base/main/hash.ts';
 import { type HttpsClient, type HttpsOpener, httpsClient } from '../../../../../base/main/https.ts';
@@ -286,6 +287,14 @@ test('a turn repairs what another provider has replaced', async () => {
   expect(grok.ran()).toEqual(['1.2.3', '1.2.3']);
 });
 
+test('a home folder that was copied without its modes gets a program again', async () => {
+  const { grok } = await openInstalled();
+  const { bin, binaryStampFile } = grok.home;
+  for (const file of [bin, binaryStampFile]) nodeFs.chmodSync(file, 0o644);
+  expect(await grok.ensureInstalled()).toMatchObject({ changed: true, after: '1.2.3' });
+  expect(await grok.installed()).toBe(true);
+});
+
 test('a download that is swapped before its first run never runs', async () => {
   const vendor = await openVendor(stable('1.2.3'));
   const world = createWorld();
@@ -314,12 +323,9 @@ test('many turns start and end at once', async () => {
 });
 
 test('a caller that stops does not end the installation for the other', async () => {
-  let open = () => {};
-  const gate = new Promise<void>((resolve) => {
-    open = resolve;
-  });
+  const gate = held<void>();
   const address = `${WEB}/${nameOf('1.2.3')}`;
-  const vendor = await openVendor({ ...stable('1.2.3'), [address]: { body: program('1.2.3'), gate } });
+  const vendor = await openVendor({ ...stable('1.2.3'), [address]: { body: program('1.2.3'), gate: gate.promise } });
   const grok = openGrok(vendor);
   let hasStopped = false;
   const first = grok.ensureInstalled(undefined, undefined, () => hasStopped);
@@ -339,10 +345,23 @@ test('a caller that stops does not end the installation for the other', async ()
     },
     () => hasKilled,
   );
-  open();
+  gate.end();
   expect([await first, await third]).toEqual([{ aborted: true }, { aborted: true }]);
   expect(await second).toMatchObject({ installed: true, after: '1.2.3' });
   expect(grok.files()).toEqual(['grok']);
+});
+
+test('a download that nobody waits for any more ends, and lets the next one begin', async () => {
+  const gate = held<void>();
+  const address = `${WEB}/${nameOf('1.2.3')}`;
+  const vendor = await openVendor({ ...stable('1.2.3'), [address]: { body: program('1.2.3'), gate: gate.promise } });
+  const grok = openGrok(vendor);
+  let hasStopped = false;
+  const stopped = grok.ensureInstalled(undefined, undefined, () => hasStopped);
+  await expect.poll(() => vendor.asked).toContain(address);
+  hasStopped = true;
+  gate.end();
+  expect([await stopped, grok.files()]).toEqual([{ aborted: true }, []]);
 });
 
 test('what a crash has left is taken back or cleared', async () => {
@@ -357,6 +376,13 @@ test('what a crash has left is taken back or cleared', async () => {
   expect(await next.ensureInstalled()).toMatchObject({ version: expect.stringContaining('1.2.3') });
   expect(vendor.asked).toEqual([]);
   await expect.poll(() => grok.launches()).toEqual([]);
+  expect(grok.files()).toEqual(['grok']);
+
+  const leave = () => put(binDir, { '.grok-rollback-2': program('1.0.0'), '.grok-2.download': 'half' });
+  leave();
+  await next.ensureInstalled();
+  expect(grok.files()).toEqual(['grok']);
+  leave();
   Object.assign(vendor.files, stable('2.0.0'));
   await next.update();
   expect(grok.files()).toEqual(['grok']);

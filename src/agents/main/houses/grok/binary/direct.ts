@@ -17,7 +17,10 @@ import { archGrok, comparaVersiones, versionDeLinea } from './versions.ts';
 export interface Follower {
   onStage?: OnStage;
   onChild?: OnChild;
+  /** One of them has stopped, and may have ended the program that was running. */
   isAborted?(): boolean;
+  /** All of them have. */
+  isUnwanted?(): boolean;
 }
 
 export interface Direct {
@@ -49,13 +52,21 @@ export function createDirect(
       .filter((entry) => name.test(entry))
       .map((entry) => join(binDir, entry));
 
-  /** After a crash in the middle of a swap, the old program still has its stamp. */
+  /** A crash can leave whole programs behind. */
+  function clearLeftOvers(): void {
+    for (const file of [...leftOvers(DOWNLOAD), ...leftOvers(ROLLBACK)]) attempt(() => removeBinary(fs, file));
+  }
+
   async function isInstalled(): Promise<boolean> {
-    if (await trust.installed()) return true;
+    let isTrusted = await trust.installed();
     const [old] = leftOvers(ROLLBACK);
-    if (!old) return false;
-    attempt(() => moveBinary(fs, old, bin));
-    return trust.installed();
+    if (!isTrusted && old) {
+      // After a crash in the middle of a swap, the old program still has its stamp.
+      attempt(() => moveBinary(fs, old, bin));
+      isTrusted = await trust.installed();
+    }
+    if (isTrusted) clearLeftOvers();
+    return isTrusted;
   }
 
   async function unlessBroken(work: () => Promise<InstallResult>): Promise<InstallResult | undefined> {
@@ -135,7 +146,7 @@ export function createDirect(
   }
 
   async function _instalaDirecto(follower: Follower, instalada: string): Promise<InstallResult> {
-    const { onStage, onChild, isAborted = () => false } = follower;
+    const { onStage, onChild, isAborted = () => false, isUnwanted = isAborted } = follower;
     const { folder, version: stable } = await findStable(instalada);
     if (instalada && comparaVersiones(stable, instalada) <= 0)
       return { installed: true, bin, version: instalada, changed: false };
@@ -144,7 +155,7 @@ export function createDirect(
     onStage?.(`Downloading the ${isMac ? 'signed' : 'official'} Grok Build ${stable}…`);
 
     files._privateDir(binDir);
-    for (const file of [...leftOvers(DOWNLOAD), ...leftOvers(ROLLBACK)]) removeBinary(fs, file);
+    clearLeftOvers();
     const id = randomUUID();
     const download = join(binDir, `.grok-${id}.download`);
     const rollback = join(binDir, `.grok-rollback-${id}`);
@@ -153,16 +164,13 @@ export function createDirect(
     let hasWayBack: boolean;
     try {
       const published = await publishedDigest(services, url);
-      await descargaBinario(services, url, download);
-      if (isAborted()) {
-        fs.rmSync(download);
-        return { aborted: true };
-      }
+      await descargaBinario(services, url, download, DOWNLOAD_MAX, isUnwanted);
       digest = await verify(download, published);
       hasWayBack = keepWayBack(rollback);
       moveBinary(fs, download, bin);
     } catch (failure) {
       for (const file of [download, rollback]) attempt(() => removeBinary(fs, file));
+      if (isUnwanted()) return { aborted: true };
       throw failure;
     }
 

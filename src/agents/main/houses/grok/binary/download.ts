@@ -50,7 +50,7 @@ async function save(
   { fs }: Services,
   response: IncomingMessage,
   file: string,
-  { maxBytes, signal }: { maxBytes: number; signal: AbortSignal },
+  { maxBytes, isUnwanted, signal }: { maxBytes: number; isUnwanted(): boolean; signal: AbortSignal },
 ): Promise<void> {
   const { O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW } = fs.constants;
   const handle = await fs.promises.open(file, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, PRIVATE);
@@ -59,6 +59,7 @@ async function save(
     for await (const chunk of response as AsyncIterable<Buffer>) {
       size += chunk.length;
       if (size > maxBytes) throw new Error('Grok download too large');
+      if (isUnwanted()) throw new Error('Grok download stopped');
       for (let done = 0; done < chunk.length; ) {
         const { bytesWritten } = await handle.write(chunk, done);
         if (bytesWritten === 0) throw new Error('Grok download write stalled');
@@ -82,6 +83,7 @@ export async function descargaBinario(
   url: string,
   file: string,
   maxBytes = DOWNLOAD_MAX,
+  isUnwanted = () => false,
 ): Promise<void> {
   const limit = new AbortController();
   const { signal } = limit;
@@ -109,7 +111,7 @@ export async function descargaBinario(
 
   try {
     const address = attempt(() => new URL(url));
-    await save(services, await open(address, 0), file, { maxBytes, signal });
+    await save(services, await open(address, 0), file, { maxBytes, isUnwanted, signal });
   } catch (failure) {
     throw signal.aborted ? signal.reason : failure;
   } finally {

@@ -6,7 +6,7 @@ import { systemError, watchedFs } from '../../../../../../test/faults.ts';
 import { createWorld } from '../../../../../../test/world.ts';
 import { createGrokHome } from '../home.ts';
 import { grokMacJson } from './mac-tools.ts';
-import { createPrivateFiles } from './private-files.ts';
+import { createPrivateFiles, safeOwnedDirectoryChain } from './private-files.ts';
 
 function openFiles(see: Parameters<typeof watchedFs>[0] = () => {}) {
   const world = createWorld();
@@ -26,6 +26,7 @@ test('a private file is the owner’s alone, and a failed write leaves the old o
   const { home, files, file } = openFiles(({ name }) => {
     if (isFull && name === 'fsync') throw systemError('ENOSPC');
   });
+  fs.writeFileSync(file, 'old', { mode: 0o644 });
   fs.chmodSync(home.grokHome, 0o755);
   files._writePrivateFile(file, 'né');
   expect([modeOf(home.grokHome), modeOf(file)]).toEqual([0o700, 0o600]);
@@ -35,9 +36,26 @@ test('a private file is the owner’s alone, and a failed write leaves the old o
   expect(fs.readdirSync(home.grokHome)).toEqual(['auth.json']);
 });
 
+test('a write clears what a crash has left of an earlier one, and nothing else', () => {
+  const { home, files, file } = openFiles();
+  for (const name of ['.auth.json.1.tmp', '.other.json.1.tmp']) fs.writeFileSync(join(home.grokHome, name), 'secret');
+  files._writePrivateFile(file, 'new');
+  expect(fs.readdirSync(home.grokHome).sort()).toEqual(['.other.json.1.tmp', 'auth.json']);
+});
+
+test('the home folder may be a link to another disk, and none below it', () => {
+  const world = createWorld();
+  const home = join(world.folder, 'link');
+  fs.symlinkSync(world.home, home);
+  fs.mkdirSync(join(home, 'real'));
+  fs.symlinkSync('real', join(home, 'inner'));
+  expect(safeOwnedDirectoryChain(fs, home, join(home, 'real'))).toBe(true);
+  expect(safeOwnedDirectoryChain(fs, home, join(home, 'inner'))).toBe(false);
+});
+
 test.each<[string, string, (open: ReturnType<typeof openFiles>) => void]>([
   ['a link', 'destination', ({ file, world }) => fs.symlinkSync(join(world.home, 'other'), file)],
-  ['open to others', 'destination', ({ file }) => fs.writeFileSync(file, 'old', { mode: 0o644 })],
+  ['a folder', 'destination', ({ file }) => fs.mkdirSync(file)],
   [
     'in a folder that is a link',
     'directory',

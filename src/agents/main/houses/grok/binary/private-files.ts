@@ -11,13 +11,16 @@ import type { GrokHome, GrokPorts, PrivateFiles } from '../parts.ts';
 import { isOpenToOthers, isOwn, isWritableByOthers, readPrivateFile } from './checked-file.ts';
 import { sameFileIdentity } from './identity.ts';
 
-/** Nobody but the user and the system can write in any folder from `root` down to `target`, and none is a link. */
+/**
+ * Nobody but the user and the system can write in any folder from `root` down to `target`, and none is a link. The root
+ * itself may be one: many a home folder lies on another disk.
+ */
 export function safeOwnedDirectoryChain(fs: FileSystem, root: string, target: string): boolean {
   const top = resolve(root);
   let folder = resolve(target);
   if (!isAtOrBelow(folder, top)) return false;
   for (; ; folder = dirname(folder)) {
-    const status = attempt(() => fs.lstatSync(folder));
+    const status = attempt(() => (folder === top ? fs.statSync(folder) : fs.lstatSync(folder)));
     if (!status?.isDirectory() || isWritableByOthers(status) || !(status.uid === 0 || isOwn(status))) return false;
     if (folder === top) return true;
   }
@@ -53,6 +56,12 @@ function writeDraft(fs: FileSystem, draft: string, bytes: Uint8Array): void {
   }
 }
 
+/** What a crash has left of earlier writes. It may hold a key. */
+function removeDrafts(fs: FileSystem, file: string): void {
+  const isDraft = (name: string) => name.startsWith(`.${basename(file)}.`) && name.endsWith('.tmp');
+  for (const name of fs.readdirSync(dirname(file)).filter(isDraft)) fs.rmSync(join(dirname(file), name));
+}
+
 /** The folder, with every one that is missing on the way to it. */
 export function makePrivateWay(fs: FileSystem, files: Pick<PrivateFiles, '_privateDir'>, folder: string): void {
   if (statusOf(fs, folder)) return;
@@ -78,12 +87,13 @@ export function createPrivateFiles({ fs }: Pick<GrokPorts['services'], 'fs'>, ho
     const folder = dirname(file);
     const draft = join(folder, `.${basename(file)}.${randomUUID()}.tmp`);
     _privateDir(folder);
+    attempt(() => removeDrafts(fs, file));
     try {
       writeDraft(fs, draft, bytes);
       _privateDir(folder);
+      // One that others can read, as after a copy of the home folder, is replaced by one that they cannot.
       const old = statusOf(fs, file);
-      if (old && (!old.isFile() || isOpenToOthers(old) || !isOwn(old)))
-        throw new Error('Unsafe Grok private destination');
+      if (old && (!old.isFile() || !isOwn(old))) throw new Error('Unsafe Grok private destination');
       fs.renameSync(draft, file);
     } finally {
       attempt(() => fs.rmSync(draft, { force: true }));

@@ -23,7 +23,8 @@ export function createSharedInstall(
 
   function start({ onStage }: Follower): Promise<InstallResult> {
     const isAborted = () => [...watchers].some(hasStopped);
-    return install({ onStage, onChild: follow, isAborted }).finally(() => {
+    const isUnwanted = () => [...watchers].every(hasStopped);
+    return install({ onStage, onChild: follow, isAborted, isUnwanted }).finally(() => {
       installing = undefined;
     });
   }
@@ -39,7 +40,8 @@ export function createSharedInstall(
         if (child) attempt(() => onChild?.(child));
         installing ??= start(watcher);
         const result = await installing;
-        if (!('aborted' in result) || hasStopped(watcher)) return result;
+        if (hasStopped(watcher)) return { aborted: true };
+        if (!('aborted' in result)) return result;
         for (const other of watchers) if (hasStopped(other)) watchers.delete(other);
       }
     } finally {

@@ -23,7 +23,7 @@ export function createPromptFiles(fs: FileSystem, { tmpDir }: GrokHome, files: P
   function sweepOnce(): void {
     if (isSwept) return;
     isSwept = true;
-    const left = fs.readdirSync(tmpDir).filter((name) => name.startsWith(PREFIX));
+    const left = fs.readdirSync(tmpDir).filter((name) => name.replace(/^\./, '').startsWith(PREFIX));
     for (const name of left) attempt(() => fs.rmSync(join(tmpDir, name), { force: true }));
   }
 
