@@ -6,7 +6,7 @@ import { systemError, watchedFs } from '../../../../../../test/faults.ts';
 import { createWorld } from '../../../../../../test/world.ts';
 import { createGrokHome } from '../home.ts';
 import { grokMacJson } from './mac-tools.ts';
-import { createPrivateFiles, safeOwnedDirectoryChain } from './private-files.ts';
+import { createPrivateFiles, unsafeFolder } from './private-files.ts';
 
 function openFiles(see: Parameters<typeof watchedFs>[0] = () => {}) {
   const world = createWorld();
@@ -49,8 +49,8 @@ test('the home folder may be a link to another disk, and none below it', () => {
   fs.symlinkSync(world.home, home);
   fs.mkdirSync(join(home, 'real'));
   fs.symlinkSync('real', join(home, 'inner'));
-  expect(safeOwnedDirectoryChain(fs, home, join(home, 'real'))).toBe(true);
-  expect(safeOwnedDirectoryChain(fs, home, join(home, 'inner'))).toBe(false);
+  expect(unsafeFolder(fs, home, join(home, 'real'))).toBeUndefined();
+  expect(unsafeFolder(fs, home, join(home, 'inner'))).toBe(join(home, 'inner'));
 });
 
 test.each<[string, string, (open: ReturnType<typeof openFiles>) => void]>([

@@ -12,17 +12,17 @@ import { isOpenToOthers, isOwn, isWritableByOthers, readPrivateFile } from './ch
 import { sameFileIdentity } from './identity.ts';
 
 /**
- * Nobody but the user and the system can write in any folder from `root` down to `target`, and none is a link. The root
- * itself may be one: many a home folder lies on another disk.
+ * The first folder from `target` up to `root` that is a link, or in which others than the user and the system can write.
+ * The root itself may be a link: many a home folder lies on another disk.
  */
-export function safeOwnedDirectoryChain(fs: FileSystem, root: string, target: string): boolean {
+export function unsafeFolder(fs: FileSystem, root: string, target: string): string | undefined {
   const top = resolve(root);
   let folder = resolve(target);
-  if (!isAtOrBelow(folder, top)) return false;
+  if (!isAtOrBelow(folder, top)) return folder;
   for (; ; folder = dirname(folder)) {
     const status = attempt(() => (folder === top ? fs.statSync(folder) : fs.lstatSync(folder)));
-    if (!status?.isDirectory() || isWritableByOthers(status) || !(status.uid === 0 || isOwn(status))) return false;
-    if (folder === top) return true;
+    if (!status?.isDirectory() || isWritableByOthers(status) || !(status.uid === 0 || isOwn(status))) return folder;
+    if (folder === top) return undefined;
   }
 }
 
@@ -70,10 +70,11 @@ export function makePrivateWay(fs: FileSystem, files: Pick<PrivateFiles, '_priva
 }
 
 export function createPrivateFiles({ fs }: Pick<GrokPorts['services'], 'fs'>, home: GrokHome): PrivateFiles {
-  const _safeExistingDir = (folder: string) => safeOwnedDirectoryChain(fs, home.trustedRoot, folder);
+  const _safeExistingDir = (folder: string) => !unsafeFolder(fs, home.trustedRoot, folder);
 
   function _privateDir(folder: string): void {
-    if (!_safeExistingDir(dirname(folder))) throw new Error('Unsafe Grok private directory parent');
+    const unsafe = unsafeFolder(fs, home.trustedRoot, dirname(folder));
+    if (unsafe) throw new Error(`Unsafe Grok private directory parent: others can write in ${unsafe}, or it is a link`);
     try {
       fs.mkdirSync(folder, PRIVATE_FOLDER);
     } catch (failure) {
