@@ -2,7 +2,7 @@
 // that is cut short leaves the only copy broken.
 import type { ChildProcess, StdioOptions } from 'node:child_process';
 import type { CliHouse } from '../../../accounts/records.ts';
-import { attemptAsync, messageOf } from '../../../base/answer.ts';
+import { attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
 import { pause } from '../../../base/clock.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
 import { outputOf } from '../../../base/main/output.ts';
@@ -27,45 +27,65 @@ export interface MaintenanceRun {
   program: string;
   args: string[];
   env: Environment;
+  /** What npm writes to. Another updater has no such folder. */
+  folder?: string;
   /** No turn of this house starts until the run has ended. */
   barrier?: CliHouse;
   /** Kill it when its time is up. Without this it goes on, and only those who wait are let go. */
   killAtCap: boolean;
-  /** What is left to do after a good exit, before any turn starts. */
-  complete?(): unknown;
+  /** What is left to do when it has closed, before any turn starts. Answers what is wrong with the CLI, if anything. */
+  complete?(): Promise<string | undefined>;
 }
 
 export interface Npm {
-  /** One job at a time in the whole application, also when one is past its time and still writes. */
-  conNpm<T extends Pick<Ending, 'cierre'>>(job: () => Promise<T>): Promise<T>;
+  /**
+   * One job at a time in the whole application, also when one is past its time and still writes. Before it starts, the
+   * npm that an earlier run of the application or one with another profile has at work in the same folder must end.
+   */
+  conNpm<T extends Pick<Ending, 'cierre'>>(folder: string, job: () => Promise<T>): Promise<T>;
   mantenimiento(run: MaintenanceRun): Promise<Ending>;
   /** A first installation, with the end of its standard error. Rejects when npm cannot start. */
-  install(program: string, args: string[]): Promise<{ code: number | null; stderr: string }>;
+  install(folder: string, program: string, args: string[]): Promise<{ code: number | null; stderr: string }>;
 }
 
 export const CLOSED = Promise.resolve();
 
-export function createNpm({ services, profile }: MainContext, { processes, signIn }: ProgramsPorts): Npm {
-  const { clock } = services;
+export function createNpm({ services }: MainContext, { processes, signIn }: ProgramsPorts): Npm {
+  const { clock, fs } = services;
   const { killTree } = processes;
-  const mark = `npm_${sha256Hex(profile).slice(0, 16)}`;
-  let _npmCola: Promise<unknown> | undefined;
+  let _npmCola: Promise<unknown> = CLOSED;
 
-  function spawn(program: string, args: string[], env: Environment, stdio: StdioOptions): ChildProcess {
-    return processes.spawnUntracked(program, args, { env: { ...env, [RUN_MARK]: mark }, detached: true, stdio });
+  const markOf = (folder: string) => `npm_${sha256Hex(attempt(() => fs.realpathSync(folder)) ?? folder).slice(0, 16)}`;
+
+  function spawn(
+    { program, args, env, folder }: Pick<MaintenanceRun, 'program' | 'args' | 'env' | 'folder'>,
+    stdio: StdioOptions,
+  ): ChildProcess {
+    const marked = folder ? { ...env, [RUN_MARK]: markOf(folder) } : env;
+    return processes.spawnUntracked(program, args, { env: marked, detached: true, stdio });
   }
 
-  /** What an earlier run of the application, ended meanwhile, has left at work in the same folders. */
-  async function earlierRunsEnd(): Promise<void> {
+  async function othersEnd(folder: string): Promise<void> {
+    const mark = markOf(folder);
     const deadline = clock.monotonic() + waits.hungNpm;
-    const isLeft = async () => (await processTable(services)).some((row) => row.mark === mark);
-    while ((await isLeft()) && clock.monotonic() < deadline) await pause(clock, waits.earlierNpm);
+    const isAtWork = async () => (await processTable(services)).some((row) => row.mark === mark);
+    while ((await isAtWork()) && clock.monotonic() < deadline) await pause(clock, waits.earlierNpm);
   }
 
   function follow(child: ChildProcess, { barrier, killAtCap, complete }: MaintenanceRun): Promise<Ending> {
     const standing = barrier && raiseBarrier(barrier);
     return new Promise((resolve) => {
-      const cierre = new Promise<void>((closed) => child.on('close', () => closed()).on('error', () => closed()));
+      const cierre = new Promise<void>((closed) => {
+        child.on('close', async (code) => {
+          const error = await attemptAsync(async () => complete?.());
+          end(code === 0 && error ? { ok: false, error } : { ok: code === 0, code });
+          closed();
+        });
+        child.on('error', (failure) => {
+          end({ ok: false, error: messageOf(failure) });
+          closed();
+        });
+      });
       const end = (ending: Omit<Ending, 'cierre'>) => {
         cancelCap();
         standing?.release();
@@ -77,31 +97,25 @@ export function createNpm({ services, profile }: MainContext, { processes, signI
       });
       const cancelKill = clock.after(waits.hungNpm, () => killTree(child));
       void cierre.then(cancelKill);
-      child.on('close', (code) => {
-        if (code === 0) complete?.();
-        end({ ok: code === 0, code });
-      });
-      child.on('error', (failure) => end({ ok: false, error: messageOf(failure) }));
     });
   }
 
   return {
-    conNpm(job) {
-      _npmCola ??= attemptAsync(earlierRunsEnd);
-      const done = _npmCola.then(job);
+    conNpm(folder, job) {
+      const done = _npmCola.then(() => attemptAsync(() => othersEnd(folder))).then(job);
       _npmCola = done.then(({ cierre }) => cierre).catch(() => {});
       return done;
     },
     async mantenimiento(run) {
       try {
-        const child = spawn(run.program, run.args, run.env, 'ignore');
+        const child = spawn(run, 'ignore');
         return await follow(child, run);
       } catch (failure) {
         return { ok: false, error: messageOf(failure), cierre: CLOSED };
       }
     },
-    async install(program, args) {
-      const child = spawn(program, args, signIn().claudeSpawnEnv(), ['ignore', 'ignore', 'pipe']);
+    async install(folder, program, args) {
+      const child = spawn({ program, args, env: signIn().claudeSpawnEnv(), folder }, ['ignore', 'ignore', 'pipe']);
       const { code, stderr, timedOut } = await outputOf(clock, child, { timeoutMs: waits.hungNpm });
       if (timedOut) killTree(child);
       return { code, stderr: stderr.text };

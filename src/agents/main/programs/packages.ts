@@ -22,12 +22,22 @@ const RESTO: Record<CliPackage['name'], RegExp> = {
 
 const MODULES = '/lib/node_modules/';
 
+export const packageFolder = (prefix: string, { scope, name }: CliPackage): string =>
+  join(prefix, MODULES, scope, name);
+
 /** Where npm installed the program; undefined for one that came by another way. */
 export function npmPrefixOf(fs: FileSystem, program: string): string | undefined {
   const real = attempt(() => fs.realpathSync(program)) ?? '';
   const end = real.indexOf(MODULES);
   return end < 0 ? undefined : real.slice(0, end);
 }
+
+/** Whether this user may change the package there. */
+export const canInstall = (fs: FileSystem, prefix: string, { scope }: CliPackage): boolean =>
+  attempt(() => {
+    fs.accessSync(join(prefix, MODULES, scope), fs.constants.W_OK);
+    return true;
+  }) ?? false;
 
 /** The private runtime's npm installs into the runtime, any other where it always does. */
 export const ownPrefix = (): string | undefined =>

@@ -44,11 +44,14 @@ async function computer() {
     npmDoes(
       `printf '#!/bin/sh\\necho "${version} (Claude Code)"\\n' > '${programs[house]}'\nchmod +x '${programs[house]}'`,
     );
+  const downloadDoes = (line: string) => script(at('download'), line);
   published('2.0.0');
+  downloadDoes('exit 0');
   npmDoes('exit 0');
   script(
     join(runtime, 'bin/npm'),
     `[ "$1" = view ] && exec '${at('published')}'
+[ "$1" = cache ] && exec '${at('download')}' "$@"
 echo "$*" >> '${at('log')}'
 while [ -e '${at('hold')}' ]; do sleep 0.02; done
 exec '${at('install')}'`,
@@ -82,7 +85,20 @@ exec '${at('install')}'`,
   return {
     ...context,
     ...start(),
-    ...{ start, clock, runtime, programs, published, npmDoes, npmInstalls, npmRuns, stampOf, updateGrok, log },
+    ...{
+      start,
+      clock,
+      runtime,
+      programs,
+      published,
+      downloadDoes,
+      npmDoes,
+      npmInstalls,
+      npmRuns,
+      stampOf,
+      updateGrok,
+      log,
+    },
     hold: () => fs.writeFileSync(at('hold'), ''),
     release: () => fs.rmSync(at('hold'), { force: true }),
   };
@@ -135,14 +151,86 @@ test('an npm that hangs lets turns go after four minutes, and the next npm only 
 });
 
 test.each([
-  ['código 7', 'exit 7', '1.0.0'],
-  ['el CLI no arranca tras actualizar', 'rm "$CODEX"', ''],
-])('npm that leaves "%s" has failed', async (error, line, after) => {
+  ['código 7', 'exit 7'],
+  ['código 28', 'rm "$CODEX"; exit 28'],
+  ['el CLI no arranca tras actualizar', 'rm "$CODEX"; echo half > "$CODEX"; rm "$LINK"'],
+])('after an update that ends with "%s" the CLI of before works', async (error, line) => {
   const own = await computer();
-  own.npmDoes(line.replace('$CODEX', own.programs.codex));
-  expect(await own.actualizaCli('codex')).toEqual({ ok: false, before: '1.0.0', after, changed: false, error });
+  const link = join(own.runtime, 'bin/codex');
+  own.npmDoes(line.replaceAll('$CODEX', own.programs.codex).replace('$LINK', link));
+  expect(await own.actualizaCli('codex')).toEqual({
+    ...{ ok: false, before: '1.0.0', after: '1.0.0' },
+    ...{ changed: false, error },
+  });
+  expect([fs.realpathSync(link), fs.readdirSync(dirname(dirname(own.programs.codex)))]).toEqual([
+    own.programs.codex,
+    ['codex'],
+  ]);
   expect(own.stampOf('codex').ok).toBe(false);
   expect(_barreraCli.size).toBe(0);
+});
+
+test('npm touches nothing before all of the new version is there, and a slow download lets turns go', async () => {
+  const own = await computer();
+  const scope = join(own.runtime, 'lib/node_modules/@openai');
+  const [asked, slow] = [join(own.world.folder, 'asked'), join(own.world.folder, 'slow')];
+  fs.mkdirSync(join(scope, '.codex-aB3dE6gH'));
+  fs.writeFileSync(slow, '');
+  const release = (version: string) => {
+    const optionalDependencies = { [`@openai/codex-linux-${process.arch}`]: `npm:@openai/codex@${version}-linux` };
+    own.published(`'${JSON.stringify({ version, optionalDependencies })}'`);
+  };
+  release('1.1.0');
+  own.downloadDoes(`echo "$*" > '${asked}'; while [ -e '${slow}' ]; do sleep 0.02; done; exit 1`);
+  const late = own.actualizaCli('codex');
+  await until(() => fs.existsSync(asked) && fs.readFileSync(asked, 'utf8'));
+  expect([fs.readFileSync(asked, 'utf8'), _barreraCli.size]).toEqual([
+    'cache add @openai/codex@latest @openai/codex@1.1.0-linux\n',
+    1,
+  ]);
+  await own.clock.advance(4 * MINUTE);
+  expect([await late, _barreraCli.size]).toEqual([expect.objectContaining({ error: 'tiempo agotado' }), 0]);
+  fs.rmSync(slow);
+  expect(await own.actualizaCli('codex', { force: true })).toMatchObject({ after: '1.0.0', error: 'código 1' });
+  release('1.0.0');
+  expect(await own.actualizaCli('codex', { force: true })).toMatchObject({ ok: true, changed: false });
+  expect([own.npmRuns(), fs.readdirSync(scope).sort()]).toEqual([[], ['.codex-aB3dE6gH', 'codex']]);
+});
+
+test('two applications never have npm at work in the same folder', async () => {
+  const own = await computer();
+  const other = own.start();
+  await other.actualizaCli('codex');
+  await own.clock.advance(HOUR);
+  own.hold();
+  const first = own.actualizaCli('codex', { force: true });
+  await until(() => own.npmRuns().length === 2);
+  const second = other.actualizaCli('claude');
+  await own.clock.advance(MINUTE);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(own.npmRuns()).toHaveLength(2);
+  own.release();
+  await first;
+  const looks = setInterval(() => own.clock.advance(1000), 50);
+  expect(await second).toMatchObject({ ok: true });
+  clearInterval(looks);
+});
+
+test('a Claude that only an administrator can change stays, and the private copy is updated', async () => {
+  const own = await computer();
+  const place = join(own.world.folder, 'system/lib/node_modules/@anthropic-ai/claude-code/cli');
+  const system = script(place, 'echo "2.1.0 (Claude Code)"');
+  fs.symlinkSync(system, join(String(own.services.env.PATH), 'claude'));
+  own.services.fs = {
+    ...fs,
+    accessSync(path, mode) {
+      if (String(path).includes('/system/')) throw new Error('EACCES');
+      fs.accessSync(path, mode);
+    },
+  };
+  own.npmInstalls('claude', '2.2.0');
+  cliPaths.CLAUDE_BIN = system;
+  expect(await own.start().actualizaCli('claude')).toMatchObject({ ok: true, before: '2.1.0', after: '2.2.0' });
 });
 
 test('an update that a crash cut short counts as failed, and a CLI that it broke is repaired at the next start', async () => {

@@ -1,7 +1,6 @@
 // What every start does for the CLIs that are installed.
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import type { StageListener } from '../../../accounts/main/ports.ts';
-import { attemptAsync } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { hasOwnGrok } from './new-models.ts';
 import type { ProgramsPorts } from './ports.ts';
@@ -62,7 +61,12 @@ export function createUpkeep(context: MainContext, parts: UpkeepParts): Upkeep {
       if (hasOwnGrok(context)) await actualizaCli('grok');
     },
     async warmRuntime(onStage) {
-      await attemptAsync(() => parts.ensureRuntime(onStage));
+      try {
+        await parts.ensureRuntime(onStage);
+      } catch {
+        // Nobody has asked for it: whoever signs in tries again, and hears why it fails.
+        onStage('');
+      }
     },
   };
 }

@@ -1,18 +1,28 @@
 // What version a program has. Its answer is also the proof that it runs.
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import { attemptAsync } from '../../../base/answer.ts';
+import { parseJson, recordOf, textEntries, textOf } from '../../../base/json.ts';
 import { outputOf } from '../../../base/main/output.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { waits } from '../../waits.ts';
 import { isNewer, type Version } from '../claude/choice.ts';
 import type { ProgramsPorts } from './ports.ts';
+import { architecture } from './runtime/node-release.ts';
 
 export interface Versions {
   /** The first three numbers joined by dots that the program prints; empty when it fails or prints none. */
   versionCorta(program: string, args: string[], timeoutMs?: number): Promise<string>;
   /** Of the Claude CLI. Asked of npm, which knows the user's own registry; empty when it cannot tell. */
   ultimaPublicadaClaude(): Promise<string>;
+  /** Its `parts` are the package and the one that brings its program for this computer. */
+  newestRelease(npm: string, id: string): Promise<{ version: string; parts: string[] }>;
 }
+
+/** Turns wait for an update, and npm would try for more than a minute to reach a registry that does not answer. */
+export const QUICK_TO_GIVE_UP = {
+  npm_config_fetch_retry_mintimeout: '1000',
+  npm_config_fetch_retry_maxtimeout: '2000',
+};
 
 function numbersOf(version: string): Version {
   const [major, minor, patch] = version.split('.').map((part) => Number(part) || 0);
@@ -23,25 +33,37 @@ function numbersOf(version: string): Version {
 export const versionMenor = (a: string, b: string): boolean => isNewer(numbersOf(b), numbersOf(a));
 
 export function createVersions(
-  { clock }: Pick<Services, 'clock'>,
+  { clock, platform }: Pick<Services, 'clock' | 'platform'>,
   { spawnUntracked, killTree }: Pick<ProgramsPorts['processes'], 'spawnUntracked' | 'killTree'>,
 ): Versions {
   async function ask(program: string, args: string[], timeoutMs: number): Promise<string | undefined> {
-    const env = { ...cliPaths.CLAUDE_ENV };
+    const env = { ...cliPaths.CLAUDE_ENV, ...QUICK_TO_GIVE_UP };
     // In a group of its own: a launcher that hangs has started the real program.
     const child = spawnUntracked(program, args, { env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
     const { code, stdout, timedOut } = await outputOf(clock, child, { timeoutMs });
     if (timedOut) killTree(child);
-    return code === 0 && !stdout.cut ? /\d+\.\d+\.\d+/.exec(stdout.text)?.[0] : undefined;
+    return code === 0 && !stdout.cut ? stdout.text : undefined;
   }
 
   async function versionCorta(program: string, args: string[], timeoutMs = waits.programVersion): Promise<string> {
-    return (await attemptAsync(() => ask(program, args, timeoutMs))) ?? '';
+    const printed = await attemptAsync(() => ask(program, args, timeoutMs));
+    return /\d+\.\d+\.\d+/.exec(printed ?? '')?.[0] ?? '';
   }
 
   return {
     versionCorta,
     ultimaPublicadaClaude: () =>
       versionCorta(cliPaths.NPM_BIN, ['view', '@anthropic-ai/claude-code', 'version'], waits.publishedVersion),
+    async newestRelease(npm, id) {
+      const latest = `${id}@latest`;
+      const args = ['view', latest, 'version', 'optionalDependencies', '--json'];
+      const printed = await attemptAsync(() => ask(npm, args, waits.publishedVersion));
+      const { version, optionalDependencies } = recordOf(parseJson(printed));
+      const programs = textEntries(recordOf(optionalDependencies));
+      const [name, wanted = ''] = programs.find(([each]) => each.endsWith(`-${platform}-${architecture()}`)) ?? [];
+      // One package can stand for another, as in "npm:@openai/codex@1.2.3-linux-x64".
+      const program = wanted.startsWith('npm:') ? wanted.slice('npm:'.length) : `${name}@${wanted}`;
+      return { version: textOf(version), parts: name ? [latest, program] : [latest] };
+    },
   };
 }

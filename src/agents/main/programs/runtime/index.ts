@@ -7,7 +7,7 @@ import { CLOSED, type Npm } from '../npm.ts';
 import { CLAUDE_PACKAGE, CODEX_PACKAGE, installArgs, limpiaRestosNpm, ownPrefix, packageId } from '../packages.ts';
 import type { ProgramsPorts } from '../ports.ts';
 import { prepareClaude } from './claude-package.ts';
-import { installNode } from './node-install.ts';
+import { installNode, UNPINNED } from './node-install.ts';
 import { closeRuntimeFolders, trustedRuntimeNode } from './trusted-node.ts';
 
 const PACKAGES = [CLAUDE_PACKAGE, CODEX_PACKAGE];
@@ -38,11 +38,11 @@ export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: N
    * would break both. Answers the end of npm's errors, or nothing when there was no need for it any more.
    */
   async function installUnless(isThere: () => boolean, stage: () => void, args: string[]) {
-    const { outcome } = await npm.conNpm(async () => {
+    const { outcome } = await npm.conNpm(cliPaths.RUNTIME_DIR, async () => {
       if (isThere()) return { outcome: undefined, cierre: CLOSED };
       stage();
       for (const each of PACKAGES) await limpiaRestosNpm(fs, cliPaths.RUNTIME_DIR, each);
-      return { outcome: await npm.install(cliPaths.NPM_BIN, args), cierre: CLOSED };
+      return { outcome: await npm.install(cliPaths.RUNTIME_DIR, cliPaths.NPM_BIN, args), cierre: CLOSED };
     });
     await refreshBins(context);
     return outcome;
@@ -52,7 +52,7 @@ export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: N
     if (!(await trustedRuntimeNode(context))) {
       await installNode(context, ports, onStage);
       await refreshBins(context);
-      if (!(await trustedRuntimeNode(context))) throw new Error('Downloaded Node runtime failed pinned verification');
+      if (!(await trustedRuntimeNode(context))) throw new Error(UNPINNED);
     }
     const stage = () => onStage('Preparando Telvano: instalando los motores de IA (unos minutos)…');
     const args = installArgs(cliPaths.RUNTIME_DIR, '--ignore-scripts', ...PACKAGES.map(packageId));

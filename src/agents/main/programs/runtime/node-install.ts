@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { StageListener } from '../../../../accounts/main/ports.ts';
 import { attempt } from '../../../../base/answer.ts';
+import { sha256OfFile } from '../../../../base/main/hash.ts';
 import { outputOf } from '../../../../base/main/output.ts';
 import type { Services } from '../../../../base/main/services.ts';
 import { PRIVATE, PRIVATE_FOLDER } from '../../../../base/main/write.ts';
@@ -11,9 +12,10 @@ import { MiB } from '../../../../base/sizes.ts';
 import type { MainContext } from '../../../../bridge/main/context.ts';
 import { waits } from '../../../waits.ts';
 import type { ProgramsPorts } from '../ports.ts';
-import { archiveName, nodeRelease } from './node-release.ts';
-import { sha256OfFile } from './sha256.ts';
+import { archiveName, nodeRelease, pinnedDigest } from './node-release.ts';
 import { isPinnedNode } from './trusted-node.ts';
+
+export const UNPINNED = 'Downloaded Node runtime failed pinned verification';
 
 const refused = (status: number | undefined, url: string) => new Error(`HTTP ${status} for ${url}`);
 
@@ -54,9 +56,13 @@ async function publishedDigest({ https }: Services, url: string, archive: string
   return line?.trim().split(/\s+/)[0];
 }
 
-async function digestOf({ fs }: Services, path: string): Promise<string> {
+async function digestOf({ fs }: Services, path: string): Promise<string | undefined> {
   const file = await fs.promises.open(path, 'r');
-  return sha256OfFile(file).finally(() => file.close());
+  try {
+    return await sha256OfFile(fs, file.fd, (await file.stat()).size);
+  } finally {
+    await file.close();
+  }
 }
 
 export async function installNode(
@@ -65,6 +71,8 @@ export async function installNode(
   onStage: StageListener,
 ): Promise<void> {
   const { fs, clock, endpoints } = services;
+  // Fifty megabytes at every start would be for nothing.
+  if (!pinnedDigest(services)) throw new Error(UNPINNED);
   const runtime = join(profile, 'runtime');
   const name = archiveName(services);
   const home = join(runtime, name);
@@ -91,8 +99,7 @@ export async function installNode(
     onStage('Preparando Telvano: descomprimiendo el motor…');
     await unpack();
     const root = join(unpacked, name);
-    if (!(await isPinnedNode(services, join(root, 'bin/node'))))
-      throw new Error('Downloaded Node runtime failed pinned verification');
+    if (!(await isPinnedNode(services, join(root, 'bin/node')))) throw new Error(UNPINNED);
     await discard(home);
     fs.renameSync(root, home);
   } finally {

@@ -127,7 +127,7 @@ test('an update by an npm that runs no install scripts leaves a Claude that work
   const own = await computer();
   await own.ensureRuntime();
   expect(await own.actualizaCli('claude')).toMatchObject({ ok: true, changed: false });
-  expect(own.npmRuns()[1]).toBe(`install -g --prefix ${own.runtime} @anthropic-ai/claude-code@latest`);
+  expect(own.npmRuns().at(-1)).toBe(`install -g --prefix ${own.runtime} @anthropic-ai/claude-code@latest`);
 });
 
 const UNVERIFIED = 'Runtime download failed verification — check your connection and try again.';
@@ -159,6 +159,13 @@ test.each<[string, string, (own: Awaited<ReturnType<typeof computer>>) => void]>
   await expect(own.ensureRuntime()).rejects.toThrow(message);
   expect([fs.readdirSync(join(own.runtime, 'bin')), own.npmRuns()]).toEqual([[], []]);
   expect(fs.readdirSync(own.runtime).filter((entry) => entry.startsWith(own.name))).toEqual([]);
+});
+
+test('for a processor whose program could never be trusted nothing is downloaded', async () => {
+  const own = await computer();
+  nodeRelease.NODE_BOOT_LINUX_SHA256 = {};
+  await expect(own.ensureRuntime()).rejects.toThrow('Downloaded Node runtime failed pinned verification');
+  expect(own.asked).toEqual([]);
 });
 
 test('a download that falls silent ends, and says so', async () => {

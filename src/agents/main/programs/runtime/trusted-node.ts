@@ -2,12 +2,12 @@
 import type { Stats } from 'node:fs';
 import { join } from 'node:path';
 import { attempt, attemptAsync } from '../../../../base/answer.ts';
+import { sha256OfFile } from '../../../../base/main/hash.ts';
 import type { Services } from '../../../../base/main/services.ts';
 import { PRIVATE_FOLDER } from '../../../../base/main/write.ts';
 import { isBelow } from '../../../../base/paths.ts';
 import type { MainContext } from '../../../../bridge/main/context.ts';
 import { pinnedDigest } from './node-release.ts';
-import { sha256OfFile } from './sha256.ts';
 
 const OTHERS_WRITE = 0o022;
 
@@ -19,15 +19,17 @@ const identityOf = ({ dev, ino, size, mode, uid, mtimeMs, ctimeMs }: Stats) =>
 
 /** The file has the pinned digest and was the same one before, while and after it was read. */
 export async function isPinnedNode({ fs, platform }: Pick<Services, 'fs' | 'platform'>, file: string) {
+  const pinned = pinnedDigest({ platform });
   const before = fs.lstatSync(file);
+  if (!pinned) return false;
   if (!before.isFile() || !(before.mode & 0o111) || !isClosed(before) || !isOwn(before)) return false;
   const { O_RDONLY, O_NOFOLLOW } = fs.constants;
   const handle = await fs.promises.open(file, O_RDONLY | O_NOFOLLOW);
   try {
     const isSame = (now: Stats) => identityOf(now) === identityOf(before);
     if (!isSame(await handle.stat())) return false;
-    const digest = await sha256OfFile(handle);
-    return digest === pinnedDigest({ platform }) && isSame(await handle.stat()) && isSame(fs.lstatSync(file));
+    const digest = await sha256OfFile(fs, handle.fd, before.size);
+    return digest === pinned && isSame(await handle.stat()) && isSame(fs.lstatSync(file));
   } finally {
     await handle.close();
   }
