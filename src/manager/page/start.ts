@@ -1,7 +1,9 @@
+import { refreshRail, startRail } from '../../accounts/page/index.ts';
 import { attemptAsync } from '../../base/answer.ts';
+import { session } from '../../board/page/index.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { openGlobalSearch } from '../../chat/page/index.ts';
-import { addView, type Neighbours, runUndo } from '../../conversations/page/index.ts';
+import { addView, type Neighbours, resetAgentModels, runUndo } from '../../conversations/page/index.ts';
 import { $ } from '../../ui/page/index.ts';
 import { linkWorkspaceFolders, workspaceState } from '../../workspaces/page/index.ts';
 import { startManagerChat } from './chat/index.ts';
@@ -18,6 +20,7 @@ export const managerView: Neighbours['managerView'] = {
 
 function onShow(): void {
   showOverview();
+  refreshRail();
   // What changes there shows in the overview.
   void attemptAsync(() => outside.api.watchDash(workspaceState.WORKSPACES.map(({ folder }) => folder)));
   linkWorkspaceFolders();
@@ -29,6 +32,7 @@ export function start(context: PageContext, ports: Neighbours): void {
   startManagerChat();
   startOverview();
   startSections();
+  startRail(context, { board: session, resetAgentModels });
   addView({
     name: MANAGER,
     level: 'ground',

@@ -1,11 +1,11 @@
 import { type MenuItem, showToast } from '../../../ui/page/index.ts';
-import { houseListing } from '../../catalog/catalog.ts';
+import { houseListing, housesOf } from '../../catalog/catalog.ts';
 import { availableHouses } from '../../catalog/signed-in.ts';
 import type { ModelId } from '../../records.ts';
 import { showModelMenu, tick } from './menu.ts';
 import { outside } from './outside.ts';
 import { redrawModels, refreshModels } from './refresh.ts';
-import { appModel, MODEL_CATALOG, modelDisplayName, modelState } from './state.ts';
+import { appModel, isServiceInUse, MODEL_CATALOG, modelDisplayName, modelState } from './state.ts';
 
 const SIGN_IN_FIRST = 'Inicia sesión en una casa de IA primero';
 
@@ -31,7 +31,10 @@ export function selectHouseModel(houseId: string, id: ModelId): void {
 }
 
 export function openMainModelChooser(x: number, y: number): void {
-  const houses = availableHouses(MODEL_CATALOG, modelState.zuvAuth);
+  const signedIn = availableHouses(MODEL_CATALOG, modelState.zuvAuth);
+  // Leased accounts need no sign-in here.
+  const areLeased = signedIn.length === 0 && isServiceInUse();
+  const houses = areLeased ? housesOf(MODEL_CATALOG).filter(({ models }) => models.length > 0) : signedIn;
   if (houses.length === 0) {
     showToast(SIGN_IN_FIRST);
     return;

@@ -28,6 +28,8 @@ const stampDrag = () => {
   _railDragT = outside.clock.monotonic();
 };
 
+const isDropClick = () => outside.clock.monotonic() - _railDragT < DROP_CLICK;
+
 const around = ({ target }: Event, selector: string) =>
   target instanceof Element ? target.closest<HTMLElement>(selector) : null;
 
@@ -41,14 +43,13 @@ function onClick(event: MouseEvent): void {
   if (!found) return;
   const { card, house } = found;
   const pick = around(event, '.rail-pick');
+  const folds = card.matches('.folded') || around(event, '.rail-head');
   if (pick) {
     // The click would close the menu again at the document.
     event.stopPropagation();
-    openHouseList(house, pick);
+    openHouseList(house, pick, event.detail === 0);
   } else if (around(event, '.rail-sign-in')) SIGN_IN[house]();
-  else if (around(event, '.rail-fold')) fold(house);
-  else if (!card.matches('.folded') && !around(event, '.rail-head')) return;
-  else if (!card.matches('.signed-out') && outside.clock.monotonic() - _railDragT > DROP_CLICK) fold(house);
+  else if (around(event, '.rail-fold') || (folds && !isDropClick())) fold(house);
 }
 
 function fold(house: PickHouse): void {

@@ -54,7 +54,7 @@ export function houseCard(house: PickHouse): HTMLElement {
   part(card, 'label').draggable = !isActive;
   const title = unfolded ? 'Plegar' : 'Desplegar';
   const fold = part(card, 'fold') as HTMLButtonElement;
-  Object.assign(fold, { title, ariaLabel: `${title} ${houseLabel(house)}`, ariaExpanded: String(unfolded) });
+  Object.assign(fold, { title, ariaLabel: title, ariaExpanded: String(unfolded) });
   fold.textContent = unfolded ? '▾' : '▸';
   const shownModel = modelName(pointedModel(house) ?? appModel());
   if (unfolded) card.append(openBody(house, shownModel));

@@ -15,11 +15,8 @@ let justClosed: Element | undefined;
 
 export const isHouseListOpen = () => open?.menu.isConnected === true;
 
-export function openHouseList(house: PickHouse, button: HTMLElement): void {
-  if (justClosed === button) {
-    justClosed = undefined;
-    return;
-  }
+export function openHouseList(house: PickHouse, button: HTMLElement, byKey: boolean): void {
+  if (!byKey && justClosed === button) return;
   const pointed = pointedModel(house);
   const items = visibleModels(MODEL_CATALOG[house]).map(({ id, name, default: isDefault }) => {
     const limit = models.turns.isModelExhausted(id) ? ' · límite' : '';

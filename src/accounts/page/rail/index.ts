@@ -11,6 +11,7 @@ import { createKeyMove } from './key-in-card.ts';
 import { outside, type RailPorts } from './outside.ts';
 import { startService, unfoldServiceInUse } from './service.ts';
 import { railState } from './state.ts';
+import { startToggle } from './toggle.ts';
 
 /** Before that the houses would show as signed out. */
 const isReady = () => modelState.service !== undefined;
@@ -28,12 +29,16 @@ function openMainChooser(event: MouseEvent): void {
   openMainModelChooser(Math.round(left), Math.round(bottom + 4));
 }
 
+/** When its view is shown: somebody may have signed in elsewhere meanwhile. The start of the page asks by itself. */
+export const refreshRail = () => void (isReady() && refreshModels());
+
 /** Once the board is there. */
 export function startRail(context: PageContext, ports: RailPorts): void {
   Object.assign(outside, context, ports);
   startService();
   startHouseList();
   followHand();
+  startToggle();
   $('railMain').addEventListener('click', openMainChooser);
   $('railReset').addEventListener('click', () => outside.resetAgentModels());
 

@@ -20,6 +20,18 @@ const SUBS_CASAS = [
 /** The service's last answer; null while it is not known. */
 let _subsConnCache: Answer<ConnectionSummary> | null = null;
 let _subsConnPending = false;
+/** Of the last check. What an earlier one answers may be about another key. */
+let check = 0;
+
+/** Whoever pressed it by key goes on from there. */
+async function disabledDuring<T>(control: HTMLButtonElement | HTMLInputElement, work: () => Promise<T>) {
+  const hadFocus = control === document.activeElement;
+  control.disabled = true;
+  const answer = await attemptAsync(work);
+  control.disabled = false;
+  if (hadFocus && document.activeElement === document.body) control.focus({ preventScroll: true });
+  return answer;
+}
 
 function stateText({ enabled, configured }: { enabled: boolean; configured: boolean }): string {
   if (!enabled) return 'sesiones locales';
@@ -48,9 +60,11 @@ export function drawService(): void {
   if (!service) return;
   const { enabled, configured } = service;
   $<HTMLInputElement>('railKey').placeholder = configured ? KEY_IS_STORED : NEW_KEY;
-  $<HTMLInputElement>('railServiceSwitch').checked = enabled;
+  const control = $<HTMLInputElement>('railServiceSwitch');
+  // While it is disabled, the user's new choice is on its way.
+  if (!control.disabled) control.checked = enabled;
   $('railServiceState').textContent = `Ahora mismo: ${stateText(service)}`;
-  if (configured && !_subsConnCache) void refrescaConexionSuscripciones();
+  if (configured && !_subsConnCache && !_subsConnPending) void refrescaConexionSuscripciones();
   const [look, text] = connectionLook();
   $('railConnection').className = look;
   $('railConnection').textContent = text;
@@ -60,50 +74,51 @@ export function drawService(): void {
 }
 
 async function refrescaConexionSuscripciones(): Promise<void> {
-  if (_subsConnPending) return;
+  const mine = ++check;
   _subsConnPending = true;
   const answer = await attemptAsync(() => outside.api.subscriptionsConnect());
+  if (mine !== check) return;
   _subsConnPending = false;
   _subsConnCache = answer ?? { ok: false, error: 'connection_failed' };
   drawService();
 }
 
-async function probe(): Promise<void> {
-  const button = $<HTMLButtonElement>('railProbe');
-  button.disabled = true;
+function forgetConnection(): void {
   _subsConnCache = null;
-  const checked = refrescaConexionSuscripciones();
-  drawService();
-  await checked;
-  button.disabled = false;
+  _subsConnPending = false;
+}
+
+function probe(): Promise<unknown> {
+  forgetConnection();
+  return disabledDuring($<HTMLButtonElement>('railProbe'), () => {
+    const checked = refrescaConexionSuscripciones();
+    drawService();
+    return checked;
+  });
 }
 
 async function saveKey(): Promise<void> {
   const field = $<HTMLInputElement>('railKey');
-  const button = $<HTMLButtonElement>('railSaveKey');
   const key = field.value.trim();
   if (!key) {
     showToast('La clave guardada se conserva.');
     return;
   }
-  button.disabled = true;
-  const answer = await attemptAsync(() => outside.api.subscriptionsSetKey(key));
+  const button = $<HTMLButtonElement>('railSaveKey');
+  const answer = await disabledDuring(button, () => outside.api.subscriptionsSetKey(key));
   field.value = '';
-  button.disabled = false;
   if (!answer?.ok) {
     showToast(`No se pudo guardar la clave: ${answer?.error || 'error'}`);
     return;
   }
-  _subsConnCache = null;
+  forgetConnection();
   showToast('Clave guardada.');
   await refreshModels();
 }
 
-async function switchService(event: Event): Promise<void> {
-  const control = event.currentTarget as HTMLInputElement;
-  control.disabled = true;
-  await attemptAsync(() => outside.api.subscriptionsSetEnabled(control.checked));
-  control.disabled = false;
+async function switchService(): Promise<void> {
+  const control = $<HTMLInputElement>('railServiceSwitch');
+  await disabledDuring(control, () => outside.api.subscriptionsSetEnabled(control.checked));
   await refreshModels();
 }
 
@@ -120,5 +135,5 @@ export function startService(): void {
     void saveKey();
   });
   $('railProbe').addEventListener('click', () => void probe());
-  $('railServiceSwitch').addEventListener('change', (event) => void switchService(event));
+  $('railServiceSwitch').addEventListener('change', () => void switchService());
 }

@@ -1,0 +1,29 @@
+// In a narrow window the rail lies over the board while its button is on.
+import { $, isPopupOpen } from '../../../ui/page/index.ts';
+
+const button = () => $('railToggle');
+const isOpen = () => button().ariaExpanded === 'true';
+
+function setOpen(open: boolean): void {
+  $('zuvModels').classList.toggle('open', open);
+  button().ariaExpanded = String(open);
+}
+
+export function startToggle(): void {
+  const rail = $('zuvModels');
+  button().addEventListener('click', () => {
+    setOpen(!isOpen());
+    if (isOpen()) $('railMain').focus();
+  });
+  rail.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || !isOpen()) return;
+    event.stopPropagation();
+    setOpen(false);
+    button().focus();
+  });
+  // A press in a menu or a dialog that the rail has opened is none beside it.
+  document.addEventListener('pointerdown', ({ target }) => {
+    const isBeside = target instanceof Node && !rail.contains(target) && !button().contains(target);
+    if (isOpen() && isBeside && !isPopupOpen()) setOpen(false);
+  });
+}
