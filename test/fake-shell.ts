@@ -37,6 +37,7 @@ export function fakeShell() {
   const created: FakeWindow[] = [];
   const tray = {
     setImage: vi.fn<Tray['setImage']>(),
+    animate: vi.fn<Tray['animate']>(),
     setTitle: vi.fn<Tray['setTitle']>(),
     setTooltip: vi.fn<Tray['setTooltip']>(),
     setMenu: vi.fn<Tray['setMenu']>(),

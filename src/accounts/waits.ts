@@ -38,8 +38,6 @@ export const waits = {
   effortFileQuiet: 150,
   /** For the Anthropic API to list its models. */
   modelList: 10_000,
-  /** Between two images of the tray while agents work. */
-  trayFrame: 70,
   /** Between two looks at the accounts web service, and for its answers: its list may have to renew credentials. */
   webUsageLook: 5 * 60_000,
   webAccounts: 35_000,

@@ -58,9 +58,15 @@ export type ToPage =
   | { surface: 'bar'; entries: EntryView[] }
   | { surface: 'popup'; entries: EntryView[]; x: number; y: number }
   | { surface: 'tray'; tray: TrayView }
-  | { surface: 'tray-image'; png: string; template: boolean }
+  | ({ surface: 'tray-image' } & TrayPicture)
   | { surface: 'font'; woff2: string }
   | { surface: 'dialog'; id: number; view: DialogView | null };
+
+/** Several images take turns, each for `pause` milliseconds. */
+export interface TrayPicture {
+  images: { png: string; template: boolean }[];
+  pause: number;
+}
 
 export type MenuName = 'bar' | 'popup' | 'tray';
 

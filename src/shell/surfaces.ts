@@ -80,6 +80,8 @@ export interface TrayImage {
 
 export interface Tray {
   setImage(image: TrayImage): void;
+  /** Shows them in turn, each for `pause` milliseconds, until the next image is set. */
+  animate(images: TrayImage[], pause: number): void;
   /** An urgent one is red. */
   setTitle(title: string, urgent?: boolean): void;
   setTooltip(tooltip: string): void;

@@ -1,14 +1,12 @@
 // The icon in the tray: whether agents work, what is left of the main model's plan, and whether it burns too fast.
 import { attempt, attemptAsync } from '../../../base/answer.ts';
-import type { Cancel } from '../../../base/clock.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { Tray, TrayImage } from '../../../shell/index.ts';
-import { waits } from '../../waits.ts';
 import type { Accounts } from '../index.ts';
 import type { UsagePorts } from '../usage/index.ts';
 import { createBurnMonitor } from './burn.ts';
-import { alarmMark, busyFrame, FRAMES } from './mark.ts';
+import { alarmMark, colourfulMark } from './mark.ts';
 import { type PlanUse, tooltipOf, tooltipWithoutUse, usedPercent, useOf, WORKING } from './texts.ts';
 import { createWebUsage } from './web-usage/index.ts';
 
@@ -23,7 +21,10 @@ export interface TrayIcon {
   startTrayUsagePoller(): void;
 }
 
-const IDLE_FRAME = 5;
+const IDLE_SHIFT = 0.28;
+/** Twice a second and no more: what a frame costs is the window's drawing. */
+const FRAMES = 9;
+const FRAME_PAUSE = 500;
 const BURNING =
   `${APP_NAME} ha detectado que tus tokens se están gastando inusualmente rápido. ` +
   'Te recomendamos hacer una pausa hasta que Claude se normalice.';
@@ -43,39 +44,23 @@ export function createTrayIcon(context: MainContext, accounts: () => Accounts): 
   const burn = createBurnMonitor(() =>
     attempt(() => context.shell.notifications.show({ title: `${APP_NAME} — uso de tokens`, body: BURNING })),
   );
-  /** Drawn at their first use. */
-  const frames: TrayImage[] = [];
   let tray: Tray | undefined;
   let busy = false;
   let isHot = false;
-  let frame = 0;
-  let stopAnimation: Cancel | undefined;
+  let isMoving = false;
   /** The usage is read from files, and only the newest reading counts. */
   let _traySeq = 0;
 
-  function frameAt(index: number): TrayImage {
-    frames[index] ??= asImage(busyFrame(index));
-    return frames[index];
-  }
+  const idleImage = () => asImage(colourfulMark(IDLE_SHIFT));
 
-  function animate(): void {
-    stopAnimation ??= clock.every(waits.trayFrame, () => {
-      if (!context.mainWin()?.isVisible()) return;
-      frame = (frame + 1) % FRAMES;
-      tray?.setImage(frameAt(frame));
-    });
-  }
-
-  function rest(image: TrayImage): void {
-    stopAnimation?.();
-    stopAnimation = undefined;
-    tray?.setImage(image);
-  }
+  const frames = () => Array.from({ length: FRAMES }, (_, at) => asImage(colourfulMark(at / FRAMES)));
 
   function drawIcon(): void {
-    if (isHot) rest(asImage(alarmMark()));
-    else if (busy) animate();
-    else rest(frameAt(IDLE_FRAME));
+    const moves = busy && !isHot;
+    if (!moves) tray?.setImage(isHot ? asImage(alarmMark()) : idleImage());
+    // Once begun, the movement goes on by itself.
+    else if (!isMoving) tray?.animate(frames(), FRAME_PAUSE);
+    isMoving = moves;
   }
 
   /** Undefined where the application's own readings hold, null where there is no number to show. */
@@ -106,7 +91,7 @@ export function createTrayIcon(context: MainContext, accounts: () => Accounts): 
   const updateTrayUsage = () => attemptAsync(draw);
 
   return {
-    idleImage: () => frameAt(IDLE_FRAME),
+    idleImage,
     attach(given) {
       tray = given;
     },

@@ -36,15 +36,19 @@ function opacity(x: number, y: number): number {
 
 /** `colourAt` gives the colour of each column. */
 export function sparklePng(colourAt: (x: number) => Colour): Buffer {
-  const columns = Array.from({ length: SIZE }, (_, x) => colourAt(x));
-  const rows = columns.map((_, y) => [0, ...columns.flatMap((colour, x) => [...colour, opacity(x, y)])]);
+  const row = 1 + 4 * SIZE;
+  const pixels = Buffer.alloc(SIZE * row);
+  for (let x = 0; x < SIZE; x++) {
+    const colour = colourAt(x);
+    for (let y = 0; y < SIZE; y++) pixels.set([...colour, opacity(x, y)], y * row + 1 + 4 * x);
+  }
   const header = Buffer.alloc(8);
   header.writeUInt32BE(SIZE);
   header.writeUInt32BE(SIZE, 4);
   return Buffer.concat([
     SIGNATURE,
     chunk('IHDR', Buffer.concat([header, Buffer.from(EIGHT_BIT_RGBA)])),
-    chunk('IDAT', deflateSync(Buffer.from(rows.flat()))),
+    chunk('IDAT', deflateSync(pixels)),
     chunk('IEND', Buffer.alloc(0)),
   ]);
 }
@@ -55,12 +59,11 @@ const TILE: Colour[] = [
   [0xa7, 0x67, 0xe5],
   [0x12, 0xbc, 0xfe],
 ];
-export const FRAMES = 18;
 
-/** The colours move by one whole tile in as many frames as there are, so that the loop has no jump. */
-export function busyFrame(frame: number): Buffer {
+/** `shift` moves the colours along: by a whole 1, they stand where they stood. */
+export function colourfulMark(shift: number): Buffer {
   return sparklePng((x) => {
-    const place = ((x / SIZE + frame / FRAMES) % 1) * TILE.length;
+    const place = ((x / SIZE + shift) % 1) * TILE.length;
     const from = TILE[Math.floor(place)] as Colour;
     const to = TILE[(Math.floor(place) + 1) % TILE.length] as Colour;
     const mix = (one: number, other: number) => Math.round(one + (other - one) * (place % 1));

@@ -70,19 +70,18 @@ test('the icon moves while agents work, and turns red when tokens go too fast', 
   const { icon, tray, told, clock, shell } = open(null, { claude: { ...windows(40, 10), capped: [] } });
   icon.showBusy(true);
   expect((await told())[1]).toBe('Telvano — pensando…');
+  icon.showBusy(true);
+  const [images = []] = tray.animate.mock.lastCall ?? [];
+  const drawn = images.map(({ png }) => Buffer.from(png).toString('base64'));
+  expect([tray.animate.mock.calls.length, drawn.length, new Set(drawn).size]).toEqual([1, 9, 9]);
   tray.setImage.mockClear();
-  await clock.advance(1_000);
-  const images = tray.setImage.mock.calls.map(([image]) => Buffer.from(image.png).toString('base64'));
-  expect([images.length, new Set(images).size]).toEqual([14, 14]);
 
   for (const pct of [10, 12, 14, 16, 26]) {
     icon.usage.recordUsageSample(pct);
     if (pct < 26) await clock.advance(2 * MINUTE);
   }
   expect([(await told())[0], shell.notifications.show.mock.calls.length]).toEqual([[' 40%', true], 1]);
-  tray.setImage.mockClear();
-  await clock.advance(1_000);
-  expect(tray.setImage).not.toHaveBeenCalled();
+  expect(tray.setImage).toHaveBeenCalledTimes(1);
 });
 
 test.each<[number[], boolean[]]>([

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { event, hang, lastCall, say, startClaudeDriver } from '../../../../test/claude-driver.ts';
 import { testContext } from '../../../../test/context.ts';
+import { put } from '../../../../test/files.ts';
 import type { Step } from '../../../../test/standins/index.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import { waits } from '../../waits.ts';
@@ -51,32 +52,40 @@ test('a server that was left running holds up nothing', async () => {
   expect((await outcome).text).toBe('Arrancado');
 });
 
-test('work in which nothing moves for two hours is ended, and what was said closes nothing', async () => {
-  const t = await startClaudeDriver(LOCAL);
-  const folder = join(t.world.folder, 'tasks');
-  mkdirSync(folder);
-  writeFileSync(join(folder, 't0.output'), '');
-  const { result: outcome } = t.run([
-    event({ type: 'system', subtype: 'init', scratchpad_path: join(t.world.folder, 'scratch') }),
-    tasks('Entrenar el modelo'),
-    result(`Sigue en marcha ${DONE}`, 1),
-    hang,
-  ]);
-  await t.hangs();
-  await t.awaitsTimer(waits.backgroundLook);
-  for (let minute = 0; minute < 60; minute++) await t.clock.advance(MINUTE);
-  writeFileSync(join(folder, 't0.output'), 'época 1');
-  for (let minute = 0; minute < 119; minute++) await t.clock.advance(MINUTE);
-  expect(t.context.services.clock.now()).toBeGreaterThan(0);
-  let ended = false;
-  void outcome.then(() => {
-    ended = true;
-  });
-  await Promise.resolve();
-  expect(ended).toBe(false);
-  await t.clock.advance(2 * MINUTE);
-  expect((await outcome).text).toBe('Sigue en marcha');
-});
+test.each(['new', 'resumed'])(
+  'work of a %s session in which nothing moves for two hours is ended, and what was said closes nothing',
+  async (kind) => {
+    const t = await startClaudeDriver(LOCAL);
+    const session = kind === 'resumed' ? { cruce: await t.session() } : {};
+    const folder = join(t.world.folder, 'tasks');
+    mkdirSync(folder);
+    writeFileSync(join(folder, 't0.output'), '');
+    const { result: outcome } = t.run(
+      [
+        event({ type: 'system', subtype: 'init', scratchpad_path: join(t.world.folder, 'scratch') }),
+        tasks('Entrenar el modelo'),
+        result(`Sigue en marcha ${DONE}`, 1),
+        lastCall,
+        hang,
+      ],
+      session,
+    );
+    await t.hangs();
+    await t.awaitsTimer(waits.backgroundLook);
+    for (let minute = 0; minute < 60; minute++) await t.clock.advance(MINUTE);
+    writeFileSync(join(folder, 't0.output'), 'época 1');
+    for (let minute = 0; minute < 119; minute++) await t.clock.advance(MINUTE);
+    expect(t.context.services.clock.now()).toBeGreaterThan(0);
+    let ended = false;
+    void outcome.then(() => {
+      ended = true;
+    });
+    await Promise.resolve();
+    expect(ended).toBe(false);
+    await t.clock.advance(2 * MINUTE);
+    expect((await outcome).text).toBe('Sigue en marcha');
+  },
+);
 
 test.each<[string, boolean]>([
   ['Start the dev server', true],
@@ -89,8 +98,21 @@ test.each<[string, boolean]>([
   ['Start the dev server, then run the tests', false],
   ['npm run dev && pytest', false],
   ['npm run build', false],
+  ['npm run dev -- --port 3000 --access-logfile - --host=0.0.0.0', true],
+  [`npm run dev${' --flag'.repeat(30)} && pytest`, false],
 ])('"%s" is left running: %s', (description, expected) => {
   expect(isService(description)).toBe(expected);
+});
+
+test('the word of the local web server counts, and its failure costs no answer', () => {
+  const context = testContext();
+  put(context.services.folders.application, {
+    'web/app/native/mac3/tarea-larga.js':
+      "exports.interino = (text) => { if (text.includes('?')) throw new Error('broken'); return text.includes('Sigo'); };",
+  });
+  const { largo, cierre } = createInterimAnswers(context);
+  expect(cierre({ text: `Sigo${DONE}` }, 'r1')).toEqual({ text: 'Sigo', interino: true });
+  expect(['Sigo', 'Hecho', '?'].map((text) => largo()?.(text))).toEqual([true, false, false]);
 });
 
 test('an answer in between is marked once, and keeps what stands in code', () => {

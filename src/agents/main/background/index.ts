@@ -20,6 +20,8 @@ export interface BackgroundWatch {
   judge(result: Counted): void;
   /** The last result was no answer yet. */
   isWaiting(): boolean;
+  /** The CLI was ended because nothing moved any more. */
+  hasStalled(): boolean;
   /** What the run answers with: with the usage of all its results, and closing nothing when no last word came. */
   conclude<T extends Counted>(result: T): T;
   end(): void;
@@ -89,6 +91,7 @@ export function createBackground(context: MainContext, processes: Pick<Processes
         stopLooking ??= clock.every(waits.backgroundLook, look);
       },
       isWaiting: tracker.interino,
+      hasStalled: () => isStalled,
       conclude(result) {
         const { text, tokens = 0, inputTokens } = result;
         const isOpen = isStalled || tracker.interino();

@@ -35,7 +35,8 @@ export function createInterimAnswers({ services: { folders } }: Pick<MainContext
     const require = createRequire(join(folders.application, 'main.js'));
     for (const place of PLACES) {
       const found = attempt(() => require(join(folders.application, place)) as { interino?: SaysInterim });
-      if (found?.interino) return { says: found.interino };
+      // Its failure must not cost the answer that is being judged.
+      if (found?.interino) return { says: (text) => Boolean(attempt(() => found.interino?.(text))) };
     }
     console.error(NOT_FOUND);
     return {};

@@ -27,7 +27,8 @@ const COMMANDS = [
   .join('|')
   .replaceAll(' ', '\\s+');
 
-const OPTIONS = `(?:\\s+--?[\\w-]+(?:[ =]${PLACE})?)*`;
+/** What begins like an option is none's value: a row of flags with two readings each would take seconds. */
+const OPTIONS = `(?:\\s+-[\\w-]+(?:(?:=| (?!-\\S))${PLACE})?)*`;
 const BEHIND = '(?:\\s+(?:in (?:the )?background|\\(background\\)|en segundo plano))?';
 
 const SERVICE = new RegExp(

@@ -105,7 +105,7 @@ export function followRun(
   const hasAnswered = () => facts.resultSeen && !(launch.resumed && facts.workedSinceResult);
 
   function verdict(): RunResult | RunFailure {
-    if (child.exitCode === 0 || facts.failure || hasAnswered()) return answer();
+    if (child.exitCode === 0 || facts.failure || hasAnswered() || background?.hasStalled()) return answer();
     return failedExit(child, hideCredentials(stderr.text), run.noTools === 'read');
   }
 

@@ -123,7 +123,7 @@ describe('menus', () => {
     page.load();
     expect(page.last('bar')?.entries).toMatchObject([{ label: 'Ver' }, { label: 'Ventana' }]);
     expect(page.last('tray')?.tray.title).toBe('37%');
-    expect(page.last('tray-image')).toMatchObject({ png: 'Ag==', template: true });
+    expect(page.last('tray-image')).toMatchObject({ images: [{ png: 'Ag==', template: true }] });
     expect(control.tray()).toEqual({ title: '37%', tooltip: '', menu: [], template: true });
   });
 });

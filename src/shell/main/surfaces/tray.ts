@@ -10,7 +10,8 @@ export interface TrayControl {
 }
 
 interface TrayState {
-  image: TrayImage;
+  images: TrayImage[];
+  pause: number;
   title: string;
   urgent: boolean;
   tooltip: string;
@@ -23,11 +24,11 @@ const textsOf = ({ title, urgent, tooltip, menu }: TrayState): ToPage => ({
   tray: { title, urgent, tooltip, entries: menu.entries },
 });
 
-// A message of its own, because an animation changes the image many times a second.
-const imageOf = ({ image }: TrayState): ToPage => ({
+// A message of its own, because the texts change more often than the images. The page animates them by itself.
+const imagesOf = ({ images, pause }: TrayState): ToPage => ({
   surface: 'tray-image',
-  png: Buffer.from(image.png).toString('base64'),
-  template: image.template,
+  images: images.map(({ png, template }) => ({ png: Buffer.from(png).toString('base64'), template })),
+  pause,
 });
 
 /** The menu bar has room for one tray: the newest. */
@@ -46,7 +47,7 @@ export function createTrays(worlds: Worlds, build: BuildMenu): { trays: Trays; c
   function draw(target: Pick<Worlds, 'post'>): void {
     if (!shown) return;
     target.post(textsOf(shown));
-    target.post(imageOf(shown));
+    target.post(imagesOf(shown));
   }
 
   worlds.onEach((world) => {
@@ -58,7 +59,8 @@ export function createTrays(worlds: Worlds, build: BuildMenu): { trays: Trays; c
   return {
     trays: {
       create(image) {
-        const state: TrayState = { image, title: '', urgent: false, tooltip: '', menu: build([]), listeners: [] };
+        const texts = { title: '', urgent: false, tooltip: '' };
+        const state: TrayState = { images: [image], pause: 0, ...texts, menu: build([]), listeners: [] };
         shown = state;
         draw(worlds);
         function change(changes: Partial<TrayState>, message = textsOf): void {
@@ -66,7 +68,8 @@ export function createTrays(worlds: Worlds, build: BuildMenu): { trays: Trays; c
           if (shown === state) worlds.post(message(state));
         }
         return {
-          setImage: (next) => change({ image: next }, imageOf),
+          setImage: (next) => change({ images: [next], pause: 0 }, imagesOf),
+          animate: (images, pause) => change({ images, pause }, imagesOf),
           setTitle: (title, urgent = false) => change({ title, urgent }),
           setTooltip: (tooltip) => change({ tooltip }),
           setMenu: (items) => change({ menu: build(items) }),
@@ -77,7 +80,12 @@ export function createTrays(worlds: Worlds, build: BuildMenu): { trays: Trays; c
     control: {
       tray() {
         if (!shown) return null;
-        return { title: shown.title, tooltip: shown.tooltip, menu: shown.menu.data, template: shown.image.template };
+        return {
+          title: shown.title,
+          tooltip: shown.tooltip,
+          menu: shown.menu.data,
+          template: shown.images[0]?.template === true,
+        };
       },
       clickTray: click,
       chooseTray: (...labels) => existing().menu.choose(labels, worlds.front()),

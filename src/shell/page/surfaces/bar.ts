@@ -1,4 +1,4 @@
-import type { EntryView, ItemView, MenuName, TrayView } from '../../surface-messages.ts';
+import type { EntryView, ItemView, MenuName, TrayPicture, TrayView } from '../../surface-messages.ts';
 import { contains, element, type Point } from './elements.ts';
 import { type Layer, sheetOf } from './layer.ts';
 
@@ -21,7 +21,7 @@ export interface Bar {
   light(active: Title | undefined, pointer?: Point): void;
   setEntries(entries: EntryView[]): void;
   setTray(tray: TrayView): void;
-  setTrayImage(png: string, template: boolean): Promise<void>;
+  setTrayImage(picture: TrayPicture): Promise<void>;
 }
 
 function titleOf(menu: MenuName, item: ItemView, className: string): Title {
@@ -30,6 +30,18 @@ function titleOf(menu: MenuName, item: ItemView, className: string): Title {
   made.ariaHasPopup = 'menu';
   made.ariaDisabled = String(!item.enabled);
   return { element: made, menu, item };
+}
+
+async function drawnImage({ png, template }: TrayPicture['images'][number]): Promise<ImageData> {
+  const bitmap = await createImageBitmap(new Blob([Uint8Array.fromBase64(png)]));
+  const { width, height } = bitmap;
+  const pen = new OffscreenCanvas(width, height).getContext('2d') as OffscreenCanvasRenderingContext2D;
+  pen.drawImage(bitmap, 0, 0);
+  bitmap.close();
+  pen.globalCompositeOperation = 'source-in';
+  pen.fillStyle = '#e8e8e8';
+  if (template) pen.fillRect(0, 0, width, height);
+  return pen.getImageData(0, 0, width, height);
 }
 
 export function createBar(layer: Layer): Bar {
@@ -52,7 +64,9 @@ export function createBar(layer: Layer): Bar {
 
   let menuTitles: Title[] = [];
   let caret: Title | undefined;
+  const pen = image.getContext('2d', { willReadFrequently: true });
   let imageCount = 0;
+  let animation = 0;
   const titles = () => [...menuTitles, ...(caret ? [caret] : [])].filter(({ item }) => item.enabled);
 
   return {
@@ -81,19 +95,21 @@ export function createBar(layer: Layer): Bar {
       tray.replaceChildren(trayButton, caret?.element ?? '');
     },
     // A canvas, because the page's policy decides which image addresses load.
-    async setTrayImage(png, template) {
+    async setTrayImage({ images, pause }) {
       const number = ++imageCount;
-      const bitmap = await createImageBitmap(new Blob([Uint8Array.fromBase64(png)])).catch(() => undefined);
-      const pen = image.getContext('2d', { willReadFrequently: true });
-      if (bitmap && pen && number === imageCount) {
-        image.width = bitmap.width;
-        image.height = bitmap.height;
-        pen.drawImage(bitmap, 0, 0);
-        pen.globalCompositeOperation = 'source-in';
-        pen.fillStyle = '#e8e8e8';
-        if (template) pen.fillRect(0, 0, image.width, image.height);
+      const drawn = await Promise.all(images.map(drawnImage)).catch(() => []);
+      const [first] = drawn;
+      if (!first || !pen || number !== imageCount) return;
+      clearInterval(animation);
+      image.width = first.width;
+      image.height = first.height;
+      pen.putImageData(first, 0, 0);
+      let shown = 0;
+      function showNext(): void {
+        shown = (shown + 1) % drawn.length;
+        if (!document.hidden) pen?.putImageData(drawn[shown] as ImageData, 0, 0);
       }
-      bitmap?.close();
+      if (drawn.length > 1) animation = window.setInterval(showNext, pause);
     },
   };
 }

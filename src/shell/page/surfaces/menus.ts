@@ -1,5 +1,14 @@
 import { isPressed } from '../../accelerator.ts';
-import type { EntryView, ItemView, Listen, MenuName, ToMain, ToPage, TrayView } from '../../surface-messages.ts';
+import type {
+  EntryView,
+  ItemView,
+  Listen,
+  MenuName,
+  ToMain,
+  ToPage,
+  TrayPicture,
+  TrayView,
+} from '../../surface-messages.ts';
 import { createBar, type Title } from './bar.ts';
 import { intercept, neighbour, type Point } from './elements.ts';
 import type { Layer } from './layer.ts';
@@ -40,7 +49,7 @@ export function createMenus(layer: Layer, on: Listen<ToPage>, post: (message: To
   // The bar is an empty strip in the first frame, which is the page's; a user who is quicker than that need not wait.
   let started = false;
   // A menu in use stays as it is, so that no other item slides under the pointer.
-  let waiting: { entries?: EntryView[]; tray?: TrayView; image?: { png: string; template: boolean } } = {};
+  let waiting: { entries?: EntryView[]; tray?: TrayView; image?: TrayPicture } = {};
 
   const inUse = () => title !== undefined || panels.isOpen();
 
@@ -49,7 +58,7 @@ export function createMenus(layer: Layer, on: Listen<ToPage>, post: (message: To
     if (!started || inUse()) return;
     if (waiting.entries) bar.setEntries(waiting.entries);
     if (waiting.tray) bar.setTray(waiting.tray);
-    if (waiting.image) void bar.setTrayImage(waiting.image.png, waiting.image.template);
+    if (waiting.image) void bar.setTrayImage(waiting.image);
     waiting = {};
   }
 

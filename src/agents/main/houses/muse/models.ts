@@ -65,6 +65,7 @@ export function createMuseModels(services: Services, ports: MuseModelPorts): Mus
     },
     forget() {
       _metaModels = { list: [], at: 0 };
+      _metaModelsProx = 0;
     },
   };
 }

@@ -199,13 +199,24 @@ test('a program that has broken twice in a row counts as missing until it is rep
   expect(t.muse.metaInstalled()).toBe(true);
 });
 
+const says = (message: object) => `read line; echo '${JSON.stringify({ jsonrpc: '2.0', ...message })}'`;
+const serves = (models: object[]) =>
+  `${says({ id: 1, result: {} })}; read line; ${says({ id: 2, result: { models } })}; sleep 600`;
+
 test('the models of the account are listed once, and outlive a refusal', async () => {
   const rows = [{ modelId: 'spark-beta-2.1' }, { modelId: 'spark-beta-2.1' }, { modelId: 'x', providerId: 'other' }];
-  const says = (message: object) => `read line; echo '${JSON.stringify({ jsonrpc: '2.0', ...message })}'`;
-  const t = await open(
-    `${says({ id: 1, result: {} })}; read line; ${says({ id: 2, result: { models: rows } })}; sleep 600`,
-  );
+  const t = await open(serves(rows));
   const listed = [{ id: 'meta:spark-beta-2.1', name: 'Spark Beta 2.1', default: true }];
   expect(await Promise.all([t.invoke('meta:models'), t.invoke('meta:models')])).toEqual([listed, listed]);
   expect(t.lease).toHaveBeenCalledTimes(1);
+});
+
+test('a list asked for while the program is missing comes as soon as it is installed', async () => {
+  const program = `#!/bin/sh\n[ "$1" = --version ] && exit 0\n${serves([{ modelId: 'spark' }])}\n`;
+  const script = `cat > "$MUSE_INSTALL_DIR/muse" <<'END'\n${program}END\nchmod 700 "$MUSE_INSTALL_DIR/muse"\n`;
+  const https: HttpsClient = async () => ({ status: 200, headers: {}, body: Buffer.from(script) });
+  const t = await open(undefined, { https, digests: [digest(script)] });
+  expect(await t.invoke('meta:models')).toEqual([]);
+  await t.muse.ensureMeta();
+  expect(await t.invoke('meta:models')).toEqual([{ id: 'meta:spark', name: 'Spark', default: true }]);
 });
