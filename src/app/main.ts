@@ -110,6 +110,17 @@ async function startUp(context: AppContext): Promise<void> {
   });
 }
 
+/** The first line comes before the page can hear it, and the download that it tells of takes the longest. */
+async function warmRuntime(context: AppContext): Promise<void> {
+  let last = '';
+  function tell(line: string): void {
+    last = line;
+    context.sendToPage('codex:stage', line);
+  }
+  context.mainWin()?.on('load-finished', () => last && tell(last));
+  await context.programs.upkeep.warmRuntime(tell);
+}
+
 /** No step waits, and none that fails stops the next. */
 function doUpkeep(context: AppContext, root: string, clisLocated: Promise<void>): void {
   const { modes, profile, stores, accounts, agents, programs } = context;
@@ -133,7 +144,7 @@ function doUpkeep(context: AppContext, root: string, clisLocated: Promise<void>)
     () => modes.ZUV_LOCAL || workspaces.recoverOrphanedData(context),
     later.setupAutoUpdate,
     stores.secrets.migrateCryptoStores,
-    () => clisLocated.then(() => upkeep.warmRuntime((text) => context.sendToPage('codex:stage', text))),
+    () => clisLocated.then(() => warmRuntime(context)),
   ];
   for (const step of steps) void attemptAsync<unknown>(step);
 }

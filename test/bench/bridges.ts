@@ -1,7 +1,6 @@
 // A long answer through each of the bridges on this computer, beside the same stream read without one.
 import { once } from 'node:events';
-import { createServer, request as httpRequest } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { request as httpRequest } from 'node:http';
 import { Worker } from 'node:worker_threads';
 import type { LoopbackBridge } from '../../src/agents/main/houses/bridges/loopback.ts';
 import { createMinimaxBridge } from '../../src/agents/main/houses/bridges/minimax/index.ts';
@@ -46,19 +45,25 @@ async function read(reader: Worker, url: string): Promise<number> {
   return time;
 }
 
+/** A house's server, far away from everything else. */
+const HOUSE = `
+const { once } = require('node:events');
+const { createServer } = require('node:http');
+const { parentPort, workerData } = require('node:worker_threads');
+const server = createServer(async (request, response) => {
+  await once(request.resume(), 'end');
+  response.writeHead(200, { 'content-type': 'text/event-stream' });
+  for (const piece of workerData) if (!response.write(piece)) await once(response, 'drain');
+  response.end('data: [DONE]\\n\\n');
+});
+server.listen(0, '127.0.0.1', () => parentPort.postMessage(server.address().port));`;
+
 async function measure(name: string, event: (at: number) => string, make: (openHttps: HttpsOpener) => LoopbackBridge) {
   const pieces = Array.from({ length: EVENTS / TOGETHER }, (_, piece) =>
     Array.from({ length: TOGETHER }, (_, at) => event(piece * TOGETHER + at)).join(''),
   );
-  const server = createServer(async (request, response) => {
-    request.resume();
-    response.writeHead(200, { 'content-type': 'text/event-stream' });
-    for (const piece of pieces) if (!response.write(piece)) await once(response, 'drain');
-    response.end('data: [DONE]\n\n');
-  });
-  server.listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
+  const house = new Worker(HOUSE, { eval: true, workerData: pieces });
+  const [port] = await once(house, 'message');
   const bridge = make(async ({ pathname }, options) =>
     httpRequest({ ...options, host: '127.0.0.1', port, path: pathname, agent: false }),
   );
@@ -70,7 +75,7 @@ async function measure(name: string, event: (at: number) => string, make: (openH
     through?.push(await read(reader, `${bridge.base()}/v1/messages`));
   }
   await reader.terminate();
-  server.close();
+  await house.terminate();
   await bridge.cierra();
   const figure: Figure = {
     name: `${EVENTS} events through the ${name} bridge`,

@@ -1,6 +1,7 @@
 // The application's main process for a scratch world: no network beyond this computer, and open to a test's orders.
 import { connect } from 'node:net';
 import { waits as accountsWaits } from '../../src/accounts/waits.ts';
+import { nodeRelease } from '../../src/agents/main/programs/runtime/node-release.ts';
 import { waits as agentsWaits } from '../../src/agents/waits.ts';
 import { later } from '../../src/app/later.ts';
 import { open, startBrowserEarly } from '../../src/app/main/opening.ts';
@@ -41,6 +42,7 @@ const insides = {
   control: opening.control,
   later,
   dataRoot,
+  nodeRelease,
   waits: { app: waits, accounts: accountsWaits, agents: agentsWaits, shell: shellWaits },
   run: () => void startBrowserEarly(opening).then(() => runMain(context, process)),
 };

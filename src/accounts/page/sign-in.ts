@@ -9,15 +9,30 @@ const CLAUDE_FAILED = 'No se pudo iniciar sesión.';
 
 let latestAttempt = 0;
 
+/** What the status line says while the main process has nothing to tell. */
+let resting = '';
+
+/** Told before there was a form, which the boot draws twice. */
+let early = '';
+
 export const loginView = () => $('login');
 
 export function followStages(): void {
-  outside.api.onCodexStage(showStage);
-  outside.api.onGrokStage(showStage);
+  for (const follow of [outside.api.onCodexStage, outside.api.onGrokStage]) {
+    let last = '';
+    follow((line) => {
+      setBusyText(line);
+      const status = document.getElementById('status');
+      early = status ? '' : line;
+      if (line || (last && status?.textContent === last)) setStatus(line || resting, 'progress');
+      last = line;
+    });
+  }
 }
 
 /** After a sign-in that the menu began. While the form is not drawn the boot still runs, and lets the user in itself. */
 export function settleSignInScreen(signedIn: boolean): void {
+  early = '';
   if (!isShown(loginView()) || !document.getElementById('status')) return;
   setStatus('', 'progress');
   if (signedIn) outside.showChat();
@@ -38,7 +53,7 @@ export function renderLoginForm(): void {
         { id: 'gptOauthBtn', type: 'button', className: 'btn', onclick: doCodexOAuth },
         t('signInChatgpt'),
       ),
-      create('p', { id: 'status', className: 'status', role: 'status' }),
+      create('p', { id: 'status', className: 'status', role: 'status', textContent: early }),
     );
 }
 
@@ -63,15 +78,14 @@ export async function doCodexOAuth(): Promise<void> {
 /** Answers how to report this attempt's failure. After a new press, the failure of an earlier one is no news. */
 function beginAttempt(opening: string): (error: string) => void {
   const attempt = ++latestAttempt;
+  early = '';
+  resting = opening;
   setStatus(opening, 'progress');
   return (error) => {
-    if (attempt === latestAttempt) setStatus(error, 'failure');
+    if (attempt !== latestAttempt) return;
+    resting = '';
+    setStatus(error, 'failure');
   };
-}
-
-function showStage(line: string): void {
-  setBusyText(line);
-  if (line) setStatus(line, 'progress');
 }
 
 function setStatus(text: string, kind: 'progress' | 'failure'): void {

@@ -37,6 +37,7 @@ export function registerSignInChannels(context: MainContext, ports: SignInPorts,
   const tellStage = (text: string) => context.sendToPage('codex:stage', text);
   let loggedFailure: string | undefined;
   let hasWarned = false;
+  let firstSignIn: Promise<Answer> | undefined;
 
   function openSession(type: ProviderSession): Answer {
     try {
@@ -70,9 +71,8 @@ export function registerSignInChannels(context: MainContext, ports: SignInPorts,
     return (await attemptAsync(() => ports.grok.authInfo()))?.loggedIn ? healSession('grok') : false;
   }
 
-  async function signInToClaude(): Promise<Answer> {
+  async function openClaudeSession(): Promise<Answer> {
     try {
-      if (!services.fs.existsSync(await claudeProgram())) await ports.clis.ensureRuntime(tellStage);
       if (!(await status.claudeLoggedIn())) {
         await claude.claudeLogin();
         if (!(await status.claudeLoggedIn())) return { ok: false, error: NOT_COMPLETED };
@@ -82,6 +82,18 @@ export function registerSignInChannels(context: MainContext, ports: SignInPorts,
     }
     void attemptAsync(refreshAuthInfo);
     return openSession('cli');
+  }
+
+  /** Whoever presses again while the program is still on its way means the same sign-in, not a second browser. */
+  async function signInToClaude(): Promise<Answer> {
+    if (services.fs.existsSync(await claudeProgram())) return openClaudeSession();
+    firstSignIn ??= ports.clis
+      .ensureRuntime(tellStage)
+      .then(openClaudeSession, (failure) => ({ ok: false as const, error: claudeFailure(failure) }))
+      .finally(() => {
+        firstSignIn = undefined;
+      });
+    return firstSignIn;
   }
 
   async function signInToChatGpt(): Promise<Answer<{ email: string }>> {

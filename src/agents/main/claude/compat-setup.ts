@@ -4,8 +4,12 @@ import { inTurnScope, sesionSuscripcion, type TurnScope } from '../../../account
 import type { ProviderCredential } from '../../../accounts/records.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import type { Cancel } from '../../../base/clock.ts';
+import { type Fields, parseJson, recordOf } from '../../../base/json.ts';
+import { readHeadUtf8 } from '../../../base/main/read.ts';
 import type { Environment, FileSystem, Services } from '../../../base/main/services.ts';
 import { PRIVATE, PRIVATE_FOLDER } from '../../../base/main/write.ts';
+import { MiB } from '../../../base/sizes.ts';
+import { claudeFolder } from '../../../workspaces/main/links/names.ts';
 import { waits } from '../../waits.ts';
 import { isKeyFilePath } from '../houses/compat/environment.ts';
 import type { CompatArgs } from './cli-args.ts';
@@ -39,6 +43,12 @@ export function escribeTokenCompat(fs: FileSystem, file: string, key: string): v
   }
 }
 
+/** The user's own settings of the CLI, which keeps them in `folder`. */
+export function userSettings(fs: FileSystem, folder: string): Fields {
+  // Like the CLI, the trim takes off the mark that some editors put in front of a text.
+  return recordOf(parseJson(readHeadUtf8(fs, join(folder, 'settings.json'), MiB).trim()));
+}
+
 /**
  * The CLI reads the key by a shell command, whose path may hold no blank and no accent. A profile's often does: such a
  * turn's folder gets a link of a plain name, while the key stays where it is.
@@ -62,7 +72,7 @@ async function leaseAgain(ports: SetupPorts, scope: TurnScope, accountId: string
 
 /** Answers `preparaCompat`, which throws when the turn cannot use the house. */
 export function createCompatSetups(services: SetupServices, ports: SetupPorts) {
-  const { fs, clock } = services;
+  const { fs, clock, folders } = services;
   /** A later launch of the same turn must not share a file that an earlier child's end removes. */
   let _compatSeq = 0;
 
@@ -119,7 +129,9 @@ export function createCompatSetups(services: SetupServices, ports: SetupPorts) {
     try {
       escribe(firstKey);
       const env = compat.entornoCompat(ports.signIn.codexEnv(), house, base);
-      const args = { id: house.id, settings: compat.ajustesCompat(way.path, env), effort: house.effort };
+      const own = recordOf(userSettings(fs, claudeFolder(folders.home)).env) as Environment;
+      const settings = compat.ajustesCompat(way.path, { ...own, ...env });
+      const args = { id: house.id, settings, effort: house.effort };
       return { args, env, keys, vigila, cierra };
     } catch (failure) {
       cierra();

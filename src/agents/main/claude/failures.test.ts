@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
-import { credential, hang, lastCall, startClaudeDriver, testRun } from '../../../../test/claude-driver.ts';
+import { credential, event, hang, lastCall, startClaudeDriver, testRun } from '../../../../test/claude-driver.ts';
 import { isRunning } from '../../../../test/processes.ts';
 import type { Scenario, Step } from '../../../../test/standins/index.ts';
 import { isLimitErr } from '../../../accounts/failures/limits.ts';
@@ -122,6 +122,16 @@ describe('a failure', () => {
     await t.clock.advance(5000);
     expect((await failure).message).toMatch(/^Claude exited with code 1/);
     await expect.poll(() => t.lastRun().grandchildren.some(isRunning)).toBe(false);
+    await t.expectNothingLeft();
+  });
+
+  it('comes soon when the provider refuses a leased key', async () => {
+    const t = await startClaudeDriver();
+    const refused = { error_status: 401, error: 'authentication_failed', attempt: 3, max_retries: 10 };
+    const scope = t.scopeOf(credential('claude', '7', 'leased-token'));
+    const refusal: Step[] = [event({ type: 'system', subtype: 'api_retry', ...refused }), hang];
+    const { failure } = inTurnScope(scope, () => t.run(refusal));
+    expect(await failure).toMatchObject({ ...harmless, providerStatus: 401 });
     await t.expectNothingLeft();
   });
 });

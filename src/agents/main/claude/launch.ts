@@ -28,6 +28,8 @@ export interface Launch {
   entry?: ClaudeResumeEntry;
   /** Of the Claude credential; 0 without one. */
   account: number;
+  /** Its key is not the user's own, which the CLI renews by itself. */
+  isLeased: boolean;
   consultFile?: string;
   /** The text without the credentials that the child was given. */
   hideCredentials(text: string): string;
@@ -73,6 +75,7 @@ export function launchClaude(context: MainContext, ports: ClaudePorts, run: Clau
     resumed: !!resume,
     entry,
     account,
+    isLeased: !!compat || !!credential,
     consultFile,
     hideCredentials: hiding(secretsOf(env, credential)),
     hideTokens: hiding(tokensOf(env, credential)),

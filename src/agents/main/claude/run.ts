@@ -1,6 +1,7 @@
 // A started CLI, followed to its one ending: its result, the turn's stop, an error or its close.
 import { attempt } from '../../../base/answer.ts';
 import type { Cancel } from '../../../base/clock.ts';
+import { type Fields, numberOf } from '../../../base/json.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { KiB } from '../../../base/sizes.ts';
 import { createTail } from '../../../base/tail.ts';
@@ -41,7 +42,10 @@ export function followRun(
     onSession: (sid) => ports.continuation.apuntaSesionTurno(reqId, sid),
     onToolCall: activity.noteToolCall,
     onRateLimit: (info) => attempt(() => ports.usage.noteRateLimit(info)),
-    onRetry: activity.noteRetry,
+    onRetry(event) {
+      activity.noteRetry(event);
+      if (launch.isLeased && event.error === 'authentication_failed' && numberOf(event.attempt) > 1) giveUp(event);
+    },
     onReply: activity.noteReply,
     // A resumed session's first result may be a filler. Its exit can be heard before its last lines are read.
     onResult() {
@@ -133,6 +137,13 @@ export function followRun(
       const { actions, codexRan } = activity.snapshot();
       return { text: '', tokens: 0, aborted: true, actions, codexRan };
     });
+  }
+
+  /** By now the CLI has read a house's key anew. It would go on offering it for four minutes. */
+  function giveUp({ error_status }: Fields): void {
+    ports.processes.killTree(child);
+    const refusal = { result: 'Failed to authenticate.', api_error_status: error_status };
+    settle(() => failedResult(ports.wording, refusal, hideCredentials));
   }
 
   child.stdout?.once('data', () => ports.latency.marca(reqId, 'T6_primera_salida'));

@@ -38,12 +38,16 @@ const PINNED = [
   'API_TIMEOUT_MS',
   'CLAUDE_CODE_API_KEY_HELPER_TTL_MS',
   'CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC',
+  'CLAUDE_CODE_DISABLE_EXPERIMENTAL_BETAS',
   'NO_PROXY',
   'no_proxy',
 ];
 
 const THIS_COMPUTER = ['127.0.0.1', 'localhost'];
 const KEY_FILE = /^\/[\w./-]{1,400}$/;
+
+const isSecret = (name: string) =>
+  name !== 'ANTHROPIC_BASE_URL' && (PROVIDER_CREDENTIAL_ENV.has(name) || SECRETA.test(name));
 
 const filtered = (env: Environment, isKept: (name: string) => boolean): Environment =>
   Object.fromEntries(Object.entries(env).filter(([name, value]) => typeof value === 'string' && isKept(name)));
@@ -58,10 +62,7 @@ function aroundProxies(list = ''): string {
 export function entornoFinalCompat(given: Environment, bridges: BridgeAddresses): Environment {
   const provider = given.ZUV_CASA_COMPAT;
   if (!isCompatProvider(provider)) fail('casa_compat_desconocida');
-  const env = filtered(
-    given,
-    (name) => name === 'ANTHROPIC_BASE_URL' || !(PROVIDER_CREDENTIAL_ENV.has(name) || SECRETA.test(name)),
-  );
+  const env = filtered(given, (name) => !isSecret(name));
   if (provider === 'kimi' || provider === 'glm') {
     urlDeLaCasa(provider, env.ANTHROPIC_BASE_URL);
     return env;
@@ -86,6 +87,8 @@ export function entornoCompat(
     // The CLI asks its key helper again every two minutes, so that a renewed key reaches it in time.
     CLAUDE_CODE_API_KEY_HELPER_TTL_MS: '120000',
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+    // Otherwise the CLI leaves it to the service to put in the tools that the model has looked up. Only Anthropic's can.
+    CLAUDE_CODE_DISABLE_EXPERIMENTAL_BETAS: '1',
     ZUV_CASA_COMPAT: provider,
   };
   return entornoFinalCompat(env, bridges);
@@ -93,9 +96,14 @@ export function entornoCompat(
 
 export const isKeyFilePath = (file: string): boolean => KEY_FILE.test(file) && !file.includes('..');
 
-/** Settings on the command line outrank every settings file, so that a project's own redirects nothing. */
+/**
+ * Settings on the command line outrank every settings file, so that a project's own redirects nothing. `env` is the
+ * child's, over that of the user's own settings file: the CLI would take a key from there before the house's.
+ */
 export function ajustesCompat(tokenFile: string, env: Environment): string {
   if (!isKeyFilePath(tokenFile)) fail('casa_compat_ruta_invalida');
   const pinned = PINNED.flatMap((name) => (typeof env[name] === 'string' ? [[name, env[name]]] : []));
-  return JSON.stringify({ apiKeyHelper: `cat '${tokenFile}'`, env: Object.fromEntries(pinned) });
+  // An empty text stands for none.
+  const withheld = Object.keys(env).flatMap((name) => (isSecret(name) ? [[name, '']] : []));
+  return JSON.stringify({ apiKeyHelper: `cat '${tokenFile}'`, env: Object.fromEntries([...pinned, ...withheld]) });
 }

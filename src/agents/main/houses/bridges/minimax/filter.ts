@@ -5,11 +5,13 @@ import { parseJson } from '../../../../../base/json.ts';
 import { MiB } from '../../../../../base/sizes.ts';
 import { errorEnvelope } from '../envelope.ts';
 import { esErrorJSON, tipoDe } from './envelope.ts';
-import { lleva } from './key-echo.ts';
+import { lleva, mayHide } from './key-echo.ts';
 
 /** Of one event with all its line ends. */
 export const EVENTO_MAX = MiB;
 
+/** Of whatever `esErrorJSON` looks for, unless it is escaped. */
+const MAY_BE_ERROR = /error|base_resp/;
 const [LF, CR] = [0x0a, 0x0d];
 const BYTE_ORDER_MARK = Buffer.from([0xef, 0xbb, 0xbf]);
 
@@ -70,8 +72,19 @@ export function filtroSSE(key: string): Transform {
     afterCr = terminator[0] === CR && terminator.length === 1 ? outcome : undefined;
   }
 
+  /** How much of the chunk is whole events in which nothing can be amiss. They need not be taken apart. */
+  function plainEvents(chunk: Buffer): number {
+    const isBetweenEvents = !isFirstLine && !afterCr && line.length === 0 && event.length === 0;
+    if (!isBetweenEvents || chunk.length > EVENTO_MAX || chunk.includes(CR)) return 0;
+    const end = chunk.lastIndexOf('\n\n') + 2;
+    if (end < 2 || chunk.includes(key)) return 0;
+    const text = chunk.toString('latin1', 0, end);
+    return MAY_BE_ERROR.test(text) || mayHide(key, text) ? 0 : end;
+  }
+
   function take(chunk: Buffer): void {
-    let from = 0;
+    let from = plainEvents(chunk);
+    if (from > 0) out.push(chunk.subarray(0, from));
     if (afterCr && chunk[0] === LF) {
       if (afterCr === 'pending') {
         event.push(chunk.subarray(0, 1));

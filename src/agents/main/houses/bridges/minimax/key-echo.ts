@@ -11,6 +11,10 @@ function literalEnd(text: string, start: number): number {
   return text.length;
 }
 
+/** Letters are escaped by their number alone. Without such an escape, a literal says what its bytes say. */
+export const mayHide = (key: string, text: string): boolean =>
+  text.includes('\\u') || (text.includes('\\') && /["\\/]/.test(key));
+
 /**
  * Also behind JSON escapes, and in a member that a parser would drop. Each character is looked at once, however broken
  * the text is.
@@ -18,8 +22,7 @@ function literalEnd(text: string, start: number): number {
 export function lleva(key: string, raw: Buffer, text: string): boolean {
   if (!key) return false;
   if (raw.includes(key)) return true;
-  // Without an escape, a literal says what its bytes say.
-  if (!text.includes('\\')) return false;
+  if (!mayHide(key, text)) return false;
   for (let start = text.indexOf('"'); start !== -1; ) {
     const end = literalEnd(text, start);
     if (text[end] === '"' && String(parseJson(text.slice(start, end + 1)) ?? '').includes(key)) return true;

@@ -76,7 +76,7 @@ test('a request is translated field by field, and nothing else travels', () => {
     tool_choice: { type: 'any' },
     messages: [
       { role: 'user', content: 'Hola' },
-      { role: 'system', content: 'no' },
+      { role: 'system', content: [{ type: 'text', text: 'Estás en /x.' }] },
       {
         role: 'assistant',
         content: [
@@ -100,6 +100,7 @@ test('a request is translated field by field, and nothing else travels', () => {
       messages: [
         { role: 'system', content: 'Eres útil.' },
         { role: 'user', content: 'Hola' },
+        { role: 'user', content: '<system-reminder>\nEstás en /x.\n</system-reminder>' },
         {
           role: 'assistant',
           content: null,
@@ -264,4 +265,11 @@ test('nothing follows the end of a translated stream', () => {
   translator.error('late');
   translator.acaba(true);
   expect([length, sent.length, translator.terminado()]).toEqual([3, 3, true]);
+});
+
+test('the CLI hears of a long thought that it is not shown', () => {
+  const sent: string[] = [];
+  const translator = traductorSSE((event) => sent.push(event), 'qwen3.8-max', 5);
+  for (let piece = 0; piece < 120; piece++) translator.trozo({ choices: [{ delta: { reasoning_content: 'Hm.' } }] });
+  expect(events(sent.join('')).map(({ type }) => type)).toEqual(['message_start', 'ping', 'ping']);
 });

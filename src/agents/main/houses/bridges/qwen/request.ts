@@ -72,7 +72,16 @@ function fromUser(blocks: Fields[]): Fields[] {
   return [...results.map(toolMessage), ...(parts.length > 0 ? [{ role: 'user', content }] : [])];
 }
 
+/**
+ * The CLI tells in the middle of a conversation where it works, and with what. Qwen takes a system message only as the
+ * first, so that text comes from the user, in the mark that the CLI itself puts around its own words there.
+ */
+function reminder(text: string): Fields[] {
+  return text ? [{ role: 'user', content: `<system-reminder>\n${text}\n</system-reminder>` }] : [];
+}
+
 function messagesOf({ role, content }: Fields): Fields[] {
+  if (role === 'system') return reminder(textoDe(content));
   if (role !== 'user' && role !== 'assistant') return [];
   if (typeof content === 'string') return [{ role, content }];
   return role === 'user' ? fromUser(recordsOf(content)) : fromAssistant(recordsOf(content));

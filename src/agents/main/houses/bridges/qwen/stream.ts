@@ -1,8 +1,11 @@
 // A Chat Completions stream as Anthropic stream events. Text goes out as it comes. Tool calls, whose pieces may arrive
 // interleaved, go out whole at the end.
-import { type Fields, isRecord, recordOf, recordsOf, textOf } from '../../../../../base/json.ts';
+import { type Fields, isRecord, recordOf, textOf } from '../../../../../base/json.ts';
 import { messageId, stopReason, TRUNCADA, toolUsesOf, type UpstreamCall, usageOf } from './answer.ts';
 import { limpia } from './masking.ts';
+
+/** The CLI drops an answer, and asks again, after five minutes without an event. Long thoughts and calls take more. */
+const SILENT_MAX = 50;
 
 export interface StreamTranslator {
   trozo(chunk: unknown): void;
@@ -22,13 +25,17 @@ export function traductorSSE(emit: (event: string) => void, model: unknown, esti
   let started = false;
   let closed = false;
   let unreadable = false;
+  /** Pieces since the last event. */
+  let silent = 0;
   let textBlock: number | undefined;
   let nextBlock = 0;
   let finish: unknown;
   let usage: unknown;
 
-  const send = (type: string, fields: Fields = {}) =>
+  function send(type: string, fields: Fields = {}): void {
+    silent = 0;
     emit(`event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`);
+  }
 
   function start(): void {
     if (started) return;
@@ -49,7 +56,10 @@ export function traductorSSE(emit: (event: string) => void, model: unknown, esti
       textBlock = nextBlock++;
       send('content_block_start', { index: textBlock, content_block: { type: 'text', text: '' } });
     }
-    send('content_block_delta', { index: textBlock, delta: { type: 'text_delta', text } });
+    // Nearly every event is one of these, and only its text needs an encoder.
+    const head = `event: content_block_delta\ndata: {"type":"content_block_delta","index":${textBlock},"delta":`;
+    emit(`${head}{"type":"text_delta","text":${JSON.stringify(text)}}}\n\n`);
+    silent = 0;
   }
 
   function addCall(piece: Fields): void {
@@ -84,8 +94,9 @@ export function traductorSSE(emit: (event: string) => void, model: unknown, esti
         return fail(`Qwen: ${message || code || 'stream error'}`);
       }
       start();
+      if (++silent > SILENT_MAX) send('ping');
       if (told) usage = told;
-      const choice = recordsOf(choices)[0];
+      const choice = Array.isArray(choices) && choices.find(isRecord);
       if (!choice) return;
       const { content, tool_calls } = recordOf(choice.delta);
       if (textOf(content)) addText(textOf(content));

@@ -22,13 +22,25 @@ const EVENT_STREAM = {
 export function relayAnswer(request: ClientRequest, response: ServerResponse, body: Fields): void {
   let answered = false;
   let translator: StreamTranslator | undefined;
+  /** What came together goes on together: a single event is small. */
+  let events = '';
+
+  function pass(): void {
+    if (events && !response.writableEnded) response.write(events);
+    events = '';
+  }
+
+  function close(): void {
+    pass();
+    response.end();
+  }
 
   function endWith(reason: string): void {
     if (answered) return;
     answered = true;
     if (translator) {
       translator.error(reason);
-      response.end();
+      close();
     } else if (!response.destroyed) answerError(response, 502, 'api_error', limpia(reason));
   }
 
@@ -36,7 +48,7 @@ export function relayAnswer(request: ClientRequest, response: ServerResponse, bo
     if (answered) return;
     answered = true;
     translating.acaba(isDone);
-    response.end();
+    close();
   }
 
   function drop(reason: string): void {
@@ -76,7 +88,10 @@ export function relayAnswer(request: ClientRequest, response: ServerResponse, bo
 
   function stream(upstream: IncomingMessage): void {
     response.writeHead(200, EVENT_STREAM);
-    const translating = traductorSSE((event) => response.write(event), body.model, estimaTokens(body));
+    const add = (event: string) => {
+      events += event;
+    };
+    const translating = traductorSSE(add, body.model, estimaTokens(body));
     translator = translating;
     let rest = '';
 
@@ -90,7 +105,7 @@ export function relayAnswer(request: ClientRequest, response: ServerResponse, bo
       }
       if (answered || !translating.terminado()) return;
       answered = true;
-      response.end();
+      close();
       request.destroy();
     }
 
@@ -104,10 +119,8 @@ export function relayAnswer(request: ClientRequest, response: ServerResponse, bo
       const lines = text.split('\n');
       lines[0] = rest + lines[0];
       rest = lines.pop() ?? '';
-      // What came together goes on together: a single event is small.
-      response.cork();
-      for (const line of lines) readLine(line.trim());
-      response.uncork();
+      for (const line of lines) if (line) readLine(line.trim());
+      pass();
       if (rest.length > LIMITE) drop('Qwen stream line too large');
     });
     upstream.on('end', () => {
