@@ -31,6 +31,7 @@ import { memoryChat } from './chat-host.ts';
 import { testContext } from './context.ts';
 import { pointAtRoot } from './profile.ts';
 import { memoryBoard } from './runner.ts';
+import { restUpkeep } from './upkeep.ts';
 import type { World } from './world.ts';
 
 /** What a chat asks of its window, or only matters there. */
@@ -123,6 +124,7 @@ export async function startHeadless(world: World, changes: Partial<Services> = {
   const given = { clock: systemClock, https: httpsClient, ...changes };
   const { services, modes, profile, shell } = testContext({ world, services: given });
   const context = createContext(services, { modes, profile, rootPreset: {} }, shell, menuPorts);
+  restUpkeep(context);
   await runMain(context, new EventEmitter());
   const { receiver } = context.registry;
   const [window] = shell.created;

@@ -34,15 +34,16 @@ interface Setting {
   /** In place of the system's programs. */
   program?: string;
   platform?: NodeJS.Platform;
+  node?: string;
 }
 
-function open({ vault = () => new Map(), program, platform = 'darwin' }: Setting = {}) {
+function open({ vault = () => new Map(), program, platform = 'darwin', node = process.execPath }: Setting = {}) {
   const world = createWorld();
   const started: { command: string; args: readonly string[]; pid?: number }[] = [];
   function start(command: string, args: readonly string[], options: SpawnOptions) {
     const code = program ?? PROGRAMS[basename(command)];
     const whole = `const { spawnSync } = require('child_process'); ${code}`;
-    const child = spawn(process.execPath, ['-e', whole, '--', ...args], options);
+    const child = spawn(node, ['-e', whole, '--', ...args], options);
     started.push({ command, args, pid: child.pid });
     return child;
   }
@@ -131,6 +132,7 @@ test.each<[what: string, setting: Setting, command: string, answer: object]>([
     'true',
     { cancelled: true, error: 'authorization was cancelled' },
   ],
+  ['its program is not there', { node: '/not/there' }, 'true', { error: expect.stringContaining('ENOENT') }],
   ['nobody says why', { program: dies(' ') }, 'true', { error: 'administrator command failed' }],
   ['much is said', { program: dies('x'.repeat(900)) }, 'true', { error: 'x'.repeat(500) }],
   [
@@ -142,13 +144,6 @@ test.each<[what: string, setting: Setting, command: string, answer: object]>([
 ])('when %s, the answer says so and nothing is left', async (_what, setting, command, answer) => {
   const { run, left } = open(setting);
   expect(await run({ command })).toEqual({ ok: false, ...answer });
-  expect(left()).toEqual([]);
-});
-
-test('a program that is not there is told', async () => {
-  const { run, services, left } = open();
-  services.spawn = (() => spawn('/not/there')) as unknown as typeof spawn;
-  expect(await run({ command: 'true' })).toEqual({ ok: false, error: expect.stringContaining('ENOENT') });
   expect(left()).toEqual([]);
 });
 
