@@ -45,13 +45,16 @@ test('a prompt that leads out of the project is not taken along', async () => {
   expect(fs.readdirSync(target)).toEqual(['.zuv']);
 });
 
-test("the workspace's own prompt stays, and a failure of the skills does not count", async () => {
+test.each([
+  ['mine', 'mine'],
+  ['', 'from PROMPT.md'],
+])('a workspace whose own prompt is %j has then %j, and a failure of the skills does not count', async (own, left) => {
   const { target, prompt, importaSkillsAGlobal, copy } = setUp(['PROMPT.md']);
   fs.mkdirSync(target, { recursive: true });
-  fs.writeFileSync(prompt, 'mine');
+  fs.writeFileSync(prompt, own);
   importaSkillsAGlobal.mockRejectedValue(new Error('no'));
   expect(await copy()).toEqual({ ok: true });
-  expect(fs.readFileSync(prompt, 'utf8')).toBe('mine');
+  expect(fs.readFileSync(prompt, 'utf8')).toBe(left);
 });
 
 test('without two different folders nothing is done', async () => {

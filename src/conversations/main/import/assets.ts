@@ -1,6 +1,7 @@
 import { join, resolve } from 'node:path';
 import { type Answer, attemptAsync, messageOf } from '../../../base/answer.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
+import { statusOf } from '../../../base/main/status.ts';
 import { copyIfAbsent } from '../../../base/main/write.ts';
 import { readProjectFile } from '../../../prompts/main/index.ts';
 import { dataRoot } from '../../../workspaces/main/index.ts';
@@ -24,7 +25,13 @@ export async function importAssets(
     if (!source || !target || resolve(source) === resolve(target)) return { ok: true };
     fs.mkdirSync(join(target, '.zuv'), { recursive: true });
     const prompt = PROMPT_SOURCES.find((name) => readProjectFile(fs, source, name) !== undefined);
-    if (prompt) copyIfAbsent(fs, join(source, prompt), join(target, PROMPT));
+    if (prompt) {
+      const own = join(target, PROMPT);
+      // Whichever comes first: the new workspace gets an empty one of its own.
+      const made = statusOf(fs, own);
+      if (made?.isFile() && made.size === 0) fs.unlinkSync(own);
+      copyIfAbsent(fs, join(source, prompt), own);
+    }
     if (dataRoot.zuvSkillsDir) await attemptAsync(() => ports.importaSkillsAGlobal(source, dataRoot.zuvSkillsDir));
     return { ok: true };
   } catch (failure) {
