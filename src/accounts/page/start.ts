@@ -1,3 +1,4 @@
+import { attemptAsync } from '../../base/answer.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { waits } from '../waits.ts';
@@ -18,5 +19,7 @@ export function start(context: PageContext, ports: SignInPorts): void {
   api.onLogout(() => void signOutOfClaude());
   api.onLoginChatgpt(() => void chatgptLogin());
   api.onLogoutChatgpt(() => void signOutOfChatgpt());
+  // The question itself gives the application a session of whoever is signed in: without one no turn is accepted.
+  api.onAuthChanged(() => void attemptAsync(() => api.isLoggedIn()));
   api.onCodexSessionEnded(() => showToast(CHATGPT_EXPIRED, waits.signInNotice));
 }

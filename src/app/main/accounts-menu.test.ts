@@ -17,7 +17,7 @@ function setUp(grok: GrokStatus | undefined, changes: Partial<AccountPorts> = {}
     claudeLogout: failing,
     grokUsage: () => USAGE,
     grokLogout: async () => ({ loggedIn: false }),
-    grokUpdate: async () => {},
+    grokUpdate: async () => ({}),
     refreshUsage: async () => {},
     ...changes,
   };
@@ -47,6 +47,12 @@ test('the page is signed out of Claude even when the CLI fails', async () => {
   expect(context.window.send).toHaveBeenCalledWith('logout');
 });
 
+test('signing out of Grok lets the page look for whoever is still signed in', async () => {
+  const { context, choose } = setUp(GROK);
+  await choose('Cerrar sesión de Grok');
+  expect(context.window.send).toHaveBeenCalledWith('zuv:auth-changed');
+});
+
 test.each<[string, Partial<AccountPorts>, string[], number]>([
   ['Cerrar sesión de Grok', {}, [], 1],
   ['Cerrar sesión de Grok', { sessionType: () => 'cli' }, [], 0],
@@ -58,6 +64,7 @@ test.each<[string, Partial<AccountPorts>, string[], number]>([
   ],
   ['Actualizar Grok Build', {}, ['Grok Build está actualizado.'], 0],
   ['Actualizar Grok Build', { grokUpdate: failing }, ['No se pudo actualizar Grok.'], 0],
+  ['Actualizar Grok Build', { grokUpdate: async () => ({ skipped: true }) }, ['No se pudo actualizar Grok.'], 0],
 ])('%s, case %#', async (label, changes, notifications, sessionsCleared) => {
   const { context, ports, choose } = setUp(GROK, changes);
   await choose(label);

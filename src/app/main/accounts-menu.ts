@@ -15,7 +15,8 @@ export interface AccountPorts {
   claudeLogout(): Promise<void>;
   grokUsage(): GrokUsage;
   grokLogout(): Promise<{ loggedIn: boolean }>;
-  grokUpdate(): Promise<unknown>;
+  /** `skipped`: the maker did not tell the newest version. */
+  grokUpdate(): Promise<{ skipped?: boolean }>;
   refreshUsage(): Promise<void>;
 }
 
@@ -46,14 +47,15 @@ async function signOutOfGrok(context: MainContext, ports: AccountPorts): Promise
     if (ports.sessionType() === 'grok') ports.clearLogin();
     await ports.refreshAuthInfo();
     await ports.refreshUsage();
+    context.sendToPage('zuv:auth-changed');
     return true;
   });
   if (!signedOut) notify(context, 'No se pudo cerrar la sesión de Grok.');
 }
 
 async function updateGrok(context: MainContext, ports: AccountPorts): Promise<void> {
-  const updated = await attemptAsync(() => ports.grokUpdate().then(() => true));
-  notify(context, updated ? 'Grok Build está actualizado.' : 'No se pudo actualizar Grok.');
+  const updated = await attemptAsync(ports.grokUpdate);
+  notify(context, updated && !updated.skipped ? 'Grok Build está actualizado.' : 'No se pudo actualizar Grok.');
 }
 
 export function accountsMenu(context: MainContext, ports: AccountPorts): MenuItem[] {
