@@ -80,7 +80,7 @@ test('menu, keys and tray reach the page, and the page reaches them', async () =
     window.api.setBusy(true);
     return events;
   });
-  await expect.poll(control.tray).toMatchObject({ tooltip: 'Telvano — pensando…', template: true });
+  await expect.poll(control.tray).toMatchObject({ tooltip: 'Telvano — pensando…' });
   await control.choose('Espacio de trabajo', 'Loops (este espacio)');
   await control.choose('Ajustes', 'Importar', 'Cursor');
   await control.chooseTray('Ajustes…');

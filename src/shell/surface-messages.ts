@@ -64,7 +64,8 @@ export type ToPage =
 
 /** Several images take turns, each for `pause` milliseconds. */
 export interface TrayPicture {
-  images: { png: string; template: boolean }[];
+  /** PNGs in Base64. */
+  images: string[];
   pause: number;
 }
 

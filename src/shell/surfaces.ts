@@ -72,16 +72,10 @@ export interface Clipboard {
   readFlavour(name: string): Promise<string>;
 }
 
-export interface TrayImage {
-  png: Uint8Array;
-  /** Only its shape counts: it takes the colour of the bar it stands in. */
-  template: boolean;
-}
-
 export interface Tray {
-  setImage(image: TrayImage): void;
+  setImage(png: Uint8Array): void;
   /** Shows them in turn, each for `pause` milliseconds, until the next image is set. */
-  animate(images: TrayImage[], pause: number): void;
+  animate(pngs: Uint8Array[], pause: number): void;
   /** An urgent one is red. */
   setTitle(title: string, urgent?: boolean): void;
   setTooltip(tooltip: string): void;
@@ -90,7 +84,7 @@ export interface Tray {
 }
 
 export interface Trays {
-  create(image: TrayImage): Tray;
+  create(png: Uint8Array): Tray;
 }
 
 export interface Notifications {

@@ -118,6 +118,16 @@ test('the chosen Claude wins at once and leads the path, until its file is gone'
   expect(fs.readdirSync(host.linkFolder)).toEqual(['claude']);
 });
 
+test('what an agent installs with the private npm is found, behind all that the user has', async () => {
+  const host = computer();
+  const release = join(dirname(host.runtimeBin), 'node-v22.1.0-linux-x64/bin');
+  install(release, 'node');
+  fs.mkdirSync(host.runtimeBin, { recursive: true });
+  fs.symlinkSync(join(release, 'node'), join(host.runtimeBin, 'node'));
+  await loadCliPaths(host);
+  expect(childPath()).toEqual([host.runtimeBin, host.userNode, host.onPath, release]);
+});
+
 test('a link that cannot be made leaves its folder out of the path', async () => {
   const host = computer();
   install(dirname(host.linkFolder), 'claude-elegido');

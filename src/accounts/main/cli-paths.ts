@@ -68,8 +68,15 @@ async function locateAll(host: CliHost): Promise<void> {
   await Promise.all([claudeLocated, locate(host, 'codex'), locate(host, 'npm'), locate(host, 'node')]);
 }
 
-function searchPath({ services }: CliHost, head: string[]): string {
-  return [...new Set(head), services.env.PATH || SYSTEM_PATH].join(delimiter);
+/** Where the private runtime's npm puts the programs that an agent installs with `-g`. */
+function globalProgramsFolder(host: CliHost): string[] {
+  const node = join(runtimeBinFolder(host), 'node');
+  return attempt(() => [dirname(host.services.fs.realpathSync(node))]) ?? [];
+}
+
+function searchPath(host: CliHost, head: string[]): string {
+  const inherited = host.services.env.PATH || SYSTEM_PATH;
+  return [...new Set([...head, inherited, ...globalProgramsFolder(host)])].join(delimiter);
 }
 
 /** Once, at the start. Writes no file. Settles when the shell has had its say, and never rejects. */

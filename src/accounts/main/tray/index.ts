@@ -2,7 +2,7 @@
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import type { Tray, TrayImage } from '../../../shell/index.ts';
+import type { Tray } from '../../../shell/index.ts';
 import type { Accounts } from '../index.ts';
 import type { UsagePorts } from '../usage/index.ts';
 import { createBurnMonitor } from './burn.ts';
@@ -11,7 +11,8 @@ import { type PlanUse, tooltipOf, tooltipWithoutUse, usedPercent, useOf, WORKING
 import { createWebUsage } from './web-usage/index.ts';
 
 export interface TrayIcon {
-  idleImage(): TrayImage;
+  /** As a PNG. */
+  idleImage(): Uint8Array;
   /** From then on the icon follows the usage. */
   attach(tray: Tray): void;
   showBusy(busy: boolean): void;
@@ -28,8 +29,6 @@ const FRAME_PAUSE = 500;
 const BURNING =
   `${APP_NAME} ha detectado que tus tokens se están gastando inusualmente rápido. ` +
   'Te recomendamos hacer una pausa hasta que Claude se normalice.';
-
-const asImage = (png: Uint8Array): TrayImage => ({ png, template: false });
 
 /** The accounts are made after the icon, which their usage readings call. */
 export function createTrayIcon(context: MainContext, accounts: () => Accounts): TrayIcon {
@@ -51,13 +50,13 @@ export function createTrayIcon(context: MainContext, accounts: () => Accounts): 
   /** The usage is read from files, and only the newest reading counts. */
   let _traySeq = 0;
 
-  const idleImage = () => asImage(colourfulMark(IDLE_SHIFT));
+  const idleImage = () => colourfulMark(IDLE_SHIFT);
 
-  const frames = () => Array.from({ length: FRAMES }, (_, at) => asImage(colourfulMark(at / FRAMES)));
+  const frames = () => Array.from({ length: FRAMES }, (_, at) => colourfulMark(at / FRAMES));
 
   function drawIcon(): void {
     const moves = busy && !isHot;
-    if (!moves) tray?.setImage(isHot ? asImage(alarmMark()) : idleImage());
+    if (!moves) tray?.setImage(isHot ? alarmMark() : idleImage());
     // Once begun, the movement goes on by itself.
     else if (!isMoving) tray?.animate(frames(), FRAME_PAUSE);
     isMoving = moves;

@@ -59,7 +59,7 @@ test.each<[string, string | null, Partial<UsageSnapshot>, string, string]>([
     '',
     'Telvano — 70% restante esta sesión',
   ],
-  ['a house without figures', 'glm:glm-4.7', { openai: windows(5, 5) }, '', 'Telvano — ChatGPT'],
+  ['a house without figures', 'glm:glm-4.7', { openai: windows(5, 5) }, '', 'Telvano — GLM'],
 ])('%s', async (_name, model, usage, title, tooltip) => {
   const { icon, told } = open(model, usage);
   icon.usage.updateTrayUsage();
@@ -72,7 +72,7 @@ test('the icon moves while agents work, and turns red when tokens go too fast', 
   expect((await told())[1]).toBe('Telvano — pensando…');
   icon.showBusy(true);
   const [images = []] = tray.animate.mock.lastCall ?? [];
-  const drawn = images.map(({ png }) => Buffer.from(png).toString('base64'));
+  const drawn = images.map((png) => Buffer.from(png).toString('base64'));
   expect([tray.animate.mock.calls.length, drawn.length, new Set(drawn).size]).toEqual([1, 9, 9]);
   tray.setImage.mockClear();
 

@@ -117,14 +117,14 @@ describe('menus', () => {
     const { menus, trays, control, openPage } = desktop();
     const page = openPage();
     menus.setApplicationMenu([{ role: 'viewMenu' }, { role: 'windowMenu' }]);
-    const tray = trays.create({ png: Uint8Array.of(1), template: false });
+    const tray = trays.create(Uint8Array.of(1));
     tray.setTitle('37%');
-    tray.setImage({ png: Uint8Array.of(2), template: true });
+    tray.setImage(Uint8Array.of(2));
     page.load();
     expect(page.last('bar')?.entries).toMatchObject([{ label: 'Ver' }, { label: 'Ventana' }]);
     expect(page.last('tray')?.tray.title).toBe('37%');
-    expect(page.last('tray-image')).toMatchObject({ images: [{ png: 'Ag==', template: true }] });
-    expect(control.tray()).toEqual({ title: '37%', tooltip: '', menu: [], template: true });
+    expect(page.last('tray-image')).toMatchObject({ images: ['Ag=='] });
+    expect(control.tray()).toEqual({ title: '37%', tooltip: '', menu: [] });
   });
 });
 

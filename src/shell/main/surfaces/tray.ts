@@ -1,16 +1,16 @@
 import type { ToPage } from '../../surface-messages.ts';
-import type { TrayImage, Trays } from '../../surfaces.ts';
+import type { Trays } from '../../surfaces.ts';
 import type { BuildMenu, Menu, MenuData } from './menu.ts';
 import type { Worlds } from './worlds.ts';
 
 export interface TrayControl {
-  tray(): { title: string; tooltip: string; menu: MenuData[]; template: boolean } | null;
+  tray(): { title: string; tooltip: string; menu: MenuData[] } | null;
   clickTray(): void;
   chooseTray(...labels: string[]): void;
 }
 
 interface TrayState {
-  images: TrayImage[];
+  images: Uint8Array[];
   pause: number;
   title: string;
   urgent: boolean;
@@ -27,7 +27,7 @@ const textsOf = ({ title, urgent, tooltip, menu }: TrayState): ToPage => ({
 // A message of its own, because the texts change more often than the images. The page animates them by itself.
 const imagesOf = ({ images, pause }: TrayState): ToPage => ({
   surface: 'tray-image',
-  images: images.map(({ png, template }) => ({ png: Buffer.from(png).toString('base64'), template })),
+  images: images.map((png) => Buffer.from(png).toString('base64')),
   pause,
 });
 
@@ -80,12 +80,7 @@ export function createTrays(worlds: Worlds, build: BuildMenu): { trays: Trays; c
     control: {
       tray() {
         if (!shown) return null;
-        return {
-          title: shown.title,
-          tooltip: shown.tooltip,
-          menu: shown.menu.data,
-          template: shown.images[0]?.template === true,
-        };
+        return { title: shown.title, tooltip: shown.tooltip, menu: shown.menu.data };
       },
       clickTray: click,
       chooseTray: (...labels) => existing().menu.choose(labels, worlds.front()),

@@ -32,15 +32,12 @@ function titleOf(menu: MenuName, item: ItemView, className: string): Title {
   return { element: made, menu, item };
 }
 
-async function drawnImage({ png, template }: TrayPicture['images'][number]): Promise<ImageData> {
+async function drawnImage(png: string): Promise<ImageData> {
   const bitmap = await createImageBitmap(new Blob([Uint8Array.fromBase64(png)]));
   const { width, height } = bitmap;
   const pen = new OffscreenCanvas(width, height).getContext('2d') as OffscreenCanvasRenderingContext2D;
   pen.drawImage(bitmap, 0, 0);
   bitmap.close();
-  pen.globalCompositeOperation = 'source-in';
-  pen.fillStyle = '#e8e8e8';
-  if (template) pen.fillRect(0, 0, width, height);
   return pen.getImageData(0, 0, width, height);
 }
 
