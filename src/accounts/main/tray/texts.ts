@@ -1,6 +1,5 @@
 // What the tray says of the plan behind the main model.
 import { APP_NAME } from '../../../base/product.ts';
-import { houseName, houseOf } from '../../houses.ts';
 import { providerForModel } from '../../providers.ts';
 import type { ModelId, UsageSnapshot } from '../../records.ts';
 
@@ -43,5 +42,6 @@ export function tooltipOf({ session, weekly }: PlanUse, waits: boolean, isHot: b
 
 export function tooltipWithoutUse(model: ModelId): string {
   const provider = providerForModel(model);
-  return provider === 'claude' || !provider ? READY : `${APP_NAME} — ${houseName(houseOf(provider))}`;
+  if (provider === 'claude') return READY;
+  return `${APP_NAME} — ${provider === 'grok' ? 'Grok' : 'ChatGPT'}`;
 }

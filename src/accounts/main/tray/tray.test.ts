@@ -59,7 +59,7 @@ test.each<[string, string | null, Partial<UsageSnapshot>, string, string]>([
     '',
     'Telvano — 70% restante esta sesión',
   ],
-  ['a house without figures', 'glm:glm-4.7', { openai: windows(5, 5) }, '', 'Telvano — GLM'],
+  ['a house without figures', 'glm:glm-4.7', { openai: windows(5, 5) }, '', 'Telvano — ChatGPT'],
 ])('%s', async (_name, model, usage, title, tooltip) => {
   const { icon, told } = open(model, usage);
   icon.usage.updateTrayUsage();

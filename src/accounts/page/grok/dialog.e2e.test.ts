@@ -40,6 +40,18 @@ test('the code shows only while a sign-in of this dialog waits for it', async ()
   // The first sign-in ends, and says nothing in the dialog of now.
   await api.answer('grokLogin', { ok: false, error: 'x' });
   expect([await isOpen(), await isCodeShown(), await note()]).toEqual([true, false, '']);
+
+  await page.click('#grokSignIn');
+  await api.emit('onGrokDeviceAuth', CODE);
+  expect(await isCodeShown()).toBe(true);
+  await api.answer('grokLogin', { ok: false, error: 'expired' });
+  expect([await isCodeShown(), await note()]).toEqual([false, 'Grok: expired']);
+
+  await page.click('#grokSignIn');
+  await page.keyboard.press('Escape');
+  await api.emit('onGrokConnect');
+  await api.answer('grokLogin', { ok: true });
+  expect([await isOpen(), await toast()]).toEqual([false, 'Grok conectado']);
 });
 
 test('a key is asked for, refused with its reason and accepted', async () => {
@@ -47,6 +59,7 @@ test('a key is asked for, refused with its reason and accepted', async () => {
   await page.click('#grokSaveKey');
   expect([await note(), await api.calls('grokSetKey')]).toEqual(['Pega tu API key de xAI primero.', []]);
   await page.fill('#grokKey', ' xai-1 ');
+  await page.press('#grokKey', 'Enter');
   await page.press('#grokKey', 'Enter');
   await api.answer('grokSetKey', { ok: false });
   expect(await note()).toBe('Grok: API key no válida');

@@ -25,6 +25,7 @@ function tell(text: string, isFailure = true): void {
 function arm(armed: boolean): void {
   grokDeviceAuthArmed = armed;
   grokDeviceAuthPayload = null;
+  $('grokCode').textContent = '';
   $('grokDevice').hidden = true;
 }
 
@@ -48,17 +49,20 @@ function close(): void {
 async function connect(buttonId: string, unexplained: string, work: () => Promise<Answer>): Promise<void> {
   const mine = opening;
   const button = $<HTMLButtonElement>(buttonId);
+  // Enter in the field does not ask it.
+  if (button.disabled) return;
   button.disabled = true;
   tell('');
   const answer = await attemptAsync(work);
-  const isMine = mine === opening && isShown(dialog());
   if (answer?.ok) {
     // The main process has told of the new sign-in by now, so the models are being read again.
-    if (isMine) close();
+    close();
     showToast('Grok conectado');
     settleSignInScreen(true);
-  } else if (isMine) {
+  } else if (mine === opening && isShown(dialog())) {
     button.disabled = false;
+    // Its code is good for nothing any more.
+    if (buttonId === 'grokSignIn') arm(false);
     tell(`Grok: ${answer?.error || unexplained}`);
   }
 }

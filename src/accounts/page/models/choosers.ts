@@ -1,11 +1,11 @@
 import { type MenuItem, showToast } from '../../../ui/page/index.ts';
-import { houseListing, housesOf } from '../../catalog/catalog.ts';
+import { houseListing } from '../../catalog/catalog.ts';
 import { availableHouses } from '../../catalog/signed-in.ts';
 import type { ModelId } from '../../records.ts';
 import { showModelMenu, tick } from './menu.ts';
 import { outside } from './outside.ts';
 import { redrawModels, refreshModels } from './refresh.ts';
-import { appModel, isServiceInUse, MODEL_CATALOG, modelDisplayName, modelState } from './state.ts';
+import { appModel, MODEL_CATALOG, modelDisplayName, modelState } from './state.ts';
 
 const SIGN_IN_FIRST = 'Inicia sesión en una casa de IA primero';
 
@@ -30,17 +30,14 @@ export function selectHouseModel(houseId: string, id: ModelId): void {
   void refreshModels();
 }
 
-export function openMainModelChooser(x: number, y: number): void {
-  const signedIn = availableHouses(MODEL_CATALOG, modelState.zuvAuth);
-  // Leased accounts need no sign-in here.
-  const areLeased = signedIn.length === 0 && isServiceInUse();
-  const houses = areLeased ? housesOf(MODEL_CATALOG).filter(({ models }) => models.length > 0) : signedIn;
+export function openMainModelChooser(x: number, y: number, about?: HTMLElement): void {
+  const houses = availableHouses(MODEL_CATALOG, modelState.zuvAuth);
   if (houses.length === 0) {
     showToast(SIGN_IN_FIRST);
     return;
   }
   const noteOf = (id: ModelId) => (outside.turns.isModelExhausted(id) ? ' · límite' : '');
-  showModelMenu(x, y, { houses, current: appModel(), openaiLabel: 'Codex', noteOf, pick: selectMainModel });
+  showModelMenu(x, y, { houses, current: appModel(), openaiLabel: 'Codex', noteOf, about, pick: selectMainModel });
 }
 
 /** For whatever may have a model of its own, an agent as much as a loop. Null is the application's model. */

@@ -16,6 +16,8 @@ export interface ModelMenu {
   /** Without a level of houses, each model says which one it is of. */
   namesHouse?: boolean;
   noteOf?(id: ModelId): string;
+  /** Marked while the menu is open. */
+  about?: HTMLElement;
   pick(id: ModelId): void;
 }
 
@@ -24,7 +26,7 @@ export const tick = (chosen: boolean) => (chosen ? ' ✓' : '');
 /** `opened` is the house of the second level. */
 export function showModelMenu(x: number, y: number, menu: ModelMenu, opened?: CatalogHouse): void {
   const items = entriesOf(menu, opened, (next) => showModelMenu(x, y, menu, next));
-  kbCtxMenu(x, y, [...(menu.head ?? []), ...items]);
+  kbCtxMenu(x, y, [...(menu.head ?? []), ...items], { about: menu.about });
 }
 
 function entriesOf(

@@ -75,9 +75,6 @@ test('the main chooser offers the houses that are signed in, and a pick wakes th
 
   await openFor();
   expect(await page.textContent('#toast')).toBe('Inicia sesión en una casa de IA primero');
-  await signIn(opened, [], { enabled: true, configured: true });
-  await inside.evaluate(({ accounts }) => accounts.openMainModelChooser(40, 60));
-  expect(await labels(opened)).toEqual(['Claude › ✓', 'Codex ›', 'Grok ›']);
   await openFor('claude');
   expect((await labels(opened)).slice(0, 3)).toEqual(['Fable 5.1', 'Fable 5', 'Opus 5 ✓']);
   await openFor('claude', 'codex');

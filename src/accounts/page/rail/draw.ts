@@ -9,21 +9,38 @@ import { drawService } from './service.ts';
 import { activeHouse, houseLabel, railState } from './state.ts';
 import { savedPercent } from './usage-texts.ts';
 
-const controlsOf = (card: Element) => [...card.querySelectorAll('button')];
+/** Makes the element read like `next`. What reads the same stays: a press, the focus or a menu may be on it. */
+function rewrite(element: Element, next: Element): void {
+  for (const name of element.getAttributeNames()) if (!next.hasAttribute(name)) element.removeAttribute(name);
+  for (const { name, value } of next.attributes) element.setAttribute(name, value);
+  const before = [...element.childNodes];
+  const after = [...next.childNodes];
+  for (const [at, child] of after.entries()) {
+    const old = before[at];
+    if (!old) element.append(child);
+    else if (child instanceof Element && old.nodeName === child.nodeName) rewrite(old as Element, child);
+    else old.replaceWith(child);
+  }
+  for (const old of before.slice(after.length)) old.remove();
+}
 
-/** The card that is on screen stays if it reads the same. Otherwise its focus goes to the same control of the new one. */
-function replaceCards(place: HTMLElement, cards: HTMLElement[]): void {
-  const old = new Map([...place.children].map((card) => [(card as HTMLElement).dataset.house, card]));
-  const next = cards.map((card) => {
-    const before = old.get(card.dataset.house);
-    return before?.isEqualNode(card) ? before : card;
-  });
-  if (next.length === old.size && next.every((card, at) => card === place.children[at])) return;
+function placeCards(place: HTMLElement, cards: HTMLElement[]): void {
   const focused = document.activeElement;
-  const holder = cards.find(({ dataset }) => old.get(dataset.house)?.contains(focused));
-  const control = holder && controlsOf(old.get(holder.dataset.house) as Element).indexOf(focused as HTMLButtonElement);
-  place.replaceChildren(...next);
-  if (holder) controlsOf(next[cards.indexOf(holder)] as Element)[control ?? 0]?.focus({ preventScroll: true });
+  const holder = focused?.closest('.rail-house');
+  const shown = new Map([...place.children].map((card) => [(card as HTMLElement).dataset.house, card]));
+  for (const [at, card] of cards.entries()) {
+    const old = shown.get(card.dataset.house);
+    const here = place.children[at] ?? null;
+    if (!old) place.insertBefore(card, here);
+    else {
+      if (old.matches('.has-menu')) card.classList.add('has-menu');
+      rewrite(old, card);
+      if (old !== here) place.moveBefore(old, here);
+    }
+  }
+  while (place.children.length > cards.length) place.lastElementChild?.remove();
+  // The button of a sign-in is gone after it.
+  if (!focused?.isConnected) holder?.querySelector('button')?.focus({ preventScroll: true });
 }
 
 function drawMain(): void {
@@ -41,6 +58,6 @@ export function drawRail(): void {
   drawService();
   drawMain();
   const houses = isServiceInUse() ? [] : shownHouses(railOrderLoad(MODEL_CATALOG, outside.storage), activeHouse());
-  replaceCards($('railHouses'), houses.map(houseCard));
+  placeCards($('railHouses'), houses.map(houseCard));
   setShown($('railReset'), houses.length > 0);
 }

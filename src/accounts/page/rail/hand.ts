@@ -7,7 +7,7 @@ import { chatgptLogin, claudeConnect } from '../connect.ts';
 import { grokConnect } from '../grok/dialog.ts';
 import { MODEL_CATALOG } from '../models/index.ts';
 import { drawRail } from './draw.ts';
-import { openHouseList } from './house-list.ts';
+import { hasJustClosed, openHouseList } from './house-list.ts';
 import { orderAfterDrop } from './order.ts';
 import { outside } from './outside.ts';
 import { activeHouse, toggleFold } from './state.ts';
@@ -47,7 +47,7 @@ function onClick(event: MouseEvent): void {
   if (pick) {
     // The click would close the menu again at the document.
     event.stopPropagation();
-    openHouseList(house, pick, event.detail === 0);
+    if (!hasJustClosed(card, event)) openHouseList(house, card, pick);
   } else if (around(event, '.rail-sign-in')) SIGN_IN[house]();
   else if (around(event, '.rail-fold') || (folds && !isDropClick())) fold(house);
 }

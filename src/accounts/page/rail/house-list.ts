@@ -8,24 +8,21 @@ import { pointedModel } from './state.ts';
 
 const GAP = 10;
 
-let open: { menu: HTMLElement; button: Element } | undefined;
+/** What the list was about that the last press closed. */
+let justClosed: Element | null = null;
 
-/** The press that closes a menu comes before the click, which must not open the same one again. */
-let justClosed: Element | undefined;
+/** Then this click must not open it again, unless it is the second half of the double click that opened it. */
+export const hasJustClosed = (about: Element, { detail }: MouseEvent) => detail === 1 && about === justClosed;
 
-export const isHouseListOpen = () => open?.menu.isConnected === true;
-
-export function openHouseList(house: PickHouse, button: HTMLElement, byKey: boolean): void {
-  if (!byKey && justClosed === button) return;
+export function openHouseList(house: PickHouse, card: HTMLElement, button: HTMLElement): void {
   const pointed = pointedModel(house);
   const items = visibleModels(MODEL_CATALOG[house]).map(({ id, name, default: isDefault }) => {
     const limit = models.turns.isModelExhausted(id) ? ' · límite' : '';
     const mark = id === pointed ? ' ✓' : isDefault ? ' · por defecto' : '';
     return { label: `${name}${limit}${mark}`, fn: () => selectHouseModel(house, id) };
   });
-  const about = button.closest<HTMLElement>('.rail-house') ?? undefined;
   const x = $('zuvModels').getBoundingClientRect().right + GAP;
-  open = { menu: kbCtxMenu(x, button.getBoundingClientRect().top, items, { about }), button };
+  kbCtxMenu(x, button.getBoundingClientRect().top, items, { about: card });
 }
 
 export function startHouseList(): void {
@@ -33,7 +30,7 @@ export function startHouseList(): void {
   window.addEventListener(
     'pointerdown',
     ({ target }) => {
-      justClosed = isHouseListOpen() && open?.button.contains(target as Node) ? open.button : undefined;
+      justClosed = target instanceof Element ? target.closest('.has-menu') : null;
     },
     true,
   );

@@ -6,7 +6,7 @@ import { followModels, openMainModelChooser, refreshModels } from '../models/ind
 import { modelState } from '../models/state.ts';
 import { drawRail } from './draw.ts';
 import { followHand } from './hand.ts';
-import { isHouseListOpen, startHouseList } from './house-list.ts';
+import { hasJustClosed, startHouseList } from './house-list.ts';
 import { createKeyMove } from './key-in-card.ts';
 import { outside, type RailPorts } from './outside.ts';
 import { startService, unfoldServiceInUse } from './service.ts';
@@ -18,15 +18,16 @@ const isReady = () => modelState.service !== undefined;
 
 async function readUsage(): Promise<void> {
   railState.usage = (await attemptAsync(() => outside.api.usageGet())) ?? null;
-  // The list belongs to the card that it was opened from.
-  if (isReady() && !isHouseListOpen()) drawRail();
+  if (isReady()) drawRail();
 }
 
 function openMainChooser(event: MouseEvent): void {
   // The click would close the menu again at the document.
   event.stopPropagation();
-  const { left, bottom } = $('railMain').getBoundingClientRect();
-  openMainModelChooser(Math.round(left), Math.round(bottom + 4));
+  const button = $('railMain');
+  if (hasJustClosed(button, event)) return;
+  const { left, bottom } = button.getBoundingClientRect();
+  openMainModelChooser(Math.round(left), Math.round(bottom + 4), button);
 }
 
 /** When its view is shown: somebody may have signed in elsewhere meanwhile. The start of the page asks by itself. */

@@ -48,7 +48,7 @@ async function open(signIns: object = EVERYONE, service = { enabled: true, confi
 }
 
 test('each house shows its model and what is left, or its sign-in; the active one first', async () => {
-  const { page, api, cards } = await open({ claude: IN, codex: IN, grok: { ...OUT, installed: false } });
+  const { page, api, inside, cards } = await open({ claude: IN, codex: IN, grok: { ...OUT, installed: false } });
   expect(await cards()).toEqual([
     'Claude | Opus 5 | Esfuerzo | Alto | Sesión | 40% | Semanal | 75%',
     'Codex | 8% restante',
@@ -66,6 +66,13 @@ test('each house shows its model and what is left, or its sign-in; the active on
   ]);
   await page.click('text=Iniciar sesión con Claude');
   expect(await api.calls('oauth')).toHaveLength(1);
+
+  const isTooWide = await inside.evaluate(({ accounts: { MODEL_CATALOG, selectMainModel }, ui }) => {
+    MODEL_CATALOG.openai.models.push({ id: 'gpt-9', name: 'GPT 9 Experimental Preview With A Long Name' });
+    selectMainModel('gpt-9');
+    return ui.$('zuvModels').scrollWidth > ui.$('zuvModels').clientWidth;
+  });
+  expect(isTooWide).toBe(false);
 });
 
 test('a card folds by key and by press, and a drop puts houses in order without folding one', async () => {
@@ -120,12 +127,39 @@ test("a house's list stays open while figures arrive, and a pick there leaves th
   await page.keyboard.press('Escape');
 
   await page.click('#railMain');
+  await page.click('#railMain');
+  expect(await items()).toEqual([]);
+  await page.dblclick('#railMain');
   await page.click('text=Codex ›');
   await page.click('text=GPT-5.4 Mini');
   expect([await mainModel(), await page.locator('.rail-label').first().textContent()]).toEqual([
     'gpt-5.4-mini',
     'Codex',
   ]);
+});
+
+test('a press, an open list and the focus outlive new figures and a new sign-in', async () => {
+  const { page, api, house, items, focused } = await open();
+  const pick = house('claude').locator('.rail-pick');
+  const tell = async (session: number) => {
+    await api.always('usageGet', usageOf(session));
+    await api.emit('onUsageUpdated');
+  };
+  await pick.hover();
+  await page.mouse.down();
+  await tell(60);
+  await page.mouse.up();
+  expect((await items()).length).toBeGreaterThan(3);
+  await tell(80);
+  await api.emit('onAuthChanged');
+  expect(await house('claude').innerText()).toContain('80%');
+  await pick.click();
+  expect(await items()).toEqual([]);
+  await pick.press('Enter');
+  await tell(90);
+  await api.emit('onAuthChanged');
+  await page.keyboard.press('Escape');
+  expect(await focused()).toBe('rail-pick');
 });
 
 test('with the accounts service in use its card and the main model are all there is', async () => {
@@ -166,7 +200,11 @@ test('with the accounts service in use its card and the main model are all there
   ]);
   await page.click('#railServiceSwitch');
   await api.always('subscriptionsState', { enabled: false, configured: true });
-  await api.answer('subscriptionsSetEnabled', {});
+  await api.hold('authInfo');
+  await api.answer('subscriptionsSetEnabled', { enabled: false, configured: true });
+  // At once, and also while the sign-ins are being read.
+  await api.emit('onUsageUpdated');
+  expect(await page.isChecked('#railServiceSwitch')).toBe(false);
   expect([await api.calls('subscriptionsSetEnabled'), (await cards()).length]).toEqual([[[false]], 3]);
   expect(await page.textContent('#railServiceState')).toBe('Ahora mismo: sesiones locales');
 });
@@ -185,5 +223,8 @@ test('in a narrow window the rail comes over the board when asked', async () => 
   expect([await isShown(), await focused()]).toEqual([false, 'bar-btn']);
   await page.click('#railToggle');
   await page.click('#zuvBoardTitle');
+  expect(await isShown()).toBe(false);
+  await page.click('#railToggle');
+  for (const _ of ['SUSCRIPCIONES', 'railToggle', 'a card of the board']) await page.keyboard.press('Shift+Tab');
   expect(await isShown()).toBe(false);
 });

@@ -2,7 +2,9 @@
 import { type Answer, attemptAsync } from '../../../base/answer.ts';
 import { $, create, setShown, showToast } from '../../../ui/page/index.ts';
 import type { ConnectionSummary } from '../../records.ts';
+import { waits } from '../../waits.ts';
 import { refreshModels } from '../models/index.ts';
+import { redrawModels } from '../models/refresh.ts';
 import { isServiceInUse, modelState } from '../models/state.ts';
 import { outside } from './outside.ts';
 
@@ -108,7 +110,7 @@ async function saveKey(): Promise<void> {
   const answer = await disabledDuring(button, () => outside.api.subscriptionsSetKey(key));
   field.value = '';
   if (!answer?.ok) {
-    showToast(`No se pudo guardar la clave: ${answer?.error || 'error'}`);
+    showToast(`No se pudo guardar la clave: ${answer?.error || 'error'}`, waits.signInNotice);
     return;
   }
   forgetConnection();
@@ -118,7 +120,10 @@ async function saveKey(): Promise<void> {
 
 async function switchService(): Promise<void> {
   const control = $<HTMLInputElement>('railServiceSwitch');
-  await disabledDuring(control, () => outside.api.subscriptionsSetEnabled(control.checked));
+  modelState.service =
+    (await disabledDuring(control, () => outside.api.subscriptionsSetEnabled(control.checked))) ?? modelState.service;
+  // The sign-ins, which come with the refresh, may take seconds.
+  redrawModels();
   await refreshModels();
 }
 

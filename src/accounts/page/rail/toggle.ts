@@ -21,9 +21,11 @@ export function startToggle(): void {
     setOpen(false);
     button().focus();
   });
-  // A press in a menu or a dialog that the rail has opened is none beside it.
-  document.addEventListener('pointerdown', ({ target }) => {
+  // A menu or a dialog that the rail has opened is not beside it.
+  const closeFromBeside = ({ target }: Event) => {
     const isBeside = target instanceof Node && !rail.contains(target) && !button().contains(target);
     if (isOpen() && isBeside && !isPopupOpen()) setOpen(false);
-  });
+  };
+  // What Tab reaches behind it would be out of sight.
+  for (const type of ['pointerdown', 'focusin']) document.addEventListener(type, closeFromBeside);
 }
