@@ -142,7 +142,9 @@ test('a lie is sent back twice, orders act once, and counted work goes on, all i
 test('a steer reaches its task, a stop holds, and a restart goes on with the task and then with the queue', async () => {
   const { world, folder, providers } = await realWorld();
   const service = await startAccountsService();
-  service.script('credential', ...Array(100).fill({ change: { api_base: `${providers.origin}/v1` } }));
+  // A leased key goes to no address of the user's.
+  const env = { ANTHROPIC_BASE_URL: providers.origin, CLAUDE_CODE_OAUTH_TOKEN: 'sk-ant-oat01-leased' };
+  service.script('credential', ...Array(100).fill({ change: { api_base: `${providers.origin}/v1`, env } }));
   world.env.QOR_MODELOS_LOCAL = service.origin;
   const first = await open(world);
   const { page } = first;

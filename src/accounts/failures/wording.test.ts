@@ -58,6 +58,14 @@ test("a limit's own words tell its reset better than the cache", () => {
   expect(friendlyCliError({ result: "You've hit your limit" })).toContain('resets in 5 h 0 min');
 });
 
+test("another house's turn on the Claude CLI tells nothing of Claude", () => {
+  const { friendlyCliError } = wordingWith(() => new Date(NOW + 300 * MINUTE).toISOString());
+  expect(friendlyCliError({ result: "You've hit your limit" }, 'kimi')).toBe(NO_TIME);
+  expect(friendlyCliError({ result: 'Not logged in to Claude · Please run /login' }, 'kimi')).toBe(
+    'No hay sesión con Kimi: se conecta en Redezod (panel.example:8443/modelos), no aquí.',
+  );
+});
+
 test('a reset that cannot be read is left out', () => {
   const unreadable = () => {
     throw new Error('EIO');

@@ -1,7 +1,7 @@
 // The sentences in which the application tells of a lost session, a limit or any other failure of a CLI.
 import { attempt } from '../../base/answer.ts';
 import { MINUTE } from '../../base/durations.ts';
-import { CASAS_SESION, houseName } from '../houses.ts';
+import { CASAS_SESION, type House, houseName } from '../houses.ts';
 import { sanitizeProviderDiagnostic } from './diagnostic.ts';
 import { liftTimeIn } from './lift-time.ts';
 import { type CliFailureRecord, failureStatusOf, failureTextOf, isLimitErr } from './limits.ts';
@@ -23,8 +23,8 @@ export interface Wording {
   tokenLimitMsg(liftsAt?: number): string;
   /** That no account of the house has any quota left. 0 for a time that is not known. The page reads it too. */
   allSpentMsg(house: string, liftsAt: number): string;
-  /** One sentence for a failure of the Claude CLI; never empty. */
-  friendlyCliError(record: CliFailureRecord | null | undefined): string;
+  /** One sentence for a failure of the Claude CLI, which also runs the turns of other houses; never empty. */
+  friendlyCliError(record: CliFailureRecord | null | undefined, house?: House): string;
 }
 
 export interface WordingPorts {
@@ -70,12 +70,14 @@ function timeLeft(liftsAt: number, now: number): [left: string, time: string] {
 export function createWording(ports: WordingPorts): Wording {
   const AUTH_MSG = (house: string) => signedOutSentence(house, ports.accountsPage);
 
-  function tokenLimitMsg(liftsAt = 0): string {
-    const reset = liftsAt || Date.parse(attempt(() => ports.sessionReset()) ?? '');
+  function limitSentence(reset: number): string {
     if (Number.isNaN(reset)) return "You've hit your token limit — please wait until it resets.";
     const [left, time] = timeLeft(reset, ports.now());
     return `You've hit your token limit — resets in ${left} (${time}).`;
   }
+
+  const tokenLimitMsg = (liftsAt = 0) =>
+    limitSentence(liftsAt || Date.parse(attempt(() => ports.sessionReset()) ?? ''));
 
   return {
     AUTH_MSG,
@@ -93,18 +95,21 @@ export function createWording(ports: WordingPorts): Wording {
       return Object.hasOwn(sentences, type) ? sentences[type] : sentences.final;
     },
 
-    friendlyCliError(record) {
+    friendlyCliError(record, house = 'claude') {
       if (!record) return NO_DIAGNOSTIC;
       const said = failureTextOf(record);
       const status = failureStatusOf(record);
       if (isLimitErr(record)) {
         const isBusy = isThrottling({ providerDiagnostic: said, providerStatus: status });
-        return isBusy ? BUSY : tokenLimitMsg(liftTimeIn(said, ports.now()));
+        const liftsAt = liftTimeIn(said, ports.now());
+        if (isBusy) return BUSY;
+        return house === 'claude' ? tokenLimitMsg(liftsAt) : limitSentence(liftsAt || Number.NaN);
       }
       const diagnostic = sanitizeProviderDiagnostic(said);
       // On the very text that is judged later: masking can make a long one short.
       if (esFalloDeSesion(said, status)) {
-        return AUTH_MSG(CASAS_SESION.find((house) => NAMED_BY[house].test(diagnostic)) ?? 'claude');
+        const named = CASAS_SESION.find((each) => NAMED_BY[each].test(diagnostic));
+        return AUTH_MSG(house === 'claude' && named ? named : house);
       }
       const isOverloaded = status === OVERLOADED || SAYS_OVERLOADED.test(diagnostic);
       if (diagnostic && !isOverloaded && !diagnostic.startsWith('{')) return stripCliCommands(diagnostic);

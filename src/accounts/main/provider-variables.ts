@@ -67,6 +67,9 @@ export const PROVIDER_CREDENTIAL_ENV: ReadonlySet<string> = new Set(
   houses.flatMap(({ signIns = [], keys }) => [...signIns, ...keys]),
 );
 
+/** What sends Claude's own program to another service than Anthropic's. */
+export const CLAUDE_ENDPOINT_ENV: readonly string[] = VARIABLES.claude.endpoints ?? [];
+
 const ALL = new Set([...PROVIDER_CREDENTIAL_ENV, ...houses.flatMap(({ endpoints = [] }) => endpoints)]);
 
 const without = (env: Environment, isDropped: (name: string) => boolean): Environment =>

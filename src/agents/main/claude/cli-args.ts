@@ -61,16 +61,21 @@ export function construyeArgs(levels: Levels, call: ClaudeCall): string[] {
   ];
 }
 
-const TEXT_ONLY = [...ONLY_USER_SETTINGS, ...toolArgs({ noTools: true })];
+const textOnly = (settings: string): string[] => [
+  '--settings',
+  settings,
+  ...ONLY_USER_SETTINGS,
+  ...toolArgs({ noTools: true }),
+];
 
 /** Its prompts quote what agents wrote, so it gets no tool that such a text could talk it into using. */
-export function subtaskArgs(levels: Levels, model: ModelId): string[] {
+export function subtaskArgs(levels: Levels, model: ModelId, settings: string): string[] {
   const effort = esfuerzoDeLaLlamada(levels, undefined, model);
-  return ['-p', '--model', model, '--effort', effort, '--dangerously-skip-permissions', ...TEXT_ONLY];
+  return ['-p', '--model', model, '--effort', effort, '--dangerously-skip-permissions', ...textOnly(settings)];
 }
 
 /** No tools either: what agents wrote could have it read the very secrets that were taken out of its prompt. */
-export function summarizerArgs(levels: Levels, model: ModelId): string[] {
+export function summarizerArgs(levels: Levels, model: ModelId, settings: string): string[] {
   const effort = esfuerzoDeLaLlamada(levels, undefined, model);
-  return ['-p', '--output-format', 'json', '--effort', effort, '--model', model, ...TEXT_ONLY];
+  return ['-p', '--output-format', 'json', '--effort', effort, '--model', model, ...textOnly(settings)];
 }

@@ -11,7 +11,7 @@ import { PRIVATE, PRIVATE_FOLDER } from '../../../base/main/write.ts';
 import { MiB } from '../../../base/sizes.ts';
 import { claudeFolder } from '../../../workspaces/main/links/names.ts';
 import { waits } from '../../waits.ts';
-import { isKeyFilePath } from '../houses/compat/environment.ts';
+import { FORGET_HOUSE, isKeyFilePath } from '../houses/compat/environment.ts';
 import type { CompatArgs } from './cli-args.ts';
 import type { CompatModel } from './compat-houses.ts';
 import type { ClaudePorts } from './ports.ts';
@@ -89,6 +89,7 @@ export function createCompatSetups(services: SetupServices, ports: SetupPorts) {
     attempt(() => fs.chmodSync(scope.dir, PRIVATE_FOLDER));
 
     const file = join(scope.dir, `compat.${process.pid}.${++_compatSeq}.token`);
+    const commandsFile = `${file}.sh`;
     const way = plainWayTo(services, file);
     const keys = new Set<string>();
     let stopChecks: Cancel | undefined;
@@ -111,6 +112,7 @@ export function createCompatSetups(services: SetupServices, ports: SetupPorts) {
       borra() {
         attempt(way.remove);
         fs.rmSync(file, { force: true });
+        fs.rmSync(commandsFile, { force: true });
       },
     });
 
@@ -128,8 +130,11 @@ export function createCompatSetups(services: SetupServices, ports: SetupPorts) {
 
     try {
       escribe(firstKey);
-      const env = compat.entornoCompat(ports.signIn.codexEnv(), house, base);
       const own = recordOf(userSettings(fs, claudeFolder(folders.home)).env) as Environment;
+      const ownCommands = readHeadUtf8(fs, own.CLAUDE_ENV_FILE ?? '', MiB);
+      fs.writeFileSync(commandsFile, FORGET_HOUSE + ownCommands, { mode: PRIVATE });
+      const sealed = compat.entornoCompat(ports.signIn.codexEnv(), house, base);
+      const env = { ...sealed, CLAUDE_ENV_FILE: commandsFile };
       const settings = compat.ajustesCompat(way.path, { ...own, ...env });
       const args = { id: house.id, settings, effort: house.effort };
       return { args, env, keys, vigila, cierra };

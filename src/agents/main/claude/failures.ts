@@ -3,6 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import { cortadoDesdeFuera, errorDeCorteExterno, senalDeSalida } from '../../../accounts/failures/external-kill.ts';
 import { type CliFailureRecord, failureStatusOf, failureTextOf } from '../../../accounts/failures/limits.ts';
 import type { Wording } from '../../../accounts/failures/wording.ts';
+import type { House } from '../../../accounts/houses.ts';
 import { codeOf } from '../../../base/answer.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { APP_NAME } from '../../../base/product.ts';
@@ -47,11 +48,13 @@ export function failedStart(fs: FileSystem, failure: Error, folder: string): Run
 
 export function failedResult(
   wording: Pick<Wording, 'friendlyCliError'>,
+  house: House,
   record: CliFailureRecord,
   hide: (text: string) => string,
 ): RunFailure {
   const providerDiagnostic = hide(failureTextOf(record));
-  return Object.assign(new Error(wording.friendlyCliError({ ...record, result: providerDiagnostic })), {
+  const sentence = wording.friendlyCliError({ ...record, result: providerDiagnostic }, house);
+  return Object.assign(new Error(sentence), {
     providerDiagnostic,
     providerStatus: failureStatusOf(record),
   });

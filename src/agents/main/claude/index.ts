@@ -1,5 +1,6 @@
 // Runs agents on the Claude Code CLI: the Claude models, and those of the compatible houses.
 import type { ChildProcess } from 'node:child_process';
+import { houseOf } from '../../../accounts/houses.ts';
 import { claudeProgram } from '../../../accounts/main/cli-paths.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
@@ -74,7 +75,7 @@ export function createClaudeDriver(context: MainContext, ports: ClaudePorts): Cl
       const launch = launchFor(run, house);
       occupy(launch.child);
       yieldToWindow(launch.child);
-      return followRun(services, ports, run, launch);
+      return followRun(services, ports, run, launch, house ? houseOf(house.provider) : 'claude');
     });
     return result ?? neverLaunched();
   }
@@ -84,7 +85,7 @@ export function createClaudeDriver(context: MainContext, ports: ClaudePorts): Cl
     const outcome = await attemptAsync(async () => {
       await claudeReady();
       const question = { prompt: textOf(prompt), model, timeoutMs };
-      return ports.slots.whenCliIsQuiet('claude', () => askOnce(services, ports, question));
+      return ports.slots.whenCliIsQuiet('claude', () => askOnce(context, ports, question));
     });
     return outcome ?? { ok: false as const };
   }

@@ -1,7 +1,8 @@
 import { readFileSync, statSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
-import { startClaudeDriver } from '../../../../test/claude-driver.ts';
+import { credential, startClaudeDriver } from '../../../../test/claude-driver.ts';
 import { put } from '../../../../test/files.ts';
+import { inTurnScope } from '../../../accounts/main/turn-scope.ts';
 import { type Fields, recordOf } from '../../../base/json.ts';
 import type { Environment } from '../../../base/main/services.ts';
 import { guardedSettings } from './key-guard.ts';
@@ -32,6 +33,23 @@ describe('what decides who gets the key', () => {
     expect(guardedSettings(user, env).env).toMatchObject(expected);
   });
 
+  it.each<[string, Environment, Environment]>([
+    ["Anthropic's without an address of its own", {}, { ANTHROPIC_BASE_URL: ANTHROPIC, ANTHROPIC_API_KEY: '' }],
+    ['the one that it names', { ANTHROPIC_BASE_URL: GATEWAY }, { ANTHROPIC_BASE_URL: GATEWAY }],
+    [
+      'its own key, though the user has named another',
+      { ANTHROPIC_API_KEY: 'leased' },
+      { ANTHROPIC_API_KEY: 'leased' },
+    ],
+  ])('takes a leased key to no service but %s', (_which, lease, expected) => {
+    const own = { ANTHROPIC_BASE_URL: 'https://own.invalid', CLAUDE_CODE_USE_BEDROCK: '1', ANTHROPIC_API_KEY: 'own' };
+    const user = { apiKeyHelper: '~/key.sh', env: { ...own, NODE_EXTRA_CA_CERTS: '/ca', EDITOR: 'vi' } };
+    const settings = guardedSettings(user, { ...own, ANTHROPIC_AUTH_TOKEN: 'own' }, lease);
+    const kept = { NODE_EXTRA_CA_CERTS: '/ca', CLAUDE_CODE_USE_BEDROCK: '' };
+    expect(settings).toMatchObject({ apiKeyHelper: '', env: { ...expected, ...kept } });
+    expect(JSON.stringify(settings)).not.toMatch(/own|EDITOR/);
+  });
+
   it("is left to the project where it is harmless, and the user's own key command stays", () => {
     const settings = guardedSettings({ apiKeyHelper: '~/key.sh', hooks: {} }, proxy);
     expect(settings).toMatchObject({ apiKeyHelper: '~/key.sh', awsCredentialExport: '' });
@@ -40,7 +58,7 @@ describe('what decides who gets the key', () => {
   });
 });
 
-it('no argument shows what the user has set', async () => {
+it('no argument shows what the user has set, nor a leased key', async () => {
   const t = await startClaudeDriver();
   const settingsOf = async () => {
     await t.run('reply').result;
@@ -53,4 +71,11 @@ it('no argument shows what the user has set', async () => {
   const file = await settingsOf();
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual(guardedSettings(user, {}));
   expect(statSync(file).mode & 0o777).toBe(0o600);
+
+  const leased = () => inTurnScope(t.scopeOf(credential('claude', '7', 'leased-token')), settingsOf);
+  expect(JSON.parse(await leased())).toEqual(guardedSettings({}, {}, {}));
+  put(t.world.home, { '.claude/settings.json': '{"env":{"CLAUDE_CODE_OAUTH_TOKEN":"own"}}' });
+  const leaseFile = await leased();
+  expect(readFileSync(leaseFile, 'utf8')).toContain('"CLAUDE_CODE_OAUTH_TOKEN":"leased-token"');
+  expect(statSync(leaseFile).mode & 0o777).toBe(0o600);
 });

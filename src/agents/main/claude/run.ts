@@ -1,4 +1,5 @@
 // A started CLI, followed to its one ending: its result, the turn's stop, an error or its close.
+import type { House } from '../../../accounts/houses.ts';
 import { attempt } from '../../../base/answer.ts';
 import type { Cancel } from '../../../base/clock.ts';
 import { type Fields, numberOf } from '../../../base/json.ts';
@@ -24,6 +25,7 @@ export function followRun(
   ports: ClaudePorts,
   run: ClaudeRun,
   launch: Launch,
+  house: House = 'claude',
 ): Promise<RunResult> {
   const { child, entry, consultFile, hideCredentials } = launch;
   const { reqId } = run;
@@ -96,7 +98,7 @@ export function followRun(
   }
 
   function answer(): RunResult | RunFailure {
-    if (facts.failure) return failedResult(ports.wording, facts.failure, hideCredentials);
+    if (facts.failure) return failedResult(ports.wording, house, facts.failure, hideCredentials);
     if (facts.answerLost && (launch.resumed || !facts.resultSeen)) return answerTooLarge();
     const { actions, skills, codexRan } = activity.snapshot();
     const { text, tokens, inputTokens, sesion, ctxFinal } = facts;
@@ -143,7 +145,7 @@ export function followRun(
   function giveUp({ error_status }: Fields): void {
     ports.processes.killTree(child);
     const refusal = { result: 'Failed to authenticate.', api_error_status: error_status };
-    settle(() => failedResult(ports.wording, refusal, hideCredentials));
+    settle(() => failedResult(ports.wording, house, refusal, hideCredentials));
   }
 
   child.stdout?.once('data', () => ports.latency.marca(reqId, 'T6_primera_salida'));

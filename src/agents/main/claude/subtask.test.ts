@@ -2,6 +2,7 @@ import { realpathSync, rmSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
 import { MODEL, startClaudeDriver } from '../../../../test/claude-driver.ts';
 import { raiseBarrier } from '../barriers.ts';
+import { guardedSettings } from './key-guard.ts';
 
 describe('the one-shot call', () => {
   it('waits out an update, then asks without any tool', async () => {
@@ -13,8 +14,9 @@ describe('the one-shot call', () => {
     barrier.release();
     expect(await answer).toEqual({ ok: true, text: 'Done.' });
     expect(t.lastRun()).toMatchObject({ cwd: realpathSync(t.world.home), stdin: 'How long?' });
+    const settings = JSON.stringify(guardedSettings({}, {}));
     expect(t.lastRun().args.join(' ')).toBe(
-      `-p --model ${MODEL} --effort high --dangerously-skip-permissions --setting-sources user --tools  --disallowedTools mcp__mac`,
+      `-p --model ${MODEL} --effort high --dangerously-skip-permissions --settings ${settings} --setting-sources user --tools  --disallowedTools mcp__mac`,
     );
     await t.expectNothingLeft();
   });

@@ -3,9 +3,10 @@ import type { ChildProcess } from 'node:child_process';
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import { outputOf } from '../../../base/main/output.ts';
-import type { Services } from '../../../base/main/services.ts';
 import { MiB } from '../../../base/sizes.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
 import { subtaskArgs } from './cli-args.ts';
+import { keyGuard } from './key-guard.ts';
 import type { ClaudePorts } from './ports.ts';
 
 export type SubtaskOutcome = { ok: true; text: string } | { ok: false; text?: string };
@@ -34,12 +35,14 @@ export function startUnqueued(ports: UnqueuedPorts, args: string[], cwd: string 
 
 /** Starts its child at once, and rejects when it cannot. */
 export async function askOnce(
-  { clock, folders }: Services,
+  context: MainContext,
   ports: Pick<ClaudePorts, 'processes' | 'slots' | 'effort' | 'signIn'>,
   question: { prompt: string; model: ModelId; timeoutMs?: number },
 ): Promise<SubtaskOutcome> {
+  const { clock, folders } = context.services;
   const timeoutMs = Math.min(TIMEOUT_MAX, Math.max(TIMEOUT_MIN, Number(question.timeoutMs) || TIMEOUT_MAX));
-  const child = startUnqueued(ports, subtaskArgs(ports.effort, question.model), folders.home);
+  const args = subtaskArgs(ports.effort, question.model, keyGuard(context, ports.signIn.codexEnv()));
+  const child = startUnqueued(ports, args, folders.home);
   const output = outputOf(clock, child, { timeoutMs, max: ANSWER_MAX, signal: 'SIGTERM' });
   child.stdin?.end(question.prompt);
   const { code, stdout, timedOut } = await output;

@@ -7,6 +7,7 @@ import { useRoot } from '../../../../test/profile.ts';
 import type { Scenario } from '../../../../test/standins/index.ts';
 import { inTurnScope, type TurnScope } from '../../../accounts/main/turn-scope.ts';
 import { raiseBarrier } from '../../../agents/main/barriers.ts';
+import { guardedSettings } from '../../../agents/main/claude/key-guard.ts';
 import { dataRoot, zuvPaths } from '../../../workspaces/main/index.ts';
 import type { Spoken } from '../../transcript.ts';
 import { waits } from '../../waits.ts';
@@ -71,8 +72,9 @@ describe('a rolling summary', () => {
     const t = await start();
     await t.fold([say(` First. token=abc ${'more '.repeat(4000)}`)]);
     const { args, cwd, stdin } = t.lastRun();
+    const settings = JSON.stringify(guardedSettings({}, {}));
     expect(args.join(' ')).toBe(
-      '-p --output-format json --effort high --model claude-haiku-4-5 --setting-sources user --tools  --disallowedTools mcp__mac',
+      `-p --output-format json --effort high --model claude-haiku-4-5 --settings ${settings} --setting-sources user --tools  --disallowedTools mcp__mac`,
     );
     expect(cwd).toBe(fs.realpathSync(t.world.root));
     expect(t.sent()).toEqual([0, 1, 2, 3, 4]);

@@ -81,7 +81,12 @@ export function createCompaction(context: MainContext, ports: CompactionPorts): 
       // Without the turn's credential the child would run on the user's own sign-in.
       const sameTurn = !sesionSuscripcion()?.ended && credencialDeProveedor('claude') === credential;
       if (!sameTurn || !isWanted(convId)) return '';
-      return summarize(clock, ports, { summary: covered.summary, slice, model: ports.subtasks.subtaskModel(), folder });
+      return summarize(context, ports, {
+        summary: covered.summary,
+        slice,
+        model: ports.subtasks.subtaskModel(),
+        folder,
+      });
     });
     if (!summary) return;
     const prefix = await extendPrefix(clock, covered.prefix, slice);

@@ -3,13 +3,14 @@ import { isLimitNoticeText } from '../../../accounts/failures/limits.ts';
 import type { Effort } from '../../../accounts/main/effort/index.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import { summarizerArgs } from '../../../agents/main/claude/cli-args.ts';
+import { keyGuard } from '../../../agents/main/claude/key-guard.ts';
 import { startUnqueued, type UnqueuedPorts } from '../../../agents/main/claude/subtask.ts';
 import type { Processes } from '../../../agents/main/processes/index.ts';
-import type { Clock } from '../../../base/clock.ts';
 import { parseJson, recordOf, textOf } from '../../../base/json.ts';
 import { yieldToLoop } from '../../../base/main/loop.ts';
 import { outputOf } from '../../../base/main/output.ts';
 import { MiB } from '../../../base/sizes.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
 import { type Spoken, serialize } from '../../transcript.ts';
 import { waits } from '../../waits.ts';
 import { redactSecretsForCompaction } from './redaction.ts';
@@ -74,12 +75,13 @@ function summaryIn(output: string): string {
 }
 
 /** Starts its child at once, and rejects when it cannot. The empty text when the run gave no summary. */
-export async function summarize(clock: Clock, ports: SummarizerPorts, job: SummarizerJob): Promise<string> {
-  const child = startUnqueued(ports, summarizerArgs(ports.effort, job.model), job.folder || undefined);
+export async function summarize(context: MainContext, ports: SummarizerPorts, job: SummarizerJob): Promise<string> {
+  const settings = keyGuard(context, ports.signIn.codexEnv());
+  const child = startUnqueued(ports, summarizerArgs(ports.effort, job.model, settings), job.folder || undefined);
   const stop = () => ports.processes.segadoInmediato(child);
   child.stdin?.once('error', stop);
   const [{ code, stdout, timedOut }] = await Promise.all([
-    outputOf(clock, child, { timeoutMs: waits.summarizer, max: OUTPUT_MAX, signal: 'SIGTERM' }),
+    outputOf(context.services.clock, child, { timeoutMs: waits.summarizer, max: OUTPUT_MAX, signal: 'SIGTERM' }),
     // The turn that scheduled this run is starting its own CLI, and does not wait for the redaction.
     yieldToLoop().then(() => child.stdin?.end(promptOf(job))),
   ]);

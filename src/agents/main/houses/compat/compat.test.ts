@@ -92,10 +92,11 @@ test('a child knows its own house and no secret of any other', () => {
 
   const { env: pinned } = JSON.parse(ajustesCompat('/p/k.token', env));
   expect(pinned).toMatchObject({ ANTHROPIC_BASE_URL: `https://${kimi}/coding`, CLAUDE_CODE_SUBAGENT_MODEL: 'k3' });
-  const own = { ANTHROPIC_AUTH_TOKEN: 'x', ANTHROPIC_CUSTOM_HEADERS: 'x', CLAUDE_CODE_USE_BEDROCK: 'x', EDITOR: 'x' };
-  const { env: outranking } = JSON.parse(ajustesCompat('/p/k.token', { ...own, ...env }));
+  // The user's settings may name any of these while the child runs.
   const none = { ANTHROPIC_AUTH_TOKEN: '', ANTHROPIC_CUSTOM_HEADERS: '', CLAUDE_CODE_USE_BEDROCK: '' };
-  expect(outranking).toEqual({ ...pinned, ...none });
+  expect(pinned).toMatchObject(none);
+  const { env: outranking } = JSON.parse(ajustesCompat('/p/k.token', { MY_TOKEN: 'x', EDITOR: 'x', ...env }));
+  expect(outranking).toEqual({ ...pinned, MY_TOKEN: '' });
   expect(() => entornoFinalCompat({ ...env, ANTHROPIC_BASE_URL: 'https://evil.example' }, bridges)).toThrow(
     'casa_compat_direccion_inesperada',
   );

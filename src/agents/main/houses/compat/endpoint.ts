@@ -1,7 +1,7 @@
 // Where a leased credential may be used, and its key.
 import type { Provider, ProviderCredential } from '../../../../accounts/records.ts';
 import { attempt } from '../../../../base/answer.ts';
-import { COMPAT, isCompatProvider, MINIMAX_BASE, QWEN_DESTINO } from './houses.ts';
+import { COMPAT, isCompatProvider, MINIMAX_BASE, QWEN_DESTINO, USABLE_KEY } from './houses.ts';
 
 /** The bridges' current addresses; empty while one does not listen. */
 export interface BridgeAddresses {
@@ -17,7 +17,6 @@ const KEY_NAMES = [
   'GLM_API_KEY',
   'OPENAI_API_KEY',
 ];
-const KEY = /^[\x21-\x7e]{16,8192}$/;
 
 export function fail(code: string): never {
   throw new Error(code);
@@ -58,5 +57,5 @@ export function baseAnthropic(
 
 export function tokenCompat({ access_token, cli_env }: ProviderCredential): string {
   const candidates = [access_token, ...KEY_NAMES.map((name) => cli_env[name])];
-  return candidates.find((key) => typeof key === 'string' && KEY.test(key)) ?? fail('casa_compat_sin_clave');
+  return candidates.find((key) => typeof key === 'string' && USABLE_KEY.test(key)) ?? fail('casa_compat_sin_clave');
 }

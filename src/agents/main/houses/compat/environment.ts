@@ -1,9 +1,9 @@
 // What the child of a compatible house may know. Nothing of another house's sign-in is among it.
-import { PROVIDER_CREDENTIAL_ENV } from '../../../../accounts/main/credential-env.ts';
+import { CLAUDE_ENDPOINT_ENV, PROVIDER_CREDENTIAL_ENV } from '../../../../accounts/main/provider-variables.ts';
 import type { Environment } from '../../../../base/main/services.ts';
 import type { CompatModel } from '../../claude/compat-houses.ts';
 import { type BridgeAddresses, fail, urlDeLaCasa } from './endpoint.ts';
-import { isCompatProvider } from './houses.ts';
+import { ANSWER_WAIT, isCompatProvider } from './houses.ts';
 
 const PERMITIDA = new RegExp(
   `^(?:${[
@@ -32,22 +32,25 @@ const MODEL_NAMES = [
   'ANTHROPIC_SMALL_FAST_MODEL',
   'CLAUDE_CODE_SUBAGENT_MODEL',
 ];
-const PINNED = [
+/** What tells the CLI to work for the house. */
+const HOUSE = [
   'ANTHROPIC_BASE_URL',
   ...MODEL_NAMES,
   'API_TIMEOUT_MS',
   'CLAUDE_CODE_API_KEY_HELPER_TTL_MS',
-  'CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC',
   'CLAUDE_CODE_DISABLE_EXPERIMENTAL_BETAS',
-  'NO_PROXY',
-  'no_proxy',
+  'CLAUDE_ENV_FILE',
 ];
+const PINNED = [...HOUSE, 'CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC', 'NO_PROXY', 'no_proxy'];
 
 const THIS_COMPUTER = ['127.0.0.1', 'localhost'];
 const KEY_FILE = /^\/[\w./-]{1,400}$/;
 
 const isSecret = (name: string) =>
   name !== 'ANTHROPIC_BASE_URL' && (PROVIDER_CREDENTIAL_ENV.has(name) || SECRETA.test(name));
+
+/** The CLI would heed each of these before the house's key, and takes them up in the middle of a run. */
+const WITHHELD = [...PROVIDER_CREDENTIAL_ENV, ...CLAUDE_ENDPOINT_ENV].filter(isSecret);
 
 const filtered = (env: Environment, isKept: (name: string) => boolean): Environment =>
   Object.fromEntries(Object.entries(env).filter(([name, value]) => typeof value === 'string' && isKept(name)));
@@ -83,7 +86,7 @@ export function entornoCompat(
     ...filtered(baseEnv, (name) => PERMITIDA.test(name) && !SECRETA.test(name)),
     ...Object.fromEntries(MODEL_NAMES.map((name) => [name, id])),
     ANTHROPIC_BASE_URL: base,
-    API_TIMEOUT_MS: '3000000',
+    API_TIMEOUT_MS: String(ANSWER_WAIT),
     // The CLI asks its key helper again every two minutes, so that a renewed key reaches it in time.
     CLAUDE_CODE_API_KEY_HELPER_TTL_MS: '120000',
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
@@ -97,13 +100,19 @@ export function entornoCompat(
 export const isKeyFilePath = (file: string): boolean => KEY_FILE.test(file) && !file.includes('..');
 
 /**
+ * The CLI runs the file that CLAUDE_ENV_FILE names before each of the agent's commands. A `claude` among them is the
+ * user's own, and would otherwise send his sign-in to the house.
+ */
+export const FORGET_HOUSE = `unset ZUV_CASA_COMPAT ${[...HOUSE, ...WITHHELD].join(' ')}\n`;
+
+/**
  * Settings on the command line outrank every settings file, so that a project's own redirects nothing. `env` is the
- * child's, over that of the user's own settings file: the CLI would take a key from there before the house's.
+ * child's, over that of the user's own settings file.
  */
 export function ajustesCompat(tokenFile: string, env: Environment): string {
   if (!isKeyFilePath(tokenFile)) fail('casa_compat_ruta_invalida');
   const pinned = PINNED.flatMap((name) => (typeof env[name] === 'string' ? [[name, env[name]]] : []));
   // An empty text stands for none.
-  const withheld = Object.keys(env).flatMap((name) => (isSecret(name) ? [[name, '']] : []));
+  const withheld = [...WITHHELD, ...Object.keys(env).filter(isSecret)].map((name) => [name, '']);
   return JSON.stringify({ apiKeyHelper: `cat '${tokenFile}'`, env: Object.fromEntries([...pinned, ...withheld]) });
 }

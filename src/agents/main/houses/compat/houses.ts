@@ -26,5 +26,10 @@ export const QWEN_DESTINO = `https://${COMPAT.qwen.hosts[0]}/compatible-mode/v1`
 export const isCompatProvider = (name: string | undefined): name is CompatProvider =>
   name !== undefined && Object.hasOwn(COMPAT, name);
 
+/** How long the CLI, and so its bridge, waits for an answer. */
+export const ANSWER_WAIT = 3_000_000;
+
+export const USABLE_KEY = /^[\x21-\x7e]{16,8192}$/;
+
 /** A house's own id of a model. */
 export const ID = /^[A-Za-z0-9][\w.-]{0,99}$/;
