@@ -3,7 +3,7 @@ export const waits = {
   stopMark: 10 * 60_000,
   /** How often a mark that is kept for a waiting turn is looked at again. */
   stopMarkRecheck: 60_000,
-  /** Four minutes of npm, after about ten in its queue. */
+  /** How long an update that waits for its turn at npm holds up agents. */
   earlyBarrier: 15 * 60_000,
   /** From a stop's TERM to its KILL. */
   killAfterTerm: 2_000,
@@ -55,7 +55,7 @@ export const waits = {
   grokText: 60_000,
   /** The longest silence of a download of the Grok program, and all of it with its redirects. */
   grokSilence: 120_000,
-  grokDownload: 15 * 60_000,
+  grokDownload: 60 * 60_000,
   /** The run of the vendor's installer script. */
   grokInstaller: 180_000,
   /** The longest run and the longest silence of the Grok CLI in a turn. */

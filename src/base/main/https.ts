@@ -1,4 +1,4 @@
-import type { ClientRequest, RequestOptions } from 'node:http';
+import type { ClientRequest, IncomingMessage, RequestOptions } from 'node:http';
 
 export interface HttpsRequest {
   url: string;
@@ -42,6 +42,12 @@ async function transportFor(address: URL) {
 export type HttpsOpener = (address: URL, options: RequestOptions) => Promise<ClientRequest>;
 
 export const openHttps: HttpsOpener = async (address, options) => (await transportFor(address))(address, options);
+
+/** Sends a request without a body. The answer's own errors are the caller's. */
+export const answerTo = (request: ClientRequest): Promise<IncomingMessage> =>
+  new Promise((resolve, reject) => {
+    request.on('response', resolve).on('error', reject).end();
+  });
 
 /** Its errors name the host alone: a path or a query may hold a secret. */
 export const httpsClient: HttpsClient = async ({ url, method, headers, body, timeoutMs, maxBytes, signal }) => {

@@ -1,6 +1,7 @@
 // Runs npm and the CLIs' own updaters. They outlive a stop of all agents and the application itself, because an install
 // that is cut short leaves the only copy broken.
 import type { ChildProcess, StdioOptions } from 'node:child_process';
+import { scrubProviderCredentialEnv } from '../../../accounts/main/provider-variables.ts';
 import type { CliHouse } from '../../../accounts/records.ts';
 import { attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
 import { pause } from '../../../base/clock.ts';
@@ -61,7 +62,9 @@ export function createNpm({ services }: MainContext, { processes, signIn }: Prog
     { program, args, env, folder }: Pick<MaintenanceRun, 'program' | 'args' | 'env' | 'folder'>,
     stdio: StdioOptions,
   ): ChildProcess {
-    const marked = folder ? { ...env, [RUN_MARK]: markOf(folder) } : env;
+    // Any package's install script could read them.
+    const keyless = scrubProviderCredentialEnv(env);
+    const marked = folder ? { ...keyless, [RUN_MARK]: markOf(folder) } : keyless;
     return processes.spawnUntracked(program, args, { env: marked, detached: true, stdio });
   }
 

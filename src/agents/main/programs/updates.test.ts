@@ -170,7 +170,7 @@ test.each([
   expect(_barreraCli.size).toBe(0);
 });
 
-test('npm touches nothing before all of the new version is there, and a slow download lets turns go', async () => {
+test('npm touches nothing before all of the new version is there, and a slow download holds up no turn', async () => {
   const own = await computer();
   const scope = join(own.runtime, 'lib/node_modules/@openai');
   const [asked, slow] = [join(own.world.folder, 'asked'), join(own.world.folder, 'slow')];
@@ -186,15 +186,28 @@ test('npm touches nothing before all of the new version is there, and a slow dow
   await until(() => fs.existsSync(asked) && fs.readFileSync(asked, 'utf8'));
   expect([fs.readFileSync(asked, 'utf8'), _barreraCli.size]).toEqual([
     'cache add @openai/codex@latest @openai/codex@1.1.0-linux\n',
-    1,
+    0,
   ]);
   await own.clock.advance(4 * MINUTE);
-  expect([await late, _barreraCli.size]).toEqual([expect.objectContaining({ error: 'tiempo agotado' }), 0]);
+  expect(await late).toMatchObject({ error: 'tiempo agotado' });
   fs.rmSync(slow);
   expect(await own.actualizaCli('codex', { force: true })).toMatchObject({ after: '1.0.0', error: 'código 1' });
   release('1.0.0');
   expect(await own.actualizaCli('codex', { force: true })).toMatchObject({ ok: true, changed: false });
   expect([own.npmRuns(), fs.readdirSync(scope).sort()]).toEqual([[], ['.codex-aB3dE6gH', 'codex']]);
+});
+
+test('neither npm nor a program that tells its version sees a key', async () => {
+  const own = await computer();
+  const seen = join(own.world.folder, 'seen');
+  const tells = (who: string) => `echo "${who} $OPENAI_API_KEY" >> '${seen}'`;
+  cliPaths.CLAUDE_ENV.OPENAI_API_KEY = 'x-secret';
+  script(own.programs.codex, `${tells('version')}; echo 1.0.0`);
+  own.downloadDoes(tells('download'));
+  own.npmDoes(tells('install'));
+  expect(await own.actualizaCli('codex')).toMatchObject({ ok: true });
+  const lines = fs.readFileSync(seen, 'utf8').split('\n');
+  expect([...new Set(lines)].sort()).toEqual(['', 'download ', 'install ', 'version ']);
 });
 
 test('two applications never have npm at work in the same folder', async () => {

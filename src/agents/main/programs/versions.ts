@@ -1,11 +1,12 @@
 // What version a program has. Its answer is also the proof that it runs.
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
+import { scrubProviderCredentialEnv } from '../../../accounts/main/provider-variables.ts';
+import { compara } from '../../../accounts/mejor-opus.ts';
 import { attemptAsync } from '../../../base/answer.ts';
 import { parseJson, recordOf, textEntries, textOf } from '../../../base/json.ts';
 import { outputOf } from '../../../base/main/output.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { waits } from '../../waits.ts';
-import { isNewer, type Version } from '../claude/choice.ts';
 import type { ProgramsPorts } from './ports.ts';
 import { architecture } from './runtime/node-release.ts';
 
@@ -24,20 +25,17 @@ export const QUICK_TO_GIVE_UP = {
   npm_config_fetch_retry_maxtimeout: '2000',
 };
 
-function numbersOf(version: string): Version {
-  const [major, minor, patch] = version.split('.').map((part) => Number(part) || 0);
-  return [major ?? 0, minor ?? 0, patch ?? 0];
-}
+const numbersOf = (version: string) => version.split('.', 3).map((part) => Number(part) || 0);
 
 /** Whether `a` is older than `b`. */
-export const versionMenor = (a: string, b: string): boolean => isNewer(numbersOf(b), numbersOf(a));
+export const versionMenor = (a: string, b: string): boolean => compara(numbersOf(a), numbersOf(b)) < 0;
 
 export function createVersions(
   { clock, platform }: Pick<Services, 'clock' | 'platform'>,
   { spawnUntracked, killTree }: Pick<ProgramsPorts['processes'], 'spawnUntracked' | 'killTree'>,
 ): Versions {
   async function ask(program: string, args: string[], timeoutMs: number): Promise<string | undefined> {
-    const env = { ...cliPaths.CLAUDE_ENV, ...QUICK_TO_GIVE_UP };
+    const env = { ...scrubProviderCredentialEnv(cliPaths.CLAUDE_ENV), ...QUICK_TO_GIVE_UP };
     // In a group of its own: a launcher that hangs has started the real program.
     const child = spawnUntracked(program, args, { env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
     const { code, stdout, timedOut } = await outputOf(clock, child, { timeoutMs });

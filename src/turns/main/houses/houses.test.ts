@@ -4,6 +4,8 @@ import { testContext } from '../../../../test/context.ts';
 import { put } from '../../../../test/files.ts';
 import { held } from '../../../../test/held.ts';
 import { historyOf, promptOf, turnOf } from '../../../../test/turns.ts';
+import { inTurnScope } from '../../../accounts/main/turn-scope.ts';
+import type { ProviderCredential } from '../../../accounts/records.ts';
 import { createContinuation } from '../../../agents/main/continuation/index.ts';
 import { MARCA_REINICIO } from '../../../agents/main/continuation/notes.ts';
 import { killRegisteredRuns, markStopped, procRegistry } from '../../../agents/main/running-turns.ts';
@@ -131,6 +133,15 @@ describe('Grok and Muse', () => {
     const { flagsOf, grok, muse } = bench();
     for (const driver of [grok.grokRun, muse.metaRun]) driver.mockResolvedValue(result);
     expect(await flagsOf({ model })).toEqual(expected);
+  });
+
+  test("a refused sign-in of the user's own tells where to renew it", async () => {
+    const { run, grok } = bench();
+    grok.grokRun.mockResolvedValue({ error: 'Grok: 401', hadAction: false });
+    const turn = () => run({ model: 'grok:g' });
+    await expect(turn()).rejects.toThrow(/menú Cuentas\. Detalle: Grok: 401$/);
+    const leased = { provider: 'grok' as const, dir: '', cred: {} as ProviderCredential };
+    await expect(inTurnScope(leased, turn)).rejects.toThrow(/^Grok: 401$/);
   });
 
   test('a missing Muse is installed first; its failure does not end the turn, a stop does', async () => {

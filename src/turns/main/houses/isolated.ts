@@ -1,5 +1,5 @@
 // Grok and Muse, whose CLIs live in a private home and get rules of their own.
-
+import { subscriptionProviderIsActive } from '../../../accounts/main/turn-scope.ts';
 import type { IsolatedRun, MuseHouse } from '../../../agents/main/houses/isolated-run.ts';
 import { messageOf } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
@@ -10,6 +10,9 @@ import type { HousesPorts } from './ports.ts';
 
 /** What makes the attempts renew the credential, or move to another account. */
 const LOST_SESSION = { providerStatus: 401, providerDiagnostic: 'session expired' };
+
+/** The menu's own words for it depend on whether the refused sign-in is still stored. */
+const GROK_SIGNED_OUT = 'Grok no acepta tu sesión: conéctalo de nuevo desde el menú Cuentas.';
 
 const LOGGED_FAILURE_LENGTH = 300;
 
@@ -54,7 +57,10 @@ export async function runGrokTurn(
   if (run.externalKill)
     throw turnFailure(error, { externalKill: true, safeToReplay: run.safeToReplay === true, actions });
   const lostSession = ports.grok.grokSinSesion(error) && { ...LOST_SESSION, hadAction: hadAction === true, actions };
-  throw turnFailure(error, { safeToReplay: !hadAction, ...lostSession });
+  // A leased account is not connected here.
+  const isOwn = lostSession && !subscriptionProviderIsActive('grok');
+  const sentence = isOwn ? `${GROK_SIGNED_OUT} Detalle: ${error}` : error;
+  throw turnFailure(sentence, { safeToReplay: !hadAction, ...lostSession });
 }
 
 /** After a failure the run is tried all the same: its driver tells the user what is missing. */

@@ -2,6 +2,7 @@
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { randomHex } from '../../../../base/ids.ts';
+import { USABLE_KEY } from '../compat/houses.ts';
 import { errorEnvelope } from './envelope.ts';
 
 export interface LoopbackBridge {
@@ -18,7 +19,6 @@ export interface LoopbackBridge {
 export type BridgeAnswer = (request: IncomingMessage, response: ServerResponse, path: string | null) => void;
 
 const ANTHROPIC_KEY = /^sk-ant-/i;
-const USABLE_KEY = /^[\x21-\x7e]{16,8192}$/;
 
 /** The house's key that the CLI sent. One of Anthropic's own must never leave for another house. */
 export function tokenDe({ 'x-api-key': given, authorization = '' }: IncomingHttpHeaders): string | null {

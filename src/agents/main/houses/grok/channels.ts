@@ -14,18 +14,29 @@ const UNEXPLAINED = 'Grok operation stopped without returning a diagnostic';
 
 const refusal = (error: string): Refusal => ({ ok: false, error });
 
-async function answering<T>(operation: () => Promise<T>): Promise<T | Refusal> {
-  try {
-    return await operation();
-  } catch (failure) {
-    return refusal(grokFailureMessage(failure, UNEXPLAINED));
-  }
-}
-
 export function registerGrokChannels(context: MainContext, ports: GrokHousePorts, grok: GrokSources): void {
   const { registry } = context;
   const { grokProvider, grokModels } = grok;
-  const onStage = (text: string) => context.sendToPage('grok:stage', text);
+  let running = 0;
+  let stage = '';
+
+  function onStage(text: string): void {
+    stage = text;
+    context.sendToPage('grok:stage', text);
+  }
+
+  /** The last one to end leaves no stage on screen: several can run, and share one installation. */
+  async function answering<T>(operation: () => Promise<T>): Promise<T | Refusal> {
+    running++;
+    try {
+      return await operation();
+    } catch (failure) {
+      return refusal(grokFailureMessage(failure, UNEXPLAINED));
+    } finally {
+      running--;
+      if (running === 0 && stage) onStage('');
+    }
+  }
 
   async function refresh(): Promise<void> {
     const { signIn, usage } = ports.accounts();

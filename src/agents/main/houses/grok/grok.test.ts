@@ -110,7 +110,8 @@ test('a sign-in with a device code shows the code once, opens the session, and e
   tell('confirmed');
   expect(await answer).toMatchObject({ ok: true, installed: true, loggedIn: true, email: 'a@b.c', authMode: 'oidc' });
   expect(events('grok:device-auth')).toHaveLength(1);
-  expect(events('grok:stage').at(-1)?.[1]).toContain('Enter the code');
+  expect(events('grok:stage').at(-2)?.[1]).toContain('Enter the code');
+  expect(events('grok:stage').at(-1)?.[1]).toBe('');
   expect(events('zuv:auth-changed')).toHaveLength(1);
   expect(session.type).toBe('grok');
   expect(usage.refreshUsage).toHaveBeenCalledAfter(signIn.refreshAuthInfo);

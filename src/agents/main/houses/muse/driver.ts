@@ -3,6 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import { cortadoDesdeFuera, errorDeCorteExterno } from '../../../../accounts/failures/external-kill.ts';
 import { cliPaths } from '../../../../accounts/main/cli-paths.ts';
 import type { Accounts } from '../../../../accounts/main/index.ts';
+import { credencialDeProveedor } from '../../../../accounts/main/turn-scope.ts';
 import { attempt, messageOf } from '../../../../base/answer.ts';
 import { KiB } from '../../../../base/sizes.ts';
 import { createTail } from '../../../../base/tail.ts';
@@ -12,11 +13,12 @@ import type { MacServer } from '../../codex/records.ts';
 import type { Latency } from '../../latency.ts';
 import type { Processes } from '../../processes/index.ts';
 import { type RunEntry, registerRun, removeRun } from '../../running-turns.ts';
+import { tokensOf, withoutSecrets } from '../../secrets.ts';
 import type { Slots } from '../../slots/index.ts';
 import type { IsolatedRun, MuseHouse } from '../isolated-run.ts';
 import { buildMuseArgs, buildMuseEnv } from './command.ts';
 import { failedRun } from './failure.ts';
-import { prepareMuseHome, writeMusePrompt } from './homes.ts';
+import { museToken, prepareMuseHome, writeMusePrompt } from './homes.ts';
 import type { Muse } from './index.ts';
 import { lectorMuse } from './stream.ts';
 
@@ -66,6 +68,9 @@ export function createMuseDriver({ services: { fs } }: MainContext, ports: MuseD
   function follow(child: ChildProcess, { reqId, readOnly, onProgress }: IsolatedRun): Promise<RunResult> {
     const reader = lectorMuse();
     const stderr = createTail(STDERR_MAX);
+    const lease = credencialDeProveedor('meta');
+    const secrets = tokensOf({}, lease && { ...lease, access_token: museToken(lease.cli_file) });
+    const conceal = (said: string) => withoutSecrets(said, secrets);
     /** A run that may only read has changed nothing, whatever ended it. */
     const doubtful = { hadAction: !readOnly, safeToReplay: readOnly };
     let aborted = false;
@@ -94,10 +99,11 @@ export function createMuseDriver({ services: { fs } }: MainContext, ports: MuseD
         if (cortadoDesdeFuera(code, signal, stderr.text)) {
           return resolve({ error: errorDeCorteExterno(signal).message, externalKill: true, ...doubtful });
         }
-        const report = reader.fin();
+        const told = reader.fin();
+        const report = { ...told, text: conceal(told.text), reason: conceal(told.reason) };
         const { text, tokens, model, actions } = report;
         if ((readOnly && report.vistas.length > 0) || !text.trim()) {
-          return resolve(failedRun(report, readOnly, code, stderr.text));
+          return resolve(failedRun(report, readOnly, code, conceal(stderr.text)));
         }
         const hadAction = !readOnly && report.hadAction;
         resolve({ text, tokens, model: model ? `meta:${model}` : undefined, actions, hadAction });

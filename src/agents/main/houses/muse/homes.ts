@@ -3,7 +3,7 @@ import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import type { ProviderCredential } from '../../../../accounts/records.ts';
 import { attempt } from '../../../../base/answer.ts';
 import { randomBase36 } from '../../../../base/ids.ts';
-import { parseJson, recordOf } from '../../../../base/json.ts';
+import { parseJson, recordOf, textOf } from '../../../../base/json.ts';
 import type { FileSystem } from '../../../../base/main/services.ts';
 import { statusOf } from '../../../../base/main/status.ts';
 import { PRIVATE, PRIVATE_FOLDER, writeFileWhole } from '../../../../base/main/write.ts';
@@ -62,11 +62,20 @@ function removeFromHome(fs: FileSystem, metaRoot: string, home: string, rel: str
   if (isPlain && !statusOf(fs, file)?.isSymbolicLink()) fs.rmSync(file, { force: true });
 }
 
-export function writeMuseCredential(fs: FileSystem, metaRoot: string, given: ProviderCredential['cli_file']): void {
+type SessionFile = ProviderCredential['cli_file'];
+
+function sessionText(given: SessionFile): string {
   const contents = given?.path === `~/${AUTH_FILE}` ? given.contents : undefined;
-  const text = typeof contents === 'string' ? contents : (JSON.stringify(contents) ?? '');
-  const { access_token } = recordOf(recordOf(recordOf(parseJson(text)).providers).meta);
-  if (typeof access_token !== 'string' || !access_token) throw new Error('Meta credential is invalid');
+  return typeof contents === 'string' ? contents : (JSON.stringify(contents) ?? '');
+}
+
+/** What Meta's CLI signs in with; empty for a file that is none of its own. */
+export const museToken = (given: SessionFile): string =>
+  textOf(recordOf(recordOf(recordOf(parseJson(sessionText(given))).providers).meta).access_token);
+
+export function writeMuseCredential(fs: FileSystem, metaRoot: string, given: SessionFile): void {
+  const text = sessionText(given);
+  if (!museToken(given)) throw new Error('Meta credential is invalid');
   for (const home of Object.values(museHomes(metaRoot))) escribeEnHome(fs, metaRoot, home, AUTH_FILE, text);
 }
 

@@ -1,5 +1,4 @@
 // The live list of Meta's models. Whoever asks never waits for an installation.
-
 import { cliPaths } from '../../../../accounts/main/cli-paths.ts';
 import type { Accounts } from '../../../../accounts/main/index.ts';
 import type { ModelEntry } from '../../../../accounts/records.ts';
@@ -42,10 +41,13 @@ export function createMuseModels(services: Services, ports: MuseModelPorts): Mus
     }
     const { leases, settings } = accounts();
     if (!settings.activeKey()) return [];
-    await leases.withProviderLock('meta', () => leases.subscriptionsCredential('meta'));
-    const home = prepareMuseHome(fs, metaRoot(), null, true);
-    const env = buildMuseEnv(cliPaths.CLAUDE_ENV, home);
-    return parseMuseModels(await museModelList(services, processes, program.bin(), { cwd: home, env }));
+    // Outside a turn the session would stay on the disk.
+    return leases.inTurn('meta', undefined, async () => {
+      await leases.withProviderLock('meta', () => leases.subscriptionsCredential('meta'));
+      const home = prepareMuseHome(fs, metaRoot(), null, true);
+      const env = buildMuseEnv(cliPaths.CLAUDE_ENV, home);
+      return parseMuseModels(await museModelList(services, processes, program.bin(), { cwd: home, env }));
+    });
   }
 
   async function refresh(): Promise<ModelEntry[]> {

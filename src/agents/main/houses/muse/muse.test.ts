@@ -15,6 +15,8 @@ import { credential } from '../../../../../test/claude-driver.ts';
 import { testContext } from '../../../../../test/context.ts';
 import { cliPaths, loadCliPaths } from '../../../../accounts/main/cli-paths.ts';
 import type { Accounts } from '../../../../accounts/main/index.ts';
+import { createTurnScopes } from '../../../../accounts/main/service/turns.ts';
+import { baseSuscripciones, createTurnScope, inTurnScope, turnsFolder } from '../../../../accounts/main/turn-scope.ts';
 import { systemClock } from '../../../../base/clock.ts';
 import type { HttpsClient } from '../../../../base/main/https.ts';
 import { createProcesses } from '../../processes/index.ts';
@@ -42,10 +44,14 @@ async function open(program?: string, { https, digests = [] }: { https?: HttpsCl
   const processes = createProcesses(context, { entornoFinalCompat: (env) => env });
   onTestFinished(processes.killAllRuns);
   const lease = vi.fn(async () => {
-    muse.installer.install(cred, join(context.profile, 'subscriptions-runtime'));
+    muse.installer.install(cred, baseSuscripciones(context.profile));
     return cred;
   });
-  const leases = { withProviderLock: (_: string, work: () => unknown) => work(), subscriptionsCredential: lease };
+  const leases = {
+    ...createTurnScopes(context),
+    withProviderLock: (_: string, work: () => unknown) => work(),
+    subscriptionsCredential: lease,
+  };
   const accounts = { leases, settings: { activeKey: () => 'key' } } as unknown as Accounts;
   const muse = createMuse(context, { processes, accounts: () => accounts });
   muse.register();
@@ -137,6 +143,19 @@ test.each<[string, string, object]>([
   expect(await t.run()).toMatchObject(expected);
 });
 
+test.each<[string, string, object]>([
+  ['an answer', event('run.terminal.completed', { text: 'It is meta-session-token.' }), { text: 'It is [redacted].' }],
+  [
+    'a failure',
+    `echo 'no meta-session-token' >&2; ${event('run.terminal.failed', { reason: 'bad meta-session-token' })}`,
+    { error: 'Meta (Muse Code) terminó con estado failed (bad [redacted]). Detalle: no [redacted]' },
+  ],
+])('%s never shows the token of the session', async (_, program, shown) => {
+  const t = await open(program);
+  const scope = { ...createTurnScope(t.profile, 'meta', 'r1'), cred: t.cred };
+  expect(await inTurnScope(scope, t.run)).toMatchObject(shown);
+});
+
 test('a stop ends the run, and a bad model starts none', async () => {
   const t = await open('exec sleep 600');
   const onProgress = vi.fn();
@@ -203,12 +222,13 @@ const says = (message: object) => `read line; echo '${JSON.stringify({ jsonrpc: 
 const serves = (models: object[]) =>
   `${says({ id: 1, result: {} })}; read line; ${says({ id: 2, result: { models } })}; sleep 600`;
 
-test('the models of the account are listed once, and outlive a refusal', async () => {
+test('the models of the account are listed once, and leave no session on the disk', async () => {
   const rows = [{ modelId: 'spark-beta-2.1' }, { modelId: 'spark-beta-2.1' }, { modelId: 'x', providerId: 'other' }];
-  const t = await open(serves(rows));
+  const t = await open(`[ -e "$HOME/${AUTH}" ] || exit 1; ${serves(rows)}`);
   const listed = [{ id: 'meta:spark-beta-2.1', name: 'Spark Beta 2.1', default: true }];
   expect(await Promise.all([t.invoke('meta:models'), t.invoke('meta:models')])).toEqual([listed, listed]);
   expect(t.lease).toHaveBeenCalledTimes(1);
+  expect([readdirSync(turnsFolder(t.profile)), existsSync(t.muse.metaRoot())]).toEqual([[], false]);
 });
 
 test('a list asked for while the program is missing comes as soon as it is installed', async () => {

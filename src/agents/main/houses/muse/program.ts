@@ -1,8 +1,8 @@
 // Meta's program: whether it works, and its installation on first use.
-import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { cliPaths } from '../../../../accounts/main/cli-paths.ts';
 import { attemptAsync, messageOf } from '../../../../base/answer.ts';
+import { sha256Hex } from '../../../../base/main/hash.ts';
 import { outputOf } from '../../../../base/main/output.ts';
 import type { Services } from '../../../../base/main/services.ts';
 import { PRIVATE_FOLDER } from '../../../../base/main/write.ts';
@@ -85,8 +85,7 @@ export function createMuseProgram(
     // Without a reviewed script there is nothing to download.
     if (!endpoints.museInstaller || endpoints.museInstallerDigests.length === 0) throw new Error(NOT_REVIEWED);
     const script = await installerScript();
-    const digest = createHash('sha256').update(script).digest('hex');
-    if (!endpoints.museInstallerDigests.includes(digest)) throw new Error(NOT_REVIEWED);
+    if (!endpoints.museInstallerDigests.includes(sha256Hex(script))) throw new Error(NOT_REVIEWED);
     await runInstaller(script);
     if (!(await museVersionOk())) throw new Error('Muse Code no quedó instalado');
     works();

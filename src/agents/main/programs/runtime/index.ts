@@ -38,9 +38,10 @@ export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: N
    * would break both. Answers the end of npm's errors, or nothing when there was no need for it any more.
    */
   async function installUnless(isThere: () => boolean, stage: () => void, args: string[]) {
+    // The npm before it can take minutes.
+    if (!isThere()) stage();
     const { outcome } = await npm.conNpm(cliPaths.RUNTIME_DIR, async () => {
       if (isThere()) return { outcome: undefined, cierre: CLOSED };
-      stage();
       for (const each of PACKAGES) await limpiaRestosNpm(fs, cliPaths.RUNTIME_DIR, each);
       return { outcome: await npm.install(cliPaths.RUNTIME_DIR, cliPaths.NPM_BIN, args), cierre: CLOSED };
     });

@@ -1,10 +1,11 @@
 // Brings the private Node.js. Nothing of it gets a name under which it could be run before all of it was verified.
-import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { runtimeBinFolder, runtimeFolder } from '../../../../accounts/main/cli-search.ts';
 import type { StageListener } from '../../../../accounts/main/ports.ts';
 import { attempt } from '../../../../base/answer.ts';
 import { sha256OfFile } from '../../../../base/main/hash.ts';
+import { answerTo } from '../../../../base/main/https.ts';
 import { outputOf } from '../../../../base/main/output.ts';
 import type { Services } from '../../../../base/main/services.ts';
 import { PRIVATE, PRIVATE_FOLDER } from '../../../../base/main/write.ts';
@@ -29,10 +30,7 @@ async function download({ clock, fs, openHttps }: Services, url: string, file: s
   }
   listen();
   try {
-    const request = await openHttps(new URL(url), { signal: silence.signal });
-    const response = await new Promise<IncomingMessage>((resolve, reject) => {
-      request.on('response', resolve).on('error', reject).end();
-    });
+    const response = await answerTo(await openHttps(new URL(url), { signal: silence.signal }));
     if (response.statusCode !== 200) {
       response.destroy();
       throw refused(response.statusCode, url);
@@ -66,16 +64,16 @@ async function digestOf({ fs }: Services, path: string): Promise<string | undefi
 }
 
 export async function installNode(
-  { services, profile }: MainContext,
+  context: MainContext,
   { processes }: Pick<ProgramsPorts, 'processes'>,
   onStage: StageListener,
 ): Promise<void> {
+  const { services } = context;
   const { fs, clock, endpoints } = services;
   // Fifty megabytes at every start would be for nothing.
   if (!pinnedDigest(services)) throw new Error(UNPINNED);
-  const runtime = join(profile, 'runtime');
   const name = archiveName(services);
-  const home = join(runtime, name);
+  const home = join(runtimeFolder(context), name);
   const archive = `${home}.tar.gz`;
   const unpacked = `${home}.partial`;
   const discard = (path: string) => fs.promises.rm(path, { recursive: true, force: true });
@@ -106,7 +104,7 @@ export async function installNode(
     await Promise.all([discard(archive), discard(unpacked)]);
   }
   for (const program of ['node', 'npm', 'npx']) {
-    const link = join(runtime, 'bin', program);
+    const link = join(runtimeBinFolder(context), program);
     attempt(() => fs.unlinkSync(link));
     attempt(() => fs.symlinkSync(join(home, 'bin', program), link));
   }

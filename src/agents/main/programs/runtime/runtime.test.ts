@@ -130,6 +130,25 @@ test('an update by an npm that runs no install scripts leaves a Claude that work
   expect(own.npmRuns().at(-1)).toBe(`install -g --prefix ${own.runtime} @anthropic-ai/claude-code@latest`);
 });
 
+test('who waits for another npm before an installation is told of it', async () => {
+  const own = await computer();
+  await own.ensureRuntime();
+  const busy = put(join(own.world.folder, 'busy'), '');
+  const npm = join(own.runtime, own.name, 'bin/npm');
+  const text = fs.readFileSync(npm, 'utf8');
+  put(npm, text.replace('cp -a', `while [ -e '${busy}' ]; do /bin/sleep 0.02; done\ncp -a`));
+  const update = own.actualizaCli('claude');
+  await vi.waitUntil(() => own.npmRuns().length === 2);
+  fs.rmSync(join(own.runtime, 'bin/codex'));
+  const heard = vi.fn();
+  const installed = own.ensureCodex(heard);
+  await vi.waitUntil(() => heard.mock.calls.length);
+  expect([heard.mock.lastCall?.[0], own.npmRuns().length]).toEqual([expect.stringContaining('instalando'), 2]);
+  fs.rmSync(busy);
+  await Promise.all([update, installed]);
+  expect(heard.mock.lastCall).toEqual(['']);
+});
+
 const UNVERIFIED = 'Runtime download failed verification — check your connection and try again.';
 
 test.each<[string, string, (own: Awaited<ReturnType<typeof computer>>) => void]>([

@@ -1,6 +1,7 @@
 // Whether the private `node` is the program that it should be, in a place where nobody else can write.
 import type { Stats } from 'node:fs';
 import { join } from 'node:path';
+import { runtimeBinFolder, runtimeFolder } from '../../../../accounts/main/cli-search.ts';
 import { attempt, attemptAsync } from '../../../../base/answer.ts';
 import { sha256OfFile } from '../../../../base/main/hash.ts';
 import type { Services } from '../../../../base/main/services.ts';
@@ -35,11 +36,12 @@ export async function isPinnedNode({ fs, platform }: Pick<Services, 'fs' | 'plat
   }
 }
 
-const ownFolders = (profile: string) => [profile, join(profile, 'runtime'), join(profile, 'runtime/bin')];
+const ownFolders = (context: MainContext) => [context.profile, runtimeFolder(context), runtimeBinFolder(context)];
 
 /** Makes the runtime's folders. Under a umask that lets the group write they would never be trusted. */
-export function closeRuntimeFolders({ services: { fs }, profile }: MainContext): void {
-  for (const folder of ownFolders(profile)) {
+export function closeRuntimeFolders(context: MainContext): void {
+  const { fs } = context.services;
+  for (const folder of ownFolders(context)) {
     fs.mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER });
     const status = fs.lstatSync(folder);
     if (status.isDirectory() && !isClosed(status)) attempt(() => fs.chmodSync(folder, status.mode & ~OTHERS_WRITE));
@@ -47,17 +49,18 @@ export function closeRuntimeFolders({ services: { fs }, profile }: MainContext):
 }
 
 /** The real path of the private `node`; undefined unless it may be trusted. */
-export function trustedRuntimeNode({ services, profile }: MainContext): Promise<string | undefined> {
+export function trustedRuntimeNode(context: MainContext): Promise<string | undefined> {
+  const { services, profile } = context;
   const { fs } = services;
   return attemptAsync(async () => {
-    const [top = profile, ...below] = ownFolders(profile);
+    const [top = profile, ...below] = ownFolders(context);
     const isSafe = (folder: string) => {
       const status = fs.lstatSync(folder);
       return status.isDirectory() && isClosed(status) && (folder === top || isOwn(status));
     };
     if (![top, ...below].every(isSafe)) return undefined;
-    const node = fs.realpathSync(join(profile, 'runtime/bin/node'));
-    if (!isBelow(node, fs.realpathSync(join(profile, 'runtime')))) return undefined;
+    const node = fs.realpathSync(join(runtimeBinFolder(context), 'node'));
+    if (!isBelow(node, fs.realpathSync(runtimeFolder(context)))) return undefined;
     return (await isPinnedNode(services, node)) ? node : undefined;
   });
 }

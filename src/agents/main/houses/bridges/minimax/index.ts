@@ -2,13 +2,11 @@
 // this bridge, and the bridge alone to MiniMax.
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Services } from '../../../../../base/main/services.ts';
-import { COMPAT } from '../../compat/houses.ts';
+import { ANSWER_WAIT, COMPAT } from '../../compat/houses.ts';
 import { answerError, type LoopbackBridge, listenOnLoopback, tokenDe } from '../loopback.ts';
 import { relayAnswer } from './answer.ts';
 import { relayUpload } from './upload.ts';
 
-/** As long as the CLI itself waits. */
-const IDLE = 3_000_000;
 const RUTAS = new Set(['POST /v1/messages', 'POST /v1/messages/count_tokens', 'GET /v1/models']);
 const PASAN = ['content-type', 'accept', 'anthropic-version', 'anthropic-beta'];
 const QUERY = /^(?:\?[\w.=&%-]{0,200})?$/;
@@ -37,7 +35,7 @@ export function createMinimaxBridge(
 
     const passed = PASAN.flatMap((name) => (request.headers[name] ? [[name, request.headers[name]]] : []));
     const headers = { ...Object.fromEntries(passed), 'x-api-key': key, 'accept-encoding': 'identity' };
-    const upstream = await openHttps(url, { method: request.method, headers, timeout: IDLE });
+    const upstream = await openHttps(url, { method: request.method, headers, timeout: ANSWER_WAIT });
     const upload = relayUpload(clock, request, response, upstream);
     relayAnswer({ route, key, response, upstream, upload });
   }

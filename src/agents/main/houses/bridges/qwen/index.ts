@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { attempt, messageOf } from '../../../../../base/answer.ts';
 import { type Fields, isRecord, parseJson } from '../../../../../base/json.ts';
 import type { Services } from '../../../../../base/main/services.ts';
-import { COMPAT } from '../../compat/houses.ts';
+import { ANSWER_WAIT, COMPAT } from '../../compat/houses.ts';
 import { answerError, answerJson, type LoopbackBridge, listenOnLoopback, tokenDe } from '../loopback.ts';
 import { estimaTokens } from './estimate.ts';
 import { limpia } from './masking.ts';
@@ -12,8 +12,6 @@ import { LIMITE, relayAnswer } from './upstream.ts';
 
 const LIGERO = 'qwen3.8-flash';
 const MODELOS = ['qwen3.8-max', LIGERO];
-/** As long as the CLI itself waits. */
-const IDLE = 3_000_000;
 const SEGMENTS = /^(?:\/(?!\.{1,2}(?:\/|$))[\w.-]+)+$/;
 
 /** Only an address in its plainest form: nothing in it that a parser could read in another way. */
@@ -66,7 +64,7 @@ export function createQwenBridge({ openHttps }: Pick<Services, 'openHttps'>, des
         accept: translated.stream ? 'text/event-stream' : 'application/json',
         'content-length': Buffer.byteLength(text),
       },
-      timeout: IDLE,
+      timeout: ANSWER_WAIT,
     });
     relayAnswer(request, response, body);
     request.end(text);

@@ -1,6 +1,7 @@
 // What comes from Grok's vendor: the number of the stable version, and the program itself.
 import type { IncomingMessage } from 'node:http';
 import { attempt } from '../../../../../base/answer.ts';
+import { answerTo } from '../../../../../base/main/https.ts';
 import { PRIVATE } from '../../../../../base/main/write.ts';
 import { MiB } from '../../../../../base/sizes.ts';
 import { waits } from '../../../../waits.ts';
@@ -94,9 +95,7 @@ export async function descargaBinario(
     if (!isVendor(services.endpoints, address)) throw new Error('Grok download redirected to an untrusted host');
     const request = await services.openHttps(address, { signal });
     request.setTimeout(waits.grokSilence, () => limit.abort(new Error('Grok download timed out')));
-    const response = await new Promise<IncomingMessage>((resolve, reject) => {
-      request.on('error', reject).on('response', resolve).end();
-    });
+    const response = await answerTo(request);
     const { statusCode = 0, headers } = response;
     if (statusCode === 200) return response;
     response.destroy();

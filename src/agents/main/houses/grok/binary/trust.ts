@@ -22,6 +22,10 @@ export interface Trust {
   removeWithStamp(): void;
 }
 
+/** Of the file and all that it holds. */
+export const fingerprint = ({ stat, digest }: TrustedBinary): string =>
+  [stat.dev, stat.ino, stat.size, stat.mtimeMs, digest].join(':');
+
 /** The programs whose signature passed, for all providers. */
 const _firmasVerificadas = new Set<string>();
 
@@ -74,8 +78,8 @@ export function createTrust(services: GrokPorts['services'], home: GrokHome, fil
 
   async function _firmaValida(candidate: TrustedBinary | null): Promise<boolean> {
     if (!candidate) return false;
-    const { realPath, stat, digest } = candidate;
-    const key = [realPath, stat.dev, stat.ino, stat.size, stat.mtimeMs, digest].join(':');
+    const { realPath } = candidate;
+    const key = `${realPath}:${fingerprint(candidate)}`;
     if (!_firmasVerificadas.has(key) && (await verifyXaiMacSignature(services, realPath))) _firmasVerificadas.add(key);
     return _firmasVerificadas.has(key);
   }

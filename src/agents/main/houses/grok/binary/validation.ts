@@ -3,7 +3,7 @@ import { waits } from '../../../../waits.ts';
 import type { GrokBinary, GrokExec, GrokHome, OnChild, TrustedBinary } from '../parts.ts';
 import { isGrokVersionLine } from '../wording.ts';
 import { sameBinaryIdentity } from './identity.ts';
-import type { Trust } from './trust.ts';
+import { fingerprint, type Trust } from './trust.ts';
 
 export interface Validated {
   /** The program's own line. */
@@ -17,9 +17,6 @@ export interface Validation {
   /** After every step that may have changed the program. */
   forget(): void;
 }
-
-const fingerprint = ({ stat, digest }: TrustedBinary) =>
-  [stat.dev, stat.ino, stat.size, stat.mtimeMs, digest].join(':');
 
 export function createValidation(
   { bin }: GrokHome,

@@ -1,3 +1,5 @@
+import { compara } from '../../../../../accounts/mejor-opus.ts';
+
 const GROK_VERSION_RE = /^\d+\.\d+\.\d+(-[\w.]+)?$/;
 
 /** The first word of the vendor's text; undefined when that is no version. */
@@ -14,12 +16,7 @@ export function versionDeLinea(line: string): string {
 /** 1 when `a` is newer, -1 when it is older. What follows a hyphen does not count. */
 export function comparaVersiones(a: string, b: string): number {
   const numbers = (version: string) => (version.split('-')[0] ?? '').split('.').map((part) => Number(part) || 0);
-  const [left, right] = [numbers(a), numbers(b)];
-  for (const place of [0, 1, 2]) {
-    const difference = (left[place] ?? 0) - (right[place] ?? 0);
-    if (difference) return Math.sign(difference);
-  }
-  return 0;
+  return Math.sign(compara(numbers(a), numbers(b)));
 }
 
 /** As the vendor names the processor in a download; empty when there is none for it. */
