@@ -29,6 +29,7 @@ test.each<[string, unknown[], number, number]>([
 test('notices count for neither line nor error, and a review bubble only for the error', () => {
   const history = [
     reply('Hecho', { appSummary: 'Informe', appRk: 'c1|1' }),
+    reply('Hecho', { _deliveryChunk: 'Hecho', _hidden: true }),
     reply('⚠ sin cerrar', { _lineaRevisar: true }),
     reply('aviso', { _aviso: true }),
     reply(`${COMPACT_MARKER} resumen`),

@@ -28,7 +28,9 @@ export function lastActivity(history: readonly ChatMessage[], updatedAt: number,
   return latest || now;
 }
 
-const isAnswer = (message: ChatMessage) => message.role === 'assistant' && !_esAviso(message);
+/** The hidden copies of what was delivered follow the answer itself. */
+const isAnswer = (message: ChatMessage) =>
+  message.role === 'assistant' && !_esAviso(message) && !message._deliveryChunk;
 
 export function newestLine(history: readonly ChatMessage[]): { summary: string; rk: string } {
   const answer = history.findLast((message) => isAnswer(message) && !message._lineaRevisar);

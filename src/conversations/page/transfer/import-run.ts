@@ -51,7 +51,6 @@ function warn(run: Run, text: string): void {
   showToast(text, waits.refusalNotice);
 }
 
-/** The link comes last: it gives a folder without a prompt a new one, which would keep the project's own out. */
 async function furnish(run: Run, cwd: string, { path, name }: PickedFolder): Promise<void> {
   if (cwd && cwd !== path && !(await attemptAsync(() => outside.api.importAssets(cwd, path)))?.ok) {
     warn(run, `⚠ No he podido copiar el prompt y las skills a «${name}».`);

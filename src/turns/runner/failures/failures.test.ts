@@ -176,7 +176,7 @@ test.each<[name: string, error: string, more: Partial<FailedTurn>, ending: strin
     ['lost its session', 'Sin sesión.', { sesionSuscripcion: true }, 'Sin sesión.', true, false],
     ['has a model that no account may use', 'model_not_found', {}, 'ninguna de tus cuentas', false, false],
     ['needs an installation', 'installed Grok binary failed validation', {}, 'failed validation', true, true],
-    ['needs the user', 'Not logged in.', {}, 'Not logged in.', false, true],
+    ['needs the user', 'Not logged in.', {}, 'Entra desde el menú Cuentas', false, true],
   ],
 )('a turn that %s is closed with a note', async (_name, error, more, ending, isParked, goesOn) => {
   const cards = ['own', 'next'].map((id) => card(id, { agentConvId: 'c1' }));

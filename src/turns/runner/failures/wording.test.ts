@@ -10,6 +10,7 @@ const words = 'a fault '.repeat(27);
 test.each([
   [undefined, 'The provider stopped without returning a diagnostic. The unfinished task was preserved.'],
   ['Not logged in · Please run /login', SIGN_IN],
+  ['Not logged in.', SIGN_IN],
   ['Out of credits: run `/usage-credits`', SIGN_IN],
   ['The agent may run tests', 'The agent may run tests'],
   ['Authorization: Bearer a.b-c refused', 'Authorization: Bearer [redacted] refused'],
@@ -30,4 +31,5 @@ test.each([
 test('what asks something of the user is told to its end', () => {
   const error = `${FOLDER_GONE} ${words}`;
   expect(sentenceOf({ ok: false, error, needsUser: true })).toBe(error);
+  expect(sentenceOf({ ok: false, error: 'Not logged in.', needsUser: true })).toBe(SIGN_IN);
 });

@@ -10,8 +10,8 @@ const SIGNED_OUT = 'No hay sesión con el modelo. Entra desde el menú Cuentas (
 
 const SHOWN_MAX = 220;
 
-/** The user has no command line here. */
-const GIVES_A_COMMAND = /\/login\b|claude login|codex login|\brun\s+`?\//i;
+/** The user has no command line here. The last one names no way at all. */
+const GIVES_A_COMMAND = /\/login\b|claude login|codex login|\brun\s+`?\/|^not logged in\.?$/i;
 
 const IS_JSON = /^\{|"is_error"|"result"/;
 /** Of a text that was cut, too. */
@@ -38,4 +38,4 @@ export function cleanErr(text: string | null | undefined): string {
 
 /** What the application itself asks of the user is never cut: it ends with how to go on. */
 export const sentenceOf = ({ error, needsUser, sesionSuscripcion }: FailedTurn) =>
-  needsUser || sesionSuscripcion ? error : cleanErr(error);
+  (needsUser || sesionSuscripcion) && !GIVES_A_COMMAND.test(error) ? error : cleanErr(error);
