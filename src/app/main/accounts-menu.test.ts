@@ -17,7 +17,7 @@ function setUp(grok: GrokStatus | undefined, changes: Partial<AccountPorts> = {}
     claudeLogout: failing,
     grokUsage: () => USAGE,
     grokLogout: async () => ({ loggedIn: false }),
-    grokUpdate: async () => ({}),
+    grokUpdate: async () => ({ ok: true }),
     refreshUsage: async () => {},
     ...changes,
   };
@@ -64,7 +64,12 @@ test.each<[string, Partial<AccountPorts>, string[], number]>([
   ],
   ['Actualizar Grok Build', {}, ['Grok Build está actualizado.'], 0],
   ['Actualizar Grok Build', { grokUpdate: failing }, ['No se pudo actualizar Grok.'], 0],
-  ['Actualizar Grok Build', { grokUpdate: async () => ({ skipped: true }) }, ['No se pudo actualizar Grok.'], 0],
+  [
+    'Actualizar Grok Build',
+    { grokUpdate: async () => ({ ok: true, skipped: true }) },
+    ['No se pudo actualizar Grok.'],
+    0,
+  ],
 ])('%s, case %#', async (label, changes, notifications, sessionsCleared) => {
   const { context, ports, choose } = setUp(GROK, changes);
   await choose(label);

@@ -16,7 +16,7 @@ export interface AccountPorts {
   grokUsage(): GrokUsage;
   grokLogout(): Promise<{ loggedIn: boolean }>;
   /** `skipped`: the maker did not tell the newest version. */
-  grokUpdate(): Promise<{ skipped?: boolean }>;
+  grokUpdate(): Promise<{ ok: boolean; skipped?: boolean }>;
   refreshUsage(): Promise<void>;
 }
 
@@ -46,8 +46,8 @@ async function signOutOfGrok(context: MainContext, ports: AccountPorts): Promise
     if ((await ports.grokLogout()).loggedIn) return false;
     if (ports.sessionType() === 'grok') ports.clearLogin();
     await ports.refreshAuthInfo();
-    await ports.refreshUsage();
     context.sendToPage('zuv:auth-changed');
+    await ports.refreshUsage();
     return true;
   });
   if (!signedOut) notify(context, 'No se pudo cerrar la sesión de Grok.');
@@ -55,7 +55,7 @@ async function signOutOfGrok(context: MainContext, ports: AccountPorts): Promise
 
 async function updateGrok(context: MainContext, ports: AccountPorts): Promise<void> {
   const updated = await attemptAsync(ports.grokUpdate);
-  notify(context, updated && !updated.skipped ? 'Grok Build está actualizado.' : 'No se pudo actualizar Grok.');
+  notify(context, updated?.ok && !updated.skipped ? 'Grok Build está actualizado.' : 'No se pudo actualizar Grok.');
 }
 
 export function accountsMenu(context: MainContext, ports: AccountPorts): MenuItem[] {

@@ -44,7 +44,6 @@ export function createAgentWork(context: MainContext, { secrets, chats, vault, w
   });
   const programs = createPrograms(context, {
     processes,
-    signIn: () => accounts.signIn,
     choice: () => agents.choice,
     updateGrok: () => grok.grokProvider().update(),
   });

@@ -68,18 +68,23 @@ export function createHouseUpdates(context: MainContext, ports: ProgramsPorts, t
     const { house, prefix, early, npm: program } = update;
     const id = packageId(PACKAGES[house]);
     const folder = prefix ?? npmPrefixOf(fs, update.program) ?? program;
+    // Turns are running again, and npm would take the CLI from under them.
+    const tooLate = { ok: false, error: 'la cola de npm tardó demasiado', cierre: CLOSED };
     return npm.conNpm(folder, async () => {
-      if (early.expired) return { ok: false, error: 'la cola de npm tardó demasiado', cierre: CLOSED };
-      const common = { program, folder, env: ports.signIn().claudeSpawnEnv(QUICK_TO_GIVE_UP), killAtCap: false };
+      if (early.expired) return tooLate;
+      const common = { program, folder, env: QUICK_TO_GIVE_UP, killAtCap: false };
       const newest = await tools.versions.newestRelease(program, id);
       if (update.before && update.before === newest.version) return { ok: true, cierre: CLOSED };
       // An install takes the old package away before it downloads the new one: on a slow line the CLI would be gone for
-      // minutes. A download touches nothing, so turns go on meanwhile.
-      early.release();
+      // minutes. A download that fails or takes too long has touched nothing.
       const download = await npm.mantenimiento({ ...common, args: ['cache', 'add', ...newest.parts] });
       if (!download.ok) return download;
       await clearLeftovers(house, folder);
       const old = await keepCopy(fs, folder, update.program, PACKAGES[house]);
+      if (early.expired) {
+        await old.drop();
+        return tooLate;
+      }
       return npm.mantenimiento({
         ...common,
         args: installArgs(prefix, `${id}@latest`),
@@ -113,8 +118,7 @@ export function createHouseUpdates(context: MainContext, ports: ProgramsPorts, t
       const npmProgram = fs.existsSync(beside) ? beside : cliPaths.NPM_BIN;
       run = await updateByNpm({ house: 'claude', program, before, npm: npmProgram, prefix, early });
     } else {
-      const env = ports.signIn().claudeSpawnEnv();
-      run = await npm.mantenimiento({ program, args: ['update'], env, killAtCap: true });
+      run = await npm.mantenimiento({ program, args: ['update'], killAtCap: true });
     }
     early.release();
     await ports.choice().eligeClaudeMasNuevo();

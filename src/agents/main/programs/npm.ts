@@ -1,6 +1,7 @@
 // Runs npm and the CLIs' own updaters. They outlive a stop of all agents and the application itself, because an install
 // that is cut short leaves the only copy broken.
 import type { ChildProcess, StdioOptions } from 'node:child_process';
+import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import { scrubProviderCredentialEnv } from '../../../accounts/main/provider-variables.ts';
 import type { CliHouse } from '../../../accounts/records.ts';
 import { attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
@@ -27,7 +28,8 @@ export interface Ending {
 export interface MaintenanceRun {
   program: string;
   args: string[];
-  env: Environment;
+  /** On top of the children's common one. */
+  env?: Environment;
   /** What npm writes to. Another updater has no such folder. */
   folder?: string;
   /** No turn of this house starts until the run has ended. */
@@ -51,7 +53,7 @@ export interface Npm {
 
 export const CLOSED = Promise.resolve();
 
-export function createNpm({ services }: MainContext, { processes, signIn }: ProgramsPorts): Npm {
+export function createNpm({ services }: MainContext, { processes }: Pick<ProgramsPorts, 'processes'>): Npm {
   const { clock, fs } = services;
   const { killTree } = processes;
   let _npmCola: Promise<unknown> = CLOSED;
@@ -62,8 +64,8 @@ export function createNpm({ services }: MainContext, { processes, signIn }: Prog
     { program, args, env, folder }: Pick<MaintenanceRun, 'program' | 'args' | 'env' | 'folder'>,
     stdio: StdioOptions,
   ): ChildProcess {
-    // Any package's install script could read them.
-    const keyless = scrubProviderCredentialEnv(env);
+    // Any package's install script could read a key.
+    const keyless = { ...scrubProviderCredentialEnv(cliPaths.CLAUDE_ENV), ...env };
     const marked = folder ? { ...keyless, [RUN_MARK]: markOf(folder) } : keyless;
     return processes.spawnUntracked(program, args, { env: marked, detached: true, stdio });
   }
@@ -118,7 +120,7 @@ export function createNpm({ services }: MainContext, { processes, signIn }: Prog
       }
     },
     async install(folder, program, args) {
-      const child = spawn({ program, args, env: signIn().claudeSpawnEnv(), folder }, ['ignore', 'ignore', 'pipe']);
+      const child = spawn({ program, args, folder }, ['ignore', 'ignore', 'pipe']);
       const { code, stderr, timedOut } = await outputOf(clock, child, { timeoutMs: waits.hungNpm });
       if (timedOut) killTree(child);
       return { code, stderr: stderr.text };

@@ -69,7 +69,6 @@ exec '${at('install')}'`,
   const start = () =>
     createPrograms(context, {
       processes,
-      signIn: () => ({ claudeSpawnEnv: (extra) => ({ ...cliPaths.CLAUDE_ENV, ...extra }) }),
       choice: () => choice,
       updateGrok,
     });
@@ -170,7 +169,7 @@ test.each([
   expect(_barreraCli.size).toBe(0);
 });
 
-test('npm touches nothing before all of the new version is there, and a slow download holds up no turn', async () => {
+test('npm touches nothing before all of the new version is there, and a slow download lets turns go', async () => {
   const own = await computer();
   const scope = join(own.runtime, 'lib/node_modules/@openai');
   const [asked, slow] = [join(own.world.folder, 'asked'), join(own.world.folder, 'slow')];
@@ -186,10 +185,10 @@ test('npm touches nothing before all of the new version is there, and a slow dow
   await until(() => fs.existsSync(asked) && fs.readFileSync(asked, 'utf8'));
   expect([fs.readFileSync(asked, 'utf8'), _barreraCli.size]).toEqual([
     'cache add @openai/codex@latest @openai/codex@1.1.0-linux\n',
-    0,
+    1,
   ]);
   await own.clock.advance(4 * MINUTE);
-  expect(await late).toMatchObject({ error: 'tiempo agotado' });
+  expect([await late, _barreraCli.size]).toEqual([expect.objectContaining({ error: 'tiempo agotado' }), 0]);
   fs.rmSync(slow);
   expect(await own.actualizaCli('codex', { force: true })).toMatchObject({ after: '1.0.0', error: 'código 1' });
   release('1.0.0');

@@ -1,4 +1,4 @@
-// A computer without any agent program gets private copies in the profile: Node.js, Claude Code and Codex.
+// The application's own copies of Node.js, Claude Code and Codex, in the profile.
 import { cliPaths, refreshBins } from '../../../../accounts/main/cli-paths.ts';
 import type { StageListener } from '../../../../accounts/main/ports.ts';
 import { messageOf } from '../../../../base/answer.ts';

@@ -91,7 +91,6 @@ async function computer() {
   const processes = createProcesses(context, { entornoFinalCompat: (env) => env });
   const programs = createPrograms(context, {
     processes,
-    signIn: () => ({ claudeSpawnEnv: (extra) => ({ ...cliPaths.CLAUDE_ENV, ...extra }) }),
     choice: () => ({ eligeClaudeMasNuevo: async () => {}, esperaEleccionClaude: async () => {} }),
     updateGrok: async () => ({ ok: true, message: '' }),
   });
