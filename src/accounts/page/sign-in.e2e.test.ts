@@ -79,6 +79,12 @@ test('progress lines reach the busy text and, once it is drawn, the status line'
 
   await inside.evaluate(({ accounts }) => accounts.renderLoginForm());
   expect(await status()).toEqual(['', GREY]);
+
+  await api.emit('onCodexStage', 'Descargando…');
+  await page.click('#oauthBtn');
+  expect(await status()).toEqual(['Descargando…', GREY]);
+  await api.emit('onCodexStage', '');
+  expect(await status()).toEqual(['Abriendo Claude…', GREY]);
 });
 
 test('nothing moves when the buttons or a long line arrive', async () => {

@@ -15,12 +15,16 @@ let resting = '';
 /** Told before there was a form, which the boot draws twice. */
 let early = '';
 
+/** What the main process is doing, also when no sign-in has asked for it. */
+let stage = '';
+
 export const loginView = () => $('login');
 
 export function followStages(): void {
   for (const follow of [outside.api.onCodexStage, outside.api.onGrokStage]) {
     let last = '';
     follow((line) => {
+      stage = line;
       setBusyText(line);
       const status = document.getElementById('status');
       early = status ? '' : line;
@@ -80,7 +84,7 @@ function beginAttempt(opening: string): (error: string) => void {
   const attempt = ++latestAttempt;
   early = '';
   resting = opening;
-  setStatus(opening, 'progress');
+  setStatus(stage || opening, 'progress');
   return (error) => {
     if (attempt !== latestAttempt) return;
     resting = '';

@@ -7,8 +7,10 @@ import { outside } from './outside.ts';
 const tellFailure = (provider: string) => showToast(`No se pudo cerrar la sesión de ${provider}.`, waits.signInNotice);
 
 /** No turn is accepted without the application's session. Asking for it makes one from whoever is still signed in. */
+export const askForSession = () => attemptAsync(() => outside.api.isLoggedIn());
+
 async function goOnWithTheRest(): Promise<boolean | undefined> {
-  const [signedIn] = await Promise.all([attemptAsync(() => outside.api.isLoggedIn()), refreshModels()]);
+  const [signedIn] = await Promise.all([askForSession(), refreshModels()]);
   return signedIn;
 }
 

@@ -1,4 +1,3 @@
-import { attemptAsync } from '../../base/answer.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { waits } from '../waits.ts';
@@ -6,7 +5,7 @@ import { chatgptLogin, claudeConnect } from './connect.ts';
 import { startGrokConnect } from './grok/dialog.ts';
 import { outside, type SignInPorts } from './outside.ts';
 import { followStages } from './sign-in.ts';
-import { signOutOfChatgpt, signOutOfClaude } from './sign-out.ts';
+import { askForSession, signOutOfChatgpt, signOutOfClaude } from './sign-out.ts';
 
 const CHATGPT_EXPIRED = 'ChatGPT session expired — sign in again from the User menu (Log in with ChatGPT).';
 
@@ -19,7 +18,6 @@ export function start(context: PageContext, ports: SignInPorts): void {
   api.onLogout(() => void signOutOfClaude());
   api.onLoginChatgpt(() => void chatgptLogin());
   api.onLogoutChatgpt(() => void signOutOfChatgpt());
-  // The question itself gives the application a session of whoever is signed in: without one no turn is accepted.
-  api.onAuthChanged(() => void attemptAsync(() => api.isLoggedIn()));
+  api.onAuthChanged(() => void askForSession());
   api.onCodexSessionEnded(() => showToast(CHATGPT_EXPIRED, waits.signInNotice));
 }

@@ -19,7 +19,7 @@ function rewrite(element: Element, next: Element): void {
     const old = before[at];
     if (!old) element.append(child);
     else if (child instanceof Element && old.nodeName === child.nodeName) rewrite(old as Element, child);
-    else old.replaceWith(child);
+    else if (!old.isEqualNode(child)) old.replaceWith(child);
   }
   for (const old of before.slice(after.length)) old.remove();
 }

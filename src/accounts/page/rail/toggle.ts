@@ -22,10 +22,12 @@ export function startToggle(): void {
     button().focus();
   });
   // A menu or a dialog that the rail has opened is not beside it.
-  const closeFromBeside = ({ target }: Event) => {
+  const closeUnlessFor = (target: EventTarget | null) => {
     const isBeside = target instanceof Node && !rail.contains(target) && !button().contains(target);
     if (isOpen() && isBeside && !isPopupOpen()) setOpen(false);
   };
+  document.addEventListener('pointerdown', ({ target }) => closeUnlessFor(target));
   // What Tab reaches behind it would be out of sight.
-  for (const type of ['pointerdown', 'focusin']) document.addEventListener(type, closeFromBeside);
+  for (const element of [rail, button()])
+    element.addEventListener('focusout', ({ relatedTarget }) => closeUnlessFor(relatedTarget));
 }
