@@ -28,11 +28,14 @@ const FOREIGN = 'of-another-house';
  */
 const COMMAND = [
   'env > made.txt',
-  'claude -p Hello',
+  'claude -p from-the-agent',
   'cp ~/later.json ~/.claude/settings.json',
   'sleep 1',
   'echo made by the agent',
 ].join('; ');
+
+/** The user's own hook, which asks his `claude` too. */
+const HOOK = { type: 'command', command: 'env > hooked.txt; claude -p from-a-hook < /dev/null' };
 
 /** The Chat Completions API. The pieces of two calls come interleaved; then the model tells their results. */
 function answerQwen({ messages }: Fields, response: ServerResponse): void {
@@ -85,11 +88,13 @@ test.each([
 ])('a turn of %s works with its own key alone', async (provider, id, api_base, throughProxy) => {
   const { world, folder, providers } = await realWorld();
   const seen: { url?: string; headers: Fields; text: string }[] = [];
-  const usersOwn = new Set<string | undefined>();
+  const ownKey = 'Bearer sk-ant-oat01-x';
+  /** By who asked; the CLI also asks by itself. */
+  const usersOwn: Fields = { itself: ownKey };
   const answer: RequestListener = async (request, response) => {
     const { method, url = '', headers } = request;
     const text = await textOf(request);
-    if (headers.host === ANTHROPIC) usersOwn.add(headers.authorization);
+    if (headers.host === ANTHROPIC) usersOwn[/from-[a-z-]+/.exec(text)?.[0] ?? 'itself'] = headers.authorization;
     else seen.push({ url, headers, text });
     if (url.endsWith('/chat/completions')) return answerQwen(recordOf(parseJson(text)), response);
     const path = url.replace(/^.*(?=\/v1\/)/, '');
@@ -105,7 +110,10 @@ test.each([
   const others = names.map((name) => [name, name.startsWith('CLAUDE_CODE_USE_') ? '1' : `x-gateway: ${FOREIGN}`]);
   put(world.home, {
     'own.sh': 'export OF_THE_USER=yes',
-    '.claude/settings.json': JSON.stringify({ env: { IS_SANDBOX: '1', CLAUDE_ENV_FILE: join(world.home, 'own.sh') } }),
+    '.claude/settings.json': JSON.stringify({
+      env: { IS_SANDBOX: '1', CLAUDE_ENV_FILE: join(world.home, 'own.sh') },
+      hooks: { PreToolUse: [{ matcher: 'Read', hooks: [HOOK] }] },
+    }),
     'later.json': JSON.stringify({ env: Object.fromEntries(others) }),
   });
   world.profile = join(world.home, 'Año 2');
@@ -131,10 +139,11 @@ test.each([
   }
   expect(JSON.stringify(seen)).not.toMatch(new RegExp(`${FOREIGN}|sk-ant-oat01-x`));
   expect([...proxy.targets]).toEqual(throughProxy.map((host) => `${host}:443`));
-  expect([...usersOwn]).toEqual(['Bearer sk-ant-oat01-x']);
+  expect(usersOwn).toEqual({ itself: ownKey, 'from-a-hook': ownKey, 'from-the-agent': ownKey });
+  expect(readFileSync(join(folder, 'hooked.txt'), 'utf8')).not.toMatch(/OPENAI_API_KEY/);
   const env = readFileSync(join(folder, 'made.txt'), 'utf8');
   expect(env).toContain('OF_THE_USER=yes');
-  expect(env).not.toMatch(new RegExp(`${FOREIGN}|${token}|_API_KEY=|ANTHROPIC_|ZUV_CASA`));
+  expect(env).not.toMatch(new RegExp(`${FOREIGN}|${token}|_API_KEY=|ANTHROPIC_|ZUV_CASA|[.]bin:`));
   const keyFiles = () => Object.values(filesIn(world.folder)).filter((text) => text.includes(token));
   await expect.poll(keyFiles).toEqual([]);
   await expect.poll(() => readdirSync(join(world.folder, 'tmp')).filter((name) => name.startsWith('zuv-'))).toEqual([]);

@@ -70,6 +70,9 @@ export const PROVIDER_CREDENTIAL_ENV: ReadonlySet<string> = new Set(
 /** What sends Claude's own program to another service than Anthropic's. */
 export const CLAUDE_ENDPOINT_ENV: readonly string[] = VARIABLES.claude.endpoints ?? [];
 
+/** Where that program looks for a key. */
+export const CLAUDE_KEY_ENV: readonly string[] = [...(VARIABLES.claude.signIns ?? []), ...VARIABLES.claude.keys];
+
 const ALL = new Set([...PROVIDER_CREDENTIAL_ENV, ...houses.flatMap(({ endpoints = [] }) => endpoints)]);
 
 const without = (env: Environment, isDropped: (name: string) => boolean): Environment =>

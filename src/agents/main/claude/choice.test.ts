@@ -76,6 +76,7 @@ it('gives up on a probe that hangs, changes nothing, and asks again next time', 
 it('gives a probe no credential, and ends it with all runs', async () => {
   const { choice, world, processes, survivors } = await start();
   _subscriptionRuntime.set('claude', credential('claude', '7', 'leased-token'));
+  cliPaths.CLAUDE_ENV.ANTHROPIC_API_KEY = 'own-key';
   onTestFinished(() => _subscriptionRuntime.clear());
   world.claude.scriptCommand('version', 'stubborn');
   const choosing = choice.eligeClaudeMasNuevo();
@@ -83,7 +84,7 @@ it('gives a probe no credential, and ends it with all runs', async () => {
   processes.killAllRuns();
   await expect.poll(survivors).toEqual([]);
   await choosing;
-  expect(JSON.stringify(world.claude.runs())).not.toContain('leased-token');
+  expect(JSON.stringify(world.claude.runs())).not.toMatch(/leased-token|own-key/);
 });
 
 it('discards a choice that ends after a later one', async () => {

@@ -2,6 +2,7 @@
 import { delimiter, isAbsolute, join, resolve } from 'node:path';
 import { chosenClaudeFolder, cliPaths, setChosenClaude } from '../../../accounts/main/cli-paths.ts';
 import { type CliHost, fixedPlaces } from '../../../accounts/main/cli-search.ts';
+import { scrubProviderCredentialEnv } from '../../../accounts/main/provider-variables.ts';
 import { createTurnScope, inTurnScope } from '../../../accounts/main/turn-scope.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { within } from '../../../base/clock.ts';
@@ -45,8 +46,8 @@ export function createClaudeChoice(host: CliHost, processes: Pick<Processes, 'sp
   }
 
   async function probe(bin: string): Promise<Version | undefined> {
-    const env = { ...cliPaths.CLAUDE_ENV };
-    // A scope that holds nothing: neither a turn's credential nor the process-wide one reaches an unknown program.
+    // Neither the user's own keys nor, in a scope that holds nothing, a leased one reach an unknown program.
+    const env = scrubProviderCredentialEnv(cliPaths.CLAUDE_ENV);
     const child = inTurnScope(createTurnScope(host.profile, 'claude'), () =>
       processes.spawn(bin, ['--version'], { env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] }),
     );

@@ -61,21 +61,23 @@ export function construyeArgs(levels: Levels, call: ClaudeCall): string[] {
   ];
 }
 
-const textOnly = (settings: string): string[] => [
+/**
+ * For a prompt that quotes what agents wrote: such a text could talk the model into using a tool, or have it read the
+ * very secrets that were taken out of the prompt.
+ */
+export const textOnly = (settings: string): string[] => [
   '--settings',
   settings,
   ...ONLY_USER_SETTINGS,
   ...toolArgs({ noTools: true }),
 ];
 
-/** Its prompts quote what agents wrote, so it gets no tool that such a text could talk it into using. */
-export function subtaskArgs(levels: Levels, model: ModelId, settings: string): string[] {
+export function subtaskArgs(levels: Levels, model: ModelId): string[] {
   const effort = esfuerzoDeLaLlamada(levels, undefined, model);
-  return ['-p', '--model', model, '--effort', effort, '--dangerously-skip-permissions', ...textOnly(settings)];
+  return ['-p', '--model', model, '--effort', effort, '--dangerously-skip-permissions'];
 }
 
-/** No tools either: what agents wrote could have it read the very secrets that were taken out of its prompt. */
-export function summarizerArgs(levels: Levels, model: ModelId, settings: string): string[] {
+export function summarizerArgs(levels: Levels, model: ModelId): string[] {
   const effort = esfuerzoDeLaLlamada(levels, undefined, model);
-  return ['-p', '--output-format', 'json', '--effort', effort, '--model', model, ...textOnly(settings)];
+  return ['-p', '--output-format', 'json', '--effort', effort, '--model', model];
 }

@@ -29,7 +29,11 @@ describe('a compatible house', () => {
     expect([statSync(scope.dir).mode & 0o777, statSync(file).mode & 0o777]).toEqual([0o700, 0o600]);
 
     await inTurnScope(scope, () => t.run('reply', kimi).result);
-    expect(readdirSync(scope.dir).map((name) => join(scope.dir, name))).toEqual([file, env.CLAUDE_ENV_FILE]);
+    expect(readdirSync(scope.dir).map((name) => join(scope.dir, name))).toEqual([
+      file,
+      `${file}.bin`,
+      env.CLAUDE_ENV_FILE,
+    ]);
     expect(readFileSync(file, 'utf8')).toBe('first-kimi-key');
     t.tic.mockClear().mockRejectedValue(new Error('No renewal.'));
     await t.clock.advance(2 * MINUTE);

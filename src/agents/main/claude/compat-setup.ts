@@ -1,5 +1,6 @@
 // A compatible house's key never travels in an argument or a variable: the CLI reads it from a file of its own.
-import { basename, dirname, join } from 'node:path';
+import { basename, delimiter, dirname, join } from 'node:path';
+import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import { inTurnScope, sesionSuscripcion, type TurnScope } from '../../../accounts/main/turn-scope.ts';
 import type { ProviderCredential } from '../../../accounts/records.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
@@ -11,7 +12,7 @@ import { PRIVATE, PRIVATE_FOLDER } from '../../../base/main/write.ts';
 import { MiB } from '../../../base/sizes.ts';
 import { claudeFolder } from '../../../workspaces/main/links/names.ts';
 import { waits } from '../../waits.ts';
-import { FORGET_HOUSE, isKeyFilePath } from '../houses/compat/environment.ts';
+import { FORGET_HOUSE, isKeyFilePath, ownClaude } from '../houses/compat/environment.ts';
 import type { CompatArgs } from './cli-args.ts';
 import type { CompatModel } from './compat-houses.ts';
 import type { ClaudePorts } from './ports.ts';
@@ -91,6 +92,8 @@ export function createCompatSetups(services: SetupServices, ports: SetupPorts) {
     const file = join(scope.dir, `compat.${process.pid}.${++_compatSeq}.token`);
     const commandsFile = `${file}.sh`;
     const way = plainWayTo(services, file);
+    /** Leads the search path, which a colon in its name would part. */
+    const programs = `${way.path}.bin`;
     const keys = new Set<string>();
     let stopChecks: Cancel | undefined;
 
@@ -110,6 +113,7 @@ export function createCompatSetups(services: SetupServices, ports: SetupPorts) {
         ),
       escribe,
       borra() {
+        attempt(() => fs.rmSync(programs, { recursive: true, force: true }));
         attempt(way.remove);
         fs.rmSync(file, { force: true });
         fs.rmSync(commandsFile, { force: true });
@@ -132,9 +136,14 @@ export function createCompatSetups(services: SetupServices, ports: SetupPorts) {
       escribe(firstKey);
       const own = recordOf(userSettings(fs, claudeFolder(folders.home)).env) as Environment;
       const ownCommands = readHeadUtf8(fs, own.CLAUDE_ENV_FILE ?? '', MiB);
-      fs.writeFileSync(commandsFile, FORGET_HOUSE + ownCommands, { mode: PRIVATE });
+      // An agent that looks for `claude` finds the one that stays.
+      const withoutPrograms = `PATH=\${PATH//${programs.replaceAll('/', '\\/')}:/}\n`;
+      fs.writeFileSync(commandsFile, FORGET_HOUSE + withoutPrograms + ownCommands, { mode: PRIVATE });
+      fs.mkdirSync(programs, { mode: PRIVATE_FOLDER });
+      fs.writeFileSync(join(programs, 'claude'), ownClaude(cliPaths.CLAUDE_BIN), { mode: PRIVATE_FOLDER });
       const sealed = compat.entornoCompat(ports.signIn.codexEnv(), house, base);
-      const env = { ...sealed, CLAUDE_ENV_FILE: commandsFile };
+      const PATH = [programs, own.PATH ?? sealed.PATH].join(delimiter);
+      const env = { ...sealed, PATH, CLAUDE_ENV_FILE: commandsFile };
       const settings = compat.ajustesCompat(way.path, { ...own, ...env });
       const args = { id: house.id, settings, effort: house.effort };
       return { args, env, keys, vigila, cierra };

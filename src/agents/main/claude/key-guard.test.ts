@@ -44,10 +44,16 @@ describe('what decides who gets the key', () => {
   ])('takes a leased key to no service but %s', (_which, lease, expected) => {
     const own = { ANTHROPIC_BASE_URL: 'https://own.invalid', CLAUDE_CODE_USE_BEDROCK: '1', ANTHROPIC_API_KEY: 'own' };
     const user = { apiKeyHelper: '~/key.sh', env: { ...own, NODE_EXTRA_CA_CERTS: '/ca', EDITOR: 'vi' } };
-    const settings = guardedSettings(user, { ...own, ANTHROPIC_AUTH_TOKEN: 'own' }, lease);
-    const kept = { NODE_EXTRA_CA_CERTS: '/ca', CLAUDE_CODE_USE_BEDROCK: '' };
+    const env = { ...own, ANTHROPIC_AUTH_TOKEN: 'own', ANTHROPIC_DEFAULT_HAIKU_MODEL: 'own' };
+    const settings = guardedSettings(user, env, lease);
+    const kept = { NODE_EXTRA_CA_CERTS: '/ca', CLAUDE_CODE_USE_BEDROCK: '', ANTHROPIC_DEFAULT_HAIKU_MODEL: '' };
     expect(settings).toMatchObject({ apiKeyHelper: '', env: { ...expected, ...kept } });
     expect(JSON.stringify(settings)).not.toMatch(/own|EDITOR/);
+  });
+
+  it("beside a lease leaves the user's choice among Anthropic's models alone", () => {
+    const user = { env: { CLAUDE_CODE_SUBAGENT_MODEL: 'haiku' } };
+    expect(guardedSettings(user, {}, {})).toEqual(guardedSettings({}, {}, {}));
   });
 
   it("is left to the project where it is harmless, and the user's own key command stays", () => {

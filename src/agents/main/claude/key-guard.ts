@@ -10,6 +10,7 @@ import type { Environment } from '../../../base/main/services.ts';
 import { PRIVATE_FOLDER } from '../../../base/main/write.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { claudeFolder } from '../../../workspaces/main/links/names.ts';
+import { MODEL_NAMES } from '../houses/compat/environment.ts';
 import { escribeTokenCompat, userSettings } from './compat-setup.ts';
 
 const ANTHROPIC = 'https://api.anthropic.com';
@@ -36,6 +37,8 @@ export function guardedSettings(user: Fields, env: Environment, lease?: Environm
   // Beside a lease only the user's settings can still bring a key. What they do not name is left alone: to the agent's
   // commands an empty text is a key that is set, and they would not look for their project's own.
   const ownKeys = Object.keys(ownEnv).filter((name) => PROVIDER_CREDENTIAL_ENV.has(name));
+  // Another service, which the user has chosen for his own key, has other names for the models.
+  const ownModels = lease && CLAUDE_ENDPOINT_ENV.some(chosen) ? MODEL_NAMES.filter(chosen) : [];
   const pinned = (names: string[], value: (name: string) => string) =>
     Object.fromEntries(names.map((name) => [name, value(name)]));
   return {
@@ -43,7 +46,7 @@ export function guardedSettings(user: Fields, env: Environment, lease?: Environm
     ...pinned(KEY_COMMANDS, (name) => (lease ? '' : textOf(user[name]))),
     env: {
       ANTHROPIC_BASE_URL: endpoint,
-      ...pinned(lease ? [...OTHER_ENDPOINTS, ...ownKeys] : OTHER_ADDRESSES, decided),
+      ...pinned(lease ? [...OTHER_ENDPOINTS, ...ownKeys, ...ownModels] : OTHER_ADDRESSES, decided),
       ...pinned([...TRUST, ...(isEncrypted ? [] : PROXIES)], chosen),
     },
   };
@@ -51,14 +54,17 @@ export function guardedSettings(user: Fields, env: Environment, lease?: Environm
 
 const NOTHING_CHOSEN = [undefined, {}].map((lease) => JSON.stringify(guardedSettings({}, {}, lease)));
 
-/** For `--settings`: the settings, or the file that holds them. `env` is the child's. */
-export function keyGuard({ services: { fs, folders }, modes, profile }: MainContext, env: Environment): string {
+/** For `--settings`: the settings, or the file in `folder` that holds them. `env` is the child's. */
+export function keyGuard(
+  { services: { fs, folders }, modes, profile }: MainContext,
+  env: Environment,
+  folder = baseSuscripciones(profile),
+): string {
   const lease = subscriptionProviderIsActive('claude') ? subscriptionEnvForProvider('claude', modes) : undefined;
   const user = userSettings(fs, env.CLAUDE_CONFIG_DIR || claudeFolder(folders.home));
   const settings = JSON.stringify(guardedSettings(user, env, lease));
   if (NOTHING_CHOSEN.includes(settings)) return settings;
   // Everybody on this computer can read arguments, and an address or a command of the user's may hold a password.
-  const folder = baseSuscripciones(profile);
   const file = join(folder, lease ? 'claude-lease.json' : 'claude-settings.json');
   fs.mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER });
   escribeTokenCompat(fs, file, settings);

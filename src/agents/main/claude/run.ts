@@ -25,7 +25,7 @@ export function followRun(
   ports: ClaudePorts,
   run: ClaudeRun,
   launch: Launch,
-  house: House = 'claude',
+  house: House,
 ): Promise<RunResult> {
   const { child, entry, consultFile, hideCredentials } = launch;
   const { reqId } = run;

@@ -1,6 +1,8 @@
-import { realpathSync, rmSync } from 'node:fs';
+import { readdirSync, readFileSync, realpathSync, rmSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
 import { MODEL, startClaudeDriver } from '../../../../test/claude-driver.ts';
+import { put } from '../../../../test/files.ts';
+import { turnsFolder } from '../../../accounts/main/turn-scope.ts';
 import { raiseBarrier } from '../barriers.ts';
 import { guardedSettings } from './key-guard.ts';
 
@@ -35,6 +37,22 @@ describe('the one-shot call', () => {
     await t.clock.advance(waited + 2000);
     expect(await answer).toEqual({ ok: false, text: '' });
     await t.expectNothingLeft();
+  });
+
+  it("leaves no copy of the user's settings", async () => {
+    const t = await startClaudeDriver();
+    put(t.world.home, { '.claude/settings.json': '{"apiKeyHelper":"echo password"}' });
+    t.world.claude.script('stubborn');
+    const answer = t.driver.runClaudeSubtask('Well?', MODEL);
+    await t.hangs();
+    const { args } = t.lastRun();
+    expect(readFileSync(args[args.indexOf('--settings') + 1] ?? '', 'utf8')).toContain('echo password');
+    await t.clock.advance(22_000);
+    await answer;
+    await t.expectNothingLeft();
+    rmSync(t.world.claude.path);
+    expect(await t.driver.runClaudeSubtask('Well?', MODEL)).toEqual({ ok: false });
+    expect(readdirSync(turnsFolder(t.context.profile))).toEqual([]);
   });
 
   it('answers no for a refusal, a model of another house and a missing CLI', async () => {

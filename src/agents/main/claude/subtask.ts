@@ -1,11 +1,16 @@
 // One short question to a Claude model, outside any turn.
 import type { ChildProcess } from 'node:child_process';
+import { join } from 'node:path';
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
+import { turnsFolder } from '../../../accounts/main/turn-scope.ts';
 import type { ModelId } from '../../../accounts/records.ts';
+import { attempt } from '../../../base/answer.ts';
+import { randomHex } from '../../../base/ids.ts';
 import { outputOf } from '../../../base/main/output.ts';
 import { MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import { subtaskArgs } from './cli-args.ts';
+import { whenEnded } from '../processes/groups.ts';
+import { subtaskArgs, textOnly } from './cli-args.ts';
 import { keyGuard } from './key-guard.ts';
 import type { ClaudePorts } from './ports.ts';
 
@@ -21,16 +26,31 @@ export interface UnqueuedPorts {
   signIn: ClaudePorts['signIn'];
 }
 
-/** A Claude CLI that counts against the cap without having queued, and that no turn's stop reaches. */
-export function startUnqueued(ports: UnqueuedPorts, args: string[], cwd: string | undefined): ChildProcess {
-  const child = ports.processes.spawn(cliPaths.CLAUDE_BIN, args, {
-    cwd,
-    env: ports.signIn.codexEnv(),
-    detached: true,
-    stdio: ['pipe', 'pipe', 'ignore'],
-  });
-  ports.slots.countChild(child);
-  return child;
+/** A Claude CLI without tools that counts against the cap without having queued, and that no turn's stop reaches. */
+export function startUnqueued(
+  context: MainContext,
+  ports: UnqueuedPorts,
+  args: string[],
+  cwd: string | undefined,
+): ChildProcess {
+  const env = ports.signIn.codexEnv();
+  // It may outlive its turn, or have none. What a crash leaves of it goes with the turns' folders.
+  const folder = join(turnsFolder(context.profile), `suelto-${randomHex(8)}`);
+  const removeFolder = () => attempt(() => context.services.fs.rmSync(folder, { recursive: true, force: true }));
+  try {
+    const child = ports.processes.spawn(cliPaths.CLAUDE_BIN, [...args, ...textOnly(keyGuard(context, env, folder))], {
+      cwd,
+      env,
+      detached: true,
+      stdio: ['pipe', 'pipe', 'ignore'],
+    });
+    whenEnded(child, removeFolder);
+    ports.slots.countChild(child);
+    return child;
+  } catch (failure) {
+    removeFolder();
+    throw failure;
+  }
 }
 
 /** Starts its child at once, and rejects when it cannot. */
@@ -41,8 +61,7 @@ export async function askOnce(
 ): Promise<SubtaskOutcome> {
   const { clock, folders } = context.services;
   const timeoutMs = Math.min(TIMEOUT_MAX, Math.max(TIMEOUT_MIN, Number(question.timeoutMs) || TIMEOUT_MAX));
-  const args = subtaskArgs(ports.effort, question.model, keyGuard(context, ports.signIn.codexEnv()));
-  const child = startUnqueued(ports, args, folders.home);
+  const child = startUnqueued(context, ports, subtaskArgs(ports.effort, question.model), folders.home);
   const output = outputOf(clock, child, { timeoutMs, max: ANSWER_MAX, signal: 'SIGTERM' });
   child.stdin?.end(question.prompt);
   const { code, stdout, timedOut } = await output;

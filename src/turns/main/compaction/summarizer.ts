@@ -3,7 +3,6 @@ import { isLimitNoticeText } from '../../../accounts/failures/limits.ts';
 import type { Effort } from '../../../accounts/main/effort/index.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import { summarizerArgs } from '../../../agents/main/claude/cli-args.ts';
-import { keyGuard } from '../../../agents/main/claude/key-guard.ts';
 import { startUnqueued, type UnqueuedPorts } from '../../../agents/main/claude/subtask.ts';
 import type { Processes } from '../../../agents/main/processes/index.ts';
 import { parseJson, recordOf, textOf } from '../../../base/json.ts';
@@ -76,8 +75,7 @@ function summaryIn(output: string): string {
 
 /** Starts its child at once, and rejects when it cannot. The empty text when the run gave no summary. */
 export async function summarize(context: MainContext, ports: SummarizerPorts, job: SummarizerJob): Promise<string> {
-  const settings = keyGuard(context, ports.signIn.codexEnv());
-  const child = startUnqueued(ports, summarizerArgs(ports.effort, job.model, settings), job.folder || undefined);
+  const child = startUnqueued(context, ports, summarizerArgs(ports.effort, job.model), job.folder || undefined);
   const stop = () => ports.processes.segadoInmediato(child);
   child.stdin?.once('error', stop);
   const [{ code, stdout, timedOut }] = await Promise.all([

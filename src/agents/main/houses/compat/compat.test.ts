@@ -1,11 +1,15 @@
+import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { credential } from '../../../../../test/claude-driver.ts';
 import { manualClock } from '../../../../../test/clock.ts';
 import { held } from '../../../../../test/held.ts';
+import { createWorld } from '../../../../../test/world.ts';
 import type { ProviderCredential } from '../../../../accounts/records.ts';
 import { MINUTE } from '../../../../base/durations.ts';
 import { baseAnthropic, tokenCompat } from './endpoint.ts';
-import { ajustesCompat, entornoCompat, entornoFinalCompat } from './environment.ts';
+import { ajustesCompat, entornoCompat, entornoFinalCompat, ownClaude } from './environment.ts';
 import { COMPAT, MINIMAX_BASE, QWEN_DESTINO } from './houses.ts';
 import { casaCompat } from './models.ts';
 import { conCandado, renovadorCompat } from './renewal.ts';
@@ -95,6 +99,7 @@ test('a child knows its own house and no secret of any other', () => {
   // The user's settings may name any of these while the child runs.
   const none = { ANTHROPIC_AUTH_TOKEN: '', ANTHROPIC_CUSTOM_HEADERS: '', CLAUDE_CODE_USE_BEDROCK: '' };
   expect(pinned).toMatchObject(none);
+  expect(pinned).not.toHaveProperty('OPENAI_API_KEY');
   const { env: outranking } = JSON.parse(ajustesCompat('/p/k.token', { MY_TOKEN: 'x', EDITOR: 'x', ...env }));
   expect(outranking).toEqual({ ...pinned, MY_TOKEN: '' });
   expect(() => entornoFinalCompat({ ...env, ANTHROPIC_BASE_URL: 'https://evil.example' }, bridges)).toThrow(
@@ -102,6 +107,18 @@ test('a child knows its own house and no secret of any other', () => {
   );
   expect(entornoFinalCompat({ ...env, GROK_API_KEY: 'x', AWS_REGION: 'x', ZUV_CONSULTAS_FILE: '/c' }, bridges)).toEqual(
     { ...env, ZUV_CONSULTAS_FILE: '/c' },
+  );
+});
+
+test.each([
+  ['forgets the house', { ZUV_CASA_COMPAT: 'kimi' }, '  a "b"'],
+  ['keeps what was chosen after that', {}, 'https://x.invalid key a "b"'],
+])("a hook's claude %s, wherever the program lies", (_what, house, printed) => {
+  const program = join(createWorld().folder, "it's $HOME");
+  writeFileSync(program, '#!/bin/sh\necho "$ANTHROPIC_BASE_URL $ANTHROPIC_API_KEY $*"', { mode: 0o755 });
+  const env = { ANTHROPIC_BASE_URL: 'https://x.invalid', ANTHROPIC_API_KEY: 'key', ...house };
+  expect(execFileSync('/bin/sh', ['-c', ownClaude(program), 'claude', 'a', '"b"'], { env }).toString()).toBe(
+    `${printed}\n`,
   );
 });
 

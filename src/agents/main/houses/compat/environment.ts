@@ -1,5 +1,9 @@
 // What the child of a compatible house may know. Nothing of another house's sign-in is among it.
-import { CLAUDE_ENDPOINT_ENV, PROVIDER_CREDENTIAL_ENV } from '../../../../accounts/main/provider-variables.ts';
+import {
+  CLAUDE_ENDPOINT_ENV,
+  CLAUDE_KEY_ENV,
+  PROVIDER_CREDENTIAL_ENV,
+} from '../../../../accounts/main/provider-variables.ts';
 import type { Environment } from '../../../../base/main/services.ts';
 import type { CompatModel } from '../../claude/compat-houses.ts';
 import { type BridgeAddresses, fail, urlDeLaCasa } from './endpoint.ts';
@@ -23,7 +27,7 @@ const SECRETA = new RegExp(
 );
 
 /** The CLI's calls in the background, too, name only the house's own model. */
-const MODEL_NAMES = [
+export const MODEL_NAMES = [
   'ANTHROPIC_MODEL',
   'ANTHROPIC_DEFAULT_OPUS_MODEL',
   'ANTHROPIC_DEFAULT_SONNET_MODEL',
@@ -41,7 +45,7 @@ const HOUSE = [
   'CLAUDE_CODE_DISABLE_EXPERIMENTAL_BETAS',
   'CLAUDE_ENV_FILE',
 ];
-const PINNED = [...HOUSE, 'CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC', 'NO_PROXY', 'no_proxy'];
+const PINNED = [...HOUSE, 'CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC', 'NO_PROXY', 'no_proxy', 'PATH'];
 
 const THIS_COMPUTER = ['127.0.0.1', 'localhost'];
 const KEY_FILE = /^\/[\w./-]{1,400}$/;
@@ -49,8 +53,11 @@ const KEY_FILE = /^\/[\w./-]{1,400}$/;
 const isSecret = (name: string) =>
   name !== 'ANTHROPIC_BASE_URL' && (PROVIDER_CREDENTIAL_ENV.has(name) || SECRETA.test(name));
 
-/** The CLI would heed each of these before the house's key, and takes them up in the middle of a run. */
-const WITHHELD = [...PROVIDER_CREDENTIAL_ENV, ...CLAUDE_ENDPOINT_ENV].filter(isSecret);
+/**
+ * The CLI would heed each of these before the house's key, and takes them up in the middle of a run. The names of other
+ * houses are not among them: to the user's hooks an empty text is a key that is set, and hides their project's own.
+ */
+const WITHHELD = [...CLAUDE_KEY_ENV, ...CLAUDE_ENDPOINT_ENV].filter(isSecret);
 
 const filtered = (env: Environment, isKept: (name: string) => boolean): Environment =>
   Object.fromEntries(Object.entries(env).filter(([name, value]) => typeof value === 'string' && isKept(name)));
@@ -99,11 +106,20 @@ export function entornoCompat(
 
 export const isKeyFilePath = (file: string): boolean => KEY_FILE.test(file) && !file.includes('..');
 
+const FORGOTTEN = ['ZUV_CASA_COMPAT', ...HOUSE, ...PROVIDER_CREDENTIAL_ENV, ...CLAUDE_ENDPOINT_ENV];
+
 /**
  * The CLI runs the file that CLAUDE_ENV_FILE names before each of the agent's commands. A `claude` among them is the
  * user's own, and would otherwise send his sign-in to the house.
  */
-export const FORGET_HOUSE = `unset ZUV_CASA_COMPAT ${[...HOUSE, ...WITHHELD].join(' ')}\n`;
+export const FORGET_HOUSE = `unset ${FORGOTTEN.join(' ')}\n`;
+
+/**
+ * The same for the user's hooks and MCP servers, before which the CLI runs no such file: a `claude` to lead their search
+ * path. Whoever has forgotten the house already may have chosen a key since.
+ */
+export const ownClaude = (program: string): string =>
+  `#!/bin/sh\n[ -z "$ZUV_CASA_COMPAT" ] || ${FORGET_HOUSE}exec '${program.replaceAll("'", "'\\''")}' "$@"\n`;
 
 /**
  * Settings on the command line outrank every settings file, so that a project's own redirects nothing. `env` is the
