@@ -15,7 +15,7 @@ let resting = '';
 /** Told before there was a form, which the boot draws twice. */
 let early = '';
 
-/** What the main process is doing, also when no sign-in has asked for it. */
+/** What the main process is doing by itself: the lines of one sign-in say nothing of the next. */
 let stage = '';
 
 export const loginView = () => $('login');
@@ -24,7 +24,7 @@ export function followStages(): void {
   for (const follow of [outside.api.onCodexStage, outside.api.onGrokStage]) {
     let last = '';
     follow((line) => {
-      stage = line;
+      if (!line || !resting) stage = line;
       setBusyText(line);
       const status = document.getElementById('status');
       early = status ? '' : line;

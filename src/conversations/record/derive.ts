@@ -28,12 +28,12 @@ export function lastActivity(history: readonly ChatMessage[], updatedAt: number,
   return latest || now;
 }
 
-/** The hidden copies of what was delivered follow the answer itself. */
-const isAnswer = (message: ChatMessage) =>
-  message.role === 'assistant' && !_esAviso(message) && !message._deliveryChunk;
+const isAnswer = (message: ChatMessage) => message.role === 'assistant' && !_esAviso(message);
 
 export function newestLine(history: readonly ChatMessage[]): { summary: string; rk: string } {
-  const answer = history.findLast((message) => isAnswer(message) && !message._lineaRevisar);
+  // The hidden copies of what was delivered follow the answer itself.
+  const isLine = (message: ChatMessage) => isAnswer(message) && !message._lineaRevisar && !message._deliveryChunk;
+  const answer = history.findLast(isLine);
   return { summary: textOf(answer?.appSummary), rk: textOf(answer?.appRk) };
 }
 
