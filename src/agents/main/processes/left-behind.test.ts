@@ -72,7 +72,9 @@ test('the start after a hard kill ends what the agents left, and nothing of anot
   const over = endLeftBehind().then(() => 'over');
   const held = [..._barreraCli.keys()];
   const ownChild = spawn('sleep', ['600'], { detached: true });
-  const left = () => Object.keys(family).filter((name) => isRunning(family[name] as number));
+  // Both agents start at once, so either may have told its names first.
+  const names = Object.keys(family).sort();
+  const left = () => names.filter((name) => isRunning(family[name] as number));
   await expect.poll(left).toEqual(['first stubborn', 'second stubborn']);
   await expect
     .poll(async () => {
