@@ -120,7 +120,9 @@ export function createNpm({ services }: MainContext, { processes }: Pick<Program
       }
     },
     async install(folder, program, args) {
-      const child = spawn({ program, args, folder }, ['ignore', 'ignore', 'pipe']);
+      // Of its own it would take five minutes to notice that the line is gone.
+      const env = { npm_config_fetch_timeout: String(waits.downloadSilence) };
+      const child = spawn({ program, args, env, folder }, ['ignore', 'ignore', 'pipe']);
       const { code, stderr, timedOut } = await outputOf(clock, child, { timeoutMs: waits.hungNpm });
       if (timedOut) killTree(child);
       return { code, stderr: stderr.text };

@@ -2,8 +2,10 @@
 import { join } from 'node:path';
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
+import { recordOf, textEntries } from '../../../base/json.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { isBelow } from '../../../base/paths.ts';
+import { architecture } from './runtime/node-release.ts';
 
 export interface CliPackage {
   scope: '@anthropic-ai' | '@openai';
@@ -31,6 +33,10 @@ export function npmPrefixOf(fs: FileSystem, program: string): string | undefined
   const end = real.indexOf(MODULES);
   return end < 0 ? undefined : real.slice(0, end);
 }
+
+/** Of a package's optional ones, that with the program for this computer: its name and the wanted version. */
+export const programPackage = (optionalDependencies: unknown, platform: NodeJS.Platform) =>
+  textEntries(recordOf(optionalDependencies)).find(([name]) => name.endsWith(`-${platform}-${architecture()}`));
 
 /** Whether this user may change the package there. */
 export const canInstall = (fs: FileSystem, prefix: string, { scope }: CliPackage): boolean =>

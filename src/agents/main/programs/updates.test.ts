@@ -2,6 +2,7 @@ import * as fs from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
+import { systemError, watchedFs } from '../../../../test/faults.ts';
 import { cliPaths, loadCliPaths } from '../../../accounts/main/cli-paths.ts';
 import { HOUR, MINUTE } from '../../../base/durations.ts';
 import type { GrokUpdateResult } from '../../records.ts';
@@ -50,7 +51,8 @@ async function computer() {
   npmDoes('exit 0');
   script(
     join(runtime, 'bin/npm'),
-    `[ "$1" = view ] && exec '${at('published')}'
+    `: > '${at('called')}'
+[ "$1" = view ] && exec '${at('published')}'
 [ "$1" = cache ] && exec '${at('download')}' "$@"
 echo "$*" >> '${at('log')}'
 while [ -e '${at('hold')}' ]; do sleep 0.02; done
@@ -99,7 +101,17 @@ exec '${at('install')}'`,
       log,
     },
     hold: () => fs.writeFileSync(at('hold'), ''),
-    release: () => fs.rmSync(at('hold'), { force: true }),
+    release() {
+      fs.rmSync(at('called'), { force: true });
+      fs.rmSync(at('hold'), { force: true });
+    },
+    /** An application that waits for another's npm looks again and again, until it starts its own. */
+    async nextNpm() {
+      while (!fs.existsSync(at('called'))) {
+        await clock.advance(1000);
+        await new Promise((resolve) => setTimeout(resolve, 50));
+      }
+    },
   };
 }
 
@@ -196,6 +208,24 @@ test('npm touches nothing before all of the new version is there, and a slow dow
   expect([own.npmRuns(), fs.readdirSync(scope).sort()]).toEqual([[], ['.codex-aB3dE6gH', 'codex']]);
 });
 
+test('an update that finds no room for a copy of the old version replaces nothing', async () => {
+  const own = await computer();
+  own.services.fs = watchedFs(({ name, path }) => {
+    if (name === 'mkdir' && path.includes('/@openai/')) throw systemError('ENOSPC');
+  });
+  const result = await own.start().actualizaCli('codex');
+  expect([result, own.npmRuns()]).toEqual([{ ok: false, error: expect.stringContaining('ENOSPC') }, []]);
+});
+
+test('a registry that falls silent holds up turns for less than a minute', async () => {
+  const own = await computer();
+  const told = join(own.world.folder, 'told');
+  own.downloadDoes(`echo "\${npm_config_fetch_timeout:-300000}" > '${told}'`);
+  await own.actualizaCli('codex');
+  const tries = 3;
+  expect(tries * Number(fs.readFileSync(told, 'utf8'))).toBeLessThan(MINUTE);
+});
+
 test('neither npm nor a program that tells its version sees a key', async () => {
   const own = await computer();
   const seen = join(own.world.folder, 'seen');
@@ -223,9 +253,8 @@ test('two applications never have npm at work in the same folder', async () => {
   expect(own.npmRuns()).toHaveLength(2);
   own.release();
   await first;
-  const looks = setInterval(() => own.clock.advance(1000), 50);
+  await own.nextNpm();
   expect(await second).toMatchObject({ ok: true });
-  clearInterval(looks);
 });
 
 test('a Claude that only an administrator can change stays, and the private copy is updated', async () => {
@@ -261,9 +290,8 @@ test('an update that a crash cut short counts as failed, and a CLI that it broke
   expect(own.npmRuns()).toHaveLength(1);
   own.release();
   await cut;
-  const looks = setInterval(() => own.clock.advance(1000), 50);
+  await own.nextNpm();
   expect(await other).toMatchObject({ ok: false, error: 'código 28' });
-  clearInterval(looks);
 
   await next.upkeep.autoUpdateCodex();
   expect(own.npmRuns()).toEqual(['codex@latest', 'claude-code@latest', 'codex@latest']);

@@ -3,12 +3,12 @@ import { cliPaths } from '../../../accounts/main/cli-paths.ts';
 import { scrubProviderCredentialEnv } from '../../../accounts/main/provider-variables.ts';
 import { compara } from '../../../accounts/mejor-opus.ts';
 import { attemptAsync } from '../../../base/answer.ts';
-import { parseJson, recordOf, textEntries, textOf } from '../../../base/json.ts';
+import { parseJson, recordOf, textOf } from '../../../base/json.ts';
 import { outputOf } from '../../../base/main/output.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { waits } from '../../waits.ts';
+import { programPackage } from './packages.ts';
 import type { ProgramsPorts } from './ports.ts';
-import { architecture } from './runtime/node-release.ts';
 
 export interface Versions {
   /** The first three numbers joined by dots that the program prints; empty when it fails or prints none. */
@@ -19,8 +19,10 @@ export interface Versions {
   newestRelease(npm: string, id: string): Promise<{ version: string; parts: string[] }>;
 }
 
-/** Turns wait for an update, and npm would try for more than a minute to reach a registry that does not answer. */
+/** Turns wait for an update, and npm would wait a quarter of an hour for a registry that has fallen silent. */
 export const QUICK_TO_GIVE_UP = {
+  // Of silence alone: a slow download goes on.
+  npm_config_fetch_timeout: '15000',
   npm_config_fetch_retry_mintimeout: '1000',
   npm_config_fetch_retry_maxtimeout: '2000',
 };
@@ -57,8 +59,7 @@ export function createVersions(
       const args = ['view', latest, 'version', 'optionalDependencies', '--json'];
       const printed = await attemptAsync(() => ask(npm, args, waits.publishedVersion));
       const { version, optionalDependencies } = recordOf(parseJson(printed));
-      const programs = textEntries(recordOf(optionalDependencies));
-      const [name, wanted = ''] = programs.find(([each]) => each.endsWith(`-${platform}-${architecture()}`)) ?? [];
+      const [name, wanted = ''] = programPackage(optionalDependencies, platform) ?? [];
       // One package can stand for another, as in "npm:@openai/codex@1.2.3-linux-x64".
       const program = wanted.startsWith('npm:') ? wanted.slice('npm:'.length) : `${name}@${wanted}`;
       return { version: textOf(version), parts: name ? [latest, program] : [latest] };

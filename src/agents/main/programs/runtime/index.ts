@@ -1,12 +1,15 @@
 // The application's own copies of Node.js, Claude Code and Codex, in the profile.
+import { join } from 'node:path';
 import { cliPaths, refreshBins } from '../../../../accounts/main/cli-paths.ts';
+import { runtimeBinFolder } from '../../../../accounts/main/cli-search.ts';
 import type { StageListener } from '../../../../accounts/main/ports.ts';
-import { messageOf } from '../../../../base/answer.ts';
+import { attempt, messageOf } from '../../../../base/answer.ts';
 import type { MainContext } from '../../../../bridge/main/context.ts';
 import { CLOSED, type Npm } from '../npm.ts';
 import { CLAUDE_PACKAGE, CODEX_PACKAGE, installArgs, limpiaRestosNpm, ownPrefix, packageId } from '../packages.ts';
 import type { ProgramsPorts } from '../ports.ts';
 import { prepareClaude } from './claude-package.ts';
+import { isCodexWhole } from './codex-package.ts';
 import { installNode, UNPINNED } from './node-install.ts';
 import { closeRuntimeFolders, trustedRuntimeNode } from './trusted-node.ts';
 
@@ -23,14 +26,13 @@ export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: N
   const { fs, platform } = services;
   let _runtimeEnsuring: Promise<void> | undefined;
 
-  const hasCodex = () => fs.existsSync(cliPaths.CODEX_BIN);
+  const hasCodex = () => isCodexWhole(services);
+
+  const hasOwnClaude = () => prepareClaude(fs, cliPaths.RUNTIME_DIR, undefined, platform);
 
   function hasEngines(): boolean {
     const isPrivate = platform === 'linux' || modes.ZUV_LOCAL;
-    const hasClaude = isPrivate
-      ? prepareClaude(fs, cliPaths.RUNTIME_DIR, undefined, platform)
-      : fs.existsSync(cliPaths.CLAUDE_BIN);
-    return hasClaude && hasCodex();
+    return (isPrivate ? hasOwnClaude() : fs.existsSync(cliPaths.CLAUDE_BIN)) && hasCodex();
   }
 
   /**
@@ -43,7 +45,10 @@ export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: N
     const { outcome } = await npm.conNpm(cliPaths.RUNTIME_DIR, async () => {
       if (isThere()) return { outcome: undefined, cierre: CLOSED };
       for (const each of PACKAGES) await limpiaRestosNpm(fs, cliPaths.RUNTIME_DIR, each);
-      return { outcome: await npm.install(cliPaths.RUNTIME_DIR, cliPaths.NPM_BIN, args), cierre: CLOSED };
+      const outcome = await npm.install(cliPaths.RUNTIME_DIR, cliPaths.NPM_BIN, args);
+      // Without its program it would still look installed to whoever signs in next.
+      if (!hasOwnClaude()) attempt(() => fs.unlinkSync(join(runtimeBinFolder(context), 'claude')));
+      return { outcome, cierre: CLOSED };
     });
     await refreshBins(context);
     return outcome;

@@ -14,7 +14,7 @@ import type { MainContext } from '../../../../bridge/main/context.ts';
 import { waits } from '../../../waits.ts';
 import type { ProgramsPorts } from '../ports.ts';
 import { archiveName, nodeRelease, pinnedDigest } from './node-release.ts';
-import { isPinnedNode } from './trusted-node.ts';
+import { hasSafeFolders, isPinnedNode } from './trusted-node.ts';
 
 export const UNPINNED = 'Downloaded Node runtime failed pinned verification';
 
@@ -71,7 +71,7 @@ export async function installNode(
   const { services } = context;
   const { fs, clock, endpoints } = services;
   // Fifty megabytes at every start would be for nothing.
-  if (!pinnedDigest(services)) throw new Error(UNPINNED);
+  if (!pinnedDigest(services) || !hasSafeFolders(context)) throw new Error(UNPINNED);
   const name = archiveName(services);
   const home = join(runtimeFolder(context), name);
   const archive = `${home}.tar.gz`;
@@ -103,9 +103,10 @@ export async function installNode(
   } finally {
     await Promise.all([discard(archive), discard(unpacked)]);
   }
-  for (const program of ['node', 'npm', 'npx']) {
+  // `node` last: once it is there, none of them is installed again.
+  for (const program of ['npx', 'npm', 'node']) {
     const link = join(runtimeBinFolder(context), program);
     attempt(() => fs.unlinkSync(link));
-    attempt(() => fs.symlinkSync(join(home, 'bin', program), link));
+    fs.symlinkSync(join(home, 'bin', program), link);
   }
 }

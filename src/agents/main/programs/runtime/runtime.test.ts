@@ -6,7 +6,9 @@ import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { testContext } from '../../../../../test/context.ts';
+import { systemError, watchedFs } from '../../../../../test/faults.ts';
 import { cliPaths, loadCliPaths } from '../../../../accounts/main/cli-paths.ts';
+import { MINUTE } from '../../../../base/durations.ts';
 import { httpsClient, openHttps } from '../../../../base/main/https.ts';
 import { createProcesses } from '../../processes/index.ts';
 import { createPrograms } from '../index.ts';
@@ -15,6 +17,7 @@ import { architecture, archiveName, nodeRelease } from './node-release.ts';
 import { trustedRuntimeNode } from './trusted-node.ts';
 
 const NATIVE = `@anthropic-ai/claude-code-linux-${architecture()}`;
+const NATIVE_CODEX = `@openai/codex-linux-${architecture()}`;
 const sha256 = (file: string) => createHash('sha256').update(fs.readFileSync(file)).digest('hex');
 
 function put(file: string, text: string): string {
@@ -39,6 +42,15 @@ function installClaude(runtime: string, { native = '2.0.0', nested = true } = {}
   fs.symlinkSync('../lib/node_modules/@anthropic-ai/claude-code/bin/claude.exe', join(runtime, 'bin/claude'));
 }
 
+function installCodex(runtime: string): void {
+  const folder = join(runtime, 'lib/node_modules/@openai/codex');
+  const optionalDependencies = { [NATIVE_CODEX]: 'npm:@openai/codex@1.0.0-linux' };
+  put(join(folder, 'package.json'), JSON.stringify({ optionalDependencies }));
+  put(join(folder, 'node_modules', NATIVE_CODEX, 'package.json'), '{}');
+  put(join(folder, 'bin/codex.js'), '');
+  fs.symlinkSync('../lib/node_modules/@openai/codex/bin/codex.js', join(runtime, 'bin/codex'));
+}
+
 /** A computer without programs, and a site with a tiny release whose npm installs what the folder `packages` holds. */
 async function computer() {
   const context = testContext();
@@ -50,10 +62,10 @@ async function computer() {
   const node = put(join(world.folder, name, 'bin/node'), 'the program of this release');
   put(
     join(world.folder, name, 'bin/npm'),
-    `#!/bin/sh\necho "$*" >> '${log}'\ncp -a --remove-destination '${packages}/.' '${profile}/runtime/' && exit 0\necho no packages >&2; exit 1`,
+    `#!/bin/sh\necho "$*" >> '${log}'\necho "\${npm_config_fetch_timeout:-300000}" > '${log}.silence'\ncp -a --remove-destination '${packages}/.' '${profile}/runtime/' && exit 0\necho no packages >&2; exit 1`,
   );
   installClaude(packages);
-  put(join(packages, 'bin/codex'), '');
+  installCodex(packages);
   fs.mkdirSync(site);
   const archive = join(site, `${name}.tar.gz`);
   const list = (digest: string, file = `${name}.tar.gz`) =>
@@ -112,6 +124,7 @@ test('a computer without any program gets its own, once, whatever its umask', as
   expect(own.npmRuns()).toEqual([
     `install -g --prefix ${own.runtime} --ignore-scripts @anthropic-ai/claude-code @openai/codex`,
   ]);
+  expect(Number(fs.readFileSync(join(own.world.folder, 'log.silence'), 'utf8'))).toBeLessThanOrEqual(MINUTE);
   const program = join(own.runtime, own.name, 'bin/node');
   expect([await trustedRuntimeNode(own), fs.readlinkSync(join(own.runtime, 'bin/node'))]).toEqual([program, program]);
   expect(fs.readdirSync(own.runtime).sort()).toEqual(['bin', 'claude-elegido', 'lib', own.name]);
@@ -137,11 +150,11 @@ test('who waits for another npm before an installation is told of it', async () 
   const text = fs.readFileSync(npm, 'utf8');
   put(npm, text.replace('cp -a', `while [ -e '${busy}' ]; do /bin/sleep 0.02; done\ncp -a`));
   const update = own.actualizaCli('claude');
-  await vi.waitUntil(() => own.npmRuns().length === 2);
+  await expect.poll(() => own.npmRuns().length).toBe(2);
   fs.rmSync(join(own.runtime, 'bin/codex'));
   const heard = vi.fn();
   const installed = own.ensureCodex(heard);
-  await vi.waitUntil(() => heard.mock.calls.length);
+  await expect.poll(() => heard.mock.calls.length).toBe(1);
   expect([heard.mock.lastCall?.[0], own.npmRuns().length]).toEqual([expect.stringContaining('instalando'), 2]);
   fs.rmSync(busy);
   await Promise.all([update, installed]);
@@ -179,19 +192,47 @@ test.each<[string, string, (own: Awaited<ReturnType<typeof computer>>) => void]>
   expect(fs.readdirSync(own.runtime).filter((entry) => entry.startsWith(own.name))).toEqual([]);
 });
 
-test('for a processor whose program could never be trusted nothing is downloaded', async () => {
+test.each<[string, (own: Awaited<ReturnType<typeof computer>>) => void]>([
+  [
+    'for a processor without a digest',
+    () => {
+      nodeRelease.NODE_BOOT_LINUX_SHA256 = {};
+    },
+  ],
+  ['into a folder that is a link', ({ runtime, world }) => fs.symlinkSync(world.folder, runtime)],
+])('%s, where no program is ever trusted, nothing is downloaded', async (_, spoil) => {
   const own = await computer();
-  nodeRelease.NODE_BOOT_LINUX_SHA256 = {};
+  spoil(own);
   await expect(own.ensureRuntime()).rejects.toThrow('Downloaded Node runtime failed pinned verification');
   expect(own.asked).toEqual([]);
+});
+
+test('a profile that was moved to another disk, with a link in its place, gets its programs', async () => {
+  const own = await computer();
+  const disk = join(own.world.folder, 'disk');
+  fs.renameSync(own.profile, disk);
+  fs.symlinkSync(disk, own.profile);
+  await own.ensureRuntime();
+  expect(await trustedRuntimeNode(own)).toBe(join(disk, 'runtime', own.name, 'bin/node'));
+});
+
+test('an installation of Node that ended before npm had its name is done again', async () => {
+  const own = await computer();
+  own.services.fs = watchedFs(({ name, to }) => {
+    if (name === 'symlink' && to === join(own.runtime, 'bin/npm')) throw systemError('ENOSPC');
+  });
+  await expect(own.ensureRuntime()).rejects.toThrow();
+  own.services.fs = fs;
+  await own.ensureRuntime();
+  expect(fs.existsSync(join(own.runtime, 'bin/npm'))).toBe(true);
 });
 
 test('a download that falls silent ends, and says so', async () => {
   const own = await computer();
   own.stall();
   const outcome = expect(own.ensureRuntime()).rejects.toThrow('download timeout');
-  await vi.waitUntil(() => own.asked.length);
-  await own.clock.advance(60_000);
+  await expect.poll(() => own.asked.length).toBe(1);
+  await own.clock.advance(MINUTE);
   await outcome;
 });
 
@@ -212,6 +253,26 @@ test('an installation that a full disk cut short is made whole by the next one',
   expect([own.asked.length, own.npmRuns().length]).toEqual([2, 3]);
   expect(fs.readdirSync(join(own.runtime, 'lib/node_modules/@anthropic-ai'))).toEqual(['claude-code']);
 });
+
+test.each([
+  ['Claude', `@anthropic-ai/claude-code/node_modules/${NATIVE}`, false],
+  ['Codex', `@openai/codex/node_modules/${NATIVE_CODEX}`, true],
+])(
+  'a %s whose program did not arrive is installed again, though npm called it a success',
+  async (_, name, hasClaude) => {
+    const own = await computer();
+    const program = join(own.packages, 'lib/node_modules', name);
+    const late = join(own.world.folder, 'late');
+    fs.renameSync(program, late);
+    await expect(own.ensureCodex()).rejects.toThrow('The AI engines could not be installed automatically.');
+    expect(fs.existsSync(cliPaths.CLAUDE_BIN)).toBe(hasClaude);
+
+    fs.renameSync(late, program);
+    await own.ensureRuntime();
+    await own.ensureCodex();
+    expect([fs.existsSync(cliPaths.CLAUDE_BIN), own.npmRuns().length]).toEqual([true, 2]);
+  },
+);
 
 test.each<[string, (node: string, own: Awaited<ReturnType<typeof computer>>) => void]>([
   ['was changed', (node) => fs.appendFileSync(node, ' ')],

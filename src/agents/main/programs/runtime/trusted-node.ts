@@ -36,7 +36,12 @@ export async function isPinnedNode({ fs, platform }: Pick<Services, 'fs' | 'plat
   }
 }
 
-const ownFolders = (context: MainContext) => [context.profile, runtimeFolder(context), runtimeBinFolder(context)];
+/** The profile first. It may be a link, as to another disk. */
+function ownFolders(context: MainContext): string[] {
+  const { profile, services } = context;
+  const real = attempt(() => services.fs.realpathSync(profile)) ?? profile;
+  return [real, runtimeFolder(context), runtimeBinFolder(context)];
+}
 
 /** Makes the runtime's folders. Under a umask that lets the group write they would never be trusted. */
 export function closeRuntimeFolders(context: MainContext): void {
@@ -48,17 +53,21 @@ export function closeRuntimeFolders(context: MainContext): void {
   }
 }
 
+/** Whether any program there could be trusted. */
+export function hasSafeFolders(context: MainContext): boolean {
+  const isSafe = (folder: string, place: number) => {
+    const status = context.services.fs.lstatSync(folder);
+    return status.isDirectory() && isClosed(status) && (place === 0 || isOwn(status));
+  };
+  return attempt(() => ownFolders(context).every(isSafe)) ?? false;
+}
+
 /** The real path of the private `node`; undefined unless it may be trusted. */
 export function trustedRuntimeNode(context: MainContext): Promise<string | undefined> {
-  const { services, profile } = context;
+  const { services } = context;
   const { fs } = services;
   return attemptAsync(async () => {
-    const [top = profile, ...below] = ownFolders(context);
-    const isSafe = (folder: string) => {
-      const status = fs.lstatSync(folder);
-      return status.isDirectory() && isClosed(status) && (folder === top || isOwn(status));
-    };
-    if (![top, ...below].every(isSafe)) return undefined;
+    if (!hasSafeFolders(context)) return undefined;
     const node = fs.realpathSync(join(runtimeBinFolder(context), 'node'));
     if (!isBelow(node, fs.realpathSync(runtimeFolder(context)))) return undefined;
     return (await isPinnedNode(services, node)) ? node : undefined;
