@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { openProcesses } from '../../../../../test/agent-processes.ts';
@@ -13,6 +13,7 @@ import { sha256Hex } from '../../../../base/main/hash.ts';
 import { type HttpsClient, type HttpsRequest, httpsClient, isLoopback } from '../../../../base/main/https.ts';
 import { waits } from '../../../waits.ts';
 import { createGrok } from './index.ts';
+import { failed } from './outcome.ts';
 import { grokModelsUrl } from './subscription-models.ts';
 
 const CODE = 'ABCD-12EF';
@@ -103,6 +104,9 @@ afterEach(() => {
 
 test('a sign-in with a device code shows the code once, opens the session, and ends with a sign-out', async () => {
   const { invoke, events, tell, session, signIn, usage, home } = openGrok();
+  // As after a copy of the home folder that lost its modes.
+  write(home.authFile, '');
+  chmodSync(home.authFile, 0o644);
   const answer = invoke('auth:grok-login');
   await expect.poll(() => events('grok:device-auth'), { timeout: 20_000 }).toHaveLength(1);
   expect(events('grok:device-auth')[0]?.[1]).toEqual({ url: DEVICE_PAGE, code: CODE });
@@ -153,6 +157,19 @@ test('a key is stored only when xAI accepts it, and leaves the session of anothe
   expect(JSON.parse(readFileSync(home.authFile, 'utf8'))['xai::api_key'].key).toBe('xai-1');
   expect(statSync(home.authFile).mode & 0o777).toBe(0o600);
   expect(session.type).toBe('cli');
+});
+
+test('a turn whose program cannot be installed has done nothing', async () => {
+  const { grok, home } = openGrok();
+  rmSync(home.bin);
+  const turn = { prompt: 'Hi', modelId: '', effort: '', readOnly: false, rules: '', isAborted: () => false };
+  const running = grok.grokProvider().run({ ...turn, onChild() {}, onActivity() {} });
+  const failure = await running.catch((failure) => failed(failure, false));
+  expect(failure).toMatchObject({
+    error: 'Grok: Grok download failed: HTTP 404',
+    hadAction: false,
+    safeToReplay: true,
+  });
 });
 
 test('the usage is asked of the program in its agent mode, which is always ended', async () => {

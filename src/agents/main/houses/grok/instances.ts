@@ -1,6 +1,5 @@
 // The application's own Grok provider, and one for each folder of leased credentials.
 import { join } from 'node:path';
-import { codexHome } from '../../../../accounts/main/cli-homes.ts';
 import { cliPaths } from '../../../../accounts/main/cli-paths.ts';
 import { baseSuscripciones, subscriptionProviderIsActive } from '../../../../accounts/main/turn-scope.ts';
 import type { GrokPorts, GrokProvider } from './parts.ts';
@@ -20,11 +19,7 @@ export function createGrokInstances(profile: string, ports: GrokPorts): GrokInst
   const _grokPorCarpeta = new Map<string, GrokProvider>();
 
   const make = (userDataDir: string, runtimeDir: string) =>
-    createGrokProvider(ports, {
-      userDataDir,
-      runtimeDir,
-      baseEnv: { ...cliPaths.CLAUDE_ENV, CODEX_HOME: codexHome(profile) },
-    });
+    createGrokProvider(ports, { userDataDir, runtimeDir, baseEnv: cliPaths.CLAUDE_ENV });
 
   function grokProvider(): GrokProvider {
     _grokProvider ??= make(profile, cliPaths.RUNTIME_DIR);

@@ -74,10 +74,8 @@ export type InstallResult =
 /** The program: whether it may run, its installation and its updates. Reading it never holds up the main loop. */
 export interface GrokBinary {
   installed(): Promise<boolean>;
-  /** The stamped program, or with `allowUnstamped` any that is safe. */
-  _trustedCandidate(allowUnstamped?: boolean): Promise<TrustedBinary | null>;
-  _trustedLaunchFrom(candidate: TrustedBinary | null, expectedDigest: string): Promise<GrokLaunch | null>;
-  _trustedLaunch(allowUnstamped?: boolean): Promise<GrokLaunch | null>;
+  /** Null when the program may not run. */
+  _trustedLaunch(): Promise<GrokLaunch | null>;
   /** Right after the start of a child. Kills it and throws when the link has changed. */
   _validateSpawnedLaunch(launch: GrokLaunch, child: ChildProcess, label: string): void;
   /** For a turn, under the process's one lock: repairs the trust first when another provider replaced the program. */

@@ -2,6 +2,8 @@
 import type { GrokStatus } from '../../../../../accounts/records.ts';
 import { attempt } from '../../../../../base/answer.ts';
 import { isRecord, parseJson, recordOf, textOf } from '../../../../../base/json.ts';
+import { statusOf } from '../../../../../base/main/status.ts';
+import { PRIVATE } from '../../../../../base/main/write.ts';
 import { makePrivateWay } from '../binary/private-files.ts';
 import type { GrokHome, GrokPorts, PrivateFiles } from '../parts.ts';
 
@@ -12,6 +14,8 @@ export interface AuthStore {
   read(): AuthState;
   /** Replaces the file, whatever it holds. */
   write(store: unknown): void;
+  /** After the CLI has written it: the CLI leaves an old file's mode, and a copy of the home folder may have lost that. */
+  makePrivate(): void;
   remove(): void;
 }
 
@@ -64,6 +68,9 @@ export function createAuthStore(
     write(store) {
       makePrivateWay(fs, files, grokHome);
       files._writePrivateFile(authFile, JSON.stringify(store, null, 2));
+    },
+    makePrivate() {
+      if (statusOf(fs, authFile)?.isFile()) fs.chmodSync(authFile, PRIVATE);
     },
     remove: () => fs.rmSync(authFile, { force: true }),
   };

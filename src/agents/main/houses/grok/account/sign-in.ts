@@ -48,6 +48,7 @@ export function createGrokSignIn(
       const said = output.text ? { message: output.text } : failure;
       throw new Error(grokFailureMessage(said, 'Grok sign-in stopped without returning a diagnostic'));
     }
+    store.makePrivate();
     return authInfo();
   };
 

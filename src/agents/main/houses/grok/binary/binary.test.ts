@@ -88,6 +88,7 @@ function openGrok(
   return {
     ...grok,
     world,
+    clock: processes.clock,
     /** What the program's folder holds. */
     files: () => nodeFs.readdirSync(home.binDir),
     program: () => read(home.bin),
@@ -322,16 +323,25 @@ test('many turns start and end at once', async () => {
   expect(grok.launches()).toEqual([]);
 });
 
-test('a caller that stops does not end the installation for the other', async () => {
+/** An installation whose program the vendor holds back, and whose caller can stop. */
+async function openHeldInstallation() {
   const gate = held<void>();
   const address = `${WEB}/${nameOf('1.2.3')}`;
   const vendor = await openVendor({ ...stable('1.2.3'), [address]: { body: program('1.2.3'), gate: gate.promise } });
   const grok = openGrok(vendor);
   let hasStopped = false;
   const first = grok.ensureInstalled(undefined, undefined, () => hasStopped);
-  const second = grok.ensureInstalled();
   await expect.poll(() => vendor.asked).toContain(address);
-  hasStopped = true;
+  const stop = () => {
+    hasStopped = true;
+  };
+  return { gate, address, vendor, grok, first, stop };
+}
+
+test('a caller that stops does not end the installation for the other', async () => {
+  const { gate, address, vendor, grok, first, stop } = await openHeldInstallation();
+  const second = grok.ensureInstalled();
+  stop();
   // The next one is stopped while it tells its version.
   vendor.files[address] = '#!/bin/sh\nexec sleep 60\n';
   let hasKilled = false;
@@ -351,18 +361,16 @@ test('a caller that stops does not end the installation for the other', async ()
   expect(grok.files()).toEqual(['grok']);
 });
 
-test('a download that nobody waits for any more ends, and lets the next one begin', async () => {
-  const gate = held<void>();
-  const address = `${WEB}/${nameOf('1.2.3')}`;
-  const vendor = await openVendor({ ...stable('1.2.3'), [address]: { body: program('1.2.3'), gate: gate.promise } });
-  const grok = openGrok(vendor);
-  let hasStopped = false;
-  const stopped = grok.ensureInstalled(undefined, undefined, () => hasStopped);
-  await expect.poll(() => vendor.asked).toContain(address);
-  hasStopped = true;
-  gate.end();
-  expect([await stopped, grok.files()]).toEqual([{ aborted: true }, []]);
-});
+test.each(['goes on', 'has fallen silent'])(
+  'a download that nobody waits for ends when the vendor %s',
+  async (vendor) => {
+    const { gate, grok, first, stop } = await openHeldInstallation();
+    stop();
+    if (vendor === 'goes on') gate.end();
+    else await grok.clock.advance(1_000);
+    expect([await first, grok.files()]).toEqual([{ aborted: true }, []]);
+  },
+);
 
 test('what a crash has left is taken back or cleared', async () => {
   const { vendor, grok } = await openInstalled();

@@ -14,6 +14,8 @@ export const DOWNLOAD_MAX = 300 * MiB;
 const TEXT_MAX = 4 * MiB;
 const REDIRECTS = [301, 302, 303, 307, 308];
 const REDIRECTS_MAX = 3;
+/** How often a download looks whether anybody still waits for it. A vendor that fell silent must not hold up the next. */
+const STOP_LOOK = 1_000;
 const MIRROR_FOLDER = '/grok-build-public-artifacts/';
 
 export const vendorFolder = ({ xaiWeb }: Services['endpoints']) => `${xaiWeb}/cli`;
@@ -88,7 +90,9 @@ export async function descargaBinario(
 ): Promise<void> {
   const limit = new AbortController();
   const { signal } = limit;
-  const cancel = services.clock.after(waits.grokDownload, () => limit.abort(new Error('Grok download took too long')));
+  const { clock } = services;
+  const cancel = clock.after(waits.grokDownload, () => limit.abort(new Error('Grok download took too long')));
+  const stopLooking = clock.every(STOP_LOOK, () => isUnwanted() && limit.abort());
 
   async function open(address: URL | undefined, redirects: number): Promise<IncomingMessage> {
     if (!address) throw new Error('Invalid Grok download URL');
@@ -115,5 +119,6 @@ export async function descargaBinario(
     throw signal.aborted ? signal.reason : failure;
   } finally {
     cancel();
+    stopLooking();
   }
 }

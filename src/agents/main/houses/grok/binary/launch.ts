@@ -9,7 +9,10 @@ import { linkBinary, removeBinary, sameBinaryIdentity, sameFileIdentity } from '
 import { verifyXaiMacSignature } from './signature.ts';
 import type { Trust } from './trust.ts';
 
-type Launches = Pick<GrokBinary, '_trustedLaunchFrom' | '_trustedLaunch' | '_validateSpawnedLaunch'>;
+export interface Launches extends Pick<GrokBinary, '_trustedLaunch' | '_validateSpawnedLaunch'> {
+  /** Null when the program is no longer that candidate. */
+  _trustedLaunchFrom(candidate: TrustedBinary): Promise<GrokLaunch | null>;
+}
 
 const PREFIX = 'launch-';
 
@@ -35,7 +38,7 @@ export function createLaunches(
     for (const name of left.filter((name) => name.startsWith(PREFIX))) remove(join(home.tmpDir, name));
   }
 
-  async function linkTo({ realPath }: TrustedBinary, digest: string, folder: string): Promise<GrokLaunch | null> {
+  async function linkTo({ realPath, digest }: TrustedBinary, folder: string): Promise<GrokLaunch | null> {
     const command = join(folder, 'grok');
     files._privateDir(folder);
     linkBinary(fs, realPath, command);
@@ -48,13 +51,12 @@ export function createLaunches(
     return { command, stat, cleanup: () => remove(folder) };
   }
 
-  async function _trustedLaunchFrom(candidate: TrustedBinary | null, expectedDigest: string) {
-    if (candidate?.digest !== expectedDigest) return null;
+  async function _trustedLaunchFrom(candidate: TrustedBinary): Promise<GrokLaunch | null> {
     const folder = join(home.tmpDir, PREFIX + randomUUID());
     const launch = await attemptAsync(() => {
       files._privateDir(home.tmpDir);
       sweepOnce();
-      return linkTo(candidate, expectedDigest, folder);
+      return linkTo(candidate, folder);
     });
     if (!launch) remove(folder);
     return launch ?? null;
@@ -62,9 +64,9 @@ export function createLaunches(
 
   return {
     _trustedLaunchFrom,
-    async _trustedLaunch(allowUnstamped) {
-      const candidate = await trust._trustedCandidate(allowUnstamped);
-      return candidate && _trustedLaunchFrom(candidate, candidate.digest);
+    async _trustedLaunch() {
+      const candidate = await trust._trustedCandidate();
+      return candidate && _trustedLaunchFrom(candidate);
     },
     _validateSpawnedLaunch({ command, stat }, child, label) {
       try {

@@ -12,6 +12,7 @@ import { verifyXaiMacSignature, XAI_TEAM_ID } from './signature.ts';
 export interface Trust {
   /** Null for one that is not safe to read, let alone to run. */
   _candidateBin(): Omit<TrustedBinary, 'digest'> | null;
+  /** The stamped program, or with `allowUnstamped` any that is safe. */
   _trustedCandidate(allowUnstamped?: boolean): Promise<TrustedBinary | null>;
   installed(): Promise<boolean>;
   /** The program must still be the one that was validated. */

@@ -1,8 +1,9 @@
 // The last proof of an installed program: it runs and tells its version. Asked once for the same untouched file.
 import { waits } from '../../../../waits.ts';
-import type { GrokBinary, GrokExec, GrokHome, OnChild, TrustedBinary } from '../parts.ts';
+import type { GrokExec, GrokHome, OnChild, TrustedBinary } from '../parts.ts';
 import { isGrokVersionLine } from '../wording.ts';
 import { sameBinaryIdentity } from './identity.ts';
+import type { Launches } from './launch.ts';
 import { fingerprint, type Trust } from './trust.ts';
 
 export interface Validated {
@@ -22,7 +23,7 @@ export function createValidation(
   { bin }: GrokHome,
   exec: GrokExec,
   trust: Pick<Trust, '_trustedCandidate'>,
-  launches: Pick<GrokBinary, '_trustedLaunchFrom'>,
+  launches: Pick<Launches, '_trustedLaunchFrom'>,
 ): Validation {
   let _validatedBinStamp = '';
   let _validatedVersion = '';
@@ -34,7 +35,7 @@ export function createValidation(
       throw new Error('The installed Grok binary changed after signature verification');
     if (fingerprint(candidate) === _validatedBinStamp) return { version: _validatedVersion, validated: candidate };
 
-    const trustedLaunch = await launches._trustedLaunchFrom(candidate, candidate.digest);
+    const trustedLaunch = await launches._trustedLaunchFrom(candidate);
     if (!trustedLaunch) throw new Error('The installed Grok binary changed before validation launch');
     const { stdout, stderr } = await exec(bin, ['--version'], {
       trustedLaunch,

@@ -1,6 +1,7 @@
 // The CLI prints far more than is ever read: its thoughts, and all that its tools answer.
 import { attempt } from '../../../../../base/answer.ts';
 import { type Fields, isRecord, parseJson } from '../../../../../base/json.ts';
+import { shownCommand } from '../../../../masking.ts';
 import { totalOf } from './usage.ts';
 
 export interface CompactLine {
@@ -22,15 +23,17 @@ const VALUE_MAX = 1_000;
 /** Nothing promises that a tool's name is a text. */
 export const asText = (value: unknown): string => (typeof value === 'string' ? value : JSON.stringify(value));
 
-function shortened(value: unknown): unknown {
+function shortened(name: string, value: unknown): unknown {
   const text = asText(value);
-  return typeof value === 'string' || text.length > VALUE_MAX ? text.slice(0, TEXT_MAX) : value;
+  if (typeof value !== 'string' && text.length <= VALUE_MAX) return value;
+  // A title can be a command: where a quote is cut off, nobody can tell any more how far a secret goes.
+  return name === 'title' ? shownCommand(text, TEXT_MAX) : text.slice(0, TEXT_MAX);
 }
 
 function compactEvent(event: Fields, members: string[], highest: number): CompactLine {
   const type = String(event.type);
   const total = totalOf(event);
-  const read = members.filter((name) => event[name] !== undefined).map((name) => [name, shortened(event[name])]);
+  const read = members.filter((name) => event[name] !== undefined).map((name) => [name, shortened(name, event[name])]);
   const usage = total !== undefined && total > highest && { usage: { total_tokens: total } };
   return { text: JSON.stringify({ type, ...Object.fromEntries(read), ...usage }), total, type };
 }

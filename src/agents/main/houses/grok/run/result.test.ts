@@ -143,6 +143,7 @@ describe('what is kept of a stream', () => {
     text('Mirando «ñ» 🙂.'),
     { ...call('bash'), input: 'x'.repeat(5_000), title: 'y'.repeat(500) },
     { ...call(long, long), title: 7 },
+    { type: 'tool_call', title: `SECRET="${'two words '.repeat(50)}" make` },
     { ...call('read_file', 'read'), rawOutput: 'x'.repeat(5_000) },
     { type: 'available_commands', commands: ['x'.repeat(5_000)] },
     thought,

@@ -40,7 +40,7 @@ export function grokTextoFinal(events: Fields[]): string {
 
 /** A title can be the command that was run, with a password in it. */
 function nameOfCall({ toolName, title }: Fields): string {
-  return toolName ? asText(toolName).slice(0, ACTION_MAX) : shownCommand(asText(title || 'tool'), ACTION_MAX);
+  return toolName ? asText(toolName).slice(0, ACTION_MAX) : shownCommand(asText(title || ''), ACTION_MAX) || 'tool';
 }
 
 function onlyReads(call: Fields): boolean {

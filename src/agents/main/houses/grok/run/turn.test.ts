@@ -169,6 +169,17 @@ describe('a turn that fails', () => {
     await expectNothingLeft();
   });
 
+  it.each(['kill -9 $$', 'exec sleep 600'])('is none when its last word is out before "%s"', async (ending) => {
+    // In one piece.
+    const lines = [EDIT, { type: 'text', data: 'Hi' }, { type: 'end' }].map((event) => JSON.stringify(event));
+    const { play, clock, onActivity, expectNothingLeft } = openGrok(`echo '${lines.join('\n')}'\n${ending}`);
+    const playing = play();
+    await vi.waitUntil(() => onActivity.mock.calls.length > 0, { timeout: 20_000 });
+    await clock.advance(waits.grokTurnSilence);
+    expect(await playing).toMatchObject({ text: 'Hi', actions: ['edit'], hadAction: true });
+    await expectNothingLeft();
+  });
+
   it('cannot start with endless instructions', async () => {
     const { play, expectNothingLeft } = openGrok(HELLO);
     await expect(play({ rules: 'x'.repeat(4 * MiB) })).rejects.toMatchObject({ code: 'E2BIG' });

@@ -54,15 +54,18 @@ function resultOrFailureIn(output: string): GrokTurnResult {
   }
 }
 
-/** A failed run tells all the same what its agent had done by then. */
-function withEvidence(failure: unknown): unknown {
-  const { stdout, hadAction: isKnown } = recordOf(failure);
-  if (isKnown !== undefined) return failure;
+/** A failed run tells all the same what its agent had done by then. After its last word, it has not failed at all. */
+function resultDespite(failure: unknown): GrokTurnResult {
+  const { stdout, code, hadAction: isKnown } = recordOf(failure);
+  if (isKnown !== undefined) throw failure;
   const output = textOf(stdout).trim();
   const found = output ? resultOrFailureIn(output) : {};
+  const hasEnded = found.hadAction !== undefined && found.safeToReplay === undefined;
+  // It did not exit by itself: it was killed, or hung until its time ran out.
+  if (hasEnded && typeof code !== 'number') return found;
   const { actions = [], hadAction = true, safeToReplay = !hadAction } = found;
   const evidence = { ...found, actions: [...new Set(actions)], hadAction, safeToReplay };
-  return Object.assign(failure instanceof Error ? failure : new Error(messageOf(failure)), evidence);
+  throw Object.assign(failure instanceof Error ? failure : new Error(messageOf(failure)), evidence);
 }
 
 export function createGrokRun(
@@ -106,7 +109,7 @@ export function createGrokRun(
     try {
       return await runCli(turn, prompt);
     } catch (failure) {
-      throw withEvidence(failure);
+      return resultDespite(failure);
     } finally {
       prompt.remove();
     }
