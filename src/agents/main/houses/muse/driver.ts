@@ -96,13 +96,14 @@ export function createMuseDriver({ services: { fs } }: MainContext, ports: MuseD
       );
       child.on('close', (code, signal) => {
         if (aborted) return resolve({ text: '', aborted: true, hadAction: !readOnly });
-        if (cortadoDesdeFuera(code, signal, stderr.text)) {
-          return resolve({ error: errorDeCorteExterno(signal).message, externalKill: true, ...doubtful });
-        }
         const told = reader.fin();
         const report = { ...told, text: conceal(told.text), reason: conceal(told.reason) };
         const { text, tokens, model, actions } = report;
-        if ((readOnly && report.vistas.length > 0) || !text.trim()) {
+        const isRefused = readOnly && report.vistas.length > 0;
+        if (!isRefused && cortadoDesdeFuera(code, signal, stderr.text)) {
+          return resolve({ error: errorDeCorteExterno(signal).message, externalKill: true, actions, ...doubtful });
+        }
+        if (isRefused || !text.trim()) {
           return resolve(failedRun(report, readOnly, code, conceal(stderr.text)));
         }
         const hadAction = !readOnly && report.hadAction;

@@ -17,7 +17,7 @@ function detailOf(stderr: string): string {
 function endingOf({ final, terminal, reason, partial }: MuseReport, code: number | null): string {
   if (final && terminal === 'completed') return 'terminó sin respuesta';
   if (final) return `terminó con estado ${terminal}${reason && ` (${reason})`}`;
-  return partial ? 'se cortó antes de terminar' : `salió con código ${code}`;
+  return partial || code === null ? 'se cortó antes de terminar' : `salió con código ${code}`;
 }
 
 export function failedRun(report: MuseReport, readOnly: boolean, code: number | null, stderr: string): RunResult {

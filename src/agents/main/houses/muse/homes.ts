@@ -6,7 +6,7 @@ import { randomBase36 } from '../../../../base/ids.ts';
 import { parseJson, recordOf, textOf } from '../../../../base/json.ts';
 import type { FileSystem } from '../../../../base/main/services.ts';
 import { statusOf } from '../../../../base/main/status.ts';
-import { PRIVATE, PRIVATE_FOLDER, writeFileWhole } from '../../../../base/main/write.ts';
+import { PRIVATE, PRIVATE_FOLDER } from '../../../../base/main/write.ts';
 import { isBelow } from '../../../../base/paths.ts';
 import type { MacServer } from '../../codex/records.ts';
 
@@ -43,6 +43,17 @@ const foldersBetween = (home: string, file: string): string[] =>
     .filter(Boolean)
     .map((_, at, names) => join(home, ...names.slice(0, at + 1)));
 
+/** Not flushed: nothing here outlives its turn, and the main loop would wait for the disk at the start of each. */
+function replaceFile(fs: FileSystem, file: string, text: string): void {
+  const draft = `${file}.${process.pid}.${randomBase36(10)}.tmp`;
+  try {
+    fs.writeFileSync(draft, text, { flag: 'wx', mode: PRIVATE });
+    fs.renameSync(draft, file);
+  } finally {
+    attempt(() => fs.rmSync(draft, { force: true }));
+  }
+}
+
 function escribeEnHome(fs: FileSystem, metaRoot: string, home: string, rel: string, text: string): string {
   const place = homePrivado(fs, metaRoot, home);
   const file = resolve(place, rel);
@@ -51,7 +62,7 @@ function escribeEnHome(fs: FileSystem, metaRoot: string, home: string, rel: stri
     throw new Error('Private home path is not a plain directory');
   }
   if (statusOf(fs, file)?.isSymbolicLink()) throw new Error('Private file is a symlink');
-  writeFileWhole(fs, file, text, PRIVATE);
+  replaceFile(fs, file, text);
   return file;
 }
 

@@ -38,7 +38,7 @@ const event = (payload_type: string, payload: object) => `echo '${JSON.stringify
 async function open(program?: string, { https, digests = [] }: { https?: HttpsClient; digests?: string[] } = {}) {
   const first = testContext();
   const endpoints = { ...first.services.endpoints, museInstallerDigests: digests };
-  const services = { clock: systemClock, endpoints, ...(https && { https }) };
+  const services = { clock: systemClock, endpoints, fs: { ...first.services.fs }, ...(https && { https }) };
   const context = testContext({ world: first.world, services });
   await loadCliPaths(context);
   const processes = createProcesses(context, { entornoFinalCompat: (env) => env });
@@ -93,7 +93,9 @@ test('a run gets its prompt by a file, a home of its own, and nothing of ours in
   const t = await open(`${seen}; ${event('run.terminal.completed', { text: 'Buenas' })}`);
   t.muse.installer.install(t.cred, dirname(t.muse.metaRoot()));
   cliPaths.CLAUDE_ENV.ANTHROPIC_API_KEY = 'x-secret';
+  const flush = vi.spyOn(t.services.fs, 'fsyncSync');
   expect(await t.run()).toEqual({ text: 'Buenas', tokens: 0, model: undefined, actions: [], hadAction: false });
+  expect(flush).not.toHaveBeenCalled();
 
   const read = (file: string) => readFileSync(join(t.home(), file), 'utf8');
   expect(read('args')).toMatch(
@@ -138,9 +140,22 @@ test.each<[string, string, object]>([
     { error: 'Meta (Muse Code) terminó con estado failed (quota)' },
   ],
   ['', event('run.output.delta', { text: 'Voy' }), { error: 'Meta (Muse Code) se cortó antes de terminar' }],
+  [
+    'ERROR: cache',
+    'kill -9 $$',
+    { safeToReplay: false, error: 'Meta (Muse Code) se cortó antes de terminar. Detalle: ERROR: cache' },
+  ],
 ])('"%s" and "%s" are told as they are', async (stderr, ending, expected) => {
   const t = await open(`printf '${stderr}' >&2; ${ending}`);
   expect(await t.run()).toMatchObject(expected);
+});
+
+test('a run that the system ends tells what it had done, and is never repeated after that', async () => {
+  const edited = event('tool.result', { correlation_facts: { tool_name: 'edit_file', outcome: 'success' } });
+  const t = await open(`${edited}; kill -9 $$`);
+  const acted = { actions: ['edit_file'], hadAction: true, safeToReplay: false };
+  expect(await t.run()).toMatchObject({ externalKill: true, ...acted });
+  expect(await t.run({ readOnly: true })).toMatchObject(acted);
 });
 
 test.each<[string, string, object]>([
@@ -209,18 +224,21 @@ test('a program that has broken twice in a row counts as missing until it is rep
   for (const minutes of [0, 11]) {
     now.mockReturnValue(Date.now() + minutes * 60_000);
     expect(t.muse.metaInstalled()).toBe(true);
-    await new Promise((next) => setTimeout(next, 300));
   }
-  expect(t.muse.metaInstalled()).toBe(false);
+  await expect.poll(t.muse.metaInstalled).toBe(false);
   writeFileSync(t.bin, '#!/bin/sh\nexit 0\n');
   chmodSync(t.bin, 0o700);
   await t.muse.ensureMeta();
   expect(t.muse.metaInstalled()).toBe(true);
 });
 
-const says = (message: object) => `read line; echo '${JSON.stringify({ jsonrpc: '2.0', ...message })}'`;
+const says = (message: object) => `echo '${JSON.stringify({ jsonrpc: '2.0', ...message })}'`;
+/** It also asks something itself, under a number that one of our questions has. */
 const serves = (models: object[]) =>
-  `${says({ id: 1, result: {} })}; read line; ${says({ id: 2, result: { models } })}; sleep 600`;
+  [
+    ...['read line', says({ id: 1, result: {} }), 'read line; read line'],
+    ...[says({ id: 2, method: 'roots/list' }), says({ id: 2, result: { models } }), 'sleep 600'],
+  ].join('; ');
 
 test('the models of the account are listed once, and leave no session on the disk', async () => {
   const rows = [{ modelId: 'spark-beta-2.1' }, { modelId: 'spark-beta-2.1' }, { modelId: 'x', providerId: 'other' }];

@@ -18,8 +18,9 @@ function askForModels(child: ChildProcess): Promise<unknown> {
   return new Promise((resolve) => {
     const reader = createEventReader(
       UNREAD_MAX,
-      ({ id, error, result }) => {
-        if (id !== 1 && id !== 2) return;
+      ({ id, method, error, result }) => {
+        // The CLI numbers its own requests, too.
+        if (method !== undefined || (id !== 1 && id !== 2)) return;
         if (error || id === 2) return resolve(error ? null : (result ?? null));
         say({ method: 'initialized' });
         say({ id: 2, method: 'model/list', params: {} });
