@@ -35,7 +35,8 @@ export const answerError = (response: ServerResponse, status: number, type: stri
 
 export function listenOnLoopback(name: string, destino: string, answer: BridgeAnswer): LoopbackBridge {
   const prefix = `/${name}/${randomHex(16)}`;
-  const server = createServer((request, response) => {
+  // An upload takes as long as the user's connection needs. Node would end it after five minutes.
+  const server = createServer({ requestTimeout: 0 }, (request, response) => {
     const url = request.url ?? '';
     answer(request, response, url.startsWith(`${prefix}/`) ? url.slice(prefix.length) : null);
   });

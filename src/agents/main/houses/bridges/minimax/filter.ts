@@ -1,5 +1,5 @@
-// The stream of events from MiniMax to the CLI: byte for byte, except that an error, or an event that carries the turn's
-// key, is replaced by one of our own.
+// The stream of events from MiniMax to the CLI: byte for byte, except that an error, or an event that carries the
+// turn's key, is replaced by one of our own.
 import { Transform, type TransformCallback } from 'node:stream';
 import { parseJson } from '../../../../../base/json.ts';
 import { MiB } from '../../../../../base/sizes.ts';

@@ -31,7 +31,6 @@ export function relayUpload(
     if (answer) answer.once('close', () => upstream.destroy());
     else upstream.destroy();
     request.resume();
-    if (request.readableEnded) return;
     const cancel = clock.after(DESCARTE_MS, () => request.destroy());
     request.once('end', cancel).once('close', cancel);
   }

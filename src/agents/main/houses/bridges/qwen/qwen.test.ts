@@ -45,7 +45,7 @@ const sse = (chunks: unknown[], end = 'data: [DONE]') =>
   `${chunks.map((chunk) => `data: ${JSON.stringify(chunk)}\n\n`).join('')}${end}`;
 
 const streamed =
-  (text: string, cut = Number.POSITIVE_INFINITY, seed = 0) =>
+  (text: string, cut = Number.POSITIVE_INFINITY, seed = 0, isReset = false) =>
   async (_request: unknown, response: ServerResponse) => {
     const random = randomFrom(seed);
     response.writeHead(200, { 'content-type': 'text/event-stream' });
@@ -57,7 +57,7 @@ const streamed =
       await new Promise((next) => setImmediate(next));
     }
     if (cut > bytes.length) response.end();
-    else setTimeout(() => response.destroy(), 20);
+    else setTimeout(() => (isReset ? response.socket?.resetAndDestroy() : response.destroy()), 20);
   };
 
 test('a request is translated field by field, and nothing else travels', () => {
@@ -183,11 +183,14 @@ test.each<[string, string, string | RegExp]>([
   expect(JSON.stringify(seen)).not.toContain('tool_use');
 });
 
-test('a connection that is lost after the last word costs nothing, before it the answer', async () => {
+test.each([
+  ['lost', false],
+  ['reset', true],
+])('a connection that is %s after the last word costs nothing, before it the answer', async (_name, isReset) => {
   const text = sse(TWO_CALLS);
   const complete = text.indexOf('data: {"choices":[],');
   const ending = async (cut: number) => {
-    const { ask } = await bridgeTo(streamed(text, cut));
+    const { ask } = await bridgeTo(streamed(text, cut, 0, isReset));
     return events((await ask({ model: 'qwen3.8-max', stream: true })).text).at(-1);
   };
   expect(await ending(complete)).toEqual({ type: 'message_stop' });

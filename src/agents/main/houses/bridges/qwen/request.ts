@@ -102,10 +102,10 @@ function toolChoice(choice: unknown): unknown {
   return type === 'none' ? 'none' : undefined;
 }
 
-/** `ligero` stands in for a Claude model, which the CLI may name for its calls in the background. Throws for no model. */
+/** `ligero` stands in for a Claude model, which the CLI may name for calls in the background. Throws for no model. */
 export function aOpenAI(body: Fields, ligero: string): Fields {
   const model = textOf(body.model);
-  if (!ID.test(model)) throw Object.assign(new Error('model id inválido'), { status: 400 });
+  if (!ID.test(model)) throw new Error('model id inválido');
   const system = textoDe(body.system);
   const { max_tokens, temperature, top_p, stop_sequences } = body;
   const tools = toolsOf(body.tools);

@@ -21,9 +21,16 @@ const EVENT_STREAM = {
 /** Answers once, whatever fails. `body` is the CLI's own request. */
 export function relayAnswer(request: ClientRequest, response: ServerResponse, body: Fields): void {
   let answered = false;
+  /** What a failed connection means by now. */
+  let trouble = 'Qwen unreachable';
   let translator: StreamTranslator | undefined;
   /** What came together goes on together: a single event is small. */
   let events = '';
+
+  function add(event: string): void {
+    if (!events) process.nextTick(pass);
+    events += event;
+  }
 
   function pass(): void {
     if (events && !response.writableEnded) response.write(events);
@@ -58,7 +65,7 @@ export function relayAnswer(request: ClientRequest, response: ServerResponse, bo
 
   /** The answer is complete once a finish reason was seen, whatever becomes of the connection. */
   function lose(reason: string): void {
-    if (!answered && translator?.vioFin()) finish(translator, false);
+    if (translator?.vioFin()) finish(translator, false);
     else endWith(reason);
   }
 
@@ -88,9 +95,6 @@ export function relayAnswer(request: ClientRequest, response: ServerResponse, bo
 
   function stream(upstream: IncomingMessage): void {
     response.writeHead(200, EVENT_STREAM);
-    const add = (event: string) => {
-      events += event;
-    };
     const translating = traductorSSE(add, body.model, estimaTokens(body));
     translator = translating;
     let rest = '';
@@ -120,7 +124,6 @@ export function relayAnswer(request: ClientRequest, response: ServerResponse, bo
       lines[0] = rest + lines[0];
       rest = lines.pop() ?? '';
       for (const line of lines) if (line) readLine(line.trim());
-      pass();
       if (rest.length > LIMITE) drop('Qwen stream line too large');
     });
     upstream.on('end', () => {
@@ -129,9 +132,12 @@ export function relayAnswer(request: ClientRequest, response: ServerResponse, bo
     });
   }
 
+  const fail = (failure: Error) => lose(`${trouble}: ${messageOf(failure)}`);
+
   request.on('response', (upstream) => {
-    upstream.on('error', (failure) => lose(`Qwen connection lost: ${messageOf(failure)}`));
-    upstream.on('aborted', () => lose('Qwen connection lost'));
+    trouble = 'Qwen connection lost';
+    upstream.on('error', fail);
+    upstream.on('aborted', () => lose(trouble));
     if (response.destroyed) request.destroy();
     else if (upstream.statusCode !== 200) {
       readWhole(upstream, (text) => {
@@ -142,8 +148,8 @@ export function relayAnswer(request: ClientRequest, response: ServerResponse, bo
     } else if (body.stream === true) stream(upstream);
     else readWhole(upstream, answerWhole);
   });
-  request.on('timeout', () => request.destroy(new Error('Qwen timeout')));
-  request.on('error', (failure) => endWith(`Qwen unreachable: ${messageOf(failure)}`));
+  request.on('timeout', () => drop('Qwen unreachable: Qwen timeout'));
+  request.on('error', fail);
   response.on('close', () => {
     // The turn was stopped.
     if (response.writableFinished) return;
