@@ -42,16 +42,13 @@ function pathOf(value: unknown): string | undefined {
   return value instanceof URL && value.protocol === 'file:' ? fileURLToPath(value) : undefined;
 }
 
-let held: ReadonlySet<HeldFolder>[] | undefined;
+const watched = new Set<ReadonlySet<HeldFolder>>();
 
 /** From the first held folder on, for the life of the process. */
 export function guardFolders(folders: ReadonlySet<HeldFolder>): void {
-  if (held) {
-    held.push(folders);
-    return;
-  }
-  const watched = [folders];
-  held = watched;
+  const isGuarding = watched.size > 0;
+  watched.add(folders);
+  if (isGuarding) return;
   const { lstatSync, realpathSync } = { ...fs };
 
   function isInPlace({ root, dev, ino }: HeldFolder): boolean {
@@ -60,7 +57,7 @@ export function guardFolders(folders: ReadonlySet<HeldFolder>): void {
   }
 
   function check(path: string): void {
-    for (const folder of watched.flatMap((set) => [...set])) {
+    for (const folder of [...watched].flatMap((folders) => [...folders])) {
       if (isAtOrBelow(path, folder.root) && !isInPlace(folder)) throw mismatch();
     }
   }

@@ -42,7 +42,7 @@ export function createWorkingFolders({
   const held = new Map<string, HeldFolder>();
   const folders = new Set<HeldFolder>();
 
-  const wayTo = ({ fd }: HeldFolder) => `/proc/self/fd/${fd}`;
+  const wayTo = ({ fd }: Pick<HeldFolder, 'fd'>) => `/proc/self/fd/${fd}`;
 
   function register(folder: string, expected: FolderIdentity | undefined): Registered {
     if (platform !== 'linux') return failed(mismatch().message);
@@ -96,13 +96,18 @@ export function createWorkingFolders({
     async purgeContents(id) {
       const capability = held.get(id);
       if (!capability) return failed(mismatch().message);
+      let fd: number | undefined;
       try {
-        const place = wayTo(capability);
+        // One of its own: after a release, the held one's number may be another folder's.
+        fd = fs.openSync(wayTo(capability), 'r');
+        const place = wayTo({ fd });
         for (const name of await fs.promises.readdir(place)) {
           await fs.promises.rm(join(place, name), { recursive: true, force: true });
         }
       } catch (failure) {
         return reasonOf(failure);
+      } finally {
+        if (fd !== undefined) fs.closeSync(fd);
       }
       return { ok: true, dev: capability.dev, ino: capability.ino };
     },

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
 import { put } from '../../../../test/files.ts';
+import { guardFolders, type HeldFolder } from './guard.ts';
 import { createWorkingFolders } from './index.ts';
 
 function open() {
@@ -43,6 +44,19 @@ test('a folder that was exchanged after the check misleads neither children nor 
   expect(fs.existsSync(root)).toBe(false);
 });
 
+test('a folder that is released while it is emptied takes no other with it', async () => {
+  const { folders, root, identity } = open();
+  const held = folders.register(root, identity);
+  if (!held.ok) throw new Error(held.error);
+  put(`${root}-2`, { 'b.txt': '' });
+  const emptied = folders.purgeContents(held.id);
+  folders.release(held.id);
+  const other = fs.openSync(`${root}-2`, 'r');
+  expect((await emptied).ok).toBe(true);
+  fs.closeSync(other);
+  expect([fs.readdirSync(root), fs.readdirSync(`${root}-2`)]).toEqual([[], ['b.txt']]);
+});
+
 test('a reserved folder is deleted, and never another in its place', () => {
   const { folders, root, identity } = open();
   fs.renameSync(root, `${root}-2`);
@@ -51,4 +65,12 @@ test('a reserved folder is deleted, and never another in its place', () => {
   expect(fs.readdirSync(root)).toEqual(['mine.txt']);
   expect(folders.deleteReservedDirectorySync(`${root}-2`, identity)).toEqual({ ok: true });
   expect([fs.existsSync(`${root}-2`), folders.active()]).toEqual([false, 0]);
+});
+
+test('however many folders were held, each is looked at once', () => {
+  const looks = vi.fn(() => [][Symbol.iterator]());
+  const folders = Object.assign(new Set<HeldFolder>(), { [Symbol.iterator]: looks });
+  for (let times = 0; times < 3; times++) guardFolders(folders);
+  fs.existsSync('/');
+  expect(looks).toHaveBeenCalledTimes(1);
 });
