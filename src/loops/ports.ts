@@ -23,8 +23,11 @@ export interface LoopPorts {
   >;
   /** In their order. Loops follow a workspace that gets another folder. */
   workspaces(): Workspace[];
-  /** Follows a folder that was renamed outside the application, which is told only to who asks for it. */
-  checkFolder?(folder: string): Promise<unknown>;
+  /**
+   * Where the folder is now. Follows one that was renamed outside the application, which is told only to who asks.
+   * Nothing when it is gone, also when another one stands in its place.
+   */
+  checkFolder?(folder: string): Promise<string | undefined>;
   /** One message, to an agent of its own. Rejects when the call itself fails. */
   requestTurn(request: TurnRequest): Promise<TurnAnswer>;
   chats: {

@@ -226,6 +226,22 @@ test('a copy of a folder that no workspace uses any more leaves the loops of tha
   expect(LOOPS.map(({ folder }) => folder).sort()).toEqual([dos, uno]);
 });
 
+test('a copied folder takes none of the loops from the file of the first one, whatever was made there since', async () => {
+  put(uno, { id: 'a' }, { id: 'b' });
+  const folders = [uno];
+  const { list, saved } = await open(folders);
+  fs.cpSync(uno, dos, { recursive: true });
+  list.createLoop({ name: 'c', folder: uno });
+  await saved();
+  folders.splice(0, 1, '', dos);
+  await list.load();
+  await saved();
+  expect([namesIn(uno), namesIn(dos)]).toEqual([
+    ['a', 'b', 'c'],
+    ['a', 'b'],
+  ]);
+});
+
 test('a loop that was copied inside its file becomes one of its own', async () => {
   put(uno, { id: 'a' }, { id: 'a', name: 'copy' });
   const { names, saved } = await open();

@@ -60,7 +60,7 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
   }
 
   /** True when its file does not hold it as the list does now. */
-  function take(told: StoredLoop, at: number): boolean {
+  function take(told: StoredLoop, at: number, inFiles: ReadonlySet<string>): boolean {
     const text = JSON.stringify(told);
     const loop: Loop = soundLoop(told);
     const key = loop.id ? keyOf(loop) : inScope(loop.folder) + text;
@@ -75,13 +75,13 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
     if (before !== undefined) return true;
 
     const twin = LOOPS.find(({ id }) => id === loop.id);
-    if (twin?.folder && !isHome(twin.folder)) {
-      // Its folder was moved by hand, and came back as another workspace. If it was copied, the old file keeps its loops.
+    if (twin?.folder && !isHome(twin.folder) && !inFiles.has(keyOf(twin))) {
+      // Its folder was moved by hand, and came back as another workspace. A file found there later is not its own.
       onDisk.delete(keyOf(twin));
       twin.folder = loop.folder;
       return true;
     }
-    // A twin in a scope that is still there: someone copied the folder.
+    // A twin whose folder is still there: someone copied it.
     const needsId = !loop.id || twin !== undefined;
     if (needsId) loop.id = newLoopId(clock);
     LOOPS.splice(at, 0, loop);
@@ -94,8 +94,9 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
     /** The first ones go in front of what was made before they came. True when the files need a save. */
     takeIn(told: readonly StoredLoop[], areFirst: boolean): boolean {
       const made = areFirst ? LOOPS.length : 0;
+      const inFiles = new Set(told.map(keyOf));
       return withOwnIds(told)
-        .map((loop) => take(loop, LOOPS.length - made))
+        .map((loop) => take(loop, LOOPS.length - made, inFiles))
         .includes(true);
     },
     /** Before they are sent: a save that fails may still have written them. Answers what to call once they are saved. */

@@ -3,6 +3,7 @@
 import { ESFUERZO_FIJO } from '../../accounts/effort-levels.ts';
 import { attemptAsync } from '../../base/answer.ts';
 import { randomBase36 } from '../../base/ids.ts';
+import { FOLDER_GONE } from '../../turns/folder-gone.ts';
 import { REVIEW_SENTINEL } from '../../turns/language.ts';
 import type { TurnAnswer } from '../../turns/records.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
@@ -38,7 +39,7 @@ export function abortLoopReqs(api: LoopPorts['api'], loop: Loop): void {
 }
 
 export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confirmLater }: Outcome) {
-  const { api, clock, chats, models } = ports;
+  const { api, clock, chats, models, checkFolder = async (folder) => folder } = ports;
   let reqId = '';
 
   function enter(prefix: string): void {
@@ -54,6 +55,20 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
     return end.value;
   }
 
+  /** Gate and agents work there. Since the last pass it may have got another name, and another folder its old one. */
+  async function findFolder(folder: string): Promise<void> {
+    enter('loop');
+    const look = async () => {
+      const place = await checkFolder(folder);
+      list.keepUp();
+      return place;
+    };
+    const place = await still(attemptAsync(look));
+    // A rename is told only once, and maybe to another loop.
+    if (loop.folder && loop.folder !== folder) return findFolder(loop.folder);
+    if (!place) throw new Error(FOLDER_GONE);
+  }
+
   async function contextOfChat(convId: string): Promise<string> {
     const lines = convId && (await attemptAsync(async () => chatLines(await chats.messages(convId))));
     return lines ? chatContext(chats.titleOf(convId) ?? '', lines) : '';
@@ -61,12 +76,7 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
 
   return {
     still,
-
-    /** Gate and agents work there, and it may have another name since the last pass. */
-    async findFolder(folder: string): Promise<void> {
-      enter('loop');
-      await still(attemptAsync(() => ports.checkFolder?.(folder)).then(list.keepUp));
-    },
+    findFolder,
 
     async askGate(): Promise<GateAnswer> {
       enter('loopgate');

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { type LoopScene, openLoops, storedLoop } from '../../../test/loops.ts';
+import { FOLDER_GONE } from '../../turns/folder-gone.ts';
 import { REVIEW_SENTINEL } from '../../turns/language.ts';
 import type { Loop } from '../records.ts';
 
@@ -144,9 +145,25 @@ test.each<[string, (pass: Begun) => unknown, unknown[]]>([
 
 test('a pass follows its folder to the name that it was given outside the application', async () => {
   const folders = ['/data/uno'];
-  const checkFolder = async (folder: string) => void folders.splice(folders.indexOf(folder), 1, '/data/tienda');
+  const told: string[] = [];
+  async function checkFolder(folder: string) {
+    told.push(folder);
+    // Another loop has asked first, and a rename is told only once.
+    if (folder === '/data/uno') return void folders.splice(0, 1, '/data/tienda');
+    return folder;
+  }
   const { at, loop } = await begin({ folder: '/data/uno' }, { folders, ports: { checkFolder } });
-  expect([at(0).request.cwd, loop.folder]).toEqual(['/data/tienda', '/data/tienda']);
+  expect([at(0).request.cwd, loop.folder, told]).toEqual([
+    '/data/tienda',
+    '/data/tienda',
+    ['/data/uno', '/data/tienda'],
+  ]);
+});
+
+test('where its folder is gone, or another one has its name, a pass asks neither gate nor agents', async () => {
+  const checkFolder = async () => undefined;
+  const pass = await begin({ ...BEFORE, folder: '/data/uno', gate: 'x' }, { ports: { checkFolder } }, false);
+  expect([pass.gates, pass.asked, pass.outcome()]).toEqual([[], [], ['error', 'antes', FOLDER_GONE, 3]]);
 });
 
 test('what an order carries is kept nowhere, not even behind a fence that never closes', async () => {

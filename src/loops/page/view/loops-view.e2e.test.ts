@@ -151,6 +151,15 @@ test('what is typed comes back after a crash, for the same loop, and takes back 
   expect((await list())[1]).toMatchObject({ name: 'Nuevo', task: 'a\nb', stopWhen: 'c' });
 });
 
+test('a draft that an earlier version kept comes back whole', async () => {
+  const loopForm = JSON.stringify({ id: 'lp0', settings: { name: 'Nombre a medias', task: 'Texto a medias' } });
+  const { page, add, show } = await openWith({ loopForm });
+  await add({ name: 'Uno', id: 'lp0', task: 'viejo' });
+  await show('loops');
+  expect(await page.inputValue('.loop-form-name')).toBe('Nombre a medias');
+  expect(await page.innerText(TASK)).toBe('Texto a medias');
+});
+
 test('an edit waits for the end of a pass, goes on from there, and closes with its loop', async () => {
   const { page, api, change, list, toast, inside, unfold } = await open(
     { name: 'Uno', task: 'a <b>\nb', stopWhen: 'x', ctxConv: 'gone', skills: [], intervalMin: 45, _running: true },

@@ -12,8 +12,8 @@ interface Kept {
   /** Of the loop that was edited. */
   id?: string;
   settings: FormSettings;
-  /** The names of those that the user has changed. */
-  changed: string[];
+  /** The names of those that the user has changed. An earlier version did not tell them. */
+  changed?: string[];
 }
 
 let draft: ReturnType<typeof openDraft> | undefined;

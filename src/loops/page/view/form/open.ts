@@ -91,7 +91,7 @@ export function openLoopForm(loop?: Loop): void {
 export function restoreForm(): void {
   const kept = formState.open ? undefined : takeDraft();
   if (!kept) return;
-  const { id, settings, changed } = kept;
+  const { id, settings, changed = Object.keys(settings) } = kept;
   const loop = outside.loops.list.LOOPS.find((loop) => loop.id === id);
   const isChanged = ([field]: [string, unknown]) => changed.includes(field);
   const edit = Object.fromEntries(Object.entries(settings).filter(isChanged));
