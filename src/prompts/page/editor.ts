@@ -23,7 +23,6 @@ export function showPromptModal(title: string, text: string, scope: Scope, file:
       return false;
     }
     if (answer.kept) showToast(`${BOTH_KEPT}«${answer.kept}».`, BOTH_KEPT_MS);
-    void renderPromptsList();
     return true;
   }
 
@@ -34,6 +33,9 @@ export function showPromptModal(title: string, text: string, scope: Scope, file:
     note: NOTES[kind],
     button: SAVE,
     save,
-    onClose: paintPrompts,
+    onClose() {
+      paintPrompts();
+      void renderPromptsList();
+    },
   });
 }

@@ -167,8 +167,10 @@ test('a prompt that cannot be read does not open, and of two clicks the last one
   expect(await page.inputValue(TEXT)).toBe('Dos');
 });
 
-test('a draft is found again when its prompt has gone, and one that is being saved is not called unsaved', async () => {
-  const { page, api, render, titles } = await openPrompts([ACTIVE, saved('deploy')]);
+/** The draft of a saved prompt whose file has gone meanwhile, opened again. */
+async function openDraftLeft() {
+  const opened = await openPrompts([ACTIVE, saved('deploy')]);
+  const { page, api, render, titles } = opened;
   await api.always('promptRead', '');
   await page.click('text="Global · deploy"');
   await page.fill(TEXT, 'Uno');
@@ -176,14 +178,25 @@ test('a draft is found again when its prompt has gone, and one that is being sav
   await api.always('promptsList', [ACTIVE]);
   await render();
   await expect.poll(async () => (await titles()).slice(2)).toEqual(['Global', 'Global · deploy', 'Tienda']);
-
   await page.click('text="Global · deploy"');
   expect(await page.inputValue(TEXT)).toBe('Uno');
+  return opened;
+}
+
+test('a draft is found again when its prompt has gone, and one that is being saved is not called unsaved', async () => {
+  const { page, api, titles } = await openDraftLeft();
   await page.evaluate(() => document.querySelector('#toast')?.replaceChildren());
   await page.click('text="Save"');
   await page.keyboard.press('Escape');
   await page.waitForSelector('.editor-card', { state: 'detached' });
   expect(await page.locator('#toast').textContent()).toBe('');
   await api.answer('promptSave', { ok: true, file: 'deploy.md', kind: 'saved' });
+  await expect.poll(async () => (await titles()).slice(2)).toEqual(['Global', 'Tienda']);
+});
+
+test('the draft of a prompt that has gone leaves no card behind when it is given up', async () => {
+  const { page, titles } = await openDraftLeft();
+  await page.click('text="Descartar borrador"');
+  await page.keyboard.press('Escape');
   await expect.poll(async () => (await titles()).slice(2)).toEqual(['Global', 'Tienda']);
 });
