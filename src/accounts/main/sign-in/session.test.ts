@@ -85,15 +85,22 @@ test('without the key seed no sign-in claims a session, and the user and the log
   expect(server.shell.dialogs.error).not.toHaveBeenCalled();
 });
 
-test('the Claude sign-in installs what is missing, opens the browser once, and replaces another session', async () => {
+test('two presses install what is missing and open the browser once, in place of another session', async () => {
   const { invoke, signIn, claude, clis, window } = await openSignIn();
   signIn.saveSession({ type: 'codex' });
   renameSync(claude.path, `${claude.path}.away`);
-  clis.ensureRuntime.mockImplementation(async (onStage) => {
+  let installed = () => {};
+  clis.ensureRuntime.mockImplementation((onStage) => {
     onStage?.('Installing…');
-    renameSync(`${claude.path}.away`, claude.path);
+    return new Promise((resolve) => {
+      installed = resolve;
+    });
   });
-  expect([await invoke('auth:oauth'), await invoke('auth:oauth')]).toEqual([{ ok: true }, { ok: true }]);
+  const presses = Promise.all([invoke('auth:oauth'), invoke('auth:oauth')]);
+  await expect.poll(() => clis.ensureRuntime.mock.calls.length).toBe(1);
+  renameSync(`${claude.path}.away`, claude.path);
+  installed();
+  expect([...(await presses), await invoke('auth:oauth')]).toEqual([{ ok: true }, { ok: true }, { ok: true }]);
   expect(window.send.mock.calls).toEqual([['codex:stage', 'Installing…']]);
   expect(claude.runs('login')).toHaveLength(1);
   expect(signIn.sessionType()).toBe('cli');

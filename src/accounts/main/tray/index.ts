@@ -26,6 +26,7 @@ const IDLE_SHIFT = 0.28;
 /** Twice a second and no more: what a frame costs is the window's drawing. */
 const FRAMES = 9;
 const FRAME_PAUSE = 500;
+const AFTER_START = 1500;
 const BURNING =
   `${APP_NAME} ha detectado que tus tokens se están gastando inusualmente rápido. ` +
   'Te recomendamos hacer una pausa hasta que Claude se normalice.';
@@ -49,10 +50,14 @@ export function createTrayIcon(context: MainContext, accounts: () => Accounts): 
   let isMoving = false;
   /** The usage is read from files, and only the newest reading counts. */
   let _traySeq = 0;
+  let drawnFrames: Uint8Array[] | undefined;
 
   const idleImage = () => colourfulMark(IDLE_SHIFT);
 
-  const frames = () => Array.from({ length: FRAMES }, (_, at) => colourfulMark(at / FRAMES));
+  function frames(): Uint8Array[] {
+    drawnFrames ??= Array.from({ length: FRAMES }, (_, at) => colourfulMark(at / FRAMES));
+    return drawnFrames;
+  }
 
   function drawIcon(): void {
     const moves = busy && !isHot;
@@ -62,7 +67,7 @@ export function createTrayIcon(context: MainContext, accounts: () => Accounts): 
     isMoving = moves;
   }
 
-  /** Undefined where the application's own readings hold, null where there is no number to show. */
+  /** `use` is null where there is no number to show. */
   async function planUse(model: string): Promise<{ use: PlanUse | null; label: string; isFromWeb: boolean }> {
     const fromWeb = context.modes.ZUV_LOCAL ? webUsage.para(model) : undefined;
     if (fromWeb !== undefined) return { use: fromWeb, label: webUsage.etiqueta(model), isFromWeb: true };
@@ -81,8 +86,8 @@ export function createTrayIcon(context: MainContext, accounts: () => Accounts): 
     isHot = used !== null && model.startsWith('claude') && burn.burning();
     drawIcon();
     tray.setTitle(used === null ? '' : ` ${used}%`, isHot);
-    if (busy) tray.setTooltip(WORKING);
-    else if (use) tray.setTooltip(tooltipOf(use, !isFromWeb || use.weekly === null, isHot));
+    if (use) tray.setTooltip(tooltipOf(use, !isFromWeb || use.weekly === null, isHot));
+    else if (busy) tray.setTooltip(WORKING);
     else if (isFromWeb) tray.setTooltip(label ? `${APP_NAME} — ${label}` : APP_NAME);
     else tray.setTooltip(tooltipWithoutUse(model));
   }
@@ -93,11 +98,14 @@ export function createTrayIcon(context: MainContext, accounts: () => Accounts): 
     idleImage,
     attach(given) {
       tray = given;
+      // The first turn would otherwise wait for them.
+      clock.after(AFTER_START, frames);
     },
     showBusy(next) {
       busy = next;
       drawIcon();
-      void updateTrayUsage();
+      if (busy) tray?.setTooltip(WORKING);
+      else void updateTrayUsage();
     },
     usage: {
       updateTrayUsage: () => void updateTrayUsage(),

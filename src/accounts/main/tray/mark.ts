@@ -1,23 +1,11 @@
 // The four-pointed star in the tray, drawn here as a PNG.
-import { deflateSync } from 'node:zlib';
+import { crc32, deflateSync } from 'node:zlib';
 
 export type Colour = readonly [red: number, green: number, blue: number];
 
 const SIZE = 44;
 const SIGNATURE = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
 const EIGHT_BIT_RGBA = [8, 6, 0, 0, 0];
-
-const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, byte) => {
-  let crc = byte;
-  for (let bit = 0; bit < 8; bit++) crc = crc & 1 ? 0xedb88320 ^ (crc >>> 1) : crc >>> 1;
-  return crc;
-});
-
-function crc32(bytes: Buffer): number {
-  let crc = 0xffffffff;
-  for (const byte of bytes) crc = (CRC_TABLE[(crc ^ byte) & 0xff] as number) ^ (crc >>> 8);
-  return (crc ^ 0xffffffff) >>> 0;
-}
 
 function chunk(type: string, data: Buffer): Buffer {
   const named = Buffer.concat([Buffer.from(type, 'latin1'), data]);
@@ -27,10 +15,12 @@ function chunk(type: string, data: Buffer): Buffer {
   return Buffer.concat([length, named, crc]);
 }
 
+const CENTRE = (SIZE - 1) / 2;
+const REACH = Math.sqrt(0.46 * SIZE);
+
 /** An astroid with a soft edge half a unit wide. */
 function opacity(x: number, y: number): number {
-  const [centre, reach] = [(SIZE - 1) / 2, Math.sqrt(0.46 * SIZE)];
-  const beyond = Math.sqrt(Math.abs(x - centre)) + Math.sqrt(Math.abs(y - centre)) - reach;
+  const beyond = Math.sqrt(Math.abs(x - CENTRE)) + Math.sqrt(Math.abs(y - CENTRE)) - REACH;
   return Math.round(255 * Math.min(1, Math.max(0, 1 - beyond / 0.5)));
 }
 
@@ -39,8 +29,14 @@ export function sparklePng(colourAt: (x: number) => Colour): Buffer {
   const row = 1 + 4 * SIZE;
   const pixels = Buffer.alloc(SIZE * row);
   for (let x = 0; x < SIZE; x++) {
-    const colour = colourAt(x);
-    for (let y = 0; y < SIZE; y++) pixels.set([...colour, opacity(x, y)], y * row + 1 + 4 * x);
+    const [red, green, blue] = colourAt(x);
+    for (let y = 0; y < SIZE; y++) {
+      const at = y * row + 1 + 4 * x;
+      pixels[at] = red;
+      pixels[at + 1] = green;
+      pixels[at + 2] = blue;
+      pixels[at + 3] = opacity(x, y);
+    }
   }
   const header = Buffer.alloc(8);
   header.writeUInt32BE(SIZE);

@@ -74,13 +74,20 @@ test('the icon moves while agents work, and turns red when tokens go too fast', 
   const [images = []] = tray.animate.mock.lastCall ?? [];
   const drawn = images.map((png) => Buffer.from(png).toString('base64'));
   expect([tray.animate.mock.calls.length, drawn.length, new Set(drawn).size]).toEqual([1, 9, 9]);
+  icon.showBusy(false);
+  expect((await told())[1]).toBe('Telvano — 60% restante esta sesión · 90% restante esta semana');
+  icon.showBusy(true);
+  expect(tray.animate.mock.lastCall?.[0]).toBe(images);
   tray.setImage.mockClear();
 
   for (const pct of [10, 12, 14, 16, 26]) {
     icon.usage.recordUsageSample(pct);
     if (pct < 26) await clock.advance(2 * MINUTE);
   }
-  expect([(await told())[0], shell.notifications.show.mock.calls.length]).toEqual([[' 40%', true], 1]);
+  expect([await told(), shell.notifications.show.mock.calls.length]).toEqual([
+    [[' 40%', true], 'Telvano — 60% restante esta sesión · 90% restante esta semana · ⚠ tokens gastándose rápido'],
+    1,
+  ]);
   expect(tray.setImage).toHaveBeenCalledTimes(1);
 });
 

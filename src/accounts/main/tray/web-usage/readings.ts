@@ -1,6 +1,7 @@
 // What the accounts web service tells of each account's use, and what follows for one house.
 import { type Fields, isRecord, recordOf, recordsOf, textOf } from '../../../../base/json.ts';
-import type { ModelId } from '../../../records.ts';
+import { isUsableAccount } from '../../../listing.ts';
+import type { ModelId, SubscriptionAccount } from '../../../records.ts';
 
 /** Times are seconds on the server's clock, percents as they came. */
 export interface Reading {
@@ -10,11 +11,7 @@ export interface Reading {
   sourceAt: number;
 }
 
-export interface WebAccount {
-  id: number;
-  provider: string;
-  isConnected: boolean;
-  isPaused: boolean;
+export interface WebAccount extends SubscriptionAccount {
   /** The user's own order. */
   order: number;
 }
@@ -84,8 +81,8 @@ export function takeList(base: WebBase, list: unknown, arrival: number): void {
   base.accounts = known.map((one) => ({
     id: idOf(one),
     provider: textOf(one.provider),
-    isConnected: textOf(one.status).toLowerCase() === 'conectada',
-    isPaused: one.paused === true || one.paused === 1 || one.paused === '1',
+    status: textOf(one.status),
+    paused: one.paused === true || one.paused === 1 || one.paused === '1',
     order: numberIn(one.orden) ?? Number.POSITIVE_INFINITY,
   }));
   for (const one of known) {
@@ -126,7 +123,7 @@ export function useOfHouse(base: WebBase, { provider, now, isExcluded }: Questio
   const own = base.accounts.filter((account) => account.provider === provider);
   if (own.length === 0) return undefined;
   const usable = own
-    .filter(({ id, isConnected, isPaused }) => isConnected && !isPaused && !isExcluded(id))
+    .filter((account) => isUsableAccount(account) && !isExcluded(account.id))
     .sort((one, other) => (one.order === other.order ? one.id - other.id : one.order - other.order));
   const chosen = usable.find(({ id }) => (base.spent.get(id)?.until ?? 0) <= now) ?? usable[0];
   const reading = chosen && base.readings.get(chosen.id);

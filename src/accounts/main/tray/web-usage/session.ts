@@ -23,7 +23,6 @@ export function createWebSession({ services, profile }: MainContext, onSettled: 
   const file = join(profile, 'root', 'secrets', 'vps-session.json');
   let known: { sid: string | null; mtime: number } | undefined;
   let broken: { since: number; mtime: number } | undefined;
-  let isLookDue = false;
 
   function forget(): null {
     known = undefined;
@@ -54,14 +53,9 @@ export function createWebSession({ services, profile }: MainContext, onSettled: 
       return current();
     }
     if (!known?.sid) return null;
-    broken = { since: broken?.since ?? clock.now(), mtime };
-    if (!isLookDue) {
-      isLookDue = true;
-      clock.after(BROKEN_FOR + 100, () => {
-        isLookDue = false;
-        if (broken) onSettled();
-      });
-    }
+    const since = broken?.since ?? clock.now();
+    if (!broken) clock.after(BROKEN_FOR + 100, () => broken?.since === since && onSettled());
+    broken = { since, mtime };
     return stillShown();
   };
 }

@@ -131,6 +131,14 @@ test('a session file caught half written costs nothing when it is whole again', 
   expect([t.web.para('claude-opus-5'), t.server.asked.length]).toEqual([expect.objectContaining({ cuenta: 1 }), 2]);
   t.sign('');
   t.web.para('claude-opus-5');
-  await t.clock.advance(11_000);
+  await t.clock.advance(5_000);
+  t.signIn();
+  t.web.para('claude-opus-5');
+  await t.clock.advance(3_000);
+  t.sign('{');
+  t.web.para('claude-opus-5');
+  await t.clock.advance(3_000);
+  expect(t.web.para('claude-opus-5')).toMatchObject({ cuenta: 1 });
+  await t.clock.advance(8_000);
   expect(t.web.para('claude-opus-5')).toBeUndefined();
 });
