@@ -45,6 +45,8 @@ test('after a cancel Claude can be tried again, and the first answer leaves the 
   await api.emit('onLoginClaude');
   await api.answer('oauth', { ok: true });
   await api.emit('onLoginClaude');
+  // The browser opens once all is installed.
+  for (const line of ['Preparando…', '']) await api.emit('onCodexStage', line);
   expect([await toast(), await cover()]).toEqual([CANCELLED, 'Connecting to Claude…']);
   expect(await api.calls('oauth')).toHaveLength(2);
 });

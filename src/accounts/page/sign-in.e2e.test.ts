@@ -32,7 +32,8 @@ test.each([
   ['Iniciar sesión con ChatGPT', 'codexLogin', 'Abriendo ChatGPT…'],
 ] as const)('%s shows a failure, and enters the chat view on a second try', async (name, member, opening) => {
   const { page, api, status, entries } = await open();
-  await page.getByRole('button', { name }).click();
+  await page.getByRole('button', { name }).dblclick();
+  expect(await api.calls(member)).toHaveLength(1);
   await api.answer(member, { ok: false, error: '<i>Sign-in was not completed.</i>' });
   expect(await status()).toEqual(['<i>Sign-in was not completed.</i>', RED]);
   expect(await entries()).toBe(0);
@@ -87,6 +88,22 @@ test('progress lines reach the busy text and, once it is drawn, the status line'
   expect(await status()).toEqual(['Abriendo Claude…', GREY]);
 });
 
+test('the status line tells what is being prepared, and nothing of a sign-in that is over', async () => {
+  const { page, api, inside, status } = await open();
+  await api.emit('onCodexStage', 'Opening your browser to sign in to ChatGPT…');
+  await page.click('#oauthBtn');
+  expect(await status()).toEqual(['Abriendo Claude…', GREY]);
+  await api.emit('onCodexStage', 'Preparando…');
+  await page.click('#oauthBtn');
+  expect(await status()).toEqual(['Preparando…', GREY]);
+
+  await api.emit('onCodexStage', '');
+  await api.answer('oauth', { ok: true });
+  await inside.evaluate(({ accounts }) => accounts.renderLoginForm());
+  for (const line of ['Installing Grok Build…', '']) await api.emit('onGrokStage', line);
+  expect(await status()).toEqual(['', GREY]);
+});
+
 test('nothing moves when the buttons or a long line arrive', async () => {
   const { page, api, inside } = await open({ drawn: false });
   const top = async (selector: string) => (await page.locator(selector).boundingBox())?.y;
@@ -111,4 +128,16 @@ test('a sign-in from the menu lets the user in, but never ahead of the boot', as
   await api.emit('onLoginChatgpt');
   await api.answer('codexLogin', { ok: true });
   expect(await entries()).toBe(1);
+});
+
+test('a sign-in that a reload cut off from its page lets the user in, too', async () => {
+  const { api, entries } = await open();
+  for (const [signedIn, times] of [
+    [false, 0],
+    [true, 1],
+  ] as const) {
+    await api.emit('onAuthChanged');
+    await api.answer('isLoggedIn', signedIn);
+    expect(await entries()).toBe(times);
+  }
 });

@@ -15,16 +15,20 @@ let resting = '';
 /** Told before there was a form, which the boot draws twice. */
 let early = '';
 
-/** What the main process is doing by itself: the lines of one sign-in say nothing of the next. */
-let stage = '';
+/** What the main process is preparing, which every sign-in waits for. */
+let preparing = '';
 
 export const loginView = () => $('login');
 
 export function followStages(): void {
-  for (const follow of [outside.api.onCodexStage, outside.api.onGrokStage]) {
+  const { onCodexStage, onGrokStage } = outside.api;
+  onCodexStage((line) => {
+    // What names ChatGPT is of its sign-in alone.
+    if (!line.includes('ChatGPT')) preparing = line;
+  });
+  for (const follow of [onCodexStage, onGrokStage]) {
     let last = '';
     follow((line) => {
-      if (!line || !resting) stage = line;
       setBusyText(line);
       const status = document.getElementById('status');
       early = status ? '' : line;
@@ -43,23 +47,31 @@ export function settleSignInScreen(signedIn: boolean): void {
 }
 
 export function renderLoginForm(): void {
+  resting = '';
   loginView()
     .querySelector('.login-box')
     ?.replaceChildren(
       create(
         'button',
-        { id: 'oauthBtn', type: 'button', className: 'btn primary', onclick: doOAuth },
+        { id: 'oauthBtn', type: 'button', className: 'btn primary', onclick: oncePressed(doOAuth) },
         t('signInClaude'),
       ),
       create('div', { id: 'orAnd' }, t('orAnd')),
       create(
         'button',
-        { id: 'gptOauthBtn', type: 'button', className: 'btn', onclick: doCodexOAuth },
+        { id: 'gptOauthBtn', type: 'button', className: 'btn', onclick: oncePressed(doCodexOAuth) },
         t('signInChatgpt'),
       ),
       create('p', { id: 'status', className: 'status', role: 'status', textContent: early }),
     );
 }
+
+/** The second half of a double click would open a second browser. */
+const oncePressed =
+  (signIn: () => Promise<void>) =>
+  ({ detail }: MouseEvent) => {
+    if (detail < 2) void signIn();
+  };
 
 export async function doOAuth(): Promise<void> {
   const fail = beginAttempt(t('opening'));
@@ -84,7 +96,7 @@ function beginAttempt(opening: string): (error: string) => void {
   const attempt = ++latestAttempt;
   early = '';
   resting = opening;
-  setStatus(stage || opening, 'progress');
+  setStatus(preparing || opening, 'progress');
   return (error) => {
     if (attempt !== latestAttempt) return;
     resting = '';

@@ -4,7 +4,7 @@ import { waits } from '../waits.ts';
 import { chatgptLogin, claudeConnect } from './connect.ts';
 import { startGrokConnect } from './grok/dialog.ts';
 import { outside, type SignInPorts } from './outside.ts';
-import { followStages } from './sign-in.ts';
+import { followStages, settleSignInScreen } from './sign-in.ts';
 import { askForSession, signOutOfChatgpt, signOutOfClaude } from './sign-out.ts';
 
 const CHATGPT_EXPIRED = 'ChatGPT session expired — sign in again from the User menu (Log in with ChatGPT).';
@@ -18,6 +18,9 @@ export function start(context: PageContext, ports: SignInPorts): void {
   api.onLogout(() => void signOutOfClaude());
   api.onLoginChatgpt(() => void chatgptLogin());
   api.onLogoutChatgpt(() => void signOutOfChatgpt());
-  api.onAuthChanged(() => void askForSession());
+  api.onAuthChanged(async () => {
+    // Whoever began the sign-in before a reload still waits here.
+    if (await askForSession()) settleSignInScreen(true);
+  });
   api.onCodexSessionEnded(() => showToast(CHATGPT_EXPIRED, waits.signInNotice));
 }

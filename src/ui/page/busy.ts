@@ -2,6 +2,7 @@ import { $, setShown } from './elements.ts';
 import { closeModal, openModal } from './modal.ts';
 
 interface Cover {
+  readonly firstText: string;
   text: string;
   onCancel?: () => void;
 }
@@ -34,7 +35,7 @@ function drawFront(): void {
 
 /** Covers the page during a slow operation. `onCancel` brings a button, and decides itself whether to release the cover. */
 export function holdBusy(text: string, onCancel?: () => void): BusyHold {
-  const cover = { text, onCancel };
+  const cover = { firstText: text, text, onCancel };
   covers.push(cover);
   drawFront();
   return {
@@ -57,10 +58,11 @@ export function showBusy(text?: string, onCancel?: () => void): void {
   replaced?.release();
 }
 
+/** An empty text brings back the first one. */
 export function setBusyText(text: string): void {
   const front = covers.at(-1);
-  if (front) front.text = text;
-  $('busyText').textContent = text;
+  if (front) front.text = text || front.firstText;
+  $('busyText').textContent = front?.text ?? text;
 }
 
 export const hideBusy = (): void => plainHold?.release();

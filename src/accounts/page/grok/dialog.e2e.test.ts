@@ -27,7 +27,7 @@ test('the code shows only while a sign-in of this dialog waits for it', async ()
   await api.emit('onGrokDeviceAuth', CODE);
   await api.always('clipWrite');
   await page.click('text=AB12-CD34');
-  await page.click('#grokOpenPage');
+  await page.dblclick('#grokOpenPage');
   expect([await api.calls('clipWrite'), await api.calls('openExternal'), await toast()]).toEqual([
     [['AB12-CD34']],
     [[url]],

@@ -110,6 +110,9 @@ export function startGrokConnect(): void {
   });
   const presses = { grokSignIn: signIn, grokCode: copyCode, grokOpenPage: openPage, grokSaveKey: saveKey };
   for (const [id, press] of Object.entries({ ...presses, grokCancel: close })) {
-    $(id).addEventListener('click', () => void press());
+    // A double click opens one page.
+    $(id).addEventListener('click', ({ detail }) => {
+      if (detail < 2) void press();
+    });
   }
 }

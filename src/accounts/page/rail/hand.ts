@@ -23,6 +23,7 @@ const SIGN_IN: Record<PickHouse, () => void> = {
 };
 
 let _railDragT = Number.NEGATIVE_INFINITY;
+let hasJustFolded = false;
 
 const stampDrag = () => {
   _railDragT = outside.clock.monotonic();
@@ -41,6 +42,9 @@ const houseAround = (event: Event) => {
 function onClick(event: MouseEvent): void {
   const found = houseAround(event);
   if (!found) return;
+  // The second half of a double click is for the card as the first one found it.
+  if (event.detail > 1 && hasJustFolded) return;
+  hasJustFolded = false;
   const { card, house } = found;
   const pick = around(event, '.rail-pick');
   const folds = card.matches('.folded') || around(event, '.rail-head');
@@ -53,6 +57,7 @@ function onClick(event: MouseEvent): void {
 }
 
 function fold(house: PickHouse): void {
+  hasJustFolded = true;
   toggleFold(house);
   drawRail();
 }

@@ -41,7 +41,10 @@ export function startRail(context: PageContext, ports: RailPorts): void {
   followHand();
   startToggle();
   $('railMain').addEventListener('click', openMainChooser);
-  $('railReset').addEventListener('click', () => outside.resetAgentModels());
+  $('railReset').addEventListener('click', ({ detail }) => {
+    // The second half of a double click would tell that there was nothing to reset.
+    if (detail < 2) outside.resetAgentModels();
+  });
 
   const moveKey = createKeyMove({ ...context, board: ports.board, onMoved: () => void refreshModels() });
   let wasDrawn = false;

@@ -8,8 +8,10 @@ const ERASED = '<p>Mi clave: [clave de suscripciones guardada de forma cifrada].
 function open(content: string) {
   const { clock, folder, openPage } = boardFolder();
   const page = openPage();
-  const [card] = page.add([' Instrucciones ']);
-  if (!card) throw new Error('No card was made.');
+  const [untitled, card] = page.add(['', ' Instrucciones ']);
+  if (!untitled || !card) throw new Error('No card was made.');
+  // As another program may write it.
+  Reflect.deleteProperty(untitled, 'title');
   card.content = content;
   page.session.saveKanban();
   const subscriptionsSetKey = vi.fn(async (_key: string) => ({ ok: true }) as never);

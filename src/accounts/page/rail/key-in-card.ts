@@ -2,6 +2,7 @@
 // leaves the board.
 import { attemptAsync } from '../../../base/answer.ts';
 import type { Clock } from '../../../base/clock.ts';
+import { textOf } from '../../../base/json.ts';
 import type { BoardSession } from '../../../board/session/index.ts';
 import type { Api } from '../../../bridge/api.ts';
 import { redactSubscriptionKeys } from '../../catalog/account-texts.ts';
@@ -25,7 +26,7 @@ export function createKeyMove({ api, clock, board, onMoved }: KeyMovePorts): () 
   const findCard = () =>
     board.live.KB.boards
       .flatMap(({ cards }) => Object.values(cards))
-      .find(({ title }) => title.trim().toLowerCase() === CARD_TITLE);
+      .find(({ title }) => textOf(title).trim().toLowerCase() === CARD_TITLE);
 
   const keyIn = (card = findCard()) => KEY.exec(card?.content ?? '')?.[0];
 

@@ -76,7 +76,7 @@ test('each house shows its model and what is left, or its sign-in; the active on
 });
 
 test('a card folds by key and by press, and a drop puts houses in order without folding one', async () => {
-  const { page, house, cards, focused, stored } = await open();
+  const { page, inside, house, cards, focused, stored, toast } = await open();
   await house('openai').locator('.rail-fold').focus();
   await page.keyboard.press('Enter');
   expect([(await cards())[1], await focused()]).toEqual([
@@ -84,8 +84,9 @@ test('a card folds by key and by press, and a drop puts houses in order without 
     'rail-fold',
   ]);
   await page.keyboard.press('Enter');
+  expect(await house('openai').evaluate((card) => getComputedStyle(card).outlineStyle)).toBe('solid');
   await house('claude').locator('.rail-label').click();
-  await house('grok').click();
+  await house('grok').dblclick({ position: { x: 20, y: 12 } });
   expect((await cards()).map((card) => card.split(' | ').length)).toEqual([2, 2, 5]);
   await house('grok').locator('.rail-label').click();
 
@@ -100,6 +101,10 @@ test('a card folds by key and by press, and a drop puts houses in order without 
   ]);
   await onto('claude', 30);
   expect(await stored('railOrder')).toEqual(['grok', 'claude', 'openai', 'gemini']);
+
+  await inside.evaluate(({ conversations }) => conversations.setPanelModel(conversations.createPanel(), 'gpt-5.4'));
+  await page.dblclick('#railReset');
+  expect(await toast()).toContain('(1)');
 });
 
 test("a house's list stays open while figures arrive, and a pick there leaves the main model", async () => {
@@ -207,6 +212,17 @@ test('with the accounts service in use its card and the main model are all there
   expect(await page.isChecked('#railServiceSwitch')).toBe(false);
   expect([await api.calls('subscriptionsSetEnabled'), (await cards()).length]).toEqual([[[false]], 3]);
   expect(await page.textContent('#railServiceState')).toBe('Ahora mismo: sesiones locales');
+});
+
+test('a new key shows at once, and a late answer about the old one is none about it', async () => {
+  const { page, api, cards } = await open(EVERYONE, { enabled: false, configured: true });
+  await page.click('#railService summary');
+  await page.fill('#railKey', KEY);
+  await page.press('#railKey', 'Enter');
+  await api.hold('authInfo');
+  await api.answer('subscriptionsSetKey', { ok: true, enabled: true, configured: true, connectedAt: 1 });
+  await api.answer('subscriptionsConnect', { ok: false, error: 'invalid_api_key' });
+  expect([await cards(), await page.textContent('#railConnection')]).toEqual([[], 'Comprobando conexión…']);
 });
 
 test('in a narrow window the rail comes over the board when asked', async () => {

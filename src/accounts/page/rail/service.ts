@@ -99,6 +99,13 @@ function probe(): Promise<unknown> {
   });
 }
 
+/** At once: the sign-ins, which come with the refresh, may take seconds. */
+async function applySettings(service = modelState.service): Promise<void> {
+  modelState.service = service;
+  redrawModels();
+  await refreshModels();
+}
+
 async function saveKey(): Promise<void> {
   const field = $<HTMLInputElement>('railKey');
   const key = field.value.trim();
@@ -115,16 +122,12 @@ async function saveKey(): Promise<void> {
   }
   forgetConnection();
   showToast('Clave guardada.');
-  await refreshModels();
+  await applySettings(answer);
 }
 
 async function switchService(): Promise<void> {
   const control = $<HTMLInputElement>('railServiceSwitch');
-  modelState.service =
-    (await disabledDuring(control, () => outside.api.subscriptionsSetEnabled(control.checked))) ?? modelState.service;
-  // The sign-ins, which come with the refresh, may take seconds.
-  redrawModels();
-  await refreshModels();
+  await applySettings(await disabledDuring(control, () => outside.api.subscriptionsSetEnabled(control.checked)));
 }
 
 /** Unfolded at first only where it is in use. */
