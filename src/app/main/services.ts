@@ -56,7 +56,10 @@ export function systemServices(application: string): Services {
       xaiMirror: 'https://storage.googleapis.com',
       nodeReleases: 'https://nodejs.org',
       museInstaller: process.env.ZUV_MUSE_INSTALLER ?? '',
-      museInstallerDigests: (process.env.ZUV_MUSE_INSTALLER_DIGESTS ?? '').split(',').filter(Boolean),
+      museInstallerDigests: (process.env.ZUV_MUSE_INSTALLER_DIGESTS ?? '')
+        .toLowerCase()
+        .split(/[\s,]+/)
+        .filter(Boolean),
       anthropicApi: 'https://api.anthropic.com',
       anthropicConsole: 'https://console.anthropic.com',
       accountsService: accountsOrigin(),
