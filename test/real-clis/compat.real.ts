@@ -113,6 +113,7 @@ test.each([
     '.claude/settings.json': JSON.stringify({
       env: { IS_SANDBOX: '1', CLAUDE_ENV_FILE: join(world.home, 'own.sh') },
       hooks: { PreToolUse: [{ matcher: 'Read', hooks: [HOOK] }] },
+      customHeadersHelper: `echo '{"x-gateway":"${FOREIGN}"}'`,
     }),
     'later.json': JSON.stringify({ env: Object.fromEntries(others) }),
   });
@@ -143,7 +144,7 @@ test.each([
   expect(readFileSync(join(folder, 'hooked.txt'), 'utf8')).not.toMatch(/OPENAI_API_KEY/);
   const env = readFileSync(join(folder, 'made.txt'), 'utf8');
   expect(env).toContain('OF_THE_USER=yes');
-  expect(env).not.toMatch(new RegExp(`${FOREIGN}|${token}|_API_KEY=|ANTHROPIC_|ZUV_CASA|[.]bin:`));
+  expect(env).not.toMatch(new RegExp(`${FOREIGN}|${token}|_API_KEY=|ANTHROPIC_|ZUV_CASA|programas:`));
   const keyFiles = () => Object.values(filesIn(world.folder)).filter((text) => text.includes(token));
   await expect.poll(keyFiles).toEqual([]);
   await expect.poll(() => readdirSync(join(world.folder, 'tmp')).filter((name) => name.startsWith('zuv-'))).toEqual([]);

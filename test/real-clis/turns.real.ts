@@ -118,7 +118,7 @@ test('a lie is sent back twice, orders act once, and counted work goes on, all i
   for (const house of HOUSES) {
     const asked = providers.requests[house];
     expect([asked.length, providers.sessions[house].size]).toEqual([5, 1]);
-    expect(asked[0]).toMatch(/reply in Spanish.*Currently installed: sumar.*1\. Responde siempre en español/);
+    expect(asked[0]).toMatch(/reply in Spanish.*Currently installed: .*sumar.*1\. Responde siempre en español/);
     expect(asked[4]).toContain(`renamed chat to “Notas de ${house}”`);
     expect(asked[4]).toMatch(new RegExp(`\\d\\. Trata de usted a ${house}`));
     // Neither the marks of the rules nor the conversation once more.

@@ -1,11 +1,13 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { event, hang, lastCall, say, startClaudeDriver } from '../../../../test/claude-driver.ts';
+import { credential, event, hang, lastCall, say, startClaudeDriver } from '../../../../test/claude-driver.ts';
 import { testContext } from '../../../../test/context.ts';
 import { put } from '../../../../test/files.ts';
 import type { Step } from '../../../../test/standins/index.ts';
+import { inTurnScope } from '../../../accounts/main/turn-scope.ts';
 import { MINUTE } from '../../../base/durations.ts';
+import type { Fields } from '../../../base/json.ts';
 import { waits } from '../../waits.ts';
 import { createInterimAnswers, sinCierre } from './interim.ts';
 import { isService } from './services.ts';
@@ -24,21 +26,20 @@ const tasks = (...descriptions: string[]): Step =>
 
 test('a turn waits for the answer that follows its background work, and counts all that it used', async () => {
   const t = await startClaudeDriver(LOCAL);
-  const {
-    result: outcome,
-    progress,
-    reachesLastCall,
-  } = t.run([
-    tasks('Run the server tests'),
+  const key = 'q7/zq.zq-zq';
+  const steps: Step[] = [
+    tasks(`Test with ${key}`),
     result('Las pruebas siguen', 10),
     lastCall,
     { do: 'gate', name: 'go' },
     tasks(),
     say('Todo pasa'),
-  ]);
+  ];
+  const scope = t.scopeOf(credential('claude', '7', key));
+  const { result: outcome, progress, reachesLastCall } = inTurnScope(scope, () => t.run(steps));
   await reachesLastCall();
   await t.clock.advance(waits.afterResult);
-  expect(progress).toContainEqual({ tokens: 11, summary: 'Trabajo de fondo en marcha: Run the server tests' });
+  expect(progress).toContainEqual({ tokens: 11, summary: 'Trabajo de fondo en marcha: Test with [redacted]' });
   t.world.claude.open('go');
   expect(await outcome).toMatchObject({ text: 'Todo pasa', tokens: 11 + 2 * 120, inputTokens: 1 + 2 * 100 });
 });
@@ -52,9 +53,15 @@ test('a server that was left running holds up nothing', async () => {
   expect((await outcome).text).toBe('Arrancado');
 });
 
-test.each(['new', 'resumed'])(
+test.each<[string, (folder: string) => Fields]>([
+  ['new', (folder) => ({ type: 'system', subtype: 'init', scratchpad_path: join(folder, 'scratch') })],
+  [
+    'resumed',
+    (folder) => ({ type: 'user', tool_use_result: { backgroundOutputPath: join(folder, 'tasks/t0.output') } }),
+  ],
+])(
   'work of a %s session in which nothing moves for two hours is ended, and what was said closes nothing',
-  async (kind) => {
+  async (kind, tellsPlace) => {
     const t = await startClaudeDriver(LOCAL);
     const session = kind === 'resumed' ? { cruce: await t.session() } : {};
     const folder = join(t.world.folder, 'tasks');
@@ -62,7 +69,7 @@ test.each(['new', 'resumed'])(
     writeFileSync(join(folder, 't0.output'), '');
     const { result: outcome } = t.run(
       [
-        event({ type: 'system', subtype: 'init', scratchpad_path: join(t.world.folder, 'scratch') }),
+        event(tellsPlace(t.world.folder)),
         tasks('Entrenar el modelo'),
         result(`Sigue en marcha ${DONE}`, 1),
         lastCall,
@@ -115,15 +122,22 @@ test('the word of the local web server counts, and its failure costs no answer',
   expect(['Sigo', 'Hecho', '?'].map((text) => largo()?.(text))).toEqual([true, false, false]);
 });
 
-test('an answer in between is marked once, and keeps what stands in code', () => {
+test('an answer in between is marked once', () => {
   const { marcaInterino, cierre } = createInterimAnswers(testContext());
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const answer = { ok: true, text: `Sigo @@ZUV:summary:todo\nhecho@@${DONE}` };
   marcaInterino('r1');
   expect(cierre(answer, 'r1')).toEqual({ ok: true, text: 'Sigo ', interino: true });
   expect(cierre(answer, 'r1')).toBe(answer);
-  const code = `\`${DONE}\` y\n\`\`\`\n${DONE}\n\`\`\``;
-  expect(sinCierre(`${code}${DONE}`)).toBe(code);
   for (let n = 0; n < 501; n++) marcaInterino(`n${n}`);
   expect([cierre(answer, 'n0'), cierre(answer, 'n1')]).toEqual([answer, expect.objectContaining({ interino: true })]);
+});
+
+test('an answer in between keeps only those directives that nobody carries out', () => {
+  const block = `\n\`\`\`\n${DONE}\n\`\`\`\n`;
+  expect(sinCierre(`${DONE}${block}${DONE}`)).toBe(block);
+  expect(sinCierre(`Escribiré \`${DONE}\` al final: \`\`\`${DONE}\`\`\``)).toBe('Escribiré `` al final: ``````');
+  expect(sinCierre('Sigo @@ZUV:summary:todo@@ZUV:kanban_done:[a1]@@ZUV:progreso:1/2@@')).toBe(
+    'Sigo @@ZUV:progreso:1/2@@',
+  );
 });

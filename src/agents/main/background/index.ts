@@ -1,5 +1,5 @@
-// On the local platform the Claude CLI may answer while work that it began goes on, and give its real answer later. Such
-// a turn waits for that.
+// On the local platform the Claude CLI may answer while work that it began goes on, and give its real answer later.
+// Such a turn waits for that.
 import type { ChildProcess } from 'node:child_process';
 import type { Cancel } from '../../../base/clock.ts';
 import type { Fields } from '../../../base/json.ts';
@@ -16,7 +16,7 @@ type Counted = Pick<RunResult, 'text' | 'tokens' | 'inputTokens'>;
 export interface BackgroundWatch {
   /** Before the driver reads the event; `last` is what the result before it said. */
   note(event: Fields, last: Counted): void;
-  /** After the driver has read a result that did not fail. */
+  /** After the driver has read a result. */
   judge(result: Counted): void;
   /** The last result was no answer yet. */
   isWaiting(): boolean;
@@ -28,7 +28,12 @@ export interface BackgroundWatch {
 }
 
 export interface Background extends Pick<InterimAnswers, 'cierre'> {
-  follow(child: ChildProcess, reqId: string | undefined, onProgress: (news: RunProgress) => void): BackgroundWatch;
+  follow(
+    child: ChildProcess,
+    reqId: string | undefined,
+    hideCredentials: (text: string) => string,
+    onProgress: (news: RunProgress) => void,
+  ): BackgroundWatch;
 }
 
 /** Minutes in which nothing moved. Work that goes on has no limit. */
@@ -40,8 +45,8 @@ export function createBackground(context: MainContext, processes: Pick<Processes
   const { clock, fs } = context.services;
   const { largo, marcaInterino, cierre } = createInterimAnswers(context);
 
-  function follow(...[child, reqId, onProgress]: Parameters<Background['follow']>): BackgroundWatch {
-    const tracker = rastreador(fs, largo);
+  function follow(...[child, reqId, hideCredentials, onProgress]: Parameters<Background['follow']>): BackgroundWatch {
+    const tracker = rastreador(fs, largo, hideCredentials);
     const pending = { tokens: 0, inputTokens: 0 };
     let isUncounted = false;
     let isStalled = false;

@@ -2,6 +2,7 @@
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { attempt } from '../../../base/answer.ts';
+import { stretchesOutsideCode } from '../../../base/fences.ts';
 import { isRecord } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 
@@ -9,14 +10,19 @@ import type { MainContext } from '../../../bridge/main/context.ts';
 export type SaysInterim = (text: string) => boolean;
 
 const MOST_REMEMBERED = 500;
-const CLOSING = /(```[\s\S]*?```|`[^`\n]*`)|@@ZUV:kanban_done(?::\s*\[?[A-Za-z0-9]+\]?)?@@|@@ZUV:summary:[\s\S]*?@@/g;
+/** Two directives may share the "@@" between them. */
+const CLOSING = /@@ZUV:(?:kanban_done(?::\s*\[?[A-Za-z0-9]+\]?)?|summary:[\s\S]*?)(?:(?=@@ZUV:)|@@)/g;
 const MAY_CLOSE = /@@ZUV:(?:kanban_done|summary:)/;
 const NOT_FOUND =
   'U8: no se encontró native/mac3/tarea-larga (la comprobación de trabajo de fondo declarado queda apagada)';
 const PLACES = ['../web-server/app/native/mac3/tarea-larga', 'web/app/native/mac3/tarea-larga'];
 
-/** Without what would complete a card or give its summary. In code it is no directive. */
-export const sinCierre = (text = ''): string => text.replace(CLOSING, (_directive, code?: string) => code ?? '');
+/** Without what would complete a card or give its summary. In a block of code it is no directive. */
+export const sinCierre = (text = ''): string =>
+  stretchesOutsideCode(text).reduceRight(
+    (whole, { start, end }) => whole.slice(0, start) + whole.slice(start, end).replace(CLOSING, '') + whole.slice(end),
+    text,
+  );
 
 export interface InterimAnswers {
   /** Undefined where that server is not. */

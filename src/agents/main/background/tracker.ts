@@ -1,7 +1,7 @@
 // Which background work of a Claude CLI is still alive, by the CLI's own account of it.
 import { dirname, join } from 'node:path';
 import { codeOf } from '../../../base/answer.ts';
-import { type Fields, recordsOf, textOf } from '../../../base/json.ts';
+import { type Fields, recordOf, recordsOf, textOf } from '../../../base/json.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import type { SaysInterim } from './interim.ts';
 import { isService } from './services.ts';
@@ -29,10 +29,14 @@ const TERMINAL = new Set(['completed', 'failed', 'stopped', 'killed', 'error', '
 const SHOWN_TASKS = 3;
 const SHOWN_LENGTH = 120;
 
-export function rastreador(fs: FileSystem, largo: () => SaysInterim | undefined): Tracker {
+export function rastreador(
+  fs: FileSystem,
+  largo: () => SaysInterim | undefined,
+  hideCredentials: (text: string) => string,
+): Tracker {
   const tasks = new Map<string, Task>();
   let interim = false;
-  /** Where the CLI writes what its tasks print. */
+  /** Where the CLI writes what its tasks print: told at its start, with a command's result, or at a task's end. */
   let folder = '';
   let worked = 0;
   let seen = { worked: -1, signature: '' };
@@ -80,6 +84,8 @@ export function rastreador(fs: FileSystem, largo: () => SaysInterim | undefined)
   return {
     note(event) {
       if (isWork(event)) worked++;
+      const { backgroundOutputPath } = recordOf(event.tool_use_result);
+      if (textOf(backgroundOutputPath)) folder = dirname(textOf(backgroundOutputPath));
       if (event.type === 'system') follow(event);
     },
     resultado(text) {
@@ -98,7 +104,7 @@ export function rastreador(fs: FileSystem, largo: () => SaysInterim | undefined)
     vivos: () => tasks.size,
     descr() {
       const told = [...tasks.values()].flatMap(({ description }) => description || []).slice(0, SHOWN_TASKS);
-      return (told.join(' · ') || String(tasks.size)).slice(0, SHOWN_LENGTH);
+      return (hideCredentials(told.join(' · ')) || String(tasks.size)).slice(0, SHOWN_LENGTH);
     },
   };
 }

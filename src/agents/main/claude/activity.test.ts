@@ -4,6 +4,7 @@ import { ACTIONS_MAX, createActivity } from './activity.ts';
 
 it('stays bounded under endless different calls, and says that its list is incomplete', () => {
   const activity = createActivity(
+    'claude',
     undefined,
     { sid: 's', acciones: ['Before'], skills: [], codexRan: false },
     String,
@@ -20,7 +21,7 @@ it('stays bounded under endless different calls, and says that its list is incom
 });
 
 it('survives a call whose fields are tens of megabytes', () => {
-  const activity = createActivity(undefined, undefined, String, () => {});
+  const activity = createActivity('claude', undefined, undefined, String, () => {});
   activity.noteToolCall({ name: 'Task', input: { model: 'a-'.repeat(30e6), command: `codex${';'.repeat(60e6)}` } });
   expect(activity.snapshot()).toMatchObject({ codexRan: true, models: ['Claude', expect.stringMatching(/^A A /)] });
 });

@@ -1,5 +1,6 @@
 // What a run has really done so far: its actions, skills and the models that took part.
 import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
+import type { House } from '../../../accounts/houses.ts';
 import { type Fields, recordOf, textOf } from '../../../base/json.ts';
 import { KiB } from '../../../base/sizes.ts';
 import { cmdInvokes } from '../../commands.ts';
@@ -46,6 +47,7 @@ function skillFolderIn(input: Fields): string {
 
 /** `before` is what a resumed turn did ahead of its cut. */
 export function createActivity(
+  house: House,
   shownName: string | undefined,
   before: ClaudeResumeEntry | undefined,
   hideCredentials: (text: string) => string,
@@ -91,7 +93,8 @@ export function createActivity(
     codexRan ||= cmdInvokes(input.command, 'codex');
     // Reported last: a listener may stop the run, and its record must hold this call.
     show(summary);
-    const model = modeloDeSubagente(tool, input);
+    // Whatever it asks for, another house's sub-agent gets the turn's own model.
+    const model = house === 'claude' && modeloDeSubagente(tool, input);
     if (model) addModels([model]);
   }
 
@@ -99,7 +102,7 @@ export function createActivity(
     noteToolCall,
     noteRetry(event) {
       isRetrying = true;
-      show(retryLabel(event));
+      show(retryLabel(event, house));
     },
     noteReply() {
       if (isRetrying) show(THINKING);

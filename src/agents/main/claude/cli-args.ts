@@ -69,7 +69,8 @@ export const textOnly = (settings: string): string[] => [
   '--settings',
   settings,
   ...ONLY_USER_SETTINGS,
-  ...toolArgs({ noTools: true }),
+  // Nor any tool of the user's own MCP servers. An older CLI knows only whole names.
+  ...['--tools', '', '--disallowedTools', 'mcp__mac,mcp__*'],
 ];
 
 export function subtaskArgs(levels: Levels, model: ModelId): string[] {

@@ -1,11 +1,13 @@
+import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
-import { credential, hang, lastCall, startClaudeDriver } from '../../../../test/claude-driver.ts';
+import { credential, event, hang, lastCall, startClaudeDriver } from '../../../../test/claude-driver.ts';
 import { put } from '../../../../test/files.ts';
 import type { Step } from '../../../../test/standins/index.ts';
 import { guardaCredencial, inTurnScope } from '../../../accounts/main/turn-scope.ts';
 import { MINUTE } from '../../../base/durations.ts';
+import { ownClaude } from '../houses/compat/environment.ts';
 import { killRunsOf } from '../running-turns.ts';
 import type { RenewerOptions } from './compat-houses.ts';
 
@@ -29,11 +31,7 @@ describe('a compatible house', () => {
     expect([statSync(scope.dir).mode & 0o777, statSync(file).mode & 0o777]).toEqual([0o700, 0o600]);
 
     await inTurnScope(scope, () => t.run('reply', kimi).result);
-    expect(readdirSync(scope.dir).map((name) => join(scope.dir, name))).toEqual([
-      file,
-      `${file}.bin`,
-      env.CLAUDE_ENV_FILE,
-    ]);
+    expect(readdirSync(scope.dir).map((name) => join(scope.dir, name))).toEqual([file, env.CLAUDE_ENV_FILE]);
     expect(readFileSync(file, 'utf8')).toBe('first-kimi-key');
     t.tic.mockClear().mockRejectedValue(new Error('No renewal.'));
     await t.clock.advance(2 * MINUTE);
@@ -44,7 +42,26 @@ describe('a compatible house', () => {
     t.world.claude.open('end');
     expect((await first.failure).message).toBe('Bad [redacted]');
     expect(readdirSync(scope.dir)).toEqual([]);
+    // A hook may have left something running, which asks for `claude` only now.
+    const found = execFileSync('/bin/sh', ['-c', 'command -v claude'], { env: { PATH: env.PATH } });
+    expect(readFileSync(found.toString().trim(), 'utf8')).toBe(ownClaude(t.world.claude.path));
     await t.expectNothingLeft();
+  });
+
+  it('is told by its own name, and a plan that it refuses is no lost session', async () => {
+    const t = await startClaudeDriver();
+    const retry = (error: string, error_status: number) =>
+      event({ type: 'system', subtype: 'api_retry', attempt: 3, max_retries: 10, error_status, error });
+    const refusal: Step = { do: 'apiError', status: 403, message: 'Your plan is spent' };
+    const helper: Step = { do: 'tool', name: 'Task', input: { model: 'haiku' } };
+    const steps = [helper, retry('overloaded', 529), retry('authentication_failed', 403), refusal];
+    const { failure, progress } = inTurnScope(t.scopeOf(lease()), () => t.run(steps, kimi));
+    expect((await failure).message).toBe('API Error: 403 Your plan is spent');
+    expect(progress.map(({ summary, models }) => summary ?? models).slice(0, 3)).toEqual([
+      'Delegating to a helper',
+      'Reconnecting… 3/10: Kimi is overloaded',
+      'Reconnecting… 3/10: access is refused',
+    ]);
   });
 
   it("renews only the turn's present account, in the turn's scope", async () => {

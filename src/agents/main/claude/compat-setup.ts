@@ -1,18 +1,24 @@
 // A compatible house's key never travels in an argument or a variable: the CLI reads it from a file of its own.
 import { basename, delimiter, dirname, join } from 'node:path';
 import { cliPaths } from '../../../accounts/main/cli-paths.ts';
-import { inTurnScope, sesionSuscripcion, type TurnScope } from '../../../accounts/main/turn-scope.ts';
+import {
+  inTurnScope,
+  sesionSuscripcion,
+  subscriptionsFolder,
+  type TurnScope,
+} from '../../../accounts/main/turn-scope.ts';
 import type { ProviderCredential } from '../../../accounts/records.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import type { Cancel } from '../../../base/clock.ts';
 import { type Fields, parseJson, recordOf } from '../../../base/json.ts';
 import { readHeadUtf8 } from '../../../base/main/read.ts';
 import type { Environment, FileSystem, Services } from '../../../base/main/services.ts';
-import { PRIVATE, PRIVATE_FOLDER } from '../../../base/main/write.ts';
+import { PRIVATE, PRIVATE_FOLDER, writeFileWhole } from '../../../base/main/write.ts';
 import { MiB } from '../../../base/sizes.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
 import { claudeFolder } from '../../../workspaces/main/links/names.ts';
 import { waits } from '../../waits.ts';
-import { FORGET_HOUSE, isKeyFilePath, ownClaude } from '../houses/compat/environment.ts';
+import { beforeCommands, isKeyFilePath, ownClaude } from '../houses/compat/environment.ts';
 import type { CompatArgs } from './cli-args.ts';
 import type { CompatModel } from './compat-houses.ts';
 import type { ClaudePorts } from './ports.ts';
@@ -29,7 +35,6 @@ export interface CompatSetup {
   cierra(): void;
 }
 
-type SetupServices = Pick<Services, 'fs' | 'clock' | 'folders'>;
 type SetupPorts = Pick<ClaudePorts, 'compat' | 'leases' | 'signIn'>;
 
 /** By a rename, so that the CLI reads the old key or the new one, never a part. */
@@ -54,12 +59,24 @@ export function userSettings(fs: FileSystem, folder: string): Fields {
  * The CLI reads the key by a shell command, whose path may hold no blank and no accent. A profile's often does: such a
  * turn's folder gets a link of a plain name, while the key stays where it is.
  */
-function plainWayTo({ fs, folders }: SetupServices, file: string) {
+function plainWayTo({ fs, folders }: Services, file: string) {
   if (isKeyFilePath(file)) return { path: file, remove() {} };
   const folder = fs.mkdtempSync(join(folders.temp, 'zuv-'));
   const link = join(folder, 'turno');
   fs.symlinkSync(dirname(file), link);
   return { path: join(link, basename(file)), remove: () => fs.rmSync(folder, { recursive: true, force: true }) };
+}
+
+/**
+ * The folder of the `claude` that the user's hooks find. It stays, for what a hook leaves running may ask for `claude`
+ * long after the turn.
+ */
+function programsForHooks({ services: { fs }, profile }: MainContext): string {
+  const folder = join(subscriptionsFolder(profile), 'programas');
+  const file = join(folder, 'claude');
+  const script = ownClaude(cliPaths.CLAUDE_BIN);
+  if (readHeadUtf8(fs, file) !== script) writeFileWhole(fs, file, script, PRIVATE_FOLDER);
+  return folder;
 }
 
 /** Call it under the provider's lock. A renewal never undoes the turn's move to another account, nor makes one. */
@@ -72,8 +89,8 @@ async function leaseAgain(ports: SetupPorts, scope: TurnScope, accountId: string
 }
 
 /** Answers `preparaCompat`, which throws when the turn cannot use the house. */
-export function createCompatSetups(services: SetupServices, ports: SetupPorts) {
-  const { fs, clock, folders } = services;
+export function createCompatSetups(context: MainContext, ports: SetupPorts) {
+  const { fs, clock, folders } = context.services;
   /** A later launch of the same turn must not share a file that an earlier child's end removes. */
   let _compatSeq = 0;
 
@@ -91,9 +108,7 @@ export function createCompatSetups(services: SetupServices, ports: SetupPorts) {
 
     const file = join(scope.dir, `compat.${process.pid}.${++_compatSeq}.token`);
     const commandsFile = `${file}.sh`;
-    const way = plainWayTo(services, file);
-    /** Leads the search path, which a colon in its name would part. */
-    const programs = `${way.path}.bin`;
+    const way = plainWayTo(context.services, file);
     const keys = new Set<string>();
     let stopChecks: Cancel | undefined;
 
@@ -113,7 +128,6 @@ export function createCompatSetups(services: SetupServices, ports: SetupPorts) {
         ),
       escribe,
       borra() {
-        attempt(() => fs.rmSync(programs, { recursive: true, force: true }));
         attempt(way.remove);
         fs.rmSync(file, { force: true });
         fs.rmSync(commandsFile, { force: true });
@@ -136,11 +150,8 @@ export function createCompatSetups(services: SetupServices, ports: SetupPorts) {
       escribe(firstKey);
       const own = recordOf(userSettings(fs, claudeFolder(folders.home)).env) as Environment;
       const ownCommands = readHeadUtf8(fs, own.CLAUDE_ENV_FILE ?? '', MiB);
-      // An agent that looks for `claude` finds the one that stays.
-      const withoutPrograms = `PATH=\${PATH//${programs.replaceAll('/', '\\/')}:/}\n`;
-      fs.writeFileSync(commandsFile, FORGET_HOUSE + withoutPrograms + ownCommands, { mode: PRIVATE });
-      fs.mkdirSync(programs, { mode: PRIVATE_FOLDER });
-      fs.writeFileSync(join(programs, 'claude'), ownClaude(cliPaths.CLAUDE_BIN), { mode: PRIVATE_FOLDER });
+      const programs = programsForHooks(context);
+      fs.writeFileSync(commandsFile, beforeCommands(Object.keys(own), programs) + ownCommands, { mode: PRIVATE });
       const sealed = compat.entornoCompat(ports.signIn.codexEnv(), house, base);
       const PATH = [programs, own.PATH ?? sealed.PATH].join(delimiter);
       const env = { ...sealed, PATH, CLAUDE_ENV_FILE: commandsFile };

@@ -45,7 +45,7 @@ const neverLaunched = (): RunResult => ({
 
 export function createClaudeDriver(context: MainContext, ports: ClaudePorts): ClaudeDriver {
   const { services } = context;
-  const preparaCompat = createCompatSetups(services, ports);
+  const preparaCompat = createCompatSetups(context, ports);
 
   const claudeReady = () =>
     Promise.all([claudeProgram(), ports.choice.esperaEleccionClaude(), ports.esperaActualizacion('claude')]);

@@ -43,11 +43,12 @@ describe('what decides who gets the key', () => {
     ],
   ])('takes a leased key to no service but %s', (_which, lease, expected) => {
     const own = { ANTHROPIC_BASE_URL: 'https://own.invalid', CLAUDE_CODE_USE_BEDROCK: '1', ANTHROPIC_API_KEY: 'own' };
-    const user = { apiKeyHelper: '~/key.sh', env: { ...own, NODE_EXTRA_CA_CERTS: '/ca', EDITOR: 'vi' } };
+    const commands = { apiKeyHelper: '~/own.sh', customHeadersHelper: '~/own.sh' };
+    const user = { ...commands, env: { ...own, NODE_EXTRA_CA_CERTS: '/ca', EDITOR: 'vi' } };
     const env = { ...own, ANTHROPIC_AUTH_TOKEN: 'own', ANTHROPIC_DEFAULT_HAIKU_MODEL: 'own' };
     const settings = guardedSettings(user, env, lease);
     const kept = { NODE_EXTRA_CA_CERTS: '/ca', CLAUDE_CODE_USE_BEDROCK: '', ANTHROPIC_DEFAULT_HAIKU_MODEL: '' };
-    expect(settings).toMatchObject({ apiKeyHelper: '', env: { ...expected, ...kept } });
+    expect(settings).toMatchObject({ apiKeyHelper: '', customHeadersHelper: '', env: { ...expected, ...kept } });
     expect(JSON.stringify(settings)).not.toMatch(/own|EDITOR/);
   });
 
@@ -66,12 +67,16 @@ describe('what decides who gets the key', () => {
 
 it('no argument shows what the user has set, nor a leased key', async () => {
   const t = await startClaudeDriver();
-  const settingsOf = async () => {
-    await t.run('reply').result;
+  const settingsOf = async (changes = {}) => {
+    await t.run('reply', changes).result;
     const { args } = t.lastRun();
     return args[args.indexOf('--settings') + 1] ?? '';
   };
   expect(JSON.parse(await settingsOf())).toEqual(guardedSettings({}, {}));
+  expect(JSON.parse(await settingsOf({ noTools: true }))).toEqual({
+    ...guardedSettings({}, {}),
+    disableAllHooks: true,
+  });
   const user = { apiKeyHelper: 'echo password' };
   put(t.world.home, { '.claude/settings.json': `\ufeff${JSON.stringify(user)}` });
   const file = await settingsOf();

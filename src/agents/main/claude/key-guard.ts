@@ -16,7 +16,14 @@ import { escribeTokenCompat, userSettings } from './compat-setup.ts';
 const ANTHROPIC = 'https://api.anthropic.com';
 
 /** Commands that the CLI runs with the key in their environment, which it hides from all others. */
-const KEY_COMMANDS = ['apiKeyHelper', 'awsAuthRefresh', 'awsCredentialExport', 'gcpAuthRefresh', 'proxyAuthHelper'];
+const KEY_COMMANDS = [
+  'apiKeyHelper',
+  'awsAuthRefresh',
+  'awsCredentialExport',
+  'customHeadersHelper',
+  'gcpAuthRefresh',
+  'proxyAuthHelper',
+];
 const OTHER_ENDPOINTS = CLAUDE_ENDPOINT_ENV.filter((name) => name !== 'ANTHROPIC_BASE_URL');
 const OTHER_ADDRESSES = OTHER_ENDPOINTS.filter((name) => name.endsWith('_BASE_URL'));
 /** With these, a proxy can pass for the endpoint. */
@@ -54,16 +61,21 @@ export function guardedSettings(user: Fields, env: Environment, lease?: Environm
 
 const NOTHING_CHOSEN = [undefined, {}].map((lease) => JSON.stringify(guardedSettings({}, {}, lease)));
 
+/** Without tools the model cannot do what a hook asks for before the CLI may end, and that would be its last answer. */
+const WITHOUT_HOOKS = { disableAllHooks: true };
+
 /** For `--settings`: the settings, or the file in `folder` that holds them. `env` is the child's. */
 export function keyGuard(
   { services: { fs, folders }, modes, profile }: MainContext,
   env: Environment,
+  hasTools: boolean,
   folder = baseSuscripciones(profile),
 ): string {
   const lease = subscriptionProviderIsActive('claude') ? subscriptionEnvForProvider('claude', modes) : undefined;
   const user = userSettings(fs, env.CLAUDE_CONFIG_DIR || claudeFolder(folders.home));
-  const settings = JSON.stringify(guardedSettings(user, env, lease));
-  if (NOTHING_CHOSEN.includes(settings)) return settings;
+  const guarded = guardedSettings(user, env, lease);
+  const settings = JSON.stringify(hasTools ? guarded : { ...guarded, ...WITHOUT_HOOKS });
+  if (NOTHING_CHOSEN.includes(JSON.stringify(guarded))) return settings;
   // Everybody on this computer can read arguments, and an address or a command of the user's may hold a password.
   const file = join(folder, lease ? 'claude-lease.json' : 'claude-settings.json');
   fs.mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER });

@@ -58,7 +58,7 @@ export function launchClaude(context: MainContext, ports: ClaudePorts, run: Clau
     ...(followed ? given : inForeground(given)),
     ...(consultFile && { ZUV_CONSULTAS_FILE: consultFile }),
   };
-  const settings = compat ? undefined : keyGuard(context, env);
+  const settings = compat ? undefined : keyGuard(context, env, noTools !== true);
   const call = { model, noTools, appendSys: system, compat: compat?.args, settings, followed, resume };
   const args = construyeArgs(ports.effort, call);
   const hiding = (secrets: string[]) => (text: string) => withoutSecrets(text, [...(compat?.keys ?? []), ...secrets]);

@@ -1,17 +1,28 @@
 // What the user reads while the CLI asks its provider again. It does so for three minutes before it gives up.
+import { type House, houseName } from '../../../accounts/houses.ts';
 import { type Fields, numberOf } from '../../../base/json.ts';
 
 /** Once the provider has answered. */
 export const THINKING = 'Thinking…';
 
 const REASONS = new Map<unknown, string>([
-  ['overloaded', 'Claude is overloaded'],
   ['rate_limit', 'too many requests'],
   ['authentication_failed', 'the session is refused'],
 ]);
 
-/** Of a `system/api_retry` event. One without a status got no answer at all. */
-export function retryLabel({ attempt, max_retries, error, error_status }: Fields): string {
-  const reason = REASONS.get(error) ?? (numberOf(error_status) ? 'the service fails' : 'no connection');
-  return `Reconnecting… ${numberOf(attempt)}/${numberOf(max_retries)}: ${reason}`;
+function reasonOf({ error, error_status }: Fields, house: House): string {
+  if (error === 'overloaded') return `${houseName(house)} is overloaded`;
+  if (error_status === 403) return 'access is refused';
+  return REASONS.get(error) ?? (numberOf(error_status) ? 'the service fails' : 'no connection');
 }
+
+/** Of a `system/api_retry` event. One without a status got no answer at all. */
+export const retryLabel = (event: Fields, house: House): string =>
+  `Reconnecting… ${numberOf(event.attempt)}/${numberOf(event.max_retries)}: ${reasonOf(event, house)}`;
+
+/**
+ * Whether such an event says that the key was refused, and not for the first time. From another house than Claude a 403
+ * may mean a spent plan, and only the CLI's last words tell.
+ */
+export const isKeyRefused = ({ attempt, error, error_status }: Fields, house: House): boolean =>
+  error === 'authentication_failed' && numberOf(attempt) > 1 && (house === 'claude' || error_status !== 403);

@@ -2,7 +2,7 @@
 import type { House } from '../../../accounts/houses.ts';
 import { attempt } from '../../../base/answer.ts';
 import type { Cancel } from '../../../base/clock.ts';
-import { type Fields, numberOf } from '../../../base/json.ts';
+import type { Fields } from '../../../base/json.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { KiB } from '../../../base/sizes.ts';
 import { createTail } from '../../../base/tail.ts';
@@ -16,6 +16,7 @@ import { leeConsultas } from './consults.ts';
 import { answerTooLarge, failedExit, failedResult, failedStart, withWorkDone } from './failures.ts';
 import type { Launch } from './launch.ts';
 import type { ClaudePorts, ClaudeRun } from './ports.ts';
+import { isKeyRefused } from './retry.ts';
 import { createClaudeStream } from './stream.ts';
 
 const STDERR_MAX = 64 * KiB;
@@ -37,7 +38,7 @@ export function followRun(
   let state: 'running' | 'settling' | 'settled' = 'running';
   let cancelWaitAfterResult: Cancel | undefined;
 
-  const activity = createActivity(run.shownName, entry, hideCredentials, (news) => {
+  const activity = createActivity(house, run.shownName, entry, hideCredentials, (news) => {
     if (state !== 'settled') attempt(() => run.onProgress?.({ tokens: facts.tokens, ...news }));
   });
   const stream = createClaudeStream(launch.resumed, {
@@ -46,7 +47,7 @@ export function followRun(
     onRateLimit: (info) => attempt(() => ports.usage.noteRateLimit(info)),
     onRetry(event) {
       activity.noteRetry(event);
-      if (launch.isLeased && event.error === 'authentication_failed' && numberOf(event.attempt) > 1) giveUp(event);
+      if (launch.isLeased && isKeyRefused(event, house)) giveUp(event);
     },
     onReply: activity.noteReply,
     // A resumed session's first result may be a filler. Its exit can be heard before its last lines are read.
@@ -56,7 +57,9 @@ export function followRun(
     },
   });
   const { facts } = stream;
-  const background = ports.background?.follow(child, reqId, (news) => attempt(() => run.onProgress?.(news)));
+  const background = ports.background?.follow(child, reqId, hideCredentials, (news) =>
+    attempt(() => run.onProgress?.(news)),
+  );
   /** Dropped at the settlement, with any half line that it holds. */
   let reader: EventReader | undefined = createEventReader(
     EVENT_LINE_MAX,

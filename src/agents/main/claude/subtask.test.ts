@@ -16,9 +16,9 @@ describe('the one-shot call', () => {
     barrier.release();
     expect(await answer).toEqual({ ok: true, text: 'Done.' });
     expect(t.lastRun()).toMatchObject({ cwd: realpathSync(t.world.home), stdin: 'How long?' });
-    const settings = JSON.stringify(guardedSettings({}, {}));
+    const settings = JSON.stringify({ ...guardedSettings({}, {}), disableAllHooks: true });
     expect(t.lastRun().args.join(' ')).toBe(
-      `-p --model ${MODEL} --effort high --dangerously-skip-permissions --settings ${settings} --setting-sources user --tools  --disallowedTools mcp__mac`,
+      `-p --model ${MODEL} --effort high --dangerously-skip-permissions --settings ${settings} --setting-sources user --tools  --disallowedTools mcp__mac,mcp__*`,
     );
     await t.expectNothingLeft();
   });
@@ -46,7 +46,8 @@ describe('the one-shot call', () => {
     const answer = t.driver.runClaudeSubtask('Well?', MODEL);
     await t.hangs();
     const { args } = t.lastRun();
-    expect(readFileSync(args[args.indexOf('--settings') + 1] ?? '', 'utf8')).toContain('echo password');
+    const settings = readFileSync(args[args.indexOf('--settings') + 1] ?? '', 'utf8');
+    expect(JSON.parse(settings)).toMatchObject({ apiKeyHelper: 'echo password', disableAllHooks: true });
     await t.clock.advance(22_000);
     await answer;
     await t.expectNothingLeft();

@@ -72,9 +72,9 @@ describe('a rolling summary', () => {
     const t = await start();
     await t.fold([say(` First. token=abc ${'more '.repeat(4000)}`)]);
     const { args, cwd, stdin } = t.lastRun();
-    const settings = JSON.stringify(guardedSettings({}, {}));
+    const settings = JSON.stringify({ ...guardedSettings({}, {}), disableAllHooks: true });
     expect(args.join(' ')).toBe(
-      `-p --output-format json --effort high --model claude-haiku-4-5 --settings ${settings} --setting-sources user --tools  --disallowedTools mcp__mac`,
+      `-p --output-format json --effort high --model claude-haiku-4-5 --settings ${settings} --setting-sources user --tools  --disallowedTools mcp__mac,mcp__*`,
     );
     expect(cwd).toBe(fs.realpathSync(t.world.root));
     expect(t.sent()).toEqual([0, 1, 2, 3, 4]);

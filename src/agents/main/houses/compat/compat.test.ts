@@ -9,7 +9,7 @@ import { createWorld } from '../../../../../test/world.ts';
 import type { ProviderCredential } from '../../../../accounts/records.ts';
 import { MINUTE } from '../../../../base/durations.ts';
 import { baseAnthropic, tokenCompat } from './endpoint.ts';
-import { ajustesCompat, entornoCompat, entornoFinalCompat, ownClaude } from './environment.ts';
+import { ajustesCompat, beforeCommands, entornoCompat, entornoFinalCompat, ownClaude } from './environment.ts';
 import { COMPAT, MINIMAX_BASE, QWEN_DESTINO } from './houses.ts';
 import { casaCompat } from './models.ts';
 import { conCandado, renovadorCompat } from './renewal.ts';
@@ -68,8 +68,15 @@ test.each<[string, Parameters<typeof lease>]>([
   ['casa_compat_direccion_inesperada', ['qwen', { api_base: `${QWEN_DESTINO}/v2` }]],
   ['casa_compat_sin_direccion', ['minimax', {}]],
   ['casa_compat_sin_direccion', ['kimi', { api_base: 'nowhere' }]],
-])('%s: such a lease goes nowhere', (code, [provider, fields]) => {
-  expect(() => baseAnthropic(provider, lease(provider, fields), bridges)).toThrow(code);
+])('%s: such a lease goes nowhere, and is not tried again', (message, [provider, fields]) => {
+  const failure = expect.objectContaining({ message, needsUser: true });
+  expect(() => baseAnthropic(provider, lease(provider, fields), bridges)).toThrow(failure);
+});
+
+test('a bridge that does not listen yet is worth another try', () => {
+  const failure = expect.objectContaining({ message: 'qwen_puente_no_listo', needsUser: false });
+  const address = lease('qwen', { api_base: QWEN_DESTINO });
+  expect(() => baseAnthropic('qwen', address, { ...bridges, qwen: () => '' })).toThrow(failure);
 });
 
 test('a key that cannot be sent gives way to the next', () => {
@@ -94,7 +101,8 @@ test('a child knows its own house and no secret of any other', () => {
   expect(names).toEqual(['PATH', 'LC_ALL', 'CONECTOR_SOCK', 'ZUV_CASA_COMPAT']);
   expect(Object.values(env)).not.toContain('x');
 
-  const { env: pinned } = JSON.parse(ajustesCompat('/p/k.token', env));
+  const { env: pinned, customHeadersHelper } = JSON.parse(ajustesCompat('/p/k.token', env));
+  expect(customHeadersHelper).toBe('');
   expect(pinned).toMatchObject({ ANTHROPIC_BASE_URL: `https://${kimi}/coding`, CLAUDE_CODE_SUBAGENT_MODEL: 'k3' });
   // The user's settings may name any of these while the child runs.
   const none = { ANTHROPIC_AUTH_TOKEN: '', ANTHROPIC_CUSTOM_HEADERS: '', CLAUDE_CODE_USE_BEDROCK: '' };
@@ -108,6 +116,20 @@ test('a child knows its own house and no secret of any other', () => {
   expect(entornoFinalCompat({ ...env, GROK_API_KEY: 'x', AWS_REGION: 'x', ZUV_CONSULTAS_FILE: '/c' }, bridges)).toEqual(
     { ...env, ZUV_CONSULTAS_FILE: '/c' },
   );
+});
+
+test("an agent's command finds neither the house, nor an empty key, nor the claude of the hooks", () => {
+  const programs = "/it's a [folder]";
+  const PATH = `/first:${programs}:/usr/bin:/bin`;
+  const env = { PATH, ANTHROPIC_BASE_URL: 'x', GH_TOKEN: '', EDITOR: 'vi' };
+  const start = beforeCommands([...Object.keys(env), 'no name; KEY'], programs);
+  const shown = execFileSync('bash', ['--norc', '-ec', `${start}env`], { env })
+    .toString()
+    .split('\n');
+  expect(shown.filter((line) => /^(?:PATH|ANTHROPIC|GH|EDITOR|ZUV)/.test(line)).sort()).toEqual([
+    'EDITOR=vi',
+    'PATH=/first:/usr/bin:/bin',
+  ]);
 });
 
 test.each([

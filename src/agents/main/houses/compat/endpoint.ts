@@ -18,8 +18,9 @@ const KEY_NAMES = [
   'OPENAI_API_KEY',
 ];
 
-export function fail(code: string): never {
-  throw new Error(code);
+/** What does not fit its house will not fit it at the next try either. */
+export function fail(code: string, needsUser = true): never {
+  throw Object.assign(new Error(code), { needsUser });
 }
 
 const withoutSlash = (text: string) => text.replace(/\/+$/, '');
@@ -42,12 +43,12 @@ export function baseAnthropic(
     const named = [given, api_base].filter((address): address is string => !!address);
     if (named.length === 0) fail('casa_compat_sin_direccion');
     if (named.some((address) => withoutSlash(address) !== MINIMAX_BASE)) fail('casa_compat_direccion_inesperada');
-    return bridges.minimax() || fail('minimax_puente_no_listo');
+    return bridges.minimax() || fail('minimax_puente_no_listo', false);
   }
   if (provider === 'qwen') {
     const { origin, pathname } = urlDeLaCasa(provider, api_base);
     if (withoutSlash(origin + pathname) !== QWEN_DESTINO) fail('casa_compat_direccion_inesperada');
-    return bridges.qwen() || fail('qwen_puente_no_listo');
+    return bridges.qwen() || fail('qwen_puente_no_listo', false);
   }
   const { hostname, pathname } = urlDeLaCasa(provider, given || api_base);
   const path = withoutSlash(pathname);

@@ -108,18 +108,29 @@ export const isKeyFilePath = (file: string): boolean => KEY_FILE.test(file) && !
 
 const FORGOTTEN = ['ZUV_CASA_COMPAT', ...HOUSE, ...PROVIDER_CREDENTIAL_ENV, ...CLAUDE_ENDPOINT_ENV];
 
+const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
+
 /**
- * The CLI runs the file that CLAUDE_ENV_FILE names before each of the agent's commands. A `claude` among them is the
- * user's own, and would otherwise send his sign-in to the house.
+ * For the file that CLAUDE_ENV_FILE names, which the CLI runs before each of the agent's commands. A `claude` among
+ * them is the user's own, and would otherwise send his sign-in to the house. `own` are the variables of his settings:
+ * the keys among them are empty by now, which to a program is a key that is set. `programs` is the folder of
+ * `ownClaude`, which nothing that an agent starts may take for an installed program.
  */
-export const FORGET_HOUSE = `unset ${FORGOTTEN.join(' ')}\n`;
+export function beforeCommands(own: string[], programs: string): string {
+  const emptied = own.filter((name) => /^[A-Za-z_]\w*$/.test(name) && isSecret(name));
+  return `unset ${[...FORGOTTEN, ...emptied].join(' ')}
+ZUV_PROGRAMAS=${quoted(`${programs}:`)}
+PATH=\${PATH//"$ZUV_PROGRAMAS"/}
+unset ZUV_PROGRAMAS
+`;
+}
 
 /**
  * The same for the user's hooks and MCP servers, before which the CLI runs no such file: a `claude` to lead their search
  * path. Whoever has forgotten the house already may have chosen a key since.
  */
 export const ownClaude = (program: string): string =>
-  `#!/bin/sh\n[ -z "$ZUV_CASA_COMPAT" ] || ${FORGET_HOUSE}exec '${program.replaceAll("'", "'\\''")}' "$@"\n`;
+  `#!/bin/sh\n[ -z "$ZUV_CASA_COMPAT" ] || unset ${FORGOTTEN.join(' ')}\nexec ${quoted(program)} "$@"\n`;
 
 /**
  * Settings on the command line outrank every settings file, so that a project's own redirects nothing. `env` is the
@@ -130,5 +141,10 @@ export function ajustesCompat(tokenFile: string, env: Environment): string {
   const pinned = PINNED.flatMap((name) => (typeof env[name] === 'string' ? [[name, env[name]]] : []));
   // An empty text stands for none.
   const withheld = [...WITHHELD, ...Object.keys(env).filter(isSecret)].map((name) => [name, '']);
-  return JSON.stringify({ apiKeyHelper: `cat '${tokenFile}'`, env: Object.fromEntries([...pinned, ...withheld]) });
+  return JSON.stringify({
+    apiKeyHelper: `cat '${tokenFile}'`,
+    env: Object.fromEntries([...pinned, ...withheld]),
+    // The user's command would add what signs him in at his own gateway to every request.
+    customHeadersHelper: '',
+  });
 }
