@@ -9,6 +9,7 @@ import type { ChatMessage, Conversation, ConversationIndexEntry, QueuedMessage }
 import type * as loops from '../src/loops/page/index.ts';
 import type * as manager from '../src/manager/page/index.ts';
 import type * as settings from '../src/settings/page/index.ts';
+import type { SkillEntry } from '../src/skills/channels.ts';
 import type * as turns from '../src/turns/page/index.ts';
 import type * as ui from '../src/ui/page/index.ts';
 import type * as workspaces from '../src/workspaces/page/index.ts';
@@ -43,6 +44,8 @@ export interface ChatScene {
   spaces?: Workspace[];
   /** Page storage as the features find it when they start. */
   stored?: Record<string, string>;
+  /** Those that are installed. */
+  skills?: Partial<SkillEntry>[];
   webMode?: boolean;
 }
 
@@ -175,7 +178,7 @@ export function chatPages(): (scene?: ChatScene | Shown) => Promise<ChatPage> {
     for (const member of SAVES) await opened.api.always(member, { ok: true });
     // Every request's context tells of the skills.
     await opened.api.always('zuvRoot', { root: '/data', skills: '/data/.zuv/skills' });
-    await opened.api.always('skillsList', []);
+    await opened.api.always('skillsList', scene.skills ?? []);
     if (panels === shown) await opened.api.always('convGet', MESSAGES);
     const desk = {
       stored,

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { attempt } from '../src/base/answer.ts';
@@ -19,6 +19,8 @@ export async function buildTestKit(chromium: string): Promise<Kit> {
   process.once('exit', () => attempt(() => rmSync(folder, { recursive: true, force: true, maxRetries: 3 })));
   mkdirSync(join(folder, 'bin'));
   symlinkSync(process.execPath, join(folder, 'bin', 'node'));
+  // The real one would update programs of this computer.
+  writeFileSync(join(folder, 'bin', 'npm'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
   await Promise.all([
     buildApplication(applicationOf(kit)),
     bundleForNode({ driver: 'test/driver/main.ts' }, applicationOf(kit)),

@@ -19,6 +19,8 @@ test('what a turn has done waits for a look, or for the next task, and stays as 
   }
   await write(page, 0, 'Pinta la puerta');
   await expect.poll(lines).toEqual(['✓ Respuesta: ¿Qué hora es?', '□ Puerta pintada de rojo']);
+  // What is written while the turn still ends would only queue, and accept nothing.
+  await page.waitForFunction(() => !window.zuv.chatState.panels[0]?.busy);
   await write(page, 0, 'Barniza la mesa');
   const left = ['✓ Respuesta: ¿Qué hora es?', '✓ Puerta pintada de rojo', '□ Mesa barnizada'];
   await expect.poll(lines).toEqual(left);

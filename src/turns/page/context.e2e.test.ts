@@ -6,10 +6,8 @@ import type { TurnRequest } from '../records.ts';
 const open = chatPages();
 
 test('a request tells of the application first and of the rules last, and a reply can change those', async () => {
-  const { page, api } = await open(['a', 'b']);
+  const { page, api } = await open({ panels: ['a', 'b'], skills: [{ dir: 'notas', category: '', origin: 'propia' }] });
   await api.always('wsResolve', { ok: true, folder: FOLDER });
-  await api.always('zuvRoot', { skills: '/data/.zuv/skills' });
-  await api.always('skillsList', [{ dir: 'notas', category: '', origin: 'propia' }]);
   const input = page.locator('.panel textarea').first();
   async function requestOf(text: string): Promise<TurnRequest> {
     const { length } = await api.calls('requestTurn');

@@ -246,6 +246,7 @@ test('an offered new folder takes one key, and a folder in the list is still one
   await page.keyboard.type('tienda');
   await page.keyboard.press('Enter');
   expect(await made).toBe(join(root, 'tienda'));
+  await expect.poll(() => isShown('Crear y usar')).toBe(false);
 
   const listed = pick();
   await expect.poll(() => isShown('Crear y usar', 'a')).toBe(true);
