@@ -76,3 +76,13 @@ test.each<[string, Partial<AccountPorts>, string[], number]>([
   expect(context.shell.notifications.show.mock.calls.map(([{ body }]) => body)).toEqual(notifications);
   expect(ports.clearLogin).toHaveBeenCalledTimes(sessionsCleared);
 });
+
+test('without a browser the menu tells the address of the xAI Console', async () => {
+  const { context, choose } = setUp(GROK);
+  vi.spyOn(context.shell.opener, 'openExternal').mockImplementation(failing);
+  await choose('Abrir xAI Console');
+  const { xaiConsole } = context.services.endpoints;
+  expect(context.shell.notifications.show.mock.calls).toEqual([
+    [expect.objectContaining({ body: `No se pudo abrir ${xaiConsole}` })],
+  ]);
+});

@@ -58,6 +58,12 @@ async function updateGrok(context: MainContext, ports: AccountPorts): Promise<vo
   notify(context, updated?.ok && !updated.skipped ? 'Grok Build está actualizado.' : 'No se pudo actualizar Grok.');
 }
 
+async function openXaiConsole(context: MainContext): Promise<void> {
+  const { shell, services } = context;
+  const { xaiConsole } = services.endpoints;
+  await shell.opener.openExternal(xaiConsole).catch(() => notify(context, `No se pudo abrir ${xaiConsole}`));
+}
+
 export function accountsMenu(context: MainContext, ports: AccountPorts): MenuItem[] {
   const tell = tellingPage(context);
   const { claude, codex, grok } = ports.authInfo();
@@ -81,9 +87,6 @@ export function accountsMenu(context: MainContext, ports: AccountPorts): MenuIte
     SEPARATOR,
     information(grokLine(grok, ports)),
     ...grokItems,
-    {
-      label: 'Abrir xAI Console',
-      click: () => context.shell.opener.openExternal(context.services.endpoints.xaiConsole),
-    },
+    { label: 'Abrir xAI Console', click: () => openXaiConsole(context) },
   ];
 }

@@ -67,7 +67,10 @@ export function addMsg(
 ): HTMLElement {
   const words = textOf(text);
   const notice = drawNotice(panel.messages, words);
-  if (notice) return notice;
+  if (notice) {
+    followEnd(panel);
+    return notice;
+  }
 
   const byUser = role === 'user';
   const bubble = byUser ? userBubble(words, attachments, textOf(kbCardId), kbSnap) : replyBubble(words);

@@ -138,9 +138,10 @@ test('the list follows its end, unless the user scrolled away; their own message
       }),
       await placeAfter(() => say('assistant')),
       await placeAfter(() => say('user')),
+      await placeAfter(() => addMsg(panel, 'assistant', '⟦USAGE_NOTE⟧aviso')),
     ];
   });
-  expect(places).toEqual(['end', 'top', 'top', 'end']);
+  expect(places).toEqual(['end', 'top', 'top', 'end', 'end']);
 });
 
 test('an image opens in the preview, which closes in three ways and gives the focus back', async () => {
