@@ -80,6 +80,9 @@ export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: N
 
   async function ensureCodex(onStage: StageListener = () => {}): Promise<void> {
     if (hasCodex()) return;
+    // Where nothing can be downloaded, the user may have installed it meanwhile.
+    await refreshBins(context);
+    if (hasCodex()) return;
     await ensureRuntime(onStage);
     if (hasCodex()) return;
     const failure = 'Could not set up ChatGPT sign-in automatically';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { runtimeBinFolder, runtimeFolder } from '../../../../accounts/main/cli-search.ts';
 import type { StageListener } from '../../../../accounts/main/ports.ts';
-import { attempt } from '../../../../base/answer.ts';
+import { attempt, messageOf } from '../../../../base/answer.ts';
 import { sha256OfFile } from '../../../../base/main/hash.ts';
 import { answerTo } from '../../../../base/main/https.ts';
 import { outputOf } from '../../../../base/main/output.ts';
@@ -88,10 +88,19 @@ export async function installNode(
     if (code !== 0) throw new Error('unpack failed');
   }
 
+  /** Answers the digest that the archive must have. */
+  async function fetchArchive(): Promise<string | undefined> {
+    try {
+      await download(services, `${release}/${name}.tar.gz`, archive);
+      return await publishedDigest(services, `${release}/SHASUMS256.txt`, `${name}.tar.gz`);
+    } catch (failure) {
+      throw new Error(`Runtime download failed: ${messageOf(failure)}. Check your connection and try again.`);
+    }
+  }
+
   try {
     onStage('Preparando Telvano (solo una vez): descargando su motor…');
-    await download(services, `${release}/${name}.tar.gz`, archive);
-    const expected = await publishedDigest(services, `${release}/SHASUMS256.txt`, `${name}.tar.gz`);
+    const expected = await fetchArchive();
     if (!expected || (await digestOf(services, archive)) !== expected)
       throw new Error('Runtime download failed verification — check your connection and try again.');
     onStage('Preparando Telvano: descomprimiendo el motor…');

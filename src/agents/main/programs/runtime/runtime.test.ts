@@ -227,10 +227,17 @@ test('an installation of Node that ended before npm had its name is done again',
   expect(fs.existsSync(join(own.runtime, 'bin/npm'))).toBe(true);
 });
 
+test('a Codex that the user has installed meanwhile needs no download', async () => {
+  const own = await computer();
+  put(join(own.world.home, '.local/node/bin/codex'), '');
+  await own.ensureCodex();
+  expect([own.asked, cliPaths.CODEX_BIN]).toEqual([[], join(own.world.home, '.local/node/bin/codex')]);
+});
+
 test('a download that falls silent ends, and says so', async () => {
   const own = await computer();
   own.stall();
-  const outcome = expect(own.ensureRuntime()).rejects.toThrow('download timeout');
+  const outcome = expect(own.ensureRuntime()).rejects.toThrow(/download timeout.*connection/);
   await expect.poll(() => own.asked.length).toBe(1);
   await own.clock.advance(MINUTE);
   await outcome;
