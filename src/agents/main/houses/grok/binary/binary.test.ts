@@ -132,6 +132,11 @@ function replace(file: string, content: string): void {
   nodeFs.writeFileSync(file, content, { mode: 0o700 });
 }
 
+test('when the mirror fails too, the failure of the vendor is told', async () => {
+  const vendor = await openVendor({ [`${WEB}/stable`]: { status: 503 }, [`${MIRROR}/stable`]: { status: 403 } });
+  await expect(openGrok(vendor).ensureInstalled()).rejects.toThrow('HTTP 503');
+});
+
 test('a first installation takes the mirror when the vendor is down, and is kept by the next start', async () => {
   const vendor = await openVendor({
     'xai.invalid': null,
@@ -329,11 +334,11 @@ async function openHeldInstallation() {
   const address = `${WEB}/${nameOf('1.2.3')}`;
   const vendor = await openVendor({ ...stable('1.2.3'), [address]: { body: program('1.2.3'), gate: gate.promise } });
   const grok = openGrok(vendor);
-  let hasStopped = false;
-  const first = grok.ensureInstalled(undefined, undefined, () => hasStopped);
+  let hasStopped = () => false;
+  const first = grok.ensureInstalled(undefined, undefined, () => hasStopped());
   await expect.poll(() => vendor.asked).toContain(address);
-  const stop = () => {
-    hasStopped = true;
+  const stop = (look = () => true) => {
+    hasStopped = look;
   };
   return { gate, address, vendor, grok, first, stop };
 }
@@ -371,6 +376,19 @@ test.each(['goes on', 'has fallen silent'])(
     expect([await first, grok.files()]).toEqual([{ aborted: true }, []]);
   },
 );
+
+test('whoever comes while a download is given up gets the next one', async () => {
+  const { address, vendor, grok, first, stop } = await openHeldInstallation();
+  vendor.files[address] = program('1.2.3');
+  let second: ReturnType<typeof grok.ensureInstalled> | undefined;
+  stop(() => {
+    second ??= grok.ensureInstalled();
+    return true;
+  });
+  await grok.clock.advance(1_000);
+  expect(await first).toEqual({ aborted: true });
+  expect(await second).toMatchObject({ installed: true, after: '1.2.3' });
+});
 
 test('what a crash has left is taken back or cleared', async () => {
   const { vendor, grok } = await openInstalled();

@@ -1,7 +1,7 @@
 // The program straight from its vendor: verified before it runs, and swapped in with a way back.
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { attempt, messageOf } from '../../../../../base/answer.ts';
+import { attempt, attemptAsync, messageOf } from '../../../../../base/answer.ts';
 import { statusOf } from '../../../../../base/main/status.ts';
 import type { GrokHome, GrokPorts, InstallResult, OnChild, OnStage, PrivateFiles } from '../parts.ts';
 import { checkedRegularFile } from './checked-file.ts';
@@ -100,8 +100,9 @@ export function createDirect(
     try {
       return { folder: vendor, version: await _leeEstable(services, vendor) };
     } catch (failure) {
-      if (instalada) throw failure;
-      return { folder: mirror, version: await _leeEstable(services, mirror) };
+      const version = instalada ? undefined : await attemptAsync(() => _leeEstable(services, mirror));
+      if (!version) throw failure;
+      return { folder: mirror, version };
     }
   }
 

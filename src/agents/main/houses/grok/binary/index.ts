@@ -12,16 +12,11 @@ import { createTrust } from './trust.ts';
 import { _actualizaDirecto } from './update.ts';
 import { createValidation } from './validation.ts';
 
-const oneAtATime = createQueue();
-
 /**
  * Installing, updating and linking, one at a time for all providers, which may share a program. What runs inside must
- * not ask for it again. A turn that fails in it has done nothing yet.
+ * not ask for it again.
  */
-const conBinario = <T>(job: () => Promise<T>): Promise<T> =>
-  oneAtATime(job).catch((failure) => {
-    throw Object.assign(failure as Error, { hadAction: false, safeToReplay: true });
-  });
+const conBinario = createQueue();
 
 export interface GrokBinarySettings {
   /** SHA-256 of the vendor's installer scripts that may run where there is no direct download. Without any, none does. */

@@ -22,8 +22,13 @@ export function createSharedInstall(
   }
 
   function start({ onStage }: Follower): Promise<InstallResult> {
+    let isGivenUp = false;
     const isAborted = () => [...watchers].some(hasStopped);
-    const isUnwanted = () => [...watchers].every(hasStopped);
+    /** For good: whoever comes later gets the next one, not the failure of a download that was torn down. */
+    const isUnwanted = () => {
+      isGivenUp ||= [...watchers].every(hasStopped);
+      return isGivenUp;
+    };
     return install({ onStage, onChild: follow, isAborted, isUnwanted }).finally(() => {
       installing = undefined;
     });

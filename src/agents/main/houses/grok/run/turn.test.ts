@@ -182,7 +182,9 @@ describe('a turn that fails', () => {
 
   it('cannot start with endless instructions', async () => {
     const { play, expectNothingLeft } = openGrok(HELLO);
-    await expect(play({ rules: 'x'.repeat(4 * MiB) })).rejects.toMatchObject({ code: 'E2BIG' });
+    await expect(play({ rules: 'x'.repeat(4 * MiB) })).rejects.toMatchObject({
+      ...{ code: 'E2BIG', hadAction: false, safeToReplay: true },
+    });
     await expectNothingLeft();
   });
 

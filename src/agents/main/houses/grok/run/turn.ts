@@ -10,6 +10,7 @@ import type {
   GrokProvider,
   GrokTurn,
   GrokTurnResult,
+  OnChild,
   PrivateFiles,
 } from '../parts.ts';
 import { UNTRUSTED } from './exec.ts';
@@ -77,7 +78,7 @@ export function createGrokRun(
 ): GrokProvider['run'] {
   const writePrompt = createPromptFiles(services.fs, home, files);
 
-  async function runCli(turn: GrokTurn, prompt: PromptFile): Promise<GrokTurnResult> {
+  async function runCli(turn: GrokTurn, prompt: PromptFile, onAgent: OnChild): Promise<GrokTurnResult> {
     const hasMac = !turn.readOnly && binary._aseguraMac();
     if (turn.isAborted()) return STOPPED;
     const descriptor = await prompt.open();
@@ -95,7 +96,7 @@ export function createGrokRun(
       spawnOptions: { stdio: ['pipe', 'pipe', 'pipe', descriptor] },
       timeoutMs: waits.grokTurn,
       idleTimeoutMs: waits.grokTurnSilence,
-      onChild: turn.onChild,
+      onChild: onAgent,
       onOutput: () => void attempt(turn.onActivity),
     });
     return parseHeadlessResult(stdout);
@@ -103,15 +104,22 @@ export function createGrokRun(
 
   return async (turn) => {
     if (turn.isAborted()) return STOPPED;
-    const installed = await binary.ensureInstalled(undefined, turn.onChild, turn.isAborted);
-    if ('aborted' in installed || turn.isAborted()) return STOPPED;
-    const prompt = writePrompt(turn.prompt);
+    let hasStarted = false;
+    let prompt: PromptFile | undefined;
     try {
-      return await runCli(turn, prompt);
+      const installed = await binary.ensureInstalled(undefined, turn.onChild, turn.isAborted);
+      if ('aborted' in installed || turn.isAborted()) return STOPPED;
+      prompt = writePrompt(turn.prompt);
+      return await runCli(turn, prompt, (agent) => {
+        hasStarted = agent.pid !== undefined;
+        turn.onChild(agent);
+      });
     } catch (failure) {
-      return resultDespite(failure);
+      if (hasStarted) return resultDespite(failure);
+      // Nothing was done, whatever was missing for it.
+      throw Object.assign(failure as Error, { hadAction: false, safeToReplay: true });
     } finally {
-      prompt.remove();
+      prompt?.remove();
     }
   };
 }
