@@ -3,7 +3,6 @@
 import { ESFUERZO_FIJO } from '../../accounts/effort-levels.ts';
 import { attemptAsync } from '../../base/answer.ts';
 import { randomBase36 } from '../../base/ids.ts';
-import { FOLDER_GONE } from '../../turns/folder-gone.ts';
 import { REVIEW_SENTINEL } from '../../turns/language.ts';
 import type { TurnAnswer } from '../../turns/records.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
@@ -56,7 +55,7 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
   }
 
   /** Gate and agents work there. Since the last pass it may have got another name, and another folder its old one. */
-  async function findFolder(folder: string): Promise<void> {
+  async function hasFolder(folder: string): Promise<boolean> {
     enter('loop');
     const look = async () => {
       const place = await checkFolder(folder);
@@ -65,8 +64,8 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
     };
     const place = await still(attemptAsync(look));
     // A rename is told only once, and maybe to another loop.
-    if (loop.folder && loop.folder !== folder) return findFolder(loop.folder);
-    if (!place) throw new Error(FOLDER_GONE);
+    if (loop.folder && loop.folder !== folder) return hasFolder(loop.folder);
+    return place !== undefined;
   }
 
   async function contextOfChat(convId: string): Promise<string> {
@@ -76,7 +75,7 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
 
   return {
     still,
-    findFolder,
+    hasFolder,
 
     async askGate(): Promise<GateAnswer> {
       enter('loopgate');

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { type LoopScene, openLoops, storedLoop } from '../../../test/loops.ts';
+import { MINUTE } from '../../base/durations.ts';
 import { FOLDER_GONE } from '../../turns/folder-gone.ts';
 import { REVIEW_SENTINEL } from '../../turns/language.ts';
 import type { Loop } from '../records.ts';
@@ -160,11 +161,27 @@ test('a pass follows its folder to the name that it was given outside the applic
   ]);
 });
 
-test('where its folder is gone, or another one has its name, a pass asks neither gate nor agents', async () => {
-  const checkFolder = async () => undefined;
-  const pass = await begin({ ...BEFORE, folder: '/data/uno', gate: 'x' }, { ports: { checkFolder } }, false);
-  expect([pass.gates, pass.asked, pass.outcome()]).toEqual([[], [], ['error', 'antes', FOLDER_GONE, 3]]);
-});
+test.each<[string, Partial<Loop>, number, unknown[]]>([
+  ['a gate', { gate: 'x' }, 2 * MINUTE, ['vigilando', 'vigilando (sin disparo — 0 tokens)', FOLDER_GONE, 2]],
+  ['no gate', {}, 4 * MINUTE, ['error', 'antes', FOLDER_GONE, 3]],
+])(
+  'with %s, a pass whose folder is gone asks nobody, and one begins once it is back',
+  async (_, more, wait, expected) => {
+    let place: string | undefined;
+    const folder = '/data/uno';
+    const { gates, asked, outcome, clock, loopTick } = await begin(
+      { ...BEFORE, ...more, folder, mode: 'inf' },
+      { ports: { checkFolder: async () => place } },
+      false,
+    );
+    expect([gates, asked, outcome()]).toEqual([[], [], expected]);
+    place = folder;
+    await clock.advance(wait);
+    loopTick();
+    await clock.advance(0);
+    expect([...gates, ...asked]).toHaveLength(1);
+  },
+);
 
 test('what an order carries is kept nowhere, not even behind a fence that never closes', async () => {
   const { at, loop, reports, passing } = await begin();

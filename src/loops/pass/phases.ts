@@ -1,5 +1,6 @@
 // The way of one pass: gate, team, work, review, fix.
 import { messageOf } from '../../base/answer.ts';
+import { FOLDER_GONE } from '../../turns/folder-gone.ts';
 import type { TurnAnswer } from '../../turns/records.ts';
 import { hasRealContent } from '../../turns/runner/replies/reply-text.ts';
 import type { Loop } from '../records.ts';
@@ -60,8 +61,12 @@ async function fix(
 
 async function passThrough(pass: Pass, manual: boolean): Promise<Ending> {
   const { loop, calls } = pass;
-  if (loop.folder) await calls.findFolder(loop.folder);
-  const gate = loop.gate && !manual ? await calls.askGate() : undefined;
+  const hasGate = Boolean(loop.gate) && !manual;
+  if (loop.folder && !(await calls.hasFolder(loop.folder))) {
+    // A gate that cannot run has not fired, which is no failure of the pass.
+    return hasGate ? watched(FOLDER_GONE) : failed(loop, FOLDER_GONE);
+  }
+  const gate = hasGate ? await calls.askGate() : undefined;
   if (gate && !gate.fired) return watched(gate.error);
 
   const agents = await calls.openAgents();

@@ -1,9 +1,8 @@
 // Where the prompts of a scope lie: of a workspace, or without a folder of the data root.
 import { basename, join } from 'node:path';
 import { attempt } from '../../base/answer.ts';
-import { isAtOrBelow } from '../../base/paths.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { dataRoot, rootIsThere } from '../../workspaces/main/index.ts';
+import { dataRoot, isWithinReach } from '../../workspaces/main/index.ts';
 import type { PromptAddress } from '../channels.ts';
 
 export const activePromptOf = (scope: string) => join(scope, 'PROMPT.md');
@@ -13,10 +12,8 @@ export const promptsBaseOf = (scope: string) => join(scope, '.zuv', 'prompts');
 /** Undefined while the folder is away: whatever were made in its place would pass for it, found empty. */
 export function scopeFolder(context: MainContext, folder?: string | null): string | undefined {
   const { fs, folders } = context.services;
-  const { zuvRootPath } = dataRoot;
-  const scope = folder || zuvRootPath || folders.home;
-  if (zuvRootPath && isAtOrBelow(scope, zuvRootPath) && !rootIsThere(context)) return undefined;
-  return attempt(() => fs.statSync(scope).isDirectory()) ? scope : undefined;
+  const scope = folder || dataRoot.zuvRootPath || folders.home;
+  return isWithinReach(context, scope) && attempt(() => fs.statSync(scope).isDirectory()) ? scope : undefined;
 }
 
 /** The bare name of a saved prompt's file, whatever path stands before it. */

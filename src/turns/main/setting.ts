@@ -1,10 +1,9 @@
 // Where a turn works, and the instructions that it works under.
 import type { ClaudeRun } from '../../agents/main/claude/index.ts';
 import { attempt } from '../../base/answer.ts';
-import { isAtOrBelow } from '../../base/paths.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { instruccionesDelProyecto } from '../../prompts/main/index.ts';
-import { dataRoot, rootIsThere } from '../../workspaces/main/index.ts';
+import { dataRoot, isWithinReach } from '../../workspaces/main/index.ts';
 import { FOLDER_GONE } from '../folder-gone.ts';
 import type { InstructionTexts } from '../instructions/index.ts';
 import { langInstruction } from '../language.ts';
@@ -32,12 +31,8 @@ export function createSetting(context: MainContext, texts: () => InstructionText
 
   const isFolder = (path: string) => attempt(() => fs.statSync(path).isDirectory()) === true;
 
-  /** The data root first: of a lost drive an empty mount point may be left, and one that hangs is not to be touched. */
-  function isThere(own: string): boolean {
-    const { zuvRootPath } = dataRoot;
-    const isInRoot = zuvRootPath !== null && isAtOrBelow(own, zuvRootPath);
-    return (!isInRoot || rootIsThere(context)) && isFolder(own);
-  }
+  /** Of a lost drive an empty mount point may be left. */
+  const isThere = (own: string) => isWithinReach(context, own) && isFolder(own);
 
   function carpetaDeTrabajo(cwd: string | undefined, mode: string | undefined, homeFallback = true): string {
     const own = cwd || (mode === 'manager' && dataRoot.zuvRootPath);

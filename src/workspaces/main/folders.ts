@@ -8,6 +8,7 @@ import { writeFileWhole } from '../../base/main/write.ts';
 import { MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import type { FolderState } from '../channels.ts';
+import { isWithinReach } from './presence.ts';
 
 /** A deleted folder's inode number goes to the very next folder made; the time of birth tells the two apart. */
 interface Identity {
@@ -33,7 +34,9 @@ function isSameFolder(known: Identity | undefined, { ino, birthtimeMs }: Stats):
 const provesSameFolder = (known: Identity | undefined, status: Stats) =>
   known?.birth !== 0 && isSameFolder(known, status);
 
-export function registerFolders({ services: { fs }, profile, registry, shell }: MainContext): void {
+export function registerFolders(context: MainContext): void {
+  const { services, profile, registry, shell } = context;
+  const { fs } = services;
   const file = join(profile, 'folder-inodes.json');
   let folderInodes: Map<string, Identity> | undefined;
   /**
@@ -85,6 +88,7 @@ export function registerFolders({ services: { fs }, profile, registry, shell }: 
     const isPicked = folder === picked;
     picked = undefined;
     if (!folder) return { ok: true, folder };
+    if (!isWithinReach(context, folder)) return { ok: false, folder };
     folderInodes ??= loadFolderInodes();
     const status = unlessAbsent(() => fs.statSync(folder));
     if (!status?.isDirectory()) {

@@ -14,7 +14,7 @@ export { recoverOrphanedData } from './legacy.ts';
 export { cleanupBrokenProjectLinks, linkProjectDir, registerProjectLinks } from './links/index.ts';
 export { projectsFolder } from './links/names.ts';
 export { clearConvMove, noteRootMoved, rebaseText } from './moves.ts';
-export { rootIsThere } from './presence.ts';
+export { isWithinReach, rootIsThere } from './presence.ts';
 export { createWorkspacePurge } from './purge/index.ts';
 export { type RootPreset, resolveDataRoot } from './resolve.ts';
 export { dataRoot, type RootPorts, zuvPaths } from './root.ts';

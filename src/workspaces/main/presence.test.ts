@@ -5,6 +5,7 @@ import { testContext } from '../../../test/context.ts';
 import { put } from '../../../test/files.ts';
 import { useRoot } from '../../../test/profile.ts';
 import { waits } from '../waits.ts';
+import { registerFolders } from './folders.ts';
 import { rootIsThere, watchRoot } from './presence.ts';
 import { dataRoot } from './root.ts';
 
@@ -61,7 +62,12 @@ test('a network drive that does not answer counts as away, and nobody touches it
   expect(await context.told(waits.rootLook + waits.rootSilence)).toEqual([false]);
   context.openSync.mockClear();
   expect([rootIsThere(context), await context.told()]).toEqual([false, [false]]);
+  registerFolders(context);
+  const folder = join(context.root, 'project');
+  fs.mkdirSync(folder);
+  expect(await context.invoke('ws:resolve', folder)).toEqual({ ok: false, folder });
   expect([answers.length, context.openSync.mock.calls]).toEqual([1, []]);
   answers[0]?.();
   expect(await context.told(1)).toEqual([true]);
+  expect(await context.invoke('ws:resolve', folder)).toEqual({ ok: true, folder });
 });

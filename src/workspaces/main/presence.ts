@@ -1,6 +1,7 @@
 // The data root may go away while the application runs, as with a drive that is pulled. Its mount point is then an
 // empty folder, in which nothing may be written or created; work waits until the root is back.
 import { attemptAsync } from '../../base/answer.ts';
+import { isAtOrBelow } from '../../base/paths.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { waits } from '../waits.ts';
 import { holdsWork } from './marks.ts';
@@ -15,6 +16,12 @@ export function rootIsThere({ services: { fs } }: Pick<MainContext, 'services'>)
   const id = idOf(fs, zuvRootPath);
   // Somebody may have deleted the id alone.
   return id ? id === rootId : holdsWork(fs, zuvRootPath);
+}
+
+/** To ask before the first look at a folder: whoever touches a drive that does not answer hangs. */
+export function isWithinReach(context: Pick<MainContext, 'services'>, folder: string): boolean {
+  const { zuvRootPath } = dataRoot;
+  return !zuvRootPath || !isAtOrBelow(folder, zuvRootPath) || rootIsThere(context);
 }
 
 /** Tells the page when the root goes and when it is back. While it is away it is told again, for a page that reloads. */
