@@ -16,7 +16,11 @@ async function open({ drawn = true } = {}) {
   const opened = await bench.open();
   const entered = await opened.inside.evaluateHandle(({ accounts, context }, drawn) => {
     const entered = { times: 0 };
-    accounts.start(context, { showSignIn() {}, showChat: () => entered.times++ });
+    const showChat = () => {
+      entered.times++;
+      accounts.loginView().classList.add('hidden');
+    };
+    accounts.start(context, { showSignIn() {}, showChat });
     if (drawn) accounts.renderLoginForm();
     return entered;
   }, drawn);
@@ -58,12 +62,14 @@ test('a failure without a sentence of its own still says something', async () =>
   }
 });
 
-test('an earlier attempt cannot paint its failure over a running one, but its success counts', async () => {
+test('an earlier attempt cannot paint its failure over a running one, but its success counts, once', async () => {
   const { page, api, status, entries } = await open();
   for (const button of ['#oauthBtn', '#gptOauthBtn', '#gptOauthBtn']) await page.click(button);
   await api.answer('codexLogin', { ok: false, error: 'Sign-in cancelled' });
   expect(await status()).toEqual(['Abriendo ChatGPT…', GREY]);
   await api.answer('oauth', { ok: true });
+  expect(await entries()).toBe(1);
+  await api.answer('codexLogin', { ok: true });
   expect(await entries()).toBe(1);
 });
 
@@ -81,23 +87,19 @@ test('progress lines reach the busy text and, once it is drawn, the status line'
   await inside.evaluate(({ accounts }) => accounts.renderLoginForm());
   expect(await status()).toEqual(['', GREY]);
 
-  await api.emit('onCodexStage', 'Descargando…');
   await page.click('#oauthBtn');
+  await api.emit('onCodexStage', 'Descargando…');
   expect(await status()).toEqual(['Descargando…', GREY]);
   await api.emit('onCodexStage', '');
   expect(await status()).toEqual(['Abriendo Claude…', GREY]);
 });
 
-test('the status line tells what is being prepared, and nothing of a sign-in that is over', async () => {
+test('the status line tells nothing of an earlier sign-in', async () => {
   const { page, api, inside, status } = await open();
   await api.emit('onCodexStage', 'Opening your browser to sign in to ChatGPT…');
   await page.click('#oauthBtn');
   expect(await status()).toEqual(['Abriendo Claude…', GREY]);
-  await api.emit('onCodexStage', 'Preparando…');
-  await page.click('#oauthBtn');
-  expect(await status()).toEqual(['Preparando…', GREY]);
 
-  await api.emit('onCodexStage', '');
   await api.answer('oauth', { ok: true });
   await inside.evaluate(({ accounts }) => accounts.renderLoginForm());
   for (const line of ['Installing Grok Build…', '']) await api.emit('onGrokStage', line);

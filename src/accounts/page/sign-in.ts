@@ -1,5 +1,6 @@
 import { attemptAsync } from '../../base/answer.ts';
 import { $, create, isShown, setBusyText, t } from '../../ui/page/index.ts';
+import { refreshModels } from './models/index.ts';
 import { outside } from './outside.ts';
 
 const CHATGPT_OPENING = 'Abriendo ChatGPT…';
@@ -15,18 +16,10 @@ let resting = '';
 /** Told before there was a form, which the boot draws twice. */
 let early = '';
 
-/** What the main process is preparing, which every sign-in waits for. */
-let preparing = '';
-
 export const loginView = () => $('login');
 
 export function followStages(): void {
-  const { onCodexStage, onGrokStage } = outside.api;
-  onCodexStage((line) => {
-    // What names ChatGPT is of its sign-in alone.
-    if (!line.includes('ChatGPT')) preparing = line;
-  });
-  for (const follow of [onCodexStage, onGrokStage]) {
+  for (const follow of [outside.api.onCodexStage, outside.api.onGrokStage]) {
     let last = '';
     follow((line) => {
       setBusyText(line);
@@ -73,10 +66,16 @@ const oncePressed =
     if (detail < 2) void signIn();
   };
 
+/** Whoever is in by now, through the other sign-in, is not called away from what they do there. */
+function enter(): void {
+  if (isShown(loginView())) outside.showChat();
+  else void refreshModels();
+}
+
 export async function doOAuth(): Promise<void> {
   const fail = beginAttempt(t('opening'));
   const answer = await attemptAsync(() => outside.api.oauth());
-  if (answer?.ok) outside.showChat();
+  if (answer?.ok) enter();
   else fail(answer?.error || CLAUDE_FAILED);
 }
 
@@ -88,7 +87,7 @@ export async function doCodexOAuth(): Promise<void> {
   }));
   if (!answer?.ok) return fail(answer?.error || CHATGPT_FAILED);
   setStatus('', 'progress');
-  outside.showChat();
+  enter();
 }
 
 /** Answers how to report this attempt's failure. After a new press, the failure of an earlier one is no news. */
@@ -96,7 +95,8 @@ function beginAttempt(opening: string): (error: string) => void {
   const attempt = ++latestAttempt;
   early = '';
   resting = opening;
-  setStatus(preparing || opening, 'progress');
+  // What this press has to wait for, if anything, the main process tells at once.
+  setStatus(opening, 'progress');
   return (error) => {
     if (attempt !== latestAttempt) return;
     resting = '';

@@ -84,15 +84,19 @@ export function registerSignInChannels(context: MainContext, ports: SignInPorts,
     return openSession('cli');
   }
 
-  /** Whoever presses again while the program is still on its way means the same sign-in, not a second browser. */
   async function signInToClaude(): Promise<Answer> {
-    if (services.fs.existsSync(await claudeProgram())) return openClaudeSession();
-    firstSignIn ??= ports.clis
-      .ensureRuntime(tellStage)
-      .then(openClaudeSession, (failure) => ({ ok: false as const, error: claudeFailure(failure) }))
-      .finally(() => {
-        firstSignIn = undefined;
-      });
+    const hasClaude = async () => services.fs.existsSync(await claudeProgram());
+    if (await hasClaude()) return openClaudeSession();
+    try {
+      await ports.clis.ensureRuntime(tellStage);
+    } catch (failure) {
+      // Where nothing can be downloaded, the user may have installed it.
+      if (!(await hasClaude())) return { ok: false, error: claudeFailure(failure) };
+    }
+    // Whoever pressed again while the program was on its way meant the same sign-in, not a second browser.
+    firstSignIn ??= openClaudeSession().finally(() => {
+      firstSignIn = undefined;
+    });
     return firstSignIn;
   }
 

@@ -42,6 +42,7 @@ test('a second press joins the attempt, and ChatGPT alone opens the application'
   expect(window.send.mock.calls).toEqual([
     ['codex:stage', 'Installing…'],
     ['codex:stage', 'Opening your browser to sign in to ChatGPT…'],
+    ['codex:stage', 'Installing…'],
   ]);
   expect(signIn.sessionType()).toBe('codex');
   expect(signIn.authInfo().codex).toEqual({ loggedIn: true, email: DEFAULT_EMAIL });

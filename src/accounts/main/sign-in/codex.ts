@@ -82,6 +82,8 @@ export function createCodexSignIn(
     codexAuthStamp,
     codexAuthGen: () => codexAuthGen,
     codexLogin(onStage) {
+      // Whoever joins is told of the installation, too, if it still runs.
+      if (codexLoginInflight) void attemptAsync(() => ports.clis.ensureCodex(onStage));
       codexLoginInflight ??= signInThroughBrowser(onStage).finally(() => {
         codexLoginInflight = undefined;
         codexLoginProc = undefined;

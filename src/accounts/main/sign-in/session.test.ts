@@ -90,21 +90,33 @@ test('two presses install what is missing and open the browser once, in place of
   signIn.saveSession({ type: 'codex' });
   renameSync(claude.path, `${claude.path}.away`);
   let installed = () => {};
+  const installation = new Promise<void>((resolve) => {
+    installed = resolve;
+  });
   clis.ensureRuntime.mockImplementation((onStage) => {
     onStage?.('Installing…');
-    return new Promise((resolve) => {
-      installed = resolve;
-    });
+    return installation;
   });
   const presses = Promise.all([invoke('auth:oauth'), invoke('auth:oauth')]);
-  await expect.poll(() => clis.ensureRuntime.mock.calls.length).toBe(1);
+  await expect.poll(() => clis.ensureRuntime.mock.calls.length).toBe(2);
   renameSync(`${claude.path}.away`, claude.path);
   installed();
   expect([...(await presses), await invoke('auth:oauth')]).toEqual([{ ok: true }, { ok: true }, { ok: true }]);
-  expect(window.send.mock.calls).toEqual([['codex:stage', 'Installing…']]);
+  const told = ['codex:stage', 'Installing…'];
+  expect(window.send.mock.calls).toEqual([told, told]);
   expect(claude.runs('login')).toHaveLength(1);
   expect(signIn.sessionType()).toBe('cli');
   await expect.poll(() => signIn.authInfo().claude.email, { timeout: 20_000 }).toBe(DEFAULT_EMAIL);
+});
+
+test('a Claude that was installed by hand is enough where nothing can be downloaded', async () => {
+  const { invoke, claude, clis } = await openSignIn();
+  renameSync(claude.path, `${claude.path}.away`);
+  clis.ensureRuntime.mockImplementation(async () => {
+    renameSync(`${claude.path}.away`, claude.path);
+    throw new Error('No network.');
+  });
+  expect(await invoke('auth:oauth')).toEqual({ ok: true });
 });
 
 test.each<[Scenario, string]>([

@@ -54,8 +54,14 @@ test('a signed-out house is left only on a real answer, and never while accounts
   expect(await mainModel(opened)).toBe('gpt-5.4');
 
   await api.always('authInfo', { claude: { loggedIn: true }, codex: { loggedIn: false } });
+  const overview = await inside.evaluateHandle(({ accounts, manager }) => {
+    const shown: string[] = [];
+    manager.managerView.scheduleRenderZuvBoard = () => void shown.push(accounts.appModel());
+    return shown;
+  });
   await api.emit('onCodexSessionEnded');
   expect(await mainModel(opened)).toBe('claude-opus-5');
+  expect(await overview.jsonValue()).toContain('claude-opus-5');
 });
 
 test('the main chooser offers the houses that are signed in, and a pick wakes the waiting agents', async () => {

@@ -5,7 +5,7 @@ import type { PageContext } from '../../../bridge/page/index.ts';
 import { loadModelChoice } from '../../catalog/choice.ts';
 import { createCatalogPass } from '../../catalog/live-lists.ts';
 import { outside, type Ports } from './outside.ts';
-import { isServiceInUse, MODEL_CATALOG, modelState } from './state.ts';
+import { appModel, isServiceInUse, MODEL_CATALOG, modelState } from './state.ts';
 
 let firstRefresh: Promise<void> | undefined;
 
@@ -67,6 +67,8 @@ async function readAndRepair(): Promise<void> {
 
 function repairAndPublish(): void {
   const { choice, zuvAuth, signInsDecide } = modelState;
+  const before = appModel();
   choice.repairAndPublish(signInsDecide ? zuvAuth : null);
+  if (appModel() !== before) attempt(outside.updateAllPills);
   redrawModels();
 }

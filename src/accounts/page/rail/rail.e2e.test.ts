@@ -235,6 +235,7 @@ test('in a narrow window the rail comes over the board when asked', async () => 
   await page.click('text=Claude ›');
   await page.click('text=Fable 5.1');
   expect([await isShown(), await page.innerText('#railMain')]).toEqual([true, expect.stringContaining('Fable 5.1')]);
+  await page.click('.rail h2');
   await page.keyboard.press('Escape');
   expect([await isShown(), await focused()]).toEqual([false, 'bar-btn']);
   await page.click('#railToggle');

@@ -16,7 +16,10 @@ import { closeRuntimeFolders, trustedRuntimeNode } from './trusted-node.ts';
 const PACKAGES = [CLAUDE_PACKAGE, CODEX_PACKAGE];
 
 export interface PrivateRuntime {
-  /** Each installs what is missing, and rejects when it cannot. Only the first of several callers hears the stages. */
+  /**
+   * Each installs what is missing, and rejects when it cannot. Of several callers the first hears every stage, each
+   * other one only where things stand.
+   */
   ensureRuntime(onStage?: StageListener): Promise<void>;
   ensureCodex(onStage?: StageListener): Promise<void>;
 }
@@ -25,6 +28,7 @@ export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: N
   const { services, modes } = context;
   const { fs, platform } = services;
   let _runtimeEnsuring: Promise<void> | undefined;
+  let runningStage = '';
 
   const hasCodex = () => isCodexWhole(services);
 
@@ -69,11 +73,16 @@ export function createRuntime(context: MainContext, ports: ProgramsPorts, npm: N
   }
 
   async function ensureRuntime(onStage: StageListener = () => {}): Promise<void> {
+    if (runningStage) onStage(runningStage);
     closeRuntimeFolders(context);
     await refreshBins(context);
     if (!_runtimeEnsuring && (await trustedRuntimeNode(context)) && hasEngines()) return;
-    _runtimeEnsuring ??= bootstrap(onStage).finally(() => {
+    _runtimeEnsuring ??= bootstrap((stage) => {
+      runningStage = stage;
+      onStage(stage);
+    }).finally(() => {
       _runtimeEnsuring = undefined;
+      runningStage = '';
     });
     return _runtimeEnsuring;
   }

@@ -142,7 +142,7 @@ test('an update by an npm that runs no install scripts leaves a Claude that work
   expect(own.npmRuns().at(-1)).toBe(`install -g --prefix ${own.runtime} @anthropic-ai/claude-code@latest`);
 });
 
-test('who waits for another npm before an installation is told of it', async () => {
+test('who waits for another npm before an installation is told of it, and so is who joins', async () => {
   const own = await computer();
   await own.ensureRuntime();
   const busy = put(join(own.world.folder, 'busy'), '');
@@ -156,8 +156,11 @@ test('who waits for another npm before an installation is told of it', async () 
   const installed = own.ensureCodex(heard);
   await expect.poll(() => heard.mock.calls.length).toBe(1);
   expect([heard.mock.lastCall?.[0], own.npmRuns().length]).toEqual([expect.stringContaining('instalando'), 2]);
+  const joining = vi.fn();
+  const joined = own.ensureRuntime(joining);
+  expect(joining.mock.calls).toEqual(heard.mock.calls);
   fs.rmSync(busy);
-  await Promise.all([update, installed]);
+  await Promise.all([update, installed, joined]);
   expect(heard.mock.lastCall).toEqual(['']);
 });
 
