@@ -80,6 +80,8 @@ it('no argument shows what the user has set, nor a leased key', async () => {
   const user = { apiKeyHelper: 'echo password' };
   put(t.world.home, { '.claude/settings.json': `\ufeff${JSON.stringify(user)}` });
   const file = await settingsOf();
+  // Another agent, which may still be starting by that file, keeps its hooks.
+  expect(JSON.parse(readFileSync(await settingsOf({ noTools: true }), 'utf8'))).toHaveProperty('disableAllHooks');
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual(guardedSettings(user, {}));
   expect(statSync(file).mode & 0o777).toBe(0o600);
 

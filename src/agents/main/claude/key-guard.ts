@@ -77,7 +77,8 @@ export function keyGuard(
   const settings = JSON.stringify(hasTools ? guarded : { ...guarded, ...WITHOUT_HOOKS });
   if (NOTHING_CHOSEN.includes(JSON.stringify(guarded))) return settings;
   // Everybody on this computer can read arguments, and an address or a command of the user's may hold a password.
-  const file = join(folder, lease ? 'claude-lease.json' : 'claude-settings.json');
+  // Turns share the folder, and none may start by what another has just written: whatever differs has its own name.
+  const file = join(folder, `claude-${lease ? 'lease' : 'settings'}${hasTools ? '' : '-sin-hooks'}.json`);
   fs.mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER });
   escribeTokenCompat(fs, file, settings);
   return file;
