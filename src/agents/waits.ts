@@ -58,6 +58,8 @@ export const waits = {
   grokDownload: 60 * 60_000,
   /** The run of the vendor's installer script. */
   grokInstaller: 180_000,
+  /** From an installation that nobody asked for to the next such one. */
+  grokInstallAgain: 60 * 60_000,
   /** The longest run and the longest silence of the Grok CLI in a turn. */
   grokTurn: 4 * 60 * 60_000,
   grokTurnSilence: 10 * 60_000,

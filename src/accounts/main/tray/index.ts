@@ -27,6 +27,7 @@ const IDLE_SHIFT = 0.28;
 const FRAMES = 9;
 const FRAME_PAUSE = 500;
 const AFTER_START = 1500;
+const BETWEEN_FRAMES = 50;
 const BURNING =
   `${APP_NAME} ha detectado que tus tokens se están gastando inusualmente rápido. ` +
   'Te recomendamos hacer una pausa hasta que Claude se normalice.';
@@ -50,13 +51,22 @@ export function createTrayIcon(context: MainContext, accounts: () => Accounts): 
   let isMoving = false;
   /** The usage is read from files, and only the newest reading counts. */
   let _traySeq = 0;
-  let drawnFrames: Uint8Array[] | undefined;
+  const drawnFrames: Uint8Array[] = [];
 
   const idleImage = () => colourfulMark(IDLE_SHIFT);
 
+  const drawNextFrame = () => drawnFrames.push(colourfulMark(drawnFrames.length / FRAMES));
+
   function frames(): Uint8Array[] {
-    drawnFrames ??= Array.from({ length: FRAMES }, (_, at) => colourfulMark(at / FRAMES));
+    while (drawnFrames.length < FRAMES) drawNextFrame();
     return drawnFrames;
+  }
+
+  /** The first turn would otherwise wait for them, and all at once would hold up the main loop. */
+  function drawAhead(): void {
+    if (drawnFrames.length === FRAMES) return;
+    drawNextFrame();
+    clock.after(BETWEEN_FRAMES, drawAhead);
   }
 
   function drawIcon(): void {
@@ -98,8 +108,7 @@ export function createTrayIcon(context: MainContext, accounts: () => Accounts): 
     idleImage,
     attach(given) {
       tray = given;
-      // The first turn would otherwise wait for them.
-      clock.after(AFTER_START, frames);
+      clock.after(AFTER_START, drawAhead);
     },
     showBusy(next) {
       busy = next;

@@ -8,7 +8,7 @@ import { cliPaths } from '../../../../accounts/main/cli-paths.ts';
 import type { Accounts } from '../../../../accounts/main/index.ts';
 import { _subscriptionRuntime, subscriptionsFolder } from '../../../../accounts/main/turn-scope.ts';
 import type { ProviderCredential } from '../../../../accounts/records.ts';
-import { MINUTE } from '../../../../base/durations.ts';
+import { HOUR, MINUTE } from '../../../../base/durations.ts';
 import { sha256Hex } from '../../../../base/main/hash.ts';
 import { type HttpsClient, type HttpsRequest, httpsClient, isLoopback } from '../../../../base/main/https.ts';
 import { waits } from '../../../waits.ts';
@@ -185,6 +185,19 @@ test('the usage is asked of the program in its agent mode, which is always ended
   await clock.advance(waits.grokUsage);
   expect(await answer).toEqual({ available: false });
   await expect.poll(() => liveProcs.size, { timeout: 20_000 }).toBe(0);
+});
+
+test('looking for the usage tries to install a missing program once an hour at most', async () => {
+  const { invoke, grok, home, clock, requests } = openGrok();
+  grok.grokProvider().writeAuthFile(STORE);
+  rmSync(home.bin);
+  const triesAfter = async (wait: number) => {
+    await clock.advance(wait);
+    requests.length = 0;
+    expect(await invoke('grok:usage')).toEqual({ available: false });
+    return requests.length > 0;
+  };
+  expect([await triesAfter(0), await triesAfter(2 * MINUTE), await triesAfter(HOUR)]).toEqual([true, false, true]);
 });
 
 test('the models of a leased account come first, and one listing serves for ten minutes', async () => {

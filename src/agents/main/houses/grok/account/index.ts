@@ -19,13 +19,19 @@ export function createGrokAccount(
   const _acpExt = createAcp(ports, home, binary);
   const billingMethod = `${new URL(ports.services.endpoints.xaiWeb).hostname}/billing`;
 
+  let nextInstall = 0;
+
   async function askUsage(): Promise<unknown> {
     if (!store.read().loggedIn) return null;
     const launch = (await binary._trustedLaunch()) ?? (await installAndLaunch());
     return launch && _acpExt(billingMethod, launch);
   }
 
+  /** The usage is asked every few minutes, and a program of 130 MB that fails to arrive is not worth that. */
   async function installAndLaunch() {
+    const { clock } = ports.services;
+    if (clock.monotonic() < nextInstall) return null;
+    nextInstall = clock.monotonic() + waits.grokInstallAgain;
     await binary.ensureInstalled();
     return binary._trustedLaunch();
   }
