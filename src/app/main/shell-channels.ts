@@ -4,6 +4,7 @@ import { type Answer, attempt, messageOf } from '../../base/answer.ts';
 import { readFileBufBounded } from '../../base/main/read.ts';
 import type { Services } from '../../base/main/services.ts';
 import { MiB } from '../../base/sizes.ts';
+import { isWithinReach } from '../../workspaces/main/index.ts';
 import type { AppContext } from './context.ts';
 
 const FILE_BUFFER_MAX = 64 * MiB;
@@ -32,7 +33,10 @@ export function registerShellChannels(context: AppContext): void {
   });
   // The interface has one language.
   registry.on('app:lang', () => {});
-  registry.handle('fs:exists', (path) => typeof path === 'string' && services.fs.existsSync(path));
+  registry.handle(
+    'fs:exists',
+    (path) => typeof path === 'string' && isWithinReach(context, path) && services.fs.existsSync(path),
+  );
   registry.handle('file:read-buffer', (path) => readFileBufBounded(services.fs, String(path ?? ''), FILE_BUFFER_MAX));
   // Never an empty list on a failure: the page would take it for "nothing runs" and settle its turns.
   registry.handle('zuv:live-reqs', () => attempt(liveReqs) ?? null);

@@ -17,10 +17,12 @@ test('what a turn has done waits for a look, or for the next task, and stays as 
     await page.getByRole('checkbox').click();
     await expect.poll(lines).toEqual([`${mark} Respuesta: ¿Qué hora es?`]);
   }
+  // What is written while a turn still ends would only queue, and accept nothing.
+  const rest = () => page.waitForFunction(() => !window.zuv.chatState.panels[0]?.busy);
+  await rest();
   await write(page, 0, 'Pinta la puerta');
   await expect.poll(lines).toEqual(['✓ Respuesta: ¿Qué hora es?', '□ Puerta pintada de rojo']);
-  // What is written while the turn still ends would only queue, and accept nothing.
-  await page.waitForFunction(() => !window.zuv.chatState.panels[0]?.busy);
+  await rest();
   await write(page, 0, 'Barniza la mesa');
   const left = ['✓ Respuesta: ¿Qué hora es?', '✓ Puerta pintada de rojo', '□ Mesa barnizada'];
   await expect.poll(lines).toEqual(left);

@@ -29,10 +29,9 @@ export function createSetting(context: MainContext, texts: () => InstructionText
   const { fs, folders } = context.services;
   const project: Setting['project'] = { projectDir: null };
 
-  const isFolder = (path: string) => attempt(() => fs.statSync(path).isDirectory()) === true;
-
   /** Of a lost drive an empty mount point may be left. */
-  const isThere = (own: string) => isWithinReach(context, own) && isFolder(own);
+  const isThere = (folder: string) =>
+    isWithinReach(context, folder) && attempt(() => fs.statSync(folder).isDirectory()) === true;
 
   function carpetaDeTrabajo(cwd: string | undefined, mode: string | undefined, homeFallback = true): string {
     const own = cwd || (mode === 'manager' && dataRoot.zuvRootPath);
@@ -40,7 +39,7 @@ export function createSetting(context: MainContext, texts: () => InstructionText
       throw turnFailure(FOLDER_GONE, { needsUser: true, safeToReplay: true, hadAction: false, actions: [] });
     }
     const { projectDir } = project;
-    return own || (projectDir && isFolder(projectDir) ? projectDir : homeFallback ? folders.home : '');
+    return own || (projectDir && isThere(projectDir) ? projectDir : homeFallback ? folders.home : '');
   }
 
   const systemText: Setting['systemText'] = (mode) =>

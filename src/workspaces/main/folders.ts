@@ -64,7 +64,7 @@ export function registerFolders(context: MainContext): void {
     const known = memory.get(folder);
     for (const name of known ? fs.readdirSync(dirname(folder)) : []) {
       const path = join(dirname(folder), name);
-      const status = attempt(() => fs.statSync(path));
+      const status = isWithinReach(context, path) ? attempt(() => fs.statSync(path)) : undefined;
       if (!status?.isDirectory() || !provesSameFolder(known, status)) continue;
       // A path that was seen before is some other workspace's.
       const seen = memory.get(path);
@@ -104,7 +104,9 @@ export function registerFolders(context: MainContext): void {
   }
 
   registry.handle('ws:resolve', (folder) => attempt(() => resolveFolder(folder)) ?? { ok: false, folder });
-  registry.handle('ws:real-paths', (paths) => paths.map((path) => attempt(() => fs.realpathSync.native(path)) ?? path));
+  const realPath = (path: string) =>
+    isWithinReach(context, path) ? attempt(() => fs.realpathSync.native(path)) : undefined;
+  registry.handle('ws:real-paths', (paths) => paths.map((path) => realPath(path) ?? path));
   registry.handle('ws:pick-folder', async (defaultPath, question) => {
     const path = await shell.dialogs.pickFolder({ ...PICKER, ...question, defaultPath: defaultPath || undefined });
     if (!path) return null;

@@ -66,8 +66,12 @@ test('a network drive that does not answer counts as away, and nobody touches it
   const folder = join(context.root, 'project');
   fs.mkdirSync(folder);
   expect(await context.invoke('ws:resolve', folder)).toEqual({ ok: false, folder });
+  const link = join(context.root, 'link');
+  fs.symlinkSync(folder, link);
+  expect(await context.invoke('ws:real-paths', [link])).toEqual([link]);
   expect([answers.length, context.openSync.mock.calls]).toEqual([1, []]);
   answers[0]?.();
   expect(await context.told(1)).toEqual([true]);
   expect(await context.invoke('ws:resolve', folder)).toEqual({ ok: true, folder });
+  expect(await context.invoke('ws:real-paths', [link])).toEqual([fs.realpathSync(folder)]);
 });

@@ -83,7 +83,7 @@ export function createCodexSignIn(
     codexAuthGen: () => codexAuthGen,
     codexLogin(onStage) {
       // Whoever joins is told of the installation, too, if it still runs.
-      if (codexLoginInflight) void attemptAsync(() => ports.clis.ensureCodex(onStage));
+      if (codexLoginInflight) void ports.clis.ensureCodex(onStage).catch(() => onStage?.(''));
       codexLoginInflight ??= signInThroughBrowser(onStage).finally(() => {
         codexLoginInflight = undefined;
         codexLoginProc = undefined;
