@@ -18,7 +18,8 @@ test('what a turn has done waits for a look, or for the next task, and stays as 
     await expect.poll(lines).toEqual([`${mark} Respuesta: ¿Qué hora es?`]);
   }
   // What is written while a turn still ends would only queue, and accept nothing.
-  const rest = () => page.waitForFunction(() => !window.zuv.chatState.panels[0]?.busy);
+  const rest = () =>
+    page.waitForFunction(() => window.zuv.chatState.panels.every(({ busy, _finalizing }) => !busy && !_finalizing));
   await rest();
   await write(page, 0, 'Pinta la puerta');
   await expect.poll(lines).toEqual(['✓ Respuesta: ¿Qué hora es?', '□ Puerta pintada de rojo']);
