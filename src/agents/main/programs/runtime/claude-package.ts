@@ -52,7 +52,8 @@ export function prepareClaude(
   const { bin, version, optionalDependencies } = manifestOf(main);
   if (!version) return false;
   if (recordOf(bin).claude !== 'bin/claude.exe') return fs.existsSync(launcher);
-  if (runs(program)) return true;
+  // An installation that was cut short can lack the launcher alone.
+  if (runs(program)) return runs(launcher);
 
   const name = `@anthropic-ai/claude-code-${platform === 'darwin' ? 'darwin' : 'linux'}-${arch}`;
   const native = [join(main, 'node_modules', name), join(modules, name)].find(

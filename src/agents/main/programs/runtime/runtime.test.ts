@@ -284,6 +284,18 @@ test.each([
   },
 );
 
+test('a Claude that npm left without its launcher is installed again, also beside a Codex of the user', async () => {
+  const own = await computer();
+  put(join(own.world.home, '.local/node/bin/codex'), '');
+  const [launchers, late] = [join(own.packages, 'bin'), join(own.world.folder, 'late')];
+  fs.renameSync(launchers, late);
+  await expect(own.ensureRuntime()).rejects.toThrow('The AI engines could not be installed automatically.');
+
+  fs.renameSync(late, launchers);
+  await own.ensureRuntime();
+  expect([fs.existsSync(cliPaths.CLAUDE_BIN), own.npmRuns().length]).toEqual([true, 2]);
+});
+
 test.each<[string, (node: string, own: Awaited<ReturnType<typeof computer>>) => void]>([
   ['was changed', (node) => fs.appendFileSync(node, ' ')],
   ['others can write', (node) => fs.chmodSync(node, 0o775)],
