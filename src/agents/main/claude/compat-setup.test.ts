@@ -17,7 +17,8 @@ describe('a compatible house', () => {
 
   it('reads its key from a private file that lives as long as its own child', async () => {
     const t = await startClaudeDriver();
-    put(t.world.home, { '.claude/settings.json': '\ufeff{"env":{"ANTHROPIC_AUTH_TOKEN":"own","HOME":"/else"}}' });
+    const own = { ANTHROPIC_AUTH_TOKEN: 'own', HOME: '/else', PATH: '/for-its-commands' };
+    put(t.world.home, { '.claude/settings.json': `\ufeff${JSON.stringify({ env: own })}` });
     const scope = t.scopeOf(lease());
     const dies: Step[] = [lastCall, { do: 'gate', name: 'end' }, { do: 'apiError', message: 'Bad second-kimi-key' }];
     const first = inTurnScope(scope, () => t.run(dies, kimi));
@@ -25,7 +26,9 @@ describe('a compatible house', () => {
     const { args, env } = t.lastRun();
     const file = join(scope.dir, `compat.${process.pid}.1.token`);
     expect(args.slice(0, 7)).toEqual(['-p', '--model', 'k3', '--settings', file, '--setting-sources', 'user']);
-    const known = { ANTHROPIC_AUTH_TOKEN: 'own', HOME: t.world.home };
+    const [programs] = env.PATH?.split(':') ?? [];
+    expect(env.PATH).not.toContain(own.PATH);
+    const known = { ANTHROPIC_AUTH_TOKEN: 'own', HOME: t.world.home, PATH: `${programs}:${own.PATH}` };
     expect(t.ports.compat.ajustesCompat).toHaveBeenCalledWith(file, expect.objectContaining(known));
     expect(JSON.stringify([args, env])).not.toMatch(/kimi-key|CODEX_HOME|--resume/);
     expect([statSync(scope.dir).mode & 0o777, statSync(file).mode & 0o777]).toEqual([0o700, 0o600]);

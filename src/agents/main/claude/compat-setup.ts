@@ -153,9 +153,11 @@ export function createCompatSetups(context: MainContext, ports: SetupPorts) {
       const programs = programsForHooks(context);
       fs.writeFileSync(commandsFile, beforeCommands(Object.keys(own), programs) + ownCommands, { mode: PRIVATE });
       const sealed = compat.entornoCompat(ports.signIn.codexEnv(), house, base);
-      const PATH = [programs, own.PATH ?? sealed.PATH].join(delimiter);
-      const env = { ...sealed, PATH, CLAUDE_ENV_FILE: commandsFile };
-      const settings = compat.ajustesCompat(way.path, { ...own, ...env });
+      const withPrograms = (path?: string) => [programs, path].join(delimiter);
+      const env = { ...sealed, PATH: withPrograms(sealed.PATH), CLAUDE_ENV_FILE: commandsFile };
+      // The user's own search path is for what the CLI starts. The CLI itself may need a `node` that is not on it.
+      const PATH = withPrograms(own.PATH ?? sealed.PATH);
+      const settings = compat.ajustesCompat(way.path, { ...own, ...env, PATH });
       const args = { id: house.id, settings, effort: house.effort };
       return { args, env, keys, vigila, cierra };
     } catch (failure) {

@@ -126,8 +126,8 @@ unset ZUV_PROGRAMAS
 }
 
 /**
- * The same for the user's hooks and MCP servers, before which the CLI runs no such file: a `claude` to lead their search
- * path. Whoever has forgotten the house already may have chosen a key since.
+ * The same for the user's hooks and MCP servers, before which the CLI runs no such file: a `claude` to lead their
+ * search path. Whoever has forgotten the house already may have chosen a key since.
  */
 export const ownClaude = (program: string): string =>
   `#!/bin/sh\n[ -z "$ZUV_CASA_COMPAT" ] || unset ${FORGOTTEN.join(' ')}\nexec ${quoted(program)} "$@"\n`;
