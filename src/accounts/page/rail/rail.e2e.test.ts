@@ -228,6 +228,9 @@ test('a new key shows at once, and a late answer about the old one is none about
 test('in a narrow window the rail comes over the board when asked', async () => {
   const { page, focused } = await open();
   const isShown = () => page.isVisible('#zuvModels');
+  // Where it stands beside the others, a press on it takes no keys from them.
+  await page.click('.rail h2');
+  expect(await page.evaluate(() => document.activeElement === document.body)).toBe(true);
   await page.setViewportSize({ width: 900, height: 700 });
   expect(await isShown()).toBe(false);
   await page.click('#railToggle');

@@ -5,7 +5,11 @@ const button = () => $('railToggle');
 const isOpen = () => button().ariaExpanded === 'true';
 
 function setOpen(open: boolean): void {
-  $('zuvModels').classList.toggle('open', open);
+  const rail = $('zuvModels');
+  rail.classList.toggle('open', open);
+  // So that Escape closes it after a press on its text, too.
+  if (open) rail.tabIndex = -1;
+  else rail.removeAttribute('tabindex');
   button().ariaExpanded = String(open);
 }
 
