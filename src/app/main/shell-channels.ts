@@ -37,7 +37,10 @@ export function registerShellChannels(context: AppContext): void {
     'fs:exists',
     (path) => typeof path === 'string' && isWithinReach(context, path) && services.fs.existsSync(path),
   );
-  registry.handle('file:read-buffer', (path) => readFileBufBounded(services.fs, String(path ?? ''), FILE_BUFFER_MAX));
+  registry.handle('file:read-buffer', (given) => {
+    const path = String(given ?? '');
+    return isWithinReach(context, path) ? readFileBufBounded(services.fs, path, FILE_BUFFER_MAX) : null;
+  });
   // Never an empty list on a failure: the page would take it for "nothing runs" and settle its turns.
   registry.handle('zuv:live-reqs', () => attempt(liveReqs) ?? null);
   registry.handle('system:sleep', () =>

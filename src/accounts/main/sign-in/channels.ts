@@ -92,6 +92,7 @@ export function registerSignInChannels(context: MainContext, ports: SignInPorts,
     } catch (failure) {
       // Where nothing can be downloaded, the user may have installed it.
       if (!(await hasClaude())) return { ok: false, error: claudeFailure(failure) };
+      tellStage('');
     }
     // Whoever pressed again while the program was on its way meant the same sign-in, not a second browser.
     firstSignIn ??= openClaudeSession().finally(() => {

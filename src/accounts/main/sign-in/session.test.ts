@@ -110,13 +110,18 @@ test('two presses install what is missing and open the browser once, in place of
 });
 
 test('a Claude that was installed by hand is enough where nothing can be downloaded', async () => {
-  const { invoke, claude, clis } = await openSignIn();
+  const { invoke, claude, clis, window } = await openSignIn();
   renameSync(claude.path, `${claude.path}.away`);
-  clis.ensureRuntime.mockImplementation(async () => {
+  clis.ensureRuntime.mockImplementation(async (onStage) => {
+    onStage?.('Installing…');
     renameSync(`${claude.path}.away`, claude.path);
     throw new Error('No network.');
   });
   expect(await invoke('auth:oauth')).toEqual({ ok: true });
+  expect(window.send.mock.calls).toEqual([
+    ['codex:stage', 'Installing…'],
+    ['codex:stage', ''],
+  ]);
 });
 
 test.each<[Scenario, string]>([
