@@ -58,7 +58,7 @@ function answerQwen({ messages }: Fields, response: ServerResponse): void {
   );
 }
 
-/** A proxy that leads to `answer`, whatever host is meant, and the certificate that makes it pass for Kimi's and Anthropic's. */
+/** A proxy that leads to `answer`, whatever host is meant, and the certificate that makes it pass for both hosts. */
 async function openProxy(folder: string, answer: RequestListener) {
   const [keyFile, certFile] = [join(folder, 'tls.key'), join(folder, 'tls.pem')];
   const newKey = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-keyout', keyFile];

@@ -56,7 +56,7 @@ describe('a stream', () => {
     ['no end', [text('Hi')], { text: 'Hi', ...UNPROVEN }],
     ['two ends', [text('Hi'), end, end], { text: 'Hi', ...UNPROVEN }],
     ['an end that is not the last', [end, text('Hi')], { text: 'Hi', ...UNPROVEN }],
-    ['an unknown event', [text('Hi'), { type: 'subagent' }, end], { text: 'Hi', ...UNPROVEN }],
+    ['an unknown event', [text('Hi'), { type: 'something_new' }, end], { text: 'Hi', ...UNPROVEN }],
     ['a text without words', [text(null), end], { text: '', ...UNPROVEN }],
     [
       'something that is no event',
