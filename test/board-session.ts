@@ -72,6 +72,7 @@ export function boardFolder() {
       rebase: null,
       flushLayout: vi.fn(),
       releaseCardModels: vi.fn(),
+      cardsGone: vi.fn(),
       toast: (text) => void toasts.push(text),
       logError: vi.fn(),
       ...ports,

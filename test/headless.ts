@@ -78,6 +78,7 @@ const idleNeighbours = {
   cards: {
     kbRunCards() {},
     kbStopCard() {},
+    kbCardsGone() {},
     kbCardWorking: () => false,
     kbCardFase: () => ({ fase: 'ninguna', motivo: '', hasta: 0 }),
     inOnePass: (pass) => pass(),

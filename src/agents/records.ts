@@ -5,6 +5,8 @@ import type { ModelId } from '../accounts/records.ts';
 export interface RunEffects {
   /** Short texts of the real actions, in order; for Claude also of the reading ones. Kept on a stop and a failure. */
   actions?: string[];
+  /** What was refused, or still ran when the agent ended, in short texts. None of it stands in `actions`. */
+  notDone?: string[];
   /** An action with side effects may have started. A Claude success leaves it out: there `actions` tells. */
   hadAction?: boolean;
   /** Running it all again can duplicate nothing. Never true for a run that may have acted. */
@@ -14,6 +16,8 @@ export interface RunEffects {
 export interface RunFailureDetails {
   /** The system ended the CLI before it answered. Safe to replay only for a read-only pass. */
   externalKill?: boolean;
+  /** By its codes, the provider refuses this very request or what the account may do, and would refuse it again. */
+  lasting?: boolean;
 
   /** Claude: the failing result's own text, and its status or 0. */
   providerDiagnostic?: string;

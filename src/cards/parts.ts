@@ -32,7 +32,7 @@ export interface Play extends Pick<CardRuns, 'kbRunCards'> {
   deliver(card: KanbanCard): void;
 }
 
-export type CardStops = Pick<CardRuns, 'kbStopCard'>;
+export type CardStops = Pick<CardRuns, 'kbStopCard' | 'kbCardsGone'>;
 
 export interface Nudges {
   /**

@@ -40,6 +40,8 @@ export interface ChatMessage
   /** turns, outcome: the application delivered it, so it answers no question and lifts no stop. */
   _automatic?: boolean;
   _injected?: boolean;
+  /** outcome: another agent sent it, as the n-th in a row since a word of the user or a card. */
+  _relevos?: number;
 
   /** turns, on a usage notice: the key of its episode, and when the limit lifts (0 when unknown). */
   uk?: string;

@@ -63,6 +63,8 @@ export interface RanTurn extends TurnAnswerMarks {
   /** Null unless the turn was stopped and the reason is still known. */
   abortReason: string | null;
   actions: string[];
+  /** What was refused to the agent, or still ran when it ended. */
+  notDone?: string[];
   skills?: string[];
   /** Whether Codex really ran. Absent means unknown and is never turned into false. */
   gptRan?: boolean;
@@ -94,6 +96,8 @@ export interface TurnFailureFlags {
   needsUser: boolean;
   /** The agent's process was killed from outside. */
   externalKill: boolean;
+  /** By its codes, the provider would refuse the same again. The chat's next message may fare better. */
+  lasting?: boolean;
   /** The driver's hint that the failure is a passing one. */
   retryable?: boolean;
   /** True only when repeating the turn can duplicate nothing; absent when unknown. */

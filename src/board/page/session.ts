@@ -44,6 +44,7 @@ export function openSession(): void {
     rebase: startState._zuvRebase,
     flushLayout: () => void kbUiEnviaADisco(true),
     releaseCardModels: () => allLivePanels().forEach(sueltaModeloDeTarjeta),
+    cardsGone: (cards) => outside.cards.kbCardsGone(cards),
     toast: showToast,
     logError: console.error,
   });

@@ -44,6 +44,8 @@ export interface SessionPorts {
   flushLayout(): void;
   /** Agents that work on no card any more get their own models back. */
   releaseCardModels(): void;
+  /** These cards are deleted for good, here or by another writer, alone or with their column or board. */
+  cardsGone(cards: readonly KanbanCard[]): void;
   toast(text: string): void;
   logError(line: string): void;
 }

@@ -80,7 +80,12 @@ export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
     void host.save();
   }
 
-  return {
+  const stops: CardStops = {
+    kbCardsGone(cards) {
+      const tambien = cards.map(({ id }) => id);
+      for (const card of cards) stops.kbStopCard(card, { tambien });
+    },
+
     kbStopCard(card, { forzarCorte = false, tambien = [] } = {}) {
       const { state } = parts;
       Object.assign(card, { runState: 'idle', updatedAt: clock.now(), paradaPorTi: true });
@@ -97,4 +102,5 @@ export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
       attempt(() => board.repaint());
     },
   };
+  return stops;
 }

@@ -18,7 +18,7 @@ export interface Circumstances extends Pick<RanTurn, 'trabajadoMs' | 'folder'> {
 const mayHaveActed = (effects: RunEffects) => effects.safeToReplay === false || hasActed(effects);
 
 export function ranAnswer(outcome: TurnOutcome, { trabajadoMs, folder, stopReason }: Circumstances): RanTurn {
-  const { tokens, model, aborted = false, actions = [], skills = [], gptRan, nnViolation = false } = outcome;
+  const { tokens, model, aborted = false, actions = [], notDone, skills = [], gptRan, nnViolation = false } = outcome;
   return {
     ok: true,
     trabajadoMs,
@@ -30,6 +30,7 @@ export function ranAnswer(outcome: TurnOutcome, { trabajadoMs, folder, stopReaso
     skills,
     nnViolation,
     folder,
+    ...(notDone?.length && { notDone }),
     ...(model && { model }),
     ...(gptRan !== undefined && { gptRan }),
     ...(mayHaveActed(outcome) && { safeToReplay: false }),
@@ -51,7 +52,7 @@ function sentenceOf(failure: TurnFailure): string {
 }
 
 export function failedAnswer(failure: TurnFailure): FailedTurn {
-  const { providerDiagnostic, providerStatus, retryable, actions } = failure;
+  const { providerDiagnostic, providerStatus, retryable, lasting, actions } = failure;
   const sesionRenovable = failure.sesionRenovable === true;
   const sesionSuscripcion = failure.sesionSuscripcion === true;
   const signedOut = failure.authRequired || sesionSuscripcion || esFalloDeSesion(providerDiagnostic, providerStatus);
@@ -68,6 +69,7 @@ export function failedAnswer(failure: TurnFailure): FailedTurn {
     sesionSuscripcion,
     needsUser: failure.needsUser === true,
     externalKill: failure.externalKill === true,
+    ...(lasting && { lasting }),
     ...(retryable !== undefined && { retryable }),
     ...(safeToReplay !== undefined && { safeToReplay }),
     ...(actions?.length ? { actions } : {}),

@@ -30,6 +30,7 @@ function outcomeOf(run: RunResult): TurnOutcome {
     sesionFuerte: run.sesionFuerte === true,
     retryable: run.retryable,
     actions: run.actions,
+    lasting: run.lasting,
     hadAction: run.hadAction === true,
     safeToReplay: run.externalKill ? run.safeToReplay === true : !hasActed(run),
     ...(run.externalKill && { externalKill: true }),
