@@ -13,7 +13,8 @@ import type { ChatHost } from '../live/host.ts';
 import { checkpointKey } from '../record/sent.ts';
 import { storedQueue } from '../record/stored-queues.ts';
 import type { ChatMessage, Conversation, QueuedMessage } from '../records.ts';
-import { hostOf } from './hosts.ts';
+import { agentHost } from './agent-host.ts';
+import { hostOf, serveAgents } from './hosts.ts';
 import { chatState } from './index.ts';
 import { modeloDeTarjetasDelTurno } from './model/card-model.ts';
 import { outside } from './outside.ts';
@@ -61,6 +62,7 @@ function inPage(): Played {
     const around = { tasks: { taskWaitOnly: () => false }, board: { cards: () => [], kbTrasEscribir() {} } };
     Object.assign(ports, context, later.neighbours, around);
   }
+  serveAgents(agentHost);
   chatState.conversations = [];
   const sendBtn = { classList: { toggle() {} } };
   const panel = { convId: null, history: [], queue: [], model: null, busy: false, sendBtn } as unknown as ChatPanel;
@@ -207,7 +209,7 @@ test.each(
 test('nothing of a chat waits, counts or speaks on in the next one of its panel', () => {
   const { panel } = inPage();
   const ended: string[] = [];
-  const waits = ['_apiRetryTimer', '_codexRetryTimer', '_corteTimer', '_planTimer'] as const;
+  const waits = ['_apiRetryTimer', '_corteTimer', '_planTimer'] as const;
   for (const field of waits) panel[field] = () => void ended.push(field);
   const card = { id: 'x', model: 'gpt-5.4' };
   outside.board = { ...outside.board, cards: () => [card as never] };
@@ -216,7 +218,7 @@ test('nothing of a chat waits, counts or speaks on in the next one of its panel'
     history: [said('Pinta')],
     _turnTaskCards: new Map([['x', null]]),
     _turnGen: 4,
-    _connMsgShown: true,
+    _apiMsgShown: true,
     _autoTurnRun: true,
     _autoChain: 6,
     _ownerRules: ['Sin colores'],

@@ -1,7 +1,6 @@
 // What serves every kind of chat asks here, and nowhere else which kind it has.
 
 import type { ChatHost } from '../live/host.ts';
-import { agentHost } from './agent-host.ts';
 import type { ChatPanel } from './panel.ts';
 
 /** A chat without a place in the grid, as its feature adds it. */
@@ -12,6 +11,13 @@ export interface OwnChat extends ChatHost {
 }
 
 const ownChats = new Map<ChatPanel, OwnChat>();
+
+/** Makes the host of a chat in the grid. Given at the start, because half of the page stands behind it. */
+let agentHost: (panel: ChatPanel) => ChatHost;
+
+export function serveAgents(make: typeof agentHost): void {
+  agentHost = make;
+}
 
 /** For the start of the manager and of the loop agent. */
 export const addChat = (chat: OwnChat) => void ownChats.set(chat.panel, chat);

@@ -1,6 +1,8 @@
 import type { PageContext } from '../../bridge/page/index.ts';
 import { startActions } from './actions/index.ts';
+import { agentHost } from './agent-host.ts';
 import { startGrid } from './grid/index.ts';
+import { serveAgents } from './hosts.ts';
 import { followMergedChats } from './merged-chats.ts';
 import { outside, type Ports } from './outside.ts';
 import { followStoreNotices } from './store-notices.ts';
@@ -8,6 +10,7 @@ import { startTransfer } from './transfer/index.ts';
 
 export function start(context: PageContext, ports: Ports): void {
   Object.assign(outside, context, ports);
+  serveAgents(agentHost);
   followStoreNotices(context);
   followMergedChats();
   startGrid();

@@ -4,12 +4,18 @@ import type { SendAnswer, Writer } from '../../writer/context.ts';
 import * as send from '../../writer/send.ts';
 import { outside } from '../outside.ts';
 import { startState, workspaceState, writerState } from '../state.ts';
-import { followReplacedList } from './replaced.ts';
+
+/** Given at the start, because it lays the screen out anew. */
+let listReplaced: Writer['listReplaced'];
+
+export function followReplacements(follow: typeof listReplaced): void {
+  listReplaced = follow;
+}
 
 export function pageWriter(): Writer {
   const { api, storage, clock } = outside;
   const states = { state: writerState, start: startState, live: workspaceState };
-  return { api, storage, clock, ...states, showToast, listReplaced: followReplacedList };
+  return { api, storage, clock, ...states, showToast, listReplaced };
 }
 
 /** With `sync`, the layout is safe when the answer has `ok` or `sinCambios`. */

@@ -1,10 +1,12 @@
 import { attempt } from '../../../base/answer.ts';
 import { beforeLeaving } from '../../../shell/page/index.ts';
 import { sendAtStart } from '../../writer/send.ts';
-import { kbUiEnviaADisco, pageWriter } from './disk.ts';
+import { followReplacements, kbUiEnviaADisco, pageWriter } from './disk.ts';
+import { followReplacedList } from './replaced.ts';
 import { persistWs } from './save.ts';
 
 export function startLayout(): void {
+  followReplacements(followReplacedList);
   attempt(() => sendAtStart(pageWriter()));
   beforeLeaving(() => {
     attempt(persistWs);
