@@ -5,8 +5,11 @@ export interface Usage {
   output: number;
 }
 
-/** A tool call; `meanwhile` is played between its start and its result. */
-export type Action = { output?: string; meanwhile?: Step[] } & (
+/**
+ * A tool call; `meanwhile` is played between its start and its result. Claude's may be `refused` by a rule of the user's,
+ * and a command of Codex may be `unended`, and still run when the turn is over.
+ */
+export type Action = { output?: string; meanwhile?: Step[]; refused?: true; unended?: true } & (
   | { do: 'run'; command: string; exitCode?: number }
   | { do: 'read'; path: string }
   | { do: 'edit'; path: string }
@@ -15,7 +18,11 @@ export type Action = { output?: string; meanwhile?: Step[] } & (
 
 /** The provider refuses the turn; the program then exits with code 1. Times are milliseconds since the epoch. */
 export type Refusal =
-  { do: 'limit'; resetsAt?: number } | { do: 'lostSession' } | { do: 'apiError'; status?: number; message: string };
+  | { do: 'limit'; resetsAt?: number }
+  | { do: 'lostSession' }
+  /** By the safeguards of the model. */
+  | { do: 'flagged' }
+  | { do: 'apiError'; status?: number; message: string };
 
 /** How much of the plan is used, in percent. Claude tells only the reset time, Codex tells only its rollout. */
 export interface Quota {
@@ -31,6 +38,11 @@ export type TurnStep =
   | { do: 'think'; text: string }
   /** The tokens that the turn reports, wherever it stands in the outermost list. */
   | ({ do: 'usage' } & Usage)
+  /** Claude alone: the answer ends at the model's limit, or a hook sends it back. What is said next goes on from there. */
+  | { do: 'outputLimit' }
+  | { do: 'hookFeedback'; text: string }
+  /** Claude alone: a hook refuses the prompt, wherever this stands in the outermost list. */
+  | { do: 'blockPrompt'; reason: string }
   /** Answers with `text`; in each event its first character of several bytes comes in two writes, a pause apart. */
   | { do: 'splitCharacter'; text: string; meanwhile?: Step[] }
   /** Half an event, then the exit. */
@@ -62,6 +74,8 @@ export type ProcessStep =
   /** Exit code 1 and `text` on standard error before the first event, wherever it stands in the outermost list. */
   | { do: 'failToStart'; text: string }
   | { do: 'hang' }
+  /** Plays what the test gives for this run: see [mind.ts](mind.ts). */
+  | { do: 'ask' }
   | { do: 'exit'; code: number }
   | { do: 'kill'; signal: NodeJS.Signals };
 

@@ -24,7 +24,7 @@ function joinNew(texts: string[]): string {
 }
 
 /** Every field counts, so that a passing `message` cannot hide a limit stated in `detail`. */
-function errorText(value: unknown, depth = 0): string {
+export function errorText(value: unknown, depth = 0): string {
   if (typeof value === 'string') return value.trim();
   if (!isRecord(value) || depth > TEXT_DEPTH) return '';
   return joinNew([value.message, value.error, value.detail, value.details].map((inner) => errorText(inner, depth + 1)));
@@ -35,7 +35,8 @@ function codeText(code: unknown): string {
   return Number.isFinite(code) ? String(code) : '';
 }
 
-function errorCode(value: unknown, depth = 0): string {
+/** Every code in it, once. */
+export function errorCode(value: unknown, depth = 0): string {
   if (!isRecord(value) || depth > CODE_DEPTH) return '';
   const own = [value.code, value.status, value.reason, value.error_code, value.type].map(codeText);
   const nested = [value.error, value.details, value.detail, value.message].map((inner) => errorCode(inner, depth + 1));

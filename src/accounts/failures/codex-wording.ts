@@ -1,12 +1,15 @@
 // The sentences in which a failed run of the Codex CLI reaches the user.
 import { sanitizeProviderDiagnostic } from './diagnostic.ts';
 import { isCodexAuthError } from './lost-sign-in.ts';
+import { quotedJson } from './quoted-json.ts';
 
 export const CODEX_STUCK = 'ChatGPT got stuck (no activity for a while) — please try again.';
 
 const RECONNECT =
   'ChatGPT session expired or signed out — reconnect ChatGPT (model menu → Connect ChatGPT) and resend.';
+/** Of an answer that was cut. */
 const JSON_MESSAGE = /"message"\s*:\s*"([^"]+)"/;
+const OF_REQUEST = /, (?:url|cf-ray): [^\s,]+/g;
 const SHOWN_END = 200;
 /** Enough to know a secret again whose beginning, or whose name, lies before a cut. */
 const BEFORE_CUT = 100;
@@ -20,11 +23,19 @@ export function sanitizedEnd(text: string, length: number): string {
   return wider.endsWith(end) ? end : wider.slice(-end.length).trim();
 }
 
+/** The provider's own sentence, else the end of all that was said. */
+function shownFailure(failure: string): string {
+  const quoted = quotedJson(failure);
+  const message = quoted?.words || JSON_MESSAGE.exec(failure)?.[1];
+  if (message) return sanitizeProviderDiagnostic(message);
+  const said = quoted ? quoted.lead + quoted.codes.replaceAll('_', ' ') : failure;
+  return sanitizedEnd(said.replace(OF_REQUEST, ''), SHOWN_END);
+}
+
 /** A lost session of a leased account is for the account rotation to mend: signing in here would not help. */
 export function codexErrMsg(failure: string, leased: boolean): string {
   if (!leased && isCodexAuthError(failure)) return RECONNECT;
-  const message = JSON_MESSAGE.exec(failure)?.[1];
-  return `ChatGPT error: ${message ? sanitizeProviderDiagnostic(message) : sanitizedEnd(failure, SHOWN_END)}`;
+  return `ChatGPT error: ${shownFailure(failure)}`;
 }
 
 function madridTime(time: number): string {

@@ -1,16 +1,16 @@
 // When a limit lifts, as a CLI's own words tell it. It writes the time of this computer.
 import { MINUTE } from '../../base/durations.ts';
 
-const ANNOUNCED = /\b(?:try again at|resets?(?: at)?)\s+([^."·()\r\n]*)/i;
+const ANNOUNCED = /\b(?:try again at|regain access on|resets?(?: at)?)\s+([^."·()\r\n]*)/i;
 const CLOCK_TIME = /(?<![\d:])([01]?\d|2[0-3])(?::([0-5]\d)(?::\d\d)?\s*(am|pm)?|\s*(am|pm))(?![\d:a-z])/i;
 const DAY_OF_YEAR = /\b(jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*\.? (\d{1,2})\b/i;
 /** The words leave out the seconds, and the provider's clock is another one: such a time has come, not a day to go. */
 const JUST_PASSED = 5 * MINUTE;
 const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];
 
-/** The date parser makes some day of 2001 out of nearly anything without a year, and refuses an ordinal. */
+/** The date parser makes some day of 2001 out of nearly anything without a year, and refuses an ordinal or an "at". */
 function fullDateIn(text: string): number {
-  return (/\b\d{4}\b/.test(text) && Date.parse(text.replace(/(?<=\d)(?:st|nd|rd|th)\b/i, ''))) || 0;
+  return (/\b\d{4}\b/.test(text) && Date.parse(text.replace(/(?<=\d)(?:st|nd|rd|th)\b| at\b/i, ''))) || 0;
 }
 
 /** The next such time; with a day, that day of this year or the next one. */

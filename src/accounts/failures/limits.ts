@@ -8,6 +8,11 @@ export interface CliFailureRecord {
   error?: unknown;
   api_error_status?: unknown;
   status?: unknown;
+  /** The Claude CLI's codes. The last one stands where the conversation tells of the failure. */
+  api_error?: unknown;
+  stop_reason?: unknown;
+  terminal_reason?: unknown;
+  notice?: unknown;
 }
 
 /** The record's `result`, else its `error`; empty when neither holds a text. */

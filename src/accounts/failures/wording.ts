@@ -6,6 +6,8 @@ import { sanitizeProviderDiagnostic } from './diagnostic.ts';
 import { liftTimeIn } from './lift-time.ts';
 import { type CliFailureRecord, failureStatusOf, failureTextOf, isLimitErr } from './limits.ts';
 import { isThrottling } from './quota.ts';
+import { quotedJson } from './quoted-json.ts';
+import { needsCredits } from './refusals.ts';
 import { esFalloDeSesion } from './session.ts';
 import {
   ACCOUNTS_PAGE_PATH,
@@ -47,12 +49,16 @@ const GIVES_A_COMMAND = /(?:^|\s)run\s+[/`]|\/login\b/i;
 /** The look-behind enters a run of white space only at its start, which keeps the search linear. */
 const COMMAND_ADVICE = /(?:[·|,;.]\s*|(?<!\s)\s+)?(?:please\s+)?run\s+`?[\w/ -]+`?\.?/gi;
 
+/** Of an option that the user could only give on a command line. */
+const OPTION_ADVICE = /(?:, )?(?:\bor )?\b(?:run|use) --[\w-]+[^.·]*\.?/gi;
+
 /** The address of the service's accounts page as sentences give it: without a scheme. */
 export const accountsPageOf = (origin: string): string =>
   origin.replace(/^\w+:\/\//, '').replace(/\/.*/, '') + ACCOUNTS_PAGE_PATH;
 
 /** The user has no command line here, so advice to run a command gives way to the menu. */
-export function stripCliCommands(text: string): string {
+export function stripCliCommands(said: string): string {
+  const text = said.replace(OPTION_ADVICE, '');
   const advised = GIVES_A_COMMAND.test(text)
     ? `${text.replace(COMMAND_ADVICE, '').trim()} — entra desde el menú Cuentas.`
     : text;
@@ -99,7 +105,7 @@ export function createWording(ports: WordingPorts): Wording {
       if (!record) return NO_DIAGNOSTIC;
       const said = failureTextOf(record);
       const status = failureStatusOf(record);
-      if (isLimitErr(record)) {
+      if (isLimitErr(record) && !needsCredits(record)) {
         const isBusy = isThrottling({ providerDiagnostic: said, providerStatus: status });
         const liftsAt = liftTimeIn(said, ports.now());
         if (isBusy) return BUSY;
@@ -112,7 +118,10 @@ export function createWording(ports: WordingPorts): Wording {
         return AUTH_MSG(house === 'claude' && named ? named : house);
       }
       const isOverloaded = status === OVERLOADED || SAYS_OVERLOADED.test(diagnostic);
-      if (diagnostic && !isOverloaded && !diagnostic.startsWith('{')) return stripCliCommands(diagnostic);
+      const quoted = quotedJson(said);
+      const shown = quoted?.words ? sanitizeProviderDiagnostic(quoted.lead + quoted.words) : diagnostic;
+      if (diagnostic.startsWith('{') && status >= 500) return UNAVAILABLE;
+      if (shown && !isOverloaded && !shown.startsWith('{')) return stripCliCommands(shown);
       if (status >= 500) return UNAVAILABLE;
       if (status === 400 || isOverloaded) return BUSY;
       return diagnostic || NO_DIAGNOSTIC;

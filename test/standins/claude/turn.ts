@@ -36,11 +36,19 @@ interface Failure {
   status: number;
   kind: string;
   text: string;
-  /** How often the program asks again before it gives up. */
+  /** How often the program asks again before it gives up, and what it calls the failure meanwhile. */
   retries: number;
+  retriedAs?: string;
+  /** Its closer code, and why the answer stopped. */
+  code?: string;
+  stop?: string;
 }
 
 const RETRIES_MAX = 10;
+const FLAGGED =
+  "API Error: Opus 5.5's safeguards flagged this message (https://www.anthropic.com/legal/aup). This sometimes happens with safe, normal conversations. Claude Code can't respond to this message with Opus 5.5.\n\nTry rephrasing the request in a new session.";
+const GO_ON =
+  'Output token limit hit. Resume directly — no apology, no recap of what you were doing. Pick up mid-thought if that is where the cut happened. Break remaining work into smaller pieces.';
 
 function apiFailure(status: number, message: string): Failure {
   if (status === 429) {
@@ -49,7 +57,8 @@ function apiFailure(status: number, message: string): Failure {
   }
   if (status >= 500) {
     const text = `API Error: ${status} ${message}. This is a server-side issue, usually temporary — try again in a moment.`;
-    return { status, kind: status === 529 ? 'overloaded' : 'server_error', text, retries: RETRIES_MAX };
+    const retriedAs = status === 529 ? 'overloaded' : 'server_error';
+    return { status, kind: 'server_error', text, retries: RETRIES_MAX, retriedAs };
   }
   return { status, kind: 'unknown', text: status ? `API Error: ${status} ${message}` : message, retries: 0 };
 }
@@ -60,8 +69,10 @@ function failureOf(refusal: Required<Refusal>): Failure {
       const time = clockTime(new Date(refusal.resetsAt)).replace(' ', '').toLowerCase();
       const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
       const text = `You've hit your 5-hour limit · resets ${time} (${timeZone})`;
-      return { status: 429, kind: 'rate_limit', text, retries: 0 };
+      return { status: 429, kind: 'rate_limit', text, retries: 0, code: 'usage_limit_reached' };
     }
+    case 'flagged':
+      return { status: 0, kind: 'invalid_request', text: FLAGGED, retries: 0, stop: 'refusal' };
     case 'lostSession': {
       const text = 'Failed to authenticate. API Error: 401 OAuth token has expired.';
       return { status: 401, kind: 'authentication_failed', text, retries: 2 };
@@ -71,7 +82,7 @@ function failureOf(refusal: Required<Refusal>): Failure {
   }
 }
 
-const retriesOf = ({ status, kind, retries }: Failure) =>
+const retriesOf = ({ status, kind, retries, retriedAs = kind }: Failure) =>
   Array.from({ length: retries }, (_, before) => ({
     type: 'system',
     subtype: 'api_retry',
@@ -79,7 +90,7 @@ const retriesOf = ({ status, kind, retries }: Failure) =>
     max_retries: RETRIES_MAX,
     retry_delay_ms: 500 * 2 ** before,
     error_status: status,
-    error: kind,
+    error: retriedAs,
   }));
 
 function deltasOf(text: string): object[] {
@@ -96,10 +107,13 @@ const rateLimit = (status: string, resetsAt: number) => ({
   rate_limit_info: { status, resetsAt: seconds(resetsAt), rateLimitType: 'five_hour', isUsingOverage: false },
 });
 
+const DENIED = 'Permission to use this tool has been denied.';
+
 const ALLOWED = { type: 'rate_limit_event', rate_limit_info: { status: 'allowed', isUsingOverage: false } };
 
 /** What the model reads of a tool call. */
 function toolResult(id: string, action: Action) {
+  if (action.refused) return { type: 'tool_result', content: DENIED, is_error: true, tool_use_id: id };
   const exitCode = action.do === 'run' ? (action.exitCode ?? 0) : 0;
   const content = [...(exitCode ? [`Exit code ${exitCode}`] : []), action.output ?? ''].join('\n');
   return { type: 'tool_result', tool_use_id: id, content, is_error: exitCode !== 0 };
@@ -109,6 +123,7 @@ export function claudeTurn({ session, transcript, format, model, tools, deltas }
   const started = Date.now();
   const cwd = process.cwd();
   let count = 0;
+  const denials: object[] = [];
 
   const lines = (events: object[]) =>
     events.map((event) => jsonLines({ ...event, session_id: session, uuid: uuid() })).join('');
@@ -135,24 +150,38 @@ export function claudeTurn({ session, transcript, format, model, tools, deltas }
     appendToLog(transcript, { type: role, message: { role, content }, sessionId: session, uuid: uuid(), cwd });
   }
 
+  const begun = () => {
+    const permissionMode = 'bypassPermissions';
+    return { type: 'system', subtype: 'init', cwd, tools, mcp_servers: [], model, permissionMode };
+  };
+
+  const user = (content: object, more: object) => ({
+    type: 'user',
+    message: { role: 'user', content: [content] },
+    parent_tool_use_id: null,
+    ...more,
+  });
+
   /** As in the real program, the type is not the first field, and the usage is that of all messages together. */
-  function result(text: string, failure?: Failure): string {
+  function result(text: string, failure?: Failure, more = {}): string {
     if (format === 'text') return `${text}\n`;
     return lines([
       {
-        stop_reason: failure ? 'stop_sequence' : 'end_turn',
+        stop_reason: failure ? (failure.stop ?? 'stop_sequence') : 'end_turn',
         total_cost_usd: 0,
         usage: usageRecord(usage, count),
-        permission_denials: [],
+        permission_denials: denials,
         terminal_reason: failure ? 'api_error' : 'completed',
         is_error: failure !== undefined,
         num_turns: count + (failure ? 1 : 0),
         // For a refused turn too; only `is_error` tells them apart.
         subtype: 'success',
         api_error_status: failure?.status || null,
+        api_error: failure?.code,
         result: text,
         type: 'result',
         duration_ms: Date.now() - started,
+        ...more,
       },
     ]);
   }
@@ -160,18 +189,36 @@ export function claudeTurn({ session, transcript, format, model, tools, deltas }
   return {
     begin(prompt) {
       remember('user', prompt);
-      const permissionMode = 'bypassPermissions';
-      return stream({ type: 'system', subtype: 'init', cwd, tools, mcp_servers: [], model, permissionMode });
+      return stream(begun());
+    },
+    block(prompt, reason) {
+      const content = `UserPromptSubmit operation blocked by hook:\n${reason}\n\nOriginal prompt: ${prompt}`;
+      const kind = 'blocked_by_hook';
+      const told = {
+        type: 'system',
+        subtype: 'informational',
+        content,
+        prompt_submit_outcome: { kind, prompt_kept: false, reason },
+      };
+      const ending = { stop_reason: null, terminal_reason: undefined, prompt_ending: { kind } };
+      return stream(begun(), told) + result(content, undefined, ending);
     },
     say: (text) => stream(...(deltas ? deltasOf(text) : []), ...reply({ type: 'text', text })),
     think: (thinking) => stream(...reply({ type: 'thinking', thinking, signature: '' })),
     act(action) {
       const id = `toolu_${count}`;
-      const content = [toolResult(id, action)];
+      const { name, input } = toolCall(action);
+      if (action.refused) denials.push({ tool_name: name, tool_use_id: id, tool_input: input });
+      const meta = { id, ...(action.refused && { non_execution_kind: 'permission-rule', refused_by: 'rule' }) };
       return {
-        start: stream(...reply({ type: 'tool_use', id, ...toolCall(action) })),
-        end: stream({ type: 'user', message: { role: 'user', content }, parent_tool_use_id: null }),
+        start: stream(...reply({ type: 'tool_use', id, name, input })),
+        end: stream(user(toolResult(id, action), { tool_result_meta: [meta] })),
       };
+    },
+    sendOn(hook) {
+      const text = hook === undefined ? GO_ON : `Stop hook feedback:\n${hook}\n`;
+      const more = { isSynthetic: true, ...(hook !== undefined && { hook_feedback: { event: 'Stop', text_at: 20 } }) };
+      return stream(user({ type: 'text', text }, more));
     },
     quota: ({ resetsAt }) => stream(rateLimit('allowed', resetsAt)),
     refuse(refusal) {
@@ -191,6 +238,7 @@ export function claudeTurn({ session, transcript, format, model, tools, deltas }
         parent_tool_use_id: null,
         error: failure.kind,
         is_api_error_message: true,
+        api_error: failure.code,
       };
       return stream(...retriesOf(failure), ...signal, notice) + result(failure.text, failure);
     },

@@ -19,6 +19,15 @@ const LOST_SESSION =
   'Your access token could not be refreshed because your refresh token was revoked. Please log out and sign in again.';
 const LIMIT =
   'You’ve hit your usage limit. Upgrade to Pro (https://chatgpt.com/explore/pro), visit https://chatgpt.com/settings/usage to purchase more credits or try again at';
+const FLAGGED =
+  'This content was flagged for possible cybersecurity risk. If this seems wrong, try rephrasing your request.';
+const URL = 'http://127.0.0.1/v1/responses';
+const REASONS: Record<number, string> = {
+  401: 'Unauthorized',
+  402: 'Payment Required',
+  403: 'Forbidden',
+  503: 'Service Unavailable',
+};
 /** It says this of a provider that is busy. Of any other status it quotes the answer. */
 const BUSY: Record<number, string> = {
   429: 'exceeded retry limit, last status: 429 Too Many Requests',
@@ -72,9 +81,13 @@ function messageFor(refusal: Required<Refusal>): string {
       return `${LIMIT} ${resetTime(new Date(refusal.resetsAt))}.`;
     case 'lostSession':
       return LOST_SESSION;
+    case 'flagged':
+      return FLAGGED;
     case 'apiError': {
       const { status, message } = refusal;
-      return BUSY[status] ?? (status ? `unexpected status ${status}: ${message}` : message);
+      if (status === 400) return JSON.stringify({ error: { message, type: 'invalid_request_error', param: null } });
+      const reason = REASONS[status] ?? '<unknown status code>';
+      return BUSY[status] ?? (status ? `unexpected status ${status} ${reason}: ${message}, url: ${URL}` : message);
     }
   }
 }
@@ -128,7 +141,7 @@ export function codexTurn({ home, thread, resumes, rollout, json, answerFile }: 
       const item = { id: `item_${count++}`, ...open };
       return {
         start: stream({ type: 'item.started', item: { ...item, status: 'in_progress' } }),
-        end: stream({ type: 'item.completed', item: { ...item, status: 'completed', ...done } }),
+        end: action.unended ? '' : stream({ type: 'item.completed', item: { ...item, status: 'completed', ...done } }),
       };
     },
     quota({ session, weekly, resetsAt }) {

@@ -10,6 +10,10 @@ export interface Turn {
   act(action: Action): { start: string; end: string };
   quota(quota: Quota): string;
   refuse(refusal: Required<Refusal>): string;
+  /** Absent where the program knows no such thing. */
+  sendOn?(hook?: string): string;
+  /** In place of `begin`, and the whole turn. */
+  block?(prompt: string, reason: string): string;
   finish(answer: string): string;
 }
 

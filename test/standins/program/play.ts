@@ -46,7 +46,12 @@ export async function play(job: Job, prompt: string, scenario: Step[], state: St
       case 'think':
         return print(turn.think(step.text));
       case 'usage':
+      case 'blockPrompt':
         return;
+      case 'outputLimit':
+      case 'hookFeedback':
+        if (!turn.sendOn) throw new Error(`This program knows no "${step.do}".`);
+        return print(turn.sendOn(step.do === 'hookFeedback' ? step.text : undefined));
       case 'splitCharacter':
         exitCode = 0;
         await printInHalves(turn.say(step.text), step.meanwhile);
@@ -62,6 +67,7 @@ export async function play(job: Job, prompt: string, scenario: Step[], state: St
         return print(turn.quota(step));
       case 'limit':
       case 'lostSession':
+      case 'flagged':
       case 'apiError':
         exitCode = 1;
         return print(turn.refuse(filledIn(step)));
@@ -93,6 +99,10 @@ export async function play(job: Job, prompt: string, scenario: Step[], state: St
         return waitAt(step.name, state, () => state.isOpen(step.name));
       case 'hang':
         return waitAt('hang', state, () => false);
+      case 'ask':
+        return waitAt('ask', state, () => state.kept(`for-${process.pid}`) !== undefined).then(() =>
+          playAll(state.kept(`for-${process.pid}`) ?? []),
+        );
       case 'repeat':
         return playAll(Array.from({ length: step.times }, () => step.steps).flat());
       case 'shell':
@@ -118,6 +128,11 @@ export async function play(job: Job, prompt: string, scenario: Step[], state: St
     for (const step of steps) await playStep(step);
   }
 
+  const block = scenario.find((step) => step.do === 'blockPrompt');
+  if (block && turn?.block) {
+    print(turn.block(prompt, block.reason));
+    return 0;
+  }
   if (turn) print(turn.begin(prompt));
   await playAll(scenario);
   return exitCode ?? finish();

@@ -1,11 +1,12 @@
-// What a run has really done so far: its actions, skills and the models that took part.
+// What a run has really done so far, what was refused to it, and the models that took part.
 import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
 import type { House } from '../../../accounts/houses.ts';
 import { type Fields, recordOf, textOf } from '../../../base/json.ts';
+import { sha256Hex } from '../../../base/main/hash.ts';
 import { KiB } from '../../../base/sizes.ts';
 import { cmdInvokes } from '../../commands.ts';
 import { isNewModel, modeloDeSubagente } from '../../model-names.ts';
-import type { RunProgress } from '../../records.ts';
+import type { RunProgress, RunResult } from '../../records.ts';
 import { toolSummary } from '../../tool-summary.ts';
 import type { ClaudeResumeEntry } from '../continuation/index.ts';
 import { retryLabel, THINKING } from './retry.ts';
@@ -17,19 +18,37 @@ const TEXT_MAX = 300;
 /** The most that is read of one field of a call. Millions of matches in one text freeze the process, or end it. */
 const FIELD_MAX = 256 * KiB;
 
+/** Stands for all calls beyond those. */
+const UNLISTED = '';
+
 const SKILL_TOOL = /skill/i;
 const SKILL_FOLDER = /\.(?:zuv|claude)\/skills\/([^/\s'"]+)/i;
 const PLACES = ['file_path', 'path', 'notebook_path', 'command'];
-const FIELDS_READ = [...PLACES, 'name', 'model'];
+/** Two calls that agree in these do the same. */
+const DEED = [...PLACES, 'name', 'skill', 'url', 'query'];
+const FIELDS_READ = [...DEED, 'model'];
+
+/** The same call, however often it is made. */
+interface Deed {
+  summary: string;
+  skills: string[];
+  runsCodex: boolean;
+  /** How many of its calls count as made. */
+  times: number;
+  /** The last one was refused. */
+  refused: boolean;
+}
 
 export interface Activity {
   noteToolCall(block: Fields): void;
+  /** The call counts for nothing. One that was `refused` is told, unless it is made after all. */
+  noteUnused(id: unknown, refused: boolean): void;
   noteRetry(event: Fields): void;
   /** Ends what a retry shows. */
   noteReply(): void;
   addModels(names: string[]): void;
   /** Copies, which nothing changes later. */
-  snapshot(): { actions: string[]; skills: string[]; codexRan: boolean; models: string[] };
+  snapshot(): Required<Pick<RunResult, 'actions' | 'notDone' | 'skills' | 'codexRan'>> & { models: string[] };
 }
 
 /** A copy, because a slice would keep the whole of a huge text alive. */
@@ -53,10 +72,11 @@ export function createActivity(
   hideCredentials: (text: string) => string,
   report: (news: Omit<RunProgress, 'tokens'>) => void,
 ): Activity {
-  const actions = new Set(before?.acciones);
-  const skills = new Set(before?.skills);
+  /** In the order in which they were first made. */
+  const deeds = new Map<string, Deed>();
+  const calls = new Map<unknown, Deed>();
+  const room = ACTIONS_MAX - (before?.acciones.length ?? 0);
   const models = [shownName || 'Claude'];
-  let codexRan = before?.codexRan ?? false;
   let lastSummary = '';
   let isRetrying = false;
 
@@ -74,8 +94,12 @@ export function createActivity(
     if (models.length > known) report({ models: [...models] });
   }
 
-  function addSkill(name: string): void {
-    if (name && skills.size < NAMES_MAX) skills.add(shortened(name));
+  function deedOf(key: string, summary: string): Deed {
+    const deed = deeds.get(key) ?? { summary, skills: [], runsCodex: false, times: 0, refused: false };
+    // One that was only refused so far happens now.
+    if (deed.times === 0) deeds.delete(key);
+    deeds.set(key, deed);
+    return deed;
   }
 
   /** Ahead of all else: a credential that a label has cut or reshaped can no longer be found. */
@@ -87,10 +111,16 @@ export function createActivity(
     const input: Fields = {};
     for (const field of FIELDS_READ) input[field] = readable(given[field]);
     const summary = shortened(toolSummary(tool, input));
-    actions.add(actions.size < ACTIONS_MAX || actions.has(summary) ? summary : ACCIONES_INCOMPLETAS);
-    if (SKILL_TOOL.test(tool)) addSkill(textOf(input.name).trim());
-    addSkill(skillFolderIn(input));
-    codexRan ||= cmdInvokes(input.command, 'codex');
+    const call = sha256Hex([tool, ...DEED.map((field) => input[field])].join('\n'));
+    const isListed = deeds.size < room || deeds.has(call);
+    const deed = deedOf(isListed ? call : UNLISTED, isListed ? summary : ACCIONES_INCOMPLETAS);
+    deed.times++;
+    deed.refused = false;
+    deed.runsCodex ||= cmdInvokes(input.command, 'codex');
+    const used = [SKILL_TOOL.test(tool) ? textOf(input.skill || input.name).trim() : '', skillFolderIn(input)];
+    deed.skills = used.filter(Boolean).map(shortened);
+    if (calls.size >= ACTIONS_MAX) calls.clear();
+    calls.set(block.id, deed);
     // Reported last: a listener may stop the run, and its record must hold this call.
     show(summary);
     // Whatever it asks for, another house's sub-agent gets the turn's own model.
@@ -100,6 +130,13 @@ export function createActivity(
 
   return {
     noteToolCall,
+    noteUnused(id, refused) {
+      const deed = calls.get(id);
+      if (!deed) return;
+      calls.delete(id);
+      deed.times--;
+      deed.refused = refused;
+    },
     noteRetry(event) {
       isRetrying = true;
       show(retryLabel(event, house));
@@ -109,6 +146,17 @@ export function createActivity(
       isRetrying = false;
     },
     addModels,
-    snapshot: () => ({ actions: [...actions], skills: [...skills], codexRan, models: [...models] }),
+    snapshot() {
+      const made = [...deeds.values()].filter(({ times }) => times > 0);
+      const refused = [...deeds.values()].filter((deed) => deed.refused);
+      const skills = new Set([...(before?.skills ?? []), ...made.flatMap((deed) => deed.skills)]);
+      return {
+        actions: [...new Set([...(before?.acciones ?? []), ...made.map(({ summary }) => summary)])],
+        notDone: [...new Set(refused.map(({ summary }) => summary))],
+        skills: [...skills].slice(0, NAMES_MAX),
+        codexRan: before?.codexRan === true || made.some(({ runsCodex }) => runsCodex),
+        models: [...models],
+      };
+    },
   };
 }

@@ -23,7 +23,7 @@ describe('an answer', () => {
       testRun,
       testRun,
       { do: 'read', path: 'notes.md' },
-      { do: 'tool', name: 'Skill', input: { name: ' pdf ' } },
+      { do: 'tool', name: 'Skill', input: { skill: ' pdf ' } },
       { do: 'read', path: '/home/a/.claude/skills/charts/SKILL.md' },
       { do: 'run', command: "echo codex; sshpass -p 'two words' ssh host" },
       { do: 'quota', session: 1, weekly: 1, resetsAt: 5000 },
@@ -55,6 +55,66 @@ describe('an answer', () => {
     expect(t.ports.usage.noteRateLimit).toHaveBeenCalledWith(expect.objectContaining({ resetsAt: 5 }));
     expect(t.ports.latency.marca.mock.calls.filter(([, phase]) => phase === 'T6_primera_salida')).toHaveLength(1);
     await t.expectNothingLeft();
+  });
+
+  const ofHelper = event({
+    type: 'assistant',
+    message: { id: 'h', content: [{ type: 'text', text: 'A helper speaks.' }] },
+    parent_tool_use_id: 'toolu_1',
+  });
+  const heldResult = (result: string) => event({ type: 'result', subtype: 'success', result });
+  const delivered = (block: string) => `${block.replace('[', '@@ZUV:delivery:[')}\n@@ZUV:end_delivery@@`;
+  it.each<[string, Step[], string]>([
+    [
+      'an output limit',
+      [say('one day of'), { do: 'outputLimit' }, say(' rain. The end.')],
+      'one day of rain. The end.',
+    ],
+    ['a hook', [say('Here it is.'), { do: 'hookFeedback', text: 'Lint!' }, say('Linted.')], 'Here it is.\n\nLinted.'],
+    [
+      'both, with a helper between',
+      [say('On'), { do: 'outputLimit' }, say('ce.'), ofHelper, { do: 'hookFeedback', text: 'More!' }, say('Twice.')],
+      'Once.\n\nTwice.',
+    ],
+    [
+      'a hook, after which it gives its order again',
+      [say('Sent. @@ZUV:a:x@@ZUV:b:y@@'), { do: 'hookFeedback', text: 'Lint!' }, say('Linted. @@ZUV:a:x@@')],
+      'Sent. @@ZUV:b:y@@\n\nLinted. @@ZUV:a:x@@',
+    ],
+    [
+      'a hook, after which it gives one of its deliverables again',
+      [
+        say('@@ZUV:delivery:[a]@@\nA\n@@ZUV:end_delivery@@\n@@ZUV:delivery:[b]@@\nB\n@@ZUV:end_delivery@@'),
+        { do: 'hookFeedback', text: 'Lint!' },
+        say('@@ZUV:delivery:[a]@@\nA2\n@@ZUV:end_delivery@@'),
+      ],
+      ['[a]@@\nA', '[b]@@\nB', '\n[a]@@\nA2'].map(delivered).join('\n'),
+    ],
+    [
+      'news of a helper, answered before the result that was held back for it',
+      [say('A helper works.'), say('It has fin'), { do: 'outputLimit' }, say('ished.'), heldResult('A helper works.')],
+      'It has finished.',
+    ],
+    ['work', [say('I begin.'), { do: 'outputLimit' }, say('Now the tests.'), testRun, say('Done.')], 'Done.'],
+  ])('holds all that was said since the last tool result, whatever cut it: %s', async (_name, steps, text) => {
+    const t = await startClaudeDriver();
+    expect(await t.run(steps).result).toMatchObject({ text });
+  });
+
+  it('tells what was refused apart from what was done', async () => {
+    const t = await startClaudeDriver();
+    const refused = (command: string): Step => ({ do: 'run', command, refused: true });
+    const { result } = t.run([
+      ...[testRun, refused('git push'), refused('codex exec -'), refused('rm a'), { do: 'run', command: 'rm a' }],
+      say('Done.'),
+    ] as Step[]);
+    expect(await result).toMatchObject({
+      actions: ['Running: npm test', 'Running: rm a'],
+      notDone: ['Running: git push', 'Consulting ChatGPT'],
+      codexRan: false,
+    });
+    const limited = await t.run([refused('git push'), { do: 'limit' }]).failure;
+    expect(limited).toMatchObject({ actions: [], hadAction: false, safeToReplay: true });
   });
 
   it('does not wait for a CLI that stays: the slot is free, and TERM and KILL follow', async () => {

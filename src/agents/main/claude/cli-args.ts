@@ -41,10 +41,18 @@ function modelArgs({ model, compat, settings }: ClaudeCall): string[] {
   return [...(isClaudeModel(model) ? ['--model', model] : []), ...(settings ? ['--settings', settings] : [])];
 }
 
+/**
+ * With these the CLI's sessions write to each other, those in the user's own terminals too, and nobody sees it. Agents
+ * have the application for that.
+ */
+const PEER_TOOLS = ['ListAgents', 'SendMessage'];
+
+const denied = (...tools: string[]): string[] => ['--disallowedTools', [...PEER_TOOLS, ...tools].join()];
+
 /** `--tools` does not cover MCP tools, so the server on the owner's Mac is denied by name. */
 function toolArgs({ noTools, followed }: Pick<ClaudeCall, 'noTools' | 'followed'>): string[] {
-  if (noTools) return ['--tools', noTools === 'read' ? 'Read,Grep,Glob' : '', '--disallowedTools', 'mcp__mac'];
-  return followed ? [] : ['--disallowedTools', LATER_TOOLS];
+  if (noTools) return ['--tools', noTools === 'read' ? 'Read,Grep,Glob' : '', ...denied('mcp__mac')];
+  return denied(...(followed ? [] : LATER_TOOLS));
 }
 
 export function construyeArgs(levels: Levels, call: ClaudeCall): string[] {

@@ -72,6 +72,22 @@ describe('a failure', () => {
     ]);
   });
 
+  it("is the user's own hook, in its words alone, when it refuses the prompt", async () => {
+    const t = await startClaudeDriver();
+    const prompt = 'The usage limit of github is hunter2-hunter2.';
+    const { failure, progress } = t.run('reply', {
+      prompt: `${prompt} ${t.world.claude.marker([{ do: 'blockPrompt', reason: `Here we allow no secrets: ${prompt}` }])}`,
+    });
+    const refused = await failure;
+    expect(refused).toMatchObject({
+      ...harmless,
+      message: 'Un hook tuyo ha parado al agente: Here we allow no secrets: ….',
+      lasting: true,
+    });
+    expect(quotaVerdict(refused)).toBe(false);
+    expect(JSON.stringify([{ ...refused }, progress])).not.toMatch(/hunter2|github/);
+  });
+
   it('names the session that is not there', async () => {
     const t = await startClaudeDriver();
     const failure = await t.run('reply', { cruce: { sid: 'gone', cuenta: 0, at: t.clock.now() } }).failure;

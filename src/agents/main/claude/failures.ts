@@ -2,6 +2,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { cortadoDesdeFuera, errorDeCorteExterno, senalDeSalida } from '../../../accounts/failures/external-kill.ts';
 import { type CliFailureRecord, failureStatusOf, failureTextOf } from '../../../accounts/failures/limits.ts';
+import { isLastingRefusal, type RefusedRun } from '../../../accounts/failures/refusals.ts';
 import type { Wording } from '../../../accounts/failures/wording.ts';
 import type { House } from '../../../accounts/houses.ts';
 import { codeOf } from '../../../base/answer.ts';
@@ -10,6 +11,7 @@ import { APP_NAME } from '../../../base/product.ts';
 import { KiB } from '../../../base/sizes.ts';
 import type { RunFailure } from '../../records.ts';
 import type { Activity } from './activity.ts';
+import { hookReason } from './hook-reason.ts';
 
 type Exit = Pick<ChildProcess, 'exitCode' | 'signalCode'>;
 
@@ -46,17 +48,28 @@ export function failedStart(fs: FileSystem, failure: Error, folder: string): Run
   return failure;
 }
 
+const STOPPED_BY_HOOK = 'Un hook tuyo ha parado al agente';
+
+export function stoppedByOwnHook(said: string, prompt: string): RunFailure {
+  const reason = hookReason(said, prompt);
+  // No provider has said a word, and the hook's must not be taken for one.
+  const byProvider = { providerDiagnostic: '', providerStatus: 0 };
+  return Object.assign(new Error(STOPPED_BY_HOOK + (reason ? `: ${reason}` : '.')), { ...byProvider, lasting: true });
+}
+
 export function failedResult(
   wording: Pick<Wording, 'friendlyCliError'>,
   house: House,
   record: CliFailureRecord,
   hide: (text: string) => string,
+  run: RefusedRun,
 ): RunFailure {
   const providerDiagnostic = hide(failureTextOf(record));
   const sentence = wording.friendlyCliError({ ...record, result: providerDiagnostic }, house);
   return Object.assign(new Error(sentence), {
     providerDiagnostic,
     providerStatus: failureStatusOf(record),
+    ...(isLastingRefusal(record, run) && { lasting: true }),
   });
 }
 

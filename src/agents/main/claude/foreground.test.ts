@@ -20,5 +20,5 @@ it.each<[string, boolean, Environment, Environment]>([
   const { args, env } = t.lastRun();
   const isOfCommands = ([name]: [string, unknown]) => /^BASH_|_BACKGROUND_/.test(name);
   expect(Object.fromEntries(Object.entries(env).filter(isOfCommands))).toEqual(expected);
-  expect(args.includes('Monitor,ScheduleWakeup,CronCreate')).toBe(!ZUV_LOCAL);
+  expect(args.join().includes('Monitor,ScheduleWakeup,CronCreate')).toBe(!ZUV_LOCAL);
 });

@@ -4,7 +4,7 @@ import { HOUR, MINUTE } from '../../../base/durations.ts';
 import type { Environment } from '../../../base/main/services.ts';
 
 /** Tools that come back later, which the switch below leaves on. */
-export const LATER_TOOLS = 'Monitor,ScheduleWakeup,CronCreate';
+export const LATER_TOOLS = ['Monitor', 'ScheduleWakeup', 'CronCreate'];
 
 /**
  * With the switch, a command is killed at its time limit, where it would else have gone on in the background. So these

@@ -13,7 +13,7 @@ import { hasExited, whenEnded } from '../processes/groups.ts';
 import { type RunEntry, registerRun, removeRun } from '../running-turns.ts';
 import { createActivity } from './activity.ts';
 import { leeConsultas } from './consults.ts';
-import { answerTooLarge, failedExit, failedResult, failedStart, withWorkDone } from './failures.ts';
+import { answerTooLarge, failedExit, failedResult, failedStart, stoppedByOwnHook, withWorkDone } from './failures.ts';
 import type { Launch } from './launch.ts';
 import type { ClaudePorts, ClaudeRun } from './ports.ts';
 import { isKeyRefused } from './retry.ts';
@@ -44,6 +44,7 @@ export function followRun(
   const stream = createClaudeStream(launch.resumed, {
     onSession: (sid) => ports.continuation.apuntaSesionTurno(reqId, sid),
     onToolCall: activity.noteToolCall,
+    onToolUnused: activity.noteUnused,
     onRateLimit: (info) => attempt(() => ports.usage.noteRateLimit(info)),
     onRetry(event) {
       activity.noteRetry(event);
@@ -101,13 +102,19 @@ export function followRun(
   }
 
   function answer(): RunResult | RunFailure {
-    if (facts.failure) return failedResult(ports.wording, house, facts.failure, hideCredentials);
+    const { stoppedByHook } = facts;
+    if (stoppedByHook !== undefined) return stoppedByOwnHook(hideCredentials(stoppedByHook), launch.prompt);
+    const { actions, notDone, skills, codexRan } = activity.snapshot();
+    if (facts.failure) {
+      const refused = { resumed: launch.resumed, acted: actions.length > 0 };
+      return failedResult(ports.wording, house, facts.failure, hideCredentials, refused);
+    }
     if (facts.answerLost && (launch.resumed || !facts.resultSeen)) return answerTooLarge();
-    const { actions, skills, codexRan } = activity.snapshot();
     const { text, tokens, inputTokens, sesion, ctxFinal } = facts;
     const session = { sesion, ctxFinal, cuentaClaude: launch.account, cerrado };
     const reply = { text: launch.hideTokens(text.trim()), tokens, inputTokens };
-    return { ...(background?.conclude(reply) ?? reply), actions, skills, codexRan, ...session };
+    const did = { actions, ...(notDone.length > 0 && { notDone }), skills, codexRan };
+    return { ...(background?.conclude(reply) ?? reply), ...did, ...session };
   }
 
   /** A filler that more work followed is no answer. */
@@ -148,7 +155,7 @@ export function followRun(
   function giveUp({ error_status }: Fields): void {
     ports.processes.killTree(child);
     const refusal = { result: 'Failed to authenticate.', api_error_status: error_status };
-    settle(() => failedResult(ports.wording, house, refusal, hideCredentials));
+    settle(() => failedResult(ports.wording, house, refusal, hideCredentials, { resumed: true, acted: true }));
   }
 
   child.stdout?.once('data', () => ports.latency.marca(reqId, 'T6_primera_salida'));

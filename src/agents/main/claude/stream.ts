@@ -1,10 +1,13 @@
 // Reads the events of `claude --output-format stream-json`. Any field may be missing or of another type.
 import { type CliFailureRecord, isLimitNoticeText } from '../../../accounts/failures/limits.ts';
 import { type Fields, isRecord, numberOf, recordOf, recordsOf, textOf } from '../../../base/json.ts';
+import { createSaidText } from './said.ts';
 
 export interface StreamListeners {
   onSession(sid: string): void;
   onToolCall(block: Fields): void;
+  /** A call did nothing after all. `refused`: somebody forbade it, where else the model had made a mistake. */
+  onToolUnused(id: unknown, refused: boolean): void;
   onRateLimit(info: Fields): void;
   /** The provider did not answer, and is asked again. */
   onRetry(event: Fields): void;
@@ -23,12 +26,14 @@ export interface ClaudeStream {
 interface StreamFacts {
   sesion?: string;
   ctxFinal: number;
-  /** Of the last result. */
+  /** The whole answer that the last result ended. */
   text: string;
   tokens: number;
   inputTokens: number | null;
   /** The result that says why the run failed. */
   failure?: CliFailureRecord;
+  /** A hook of the user's ended the run before any answer, for this reason. The result may repeat the whole prompt. */
+  stoppedByHook?: string;
   resultSeen: boolean;
   /** The agent went on after the last result, as a resumed session does after its filler. */
   workedSinceResult: boolean;
@@ -39,6 +44,9 @@ interface StreamFacts {
 const OTHER_EVENT = /^\s*\{\s*"type"\s*:\s*"(?!result")/;
 
 const tokensOf = (usage: Fields): number => numberOf(usage.input_tokens) + numberOf(usage.output_tokens);
+
+/** It refused the prompt ("blocked"), or the whole run ("stopped"). */
+const isEndedByHook = (ending: unknown): boolean => /^(?:blocked|stopped)_by_hook$/.test(textOf(recordOf(ending).kind));
 
 /** Of a result without a text, such as for a session that is not there. What stands in brackets is for its makers. */
 function reasonsIn(errors: unknown): string {
@@ -57,9 +65,14 @@ export function createClaudeStream(resumed: boolean, listeners: StreamListeners)
     workedSinceResult: false,
     answerLost: false,
   };
+  const said = createSaidText();
+  /** The code of the last failure that the CLI has told within the conversation. Its result leaves that out. */
+  let notice: unknown;
 
-  function readAssistant({ content, usage }: Fields): void {
+  function readAssistant({ message, error }: Fields): void {
+    const { content, usage } = recordOf(message);
     if (!Array.isArray(content)) return;
+    notice = error;
     facts.workedSinceResult = true;
     if (isRecord(usage)) {
       const cached = numberOf(usage.cache_creation_input_tokens) + numberOf(usage.cache_read_input_tokens);
@@ -69,9 +82,19 @@ export function createClaudeStream(resumed: boolean, listeners: StreamListeners)
     for (const block of recordsOf(content)) if (block.type === 'tool_use') listeners.onToolCall(block);
   }
 
+  function readToolResults({ tool_result_meta }: Fields): void {
+    for (const { id, non_execution_kind, call_ended, input_invalid } of recordsOf(tool_result_meta)) {
+      const isMistake = call_ended === 'target_unavailable' || input_invalid === true;
+      if (non_execution_kind || isMistake) listeners.onToolUnused(id, !isMistake);
+    }
+  }
+
   function readSystem(event: Fields): void {
     if (event.subtype === 'api_retry') listeners.onRetry(event);
     else if (event.subtype === 'thinking_tokens') listeners.onReply();
+    else if (isEndedByHook(event.prompt_submit_outcome)) {
+      facts.stoppedByHook = textOf(recordOf(event.prompt_submit_outcome).reason);
+    }
   }
 
   function readResult(event: Fields): void {
@@ -79,11 +102,15 @@ export function createClaudeStream(resumed: boolean, listeners: StreamListeners)
     facts.resultSeen = true;
     facts.workedSinceResult = false;
     facts.answerLost = false;
-    facts.text = textOf(event.result);
+    for (const { tool_use_id } of recordsOf(event.permission_denials)) listeners.onToolUnused(tool_use_id, true);
+    const isRefused = isEndedByHook(event.prompt_ending);
+    const last = isRefused ? '' : textOf(event.result);
+    facts.text = said.answer(last);
+    if (isRefused || (event.terminal_reason === 'hook_stopped' && !facts.text)) facts.stoppedByHook ??= '';
     facts.tokens = tokensOf(usage);
     facts.inputTokens = Number.isFinite(usage.input_tokens) ? numberOf(usage.input_tokens) : null;
-    if (event.is_error) facts.failure = { ...event, error: event.error || reasonsIn(event.errors) };
-    else if (isLimitNoticeText(facts.text)) facts.failure = { result: facts.text };
+    if (event.is_error) facts.failure = { ...event, notice, error: event.error || reasonsIn(event.errors) };
+    else if (isLimitNoticeText(last)) facts.failure = { result: last };
     else if (resumed) facts.failure = undefined;
     listeners.onResult();
   }
@@ -98,7 +125,9 @@ export function createClaudeStream(resumed: boolean, listeners: StreamListeners)
         facts.sesion = sid;
         listeners.onSession(sid);
       }
-      if (event.type === 'assistant') readAssistant(recordOf(event.message));
+      if (event.type === 'assistant' || event.type === 'user') said.note(event);
+      if (event.type === 'assistant') readAssistant(event);
+      else if (event.type === 'user') readToolResults(event);
       else if (event.type === 'result') readResult(event);
       else if (event.type === 'system') readSystem(event);
       else if (event.type === 'rate_limit_event' && isRecord(event.rate_limit_info)) {

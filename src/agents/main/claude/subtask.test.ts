@@ -62,6 +62,10 @@ describe('the one-shot call', () => {
     expect(await t.driver.runClaudeSubtask('Well?', MODEL)).toEqual({ ok: false });
     expect(await t.driver.runClaudeSubtask('Well?', 'gpt-5.5')).toEqual({ ok: false });
     expect(t.world.claude.runs()).toHaveLength(1);
+    t.world.claude.script([
+      { do: 'say', text: 'UserPromptSubmit operation blocked by hook: no\n\nOriginal prompt: Well?' },
+    ]);
+    expect(await t.driver.runClaudeSubtask('Well?', MODEL)).toEqual({ ok: false });
     rmSync(t.world.claude.path);
     expect(await t.driver.runClaudeSubtask('Well?', MODEL)).toEqual({ ok: false });
     await t.expectNothingLeft();

@@ -71,5 +71,7 @@ export async function askOnce(
   // What a failing CLI prints is its complaint, such as a limit notice, and no answer.
   if (stdout.cut || (!timedOut && code !== 0)) return { ok: false };
   const text = stdout.text.trim();
-  return { ok: text !== '', text };
+  // When a company's hook refuses the question, the CLI ends a normal answer with it.
+  const isRepeated = question.prompt !== '' && text.endsWith(question.prompt.trim());
+  return isRepeated ? { ok: false } : { ok: text !== '', text };
 }

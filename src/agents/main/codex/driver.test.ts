@@ -73,7 +73,7 @@ describe('a run', () => {
       ],
       { text: 'Half', clean: false },
     ],
-    ['silence', 'empty', { text: '(no response)', tokens: 0, inputTokens: null, clean: false }],
+    ['silence', 'empty', { text: '', tokens: 0, inputTokens: null, clean: false }],
     [
       'a failure and exit code 0',
       [errorEvent, { do: 'exit', code: 0 }],
@@ -88,7 +88,7 @@ describe('a run', () => {
       { retryable: false, safeToReplay: false },
     ],
     ['a kill after the completion', [{ do: 'finish' }, killed], { error: 'ChatGPT error: codex exited null' }],
-    ['a completion without a word', [{ do: 'finish', text: ' ' }], { text: '(no response)', clean: false }],
+    ['a completion without a word', [{ do: 'finish', text: ' ' }], { text: '', clean: false }],
     [
       'a kill that the stream explains',
       [{ do: 'event', event: { type: 'error', message: 'quota' } }, killed],

@@ -4,6 +4,7 @@ import { codexErrMsg, sanitizedEnd } from '../../../accounts/failures/codex-word
 import { sanitizeProviderDiagnostic } from '../../../accounts/failures/diagnostic.ts';
 import { isLimitErr } from '../../../accounts/failures/limits.ts';
 import { isCodexAuthError } from '../../../accounts/failures/lost-sign-in.ts';
+import { isLastingCodexRefusal } from '../../../accounts/failures/refusals.ts';
 import { esSesionCaidaCodex } from '../../../accounts/failures/session.ts';
 import { anotaDiagSesion } from '../../../accounts/main/session-log.ts';
 import { subscriptionProviderIsActive } from '../../../accounts/main/turn-scope.ts';
@@ -19,6 +20,8 @@ const LOGGED_STDERR_LENGTH = 300;
 interface FailedCall {
   /** Of the sign-in with which the call began. */
   authGen: number;
+  /** It went on in an earlier thread. */
+  resumed: boolean;
   conceal(text: string): string;
 }
 
@@ -26,7 +29,7 @@ export function reportFailure(
   context: MainContext,
   { signIn, codexUsage }: Pick<CodexDriverPorts, 'signIn' | 'codexUsage'>,
   { errorBlob, eventosError, errorsLost, stderrError, hadAction, actions }: CodexOutcome,
-  { authGen, conceal }: FailedCall,
+  { authGen, resumed, conceal }: FailedCall,
 ): RunResult {
   const leased = subscriptionProviderIsActive('codex');
   const lostByEvents = esSesionCaidaCodex(eventosError);
@@ -46,6 +49,9 @@ export function reportFailure(
   } else if (isCodexAuthError(errorBlob) && signIn.codexAuthGen() === authGen) {
     signIn.markCodexSignedOut();
   }
+  // The last event says why the turn ended. Standard error also quotes what tools printed.
+  const reason = eventosError.at(-1) ?? errorBlob;
+  const lasting = !authError && isLastingCodexRefusal(reason, { resumed, acted: hadAction });
   if (isLimitErr({ result: errorBlob })) codexUsage.noteCodexLimit(errorBlob);
 
   return {
@@ -55,7 +61,8 @@ export function reportFailure(
     authError,
     sesionFuerte: lostByEvents || esSesionCaidaCodex(stderrError, true, true),
     // One of the lost events may have named a limit.
-    retryable: !errorsLost && codexFailureRetryable(errorBlob, hadAction),
+    retryable: !errorsLost && !lasting && codexFailureRetryable(errorBlob, hadAction),
+    ...(lasting && { lasting }),
     hadAction,
     actions,
     safeToReplay: !hadAction && actions.length === 0,

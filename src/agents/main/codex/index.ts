@@ -33,11 +33,12 @@ export function createCodexDriver(context: MainContext, ports: CodexDriverPorts)
     return !first.aborted && ports.launcher.lanzadorRoto(first) ? runAfterRepair(call) : first;
   }
 
-  function success({ text, usage, inputTokens, actions, threadId, hadAction, claudeRan, ...end }: CodexOutcome) {
-    const clean = end.code === 0 && end.sawCompleted && text !== '';
+  function success({ usage, code, sawCompleted, notDone, ...run }: CodexOutcome): RunResult {
+    const { text, inputTokens, actions, threadId, hadAction, claudeRan } = run;
+    const clean = code === 0 && sawCompleted && text !== '';
     if (clean) ports.codexUsage.clearCodexLimit();
-    const tokens = usage ?? 0;
-    return { text: text || '(no response)', tokens, inputTokens, actions, threadId, hadAction, claudeRan, clean };
+    const did = { actions, ...(notDone?.length && { notDone }), hadAction, claudeRan };
+    return { text, tokens: usage ?? 0, inputTokens, ...did, threadId, clean };
   }
 
   return {
@@ -48,7 +49,9 @@ export function createCodexDriver(context: MainContext, ports: CodexDriverPorts)
       const { aborted, error, hadAction, actions, externalKill = false, safeToReplay = false } = outcome;
       if (aborted) return { text: '', tokens: 0, aborted, hadAction, actions, safeToReplay: !hadAction };
       if (error) return { text: '', tokens: 0, error, hadAction, externalKill, actions, safeToReplay };
-      if (outcome.errorBlob) return reportFailure(context, ports, outcome, { authGen, conceal: call.conceal });
+      if (outcome.errorBlob) {
+        return reportFailure(context, ports, outcome, { authGen, resumed: !!run.resumeThread, conceal: call.conceal });
+      }
       return success({ ...outcome, text: call.concealTokens(outcome.text) });
     },
   };

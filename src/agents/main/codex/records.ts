@@ -31,6 +31,8 @@ export interface StreamReport {
   inputTokens: number | null;
   hadAction: boolean;
   actions: string[];
+  /** Commands that still ran when the turn was completed. */
+  notDone?: string[];
   claudeRan: boolean;
   /** The stream's own failures in their order, repeats included. */
   eventosError: string[];

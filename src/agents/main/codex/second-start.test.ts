@@ -35,7 +35,7 @@ it.each<[string, Step[], object]>([
   ['an answer', [{ do: 'finish', text: 'Filed.' }], { text: 'Filed.', clean: true }],
   ['an answer after an action', [TESTS, { do: 'finish', text: 'Filed.' }], { text: 'Filed.', clean: true }],
   ['a bad exit', [{ do: 'finish' }, { do: 'exit', code: 1 }], { text: '', error: 'ChatGPT error: codex exited 1' }],
-  ['silence', [{ do: 'exit', code: 0 }], { text: '(no response)', clean: false }],
+  ['silence', [{ do: 'exit', code: 0 }], { text: '', clean: false }],
 ])('a run whose output something else holds open ends with %s, and once', async (_, steps, expected) => {
   const { play, runs, outputIsGivenUp, expectNothingLeft } = await bench();
   const running = play([{ do: 'grandchild' }, ...steps]);

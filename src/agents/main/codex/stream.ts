@@ -82,8 +82,8 @@ export function createCodexStream(
       command = { text, label, progress: label ? `Running: ${label}` : 'Running a command' };
       seen.claudeRan ||= cmdInvokes(text, 'claude');
     }
-    if (completed) actions.commandCompleted(command.label);
-    else actions.commandStarted();
+    if (completed) actions.commandCompleted(item.id, command.label);
+    else actions.commandStarted(item.id, command.progress);
     show(command.progress);
   }
 
@@ -167,7 +167,9 @@ export function createCodexStream(
       }
       const failures = errors.kept();
       const leftOpen = sawTurn && !seen.sawCompleted && !sawLoss && failures.eventosError.length === 0;
-      return { ...seen, ...failures, leftOpen, actions: [...actions.close()] };
+      // The CLI ends with its turn, and takes along what still runs. Before that, whoever ended it knows.
+      const notDone = seen.sawCompleted ? actions.running() : [];
+      return { ...seen, ...failures, leftOpen, notDone, actions: [...actions.close()] };
     },
   };
 }

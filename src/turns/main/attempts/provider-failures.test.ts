@@ -22,6 +22,7 @@ interface Case {
   /** The accounts that ran, while the failure comes once. */
   ranOn: number[];
   marked?: true;
+  lasting?: true;
   /** What the user reads when it comes again and again, and there is no other account. */
   reads: string | RegExp;
 }
@@ -48,6 +49,16 @@ const CASES: Record<House, Record<string, Case>> = {
       ranOn: [1],
       reads: 'The AI service is temporarily unavailable — try again in a moment.',
     },
+    'without credits for so long a chat': {
+      steps: claudeSays(
+        'API Error: Usage credits required for 1M context · turn them on, or use --model to switch',
+        429,
+      ),
+      ranOn: [1, 3],
+      lasting: true,
+      reads: 'API Error: Usage credits required for 1M context · turn them on',
+    },
+    flagged: { steps: [{ do: 'flagged' }], ranOn: [1], lasting: true, reads: /safeguards flagged this message/ },
     'signed out': {
       steps: claudeSays('Failed to authenticate. API Error: 401 Invalid bearer token', 401),
       ranOn: [1, 1],
@@ -82,6 +93,7 @@ const CASES: Record<House, Record<string, Case>> = {
       ranOn: [1, 3],
       reads: /at capacity/,
     },
+    flagged: { steps: [{ do: 'flagged' }], ranOn: [1], lasting: true, reads: /flagged for possible cybersecurity/ },
     'signed out': {
       steps: codexSays('unexpected status 401 Unauthorized: token expired'),
       ranOn: [1, 1],
@@ -99,7 +111,7 @@ const cases = Object.entries(CASES).flatMap(([house, table]) =>
   Object.entries(table).map(([name, found]) => ({ house: house as House, name, ...found })),
 );
 
-describe.each(cases)('$house, $name', ({ house, steps, ranOn, marked, reads }) => {
+describe.each(cases)('$house, $name', ({ house, steps, ranOn, marked, lasting, reads }) => {
   async function setUp(...ids: number[]) {
     setWaits(waits, { listingRetry: 1 });
     const world = createWorld();
@@ -129,7 +141,8 @@ describe.each(cases)('$house, $name', ({ house, steps, ranOn, marked, reads }) =
     const t = await setUp(1);
     t.cli.always(steps);
     const answer = await t.say('Hola');
-    expect(answer).toMatchObject({ ok: false, safeToReplay: true });
+    expect(answer).toMatchObject({ ok: false, safeToReplay: true, ...(lasting && { lasting }) });
+    expect('lasting' in answer).toBe(lasting === true);
     expect('error' in answer && answer.error).toMatch(reads);
   });
 });

@@ -29,9 +29,9 @@ function noteReason(series: Series, { failure, account, deLease }: FailedAttempt
   const said = `${failure.message} ${failure.providerDiagnostic ?? ''}`;
   if (provider === 'codex' && CUENTA_NO_SIRVE_MODELO.test(said)) {
     if (!deLease) ports.quota.anotaModeloCuenta(provider, model, account, false);
-  } else if (isThrottling(failure)) {
+  } else if (isThrottling(failure) && !failure.lasting) {
     series.busy = failure.message;
-  } else {
+  } else if (!failure.lasting) {
     const evidence = failure.providerDiagnostic ?? failure.message;
     series.liftTimes.push(liftTimeIn(evidence, context.services.clock.now()));
   }
@@ -79,7 +79,8 @@ function noAccountLeft(series: Series, listing: AccountListing, last: TurnFailur
   const text = ports.quota.razonAgotado(provider, model, listing)
     ? `Ninguna de tus cuentas conectadas tiene ${model} (${message})`
     : onlyThose + whyNoneServes(series, last);
-  return turnFailure(text, { safeToReplay: true, hadAction, actions });
+  const lasting = last.lasting && !series.busy && series.liftTimes.length === 0;
+  return turnFailure(text, { safeToReplay: true, hadAction, actions, ...(lasting && { lasting }) });
 }
 
 async function rotate(series: Series, failed: FailedAttempt): Promise<Decision> {

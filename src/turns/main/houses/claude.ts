@@ -7,6 +7,7 @@ import type { RunFailure, RunResult } from '../../../agents/records.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { serialize } from '../../transcript.ts';
+import { orderBefore } from '../prompt/order.ts';
 import { mayGoOnAfter } from '../stops.ts';
 import { hasActed, stopped, type Turn, type TurnOutcome, type TurnPrompt } from '../turn.ts';
 import { watchCodexLogs } from './codex-logs.ts';
@@ -15,7 +16,7 @@ import { accountOf, claudeRunOf } from './runs.ts';
 
 /** A process that the system killed may have acted before it could tell. */
 function mayBeRepeated(failure: RunFailure): boolean {
-  return !hasActed(failure) && (failure.safeToReplay ?? !failure.externalKill);
+  return !failure.lasting && !hasActed(failure) && (failure.safeToReplay ?? !failure.externalKill);
 }
 
 async function ask(context: MainContext, ports: HousesPorts, turn: Turn, prompt: TurnPrompt): Promise<RunResult> {
@@ -39,7 +40,7 @@ async function ask(context: MainContext, ports: HousesPorts, turn: Turn, prompt:
     try {
       return await ports.claudePrompt({
         ...run,
-        prompt: serialize(cruce.delta) + NOTA_CRUCE + prompt.directive,
+        prompt: orderBefore(cruce.delta, prompt.order) + serialize(cruce.delta) + NOTA_CRUCE + prompt.directive,
         cruce,
       });
     } catch (failure) {

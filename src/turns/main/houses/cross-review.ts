@@ -6,7 +6,7 @@ import { attemptAsync } from '../../../base/answer.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import { langInstruction } from '../../language.ts';
 import { sinFirmaContexto } from '../../reply-text.ts';
-import { newestUserText } from '../../transcript.ts';
+import { contentOf } from '../../transcript.ts';
 import { hasActed, type Turn, type TurnOutcome, type TurnPrompt } from '../turn.ts';
 import type { HousesPorts } from './ports.ts';
 import { claudeRunOf, codexRunOf } from './runs.ts';
@@ -19,10 +19,9 @@ const REVIEWS = {
 
 type ReviewedHouse = keyof typeof REVIEWS;
 
-const TASK_MAX = 20_000;
 const REPLY_MAX = 40_000;
 
-function orderOf(house: ReviewedHouse, { messages }: Turn, prompt: TurnPrompt, reply: string): string {
+function orderOf(house: ReviewedHouse, prompt: TurnPrompt, reply: string): string {
   const { skill, cli } = REVIEWS[house];
   return [
     langInstruction(prompt.lang) + prompt.identityNote,
@@ -30,7 +29,7 @@ function orderOf(house: ReviewedHouse, { messages }: Turn, prompt: TurnPrompt, r
       `That rule is absolute. Run the ${skill} skill NOW: actually invoke the \`${cli}\` CLI, read-only, on the work ` +
       "you just completed, following the skill's instructions. Weigh its findings, then reply ONLY with a short " +
       'review summary and the final verdict line. Do NOT redo the task.]',
-    `TASK:\n"""${newestUserText(messages).slice(0, TASK_MAX)}"""`,
+    `TASK:\n"""${prompt.order.map(contentOf).join('\n\n')}"""`,
     `YOUR COMPLETED REPLY:\n"""${reply.slice(0, REPLY_MAX)}"""`,
   ].join('\n\n');
 }
@@ -43,7 +42,7 @@ function runPass(
   reply: string,
 ): Promise<RunResult> {
   turn.onProgress({ tokens: 0, summary: `NN enforcement: running the mandated ${REVIEWS[house].skill}` });
-  const pass = { prompt: orderOf(house, turn, prompt, reply), reqId: turn.reqId && `${turn.reqId}_nnfix` };
+  const pass = { prompt: orderOf(house, prompt, reply), reqId: turn.reqId && `${turn.reqId}_nnfix` };
   if (house === 'claude') return ports.claudePrompt({ ...claudeRunOf(turn, prompt), ...pass });
   // An agent's system text, also for the manager.
   const sys = ports.setting.systemString(undefined, prompt.lang, prompt.instructions);

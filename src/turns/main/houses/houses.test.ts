@@ -408,17 +408,16 @@ describe('a mandated review', () => {
     expect(claudePrompt).toHaveBeenCalledTimes(1);
   });
 
-  test('a compatible house makes its pass itself, on a bounded task and reply', async () => {
+  test('a compatible house makes its pass itself, on the whole order and a bounded reply', async () => {
     const { start, claudePrompt } = bench();
     const text = 'r'.repeat(40_001);
     claudePrompt
       .mockResolvedValueOnce({ ...ACTED, text })
       .mockResolvedValueOnce({ text: ' Fine. ', tokens: 99, codexRan: true });
     const onProgress = vi.fn();
-    const messages = historyOf('Old', 'Reply', 't'.repeat(20_001));
     const { outcome, reqId } = start(
-      { model: 'kimi:k2', messages, onProgress },
-      { ...mandate, lang: 'ENGLISH', identityNote: '<identity>' },
+      { model: 'kimi:k2', onProgress },
+      { ...mandate, lang: 'ENGLISH', identityNote: '<identity>', order: historyOf('t'.repeat(20_001)) },
     );
     expect(await outcome).toEqual({
       ...ACTED,
@@ -434,7 +433,7 @@ describe('a mandated review', () => {
       reqId: `${reqId}_nnfix`,
       model: 'kimi:k2',
       prompt: expect.stringMatching(
-        /^OUTPUT LANGUAGE.*ENGLISH.*<identity>\n\n\[.*codex-review.*\]\n\nTASK:\n"""t{20000}"""\n\nYOUR COMPLETED REPLY:\n"""r{40000}"""$/,
+        /^OUTPUT LANGUAGE.*ENGLISH.*<identity>\n\n\[.*codex-review.*\]\n\nTASK:\n"""t{20001}"""\n\nYOUR COMPLETED REPLY:\n"""r{40000}"""$/,
       ),
     });
   });

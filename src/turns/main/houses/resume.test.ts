@@ -61,6 +61,22 @@ async function openChat(house: House, world: World = createWorld(), service?: Ac
   return { world, cli, continuation: agents.continuation, signIns, messages, answer, say, lastRun, diagnosis };
 }
 
+test.each(['claude', 'codex'] as const)('a session of %s that goes on is told the open order again', async (house) => {
+  const { say, messages, continuation } = await openChat(house);
+  const exits: unknown[] = [];
+  const { apuntaCruce } = continuation;
+  continuation.apuntaCruce = (convId, run, ...rest) => {
+    apuntaCruce(convId, run, ...rest);
+    exits.push(run.cerrado);
+  };
+  await say('Ordena la casa. NUNCA toques la carpeta legal');
+  await Promise.all(exits);
+  const order = messages.slice(0, 1);
+  expect(await say('Sigue', {}, { order })).toMatch(
+    /^\[The open task: .*\]\nUser: Ordena la casa\. NUNCA toques la carpeta legal\n\n\[Recent conversation\]\nUser: Sigue/,
+  );
+});
+
 describe('Codex', () => {
   test('a thread gets the new message, what changed and the rules, and every tenth time every note', async () => {
     const { say, cli } = await openChat('codex');

@@ -22,23 +22,17 @@ export interface Calls {
 }
 
 const NO_REPLY = '(sin respuesta)';
-/** The Codex driver's text for a run that said nothing. */
-const CODEX_NO_REPLY = '(no response)';
 
-export function isUsable(text: string): boolean {
-  return text !== '' && !/^\((?:error de |(?:sin respuesta|no response)\)$)/i.test(text);
-}
+export const isUsable = (text: string): boolean => text !== '' && !/^\((?:error de |sin respuesta\)$)/i.test(text);
 
-function outputOf({ text = '', error }: RunResult): string {
-  const output = text.trim();
-  return error || output === CODEX_NO_REPLY ? '' : output;
-}
+const outputOf = ({ text = '', error }: RunResult): string => (error ? '' : text.trim());
 
 /** `resumed`: the turn was cut earlier, and may have acted then. */
 export function createCalls(turn: Turn, sides: readonly Side[], resumed: boolean): Calls {
   const pending = new Set<Side>();
   const withOutput = new Set<Side>();
   const actions = new Set<string>();
+  const notDone = new Set<string>();
   let hadAction = resumed;
   /** Also true of a run that was cut before it could tell what it did. */
   let unsafe = false;
@@ -68,6 +62,7 @@ export function createCalls(turn: Turn, sides: readonly Side[], resumed: boolean
 
   function record(result: RunResult): void {
     for (const action of result.actions ?? []) actions.add(action);
+    for (const action of result.notDone ?? []) notDone.add(action);
     hadAction ||= !!result.hadAction || actions.size > 0;
     unsafe ||= result.safeToReplay === false;
     cut ||= !!result.externalKill;
@@ -95,7 +90,7 @@ export function createCalls(turn: Turn, sides: readonly Side[], resumed: boolean
     stopped: () => ({ text: '', tokens: 0, aborted: true, actions: actionsDone(), ...effects() }),
     answered(text) {
       if (cut && withOutput.size === 0) throw Object.assign(errorDeCorteExterno(null, actionsDone()), { hadAction });
-      return { text, tokens: 0, ...effects() };
+      return { text, tokens: 0, ...(notDone.size > 0 && { notDone: [...notDone] }), ...effects() };
     },
   };
 }

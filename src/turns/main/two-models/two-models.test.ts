@@ -141,7 +141,7 @@ describe('a compare', () => {
       { turn: ON_GPT, claude: ['C'], gpt: [{ text: 'G', error: 'no' }] },
       `C${line('Opus 9')}`,
     ],
-    ['a reply before a silence', { turn: ON_GPT, claude: ['C'], gpt: ['(no response)'] }, `C${line('Opus 9')}`],
+    ['a reply before a silence', { turn: ON_GPT, claude: ['C'], gpt: [' '] }, `C${line('Opus 9')}`],
     ['the failure of Claude', { claude: [failure()], gpt: [{ error: 'no' }] }, '(error de Claude: boom)'],
     ['the failure of ChatGPT', { turn: ON_GPT, gpt: [failure()] }, '(error de ChatGPT: boom)'],
     ['that nobody spoke', {}, '(sin respuesta)'],

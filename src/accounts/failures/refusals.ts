@@ -1,0 +1,67 @@
+// Whether a provider would refuse the same again. Its program's codes decide, and words only where it gives no code.
+// Whatever is not known here goes on being tried.
+import { type CliFailureRecord, failureStatusOf, failureTextOf, isLimitErr, isLimitNoticeText } from './limits.ts';
+import { quotaVerdict } from './quota.ts';
+import { quotedJson } from './quoted-json.ts';
+import { esFalloDeSesion } from './session.ts';
+
+/** How the refused run had begun, and how far it came. */
+export interface RefusedRun {
+  /** It went on in a session, which may hold what the provider refuses. A new one may do without. */
+  resumed: boolean;
+  /** The work itself may have filled the conversation, and a new one has room again. */
+  acted: boolean;
+}
+
+const TOO_LARGE = 413;
+/** All others pass, or have a way on of their own, as a lost session (401) and a model that is not there (404) do. */
+const REFUSALS = [400, 402, 403, 410, TOO_LARGE, 422, 451];
+
+const isRefusal = (status: number): boolean => REFUSALS.includes(status);
+
+const FULL = /\bcontext(?:_length| (?:length|window))\b|\btoo long\b/i;
+
+/** The model has no room for all that it was sent. */
+export const saysFull = (said: string): boolean => FULL.test(said);
+
+const ASKS_FOR_CREDITS = /\busage credits required\b/i;
+/** The provider points to an earlier message, which only the program itself can have spoiled. */
+const SPOILT_HISTORY = /\bmessages\.\d+\./;
+
+/** It comes as a limit, and with the same code as one that lifts. */
+export function needsCredits(record: CliFailureRecord): boolean {
+  const said = failureTextOf(record);
+  const isAsked = record.api_error === 'long_context_credits_required' || ASKS_FOR_CREDITS.test(said);
+  return isAsked && !isLimitNoticeText(said);
+}
+
+/** Of the Claude CLI. */
+export function isLastingRefusal(record: CliFailureRecord, { resumed, acted }: RefusedRun): boolean {
+  const { stop_reason, terminal_reason, api_error, notice } = record;
+  const [said, status] = [failureTextOf(record), failureStatusOf(record)];
+  if (stop_reason === 'refusal' || needsCredits(record)) return true;
+  const isFull = terminal_reason === 'blocking_limit' || notice === 'max_output_tokens' || status === TOO_LARGE;
+  if (isFull || (isRefusal(status) && FULL.test(said))) return !resumed && !acted;
+  if (terminal_reason === 'image_error') return !resumed;
+  if (api_error === 'tool_history_mismatch' || SPOILT_HISTORY.test(said) || esFalloDeSesion(said, status)) return false;
+  return isRefusal(status) && !quotaVerdict({ providerDiagnostic: said }, { claro: true });
+}
+
+/** It leaves out most codes, and then says these sentences in their place. */
+const CODEX_REFUSES =
+  /\b(?:flagged|invalid (?:image|prompt)|out of credits|quota exceeded|upgrade to plus|reason: content_filter)\b/i;
+const CODEX_STATUS = /\bstatus:? (\d{3})\b/;
+const REFUSING_CODES = /\b(?:invalid_request_error|unsupported_value|invalid_image|invalid_prompt|cyber_policy)\b/;
+const OF_MODEL = /\bmodel\b.{0,60}\b(?:is not supported|does not exist|requires a newer)\b|\bmodel_not_found\b/i;
+
+/** It refuses a place, not a message: on another network, or once a tunnel stands again, the same goes through. */
+const OF_NETWORK = /\bblocked by cloudflare\b/i;
+
+/** Of the Codex CLI, by what it said. */
+export function isLastingCodexRefusal(failure: string, { resumed, acted }: RefusedRun): boolean {
+  if (FULL.test(failure)) return !resumed && !acted;
+  if (OF_MODEL.test(failure) || OF_NETWORK.test(failure)) return false;
+  if (CODEX_REFUSES.test(failure)) return true;
+  if (isLimitErr({ result: failure })) return false;
+  return isRefusal(Number(CODEX_STATUS.exec(failure)?.[1])) || REFUSING_CODES.test(quotedJson(failure)?.codes ?? '');
+}

@@ -1,0 +1,51 @@
+// A hook of the user's may refuse a prompt, and say why. Some hooks quote what they refuse. But a prompt can hold the
+// vault, and the reason is shown and stored: nothing that only the prompt could have told it stays there.
+
+const READ_MAX = 2000;
+const SHOWN_MAX = 300;
+/** So many words in a row are no coincidence. */
+const QUOTED_WORDS = 4;
+/** With so many of the prompt's words for each of its own, the hook has only repeated it. */
+const ECHO = 2;
+const SHORTEST_CODE = 3;
+const SHORTEST_VALUE = 4;
+
+const WORD = /[\p{L}\p{N}]+/gu;
+const HAS_DIGIT = /\p{N}/u;
+/** An entry of the vault, whose value may go over several lines. */
+const ENTRY = /^ {2}- [^\n:]*:(.*(?:\n(?! {2}- |Project "|\]|\n).*)*)/gm;
+const GONE = '•';
+const ALL_GONE = /•(?:[^\p{L}\p{N}•]*•)*/gu;
+
+const wordsOf = (text: string): string[] => text.match(WORD) ?? [];
+
+/** Hooks get their prompt as JSON. */
+function withoutEscapes(text: string): string {
+  return text
+    .replace(/\\u([\da-f]{4})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
+    .replace(/\\[nrt]/g, ' ')
+    .replace(/\\(["\\/])/g, '$1');
+}
+
+/** On one line; empty when the hook gave no reason of its own. */
+export function hookReason(said: string, prompt: string): string {
+  // A secret that the cut goes through could no longer be known.
+  const text = withoutEscapes(said.length > READ_MAX ? said.slice(0, READ_MAX).replace(/\S*$/, '') : said);
+  const words = wordsOf(text);
+  const asked = ` ${wordsOf(prompt).join(' ')} `;
+  const values = new Set([...prompt.matchAll(ENTRY)].flatMap(([, value = '']) => wordsOf(value)));
+  const quoted = words.map((word) =>
+    HAS_DIGIT.test(word)
+      ? word.length >= SHORTEST_CODE && prompt.includes(word)
+      : word.length >= SHORTEST_VALUE && values.has(word),
+  );
+  for (let at = 0; at + QUOTED_WORDS <= words.length; at++) {
+    if (asked.includes(` ${words.slice(at, at + QUOTED_WORDS).join(' ')} `)) quoted.fill(true, at, at + QUOTED_WORDS);
+  }
+  const count = quoted.filter(Boolean).length;
+  if (count > ECHO * (words.length - count)) return '';
+  let at = 0;
+  const own = text.replace(WORD, (word) => (quoted[at++] ? GONE : word)).replace(ALL_GONE, '…');
+  const shown = own.replace(/\s+/g, ' ').trim();
+  return shown.length > SHOWN_MAX ? `${shown.slice(0, SHOWN_MAX)}…` : shown;
+}

@@ -1,0 +1,20 @@
+import { onTestFinished } from 'vitest';
+import { type Scenario, stepsOf } from './scenario.ts';
+import { type Run, stateOf } from './state.ts';
+
+const LOOK_EVERY_MS = 25;
+
+/** From now on the test plays the agent: `think` gives the steps of each turn that has no other scenario. */
+export function playAgent({ path }: { path: string }, think: (run: Run) => Scenario): void {
+  const state = stateOf(path);
+  const answered = new Set<number>();
+  state.keep('turn', [{ do: 'ask' }]);
+  const look = setInterval(() => {
+    for (const run of state.runs()) {
+      if (run.waitingAt !== 'ask' || answered.has(run.startedAt)) continue;
+      answered.add(run.startedAt);
+      state.keep(`for-${run.pid}`, stepsOf(think(run)));
+    }
+  }, LOOK_EVERY_MS);
+  onTestFinished(() => clearInterval(look));
+}
