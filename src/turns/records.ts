@@ -21,6 +21,8 @@ export interface TurnRequest {
   model?: ModelId;
   /** A conversation id, "panel:…" for a panel without one, "loop:…", "__zuv_loops__" or "__zuv_manager__". */
   convId?: string;
+  /** The `_taskExecution` of each task that the turn works on. Their words reach its agent whole. */
+  tasks?: string[];
   /** The rules, always placed last in the prompt. */
   ctxTail?: string;
   /** A review pass, which must not write; a "soft" one would rather not. */

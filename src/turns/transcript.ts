@@ -4,8 +4,6 @@ import { textOf } from '../base/json.ts';
 export interface Spoken {
   role?: string;
   content?: unknown;
-  _hidden?: boolean;
-  _duenos?: unknown;
 }
 
 /** Stands for the speaker's name and the blank line. */
@@ -27,19 +25,29 @@ export function serializedLength(messages: readonly Spoken[]): number {
   return messages.reduce((sum, message) => sum + speakerOf(message).length + contentOf(message).length, blankLines);
 }
 
-/**
- * The newest messages that fit the budget. The very newest is taken however large it is, and so is an open task to which
- * something was added: the notes after a cut, or a further word of the user, say nothing without it.
- */
+/** The newest messages that fit the budget. The very newest is taken however large it is. */
 export function capRecentMessages<Message extends Spoken>(messages: readonly Message[], budget: number): Message[] {
-  const answer = messages.findLastIndex(({ role, _hidden }) => role !== 'user' && !_hidden);
-  const isAdded = (at: number) => at > answer && Boolean(messages[at]?._hidden || messages[at]?._duenos);
   let start = Math.max(0, messages.length - 1);
   for (let total = sizeOf(messages[start]); start > 0; start--) {
     total += sizeOf(messages[start - 1]);
-    if (total > budget && !isAdded(start)) break;
+    if (total > budget) break;
   }
   return messages.slice(start);
+}
+
+/**
+ * What the budget leaves for the newest messages when the turn's order, which is always sent whole, does not end up among
+ * them: a long task has written far more since. It is never less than half.
+ */
+export function roomBeside<Message extends Spoken>(
+  order: readonly Message[],
+  messages: readonly Message[],
+  budget: number,
+): number {
+  const recent = capRecentMessages(messages, budget);
+  if (order.every((message) => recent.includes(message))) return budget;
+  const taken = order.reduce((sum, message) => sum + sizeOf(message), 0);
+  return Math.max(budget - taken, budget / 2);
 }
 
 /** What the newest message of the role "user" says. */

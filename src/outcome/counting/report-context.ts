@@ -8,10 +8,11 @@ import { isHeld } from '../tasks/kinds.ts';
 import { taskText, writtenText } from '../wait-answers.ts';
 import { turnTasks } from './turn-tasks.ts';
 
-/** Enough to tell the tasks apart. Their whole text stands in the conversation already. */
-const TASK_MAX = 1000;
-const PAUSED_TASK_MAX = 200;
+/** Enough to tell the tasks apart. The engine sees to it that those of the turn stand in every request, word for word. */
+const TASK_MAX = 200;
 const REASON_MAX = 400;
+
+const labelOf = (task: string) => (task.length > TASK_MAX ? `${task.slice(0, TASK_MAX)}…` : task);
 
 const DEPENDENCY = [
   'Never ask permission for authorized work.',
@@ -48,10 +49,10 @@ export function createReportContext({ board }: { board: CardBoard }, parts: Pick
     const tasks = turnTasks(host, parts.tasks);
     const cardIds = new Set(tasks.flatMap((task) => task.cardIds));
     return [
-      ...Array.from(cardIds, (id) => ({ id, task: textOf(cardOf(id)?.title).slice(0, TASK_MAX) })),
+      ...Array.from(cardIds, (id) => ({ id, task: labelOf(textOf(cardOf(id)?.title)) })),
       ...tasks
         .filter(({ isPlain }) => isPlain)
-        .map(({ user }) => ({ id: user._taskExecution, task: taskText(user).slice(0, TASK_MAX) })),
+        .map(({ user }) => ({ id: user._taskExecution, task: labelOf(taskText(user)) })),
     ];
   }
 
@@ -63,7 +64,7 @@ export function createReportContext({ board }: { board: CardBoard }, parts: Pick
       .flatMap((message) => {
         const { _taskWaitingUser: wait, _taskPending } = message;
         if (!wait || !_taskPending) return [];
-        const task = writtenText(message).slice(0, PAUSED_TASK_MAX);
+        const task = labelOf(writtenText(message));
         return [{ ids: wait.ids, task, reason: textOf(wait.reason).slice(0, REASON_MAX) }];
       });
 

@@ -10,7 +10,7 @@ import { taskText } from '../wait-answers.ts';
 import { countedCard, isSameRun, withReport } from './cards.ts';
 import { claimsOf, type Reports } from './claims.ts';
 import { createOrders, originOf } from './orders.ts';
-import { turnTasks } from './turn-tasks.ts';
+import { type TurnTask, turnTasks } from './turn-tasks.ts';
 
 const { completionState, enMarcha } = PLAN_LARGO;
 
@@ -25,15 +25,15 @@ function reportFinder(reports: Reports, counts: readonly { plan: CountingPlan | 
   };
 }
 
-/** The chat's open plan, unless an earlier order has left it. */
+/** The chat's open plan, unless an earlier order has left it. `planned`: the task of the turn that opened it. */
 function planOfTurn(
   plan: LongPlan | undefined,
   cards: readonly KanbanCard[],
-  last: ChatMessage | undefined,
+  planned: TurnTask | undefined,
 ): LongPlan | null {
   if (!enMarcha(plan)) return null;
   const card = cards.find(({ id }) => id === plan.cardId);
-  const isOurs = plan.cardId ? card && isSameRun(plan, card) : last && plan.origen === originOf(taskText(last));
+  const isOurs = plan.cardId ? card && isSameRun(plan, card) : planned;
   return isOurs ? plan : null;
 }
 
@@ -49,7 +49,6 @@ export function createCompletion({ board }: { board: CardBoard }, parts: Pick<Ou
     const { doneIds, reports, text } = claimsOf(reply);
     const tasks = turnTasks(host, parts.tasks);
     const users = tasks.map(({ user }) => user);
-    const last = users.at(-1);
     const frozen = host.panel._turnTaskCards;
     // A card that the user stops meanwhile leaves its task, though the turn goes on.
     const owned = new Set(tasks.flatMap((task) => task.cardIds));
@@ -67,12 +66,14 @@ export function createCompletion({ board }: { board: CardBoard }, parts: Pick<Ou
       return { ...task, report, ...completionState(task.plan, report) };
     });
 
-    const plan = planOfTurn(host.plan(), cards, last);
+    const origen = host.plan()?.origen;
+    const planned = tasks.findLast(({ user }) => originOf(taskText(user)) === origen);
+    const plan = planOfTurn(host.plan(), cards, planned);
     // A note to a task at work is no scope of its own: what it counts is reported with that task.
-    const isNote = tasks.at(-1)?.isPlain === false;
+    const isNote = planned?.isPlain === false;
     const orderNames = isNote
       ? [...cardIds, ...countedTasks.map(({ user }) => user._taskExecution)]
-      : [cardIds.length === 1 ? cardIds[0] : undefined, last?._taskExecution];
+      : [cardIds.length === 1 ? cardIds[0] : undefined, planned?.user._taskExecution];
     const planNames = plan?.cardId ? [plan.cardId] : orderNames;
     const report = plan && reportOn(plan, ...planNames);
     const isPlanOver = states.some(({ card, alreadyComplete }) => alreadyComplete && card.id === plan?.cardId);

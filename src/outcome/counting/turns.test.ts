@@ -53,6 +53,55 @@ test.each([
   expect([task?._taskPending, host.plan()?.abierto]).toEqual([!counts, false]);
 });
 
+const ACTIONS = Array.from({ length: 100 }, (_, at) => `Editing ${at}.md`);
+
+test.each<[how: string, question: string, words: string]>([
+  ['in a note', '', 'Hazlas en inglés'],
+  ['in a note with a number of its own', '', 'Revisa también 40 planos'],
+  ['in an answer', '@@ZUV:await_user:Falta que elijas el idioma@@', 'En inglés'],
+  [
+    'in an answer that asks for more',
+    '@@ZUV:await_user:Falta que elijas el idioma@@',
+    'En inglés. Luego pinta el salón',
+  ],
+])('what the user says of counted work %s leaves its counter alone', async (_how, question, words) => {
+  const { say, host, panel, runner, asked, clock } = openChat();
+  await say('Revisa 300 fichas');
+  await asked[0]?.answer(`Uno ${report('100/300')} ${question}`, { actions: ACTIONS });
+  await clock.advance(1000);
+  await say(words);
+  for (const { msg } of panel.queue) runner.queue.steerNow(host, msg);
+  if (!question) await asked[1]?.answer('', { aborted: true, abortReason: STEER_REASON });
+  expect(host.plan()).toMatchObject({ hechos: 100, total: 300, abierto: true, origen: 'Revisa 300 fichas' });
+
+  const task = host.history()[0]?._taskExecution;
+  await asked.at(-1)?.answer(`Dos @@ZUV:progreso:[${task}]:200/300@@`, { actions: ACTIONS });
+  expect(host.plan()).toMatchObject({ hechos: 200, abierto: true });
+  await asked.at(-1)?.answer(`Tres @@ZUV:progreso:[${task}]:300/300@@`, { actions: ACTIONS });
+  expect([host.plan()?.hechos, host.plan()?.abierto, host.history()[0]?._taskPending]).toEqual([300, false, false]);
+});
+
+test.each(['a stop', 'another order'])('a counter that %s has interrupted goes on when its task does', async (what) => {
+  const { say, host, runner, asked, clock } = openChat();
+  await say('Revisa 300 fichas');
+  const isStop = what === 'a stop';
+  const question = isStop ? '' : '@@ZUV:await_user:I cannot continue until you sign in@@';
+  await asked[0]?.answer(`Uno ${report('100/300')} ${question}`, { actions: ACTIONS });
+  await clock.advance(1000);
+  if (isStop) {
+    runner.stops.markUserStopped(host);
+    await asked[1]?.answer('', { aborted: true });
+  } else {
+    await say('¿Qué hora es?');
+    await asked[1]?.answer('Las tres');
+  }
+  expect(host.plan()?.abierto).toBe(false);
+  await say(isStop ? 'continúa' : 'I signed in');
+  expect(host.plan()).toMatchObject({ hechos: 100, total: 300, abierto: true });
+  await asked.at(-1)?.answer(`Dos ${report('300/300')}`, { actions: [...ACTIONS, ...ACTIONS] });
+  expect([host.plan()?.abierto, host.history()[0]?._taskPending]).toEqual([false, false]);
+});
+
 test('one that stands still is tried twice more, and then rests until the user says "sigue"', async () => {
   const { say, reply, host, runner } = openChat();
   await say('Revisa 300 fichas');

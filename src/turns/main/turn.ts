@@ -11,6 +11,7 @@ export interface Turn
   extends Readonly<Pick<TurnRequest, 'reqId' | 'cwd' | 'mode' | 'ctx' | 'model' | 'convId' | 'ctxTail' | 'readOnly'>> {
   /** Each is a record, but any of its fields may be missing. */
   readonly messages: readonly ChatMessage[];
+  readonly tasks?: readonly string[];
   readonly modelPinned: boolean;
   /** Tells the page, under the turn's own request id. Never throws. */
   onProgress(progress: RunProgress): void;
@@ -69,7 +70,9 @@ export interface TurnPrompt {
   /** What `instruccionesDelProyecto` gives for it. */
   instructions: string;
   lang: LanguageMandate | undefined;
-  /** The conversation: a window of it, or a summary and its end. */
+  /** The messages in which the user has ordered what the turn works on. */
+  order: readonly ChatMessage[];
+  /** The conversation: a window of it, or a summary and its end, and always the whole order. */
   convo: string;
   langNote: string;
   /** Folder, model and `identityNote`. */

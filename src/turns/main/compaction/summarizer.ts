@@ -67,10 +67,12 @@ newer state. Never write a raw secret or credential value. Answer with the summa
 }
 
 function summaryIn(output: string): string {
-  const { is_error, result } = recordOf(parseJson(output));
+  const { is_error, prompt_ending, result } = recordOf(parseJson(output));
   const text = textOf(result).trim();
-  // A spent account can also say so in a normal answer.
-  return is_error || isLimitNoticeText(text) ? '' : redactSecretsForCompaction(text).slice(0, SUMMARY_MAX);
+  // A spent account can also say so in a normal answer, and a company's hook that refuses the prompt repeats it there.
+  return is_error || prompt_ending || isLimitNoticeText(text)
+    ? ''
+    : redactSecretsForCompaction(text).slice(0, SUMMARY_MAX);
 }
 
 /** Starts its child at once, and rejects when it cannot. The empty text when the run gave no summary. */

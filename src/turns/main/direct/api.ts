@@ -1,4 +1,5 @@
 // One exchange with the Messages API.
+import { isLastingRefusal } from '../../../accounts/failures/refusals.ts';
 import { hideKey } from '../../../accounts/main/service/key.ts';
 import type { OAuthSession } from '../../../accounts/main/sign-in/index.ts';
 import { codeOf, messageOf } from '../../../base/answer.ts';
@@ -25,7 +26,9 @@ function refusalOf({ status, headers }: HttpsResponse, said: string, wording: Di
   const message = isSpent
     ? wording.tokenLimitMsg(numberOf(headers['anthropic-ratelimit-unified-reset']) * 1000)
     : wording.friendlyCliError({ result: said || (status < 500 && `Anthropic HTTP ${status}`), status });
-  return turnFailure(message, { providerDiagnostic: said, providerStatus: status });
+  // Too long a conversation may be the turn's own work, so that one is tried anew.
+  const lasting = isLastingRefusal({ result: said, status }, { resumed: false, acted: true });
+  return turnFailure(message, { providerDiagnostic: said, providerStatus: status, ...(lasting && { lasting }) });
 }
 
 export async function callAnthropic(

@@ -7,6 +7,8 @@ import { openingConversation } from './conversation.ts';
 const user = (content: unknown) => ({ role: 'user', content });
 const agent = (content: unknown) => ({ role: 'assistant', content });
 const note = (content: unknown) => ({ ...user(content), _system: true });
+/** It drives a turn, and is no order. */
+const hidden = (content: unknown) => ({ ...user(content), _hidden: true });
 
 const HUGE = 'x'.repeat(240_001);
 const BLOCKS = [textBlock('look')];
@@ -25,14 +27,19 @@ test.each<[string, object[], object[]]>([
     [user('a'), agent('b'), user('c\n\nnotes\n\nrules'), user('d')],
   ],
   ['as one more block', [user(BLOCKS)], [user([...BLOCKS, textBlock('notes\n\nrules')])]],
+  [
+    'on the last note, with the order in front, however much was written since',
+    [user('a'), agent(HUGE), agent('b'), hidden('c')],
+    [user('a'), agent('b'), user('c\n\nnotes\n\nrules')],
+  ],
   ['on a request that alone is over the budget', [agent('a'), user(HUGE)], [user(`${HUGE}\n\nnotes\n\nrules`)]],
   [
     'without citations, on the last text of the user, when the request is outside the window',
-    [user(HUGE), agent('a'), note('b'), note(BLOCKS)],
+    [hidden(HUGE), agent('a'), note('b'), note(BLOCKS)],
     [agent('a'), user('b\n\nwithdrawn\n\nrules'), user(BLOCKS)],
   ],
-  ['…else on the last blocks', [user(HUGE), note(BLOCKS)], [user([...BLOCKS, textBlock('withdrawn\n\nrules')])]],
-  ['…else in a new message', [user(HUGE), agent('a')], [agent('a'), user('withdrawn\n\nrules')]],
+  ['…else on the last blocks', [hidden(HUGE), note(BLOCKS)], [user([...BLOCKS, textBlock('withdrawn\n\nrules')])]],
+  ['…else in a new message', [hidden(HUGE), agent('a')], [agent('a'), user('withdrawn\n\nrules')]],
   [
     'before messages that say nothing are left out',
     [user('a'), agent(''), {}, agent(' \n'), user([]), user('')],
@@ -47,7 +54,7 @@ test('a failure of the notes service is logged, and the context goes as it is', 
   const broken = () => {
     throw new Error('broken');
   };
-  expect(opening([user(HUGE), note('b')], broken)).toEqual([user('b\n\nnotes\n\nrules')]);
+  expect(opening([hidden(HUGE), note('b')], broken)).toEqual([user('b\n\nnotes\n\nrules')]);
   expect(log).toHaveBeenCalledWith('notas-oauth: broken');
   log.mockRestore();
 });

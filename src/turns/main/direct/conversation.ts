@@ -1,7 +1,9 @@
 // The messages that a direct turn begins with: the end of the history, with the page's context and the rules in it.
 import { messageOf } from '../../../base/answer.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
 import { withoutSentinels } from '../../language.ts';
-import { capRecentMessages, contentOf } from '../../transcript.ts';
+import { capRecentMessages, contentOf, roomBeside } from '../../transcript.ts';
+import { orderOf } from '../prompt/order.ts';
 import type { Turn } from '../turn.ts';
 import { textBlock } from './api.ts';
 import type { DirectPorts } from './ports.ts';
@@ -33,10 +35,9 @@ function withoutCitations(citations: Citations, ctx: string, messages: Turn['mes
   }
 }
 
-function placeContext(window: ApiMessage[], { messages, ctx = '', ctxTail }: Turn, citations: Citations): void {
+function placeContext(window: ApiMessage[], request: ApiMessage | undefined, turn: Turn, citations: Citations): void {
+  const { messages, ctx = '', ctxTail } = turn;
   const rules = withoutSentinels(ctxTail);
-  const asked = messages.findLastIndex(({ role, _system }) => role === 'user' && !_system);
-  const request = window[asked - (messages.length - window.length)];
   if (request) {
     append(request, paragraphs(ctx, rules));
     return;
@@ -52,14 +53,23 @@ function placeContext(window: ApiMessage[], { messages, ctx = '', ctxTail }: Tur
   else window.push({ role: 'user', content: addition });
 }
 
+/** The turn's order, and the newest messages that fit beside it. */
+function shownOf(turn: Turn): ChatMessage[] {
+  const order = orderOf(turn);
+  const recent = capRecentMessages(turn.messages, roomBeside(order, turn.messages, WINDOW));
+  return [...order.filter((message) => !recent.includes(message)), ...recent];
+}
+
 export function openingConversation(turn: Turn, citations: Citations): ApiMessage[] {
-  const window = capRecentMessages(turn.messages, WINDOW).map(
+  const shown = shownOf(turn);
+  const window = shown.map(
     (message): ApiMessage => ({
       role: message.role === 'user' ? 'user' : 'assistant',
       content: Array.isArray(message.content) ? message.content : contentOf(message),
     }),
   );
-  placeContext(window, turn, citations);
+  const asked = turn.messages.findLast(({ role, _system }) => role === 'user' && !_system);
+  placeContext(window, asked && window[shown.indexOf(asked)], turn, citations);
   // The API refuses a message that says nothing, so one of them would fail every later turn of its chat.
   return window.filter(({ content }) => (Array.isArray(content) ? content : content.trim()).length > 0);
 }

@@ -4,6 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { openDirectRoad } from '../../../../test/direct-road.ts';
 import { put } from '../../../../test/files.ts';
 import { apiError, type ModelReply } from '../../../../test/standins/anthropic.ts';
+import { historyOf } from '../../../../test/turns.ts';
 import { isLimitErr } from '../../../accounts/failures/limits.ts';
 import { killRegisteredRuns, killRunsOf, markStopped, procRegistry } from '../../../agents/main/running-turns.ts';
 import type { RunProgress } from '../../../agents/records.ts';
@@ -164,6 +165,22 @@ describe('a failure', () => {
     const { api, run } = await openDirectRoad();
     api.script(apiError(400, 'invalid_request_error', `Bad token ${api.session.access_token}`));
     await expect(run()).rejects.toThrow(/^Bad token •+$/);
+  });
+
+  test('that lasts is known for one', async () => {
+    const { api, run } = await openDirectRoad();
+    api.script(apiError(402, 'billing_error', 'Your trial has ended.'));
+    await expect(run()).rejects.toMatchObject({ message: 'Your trial has ended.', lasting: true });
+  });
+
+  test('of an order that has no room says how to give it instead', async () => {
+    const { api, run } = await openDirectRoad();
+    api.script(apiError(400, 'invalid_request_error', 'prompt is too long: 250000 tokens > 200000 maximum'));
+    await expect(run({ messages: historyOf('x'.repeat(200_000)) })).rejects.toMatchObject({
+      message: expect.stringMatching(/^Tu encargo tiene 200\.000 caracteres.*Guarda el texto en un archivo/),
+      needsUser: true,
+      lasting: true,
+    });
   });
 
   test('of the sign-in says where to get a new one', async () => {

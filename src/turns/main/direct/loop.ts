@@ -6,6 +6,7 @@ import { registerRun, removeRun, turnoCancelado } from '../../../agents/main/run
 import { MINUTE } from '../../../base/durations.ts';
 import { type Fields, numberOf, recordOf, recordsOf, textOf } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
+import { tellIfTooLong } from '../prompt/order.ts';
 import { failureOf, type Turn, type TurnOutcome } from '../turn.ts';
 import { callAnthropic } from './api.ts';
 import { openingConversation } from './conversation.ts';
@@ -130,7 +131,7 @@ export async function _turnoAnthropic(
   } catch (failure) {
     const done = { ...effects(), safeToReplay: actions.length === 0 };
     if (scope.stopped()) return { text: '', ...usage, aborted: true, ...done };
-    throw Object.assign(failureOf(failure), done);
+    throw tellIfTooLong(Object.assign(failureOf(failure), done), turn);
   } finally {
     if (reqId) removeRun(reqId, run);
   }

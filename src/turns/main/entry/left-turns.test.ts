@@ -79,15 +79,17 @@ test('the next start of the application knows what was cut, and what it had done
   for (const reqId of ['killed', 'quit', 'failed', 'done', 'stored']) first.ask(reqId, reqId);
   first.left.hear('killed', { tokens: 0, summary: 'Running: npm publish' });
   first.left.hear('quit', { tokens: 0, summary: 'Running: npm test' });
+  const refused = 'Running: git push';
+  first.left.hear('done', { tokens: 0, summary: refused });
   await first.end('stored');
   first.left.forget('stored');
   first.state.quitting = true;
   await first.end('quit', STOPPED);
   await first.end('failed', FAILED);
-  await first.end('done');
+  await first.end('done', { ...RAN, notDone: [refused] });
   expect(first.seen).toEqual([
     ['stored', RAN],
-    ['done', RAN],
+    ['done', { ...RAN, notDone: [refused] }],
   ]);
 
   const second = start(first);

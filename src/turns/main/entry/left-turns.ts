@@ -88,8 +88,10 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
   async function follow(turn: KeptTurn, answering: Promise<TurnAnswer>): Promise<TurnAnswer> {
     const { note } = turn;
     const answer = await answering;
-    // A driver lists a command when it has ended, so what it told meanwhile counts too.
-    note.actions = withOpenEnd([...note.actions, ...(answer.actions ?? [])]);
+    // A driver lists a command when it has ended, so what it told meanwhile counts too, unless that was refused.
+    const notDone = answer.ok ? answer.notDone : undefined;
+    const told = note.actions.filter((action) => !notDone?.includes(action));
+    note.actions = withOpenEnd([...told, ...(answer.actions ?? [])]);
     const isCut = ports.isQuitting() && !(answer.ok && !answer.aborted);
     if (!isCut) turn.state = 'ended';
     if (turns().get(note.reqId) === turn) save();

@@ -29,6 +29,7 @@ export function turnFrom(request: Fields, tell: (event: ProgressEvent) => void):
   return {
     reqId,
     messages: recordsOf(request.messages) as unknown as ChatMessage[],
+    tasks: Array.isArray(request.tasks) ? request.tasks.map(textOf).filter(Boolean) : undefined,
     cwd: givenText(request.cwd),
     mode: request.mode === 'manager' ? 'manager' : undefined,
     ctx: givenText(request.ctx),

@@ -2,10 +2,11 @@
 import type { Usage } from '../../../accounts/main/usage/index.ts';
 import { attempt } from '../../../base/answer.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import { capRecentMessages, serialize, serializedLength } from '../../transcript.ts';
+import { capRecentMessages, roomBeside, serialize, serializedLength } from '../../transcript.ts';
 import type { Compaction, Summary } from '../compaction/index.ts';
 import type { Subtasks } from '../subtasks.ts';
 import type { Turn } from '../turn.ts';
+import { orderBefore, RECENT_HEADING } from './order.ts';
 import { MAX_CHARS } from './window.ts';
 
 export interface ConversationPorts {
@@ -13,6 +14,8 @@ export interface ConversationPorts {
   subtasks: Pick<Subtasks, 'subtaskOn'>;
   usage: Pick<Usage, 'addSavings'>;
 }
+
+type Messages = readonly ChatMessage[];
 
 const COMPACT_TRIGGER = 100_000;
 
@@ -26,21 +29,27 @@ const GAP_NOTE =
 
 const tokensIn = (characters: number) => Math.ceil(characters / 4);
 
-function summaryForm({ summary, summarizedCount }: Summary, messages: readonly ChatMessage[]): string {
+function windowForm(recent: Messages, messages: Messages, order: Messages): string {
+  const isWhole = recent.length === messages.length;
+  return (isWhole ? '' : TRIMMED_NOTE) + orderBefore(recent, order) + serialize(recent);
+}
+
+function summaryForm({ summary, summarizedCount }: Summary, messages: Messages, order: Messages): string {
   const later = messages.slice(summarizedCount);
-  const kept = capRecentMessages(later, MAX_CHARS);
+  const kept = capRecentMessages(later, roomBeside(order, later, MAX_CHARS));
   const gap = kept.length < later.length ? GAP_NOTE : '';
-  return `${SUMMARY_HEADING}\n${summary}${gap}\n\n[Recent conversation]\n${serialize(kept)}`;
+  const heading = orderBefore(kept, order) || RECENT_HEADING;
+  return `${SUMMARY_HEADING}\n${summary}${gap}\n\n${heading}${serialize(kept)}`;
 }
 
 /** Also has a long history summarized in the background, and counts what its window saves. */
 export async function conversationOf(
   ports: ConversationPorts,
   { convId, messages }: Turn,
-  recent: readonly ChatMessage[],
+  { order, recent }: { order: Messages; recent: Messages },
   folder: string,
 ): Promise<string> {
-  const windowText = (recent.length < messages.length ? TRIMMED_NOTE : '') + serialize(recent);
+  const windowText = windowForm(recent, messages, order);
   const fullLength = serializedLength(messages);
   // Of the window also when a summary is sent, so that the figure owes nothing to a model.
   attempt(() => ports.usage.addSavings(tokensIn(fullLength), tokensIn(windowText.length)));
@@ -48,5 +57,5 @@ export async function conversationOf(
 
   const summary = ports.subtasks.subtaskOn('compact') && (await ports.compaction.summaryOf(convId, messages));
   ports.compaction.scheduleCompaction(convId, messages, folder);
-  return summary ? summaryForm(summary, messages) : windowText;
+  return summary ? summaryForm(summary, messages, order) : windowText;
 }

@@ -8,6 +8,7 @@ import { historyOf, turnOf } from '../../../../test/turns.ts';
 import type { CompatModel } from '../../../agents/main/claude/index.ts';
 import { markStopped } from '../../../agents/main/running-turns.ts';
 import { MiB } from '../../../base/sizes.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
 import { dataRoot } from '../../../workspaces/main/index.ts';
 import { FOLDER_GONE } from '../../folder-gone.ts';
 import type { InstructionTexts } from '../../instructions/index.ts';
@@ -16,6 +17,8 @@ import type { Summary } from '../compaction/index.ts';
 import { createSetting } from '../setting.ts';
 import { type CliRoad, type Turn, type TurnPrompt, turnFailure } from '../turn.ts';
 import { createCliRoad } from './index.ts';
+
+const said = (content: string, role: ChatMessage['role']): ChatMessage => ({ role, content });
 
 const KIMI = { name: 'Kimi K3', maker: 'Moonshot' } as CompatModel;
 const TEXTS = { ZUV_CLI_SYSTEM: '<agent>', ZUV_MANAGER_SYSTEM: '<manager>' } as InstructionTexts;
@@ -201,6 +204,24 @@ describe('a long history', () => {
       expect(compaction.scheduleCompaction.mock.calls).toEqual([['chat', messages, folder]]);
     },
   );
+
+  test.each([{}, { summary }])('keeps the open order whole and its own length bounded, with %j', async (had) => {
+    const order = `${'a'.repeat(2500)} NUNCA toques la carpeta legal. Usa la contraseña ${'b'.repeat(2500)}`;
+    const drafts = Array.from({ length: 60 }, (_, at) => ({
+      ...said(`<${at}> `.padEnd(9000, 'x'), at % 2 ? 'assistant' : 'user'),
+      _hidden: true,
+    }));
+    const { convo, vaultInjected } = await road(had).promptFor({
+      messages: [{ ...said(order, 'user'), _taskExecution: 'task' }, ...drafts],
+      tasks: ['task'],
+      convId: 'chat',
+    });
+    expect(convo.split(order)).toHaveLength(2);
+    expect(convo.indexOf(order)).toBeLessThan(convo.indexOf('[Recent conversation]'));
+    expect([convo.includes('<59>'), convo.length > 80_000, convo.length < 121_000, vaultInjected]).toEqual(
+      Array(4).fill(true),
+    );
+  });
 
   test('begins above 100,000 characters', async () => {
     const { promptFor, compaction } = road({ summary });

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { historyOf } from '../../../../test/turns.ts';
-import type { ChatMessage } from '../../../conversations/records.ts';
 import { createWindows } from './window.ts';
 
 /** Each counts 10,000 and begins with its own place. */
@@ -43,18 +42,13 @@ test('the newest message is sent however large it is', () => {
   expect(windowOf('chat', [])).toEqual([]);
 });
 
-test('a large task is sent again with what was added to it, until it is answered', () => {
+test('an order that lies further back takes its room from the window, which keeps at least half', () => {
   const windowOf = createWindows();
-  const before = historyOf('a', 'b');
-  const open: ChatMessage[] = [
-    { role: 'user', content: 'c'.repeat(200_000) },
-    { role: 'assistant', content: 'It was cut', _hidden: true },
-    { role: 'user', content: 'Already done: …', _hidden: true },
-    { role: 'user', content: 'Only the first page', _duenos: ['c'] },
-    { role: 'user', content: 'The user has added the above', _system: true },
-  ];
-  expect(windowOf('chat', [...before, ...open])).toEqual(open);
-  expect(windowOf('chat', [...before, ...open, { role: 'assistant', content: 'd' }])).toHaveLength(5);
+  const lengthBeside = (order: number) => {
+    const messages = [{ role: 'user', content: 'x'.repeat(order - 12) } as const, ...longHistory(30)];
+    return windowOf(undefined, messages, messages.slice(0, 1)).length;
+  };
+  expect([10_000, 30_000, 60_000, 500_000].map(lengthBeside)).toEqual([11, 9, 6, 6]);
 });
 
 test('only the starts of the last 500 chats are kept', () => {

@@ -2,23 +2,26 @@
 // of the prompt's beginning stays of use.
 import { claveMsg } from '../../../agents/main/continuation/fingerprints.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import { capRecentMessages, sizeOf } from '../../transcript.ts';
+import { capRecentMessages, roomBeside, sizeOf } from '../../transcript.ts';
 
 export const MAX_CHARS = 120_000;
 
-/** A window grows to this before its start moves. */
-const STRETCHED = 1.25 * MAX_CHARS;
-/** Then it is cut to this, which leaves it room to grow again. */
-const RECUT = 0.75 * MAX_CHARS;
+/** A window grows by so much before its start moves. */
+const STRETCH = 1.25;
+/** Then it is cut to this part, which leaves it room to grow again. */
+const RECUT = 0.75;
 const MOST_CHATS = 500;
 
-export type WindowOf = (convId: string | undefined, messages: readonly ChatMessage[]) => ChatMessage[];
+type Messages = readonly ChatMessage[];
 
-function stretchedTo(start: string | undefined, messages: readonly ChatMessage[]): ChatMessage[] | undefined {
+/** `order` is sent in any case, and may take some of the room. */
+export type WindowOf = (convId: string | undefined, messages: Messages, order?: Messages) => ChatMessage[];
+
+function stretchedTo(start: string | undefined, messages: Messages, limit: number): ChatMessage[] | undefined {
   let total = 0;
   for (let at = messages.length - 1; start && at >= 0; at--) {
     total += sizeOf(messages[at]);
-    if (total > STRETCHED) break;
+    if (total > limit) break;
     if (claveMsg(messages[at]) === start) return messages.slice(at);
   }
   return undefined;
@@ -27,16 +30,17 @@ function stretchedTo(start: string | undefined, messages: readonly ChatMessage[]
 export function createWindows(): WindowOf {
   const _inicioVentana = new Map<string, string>();
 
-  return (convId, messages) => {
-    const fresh = capRecentMessages(messages, MAX_CHARS);
+  return (convId, messages, order = []) => {
+    const room = roomBeside(order, messages, MAX_CHARS);
+    const fresh = capRecentMessages(messages, room);
     if (!convId) return fresh;
     const start = _inicioVentana.get(convId);
     _inicioVentana.delete(convId);
     if (fresh.length === messages.length) return fresh;
 
-    const recent = stretchedTo(start, messages) ?? capRecentMessages(fresh, RECUT);
+    const recent = stretchedTo(start, messages, STRETCH * room) ?? capRecentMessages(fresh, RECUT * room);
     // No later window could stretch to such a start, and digesting it would hold the main loop.
-    if (sizeOf(recent[0]) > STRETCHED) return recent;
+    if (sizeOf(recent[0]) > STRETCH * room) return recent;
     _inicioVentana.set(convId, claveMsg(recent[0]));
     const [oldest = ''] = _inicioVentana.keys();
     if (_inicioVentana.size > MOST_CHATS) _inicioVentana.delete(oldest);

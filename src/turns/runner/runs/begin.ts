@@ -5,6 +5,8 @@ import { textOf } from '../../../base/json.ts';
 import type { LiveChat } from '../../../conversations/live/chat.ts';
 import { renew } from '../../../conversations/live/fresh.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import { originOf } from '../../../outcome/counting/orders.ts';
 import { captureTurnOwnership } from '../../../outcome/ownership.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { taskText } from '../../../outcome/wait-answers.ts';
@@ -23,10 +25,9 @@ const ENTER_COUNTS = 60_000;
 function renewBudgets(panel: LiveChat, isAutomatic: boolean): void {
   if (!isAutomatic && !panel._relevoCuenta)
     Object.assign(panel, { _cuentasProbadas: 0, _cuentasSinSesion: null, _tokenMsgShown: false });
-  if (!panel._codexRetrying) panel._codexRetries = 0;
   if (!panel._apiRetrying) Object.assign(panel, { _apiRetries: 0, _apiMsgShown: false });
-  renew(panel, { _codexRetryTimer: null, _apiRetryTimer: null });
-  Object.assign(panel, { _relevoCuenta: false, _codexRetrying: false, _apiRetrying: false });
+  renew(panel, { _apiRetryTimer: null, _corteTimer: null, _nextTry: null });
+  Object.assign(panel, { _relevoCuenta: false, _apiRetrying: false });
 }
 
 export function createBeginning(ports: RunnerPorts, parts: Parts) {
@@ -57,11 +58,14 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
   }
 
   function openLongPlan(host: ChatHost, isNudged: boolean): void {
-    const text = taskText(host.history().findLast(isVisible));
+    const last = host.history().findLast(isVisible);
+    const text = taskText(last);
     const card = board.parseKbTaskText(text);
     const executionId = card && host.panel._turnTaskCards?.get(card.id)?.executionId;
     const plan = host.plan();
-    const next = planAfterOrder(plan, { text, card, executionId, isNudged });
+    const isOfPlan = (task: ChatMessage) => task !== last && originOf(taskText(task)) === plan?.origen;
+    const goesOn = host.panel._turnTaskUsers?.some(isOfPlan);
+    const next = planAfterOrder(plan, { text, card, executionId, goesOn, isNudged });
     if (next === plan) return;
     host.setPlan(next);
     void host.save();
@@ -93,7 +97,6 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
       _turnStartedAt: clock.now(),
       _trabajadoMs: 0,
       _stoppedUnfinished: false,
-      _connStalled: false,
       _lastStatus: undefined,
     });
     if (!isAutomatic) {

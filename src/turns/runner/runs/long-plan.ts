@@ -12,6 +12,8 @@ export interface Order {
   card: { id: string; title: string; body: string } | null;
   /** Of that card, when the turn took it. */
   executionId?: string | null;
+  /** An earlier order of the turn opened the plan, and this one only goes on with it, answers it or adds to it. */
+  goesOn?: boolean;
   /** A hidden note drives the turn, or it is one that was left: the user has not given the order again. */
   isNudged: boolean;
 }
@@ -23,8 +25,16 @@ function objectiveOf({ text, card }: Order): { total: number } | null {
   return total > 0 ? { total } : null;
 }
 
+/** One that a stop or another order has closed goes on from its count, when the user takes its task up again. */
+function resumed(plan: LongPlan, { isNudged }: Order): LongPlan {
+  const { enMarcha, completionState } = PLAN_LARGO;
+  const rests = !enMarcha(plan) && !isNudged && !completionState(plan).complete;
+  return rests ? { ...plan, abierto: true, sinAvance: 0, sinAccion: 0, avisado: false } : plan;
+}
+
 /** The plan as it was, the very record, when the order changes nothing. */
 export function planAfterOrder(plan: LongPlan | undefined, order: Order): LongPlan | undefined {
+  if (plan && order.goesOn) return resumed(plan, order);
   const { enMarcha, cierra, nuevo } = PLAN_LARGO;
   const origen = originOf(order.text);
   const objective = objectiveOf(order);

@@ -89,6 +89,7 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
       return ports.requestTurn({
         ...context,
         messages: retiraNotasDeRevision(host.history()),
+        tasks: panel._turnTaskUsers?.flatMap(({ _taskExecution }) => _taskExecution ?? []),
         reqId,
         cwd: host.folder(),
         mode: host.mode,

@@ -75,19 +75,19 @@ test('a turn that cannot begin is told once, and costs no waiting message', asyn
 });
 
 test('a try of the same task keeps what the task has spent, a new start of the user renews it', () => {
-  const spent = { _cuentasProbadas: 2, _codexRetries: 2, _apiRetries: 2, _apiMsgShown: true };
-  const tries = { _relevoCuenta: true, _codexRetrying: true, _apiRetrying: true };
+  const spent = { _cuentasProbadas: 2, _apiRetries: 2, _apiMsgShown: true };
+  const tries = { _relevoCuenta: true, _apiRetrying: true };
   const retried = chatWithTask();
   Object.assign(retried.panel, spent, tries);
   retried.start();
-  expect(retried.panel).toMatchObject({ ...spent, _relevoCuenta: false, _codexRetrying: false, _apiRetrying: false });
+  expect(retried.panel).toMatchObject({ ...spent, _relevoCuenta: false, _apiRetrying: false });
 
   const fresh = chatWithTask();
   let waits = 2;
   const cancel = () => void waits--;
-  Object.assign(fresh.panel, spent, { _codexRetryTimer: cancel, _apiRetryTimer: cancel });
+  Object.assign(fresh.panel, spent, { _apiRetryTimer: cancel, _corteTimer: cancel });
   fresh.start();
-  expect(fresh.panel).toMatchObject({ _cuentasProbadas: 0, _codexRetries: 0, _apiRetries: 0, _apiMsgShown: false });
+  expect(fresh.panel).toMatchObject({ _cuentasProbadas: 0, _apiRetries: 0, _apiMsgShown: false });
   expect(waits).toBe(0);
 });
 

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { task, user } from '../../../../test/tasks.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import { orderOf } from './order.ts';
+
+const said = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
+  role: 'assistant',
+  content,
+  ...more,
+});
+const edit = (content: string) => user(content, { _hidden: true, _aviso: true });
+const card = { kbCard: 'k1', _ownedCardIds: ['k1'] };
+
+test.each<[what: string, history: ChatMessage[], tasks: string[] | undefined, order: string[]]>([
+  [
+    'each task once, in their order',
+    [task('A'), said('…'), task('B'), user('C'), said('…', { _hidden: true })],
+    ['B', 'A'],
+    ['A', 'B'],
+  ],
+  [
+    'what was steered into it, and no other card that came on that road',
+    [task('A'), user('B', { _duenos: ['A'] }), user('C', { _duenos: ['A'], kbCard: 'k2' }), user('D')],
+    ['A'],
+    ['A', 'B'],
+  ],
+  [
+    'an answer with its question',
+    [task('A'), said('¿Borro la vieja?', { waitingForUser: true }), said('…'), user('Sí', { _respondeA: ['A'] })],
+    ['A'],
+    ['A', '¿Borro la vieja?', 'Sí'],
+  ],
+  [
+    'the newest words of its card, not those of an earlier run',
+    [edit('[k1] old'), said('…'), edit('[k1] while it waited'), task('A', card), edit('[k2] x'), edit('[k1] now')],
+    ['A'],
+    ['A', '[k1] now'],
+  ],
+  ['what its card said when it left the queue', [edit('[k1] now'), task('A', card)], ['A'], ['[k1] now', 'A']],
+  ["the user's last word when no task is named", [user('A'), said('…'), user('B'), edit('x')], undefined, ['B']],
+])('an order is %s', (_what, messages, tasks, order) => {
+  expect(orderOf({ messages, tasks }).map(({ content }) => content)).toEqual(order);
+});

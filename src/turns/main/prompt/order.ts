@@ -1,0 +1,77 @@
+// What the turn works on, in the words in which it was asked for. They reach the agent whole, however long ago they were
+// written and whatever the conversation was cut down to.
+import { saysFull } from '../../../accounts/failures/refusals.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import { isNamed, isVisible } from '../../../outcome/tasks/kinds.ts';
+import { contentOf, serialize } from '../../transcript.ts';
+import { hasActed, type Turn, type TurnFailure } from '../turn.ts';
+import { MAX_CHARS } from './window.ts';
+
+type Messages = readonly ChatMessage[];
+
+const HEADING =
+  '[The open task: its order and what the user has said on it since, complete and word for word. All of it still ' +
+  'holds, whatever a summary says or leaves out.]';
+
+export const RECENT_HEADING = '[Recent conversation]\n';
+
+/** The application's note that the user has edited the card. */
+const isEditOf = (cardId: string, message: ChatMessage) =>
+  message.role === 'user' && message._hidden && message._aviso && contentOf(message).includes(`[${cardId}]`);
+
+/** The newest words of the task's cards. A note on one that was edited while it waited stands right before the task. */
+function editsOf(task: ChatMessage, messages: Messages): ChatMessage[] {
+  const cardIds = new Set([task.kbCard ?? [], task._ownedCardIds ?? []].flat());
+  if (cardIds.size === 0) return [];
+  const since = messages.slice(Math.max(messages.indexOf(task) - 1, 0));
+  return [...cardIds].flatMap((id) => since.findLast((message) => isEditOf(id, message)) ?? []);
+}
+
+/** What was steered into the tasks, and each answer after its question. A message with a card is a task of its own. */
+function saidOn(tasks: Messages, messages: Messages): ChatMessage[] {
+  return messages.flatMap((message, at) => {
+    const { _duenos, _respondeA, kbCard } = message;
+    // Few name a task at all, and the work of days has thousands.
+    if (!(_duenos || _respondeA) || kbCard || !isVisible(message)) return [];
+    if (!tasks.some((task) => isNamed(task, _duenos) || isNamed(task, _respondeA))) return [];
+    const question = _respondeA && messages.slice(0, at).findLast(({ waitingForUser }) => waitingForUser);
+    return question ? [question, message] : [message];
+  });
+}
+
+/** The messages that make up the turn's order, oldest first. Without named tasks it is the user's last word. */
+export function orderOf({ messages, tasks = [] }: Pick<Turn, 'messages' | 'tasks'>): ChatMessage[] {
+  // From the end: most turns work on the last message, and a long chat has thousands.
+  const named = tasks.flatMap((key) => messages.findLast(({ _taskExecution }) => _taskExecution === key) ?? []);
+  const asked = named.length > 0 ? named : [messages.findLast(isVisible) ?? []].flat();
+  const first = Math.min(...asked.map((task) => messages.indexOf(task)));
+  const since = messages.slice(Math.max(first - 1, 0));
+  const order = new Set([...asked, ...saidOn(asked, since), ...asked.flatMap((task) => editsOf(task, since))]);
+  return since.filter((message) => order.has(message));
+}
+
+/**
+ * What stands before the shown messages when they lack some of the order: that part, and a heading that sets them apart
+ * from it. Else empty.
+ */
+export function orderBefore(shown: Messages, order: Messages): string {
+  const rest = order.filter((message) => !shown.includes(message));
+  return rest.length > 0 ? `${HEADING}\n${serialize(rest)}\n\n${RECENT_HEADING}` : '';
+}
+
+const tooLong = (length: number) =>
+  `Tu encargo tiene ${length.toLocaleString('es')} caracteres y no cabe entero en este modelo, así que no he empezado. ` +
+  'Guarda el texto en un archivo, adjúntalo y escribe solo lo que hay que hacer con él.';
+
+/**
+ * An order is sent whole, however long: any part of it may say what must not be done. So one that fits no prompt ends its
+ * turn, and the user reads why.
+ */
+export function tellIfTooLong(failure: TurnFailure, turn: Turn): TurnFailure {
+  const said = `${failure.providerDiagnostic ?? ''} ${failure.message}`;
+  if (hasActed(failure) || !saysFull(said)) return failure;
+  const length = orderOf(turn).reduce((sum, message) => sum + contentOf(message).length, 0);
+  // The rest of a prompt always fits.
+  if (length <= MAX_CHARS) return failure;
+  return Object.assign(failure, { message: tooLong(length), needsUser: true, lasting: true });
+}
