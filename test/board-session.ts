@@ -1,5 +1,8 @@
 // Pages that work on one board folder: each with the real session over a real store of its own, and without a window.
+import { join } from 'node:path';
 import { vi } from 'vitest';
+import { randomHex } from '../src/base/ids.ts';
+import type { KeyValueStorage } from '../src/base/storage.ts';
 import type { BoardSaveRequest } from '../src/board/channels.ts';
 import { newCard } from '../src/board/live/card.ts';
 import { allCards, kbRealBoardOf, kbWriteBoard } from '../src/board/live/general.ts';
@@ -8,6 +11,7 @@ import type { StoredBoardDocument } from '../src/board/records.ts';
 import { createBoardSession } from '../src/board/session/index.ts';
 import type { SessionPorts } from '../src/board/session/ports.ts';
 import type { Api } from '../src/bridge/api.ts';
+import type { SaveBase } from '../src/workspaces/stored.ts';
 import { BOARD, storeFolder } from './board-store.ts';
 import { manualClock } from './clock.ts';
 import { memoryStorage } from './runner.ts';
@@ -23,6 +27,14 @@ export interface PageOptions extends Partial<Omit<SessionPorts, 'api'>> {
 export function boardFolder() {
   const folder = storeFolder();
   const clock = manualClock(folder.now);
+  const lastSaves = new WeakMap<KeyValueStorage, string>();
+
+  /** A computer is known by its page storage, and its profile has the last save. */
+  function lastSaveOf(storage: KeyValueStorage): string {
+    const path = lastSaves.get(storage) ?? join(folder.profile, `kanban-${randomHex(4)}.json`);
+    lastSaves.set(storage, path);
+    return path;
+  }
 
   /** The newer of the two copies. */
   function disk() {
@@ -36,8 +48,8 @@ export function boardFolder() {
   }
 
   function openPage({ api: changes, hasRoot = true, ...ports }: PageOptions = {}) {
-    const store = folder.open({ now: clock.now });
     const storage = ports.storage ?? memoryStorage();
+    const store = folder.open({ now: clock.now, lastSave: lastSaveOf(storage) });
     const toasts: string[] = [];
     const main = { hasRoot };
     /** While it is a list, an answer waits in it until the test calls it. The save itself has been made. */
@@ -61,13 +73,20 @@ export function boardFolder() {
         }
         return answer;
       }),
+      kbNews: vi.fn(async (base: SaveBase) => (main.hasRoot ? structuredClone(store.news(base)) : null)),
       kbRecuerdoSave: vi.fn((photo: { json: string; at?: number }) => ask(() => store.guardaRecuerdo(photo))),
       kbRecuerdoLoad: vi.fn(() => (main.hasRoot ? structuredClone(store.leeRecuerdo()) : null)),
     };
     const session = createBoardSession({
       api: { ...api, ...changes } as Partial<Api>,
       clock,
-      screen: { repaint: vi.fn(), syncEmbeds: vi.fn(), isEditing: () => false, refreshEditor: vi.fn() },
+      screen: {
+        repaint: vi.fn(),
+        syncEmbeds: vi.fn(),
+        isShown: () => true,
+        isEditing: () => false,
+        refreshEditor: vi.fn(),
+      },
       chats: { areLoaded: () => true, inMemory: () => [], save: () => true, redrawPurged: vi.fn() },
       rebase: null,
       flushLayout: vi.fn(),
@@ -92,6 +111,7 @@ export function boardFolder() {
       state: session.state,
       api,
       main,
+      store,
       storage,
       toasts,
       titles: () => titlesOf(document()),

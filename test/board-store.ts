@@ -31,6 +31,10 @@ export function layout(workspaces: (string | object)[], keys: object = {}, docId
   return { keys: { workspaces: JSON.stringify(list), ...keys }, docId };
 }
 
+/** A file's text without what it tells of its own past. */
+export const withoutLineage = (text: string) =>
+  text.replace(/"_zuvTgLinaje":\{"vistos":\{[^}]*\},"cambios":\{[^}]*\}\},/, '');
+
 export const cardsOf = (answer: { ok: boolean; value?: unknown }) => cardIds(answer.value);
 
 export const workspacesOf = (answer: { ok: boolean; value?: LayoutDocument | null }) =>
@@ -41,11 +45,12 @@ export const photosOf = (store: KanbanStore) => store.leeRecuerdo()?.fotos.map((
 export function storeFolder(world: World = createWorld()) {
   const dir = join(world.root, '.zuv');
   const path = (name: string) => join(dir, name);
-  fs.mkdirSync(dir, { recursive: true });
+  for (const folder of [dir, world.profile]) fs.mkdirSync(folder, { recursive: true });
   let putAt = 0;
 
   const folder = {
     path,
+    profile: world.profile,
     /** Slots age by the file system's own times, so the clock starts at the real one. */
     now: Date.now(),
     /** Sees every file operation of the stores, with the file's name as `path`. */

@@ -2,6 +2,7 @@
 import { writeFileSync } from 'node:fs';
 import { vi } from 'vitest';
 import { createBoardService } from '../src/board/main/index.ts';
+import { createAnswerer, type Reply } from '../src/board/main/thread/questions.ts';
 import type { StoredBoardDocument } from '../src/board/records.ts';
 import type { StoredChats } from '../src/conversations/main/ports.ts';
 import type { ChatMessage, Conversation } from '../src/conversations/records.ts';
@@ -22,8 +23,8 @@ export function boardWith({ cards = [], ...rest }: BoardState): StoredBoardDocum
 }
 
 /** Saves as a page would that has just read the board. */
-export function saveBoard({ call }: TestContext, state: BoardState): unknown {
-  const { gen } = call('kb:load-sync') as { gen: number };
+export async function saveBoard({ call }: TestContext, state: BoardState): Promise<unknown> {
+  const { gen } = (await call('kb:load-sync')) as { gen: number };
   return call('kb:save-sync', { baseGen: gen, value: JSON.stringify(boardWith(state)), intent: 'delete' });
 }
 
@@ -59,11 +60,21 @@ export function startBoard(options: Parameters<typeof testContext>[0] = {}, card
     convFlushedRef: vi.fn(async () => {}),
     convWriteFailed: vi.fn(() => false),
   };
-  const service = createBoardService(context);
+  let reply: Reply | undefined;
+  const service = createBoardService(context, (options) => {
+    const answer = createAnswerer(options);
+    return (call, args) => (reply = answer(call, args));
+  });
   service.register(chats);
   return {
     ...context,
     service,
+    /** As the page hears it, which stands still meanwhile. The service goes on with the answer afterwards. */
+    callNow(channel: string, ...args: unknown[]): unknown {
+      reply = undefined;
+      void context.call(channel, ...args);
+      return reply ? (reply as Reply).answer : { ok: false, pending: true };
+    },
     chats,
     list,
     save: (state: BoardState) => saveBoard(context, state),

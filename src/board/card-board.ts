@@ -17,6 +17,8 @@ export interface CardBoard {
   /** Null for a text that is not a card's task message. */
   parseKbTaskText(text: string): { id: string; title: string; body: string } | null;
 
+  /** The user has deleted the card. One that the board merely lacks may still come, with the board of another computer. */
+  kbBorrada(cardId: string): boolean;
   /** The card stands in "Para revisar", so no turn carries it. */
   kbAparcadaId(cardId: string): boolean;
   /** The card stands in its board's done column, or on no real board. */

@@ -11,6 +11,7 @@ import type {
   WriteFailed,
   Written,
 } from '../workspaces/stored.ts';
+import type { Meeting } from './lineage.ts';
 import type { StoredBoardDocument, UndoPhoto } from './records.ts';
 
 /**
@@ -25,12 +26,29 @@ export interface BoardSaveRequest extends SaveBase {
   intent?: SaveIntent;
 }
 
+/** What this computer saved last, when another writer's file has taken its place without knowing it. */
+export interface LastOwn {
+  gen: number;
+  hash: string;
+  value: StoredBoardDocument;
+  /** How the board on the disk stands to it. */
+  meeting: Meeting;
+}
+
+export interface LoadedBoard extends Loaded<StoredBoardDocument> {
+  own?: LastOwn;
+  /** All that this computer has ever saved is in this board, or was changed by somebody who knew it. */
+  hasOurs?: true;
+}
+
 /** The store's own answer; the channel adds `NoRootYet`. */
-export type BoardLoadAnswer = Loaded<StoredBoardDocument> | Unreadable<StoredBoardDocument>;
+export type BoardLoadAnswer = LoadedBoard | Unreadable<StoredBoardDocument>;
+
+/** `meeting` is there when another writer's board can be compared with what the page has. */
+export type BoardConflict = Conflict<StoredBoardDocument> & { meeting?: Meeting };
 
 /** The store's own answer; the channels add `NoRootYet`. */
-export type BoardSaveAnswer =
-  Written | ReadOnly | Conflict<StoredBoardDocument> | RefusedEmptying<StoredBoardDocument> | WriteFailed;
+export type BoardSaveAnswer = Written | ReadOnly | BoardConflict | RefusedEmptying<StoredBoardDocument> | WriteFailed;
 
 export interface PhotoToKeep {
   /** A long text may come as UTF-8. */
@@ -65,6 +83,8 @@ export type TrashPurgeAnswer =
 declare module '../bridge/channels.ts' {
   interface Invokes {
     'kb:save'(request: BoardSaveRequest): BoardSaveAnswer | NoRootYet;
+    /** What another program has written since the board that the page has; null when there is nothing. */
+    'kb:news'(base: SaveBase): BoardConflict | null;
     'kb:purge'(): TrashPurgeAnswer;
   }
 
@@ -77,5 +97,7 @@ declare module '../bridge/channels.ts' {
 
   interface Events {
     'kb:purged': PurgeReport;
+    /** Another program has written the board: `kb:news` has it. Told once. */
+    'kb:outside': undefined;
   }
 }

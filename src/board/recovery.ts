@@ -1,6 +1,8 @@
 // The board that results when its set-aside copies are taken back, by content and never by generation alone.
+import { systemClock } from '../base/clock.ts';
 import { docIdOf, docsDistintos } from '../base/identity.ts';
 import { isPurged, isTombstoned, purgedIds } from './document.ts';
+import { kbNormalize } from './live/normalize.ts';
 import {
   type BaseIds,
   cardKey,
@@ -19,6 +21,7 @@ import {
   withTemplates,
 } from './merge.ts';
 import type { StoredBoardDocument } from './records.ts';
+import { photoOfLoss } from './session/undo/gave-way.ts';
 import { lapidasVencidas } from './trash.ts';
 import { isAmong, sinTarjetas } from './without-cards.ts';
 
@@ -109,5 +112,6 @@ export function recoverBoard(recovery: Recovery<Document>): Document | undefined
 export function boardPhoto(copy: Document, { live, copies }: Recovery<Document>, now: number): string | undefined {
   if (!live.value || !difiere(copy, live.value)) return undefined;
   const expired = [live.value, ...valuesOf(copies)].flatMap((one) => [...purgedIds(one), ...lapidasVencidas(one, now)]);
-  return JSON.stringify(sinTarjetas(copy, isAmong(new Set(expired))));
+  const normal = (document: Document) => kbNormalize(structuredClone(document), { ...systemClock, now: () => now });
+  return photoOfLoss(normal(live.value), normal(sinTarjetas(copy, isAmong(new Set(expired))))) ?? undefined;
 }

@@ -13,4 +13,10 @@ export const waits = {
   longestUntilPass: 6 * HOUR,
   /** Between two looks of the chat filter at the board files, and after its failed load. */
   filterLook: MINUTE,
+  /** How long a write of the chats waits for a look at the board: a drive that does not answer must not hold up both. */
+  filterPatience: 5_000,
+  /** From the first touch of a board file until the look at it: a sync client replaces both copies. */
+  outsideSettles: 1_500,
+  /** Between two looks at the board files where no touch is told, as on a network drive. */
+  outsideLook: 10_000,
 };

@@ -12,6 +12,8 @@ import { PRIVATE } from './write.ts';
 export interface Marks {
   _zuvTgApartada?: number;
   _zuvTgBase?: string[];
+  /** Whatever its owner notes beside the value. */
+  _zuvTgLinaje?: unknown;
 }
 
 interface Bytes {
@@ -39,6 +41,7 @@ export interface Copy<T> {
   mtime: number;
   apartada?: number;
   apartadaBase?: string[];
+  linaje?: unknown;
 }
 
 export type Reading<T> = Copy<T> | Fault | { kind: 'missing' };
@@ -102,7 +105,7 @@ function openEnvelope<T>(path: string, { content, mtime }: Bytes, valid: Validat
     return corrupt(messageOf(failure));
   }
   if (!isRecord(envelope) || !Object.hasOwn(envelope, 'value')) return corrupt('invalid_schema');
-  const { _zuvTgGen: gen, _zuvTgApartada: apartada, _zuvTgBase: ids, value } = envelope;
+  const { _zuvTgGen: gen, _zuvTgApartada: apartada, _zuvTgBase: ids, _zuvTgLinaje: linaje, value } = envelope;
   if (!isGeneration(gen) || !valid(value)) return corrupt('invalid_schema');
   return {
     kind: 'document',
@@ -113,6 +116,7 @@ function openEnvelope<T>(path: string, { content, mtime }: Bytes, valid: Validat
     mtime,
     apartada: isGeneration(apartada) ? apartada : undefined,
     apartadaBase: Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : undefined,
+    linaje,
   };
 }
 

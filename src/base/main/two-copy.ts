@@ -23,7 +23,7 @@ import {
 import { createSlots, type Slots } from './two-copy-slots.ts';
 
 /** The winning copy, and how the other one stands to it. With both copies missing: generation 0, null, no bytes. */
-export interface Found<T> extends Pick<Copy<T>, 'gen' | 'content' | 'apartada' | 'apartadaBase'> {
+export interface Found<T> extends Pick<Copy<T>, 'gen' | 'content' | 'apartada' | 'apartadaBase' | 'linaje'> {
   ok: true;
   value: T | null;
   /** The other copy is missing, corrupt or different. */
@@ -87,8 +87,8 @@ export function draftOf(copy: string): string {
 }
 
 function found<T>(winner: Copy<T>, other: Reading<T>): Found<T> {
-  const { gen, value, content, apartada, apartadaBase } = winner;
-  const read: Found<T> = { ok: true, gen, value, content, apartada, apartadaBase };
+  const { gen, value, content, apartada, apartadaBase, linaje } = winner;
+  const read: Found<T> = { ok: true, gen, value, content, apartada, apartadaBase, linaje };
   if (other.kind === 'missing') return { ...read, repair: true };
   if (other.kind !== 'document') {
     return other.kind === 'corrupt' ? { ...read, repair: true, corrupta: other } : { ...read, incierto: other };

@@ -1,12 +1,12 @@
 // The store of the data root's folder, and what the main process has learned from its board in this run.
 import type { FSWatcher } from 'node:fs';
 import { join } from 'node:path';
-import { attempt, messageOf } from '../../base/answer.ts';
+import { attempt, attemptAsync, messageOf } from '../../base/answer.ts';
+import { sha256Hex } from '../../base/main/hash.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { dataRoot, rootIsThere, zuvPaths } from '../../workspaces/main/index.ts';
 import { purgedIds } from '../document.ts';
 import type { BoardOutline } from '../outline.ts';
-import { andThen, type Later, unlessFailed } from './later.ts';
 import { crearAlmacenKanban } from './store/index.ts';
 import { openThread } from './thread/client.ts';
 import { type Call, createAnswerer, type Questions, type Reply } from './thread/questions.ts';
@@ -17,11 +17,11 @@ export interface BoardFolder {
   /** False while no data root is set, and while it is away. */
   isThere(): boolean;
   /** One question after the other. Undefined while the folder is not there. */
-  ask<C extends Call>(call: C, ...args: Parameters<Questions[C]>): Later<ReturnType<Questions[C]> | undefined>;
+  ask<C extends Call>(call: C, ...args: Parameters<Questions[C]>): Promise<ReturnType<Questions[C]> | undefined>;
   /** When every question until now has its answer. */
   settled(): Promise<void>;
   /** From the store's memory while the files are unchanged. Unless `mayLoad` is false, else from the disk. Never fails. */
-  readBoard(mayLoad?: boolean): Later<BoardRead>;
+  readBoard(mayLoad?: boolean): Promise<BoardRead>;
   /** Takes the workspaces on a deleted folder out of the layout at once, for a start that has no page yet. */
   unlist(folder: string): string[] | undefined;
   /** The last board that was read, and when it was last found current. */
@@ -34,28 +34,36 @@ export interface BoardFolder {
   onNewRegister(): void;
   /** The board files may have changed. Cleared by the chat filter. */
   filesTouched: boolean;
+  /** Runs whenever `filesTouched` is set anew, for each file that a save touches. */
+  onFilesTouched(): void;
 }
 
 interface OpenStore {
   dir: string;
-  ask(call: Call, args: unknown[]): Later<Reply | undefined>;
+  ask(call: Call, args: unknown[]): Promise<Reply | undefined>;
   settled(): Promise<void>;
   watcher?: FSWatcher;
   /** The board as the store told it last. */
   outline?: BoardOutline | null;
 }
 
-export function createBoardFolder(context: MainContext): BoardFolder {
+/** `answererFor` serves where the store has no thread of its own. */
+export function createBoardFolder(context: MainContext, answererFor = createAnswerer): BoardFolder {
   const { fs, platform, clock, folders } = context.services;
   const rootAnswers = () => rootIsThere(context);
-  const optionsFor = (dir: string) => ({ fs, platform, dir, now: clock.now });
+  /** Apart for each data root: another one's board must not take its place. */
+  const lastSaveOf = (dir: string) => join(context.profile, `kanban-${sha256Hex(dir).slice(0, 12)}.json`);
+  const optionsFor = (dir: string) => ({ fs, platform, dir, lastSave: lastSaveOf(dir), now: clock.now });
   let open: OpenStore | undefined;
 
   /** Only a built application has the thread's script. Anything else keeps the store in its own thread. */
   function openStore(dir: string): OpenStore {
     const script = join(folders.application, 'board-store.cjs');
-    if (!fs.existsSync(script)) return { dir, ask: createAnswerer(optionsFor(dir)), settled: async () => {} };
-    const { ask, settled } = openThread(script, { dir }, (failure) => {
+    if (!fs.existsSync(script)) {
+      const answer = answererFor(optionsFor(dir));
+      return { dir, ask: async (call, args) => answer(call, args), settled: async () => {} };
+    }
+    const { ask, settled } = openThread(script, { dir, lastSave: lastSaveOf(dir) }, (failure) => {
       context.logError(`board store ended: ${messageOf(failure)}`);
     });
     return { dir, ask: (call, args) => ask(rootAnswers, call, args), settled };
@@ -63,7 +71,9 @@ export function createBoardFolder(context: MainContext): BoardFolder {
 
   function watch(dir: string): FSWatcher {
     const watcher = fs.watch(dir, { persistent: false }, (_change, name) => {
-      if (!name || name.startsWith('kanban.json')) folder.filesTouched = true;
+      if (name && !name.startsWith('kanban.json')) return;
+      folder.filesTouched = true;
+      folder.onFilesTouched();
     });
     return watcher.on('error', () => watcher.close());
   }
@@ -108,20 +118,16 @@ export function createBoardFolder(context: MainContext): BoardFolder {
 
   const folder: BoardFolder = {
     isThere: () => currentStore() !== undefined,
-    ask<C extends Call>(call: C, ...args: Parameters<Questions[C]>) {
+    async ask<C extends Call>(call: C, ...args: Parameters<Questions[C]>) {
       const store = currentStore();
-      const answer = store && andThen(store.ask(call, args), (reply) => take(store, reply));
-      return answer as Later<ReturnType<Questions[C]> | undefined>;
+      return store && (take(store, await store.ask(call, args)) as ReturnType<Questions[C]> | undefined);
     },
     settled: async () => open?.settled(),
-    readBoard(mayLoad = true) {
-      const look = () =>
-        andThen(folder.ask('look', mayLoad), (isCurrent): BoardRead => {
-          if (!isCurrent || open?.outline === undefined) return { ok: false };
-          if (folder.known && open.outline) folder.known.at = clock.now();
-          return { ok: true, value: open.outline };
-        });
-      return unlessFailed(look, () => ({ ok: false }) as const);
+    async readBoard(mayLoad = true) {
+      const isCurrent = await attemptAsync(() => folder.ask('look', mayLoad));
+      if (!isCurrent || open?.outline === undefined) return { ok: false };
+      if (folder.known && open.outline) folder.known.at = clock.now();
+      return { ok: true, value: open.outline };
     },
     unlist(deleted) {
       const dir = currentStore()?.dir;
@@ -131,6 +137,7 @@ export function createBoardFolder(context: MainContext): BoardFolder {
     registerIsNew: false,
     onNewRegister() {},
     filesTouched: false,
+    onFilesTouched() {},
   };
   return folder;
 }

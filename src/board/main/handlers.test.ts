@@ -27,10 +27,10 @@ test('without a data root every channel says so and no file is touched', async (
     await invoke('kb:save', BOARD),
     await invoke('ui:save', LAYOUT),
   ];
-  for (const answer of answers) expect(answer).toEqual({ ok: false, pending: true });
-  expect(call('kb:recuerdo-load')).toBeNull();
+  for (const answer of answers) expect(await answer).toEqual({ ok: false, pending: true });
+  expect(await call('kb:recuerdo-load')).toBeNull();
   expect(await invoke('kb:purge')).toEqual({ ids: [], pending: true });
-  expect(service.purgeFilter.current()).toBeUndefined();
+  expect(await service.purgeFilter.current()).toBeUndefined();
   await clock.advance(5 * MINUTE);
   expect(touched).toEqual([]);
 });
@@ -38,69 +38,73 @@ test('without a data root every channel says so and no file is touched', async (
 test('what the page saved comes back at the next start, under the moved root', async () => {
   const first = startBoard();
   const photo = { at: first.clock.now(), json: BOARD.value };
-  expect(first.call('kb:save-sync')).toEqual({ ok: false, error: 'invalid' });
-  expect(first.call('kb:save-sync', BOARD)).toMatchObject({ ok: true, gen: 1 });
+  expect(await first.call('kb:save-sync')).toEqual({ ok: false, error: 'invalid' });
+  expect(await first.call('kb:save-sync', BOARD)).toMatchObject({ ok: true, gen: 1 });
   const workspaces = '[{"id":"w1","folder":"/old/shop"}]';
-  expect(first.call('ui:save-sync', { keys: { workspaces } })).toMatchObject({ ok: true, gen: 1 });
-  expect(first.call('kb:recuerdo-save', photo)).toEqual({ ok: true });
+  expect(await first.call('ui:save-sync', { keys: { workspaces } })).toMatchObject({ ok: true, gen: 1 });
+  expect(await first.call('kb:recuerdo-save', photo)).toEqual({ ok: true });
 
   const { call, service } = startBoard({ world: first.world });
-  expect(service.rebasa('/old', '/new')).toEqual({ ok: true });
-  expect(call('kb:load-sync')).toMatchObject({ ok: true, value: boardWith({ cards: ['k1'] }) });
-  expect(call('ui:load-sync')).toMatchObject({ value: { keys: { workspaces: workspaces.replace('/old', '/new') } } });
-  expect(call('kb:recuerdo-load')).toEqual({ ...photo, fotos: [photo] });
+  expect(await service.rebasa('/old', '/new')).toEqual({ ok: true });
+  expect(await call('kb:load-sync')).toMatchObject({ ok: true, value: boardWith({ cards: ['k1'] }) });
+  expect(await call('ui:load-sync')).toMatchObject({
+    value: { keys: { workspaces: workspaces.replace('/old', '/new') } },
+  });
+  expect(await call('kb:recuerdo-load')).toEqual({ ...photo, fotos: [photo] });
 });
 
 test('while the root is away nothing is saved or made there, and what comes later is merged with what is there', async () => {
   const { call, invoke, world, service } = startBoard();
   writeFileSync(join(zuvPaths(world.root).data, 'root-id'), 'own');
   dataRoot.rootId = 'own';
-  expect(call('kb:save-sync', BOARD)).toMatchObject({ ok: true, gen: 1 });
+  expect(await call('kb:save-sync', BOARD)).toMatchObject({ ok: true, gen: 1 });
   const drive = `${world.root} elsewhere`;
   renameSync(world.root, drive);
   mkdirSync(world.root);
   for (const [channel, , request] of SAVES)
     expect(await invoke(channel, request)).toEqual({ ok: false, pending: true });
-  expect([call('kb:load-sync'), service.unlist('/x')]).toEqual([{ ok: false, pending: true }, undefined]);
+  expect([await call('kb:load-sync'), service.unlist('/x')]).toEqual([{ ok: false, pending: true }, undefined]);
   expect(readdirSync(world.root)).toEqual([]);
 
   rmdirSync(world.root);
   renameSync(drive, world.root);
   replaceBoard(world, 2, { cards: ['theirs'] });
-  expect(call('kb:save-sync', { ...BOARD, baseGen: 1 })).toMatchObject({ conflict: true, externo: true, gen: 2 });
+  expect(await call('kb:save-sync', { ...BOARD, baseGen: 1 })).toMatchObject({ conflict: true, externo: true, gen: 2 });
   expect(await invoke('ui:save', LAYOUT)).toMatchObject({ ok: true });
 });
 
-test('copied documents become others, so that no page takes them for those that it knows', () => {
+test('copied documents become others, so that no page takes them for those that it knows', async () => {
   const first = startBoard();
-  first.call('kb:save-sync', BOARD);
-  first.call('ui:save-sync', LAYOUT);
-  const identities = ({ call }: typeof first) =>
-    ['kb:load-sync', 'ui:load-sync'].map((channel) => (call(channel) as { value: { docId: string } }).value.docId);
-  const before = identities(first);
+  await first.call('kb:save-sync', BOARD);
+  await first.call('ui:save-sync', LAYOUT);
+  async function identities({ call }: typeof first) {
+    const loaded = await Promise.all(['kb:load-sync', 'ui:load-sync'].map((channel) => call(channel)));
+    return (loaded as { value: { docId: string } }[]).map(({ value }) => value.docId);
+  }
+  const before = await identities(first);
   const copy = startBoard({ world: first.world });
-  expect(copy.service.rebasa('/old', '/new', true)).toEqual({ ok: true });
-  const after = identities(startBoard({ world: first.world }));
+  expect(await copy.service.rebasa('/old', '/new', true)).toEqual({ ok: true });
+  const after = await identities(startBoard({ world: first.world }));
   expect(new Set([...before, ...after]).size).toBe(4);
 });
 
-test('the workspace on a deleted folder leaves the layout for good', () => {
+test('the workspace on a deleted folder leaves the layout for good', async () => {
   const { call, service } = startBoard();
   const workspaces = JSON.stringify(['a', 'b'].map((id) => ({ id, name: id, folder: `/d/${id}`, panels: [] })));
-  call('ui:save-sync', { keys: { workspaces } });
+  await call('ui:save-sync', { keys: { workspaces } });
   expect([service.unlist('/d/a'), service.unlist('/d/a')]).toEqual([['a'], []]);
-  const { gen, value } = call('ui:load-sync') as { gen: number; value: LayoutDocument };
+  const { gen, value } = (await call('ui:load-sync')) as { gen: number; value: LayoutDocument };
   expect([gen, JSON.parse(value.keys.workspaces)]).toMatchObject([2, [{ id: 'b' }]]);
   expect(value.keys.wsBorrados).toMatch(/^{"a":\d+}$/);
 });
 
-test('a load that throws is read-only, never a missing board', () => {
+test('a load that throws is read-only, never a missing board', async () => {
   const { call } = startBoard();
   dataRoot.zuvRootPath = 7 as never;
-  expect(call('kb:load-sync')).toEqual({ ok: false, readOnly: true, why: expect.any(String) });
-  expect(call('ui:load-sync')).toEqual({ ok: false, readOnly: true, why: expect.any(String) });
-  expect(call('kb:save-sync', BOARD)).toEqual({ ok: false, error: expect.any(String) });
-  expect(call('kb:recuerdo-load')).toBeNull();
+  expect(await call('kb:load-sync')).toEqual({ ok: false, readOnly: true, why: expect.any(String) });
+  expect(await call('ui:load-sync')).toEqual({ ok: false, readOnly: true, why: expect.any(String) });
+  expect(await call('kb:save-sync', BOARD)).toEqual({ ok: false, error: expect.any(String) });
+  expect(await call('kb:recuerdo-load')).toBeNull();
 });
 
 test.each(SAVES)(

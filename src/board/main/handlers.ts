@@ -5,7 +5,6 @@ import type { LayoutSaveRequest, NoRootYet, ReadOnly, Written } from '../../work
 import type { BoardSaveRequest } from '../channels.ts';
 import { waits } from '../waits.ts';
 import type { BoardFolder } from './folder.ts';
-import { andThen, type Later, unlessFailed } from './later.ts';
 import type { Passes } from './purge/pass.ts';
 import type { Call, Questions } from './thread/questions.ts';
 
@@ -26,47 +25,48 @@ const unwritten = (error: string) => ({ ok: false, error }) as const;
 export function serveBoard({ registry, services }: MainContext, parts: Parts): void {
   const { folder, passes, kbProgramaPurga, kbResincroniza } = parts;
 
-  function ask<C extends Call, Failed>(
+  async function ask<C extends Call, Failed>(
     failed: (message: string) => Failed,
     call: C,
     ...args: Parameters<Questions[C]>
-  ): Later<ReturnType<Questions[C]> | Failed | NoRootYet> {
-    const question = () => andThen(folder.ask(call, ...args), (answer) => answer ?? NO_ROOT);
-    return unlessFailed(question, (failure) => failed(messageOf(failure)));
+  ): Promise<ReturnType<Questions[C]> | Failed | NoRootYet> {
+    try {
+      return (await folder.ask(call, ...args)) ?? NO_ROOT;
+    } catch (failure) {
+      return failed(messageOf(failure));
+    }
   }
 
   /** Makes up for what a published save left undone. Reading a document again repairs its main copy. */
   function complete({ dirsync, partial }: Written, readAgain: 'load' | 'loadUi'): void {
     if (dirsync === false) kbResincroniza();
-    if (partial) services.clock.after(waits.repair, () => attemptAsync<unknown>(() => folder.ask(readAgain)));
+    if (partial) services.clock.after(waits.repair, () => attemptAsync(() => folder.ask(readAgain)));
   }
 
-  const saveBoard = (request: BoardSaveRequest) =>
-    andThen(ask(unwritten, 'save', request ?? {}), (answer) => {
-      if (answer.ok) {
-        kbProgramaPurga();
-        complete(answer, 'load');
-      }
-      return answer;
-    });
+  async function saveBoard(request: BoardSaveRequest) {
+    const answer = await ask(unwritten, 'save', request ?? {});
+    if (answer.ok) {
+      kbProgramaPurga();
+      complete(answer, 'load');
+    }
+    return answer;
+  }
 
-  const saveLayout = (request: LayoutSaveRequest) =>
-    andThen(ask(unwritten, 'saveUi', request ?? {}), (answer) => {
-      if (answer.ok) complete(answer, 'loadUi');
-      return answer;
-    });
+  async function saveLayout(request: LayoutSaveRequest) {
+    const answer = await ask(unwritten, 'saveUi', request ?? {});
+    if (answer.ok) complete(answer, 'loadUi');
+    return answer;
+  }
 
   registry.handleSync('kb:recuerdo-save', (photo) => ask(unwritten, 'guardaRecuerdo', photo));
-  registry.handleSync('kb:recuerdo-load', () => {
-    const photos = () => andThen(folder.ask('leeRecuerdo'), (kept) => kept ?? null);
-    return unlessFailed(photos, () => null);
-  });
+  registry.handleSync('kb:recuerdo-load', async () => (await attemptAsync(() => folder.ask('leeRecuerdo'))) ?? null);
   registry.handleSync('kb:load-sync', () => ask(unread, 'load'));
   registry.handleSync('kb:save-sync', saveBoard);
   registry.handle('kb:save', saveBoard);
   registry.handleSync('ui:load-sync', () => ask(unread, 'loadUi'));
   registry.handleSync('ui:save-sync', saveLayout);
   registry.handle('ui:save', saveLayout);
+  registry.handle('kb:news', async (base) => (await attemptAsync(() => folder.ask('news', base))) ?? null);
   registry.handle('kb:purge', async () => {
     try {
       if (!folder.isThere()) return { ids: [], pending: true };

@@ -2,17 +2,18 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import type { PurgeFilter, StoredChats } from '../../conversations/main/ports.ts';
 import { createBoardFolder } from './folder.ts';
 import { serveBoard } from './handlers.ts';
-import { andThen, type Later } from './later.ts';
+import { watchOutside } from './outside.ts';
 import { createPurgeFilter } from './purge/filter.ts';
 import { createPasses } from './purge/pass.ts';
 import { createScheduler } from './purge/scheduler.ts';
 import { createResync } from './resync.ts';
+import type { createAnswerer } from './thread/questions.ts';
 
 export interface BoardService {
   /** For the conversation store's writer. */
   purgeFilter: PurgeFilter;
   /** Rewrites the paths in the board and the layout on disk. Copied documents get an identity of their own. */
-  rebasa(from: string, to: string, copied?: boolean): Later<{ ok: boolean }>;
+  rebasa(from: string, to: string, copied?: boolean): Promise<{ ok: boolean }>;
   /** Takes the workspaces on a deleted folder out of the layout on disk. Answers their names; nothing when that failed. */
   unlist(folder: string): string[] | undefined;
   /** Serves the `kb:` and `ui:` channels and starts the timer of the trash. */
@@ -24,12 +25,12 @@ export interface BoardService {
 }
 
 /** Touches nothing until it is used, so it may be made before the data root is known. */
-export function createBoardService(context: MainContext): BoardService {
-  const folder = createBoardFolder(context);
+export function createBoardService(context: MainContext, answererFor?: typeof createAnswerer): BoardService {
+  const folder = createBoardFolder(context, answererFor);
   const { kbResincroniza, _kbDirAlDia } = createResync(context, folder);
   return {
     purgeFilter: createPurgeFilter(context, folder),
-    rebasa: (from, to, copied) => andThen(folder.ask('rebasa', from, to, copied), (done) => done ?? { ok: false }),
+    rebasa: async (from, to, copied) => (await folder.ask('rebasa', from, to, copied)) ?? { ok: false },
     unlist: folder.unlist,
     settled: folder.settled,
     register(chats) {
@@ -38,6 +39,7 @@ export function createBoardService(context: MainContext): BoardService {
       folder.onNewRegister = kbProgramaPurga;
       serveBoard(context, { folder, passes, kbProgramaPurga, kbResincroniza });
       kbProgramaPurga();
+      void context.pageLoaded.then(() => watchOutside(context, folder));
     },
     _kbDirAlDia,
   };

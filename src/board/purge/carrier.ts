@@ -35,13 +35,11 @@ function emptySingle(carrier: Fields, purge: Purge): number {
   if (typeof snapshot === 'string') {
     const claimed = cardIdOf(recordOf(parseJson(snapshot)).id);
     if (!belongsToPurge(carrier, claimed, purge)) return 0;
-    carrier.kbCardSnap = cascara({ id: carrier.kbCard || claimed });
-    return 1;
+    return Number(Reflect.set(carrier, 'kbCardSnap', cascara({ id: carrier.kbCard || claimed })));
   }
   if (typeof snapshot !== 'object' || snapshot === null) return 0;
   if (!belongsToPurge(carrier, cardIdOf(recordOf(snapshot).id), purge) || esCascara(snapshot)) return 0;
-  carrier.kbCardSnap = huskOf(snapshot, purge);
-  return 1;
+  return Number(Reflect.set(carrier, 'kbCardSnap', huskOf(snapshot, purge)));
 }
 
 function emptySeveral(snapshots: unknown, purge: Purge): number {

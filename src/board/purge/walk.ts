@@ -56,8 +56,7 @@ function createWalk(purge: Purge): (root: object) => number {
     const limpia = (carrier: Fields) => createWalk(purge)(carrier);
     const cleaned = reescribeMinimo(text, value, { namesPurged, limpia }) ?? JSON.stringify(value, null, sangria(text));
     if (cleaned === text) return 0;
-    holder[key] = cleaned;
-    return changes || 1;
+    return Reflect.set(holder, key, cleaned) ? changes || 1 : 0;
   }
 
   /** Keeps its own stack: a chat may be nested deeper than calls can go. */

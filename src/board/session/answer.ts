@@ -1,4 +1,5 @@
 import type { SaveIntent } from '../channels.ts';
+import type { Meeting } from '../lineage.ts';
 import type { StoredBoardDocument } from '../records.ts';
 
 /** What a send is for. An ordinary save has none, and travels as "tick". */
@@ -29,6 +30,7 @@ export interface SendResult {
   docId?: string;
   hash?: string;
   value?: StoredBoardDocument | null;
+  meeting?: Meeting;
   dirsync?: false;
   partial?: true;
 }

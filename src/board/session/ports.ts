@@ -2,7 +2,8 @@ import type { Clock } from '../../base/clock.ts';
 import type { Rebase } from '../../base/rebase.ts';
 import type { KeyValueStorage } from '../../base/storage.ts';
 import type { Api } from '../../bridge/api.ts';
-import type { PurgeReport } from '../channels.ts';
+import type { BoardConflict, PurgeReport } from '../channels.ts';
+import type { Meeting } from '../lineage.ts';
 import type { BoardDocument, KanbanCard, StoredBoardDocument } from '../records.ts';
 import type { SendResult, WriteIntent } from './answer.ts';
 import type { LiveBoard, Removed, SessionState } from './state.ts';
@@ -13,6 +14,8 @@ export interface BoardScreen {
   repaint(): void;
   /** The cards that chats show. */
   syncEmbeds(): void;
+  /** The board is in view. */
+  isShown(): boolean;
   /** A card or a template is open in the editor, which is not read-only. */
   isEditing(): boolean;
   /** The document was changed from elsewhere: what the editor shows follows, but for what is being typed. */
@@ -33,7 +36,7 @@ export interface ChatCopies {
 
 export interface SessionPorts {
   /** A member may be missing: the page then has no main process to ask. */
-  api: Partial<Pick<Api, 'kbLoadSync' | 'kbSaveSync' | 'kbSave' | 'kbRecuerdoSave' | 'kbRecuerdoLoad'>>;
+  api: Partial<Pick<Api, 'kbLoadSync' | 'kbSaveSync' | 'kbSave' | 'kbNews' | 'kbRecuerdoSave' | 'kbRecuerdoLoad'>>;
   storage: KeyValueStorage;
   clock: Clock;
   screen: BoardScreen;
@@ -64,6 +67,10 @@ export interface Saves {
   /** The board, unless the disk has it, and the workspace layout. The page stands still meanwhile. */
   kbFlushDisk(): void;
   kbEnviaADisco(text: string, options?: SendOptions): SendResult;
+  /** Another program has written the board: it comes into the live one at once, or soon when it is not in view. */
+  onOutsideWrite(): void;
+  /** Takes in another writer's board, as if a save had met it. True when the live one then goes to the disk. */
+  meetNews(news: BoardConflict): boolean;
   /** Sends the live board after `ms` at the latest. */
   kbProgramaTick(ms?: number, intent?: WriteIntent | null): void;
   /** Forgets that send. */
@@ -91,7 +98,8 @@ export interface SendOptions {
 
 /**
  * What another writer left on the disk comes into the live document, card by card: what only one side changed since
- * `_kbBase` keeps that change, and where both changed a card, the disk's wins. Deletions of both sides hold.
+ * `_kbBase` keeps that change, and where both changed a card, the disk's wins. Deletions of both sides hold. The store's
+ * `Meeting` tells where the disk's version is older than `_kbBase`, as a sync client may bring it.
  */
 export interface Adoption {
   /**
@@ -105,9 +113,9 @@ export interface Adoption {
    * For a copy from outside: the user is told, and a change that gave way is in Undo. True when the live board then holds
    * what the disk lacks: it is to be sent next, and a timer is set anyway.
    */
-  kbAdoptaConAviso(document: StoredBoardDocument, gen: number, hash?: string): boolean;
+  kbAdoptaConAviso(document: StoredBoardDocument, gen: number, hash?: string, meeting?: Meeting): boolean;
   /** For a plain conflict, before the board is sent again: the user hears only of a change that gave way. Answers the same. */
-  kbUneConflicto(document: StoredBoardDocument, gen: number, hash?: string): boolean;
+  kbUneConflicto(document: StoredBoardDocument, gen: number, hash?: string, meeting?: Meeting): boolean;
   /**
    * The folder holds an older copy of this very document: the page's board stays, gains the cards that only the copy
    * has, and the copy is in Undo. True when it had such cards. Generation, notice and sending are up to the caller.
@@ -161,6 +169,10 @@ export interface Burial {
 export interface Deletion {
   /** False when it came back, because the disk did not take the deletion. */
   kbEntierra(burial: Burial): boolean;
+  /** `readDisk` gives the board that the disk now holds: what is deleted there stays so. */
+  settleDeletions(readDisk: () => unknown): void;
+  /** Another writer's board has taken these cards away. */
+  tellOfGone(cards: readonly KanbanCard[]): void;
 }
 
 export interface Start {

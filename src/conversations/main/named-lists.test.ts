@@ -56,7 +56,7 @@ test.each<[string, (started: Started) => unknown]>([
 });
 
 test('the filter of purged cards leaves the list that the page knows as it was', async () => {
-  const { ask, file, store } = startStore({ stored: [CHAT], purgeFilter: { current: () => hollow } });
+  const { ask, file, store } = startStore({ stored: [CHAT], purgeFilter: { current: async () => hollow } });
   await ask('conv:get', 'a', 'loaded');
   await ask('conv:upsert-sync', { id: 'a', title: 'B' });
   expect(file.text()).not.toContain('secret');

@@ -14,11 +14,12 @@ export type ChatEdit = (conversation: Conversation) => number;
 /** Keeps a page's older copy of a chat from bringing a purged card back into the file. */
 export interface PurgeFilter {
   /**
-   * Asked before every write: what turns the snapshots of purged cards into husks, or nothing when there are none.
+   * Asked before every write, which waits for it: what turns the snapshots of purged cards into husks, or nothing when
+   * there are none.
    * It stays the same function for as long as it would do the same, and it judges each message by itself, so what
-   * it has seen needs no second look. The write goes on if either throws.
+   * it has seen needs no second look. The write goes on if either fails.
    */
-  current(): ChatEdit | undefined;
+  current(): Promise<ChatEdit | undefined>;
 }
 
 /** What other features may ask of the conversation store. */

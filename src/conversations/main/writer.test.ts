@@ -183,7 +183,7 @@ test.each<[string, (path: string) => void]>([
 test('the purge filter sees what is new to it, and cannot stop a write', async () => {
   const carrying = { id: 'b', messages: [said('card', { kbCardSnap: 'secret' })] };
   const current = vi.fn<() => ChatEdit | undefined>();
-  const { ask, file } = await loaded({ stored: [A, carrying], purgeFilter: { current } });
+  const { ask, file } = await loaded({ stored: [A, carrying], purgeFilter: { current: async () => current() } });
   const fail = () => {
     throw new Error('no board');
   };
@@ -207,7 +207,7 @@ test('the purge filter sees what is new to it, and cannot stop a write', async (
 
 test('the purge filter is spared the unchanged start of a long chat, and misses no snapshot put into it', async () => {
   const filter = vi.fn(hollow);
-  const { ask, file } = await loaded({ stored: [], purgeFilter: { current: () => filter } });
+  const { ask, file } = await loaded({ stored: [], purgeFilter: { current: async () => filter } });
   const { messages = [] } = longChat('a');
   for (let save = 0; save < 2; save++) await ask('conv:upsert-sync', { id: 'a', messages });
   expect(filter.mock.lastCall?.[0].messages?.length).toBeLessThan(messages.length / 2);
@@ -235,7 +235,7 @@ test('a filter that works through a long chat in slices reaches every message an
     ),
   });
   let filter = filterOf('first');
-  const { ask, file } = await loaded({ stored: [], purgeFilter: { current: () => filter } });
+  const { ask, file } = await loaded({ stored: [], purgeFilter: { current: async () => filter } });
   async function expectSaved(sent: object, expected: object) {
     expect((await ask('conv:upsert-sync', sent)).ok).toBe(true);
     expect(file.text() === JSON.stringify([expected])).toBe(true);

@@ -1,6 +1,6 @@
 // The one lock on the file. Writes and reads take turns, and all who ask while a write runs share the next one.
 
-import { attempt, attemptAsync, codeOf, messageOf } from '../../base/answer.ts';
+import { attemptAsync, codeOf, messageOf } from '../../base/answer.ts';
 import { type Cancel, within } from '../../base/clock.ts';
 import { pacing } from '../../base/main/pace.ts';
 import { createQueue } from '../../base/queue.ts';
@@ -66,8 +66,8 @@ export function createWriter(parts: StoreParts, purgeFilter: PurgeFilter, takeIn
   /** The user has been told why nothing is written there, so only the loss of the way out is news. */
   const isOutOfReach = () => state.isUnread || !rootIsThere(context);
 
-  function encodeList(chats: Conversation[]): Promise<EncodedList> {
-    const filter = attempt(() => purgeFilter.current());
+  async function encodeList(chats: Conversation[]): Promise<EncodedList> {
+    const filter = await attemptAsync(() => purgeFilter.current());
     return encoder.encode(chats, state.strays, filter, pacing(clock));
   }
 

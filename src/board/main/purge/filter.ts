@@ -1,11 +1,12 @@
 // Before every write of the chats: an older copy of a chat must not bring a purged card's snapshot back to the disk.
+import { attemptAsync } from '../../../base/answer.ts';
+import { within } from '../../../base/clock.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { ChatEdit, PurgeFilter } from '../../../conversations/main/ports.ts';
 import { purgaInstantaneas } from '../../purge/walk.ts';
 import { keptCards, proximoVencimientoFuturo } from '../../trash.ts';
 import { waits } from '../../waits.ts';
 import type { BoardFolder } from '../folder.ts';
-import { andThen } from '../later.ts';
 
 interface Scope {
   ids: Set<string>;
@@ -26,18 +27,17 @@ export function createPurgeFilter(context: MainContext, folder: BoardFolder): Pu
   let edit: ChatEdit | undefined;
 
   /** With nothing purged, another program's board is looked for only now and then. */
-  function lookAtBoard(): void {
+  async function lookAtBoard(): Promise<void> {
     const now = context.services.clock.monotonic();
     if (folder.known && folder.purged.size === 0) {
       if (!folder.filesTouched && now - lookedAt < waits.filterLook) return;
       folder.filesTouched = false;
       lookedAt = now;
     }
+    if (!folder.isThere()) return;
     const mayLoad = now - failedAt > waits.filterLook;
-    // Another program's board may come too late for this write. Its register then has a pass of its own.
-    void andThen(folder.isThere() && folder.readBoard(mayLoad), (read) => {
-      if (read && !read.ok && mayLoad) failedAt = now;
-    });
+    const { ok } = await folder.readBoard(mayLoad);
+    if (!ok && mayLoad) failedAt = now;
   }
 
   function follow(board: unknown, now: number): void {
@@ -53,8 +53,9 @@ export function createPurgeFilter(context: MainContext, folder: BoardFolder): Pu
   }
 
   return {
-    current() {
-      lookAtBoard();
+    async current() {
+      // A board that comes too late for this write has its register applied by a pass of its own.
+      await within(context.services.clock, waits.filterPatience, attemptAsync(lookAtBoard), undefined);
       if (folder.known && folder.purged.size > 0) follow(folder.known.board, folder.known.at);
       return edit;
     },

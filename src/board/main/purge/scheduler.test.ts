@@ -20,7 +20,7 @@ test.each([
   ['dated 10 days ahead', 10 * DAY, 5000],
 ])('the first pass for a tombstone that is %s', async (_, age, due) => {
   const { save, clock, passes } = withPassTimes();
-  save({ tombstones: { k1: clock.now() + age } });
+  await save({ tombstones: { k1: clock.now() + age } });
   await clock.advance(due);
   expect(passes).toEqual([due]);
 });
@@ -28,7 +28,7 @@ test.each([
 test('a card is purged at its 48th hour and the page is told until it lets go', async () => {
   const { save, clock, window, cardsOnDisk } = startBoard({}, ['k1']);
   const deletedAt = clock.now();
-  save({ tombstones: { k1: deletedAt } });
+  await save({ tombstones: { k1: deletedAt } });
   await clock.advance(48 * HOUR - 1);
   expect(cardsOnDisk()).toEqual(['k1']);
   expect(window.send).not.toHaveBeenCalled();
@@ -40,7 +40,7 @@ test('a card is purged at its 48th hour and the page is told until it lets go', 
     { ids: ['k1'], marcas: { k1: deletedAt }, registro: [], incoherentes: [], bloqueada: false },
   ];
   expect(window.send.mock.calls).toEqual([notice, notice]);
-  save({ purgadas: { k1: clock.now() } });
+  await save({ purgadas: { k1: clock.now() } });
   await clock.advance(DAY);
   expect(window.send).toHaveBeenCalledTimes(2);
 });
@@ -51,16 +51,16 @@ test.each([
 ])('the page hears of %s although nothing was purged', async (_, cards, notice) => {
   const { save, clock, chats, window } = startBoard();
   chats.isReadOnly.mockReturnValue(cards.length === 0);
-  save({ cards, tombstones: { k1: 0 } });
+  await save({ cards, tombstones: { k1: 0 } });
   await clock.advance(5000);
   expect(window.send.mock.calls).toMatchObject([['kb:purged', { ids: [], ...notice }]]);
 });
 
 test('a timed pass spares a card that a save brings back during its walk', async () => {
   const { save, clock, chats, list, cardsOnDisk } = startBoard({}, ['k1']);
-  save({ tombstones: { k1: 0 } });
+  await save({ tombstones: { k1: 0 } });
   chats.editEach.mockImplementationOnce(async (edit) => {
-    save({ cards: ['k1'] });
+    await save({ cards: ['k1'] });
     return list.reduce((sum, chat) => sum + edit(chat), 0);
   });
   await clock.advance(5000);
@@ -70,7 +70,7 @@ test('a timed pass spares a card that a save brings back during its walk', async
 
 test('passes without news grow apart, up to 32 minutes, but never past another expiry', async () => {
   const { save, clock, passes } = withPassTimes();
-  save({ tombstones: { k1: 0, k2: clock.now() - 48 * HOUR + 100 * MINUTE } });
+  await save({ tombstones: { k1: 0, k2: clock.now() - 48 * HOUR + 100 * MINUTE } });
   await clock.advance(101 * MINUTE);
   const gaps = passes.slice(1, -1).map((time, at) => (time - (passes[at] ?? 0) - 5000) / MINUTE);
   expect(gaps).toEqual([1, 2, 4, 8, 16, 32, 32]);
@@ -80,7 +80,7 @@ test('passes without news grow apart, up to 32 minutes, but never past another e
 test('saves never postpone a pass, and bring one forward that waits', async () => {
   const { save, clock, passes } = withPassTimes();
   for (let second = 0; second < 12; second += 2) {
-    save({ tombstones: { k1: 0 } });
+    await save({ tombstones: { k1: 0 } });
     await clock.advance(2000);
   }
   expect(passes).toEqual([5000, 11_000]);
@@ -105,12 +105,12 @@ test('a board that cannot be read, or has no root yet, is looked at again every 
 
 test('a register keeps passes coming until the chats are written, even one that arrives during a pass', async () => {
   const { clock, chats, window, save, cardsOnDisk } = startBoard({}, ['k1', 'k2']);
-  save({ purgadas: { k1: 1 } });
+  await save({ purgadas: { k1: 1 } });
   chats.convWriteFailed.mockReturnValue(true);
   await clock.advance(10 * MINUTE);
   expect(window.send).not.toHaveBeenCalled();
   chats.convWriteFailed.mockReset();
-  chats.convFlushedRef.mockImplementationOnce(async () => void save({ purgadas: { k1: 1, k2: 1 } }));
+  chats.convFlushedRef.mockImplementationOnce(async () => void (await save({ purgadas: { k1: 1, k2: 1 } })));
   await clock.advance(HOUR);
   expect(window.send.mock.calls.map(([, notice]) => notice)).toMatchObject([
     { registro: ['k1'] },
@@ -128,12 +128,12 @@ test('undo photos that could not be cleaned are tried again without a tombstone'
     if (refuses && name === 'rename' && path.includes('recuerdo')) throw systemError('EIO');
   });
   const { clock, save, call, invoke } = startBoard({ services: { fs } });
-  call('kb:recuerdo-save', { json: JSON.stringify(boardWith({ cards: ['live', 'gone'] })) });
-  save({ purgadas: { gone: 1 } });
+  await call('kb:recuerdo-save', { json: JSON.stringify(boardWith({ cards: ['live', 'gone'] })) });
+  await save({ purgadas: { gone: 1 } });
   refuses = true;
   await invoke('kb:purge');
   refuses = false;
-  expect(JSON.stringify(call('kb:recuerdo-load'))).toContain('gone');
+  expect(JSON.stringify(await call('kb:recuerdo-load'))).toContain('gone');
   await clock.advance(MINUTE);
-  expect(JSON.stringify(call('kb:recuerdo-load'))).not.toContain('gone');
+  expect(JSON.stringify(await call('kb:recuerdo-load'))).not.toContain('gone');
 });

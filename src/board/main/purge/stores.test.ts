@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
 import { startStores } from '../../../../test/crash/purge.ts';
 import { crashMatrix } from '../../../../test/crash.ts';
+import { applicationOf, currentKit } from '../../../../test/kit.ts';
 import { useRoot } from '../../../../test/profile.ts';
 import { cardMessage, cardsIn, replaceBoard, saveBoard } from '../../../../test/trash.ts';
 import { createWorld, type World } from '../../../../test/world.ts';
@@ -45,7 +46,7 @@ test('a purged card stays out of the file, whatever older copy a page saves, in 
   const first = start(world);
   expect(await first.invoke('kb:purge')).toMatchObject({ ids: ['gone'] });
   expect(storedChats(world)).toBe(json(AFTER));
-  saveBoard(first, { cards: ['live'], purgadas: { gone: 1 } });
+  await saveBoard(first, { cards: ['live'], purgadas: { gone: 1 } });
 
   for (const run of [() => first, () => start(world)]) {
     const { invoke, chats } = run();
@@ -53,6 +54,21 @@ test('a purged card stays out of the file, whatever older copy a page saves, in 
     await chats.convFlushedRef();
     expect(storedChats(world)).toBe(json(AFTER));
   }
+});
+
+test('a chat that is saved before anybody has read the board brings no purged card back', async () => {
+  const world = prepare();
+  writeFileSync(zuvPaths(world.root).conv, json(AFTER));
+  replaceBoard(world, 2, { cards: ['live'], purgadas: { gone: 1 } });
+  const context = testContext({ world });
+  useRoot(context);
+  // The board has its thread, so it answers later.
+  const { folders } = context.services;
+  Object.assign(folders, { application: applicationOf(currentKit()) });
+  const chats = startStores(context);
+  for (const chat of structuredClone(BEFORE)) await context.invoke('conv:upsert-sync', chat);
+  expect(storedChats(world)).toBe(json(AFTER));
+  await chats.convFlushedRef();
 });
 
 test('a restored conversation file is emptied through the register', async () => {
@@ -73,7 +89,7 @@ test('a conversation file that cannot be understood blocks the purge and is left
 test('a user without a single chat gets the trash emptied too', async () => {
   const world = createWorld();
   const context = start(world);
-  saveBoard(context, { tombstones: { gone: 1000 } });
+  await saveBoard(context, { tombstones: { gone: 1000 } });
   expect(await context.invoke('kb:purge')).toMatchObject({ ids: ['gone'] });
   expect(cardsIn(storedChats(world))).toEqual([]);
 });

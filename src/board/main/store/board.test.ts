@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
-import { BOARD, board, cardsOf, PHOTOS, photosOf, storeFolder } from '../../../../test/board-store.ts';
+import { titlesOf } from '../../../../test/board-session.ts';
+import { BOARD, board, cardsOf, PHOTOS, photosOf, storeFolder, withoutLineage } from '../../../../test/board-store.ts';
 import { DAY } from '../../../base/durations.ts';
 import type { BoardSaveRequest } from '../../channels.ts';
 
@@ -23,8 +24,13 @@ test('the first save gives the board its identity, and later ones keep it', () =
   const first = store.save({ value: '{ "boards": [] }' });
   const docId = first.ok ? first.docId : '';
   const text = `{"_zuvTgGen":1,"value":{"boards":[],"docId":"${docId}"}}`;
-  expect([folder.text(BOARD), folder.text(`${BOARD}.bak`)]).toEqual([text, text]);
-  expect(first).toStrictEqual({ ok: true, gen: 1, docId, hash: createHash('sha256').update(text).digest('hex') });
+  expect([BOARD, `${BOARD}.bak`].map((name) => withoutLineage(folder.text(name)))).toEqual([text, text]);
+  expect(first).toStrictEqual({
+    ok: true,
+    gen: 1,
+    docId,
+    hash: createHash('sha256').update(folder.text(BOARD)).digest('hex'),
+  });
   expect(store.save({ baseGen: 1, value: { boards: [] } })).toMatchObject({ gen: 2, docId });
 });
 
@@ -126,6 +132,6 @@ test('a copy with another version of a card goes only once it is photographed, w
   folder.heal();
   store.load();
   expect(folder.names()).not.toContain(SLOT);
-  expect(photosOf(store)).toEqual([board(['a=edited'])]);
+  expect(photosOf(store).map(titlesOf)).toEqual(['edited']);
   expect(store.leeRecuerdo()?.at).toBe(photographedAt);
 });

@@ -3,7 +3,8 @@ import { attempt } from '../../../base/answer.ts';
 import { docIdOf, docsDistintos } from '../../../base/identity.ts';
 import { parseJson, recordOf } from '../../../base/json.ts';
 import { isGeneration } from '../../../base/main/two-copy-envelope.ts';
-import type { BoardLoadAnswer, BoardSaveAnswer, BoardSaveRequest, SaveIntent } from '../../channels.ts';
+import type { SaveBase } from '../../../workspaces/stored.ts';
+import type { BoardConflict, BoardLoadAnswer, BoardSaveAnswer, BoardSaveRequest, SaveIntent } from '../../channels.ts';
 import { cuentaTarjetas, todasEnterradas, validaTablero } from '../../document.ts';
 import { registrosNuevos } from '../../merge.ts';
 import type { StoredBoardDocument } from '../../records.ts';
@@ -11,6 +12,7 @@ import { boardPhoto, recoverBoard } from '../../recovery.ts';
 import { sinTarjetasRotas } from '../../without-cards.ts';
 import { type Kept, repair, type Stored, ultimo } from './kept.ts';
 import { type LoadRules, load, setAside } from './load.ts';
+import { createPageCopy, type LastSaveFile } from './page-copy.ts';
 import { accept, conflict, foreign, hasOtherBytes, holdsBytes, missedForeignWrite, untilUndisturbed } from './swap.ts';
 
 type Board = StoredBoardDocument;
@@ -24,7 +26,10 @@ function emptiesUnasked(stored: Board, next: Board, { intent }: Request): boolea
   return !MAY_EMPTY.includes(intent) && cuentaTarjetas(next) === 0 && !todasEnterradas(stored, next);
 }
 
-export function createBoardSide(kept: Kept<Board>, kbMax: number, alCargar?: (value: Board | null) => void) {
+export function createBoardSide(kept: Kept<Board>, lastSave: LastSaveFile, alCargar?: (value: Board | null) => void) {
+  const { kbMax } = lastSave;
+  const pageCopy = createPageCopy(kept, lastSave);
+
   const rules: LoadRules<Board> = {
     recover: recoverBoard,
     sinTope: true,
@@ -45,11 +50,20 @@ export function createBoardSide(kept: Kept<Board>, kbMax: number, alCargar?: (va
     return { ok: true as const, stored };
   }
 
+  /** From memory while the files are unchanged; undefined when they cannot be read. */
+  function current(): Stored<Board> | undefined {
+    const known = ultimo(kept);
+    if (known) return known;
+    const loaded = loadStored();
+    return loaded.ok ? loaded.stored : undefined;
+  }
+
   function loadBoard(): BoardLoadAnswer {
     const loaded = loadStored();
     if (!loaded.ok) return loaded;
     const { gen, value, hash } = loaded.stored;
-    return value ? { ok: true, gen, value, hash } : { ok: true, gen, value };
+    if (!value) return { ok: true, gen, value };
+    return { ok: true, gen, value, hash, ...pageCopy.read(loaded.stored) };
   }
 
   /** While a copy is set aside the purge register must not shrink, or its recovery would bring purged cards back. */
@@ -74,7 +88,9 @@ export function createBoardSide(kept: Kept<Board>, kbMax: number, alCargar?: (va
 
     const docId = docIdOf(next) ?? docIdOf(value) ?? randomUUID();
     const sinTope = MAY_EXCEED_CAP.includes(intent) || stored.bytes > kbMax;
-    const answer = accept(kept, stored, { ...next, docId }, { minGen, sinTope });
+    const linaje = pageCopy.lineageOf(next, stored, request);
+    const answer = accept(kept, stored, { ...next, docId }, { minGen, sinTope, linaje });
+    if (answer.ok && kept.cargado) pageCopy.saved(kept.cargado);
     return answer.ok ? answer : { ...answer, gen };
   }
 
@@ -87,7 +103,10 @@ export function createBoardSide(kept: Kept<Board>, kbMax: number, alCargar?: (va
       stored = loaded.stored;
     }
     const replaced = known && (known.gen !== stored.gen || !holdsBytes(kept, stored, known.hash));
-    return replaced || missedForeignWrite(kept, stored, request) ? foreign(stored) : swap(stored, sent, request);
+    const isForeign = replaced || missedForeignWrite(kept, stored, request);
+    const answer = isForeign ? foreign(stored) : swap(stored, sent, request);
+    if (answer.ok || !answer.conflict) return answer;
+    return { ...answer, meeting: pageCopy.met(stored, request) };
   }
 
   function save(request?: Request): BoardSaveAnswer {
@@ -97,5 +116,17 @@ export function createBoardSide(kept: Kept<Board>, kbMax: number, alCargar?: (va
     return untilUndisturbed(() => saveOnDisk(sent, request ?? {}));
   }
 
-  return { load: loadBoard, save };
+  function news(base: SaveBase): BoardConflict | null {
+    const stored = current();
+    if (!stored?.value) return null;
+    const isKnown = base.baseGen === stored.gen && (!base.baseHash || holdsBytes(kept, stored, base.baseHash));
+    return isKnown ? null : { ...foreign(stored), meeting: pageCopy.met(stored, base) };
+  }
+
+  function hasNews(): boolean {
+    const stored = current();
+    return stored !== undefined && pageCopy.isNews(stored);
+  }
+
+  return { load: loadBoard, save, isReadable: () => current() !== undefined, news, hasNews };
 }

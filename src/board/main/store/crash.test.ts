@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { titlesOf } from '../../../../test/board-session.ts';
 import {
   BOARD,
   board,
@@ -69,7 +70,7 @@ test('a save of a photo', () =>
 function hasBothSides(store: KanbanStore, _confirmed: boolean, folder: StoreFolder): void {
   store.load();
   expect(store.load().value).toEqual(board(['shared=won', 'winner', 'loser']));
-  expect(photosOf(store)).toContainEqual(board(['shared=lost', 'loser']));
+  expect(photosOf(store).map(titlesOf).join()).toContain('lost');
   expect(folder.text(BOARD)).toBe(folder.text(`${BOARD}.bak`));
 }
 

@@ -5,9 +5,9 @@ import type { Answer } from '../../../base/answer.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { crearDocumento, type TwoCopyDocument } from '../../../base/main/two-copy.ts';
 import { createRebase } from '../../../base/rebase.ts';
-import type { LayoutLoadAnswer, LayoutSaveAnswer, LayoutSaveRequest } from '../../../workspaces/stored.ts';
+import type { LayoutLoadAnswer, LayoutSaveAnswer, LayoutSaveRequest, SaveBase } from '../../../workspaces/stored.ts';
 import { unlistFolder } from '../../../workspaces/unlist.ts';
-import type { BoardLoadAnswer, BoardSaveAnswer, BoardSaveRequest, KeptPhotos } from '../../channels.ts';
+import type { BoardConflict, BoardLoadAnswer, BoardSaveAnswer, BoardSaveRequest, KeptPhotos } from '../../channels.ts';
 import { validaTablero } from '../../document.ts';
 import { idsEspacios, validaUi } from '../../layout.ts';
 import { KB_MAX, UI_MAX } from '../../limits.ts';
@@ -26,6 +26,8 @@ export interface KanbanStoreOptions extends Pick<Services, 'fs' | 'platform'> {
   now(): number;
   /** The write cap of the board and of the undo photos. */
   kbMax?: number;
+  /** Where the page's last save of the board stays for the next start, out of every sync client's reach. */
+  lastSave?: string;
   /** Receives every board that a load takes. What it throws is ignored. */
   alCargar?(value: StoredBoardDocument | null): void;
 }
@@ -36,6 +38,12 @@ export interface KanbanStore {
   /** The board last read or written, without reading it again; undefined when there is none or the files changed. */
   ultimo(): { gen: number; value: StoredBoardDocument | null; hash: string } | undefined;
   save(request?: Partial<BoardSaveRequest>): BoardSaveAnswer;
+  /** Reads the board again if the files have changed. The page is not told of it, as it is by `load`. */
+  isReadable(): boolean;
+  /** The board, unless it is the one that the page has; null also when it cannot be read. */
+  news(base: SaveBase): BoardConflict | null;
+  /** True once for each board that the page has not been told of. */
+  hasNews(): boolean;
   loadUi(): LayoutLoadAnswer;
   saveUi(request?: LayoutSaveRequest): LayoutSaveAnswer;
   guardaRecuerdo(photo?: { json: string; at?: number }): Answer;
@@ -69,7 +77,7 @@ export function crearAlmacenKanban(options: KanbanStoreOptions): KanbanStore {
 
   const board = keep(tablero, idsBase);
   const layout = keep(ui, idsEspacios);
-  const { load, save } = createBoardSide(board, kbMax, alCargar);
+  const { load, ...boardSide } = createBoardSide(board, { fs, path: options.lastSave, kbMax }, alCargar);
   const { loadUi, saveUi } = createLayoutSide(layout);
   const purge = createPhotoPurge(photos, {
     ultimo: () => ultimo(board),
@@ -100,8 +108,8 @@ export function crearAlmacenKanban(options: KanbanStoreOptions): KanbanStore {
 
   return {
     load,
+    ...boardSide,
     ultimo: () => ultimo(board),
-    save,
     loadUi,
     saveUi,
     guardaRecuerdo: savePhoto,

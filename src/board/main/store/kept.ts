@@ -13,6 +13,7 @@ export interface Stored<T> {
   hash: string;
   bytes: number;
   huella: string;
+  linaje?: unknown;
 }
 
 /** What the live document was when one of its copies was set aside. */
@@ -21,6 +22,9 @@ export interface Base {
   ids: string[] | undefined;
 }
 
+/** The document that a write goes over. */
+export type Origin<T> = Pick<Stored<T>, 'gen' | 'value' | 'huella' | 'linaje'>;
+
 export interface Kept<T> {
   readonly document: TwoCopyDocument<T>;
   /** The ids that a base records of a value. */
@@ -28,6 +32,8 @@ export interface Kept<T> {
   now(): number;
   /** Saves an undo photo; false when it could not. */
   photograph(json: string): boolean;
+  /** What the envelope tells of a value that is made of the stored one. */
+  linajeDe?(from: Origin<T>, value: T): unknown;
 
   /** The last good read or write. It outlives read-only spells, so that what another program wrote meanwhile shows. */
   last?: Stored<T>;
@@ -86,21 +92,33 @@ function remember<T>(kept: Kept<T>, stored: Stored<T>): Stored<T> {
 }
 
 /** Whoever reads a document from outside first, it stays foreign to the page's next save. */
-export function take<T>(kept: Kept<T>, { gen, value, content, huella }: Read<T>): Stored<T> {
-  const stored = { gen, value, hash: sha256Hex(content), bytes: content.length, huella };
+export function take<T>(kept: Kept<T>, { gen, value, content, huella, linaje }: Read<T>): Stored<T> {
+  const stored = { gen, value, hash: sha256Hex(content), bytes: content.length, huella, linaje };
   if (kept.last && !sameContent(kept.last, stored)) kept.fusionGen = Math.max(kept.fusionGen ?? 0, gen);
   kept.inciertoDesde = undefined;
   return remember(kept, stored);
 }
 
+interface Writing<T> {
+  gen: number;
+  value: T;
+  sinTope?: boolean;
+  base?: Base;
+  linaje?: unknown;
+}
+
 /** Writes over the files as `from` saw them, and over nothing else. */
 export function write<T>(
   kept: Kept<T>,
-  from: { huella: string },
-  { gen, value, sinTope, base = kept.base }: { gen: number; value: T; sinTope?: boolean; base?: Base },
+  from: Origin<T>,
+  { gen, value, sinTope, base = kept.base, linaje = kept.linajeDe?.(from, value) }: Writing<T>,
 ): Answer<Published> {
-  const written = kept.document.escribe(gen, value, { sinTope, extra: marca(base), huella: from.huella });
-  if (written.ok) remember(kept, { gen, value, hash: written.hash, bytes: written.bytes, huella: written.huella });
+  const extra = { ...marca(base), _zuvTgLinaje: linaje };
+  const written = kept.document.escribe(gen, value, { sinTope, extra, huella: from.huella });
+  if (written.ok) {
+    const { hash, bytes, huella } = written;
+    remember(kept, { gen, value, hash, bytes, huella, linaje });
+  }
   return written;
 }
 

@@ -43,10 +43,10 @@ export function accept<T>(
   kept: Kept<T>,
   stored: Stored<T>,
   value: T & { docId: string },
-  { minGen, sinTope }: { minGen?: number; sinTope?: boolean },
+  { minGen, ...options }: { minGen?: number; sinTope?: boolean; linaje?: unknown },
 ): Written | WriteFailed {
   const floor = isGeneration(minGen) && minGen < stored.gen + ABSURD_LEAD ? minGen : 0;
-  const written = write(kept, stored, { gen: Math.max(stored.gen, floor) + 1, value, sinTope });
+  const written = write(kept, stored, { gen: Math.max(stored.gen, floor) + 1, value, ...options });
   if (!written.ok) return written;
   kept.fusionGen = undefined;
   const { bytes: _bytes, huella: _huella, ...answer } = written;

@@ -1,10 +1,11 @@
 // The store in a thread of its own, so that no board is ever parsed, hashed or written on the main loop.
 import { Worker } from 'node:worker_threads';
+import { noteFault } from '../../../base/faults.ts';
 import { recordOf } from '../../../base/json.ts';
 import { createQueue } from '../../../base/queue.ts';
 import { asEncoded } from '../../../shell/values.ts';
 import type { Call, Reply } from './questions.ts';
-import type { FromThread, Question, StoreFolder } from './worker.ts';
+import type { FromThread, Question, StoreFolder, ThreadFault } from './worker.ts';
 
 /** The user reads it as the reason for which nothing was saved. */
 const ENDED = 'el almacén del tablero se ha interrumpido';
@@ -33,7 +34,9 @@ function startThread(script: string, workerData: StoreFolder, onDeath: (failure:
     waiting?.reject(failure);
   }
 
-  worker.on('message', (message: FromThread) => waiting?.resolve(message));
+  worker.on('message', (message: FromThread | ThreadFault) =>
+    'fault' in message ? noteFault(message.fault) : waiting?.resolve(message),
+  );
   worker.on('error', fail);
   worker.on('exit', () => fail(new Error(ENDED)));
   // Only a question keeps the process alive.

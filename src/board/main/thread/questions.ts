@@ -12,7 +12,7 @@ import { asText, createSaves } from './saves.ts';
 export interface Questions
   extends Pick<
     KanbanStore,
-    'load' | 'loadUi' | 'saveUi' | 'leeRecuerdo' | 'purgaRecuerdo' | 'rebasa' | 'resincroniza'
+    'load' | 'news' | 'hasNews' | 'loadUi' | 'saveUi' | 'leeRecuerdo' | 'purgaRecuerdo' | 'rebasa' | 'resincroniza'
   > {
   save(request?: Partial<NamedSave>): BoardSaveAnswer;
   guardaRecuerdo(photo?: PhotoToKeep): Answer;
@@ -42,7 +42,7 @@ export function createAnswerer(options: KanbanStoreOptions): Answerer {
   function look(mayLoad: boolean): boolean {
     const last = store.ultimo();
     if (last) follow(last.value);
-    return last !== undefined || (mayLoad && store.load().ok);
+    return last !== undefined || (mayLoad && store.isReadable());
   }
 
   const store = crearAlmacenKanban({ ...options, alCargar: follow });

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { withoutLineage } from '../../../../test/board-store.ts';
 import { testServices } from '../../../../test/context.ts';
 import { applicationOf, currentKit } from '../../../../test/kit.ts';
 import { randomFrom } from '../../../../test/random.ts';
@@ -80,7 +81,7 @@ test('a large board arrives as the page has it, whatever has changed', async () 
     expect(answer).toMatchObject({ ok: true, gen: gen + 1 });
     if (gen === 5) expect(await page.kbSave({ baseGen: gen, value })).toEqual(answer);
     const stored = readFileSync(join(zuvPaths(world.root).data, 'kanban.json'), 'utf8');
-    expect(stored === `{"_zuvTgGen":${gen + 1},"value":${value}}`).toBe(true);
+    expect(withoutLineage(stored) === `{"_zuvTgGen":${gen + 1},"value":${value}}`).toBe(true);
   }
   // Mostly a few stretches of these 400,000 characters.
   expect(sizes.sort((a, b) => a - b)[20]).toBeLessThan(100_000);
@@ -88,15 +89,16 @@ test('a large board arrives as the page has it, whatever has changed', async () 
 
 test('the main process knows which cards are purged, also by another program', async () => {
   const { call, service, world } = startThreaded();
-  function survivors(): string[] {
+  async function survivors(): Promise<string[]> {
     const chat = { id: 'c1', messages: [cardMessage('k1'), cardMessage('k2')] };
-    service.purgeFilter.current()?.(chat);
+    const filter = await service.purgeFilter.current();
+    filter?.(chat);
     return cardsIn(JSON.stringify(chat));
   }
   await call('kb:save-sync', { value: JSON.stringify(boardWith({ cards: ['k2'], purgadas: { k1: 1 } })) });
-  expect(survivors()).toEqual(['k2']);
+  expect(await survivors()).toEqual(['k2']);
   replaceBoard(world, 9, { purgadas: { k1: 1, k2: 1 } });
-  await vi.waitFor(() => expect(survivors()).toEqual([]), 10_000);
+  await vi.waitFor(async () => expect(await survivors()).toEqual([]), 10_000);
 });
 
 test('while the root goes away nobody hears of an empty board', async () => {

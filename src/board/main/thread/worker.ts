@@ -2,14 +2,14 @@
 import * as fs from 'node:fs';
 import { parentPort, workerData } from 'node:worker_threads';
 import { messageOf } from '../../../base/answer.ts';
+import { hearFaults, noteFault } from '../../../base/faults.ts';
 import { isRecord } from '../../../base/json.ts';
 import { KiB } from '../../../base/sizes.ts';
 import { encode } from '../../../shell/values.ts';
+import type { KanbanStoreOptions } from '../store/index.ts';
 import { type Call, createAnswerer, type Reply } from './questions.ts';
 
-export interface StoreFolder {
-  dir: string;
-}
+export type StoreFolder = Pick<KanbanStoreOptions, 'dir' | 'lastSave'>;
 
 export interface Question {
   call: Call;
@@ -18,6 +18,11 @@ export interface Question {
 
 /** `encoded` are the fields of the answer that only the page reads, as the shell sends them. */
 export type FromThread = (Reply & { encoded: Record<string, string> }) | { failure: string };
+
+/** A fault on its way to those who hear them in the main process. */
+export interface ThreadFault {
+  fault: Error;
+}
 
 const SHORT = 64 * KiB;
 
@@ -35,15 +40,17 @@ function pack({ answer, ...news }: Reply): FromThread {
   };
 }
 
-const { dir }: StoreFolder = workerData;
-const answer = createAnswerer({ fs, platform: process.platform, dir, now: Date.now });
+const folder: StoreFolder = workerData;
+const answer = createAnswerer({ ...folder, fs, platform: process.platform, now: Date.now });
 
 function reply({ call, args }: Question): FromThread {
   try {
     return pack(answer(call, args));
   } catch (failure) {
+    noteFault(failure);
     return { failure: messageOf(failure) };
   }
 }
 
+hearFaults((fault) => parentPort?.postMessage({ fault } satisfies ThreadFault));
 parentPort?.on('message', (question: Question) => parentPort?.postMessage(reply(question)));

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import { type BoardPage, boardFolder } from '../../../../test/board-session.ts';
+import { BOARD } from '../../../../test/board-store.ts';
 import { putOnTop } from '../../live/order.ts';
+import type { Board } from '../../records.ts';
+
+const orderOf = ({ live }: BoardPage['session']) => live.KB.boards[0]?.cardOrder.waiting ?? [];
+
+const columnsOf = ({ session }: BoardPage) => session.live.KB.boards[0]?.cols.map(({ title }) => title);
 
 const TOLD = 'El tablero se ha actualizado desde la carpeta';
 
@@ -75,11 +81,87 @@ test('where both changed a card, the own version is one undo away, and takes not
   expect(page.titles()).toBe('also theirs,theirs');
   expect(page.cardCalled('theirs')).toBe(held);
   expect(page.toasts).toEqual([`${TOLD}; lo que tenías sin guardar queda en Deshacer`]);
-  expect(page.keptPhotos()).toEqual(['also theirs,ours']);
+  expect(page.keptPhotos()).toEqual(['ours']);
   page.session.kbUndoLast();
   expect(page.titles()).toBe('also theirs,ours');
   expect(held.title).toBe('ours');
   expect(disk().titles).toBe('also theirs,ours');
+});
+
+test('what gave way comes back alone after a restart, whatever was written since', async () => {
+  const { folder, page, other, openPage, save } = await twoPages();
+  page.add(['c']);
+  await save();
+  other.rename('a', 'theirs');
+  await save();
+  page.rename('a', 'ours');
+  await save();
+  expect(page.titles()).toBe('b,c,theirs');
+  page.rename('b', 'much later work');
+  Object.assign(page.cardCalled('theirs'), { priority: 'high' });
+  const [board] = page.session.live.KB.boards;
+  Object.assign(board ?? {}, { name: 'Casa' });
+  page.session.saveKanban();
+  await save();
+  folder.heal();
+  const next = openPage({ storage: page.storage });
+  next.add(['new']);
+  await save();
+  next.state.kbUndo.pop();
+  expect(next.session.kbUndoLast()).toBe(true);
+  expect(next.titles()).toBe('c,much later work,new,ours');
+  expect([next.cardCalled('ours').priority, next.session.live.KB.boards[0]?.name]).toEqual(['high', 'Casa']);
+});
+
+test.each<[string, (page: BoardPage) => unknown, (page: BoardPage) => unknown]>([
+  ['a title', (page) => page.rename('a', 'ours'), (page) => page.cardCalled('ours').title],
+  [
+    'a place',
+    (page) => putOnTop(page.session.live.KB.boards[0] as Board, 'done', page.cardCalled('a')),
+    (page) => page.cardCalled('a').column,
+  ],
+  [
+    'an order',
+    ({ session }) => orderOf(session).reverse(),
+    ({ session }) => orderOf(session).filter((id) => id !== 'k9'),
+  ],
+  ['a deleted column', ({ session }) => session.live.KB.boards[0]?.cols.pop(), (page) => columnsOf(page)],
+  [
+    'a new template',
+    ({ session }) => session.live.KB.templates.push({ id: 't', title: 't' } as never),
+    ({ session }) => session.live.KB.templates.length,
+  ],
+])('%s outlives a file that was built before it, in a page and in its next start', async (_what, change, look) => {
+  const { disk, folder, page, openPage, save } = await twoPages();
+  page.session.live.KB.boards[0]?.cols.push({ id: 'own', title: 'own', color: '#fff' });
+  page.session.saveKanban();
+  await save();
+  const { gen } = disk();
+  const before = JSON.parse(folder.text(BOARD));
+  change(page);
+  page.session.saveKanban();
+  await save();
+  const saved = look(page);
+  // The other computer went on from the older board, and its clock is years ahead.
+  const [board] = before.value.boards;
+  board.cards.k9 = { id: 'k9', title: 'theirs', updatedAt: 9e12 };
+  board.cardOrder.waiting.push('k9');
+  const lineage = before._zuvTgLinaje;
+  const theirs = {
+    ...lineage,
+    vistos: { ...lineage.vistos, wb: 1 },
+    cambios: { ...lineage.cambios, 'tarjeta:k9': 'wb.1' },
+  };
+  const arrive = () => folder.putBoth(BOARD, gen + 9, before.value, { _zuvTgLinaje: theirs });
+  arrive();
+  page.session.onOutsideWrite();
+  await save();
+  expect(page.titles()).toContain('theirs');
+  expect(look(page)).toEqual(saved);
+  arrive();
+  const next = openPage({ storage: page.storage });
+  expect(next.titles()).toContain('theirs');
+  expect(look(next)).toEqual(look(page));
 });
 
 test('an answer that gave way to a stop on another computer is one undo away', async () => {
@@ -118,6 +200,21 @@ test('a priority set here and what was written there both stay, and undo takes b
   expect(disk().titles).toBe('a,b,before');
 });
 
+test('two computers that follow each other come to rest, also while an agent works on a card', async () => {
+  const { disk, page, other, save } = await twoPages();
+  Object.assign(other.cardCalled('a'), { runState: 'running', executionId: 'e1', runReqId: 'r1' });
+  other.session.saveKanban();
+  await save();
+  const { gen } = disk();
+  for (let look = 0; look < 3; look++) {
+    for (const { session } of [page, other]) {
+      session.onOutsideWrite();
+      await save();
+    }
+  }
+  expect([disk().gen, page.cardCalled('a').runState, other.cardCalled('a').runReqId]).toEqual([gen, 'running', 'r1']);
+});
+
 test('the board of another folder is shown, and never mixed with the own one', async () => {
   const { folder, page, save } = await twoPages();
   const boards = [{ id: 'b9', cards: { k9: { id: 'k9', title: 'foreign' } } }];
@@ -148,7 +245,7 @@ test('an older copy in the folder changes no card, and gives back those that onl
   expect(page.titles()).toBe('new,only there,ours,ours, too');
   expect(disk().titles).toBe(page.titles());
   expect(disk().gen).toBeGreaterThan(gen + 2);
-  expect(page.undoTitles().at(-1)).toBe('a,b,only there');
+  expect(page.undoTitles().at(-1)).toBe('a,b');
 });
 
 test('a deletion holds when another computer has written meanwhile', async () => {

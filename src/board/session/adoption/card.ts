@@ -2,6 +2,7 @@
 // elsewhere do not drive each other out.
 import type { CardFields, KanbanCard } from '../../records.ts';
 import { compare, type Judge, type Side, sameJson, sideOf, type Versions } from './judge.ts';
+import { keyOf } from './keys.ts';
 
 export interface PlacedCard {
   board: string;
@@ -68,7 +69,9 @@ export function joinParts(from: (part: CardPart) => PlacedCard): PlacedCard {
 export function mergeCard(judge: Judge, versions: Versions<PlacedCard>): PlacedCard {
   const [, our, their] = versions;
   if (sameJson(our, their)) return their;
-  const verdicts = new Map(PARTS.map((part) => [part, compare(versions, samePart(part))]));
+  const verdicts = new Map(
+    PARTS.map((part) => [part, compare(judge, keyOf.part(our.card.id, part), versions, samePart(part))]),
+  );
   // How the work stands and the column go together.
   if (verdicts.get('work') === 'clash') verdicts.set('place', 'clash');
   const sides = new Map<CardPart, Side>([...verdicts].map(([part, verdict]) => [part, sideOf(judge, verdict)]));

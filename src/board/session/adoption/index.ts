@@ -1,16 +1,18 @@
 import { docsDistintos } from '../../../base/identity.ts';
 import { parseJson } from '../../../base/json.ts';
-import { cuentaTarjetas, todasEnterradas } from '../../document.ts';
+import { cardIds, cuentaTarjetas, todasEnterradas } from '../../document.ts';
+import type { Meeting } from '../../lineage.ts';
 import { allCards, kbIsAll } from '../../live/general.ts';
 import { kbNormalize } from '../../live/normalize.ts';
-import type { BoardDocument, StoredBoardDocument } from '../../records.ts';
+import type { BoardDocument, KanbanCard, StoredBoardDocument } from '../../records.ts';
 import type { Adoption, SessionCore } from '../ports.ts';
 import { stamped } from '../saves/stamp.ts';
 import type { Removed } from '../state.ts';
+import { photoOfLoss } from '../undo/gave-way.ts';
 import { idsIn } from '../undo/made.ts';
 import { keepPendingStep } from '../undo/pending.ts';
 import { asMergePhoto, stepMarker } from '../undo/photos.ts';
-import { changedKeys, holdsAll } from '../undo/versions.ts';
+import { changedKeys } from './changes.ts';
 import { restoreInPlace } from './in-place.ts';
 import type { Judge, Side } from './judge.ts';
 import { mergeBoards } from './merge.ts';
@@ -23,7 +25,7 @@ const OTHER_BOARD = 'Esta carpeta tiene su propio tablero: es el que se muestra 
 interface Outcome {
   /** The live board now holds what the disk lacks. */
   union: boolean;
-  /** The board with the changes of ours that gave way. */
+  /** A photo of the changes of ours that gave way. */
   yielded: string | null;
 }
 
@@ -32,6 +34,9 @@ const runsOf = (document: BoardDocument, since = 0) =>
   allCards(document).flatMap(
     ({ runState, executionId, updatedAt }) => (runState === 'running' && updatedAt >= since && executionId) || [],
   );
+
+/** Each page knows its own turns alone. Two that followed each other's boards would write them for ever. */
+const withoutTurns = (board: string) => board.replace(/,"runReqId":(?:null|"[^"]*")/g, '');
 
 export function createAdoption(core: SessionCore): Adoption {
   const { clock, live, parts, screen, state, toast } = core;
@@ -58,19 +63,21 @@ export function createAdoption(core: SessionCore): Adoption {
   }
 
   /** What is to stand on the board, and what then gave way. From now on the earlier steps leave theirs as it is. */
-  function unite(theirs: BoardDocument): { next: BoardDocument; yielded: string | null } {
+  function unite(theirs: BoardDocument, meeting?: Meeting): { next: BoardDocument; yielded: string | null } {
     const was = agreedBoard(theirs);
-    state.kbUndo = state.kbUndo.map(stepMarker(was ? changedKeys(was, theirs) : []));
+    const known = new Map(Object.entries(meeting?.verdicts ?? {}));
+    const changed = was ? changedKeys(was, theirs).filter((key) => known.get(key) !== 'ours') : [];
+    state.kbUndo = state.kbUndo.map(stepMarker(changed));
     const ours = kbNormalize(live.KB, clock);
-    if (!was) return { next: theirs, yielded: holdsAll(theirs, ours) ? null : JSON.stringify(ours) };
+    if (!was) return { next: theirs, yielded: photoOfLoss(theirs, ours) };
     const sides = { was, ours, theirs, purged: parts.kbPurgadas() };
     const mergeFor = (rules: Side): [BoardDocument, Judge] => {
-      const judge = { rules, clashed: false };
+      const judge = { rules, clashed: false, known };
       return [mergeBoards(judge, sides), judge];
     };
     const [next, { clashed }] = mergeFor('theirs');
     noteRuns(next);
-    return { next, yielded: clashed ? JSON.stringify(mergeFor('ours')[0]) : null };
+    return { next, yielded: clashed ? photoOfLoss(next, mergeFor('ours')[0]) : null };
   }
 
   function bringIn(next: BoardDocument, removed?: Removed | null): void {
@@ -79,20 +86,28 @@ export function createAdoption(core: SessionCore): Adoption {
     for (const id of idsIn(live.KB)) if (!known.has(id)) state._kbAjenas.add(id);
   }
 
-  function takeIn(document: StoredBoardDocument, gen: number, hash?: string): Outcome {
+  /** `onDisk` holds the deletions of this page that now stand. */
+  function tellOfLost(shown: readonly KanbanCard[], onDisk: object): void {
+    const staying = new Set(cardIds(live.KB));
+    parts.tellOfGone(shown.filter(({ id }) => !staying.has(id)));
+    parts.settleDeletions(() => onDisk);
+  }
+
+  function takeIn(document: StoredBoardDocument, gen: number, hash?: string, meeting?: Meeting): Outcome {
     // Read before the document that holds a part of it is replaced.
     parts.kbPurgadas();
     keepPendingStep(core);
     const isOther = docsDistintos(live.KB, document);
     if (isOther) state._kbGenMax = 0;
 
-    const { activeId } = live.KB;
+    const shown = allCards(live.KB);
+    const { activeId, tombstones } = live.KB;
     const isShownThere = !isOther && (kbIsAll(live.KB) || document.boards.some(({ id }) => id === activeId));
     // What another writer looks at turns no page here, and is no difference.
     const found = isShownThere ? { ...document, activeId } : document;
     const onDisk = JSON.stringify(stamped(found, gen));
     const theirs = kbNormalize(found, clock);
-    const { next, yielded } = isOther ? { next: theirs, yielded: JSON.stringify(live.KB) } : unite(theirs);
+    const { next, yielded } = isOther ? { next: theirs, yielded: JSON.stringify(live.KB) } : unite(theirs, meeting);
     bringIn(stamped(next, gen), state._kbRetiradosUltimos);
     state._kbDisco = { ok: true, gen };
 
@@ -102,13 +117,16 @@ export function createAdoption(core: SessionCore): Adoption {
     parts.kbAjustaLapidasFuturas();
 
     const text = JSON.stringify(live.KB);
-    const union = text !== onDisk;
+    // The other writer is told that its changes are known here, or they would count as news at the next start.
+    const hasMore = text !== onDisk && withoutTurns(text) !== withoutTurns(onDisk);
+    const union = hasMore || Boolean(meeting?.isApart);
     state._kbLastSaved = text;
     state._kbBase = union ? onDisk : text;
     state._kbEnviados = [];
     state._kbUltimoEnviado = union ? null : text;
     parts.cacheBoard(text, { gen, hash });
     if (union) parts.kbProgramaTick();
+    tellOfLost(shown, isOther ? { tombstones } : document);
     show();
     return { union, yielded };
   }
@@ -120,10 +138,10 @@ export function createAdoption(core: SessionCore): Adoption {
 
     kbAdopta: (document, gen, hash) => void takeIn(document, gen, hash),
 
-    kbAdoptaConAviso(document, gen, hash) {
+    kbAdoptaConAviso(document, gen, hash, meeting) {
       const isOther = docsDistintos(live.KB, document);
       const hadCards = cuentaTarjetas(live.KB) > 0;
-      const { union, yielded } = takeIn(document, gen, hash);
+      const { union, yielded } = takeIn(document, gen, hash, meeting);
       if (isOther) {
         // One document is never mixed into another, so this is no step of it.
         if (yielded && hadCards) parts.kbGuardaRecuerdo(asMergePhoto(yielded));
@@ -135,8 +153,8 @@ export function createAdoption(core: SessionCore): Adoption {
       return union;
     },
 
-    kbUneConflicto(document, gen, hash) {
-      const { union, yielded } = takeIn(document, gen, hash);
+    kbUneConflicto(document, gen, hash, meeting) {
+      const { union, yielded } = takeIn(document, gen, hash, meeting);
       if (yielded) {
         parts.pushMergePhoto(yielded);
         toast(UPDATED_WITH_UNDO);
@@ -145,8 +163,8 @@ export function createAdoption(core: SessionCore): Adoption {
     },
 
     kbGuardaCopiaAntigua(document) {
-      const copy = JSON.stringify(document);
-      const next = withCardsOf(kbNormalize(document, clock), live.KB, parts.kbPurgadas());
+      const copy = kbNormalize(document, clock);
+      const next = withCardsOf(copy, live.KB, parts.kbPurgadas());
       if (next) {
         keepPendingStep(core);
         state.kbUndo = state.kbUndo.map(stepMarker());
@@ -155,7 +173,8 @@ export function createAdoption(core: SessionCore): Adoption {
         state._kbLastSaved = JSON.stringify(live.KB);
         show();
       }
-      parts.pushMergePhoto(copy);
+      const photo = photoOfLoss(live.KB, copy);
+      if (photo) parts.pushMergePhoto(photo);
       return next !== null;
     },
   };

@@ -10,7 +10,11 @@ export interface Judge {
   rules: Side;
   /** They did somewhere. */
   clashed: boolean;
+  /** By key, what is known already. The version on which both last agreed is not asked there. */
+  known?: ReadonlyMap<string, Verdict>;
 }
+
+export type Verdict = Side | 'clash';
 
 type Compare<T> = (one: T | undefined, other: T | undefined) => boolean;
 
@@ -29,17 +33,25 @@ export function sameJson(one: unknown, other: unknown): boolean {
   );
 }
 
-export function compare<T>([was, our, their]: Versions<T>, isSame: Compare<T> = sameJson): Side | 'clash' {
-  if (isSame(our, their) || isSame(our, was)) return 'theirs';
+export function compare<T>(
+  judge: Judge,
+  key: string,
+  [was, our, their]: Versions<T>,
+  isSame: Compare<T> = sameJson,
+): Verdict {
+  if (isSame(our, their)) return 'theirs';
+  const known = judge.known?.get(key);
+  if (known) return known;
+  if (isSame(our, was)) return 'theirs';
   return isSame(their, was) ? 'ours' : 'clash';
 }
 
-export function sideOf(judge: Judge, verdict: Side | 'clash'): Side {
+export function sideOf(judge: Judge, verdict: Verdict): Side {
   if (verdict !== 'clash') return verdict;
   judge.clashed = true;
   return judge.rules;
 }
 
-export function choose<T>(judge: Judge, versions: Versions<T>, isSame?: Compare<T>): T {
-  return versions[sideOf(judge, compare(versions, isSame)) === 'ours' ? 1 : 2];
+export function choose<T>(judge: Judge, key: string, versions: Versions<T>, isSame?: Compare<T>): T {
+  return versions[sideOf(judge, compare(judge, key, versions, isSame)) === 'ours' ? 1 : 2];
 }

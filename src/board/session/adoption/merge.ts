@@ -4,6 +4,7 @@ import { kbIsAll } from '../../live/general.ts';
 import type { Board, BoardDocument } from '../../records.ts';
 import { mergeCard, type PlacedCard } from './card.ts';
 import { choose, type Judge, sameJson, type Versions } from './judge.ts';
+import { keyOf, TEMPLATES } from './keys.ts';
 import { mergeOrder } from './order.ts';
 
 export interface Sides {
@@ -49,6 +50,14 @@ function mergeCards(judge: Judge, { was, ours, theirs, purged }: Sides): Cards {
   return merged;
 }
 
+interface Rules {
+  /** The keys of an entry and of the order of all. */
+  key(id: string): string;
+  order: string;
+  isNeeded?(id: string): boolean;
+  isSame?(one: unknown, other: unknown): boolean;
+}
+
 /**
  * Boards, columns and templates leave no record when they are deleted: one that a side lacks was removed there if both
  * had it before. It stays when it is needed, or when the other side has changed it since.
@@ -56,19 +65,25 @@ function mergeCards(judge: Judge, { was, ours, theirs, purged }: Sides): Cards {
 function mergeEntries<E extends Entry>(
   judge: Judge,
   [was, our, their]: readonly [was: readonly E[], our: readonly E[], their: readonly E[]],
-  isNeeded: (id: string) => boolean,
-  isSame: (one: unknown, other: unknown) => boolean = sameJson,
+  { key, order, isNeeded = () => false, isSame = sameJson }: Rules,
 ): E[] {
   const [before, here, there] = [byId(was), byId(our), byId(their)];
+  function isRemoved(id: string, left: E): boolean {
+    const known = judge.known?.get(key(id));
+    if (known) return known === (here.has(id) ? 'theirs' : 'ours');
+    const old = before.get(id);
+    return old !== undefined && isSame(old, left);
+  }
+
   const kept = new Map<string, E>();
   for (const id of new Set([...there.keys(), ...here.keys()])) {
-    const [old, mine, other] = [before.get(id), here.get(id), there.get(id)];
+    const [mine, other] = [here.get(id), there.get(id)];
     const left = mine ?? other;
-    if (mine && other) kept.set(id, choose<E>(judge, [old, mine, other], isSame));
-    else if (left && (!old || !isSame(old, left) || isNeeded(id))) kept.set(id, left);
+    if (mine && other) kept.set(id, choose<E>(judge, key(id), [before.get(id), mine, other], isSame));
+    else if (left && (isNeeded(id) || !isRemoved(id, left))) kept.set(id, left);
   }
-  const order = mergeOrder(judge, [idsOf(was), idsOf(our), idsOf(their)], (id) => kept.has(id));
-  return order.flatMap((id) => kept.get(id) ?? []);
+  const ids = mergeOrder(judge, order, [idsOf(was), idsOf(our), idsOf(their)], (id) => kept.has(id));
+  return ids.flatMap((id) => kept.get(id) ?? []);
 }
 
 export function boardFields(board: unknown): object {
@@ -92,12 +107,18 @@ function mergeBoard(judge: Judge, chosen: Board, versions: Partial<Versions<Boar
   };
   const columnsInUse = new Set([...cards.values()].filter(({ board }) => board === chosen.id).map(({ col }) => col));
   const sides = [was?.cols ?? [], our?.cols ?? [], their?.cols ?? []] as const;
-  const cols = mergeEntries(judge, sides, (id) => columnsInUse.has(id));
+  const cols = mergeEntries(judge, sides, {
+    key: (id) => keyOf.column(chosen.id, id),
+    order: keyOf.order(chosen.id),
+    isNeeded: (id) => columnsInUse.has(id),
+  });
   const colIds = new Set(idsOf(cols));
 
   const [before, here, there] = [listsOf(was), listsOf(our), listsOf(their)];
-  const listOf = (col: string) =>
-    mergeOrder(judge, [before.get(col), here.get(col) ?? [], there.get(col) ?? []], (id) => isHere(id, col));
+  function listOf(col: string): string[] {
+    const lists = [before.get(col), here.get(col) ?? [], there.get(col) ?? []] as const;
+    return mergeOrder(judge, keyOf.order(keyOf.column(chosen.id, col)), lists, (id) => isHere(id, col));
+  }
   const order = keysOf(their?.cardOrder, our?.cardOrder).filter((col) => colIds.has(col));
 
   return {
@@ -139,10 +160,16 @@ export function mergeBoards(judge: Judge, sides: Sides): BoardDocument {
   const cards = mergeCards(judge, sides);
   const inUse = new Set([...cards.values()].map(({ board }) => board));
   const [before, here, there] = [byId(was.boards), byId(ours.boards), byId(theirs.boards)];
-  const boards = mergeEntries(judge, [was.boards, ours.boards, theirs.boards], (id) => inUse.has(id), sameFields).map(
-    (board) => mergeBoard(judge, board, [before.get(board.id), here.get(board.id), there.get(board.id)], cards),
-  );
-  const templates = mergeEntries(judge, [was.templates, ours.templates, theirs.templates], () => false);
+  const boards = mergeEntries(judge, [was.boards, ours.boards, theirs.boards], {
+    key: keyOf.board,
+    order: keyOf.order(),
+    isNeeded: (id) => inUse.has(id),
+    isSame: sameFields,
+  }).map((board) => mergeBoard(judge, board, [before.get(board.id), here.get(board.id), there.get(board.id)], cards));
+  const templates = mergeEntries(judge, [was.templates, ours.templates, theirs.templates], {
+    key: keyOf.template,
+    order: keyOf.order(TEMPLATES),
+  });
   const isShown = kbIsAll(ours) || boards.some(({ id }) => id === ours.activeId);
   const activeId = isShown ? ours.activeId : theirs.activeId;
   return { ...theirs, boards, templates, activeId, ...mergeTombstones(sides, cards), ...mergePurged(sides) };

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { type BoardPage, boardFolder, type PageOptions } from '../../../../test/board-session.ts';
+import { type BoardPage, boardFolder, type PageOptions, titlesOf } from '../../../../test/board-session.ts';
 import { BOARD, board } from '../../../../test/board-store.ts';
 import type { BoardSaveAnswer } from '../../channels.ts';
 import { emptyBoard } from '../../live/normalize.ts';
-import type { Board } from '../../records.ts';
+import type { Board, KanbanCard } from '../../records.ts';
 import type { Removed } from '../state.ts';
 
 const boardOf = ({ session }: BoardPage) => session.live.KB.boards[0] as Board;
@@ -78,8 +78,8 @@ async function openBoard(options?: PageOptions) {
 const refusal = { ok: false, error: 'EIO' } as const;
 
 /** A page without the blocking channel. The next save gets its answer from the test. */
-async function openLate() {
-  const opened = await openBoard({ api: { kbSaveSync: undefined } });
+async function openLate(options?: PageOptions) {
+  const opened = await openBoard({ api: { kbSaveSync: undefined }, ...options });
   let resolve = (_answer: BoardSaveAnswer) => {};
   opened.page.api.kbSave.mockReturnValueOnce(new Promise((settle) => (resolve = settle)));
   async function answer(value: BoardSaveAnswer): Promise<void> {
@@ -155,6 +155,42 @@ test.each(DELETIONS)('%s return from a late refusal, and the edits made since st
   expect(page.state.kbUndo.slice(0, -1)).toEqual(undoAntes);
   expect(JSON.parse(page.state.kbUndo.at(-1) ?? '').boards).toEqual(JSON.parse(antes).boards);
   expect([page.session.kbUndoLast(), second.name, shown(page)]).toEqual([true, 'Tablero 2', before]);
+});
+
+/** Which cards their agents were told to leave, each time. */
+function watchGone() {
+  const told: string[] = [];
+  const cardsGone = (cards: readonly KanbanCard[]) => void told.push(titlesOf({ boards: [{ cards }] }));
+  return { told, cardsGone };
+}
+
+test.each(DELETIONS)('agents leave %s that are deleted for good, and none that come back', async (_, remove) => {
+  const { told, cardsGone } = watchGone();
+  const { page, clock, openPage } = await openBoard({ cardsGone });
+  const other = watchGone();
+  const elsewhere = openPage(other);
+  page.api.kbSaveSync.mockReturnValueOnce(refusal);
+  bury(page, () => remove(page));
+  await clock.advance(20_000);
+  expect(told).toEqual([]);
+  bury(page, () => remove(page));
+  await clock.advance(0);
+  elsewhere.session.onOutsideWrite();
+  await clock.advance(0);
+  expect(told).toEqual([expect.stringContaining('x')]);
+  expect(other.told).toEqual(told);
+});
+
+test('agents leave a card once a later save has brought its deletion to the disk', async () => {
+  const { told, cardsGone } = watchGone();
+  const { page, clock, answer } = await openLate({ cardsGone });
+  deleteCards(page, 'a');
+  await clock.advance(0);
+  expect(told).toEqual([]);
+  page.session.kbWriteNow('flush');
+  await clock.advance(0);
+  await answer(refusal);
+  expect(told).toEqual(['a']);
 });
 
 test('a late refusal undoes nothing once a later save has confirmed the deletion', async () => {

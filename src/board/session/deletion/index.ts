@@ -7,6 +7,7 @@ import type { SendResult } from '../answer.ts';
 import type { Burial, Deletion, SessionCore } from '../ports.ts';
 import { asMergePhoto } from '../undo/photos.ts';
 import { isBuriedIn } from './buried.ts';
+import { createGoneCards } from './gone.ts';
 import { createRefusal, type Written } from './refusal.ts';
 
 const REPEAT = 'El tablero se ha actualizado desde el disco: repite el borrado';
@@ -15,6 +16,7 @@ const FOLDER_NOT_FLUSHED = `⚠ Borrado guardado, pero el disco aún no ha confi
 export function createDeletion(core: SessionCore): Deletion {
   const { clock, live, parts, state, toast } = core;
   const refuse = createRefusal(core);
+  const { awaitDeletion, ...goneCards } = createGoneCards(core);
 
   /** Another writer's board has come into the live one, and what was deleted stands there again. */
   const isUndone = (burial: Burial, written: Written) =>
@@ -46,12 +48,14 @@ export function createDeletion(core: SessionCore): Deletion {
   }
 
   return {
+    ...goneCards,
     kbEntierra(burial) {
       const { ids, retirados, alConfirmar } = burial;
       const now = clock.now();
       live.KB.tombstones = { ...live.KB.tombstones, ...Object.fromEntries(ids.map((id) => [id, now])) };
       const { rev, docId } = live.KB;
       const baseline = state._kbLastSaved;
+      awaitDeletion(retirados);
       state._kbRetiradosUltimos = retirados;
       const answer = attempt((): SendResult => parts.kbWriteNow('delete', true));
       state._kbRetiradosUltimos = null;
@@ -67,6 +71,7 @@ export function createDeletion(core: SessionCore): Deletion {
       const isConfirmed = answer?.ok && (answer.sinApi || (answer.gen ?? -1) > (rev ?? -1));
       if (!isConfirmed) return refuse(burial, written, answer);
       if (answer.dirsync === false) toast(FOLDER_NOT_FLUSHED);
+      if (answer.sinApi) goneCards.settleDeletions(() => live.KB);
       alConfirmar?.();
       return true;
     },

@@ -16,7 +16,7 @@ function openTrash() {
   const main = startBoard({ services: { clock } });
   const storage = memoryStorage();
   const copy = <T>(value: T): T => structuredClone(value);
-  const call = (channel: string) => (request?: unknown) => copy(main.call(channel, request)) as never;
+  const call = (channel: string) => (request?: unknown) => copy(main.callNow(channel, request)) as never;
   const api = {
     kbLoadSync: call('kb:load-sync'),
     kbSaveSync: call('kb:save-sync'),
@@ -76,7 +76,7 @@ test('after two days a deleted card is gone from chats, memory and undo, and not
   await clock.advance(HOUR);
   kbCardSnaps[gone.id] = cascara({}) as (typeof kbCardSnaps)[string];
   expect([main.list, page.inMemory, embedded]).toEqual([[chat], [chat], cascara({})]);
-  expect(main.call('kb:load-sync')).toMatchObject({
+  expect(main.callNow('kb:load-sync')).toMatchObject({
     value: { tombstones: {}, purgadas: { [gone.id]: expect.any(Number) } },
   });
 

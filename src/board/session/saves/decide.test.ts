@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { WriteIntent } from '../answer.ts';
-import { decide, type Known, type Next, REASONS, type StoreAnswer } from './decide.ts';
+import { decide, type Known, type Next, REASONS, type Sent, type StoreAnswer } from './decide.ts';
 import { inherited, kbIntentoReintento, overtaking } from './intents.ts';
 import { waits } from './waits.ts';
 
@@ -21,7 +21,7 @@ const later = { retryIn: waits.afterConflict };
 const busy = { ...later, warning: REASONS.busy };
 
 describe('the answer to a save', () => {
-  test.each<[string, object | null, Next, sent?: { baseGen?: number; retry?: boolean }]>([
+  test.each<[string, object | null, Next, sent?: Partial<Sent>]>([
     ['none', null, {}],
     ['landed', written(6), { change: 'confirm', stillKnown: true }],
     ['landed, but a later save has too', written(5), { stillKnown: true }],
@@ -34,6 +34,22 @@ describe('the answer to a save', () => {
     ['a newer file from outside', conflict(6, theirs, external), { change: 'adopt', resend: true }],
     ['other bytes of the same generation', conflict(5, theirs, external), { change: 'adopt', resend: true }],
     ['an older file from outside', conflict(3, theirs, external), { change: 'keepOlder', resend: true }],
+    [
+      'a file from outside that the page has looked for',
+      conflict(6, theirs, external),
+      { change: 'unite', resend: true },
+      { isLook: true },
+    ],
+    [
+      'an older file of a higher generation',
+      conflict(6, theirs, { meeting: { isOlder: true } }),
+      { change: 'keepOlder', resend: true },
+    ],
+    [
+      'changes by a computer that saves less often',
+      conflict(3, theirs, { meeting: { isOlder: false } }),
+      { change: 'unite', resend: true },
+    ],
     ['an older file', conflict(3), { change: 'keepOlder', resend: true }],
     ['the board of another folder', conflict(3, { boards: [], docId: 'x' }, external), { change: 'replace' }],
     ['a file that is gone', conflict(0, null, external), { change: 'moveOn', resend: true }],

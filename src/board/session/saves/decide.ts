@@ -1,7 +1,7 @@
 // What the store's answer to a save means. Sends overlap, so an answer may be older than what the page already knows.
 import { docsDistintos } from '../../../base/identity.ts';
-import type { Conflict, NoRootYet } from '../../../workspaces/stored.ts';
-import type { BoardSaveAnswer } from '../../channels.ts';
+import type { NoRootYet } from '../../../workspaces/stored.ts';
+import type { BoardConflict, BoardSaveAnswer } from '../../channels.ts';
 import type { StoredBoardDocument } from '../../records.ts';
 import { waits } from './waits.ts';
 
@@ -19,6 +19,8 @@ export interface Sent {
   baseGen: number;
   /** It was itself sent because of a conflict. */
   retry: boolean;
+  /** Nothing was sent: the page only looked at what another program has written, as it may do all the time. */
+  isLook?: true;
 }
 
 /**
@@ -52,16 +54,16 @@ export const REASONS = {
   invalid: 'el disco no acepta el formato de este tablero: sigue guardado en este navegador',
 };
 
-function settleConflict(answer: Conflict<StoredBoardDocument>, sent: Sent, known: Known): Next {
-  const { gen, value, externo } = answer;
+function settleConflict(answer: BoardConflict, sent: Sent, known: Known): Next {
+  const { gen, value, externo, meeting } = answer;
   if (sent.baseGen !== known.rev && gen <= known.rev) return { stillKnown: true, retryIn: waits.afterConflict };
   if (value && !externo && known.isOwn(value)) return { change: 'moveOn', resend: true };
 
   const again: Next = sent.retry ? { retryIn: waits.afterConflict, warning: REASONS.busy } : { resend: true };
   if (!value) return { change: 'moveOn', ...again };
   if (docsDistintos(value, known)) return { change: 'replace' };
-  if (gen < known.rev) return { change: 'keepOlder', ...again };
-  return { change: externo ? 'adopt' : 'unite', ...again };
+  if (meeting?.isOlder ?? gen < known.rev) return { change: 'keepOlder', ...again };
+  return { change: externo && !sent.isLook ? 'adopt' : 'unite', ...again };
 }
 
 export function decide(answer: StoreAnswer | null | undefined, sent: Sent, known: Known): Next {

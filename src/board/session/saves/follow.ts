@@ -1,4 +1,5 @@
 // Carries out what the store's answer asks for.
+import { parseJson } from '../../../base/json.ts';
 import type { StoredBoardDocument } from '../../records.ts';
 import type { SendResult } from '../answer.ts';
 import type { SessionCore } from '../ports.ts';
@@ -32,6 +33,7 @@ export function createFollowing(core: SessionCore) {
     state._kbEnviados = [];
     state._kbLastSaved = written;
     parts.cacheBoard(written, { gen, hash });
+    parts.settleDeletions(() => parseJson(saved));
   }
 
   /** The next save is built on what the disk holds. */
@@ -49,7 +51,7 @@ export function createFollowing(core: SessionCore) {
 
   /** False when the live board then has nothing that the disk lacks. */
   function take(change: Change, answer: Numbered): boolean {
-    const { gen, hash, value, externo } = answer;
+    const { gen, hash, value, externo, meeting } = answer;
     if (change === 'moveOn' || change === 'keepOlder') moveOn(answer);
     if (!value) return true;
     if (change === 'keepOlder') keepOlder(value, externo);
@@ -57,7 +59,7 @@ export function createFollowing(core: SessionCore) {
     if (change !== 'unite' && change !== 'adopt') return true;
     state._kbBase = commonGround(state._kbBase, state._kbEnviados, value);
     const bringIn = change === 'unite' ? parts.kbUneConflicto : parts.kbAdoptaConAviso;
-    return bringIn(value, gen, hash);
+    return bringIn(value, gen, hash, meeting);
   }
 
   function accept(answer: StoreAnswer & { ok: true }, send: Send, next: Next): SendResult {

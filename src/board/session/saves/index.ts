@@ -3,6 +3,7 @@ import { kbNormalize } from '../../live/normalize.ts';
 import { kbAparcadasEnSuSitio } from '../../live/parking.ts';
 import type { Saves, SessionCore } from '../ports.ts';
 import { cacheBoard } from './cache.ts';
+import { createNews } from './news.ts';
 import { createSending } from './send.ts';
 import { createTimer } from './timer.ts';
 import { msSince, waits } from './waits.ts';
@@ -12,6 +13,7 @@ export function createSaves(core: SessionCore): Saves {
   const { clock, live, screen, state } = core;
   const timer = createTimer(core);
   const { kbFlushDisk, kbWriteNow } = createWriting(core);
+  const { kbEnviaADisco, meetNews } = createSending(core, timer);
 
   function saveKanbanQuick(): void {
     state._kbWriteT ??= clock.after(0, () => {
@@ -43,7 +45,9 @@ export function createSaves(core: SessionCore): Saves {
     },
     kbWriteNow: kbWriteNow as Saves['kbWriteNow'],
     kbFlushDisk,
-    kbEnviaADisco: createSending(core, timer),
+    kbEnviaADisco,
+    meetNews,
+    onOutsideWrite: createNews(core, meetNews),
     kbProgramaTick: timer.kbProgramaTick,
     cancelTick: timer.cancelTick,
     cacheBoard: (text, confirmed) => cacheBoard(core, text, confirmed),

@@ -325,6 +325,37 @@ describe('another writer', () => {
     expect([disk().titles, page.titles()]).toEqual(['mine,renamed,theirs', 'mine,renamed,theirs']);
   });
 
+  test.each([
+    ['in view', true, 0],
+    ['not in view', false, waits.newsUnseen],
+  ])('is heard on a board that is %s, also beside a word that is being typed', async (_, isShown, ms) => {
+    const { disk, openPage, page: other, pass } = await running();
+    const screen = {
+      repaint() {},
+      syncEmbeds() {},
+      isShown: () => isShown,
+      isEditing: () => false,
+      refreshEditor() {},
+    };
+    const page = openPage({ screen });
+    const hear = async () => {
+      page.session.onOutsideWrite();
+      await pass(ms);
+    };
+    other.add(['theirs']);
+    await pass(0);
+    await hear();
+    expect([page.titles(), page.isOnDisk(), page.api.kbSave.mock.calls]).toEqual(['first,theirs', true, []]);
+
+    other.rename('theirs', 'finished');
+    await pass(0);
+    page.cardCalled('first').title = 'typed';
+    page.session.saveKanbanTyping();
+    await hear();
+    await pass(waits.grouped);
+    expect([page.titles(), disk().titles]).toEqual(['finished,typed', 'finished,typed']);
+  });
+
   test('who wrote while this page had started without the disk: each keeps its edits', async () => {
     const { disk, openPage, page, pass } = await running();
     page.add(['second']);

@@ -1,6 +1,6 @@
 // The one road from the live board to the disk. A save lands only on the generation that it was built on.
 import { attempt, messageOf } from '../../../base/answer.ts';
-import type { BoardSaveRequest } from '../../channels.ts';
+import type { BoardConflict, BoardSaveRequest } from '../../channels.ts';
 import type { SendResult, WriteIntent } from '../answer.ts';
 import type { SendOptions, SessionCore } from '../ports.ts';
 import { keepRefused, knownHash } from './cache.ts';
@@ -19,6 +19,7 @@ export interface Send {
   /** The one immediate retry after a conflict. */
   retry: boolean;
   baseGen: number;
+  isLook?: true;
 }
 
 export function createSending(core: SessionCore, timer: ReturnType<typeof createTimer>) {
@@ -117,7 +118,7 @@ export function createSending(core: SessionCore, timer: ReturnType<typeof create
     return { ok: true, pendiente: true, promesa: travel(request, send) };
   }
 
-  return function kbEnviaADisco(text: string, options: SendOptions = {}): SendResult {
+  function kbEnviaADisco(text: string, options: SendOptions = {}): SendResult {
     if (!api.kbSave) return { ok: true, sinApi: true };
     const { intent = null, sync = false, retry = false } = options;
     const held = retry ? undefined : heldBack(intent);
@@ -127,5 +128,20 @@ export function createSending(core: SessionCore, timer: ReturnType<typeof create
     }
     if (intent || sync) return sendNow(text, options);
     return grouped(text) ?? sendNow(text, { intent: 'tick' });
-  };
+  }
+
+  function meetNews(news: BoardConflict): boolean {
+    const { rev: baseGen = 0 } = live.KB;
+    const { pendiente = false } = settle(news, {
+      text: JSON.stringify(live.KB),
+      intent: null,
+      sync: false,
+      retry: false,
+      baseGen,
+      isLook: true,
+    });
+    return pendiente;
+  }
+
+  return { kbEnviaADisco, meetNews };
 }

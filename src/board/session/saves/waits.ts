@@ -17,6 +17,9 @@ export const waits = {
   /** Between two looks at a store that cannot be written. */
   readOnly: MINUTE,
   betweenWarnings: 10 * MINUTE,
+  /** Until what another program has written comes into a board that is not in view. Cards at work need it, too. */
+  newsUnseen: 10_000,
+  newsAfterSave: 1000,
 };
 
 /** How long ago it was. When the clock was set back meanwhile, that is long enough for anything. */

@@ -12,6 +12,8 @@ export interface DiskBoard {
   hash?: string;
   /** The other copy of the file cannot be read, and may be newer. */
   isUncertain: boolean;
+  /** Whatever this computer has saved is known there. */
+  hasOurs?: boolean;
 }
 
 export interface CachedBoard {
@@ -50,9 +52,10 @@ function isAhead(cache: CachedBoard, disk: DiskBoard, isWhole: boolean): boolean
 
 /**
  * What only the copy may know. When all of it was on the disk once, the disk has mostly just moved on, and undoing must
- * not take that back; but what is newer here has lost to another computer's save.
+ * not take that back; but where the store cannot tell, what is newer here may have lost to another computer's save.
  */
-function unknownTo({ value: there }: DiskBoard, { value, wasOnDisk }: CachedBoard): Fields | undefined {
+function unknownTo({ value: there, hasOurs }: DiskBoard, { value, wasOnDisk }: CachedBoard): Fields | undefined {
+  if (wasOnDisk && hasOurs) return undefined;
   const known = new Map(there.boards.flatMap(({ cards }) => Object.entries(recordOf(cards))));
   const isDeleted = (id: string) => isTombstoned(there, id) || isPurged(there, id);
   const writtenAt = (card: unknown) => Number(recordOf(card).updatedAt) || 0;

@@ -2,15 +2,17 @@ import { attempt, messageOf } from '../../../base/answer.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import { isRecord, parseJson } from '../../../base/json.ts';
 import { readStored } from '../../../base/storage.ts';
+import type { BoardConflict, LoadedBoard } from '../../channels.ts';
 import { validaTablero } from '../../document.ts';
 import { allCards } from '../../live/general.ts';
 import { kbNormalize } from '../../live/normalize.ts';
 import type { StoredBoardDocument } from '../../records.ts';
 import type { SessionCore, Start } from '../ports.ts';
 import { cacheUnsaved } from '../saves/cache.ts';
-import { isTextOf, stamped } from '../saves/stamp.ts';
+import { stamped } from '../saves/stamp.ts';
 import { waits } from '../saves/waits.ts';
 import type { DiskState } from '../state.ts';
+import { photoOfLoss } from '../undo/gave-way.ts';
 import { type CachedBoard, type Choice, choose, type DiskBoard, revisionOf } from './choice.ts';
 
 const SET_ASIDE =
@@ -20,7 +22,7 @@ const NOTICES = {
   foreign: 'Esta carpeta tiene su propio tablero: es el que se muestra (la copia del navegador era de otra carpeta)',
 } satisfies Record<NonNullable<Choice['notice']>, string>;
 
-type DiskAnswer = DiskState & { value?: StoredBoardDocument | null; hash?: string };
+type DiskAnswer = DiskState & Partial<Pick<LoadedBoard, 'value' | 'hash' | 'own' | 'hasOurs'>>;
 
 /** What the choice leaves to do once the page has started. */
 interface Left {
@@ -28,6 +30,8 @@ interface Left {
   write?: 'now' | 'later';
   setAside?: string;
   notice?: string;
+  /** Another writer's board has taken the place of ours without knowing it. */
+  news?: BoardConflict;
 }
 
 export function createStart(core: SessionCore): Start {
@@ -51,14 +55,19 @@ export function createStart(core: SessionCore): Start {
   function readDisk(): DiskBoard | null {
     const answer: DiskAnswer | null | undefined = attempt(() => api.kbLoadSync?.());
     if (!answer) return null;
-    const { value, hash, ...known } = answer;
+    const { value, hash, own, hasOurs, ...known } = answer;
     state._kbDisco = known;
     // A disk that cannot be read now may hold another board, or lack what is only in page storage.
     if (!known.ok && !value) left.write = 'later';
     if (!value || known.gen === undefined) return null;
     const current = withPaths(value);
     if (known.ok && current !== value) left.write = 'now';
-    return { gen: known.gen, value: current, hash, isUncertain: !known.ok };
+    const disk = { gen: known.gen, value: current, hash, isUncertain: !known.ok, hasOurs };
+    if (!own) return disk;
+    // The page begins as if it had been open all the time, and then meets what was put there meanwhile.
+    const { meeting, ...last } = own;
+    left.news = { ok: false, conflict: true, externo: true, gen: disk.gen, value: current, hash, meeting };
+    return { ...last, value: withPaths(last.value), isUncertain: false };
   }
 
   /** A restart ends every turn, but not the work on a card: the next turn binds it again. */
@@ -113,7 +122,8 @@ export function createStart(core: SessionCore): Start {
     if (disk && choice.winner === 'disk') beginWithDisk(disk);
     else beginWithCache(disk, cache);
     state._kbLastSaved = JSON.stringify(live.KB);
-    left.setAside = choice.setAside && JSON.stringify(choice.setAside);
+    const setAside = choice.setAside && kbNormalize(structuredClone(choice.setAside), clock);
+    left.setAside = (setAside && photoOfLoss(live.KB, setAside)) ?? undefined;
     left.notice = choice.notice && NOTICES[choice.notice];
     parts.mendTombstonesAtStart();
   }
@@ -121,18 +131,19 @@ export function createStart(core: SessionCore): Start {
   return {
     restauraTableroDelDisco,
     flushAtStart() {
-      const { write, setAside, notice } = left;
+      const { news, write, setAside, notice } = left;
       left = {};
       // Before the write, which may keep a photo itself.
       attempt(parts.kbRecuerdoDelArranque);
       try {
-        if (write === 'now') parts.kbWriteNow('migrate', true);
+        if (news) parts.meetNews(news);
+        else if (write === 'now') parts.kbWriteNow('migrate', true);
         if (write === 'later') parts.kbProgramaTick(state._kbDisco?.readOnly ? waits.readOnly : waits.retry, 'migrate');
       } catch (failure) {
         core.logError(`kanban: volcado inicial ${messageOf(failure)}`);
         return;
       }
-      if (setAside && !isTextOf(setAside, live.KB)) {
+      if (setAside) {
         parts.pushMergePhoto(setAside);
         toast(SET_ASIDE);
       }

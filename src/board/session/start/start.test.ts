@@ -43,17 +43,17 @@ describe('the disk and the copy in page storage', () => {
     ]
   >([
     ['no copy', null, { shown: 'a,b' }],
-    ['a newer copy', cached(7, ['a=edited', 'b', 'new']), { shown: 'b,edited,new', gen: 8, undo: ['a,b'] }],
+    ['a newer copy', cached(7, ['a=edited', 'b', 'new']), { shown: 'b,edited,new', gen: 8, undo: ['a'] }],
     ['edits that never left', cached(5, ['a=edited', 'b']), { shown: 'b,edited', gen: 6 }, { seen: true }],
     ['the same, but the disk has changed since', cached(5, ['c']), { shown: 'a,b', toasts: [N1], undo: ['c'] }],
     [
       'edits without a card of the disk',
       cached(5, ['a', 'c']),
-      { shown: 'a,b', toasts: [N1], undo: ['a,c'] },
+      { shown: 'a,b', toasts: [N1], undo: ['c'] },
       { seen: true },
     ],
     ['edits that deleted a card', cached(5, ['a'], { tombstones: { b: 1 } }), { shown: 'a', gen: 6 }, { seen: true }],
-    ['an older copy', cached(3, ['a', 'old']), { shown: 'a,b', toasts: [N1], undo: ['a,old'] }],
+    ['an older copy', cached(3, ['a', 'old']), { shown: 'a,b', toasts: [N1], undo: ['old'] }],
     [
       'an older copy, restored',
       cached(3, ['old']),

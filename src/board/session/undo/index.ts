@@ -6,14 +6,17 @@ import { allCards } from '../../live/general.ts';
 import { kbNormalize } from '../../live/normalize.ts';
 import type { BoardDocument, StoredBoardDocument } from '../../records.ts';
 import { isAmong, sinTarjetas } from '../../without-cards.ts';
+import { changedKeys } from '../adoption/changes.ts';
+import { keyOf } from '../adoption/keys.ts';
 import type { SessionCore, Undo } from '../ports.ts';
 import { stamped } from '../saves/stamp.ts';
+import { withLost } from './gave-way.ts';
 import { createKeeping } from './kept.ts';
 import { idsIn, withoutMade } from './made.ts';
 import { mergePhoto } from './merge-photo.ts';
 import { keepPendingStep } from './pending.ts';
 import { asMergePhoto, type Photo, readPhoto, stepMarker } from './photos.ts';
-import { changedKeys, isSameBoard, keyOf, withCurrent, withWriting, workedOnSince } from './versions.ts';
+import { isSameBoard, withCurrent, withWriting, workedOnSince } from './versions.ts';
 
 const MOST_CHARACTERS = 25 * MiB;
 const MOST_PHOTOS = 60;
@@ -42,9 +45,11 @@ export function createUndo(core: SessionCore): Undo {
     return kbNormalize(sinTarjetas(document, isAmong({ has: isGone })), clock);
   }
 
-  function merged(photo: BoardDocument, { isStep, changedSince }: Photo): BoardDocument {
+  function merged(photo: BoardDocument, { isStep, changedSince, gaveWay }: Photo): BoardDocument {
+    if (gaveWay.size > 0) return withLost(live.KB, photo, gaveWay, changedSince, parts.kbPurgadas());
     const known = new Set([...idsIn(photo), ...state._kbAjenas]);
-    const isChanged = (id: string) => Object.values(keyOf).some((key) => changedSince.has(key(id)));
+    const isChanged = (id: string) =>
+      [keyOf.card, keyOf.board, keyOf.template].some((key) => changedSince.has(key(id)));
     const isMade = (id: string) => isStep && !known.has(id) && !isChanged(id);
     const staying = withWriting(withoutMade(live.KB, isMade), photo, changedSince);
     return mergePhoto(staying, withCurrent(photo, live.KB, changedSince), isStep);
@@ -58,7 +63,9 @@ export function createUndo(core: SessionCore): Undo {
     const { rev = 0, docId, purgadas, tombstones } = live.KB;
     const photo = withoutDeleted(step.document);
     const worked = workedOnSince(photo, live.KB, step.isStep);
-    const changedSince = new Set([...step.changedSince, ...left, ...worked]);
+    // Work that gave way is nowhere else, whatever another writer has made of the card since.
+    const since = step.gaveWay.size > 0 ? [] : [...step.changedSince, ...left];
+    const changedSince = new Set([...since, ...worked]);
     const next = step.isMerge || changedSince.size > 0 ? merged(photo, { ...step, changedSince }) : photo;
     if (step.isStep && worked.length > 0) {
       const changed = new Set(changedKeys(photo, next));

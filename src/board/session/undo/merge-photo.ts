@@ -2,6 +2,7 @@
 import { cardIds } from '../../document.ts';
 import type { Board, BoardDocument } from '../../records.ts';
 import { sinTarjetas } from '../../without-cards.ts';
+import { keyOf } from '../adoption/keys.ts';
 import { mergeOrder } from '../adoption/order.ts';
 
 const idsOf = (entries: readonly { id: string }[]) => new Set(entries.map(({ id }) => id));
@@ -25,7 +26,7 @@ function mergeBoard(home: Board, photo: Board, live?: Board): Board {
     const members = new Set(list);
     // Only the photo changes the order of `now`, so nothing clashes.
     const judge = { rules: 'ours' as const, clashed: false };
-    return live ? mergeOrder(judge, [now, back, now], (id) => members.has(id)) : list;
+    return live ? mergeOrder(judge, keyOf.order(col), [now, back, now], (id) => members.has(id)) : list;
   }
   return {
     ...home,

@@ -22,6 +22,9 @@ const STEP = '_kbPaso';
 /** In front of what another writer has changed since, or an agent was given, and undoing therefore leaves as it is. */
 const CHANGED_SINCE = '_kbAjena:';
 
+/** In front of what a photo of work that gave way brings back. The rest of it only says where that stood. */
+const GAVE_WAY = '_kbCedido:';
+
 export interface Photo {
   document: StoredBoardDocument;
   isMerge: boolean;
@@ -29,6 +32,8 @@ export interface Photo {
   isStep: boolean;
   /** As `changedKeys` gives them. */
   changedSince: ReadonlySet<string>;
+  /** The keys of what gave way; none in a photo of an earlier version, which then brings back all that it holds. */
+  gaveWay: ReadonlySet<string>;
 }
 
 /** Marks photos without parsing or copying their texts, however large they are. */
@@ -40,6 +45,8 @@ function marker(...marks: string[]): (photo: string) => string {
 export const asMergePhoto = marker(MERGE);
 
 const asStep = marker(STEP);
+
+export const asGaveWay = (keys: readonly string[]) => marker(MERGE, ...keys.map((key) => GAVE_WAY + key));
 
 /** For the undo ring, once another writer's board has come into the live one. */
 export function stepMarker(changedSince: readonly string[] = []): (photo: string) => string {
@@ -55,9 +62,12 @@ export function readPhoto(text: string): Photo | null {
   const isStep = !isMerge || Boolean(document[STEP]);
   delete document[MERGE];
   delete document[STEP];
-  const marks = Object.keys(document).filter((field) => field.startsWith(CHANGED_SINCE));
-  for (const mark of marks) delete document[mark];
-  return { document, isMerge, isStep, changedSince: new Set(marks.map((mark) => mark.slice(CHANGED_SINCE.length))) };
+  function takeKeys(mark: string): ReadonlySet<string> {
+    const marked = Object.keys(document as object).filter((field) => field.startsWith(mark));
+    for (const field of marked) delete (document as Fields)[field];
+    return new Set(marked.map((field) => field.slice(mark.length)));
+  }
+  return { document, isMerge, isStep, changedSince: takeKeys(CHANGED_SINCE), gaveWay: takeKeys(GAVE_WAY) };
 }
 
 /** The very text when it holds none of the cards; null when it does not parse. */

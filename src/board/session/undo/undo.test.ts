@@ -257,7 +257,13 @@ test('what the folder does not take waits in page storage, and moves later', asy
 
 test('the editor follows an undo and what another computer wrote', async () => {
   const { clock, openPage, page: other } = await openedWith(['a']);
-  const screen = { repaint: vi.fn(), syncEmbeds: vi.fn(), isEditing: () => true, refreshEditor: vi.fn() };
+  const screen = {
+    repaint: vi.fn(),
+    syncEmbeds: vi.fn(),
+    isShown: () => true,
+    isEditing: () => true,
+    refreshEditor: vi.fn(),
+  };
   const page = openPage({ screen });
   screen.refreshEditor.mockImplementation(() => seen.push(page.titles()));
   const seen: string[] = [];

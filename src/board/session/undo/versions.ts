@@ -1,43 +1,10 @@
 // An undo step holds the whole board, also what another writer has changed since. Undoing one's own change must not take
 // back the other's.
 import type { Board, BoardDocument, KanbanCard } from '../../records.ts';
-import { type CardPart, changedParts, joinParts, PARTS, type PlacedCard, sameCard } from '../adoption/card.ts';
+import { type CardPart, joinParts, PARTS, type PlacedCard, sameCard } from '../adoption/card.ts';
 import { sameJson } from '../adoption/judge.ts';
+import { keyOf } from '../adoption/keys.ts';
 import { boardFields, placedCards } from '../adoption/merge.ts';
-import { idsIn } from './made.ts';
-
-export const keyOf = {
-  card: (id: string) => `tarjeta:${id}`,
-  board: (id: string) => `tablero:${id}`,
-  template: (id: string) => `plantilla:${id}`,
-};
-
-const partKey = (id: string, part: CardPart) => `${part}:${id}`;
-
-const columnKey = (boardId: string, id: string) => `columna:${boardId}/${id}`;
-
-/** The keys of what both documents hold, in two versions. */
-export function changedKeys(was: BoardDocument, now: BoardDocument): string[] {
-  const cards = placedCards(now);
-  const changedIn = <E extends { id: string }>(before: E[], after: E[], version: (entry: E) => unknown) =>
-    before.filter((entry) => {
-      const current = after.find(({ id }) => id === entry.id);
-      return current && !sameJson(version(entry), version(current));
-    });
-  return [
-    ...[...placedCards(was)].flatMap(([id, placed]) => {
-      const current = cards.get(id);
-      const parts = current ? changedParts(placed, current) : [];
-      return parts.length > 0 ? [keyOf.card(id), ...parts.map((part) => partKey(id, part))] : [];
-    }),
-    ...changedIn(was.boards, now.boards, boardFields).map(({ id }) => keyOf.board(id)),
-    ...was.boards.flatMap(({ id, cols }) => {
-      const current = now.boards.find((board) => board.id === id)?.cols ?? [];
-      return changedIn(cols, current, (column) => column).map((column) => columnKey(id, column.id));
-    }),
-    ...changedIn(was.templates, now.templates, (template) => template).map(({ id }) => keyOf.template(id)),
-  ];
-}
 
 /** What a run leaves on its card. A copy has it from its original. */
 const runMarks = ({ executionId, doneAnswer, waitingForUser, completionReceipt }: KanbanCard) =>
@@ -57,13 +24,8 @@ export function workedOnSince(photo: BoardDocument, live: BoardDocument, isStep:
     const isWorkedOn = card.runState === 'running' || hasEnded || runMarks(card).some((mark) => !known.has(mark));
     if (!isWorkedOn) return [];
     const parts = isStep && then?.executionId !== card.executionId ? PARTS : (['agent', 'work', 'place'] as const);
-    return [keyOf.card(id), ...parts.map((part) => partKey(id, part))];
+    return [keyOf.card(id), ...parts.map((part) => keyOf.part(id, part))];
   });
-}
-
-export function holdsAll(board: BoardDocument, part: BoardDocument): boolean {
-  const ids = new Set(idsIn(board));
-  return idsIn(part).every((id) => ids.has(id)) && changedKeys(part, board).length === 0;
 }
 
 const frameOf = ({ activeId, boards, templates }: BoardDocument) => ({
@@ -89,7 +51,7 @@ export function withWriting(live: BoardDocument, photo: BoardDocument, changed: 
     const then = changed.has(keyOf.card(id)) && placed.get(id);
     if (!then) return card;
     const now = { ...then, card };
-    return joinParts((part) => (part === 'work' || changed.has(partKey(id, part)) ? now : then)).card;
+    return joinParts((part) => (part === 'work' || changed.has(keyOf.part(id, part)) ? now : then)).card;
   }
   const boards = live.boards.map((board) => {
     const cards = Object.entries(board.cards).map(([id, card]) => [id, writtenThen(id, card)]);
@@ -112,7 +74,7 @@ export function withCurrent(photo: BoardDocument, live: BoardDocument, changed: 
     const cards = Object.entries(board.cards).flatMap(([id, card]) => {
       const [then, now] = [placed.get(id), changed.has(keyOf.card(id)) ? livePlaced.get(id) : undefined];
       if (!then || !now) return [[id, card] as const];
-      const isNew = (part: CardPart) => changed.has(partKey(id, part));
+      const isNew = (part: CardPart) => changed.has(keyOf.part(id, part));
       const isMoved = (now.board !== board.id || now.col !== then.col) && (isNew('place') || isNew('work'));
       const isPlayed = now.card.executionId !== then.card.executionId && isNew('work');
       if (isMoved || isPlayed) staying.add(id);
@@ -120,7 +82,7 @@ export function withCurrent(photo: BoardDocument, live: BoardDocument, changed: 
     });
     const fields = home && changed.has(keyOf.board(board.id)) ? boardFields(home) : {};
     const cols = board.cols.map((column) => {
-      const now = changed.has(columnKey(board.id, column.id)) && home?.cols.find(({ id }) => id === column.id);
+      const now = changed.has(keyOf.column(board.id, column.id)) && home?.cols.find(({ id }) => id === column.id);
       return now || column;
     });
     const order = Object.entries(board.cardOrder).map(([col, list]) => [col, list.filter((id) => !staying.has(id))]);

@@ -1,0 +1,207 @@
+// How a board came about: which saves are in it, and which of them last changed each of its parts. That tells an old
+// version from a new one, part by part and whatever the clocks say.
+import { type Fields, isRecord, recordOf, recordsOf } from '../base/json.ts';
+import type { Board, BoardDocument, StoredBoardDocument } from './records.ts';
+import { PARTS } from './session/adoption/card.ts';
+import { addedIn, type Comparable, changedIn, comparable, reorderedIn } from './session/adoption/changes.ts';
+import { sameJson } from './session/adoption/judge.ts';
+import { keyOf } from './session/adoption/keys.ts';
+
+/** A writer, and the number of the last of its saves that is in a board. */
+export type Seen = Readonly<Record<string, number>>;
+
+/** Stored beside the board, in the file's envelope. */
+export interface Lineage {
+  vistos: Seen;
+  /** By key, the save that last changed it, as "writer.number". What nobody has changed since the first of them lacks. */
+  cambios: Readonly<Record<string, string>>;
+}
+
+export interface Version {
+  gen: number;
+  value: StoredBoardDocument | null;
+  linaje?: unknown;
+}
+
+/** What this computer has of a board, and all saves that it knows of. */
+export interface Known extends Version {
+  seen: Seen;
+}
+
+/** How another writer's board stands to what this computer has of it. */
+export interface Meeting {
+  /** It has nothing that was not known here. */
+  isOlder: boolean;
+  /** It lacks some save that is known here. */
+  isApart: boolean;
+  /** By key: where its version is the older one, and where neither writer knew of the other's. */
+  verdicts: Record<string, 'ours' | 'clash'>;
+}
+
+const MOST_CHANGES = 5000;
+const MOST_WRITERS = 500;
+
+const NOTHING: Lineage = { vistos: {}, cambios: {} };
+
+/** In the place of the save that is being made. */
+const NEW = '';
+
+function lineageOf({ linaje }: Version): Lineage | undefined {
+  return isRecord(linaje) && isRecord(linaje.vistos) && isRecord(linaje.cambios) ? (linaje as never) : undefined;
+}
+
+export const seenIn = (version: Version): Seen => lineageOf(version)?.vistos ?? {};
+
+const entryOf = <T>(record: Readonly<Record<string, T>> | undefined, key: string): T | undefined =>
+  record && Object.hasOwn(record, key) ? record[key] : undefined;
+
+/** Another program may have left out what every board has. */
+function shaped({ value }: Pick<Version, 'value'>): Comparable {
+  const { boards, templates, ...fields } = recordOf(value);
+  const listsOf = (order: unknown) =>
+    Object.fromEntries(Object.entries(recordOf(order)).filter(([, list]) => Array.isArray(list)));
+  const shapedBoard = (board: Fields) => ({
+    ...(board as unknown as Board),
+    cols: recordsOf(board.cols),
+    cards: recordOf(board.cards),
+    cardOrder: listsOf(board.cardOrder),
+  });
+  const document = { ...fields, boards: recordsOf(boards).map(shapedBoard), templates: recordsOf(templates) };
+  return comparable(document as unknown as BoardDocument);
+}
+
+/** Of a card that only one of them has, its tombstone tells. */
+const isNoCard = (key: string) => !key.startsWith(keyOf.card(''));
+
+export function uniteSeen(one: Seen, other: Seen): Seen {
+  const newer = Object.entries(other).filter(([writer, save]) => !(Number(entryOf(one, writer)) >= save));
+  return newer.length > 0 ? { ...one, ...Object.fromEntries(newer) } : one;
+}
+
+const holds = (seen: Seen, saves: Seen) =>
+  Object.entries(saves).every(([writer, save]) => Number(entryOf(seen, writer)) >= save);
+
+function hasSeen(seen: Seen, change: string | undefined): boolean {
+  if (change === undefined) return true;
+  const [writer = '', save] = change.split('.');
+  return Number(entryOf(seen, writer)) >= Number(save);
+}
+
+/** The newest entries stay. */
+const lastOf = <T>(entries: Iterable<[string, T]>, most: number) => Object.fromEntries([...entries].slice(-most));
+
+function changesBetween(before: Comparable, after: Comparable): string[] {
+  return [
+    ...changedIn(before, after).filter(isNoCard),
+    ...addedIn(before, after),
+    ...addedIn(after, before).filter(isNoCard),
+    ...reorderedIn(before, after, sameJson),
+  ];
+}
+
+/** What the page of a save knows beside the stored board, the newest first. */
+export interface Knowledge {
+  seen: Seen;
+  versions: readonly Known[];
+}
+
+/**
+ * Of a board that is made from another one. `nameSave` gives the save's writer and number, if it changes anything. Where a
+ * program has left out the lineage nobody knows what it had seen, and that stays so until a page has saved.
+ */
+export function descend(
+  from: Version,
+  value: StoredBoardDocument,
+  nameSave: (seen: Seen) => readonly [writer: string, save: number],
+  page?: Knowledge,
+): Lineage | undefined {
+  const stored = lineageOf(from) ?? (page && NOTHING);
+  if (!stored || from.value === value) return stored;
+  const lineage = { ...stored, vistos: uniteSeen(stored.vistos, page?.seen ?? {}) };
+  const after = shaped({ value });
+  const since = (version: Version) => new Set(changesBetween(shaped(version), after));
+  const sinceStored = since(from);
+  const isNews = (change: string | undefined) => !hasSeen(stored.vistos, change);
+  const known = (page?.versions ?? []).flatMap((version) => {
+    const { cambios } = lineageOf(version) ?? NOTHING;
+    const news = Object.keys(cambios).filter((key) => isNews(changeOf(cambios, key)));
+    if (news.length === 0) return [];
+    return [{ since: since(version), seen: version.seen, news, changeOf: (key: string) => changeOf(cambios, key) }];
+  });
+
+  /** The save that the key is to name: an earlier one of the page, or this one. Undefined where the stored one stays. */
+  function changeIn(key: string): string | undefined {
+    const ours = known.find(({ changeOf }) => isNews(changeOf(key)));
+    const isOlder = ours && hasSeen(ours.seen, changeOf(lineage.cambios, key));
+    // Going back to what an older board says is a change, too.
+    if (!isOlder && !sinceStored.has(key)) return undefined;
+    return ours && !ours.since.has(key) ? ours.changeOf(key) : NEW;
+  }
+  const keys = new Set([...sinceStored, ...known.flatMap((one) => [...one.since, ...one.news])]);
+  const changes = [...keys].flatMap((key) => {
+    const change = changeIn(key);
+    return change === undefined ? [] : [[key, change] as const];
+  });
+  if (changes.length === 0) return lineage;
+  const [writer, save] = nameSave(lineage.vistos);
+  const cambios = new Map(Object.entries(lineage.cambios));
+  for (const [key, change] of changes) {
+    cambios.delete(key);
+    cambios.set(key, change === NEW ? `${writer}.${save}` : change);
+  }
+  const { [writer]: _earlier, ...others } = lineage.vistos;
+  return {
+    ...lineage,
+    vistos: lastOf([...Object.entries(others), [writer, save]], MOST_WRITERS),
+    cambios: lastOf(cambios, MOST_CHANGES),
+  };
+}
+
+/** A part that has not changed since its card was made has the card's own entry. */
+function changeOf(cambios: Lineage['cambios'], key: string): string | undefined {
+  const part = PARTS.find((one) => key.startsWith(keyOf.part('', one)));
+  const change = entryOf(cambios, key) ?? (part && entryOf(cambios, keyOf.card(key.slice(part.length + 1))));
+  return typeof change === 'string' ? change : undefined;
+}
+
+/** The keys in which they differ. */
+function differences(ours: Version, theirs: Version): string[] {
+  const [our, their] = [shaped(ours), shaped(theirs)];
+  const keys = [...changedIn(our, their), ...addedIn(our, their), ...addedIn(their, our), ...reorderedIn(our, their)];
+  return keys.filter(isNoCard);
+}
+
+type Verdict = 'ours' | 'clash' | undefined;
+
+const verdictsOn = (keys: string[], verdictOf: (key: string) => Verdict): Meeting['verdicts'] =>
+  Object.fromEntries(keys.map((key) => [key, verdictOf(key)]).filter(([, verdict]) => verdict !== undefined));
+
+/** A program without a lineage may have seen our changes or not. */
+function meetUnknown(ours: Known, theirs: Version): Meeting | undefined {
+  const { cambios } = lineageOf(ours) ?? NOTHING;
+  if (theirs.gen < ours.gen || Object.keys(cambios).length === 0) return undefined;
+  const isOurs = (key: string) => changeOf(cambios, key) !== undefined;
+  const verdicts = verdictsOn(differences(ours, theirs), (key) => (isOurs(key) ? 'clash' : undefined));
+  return Object.keys(verdicts).length > 0 ? { isApart: false, isOlder: false, verdicts } : undefined;
+}
+
+/** Undefined when nothing can be said: texts and generations alone must then decide. */
+export function meet(ours: Known, theirs: Version): Meeting | undefined {
+  const there = lineageOf(theirs);
+  if (!there) return meetUnknown(ours, theirs);
+  const here = lineageOf(ours) ?? NOTHING;
+  const isApart = !holds(there.vistos, ours.seen);
+  const isKnown = holds(ours.seen, there.vistos);
+  if (!isApart && !isKnown) return { isApart, isOlder: false, verdicts: {} };
+
+  const verdicts = verdictsOn(differences(ours, theirs), (key) => {
+    const [mine, other] = [changeOf(here.cambios, key), changeOf(there.cambios, key)];
+    if (mine === other) return isApart ? 'clash' : undefined;
+    const [isSeenThere, isSeenHere] = [hasSeen(there.vistos, mine), hasSeen(ours.seen, other)];
+    // Both writers had met before and chose differently. Now they must choose alike, or they would change places for ever.
+    if (isSeenThere && isSeenHere) return (mine ?? '') > (other ?? '') ? 'ours' : undefined;
+    if (isSeenThere) return undefined;
+    return isSeenHere ? 'ours' : 'clash';
+  });
+  return { isApart, isOlder: isApart && isKnown && !Object.values(verdicts).includes('clash'), verdicts };
+}

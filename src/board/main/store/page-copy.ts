@@ -1,0 +1,130 @@
+// What the page has of the board. Another writer's file is compared with that, and not with what was last read: the page may
+// not know of it yet. The last save also lies in the profile, so that a start knows it too.
+import { attempt } from '../../../base/answer.ts';
+import { docsDistintos } from '../../../base/identity.ts';
+import { randomHex } from '../../../base/ids.ts';
+import { sha256Hex } from '../../../base/main/hash.ts';
+import type { FileSystem } from '../../../base/main/services.ts';
+import { readCapOf } from '../../../base/main/two-copy.ts';
+import { readBytes, readCopy } from '../../../base/main/two-copy-envelope.ts';
+import type { SaveBase } from '../../../workspaces/stored.ts';
+import type { LoadedBoard } from '../../channels.ts';
+import { validaTablero } from '../../document.ts';
+import { descend, type Known, type Meeting, meet, type Seen, seenIn, uniteSeen } from '../../lineage.ts';
+import type { StoredBoardDocument } from '../../records.ts';
+import type { Kept, Stored } from './kept.ts';
+
+type Board = StoredBoardDocument;
+
+interface Held extends Known {
+  hash: string;
+  /** What the page had before, unless all of it is in this one. */
+  earlier: readonly Held[];
+}
+
+export interface LastSaveFile {
+  fs: FileSystem;
+  /** Undefined: nothing outlives the process. */
+  path?: string;
+  kbMax: number;
+}
+
+export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveFile) {
+  let writer = '';
+  let saves = 0;
+  /** The page's last save, or what it began with. */
+  let own: Held | undefined;
+  /** What it was told since. It may not have taken that in. */
+  let told: Held | undefined;
+  let isRead = path === undefined;
+
+  /** Whoever has seen a save has seen the writer's earlier ones. A board that lacks some therefore gets another writer. */
+  function nameSave(seen: Seen): [string, number] {
+    if (saves === 0 || seen[writer] !== saves) [writer, saves] = [`w${randomHex(4)}`, 0];
+    return [writer, ++saves];
+  }
+
+  kept.linajeDe = (from, value) => attempt(() => descend(from, value, nameSave));
+
+  /** The file is not parsed while the disk still holds the same bytes. */
+  function readLastSave({ hash }: Stored<Board>): void {
+    if (isRead || !path) return;
+    isRead = true;
+    const bytes = readBytes(fs, path, readCapOf(kbMax));
+    const known = bytes.kind === 'bytes' ? sha256Hex(bytes.content) : hash;
+    const read = known === hash ? undefined : readCopy(fs, path, readCapOf(kbMax), validaTablero);
+    if (read?.kind !== 'document') return;
+    const { gen, value, linaje } = read;
+    own = { gen, value, linaje, hash: known, seen: seenIn(read), earlier: [] };
+  }
+
+  function keepLastSave(): void {
+    if (!path) return;
+    const draft = `${path}.tmp`;
+    attempt(() => {
+      fs.copyFileSync(kept.document.bak, draft, fs.constants.COPYFILE_FICLONE);
+      fs.renameSync(draft, path);
+    });
+  }
+
+  const hasAll = (hash: string, before: Held, meeting?: Meeting) =>
+    before.hash === hash || (meeting && !meeting.isApart && Object.keys(meeting.verdicts).length === 0);
+
+  function hold({ gen, value, hash, linaje }: Stored<Board>, before?: Held, meeting?: Meeting): Held {
+    const seen = uniteSeen(seenIn({ gen, value, linaje }), before?.seen ?? {});
+    const isWhole = !before || hasAll(hash, before, meeting);
+    return { gen, value, hash, linaje, seen, earlier: isWhole ? [] : [before, ...before.earlier] };
+  }
+
+  const heldAt = ({ baseGen, baseHash }: SaveBase) =>
+    told && told.gen === baseGen && (!baseHash || told.hash === baseHash) ? told : own;
+
+  function compare(held: Held | undefined, stored: Stored<Board>): Meeting | undefined {
+    const isOther = !held || held.hash === stored.hash || docsDistintos(held.value, stored.value);
+    // A file that nobody can make sense of must not hold up the saves.
+    return isOther ? undefined : attempt(() => meet(held, stored));
+  }
+
+  /** The last board that the page was said to lack. */
+  let missed: string | undefined;
+
+  return {
+    /** True once for each board that the page was not told of. Before it has read any, it misses none. */
+    isNews({ hash }: Stored<Board>): boolean {
+      const held = told ?? own;
+      if (!held || [held.hash, missed].includes(hash)) return false;
+      missed = hash;
+      return true;
+    },
+    /** For a save over `stored`, by a page that knows whatever it was told. */
+    lineageOf(value: Board, stored: Stored<Board>, base: SaveBase): unknown {
+      const held = heldAt(base);
+      const page = { seen: held?.seen ?? {}, versions: held ? [held, ...held.earlier] : [] };
+      return attempt(() => descend(stored, value, nameSave, page));
+    },
+    saved(stored: Stored<Board>): void {
+      own = hold(stored);
+      told = undefined;
+      keepLastSave();
+    },
+    /** The page is told of `stored` because its save met it. */
+    met(stored: Stored<Board>, base: SaveBase): Meeting | undefined {
+      const held = heldAt(base);
+      const meeting = compare(held, stored);
+      told = hold(stored, held, meeting);
+      return meeting;
+    },
+    /** The page reads the board, and may begin with it. */
+    read(stored: Stored<Board>): Pick<LoadedBoard, 'own' | 'hasOurs'> {
+      readLastSave(stored);
+      const meeting = compare(own, stored);
+      const last = own;
+      told = hold(stored, meeting && last, meeting);
+      own ??= told;
+      if (last && hasAll(stored.hash, last, meeting)) return { hasOurs: true };
+      if (!last?.value || !meeting) return {};
+      const { gen, hash, value } = last;
+      return { own: { gen, hash, value, meeting } };
+    },
+  };
+}

@@ -1,0 +1,38 @@
+// Work that gave way to another writer, as a photo. Undoing it brings back that work alone, however much has been written
+// since, and also after a restart.
+import type { BoardDocument } from '../../records.ts';
+import { sinTarjetas } from '../../without-cards.ts';
+import { addedIn, changedIn, comparable, reorderedIn } from '../adoption/changes.ts';
+import { keyOf, TEMPLATES } from '../adoption/keys.ts';
+import { mergeBoards, type Sides } from '../adoption/merge.ts';
+import { asGaveWay } from './photos.ts';
+
+/** What `other` has and `standing` has not, or has in another version. Null when there is nothing. */
+export function photoOfLoss(standing: BoardDocument, other: BoardDocument): string | null {
+  const [was, now] = [comparable(standing), comparable(other)];
+  const keys = [changedIn, addedIn, reorderedIn].flatMap((between) => between(was, now));
+  if (keys.length === 0) return null;
+  const lost = new Set(keys);
+  const reordered = other.boards.flatMap(({ id, cardOrder }) =>
+    Object.entries(cardOrder).flatMap(([col, list]) => (lost.has(keyOf.order(keyOf.column(id, col))) ? list : [])),
+  );
+  const needed = new Set(reordered);
+  const { tombstones: _trash, purgadas: _purged, ...rest } = other;
+  const photo = sinTarjetas(rest, (id) => !lost.has(keyOf.card(id)) && !needed.has(id));
+  const isNeeded = (id: string) => lost.has(keyOf.template(id)) || lost.has(keyOf.order(TEMPLATES));
+  return asGaveWay(keys)(JSON.stringify({ ...photo, templates: photo.templates.filter(({ id }) => isNeeded(id)) }));
+}
+
+/** The live board with what the photo names. `staying`: the keys of what agents have done since. */
+export function withLost(
+  live: BoardDocument,
+  photo: BoardDocument,
+  lost: ReadonlySet<string>,
+  staying: ReadonlySet<string>,
+  purged: Sides['purged'],
+): BoardDocument {
+  const known = new Map([...lost].flatMap((key) => (staying.has(key) ? [] : [[key, 'theirs' as const]])));
+  const judge = { rules: 'theirs' as const, clashed: false, known };
+  const { boards, templates } = mergeBoards(judge, { was: photo, ours: live, theirs: photo, purged });
+  return { ...live, boards, templates };
+}
