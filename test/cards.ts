@@ -187,10 +187,23 @@ export function openCards(
     ...ports,
   });
 
+  /** Another computer deletes them, and no page has heard of it yet. */
+  function bury(...ids: string[]): KanbanCard[] {
+    const { KB } = boardPorts.live;
+    KB.tombstones = { ...KB.tombstones, ...Object.fromEntries(ids.map((id) => [id, clock.now()])) };
+    const gone = cards.filter(({ id }) => ids.includes(id));
+    for (const card of gone) cards.splice(cards.indexOf(card), 1);
+    for (const [colId, list] of Object.entries(order)) order[colId] = list.filter((id) => !ids.includes(id));
+    return gone;
+  }
+
   return {
     ...opened,
     parts,
     board,
+    bury,
+    /** As the board's session does, whoever has deleted them. */
+    remove: (...ids: string[]) => parts.stops.kbCardsGone(bury(...ids)),
     live: boardPorts.live,
     /** The card ids of each column. */
     order,

@@ -23,6 +23,8 @@ export interface Owners extends Pick<CardRuns, 'inOnePass' | 'kbCardFase' | 'kbC
 }
 
 export interface Play extends Pick<CardRuns, 'kbRunCards'> {
+  /** Once the chats are there, the cards go on that the page before has left on their way to an agent. */
+  start(): void;
   /** The task of the card's present execution is still on its way to an agent: nobody else may judge the card yet. */
   isDelivering(card: KanbanCard): boolean;
   /**

@@ -1,4 +1,5 @@
 import type { CardBoard } from '../card-board.ts';
+import { isPurged, isTombstoned } from '../document.ts';
 import { kbColEnProceso, kbDoneCol } from '../live/columns.ts';
 import { allCards, kbCardAnywhere, kbRealBoardOf } from '../live/general.ts';
 import { putOnTop } from '../live/order.ts';
@@ -40,6 +41,8 @@ export function createCardBoard(ports: LifecyclePorts, shown: Shown): CardBoard 
       // Two boards may hold a card of one id. Here it always means the first.
       return allCards(KB).filter((card) => kbCardAnywhere(KB, card.id) === card);
     },
+    kbBorrada: (cardId) =>
+      (isTombstoned(live.KB, cardId) || isPurged(live.KB, cardId)) && !kbRealBoardOf(live.KB, cardId),
     kbAparcadaId,
     kbEnHechos(card) {
       const board = kbRealBoardOf(live.KB, card.id);

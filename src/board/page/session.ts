@@ -15,7 +15,7 @@ import { isEditing, refreshEditor } from './editor/index.ts';
 import { kbSyncEmbeds, redrawPurged } from './embeds/index.ts';
 import { answerLines, outside, session } from './outside.ts';
 import { storeOver } from './store.ts';
-import { renderKanban, repaintIfShown } from './view/index.ts';
+import { isBoardShown, renderKanban, repaintIfShown } from './view/index.ts';
 
 /** The messages of every open chat and those that wait, also in the workspaces that are not in view. */
 function chatsInMemory(): object[] {
@@ -31,6 +31,7 @@ export function openSession(): void {
     screen: {
       repaint: renderKanban,
       syncEmbeds: () => outside.cards.inOnePass(kbSyncEmbeds),
+      isShown: isBoardShown,
       isEditing,
       refreshEditor,
     },
@@ -44,7 +45,8 @@ export function openSession(): void {
     rebase: startState._zuvRebase,
     flushLayout: () => void kbUiEnviaADisco(true),
     releaseCardModels: () => allLivePanels().forEach(sueltaModeloDeTarjeta),
-    cardsGone: (cards) => outside.cards.kbCardsGone(cards),
+    // Before cards have started, nobody works on one. What was left of their tasks looks at the board when it goes on.
+    cardsGone: (cards) => outside.cards.kbCardsGone?.(cards),
     toast: showToast,
     logError: console.error,
   });

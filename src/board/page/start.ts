@@ -20,6 +20,7 @@ export function start(context: PageContext, ports: Ports): void {
   startHand();
   startEditor();
   context.api.onKbPurged(session.applyPurgeReport);
+  context.api.onKbOutside(session.onOutsideWrite);
   // Every feature has started by then, and no timer has run.
   queueMicrotask(() => {
     session.flushAtStart();

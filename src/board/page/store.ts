@@ -44,6 +44,7 @@ export function storeOver(api: Api): Required<SessionPorts['api']> {
       const answer = api.kbSaveSync(inShort(request));
       return isUnknown(answer) ? api.kbSaveSync(inFull(request)) : answer;
     },
+    kbNews: (base) => api.kbNews(base),
     kbRecuerdoSave: (photo) => api.kbRecuerdoSave({ ...photo, json: inBytes(photo.json) }),
     kbRecuerdoLoad: () => api.kbRecuerdoLoad(),
   };

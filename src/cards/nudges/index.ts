@@ -6,21 +6,26 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import { isOfAnotherRun } from '../../outcome/tasks/holds.ts';
 import { isIdle } from '../../turns/runner/chat-state.ts';
 import type { Nudges } from '../parts.ts';
+import { kbTaskText } from '../play/task-text.ts';
 import type { CardPorts } from '../ports.ts';
 
-export function createNudges({ board, runner }: CardPorts): Nudges {
+export function createNudges({ board, kbFilePaths, runner }: CardPorts): Nudges {
   const isTaskOf = (message: ChatMessage, card: KanbanCard) =>
     message.role === 'user' &&
     (!message._hidden || message._taskPending) &&
     !isOfAnotherRun(message, card) &&
     runner.tasks.taskCardIds([message], true, true).includes(card.id);
 
-  /** A card that had another agent may never have been a task of this chat. Then the note is its task. */
-  function broughtAlong(host: ChatHost, cards: readonly KanbanCard[]): Partial<ChatMessage> {
-    const isNew = (card: KanbanCard) => !host.history().some((message) => isTaskOf(message, card));
-    const ids = cards.filter(isNew).map(({ id }) => id);
-    if (ids.length === 0) return {};
-    return { kbCardIds: ids, kbCardSnaps: Object.fromEntries(ids.map((id) => [id, board.kbSnapOf(id)])) };
+  /** A card that had another agent may never have been a task of this chat. Then the note is its task, and says it all. */
+  function broughtAlong(host: ChatHost, content: string, cards: readonly KanbanCard[]): Partial<ChatMessage> {
+    const brought = cards.filter((card) => !host.history().some((message) => isTaskOf(message, card)));
+    if (brought.length === 0) return {};
+    const orders = brought.map((card) => kbTaskText(card, { kbText: board.kbText, kbFilePaths }));
+    return {
+      content: [content, ...orders].join('\n\n'),
+      kbCardIds: brought.map(({ id }) => id),
+      kbCardSnaps: Object.fromEntries(brought.map(({ id }) => [id, board.kbSnapOf(id)])),
+    };
   }
 
   function noteFor(host: ChatHost, content: string, cardIds: readonly string[]): ChatMessage {
@@ -32,7 +37,7 @@ export function createNudges({ board, runner }: CardPorts): Nudges {
       ...note,
       _paraTarjetas: [...cardIds],
       _ejecucionDe: Object.fromEntries(cardIds.map((id) => [id, runOf(id)])),
-      ...broughtAlong(host, cards),
+      ...broughtAlong(host, content, cards),
     };
   }
 

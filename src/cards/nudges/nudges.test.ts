@@ -37,6 +37,21 @@ test.each([
   expect(tasks.filter((one) => runner.tasks.taskCardIds([one]).includes('k1'))).toHaveLength(1);
 });
 
+test('an agent that never had the card is told all of it', async () => {
+  const content = `${'Ordena. '.repeat(500)}NUNCA toques la carpeta legal`;
+  const cards = [card('k1', { agentConvId: 'a1', content })];
+  const opened = openCards(cards, { agents: { a1: [said('Hola')] }, runner: { outcome: {} } });
+  for (const word of ['Sigue con k1', 'Ciérrala']) {
+    opened.parts.nudges.kbHiddenTurn(opened.agent('a1').host, word, ['k1']);
+    await opened.clock.advance(0);
+    await opened.asked.at(-1)?.answer('Voy');
+  }
+  for (const { request } of opened.asked) {
+    const orders = request.messages?.filter((one) => one.content.includes(content));
+    expect(orders?.map(({ _taskExecution }) => _taskExecution)).toEqual(request.tasks);
+  }
+});
+
 test.each([
   ['whose turn runs', [given('k1'), said('Voy.')], { busy: true }],
   ['whose reply is being applied', [given('k1'), said('Voy.')], { _finalizing: true }],

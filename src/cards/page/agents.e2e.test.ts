@@ -76,6 +76,18 @@ test('whoever writes goes on writing while cards reach agents in every place', a
   ]);
 });
 
+test('the new agents of many cards all get their places in the grid, in the order of the cards', async () => {
+  const { page, play, asked, seen } = await openDesk({ panels: 1 });
+  const input = page.locator('.panel textarea');
+  await input.fill('media frase');
+  const titles = ['Muro', 'Mesa', 'Taller', 'Seto', 'Suelo'];
+  await play(...titles.map((title, at) => idle(`k${at}`, { title, workspaceId: 'w1' })));
+  const placed = () => page.locator('#panels > .prow > .panel textarea').evaluateAll((all) => all.length);
+  await expect.poll(placed).toBe(1 + titles.length);
+  expect(await seen()).toEqual([1 + titles.length, 0, 'media frase', 'media frase'.length]);
+  expect((await asked()).map(([, card]) => card)).toEqual(titles.map((_title, at) => `k${at}`));
+});
+
 test.each<[what: string, agent: string, hasFolder: boolean]>([
   ['cannot be read', 'b', true],
   ['is in a workspace without its folder', 'd', false],

@@ -35,6 +35,7 @@ export function start(context: PageContext): void {
   } satisfies Partial<Neighbours['cards']>);
   const { kbConfirmaLineaDeTarjetas } = answerLines;
   Object.assign(cardLines, { ...lines, kbConfirmaLineaDeTarjetas } satisfies CardLines);
+  play.start();
   watchdog.start();
   context.clock.every(MINUTE, followModels);
 }

@@ -3,6 +3,7 @@ import { attempt, attemptAsync } from '../../base/answer.ts';
 import { within } from '../../base/clock.ts';
 import { kbCardAnywhere } from '../../board/live/general.ts';
 import type { KanbanCard } from '../../board/records.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
 import type { CardPorts } from '../ports.ts';
 
 const KB_ENTREGA_TOPE_MS = 90_000;
@@ -11,18 +12,23 @@ const KB_ENTREGA_TOPE_MS = 90_000;
 export interface CardRun {
   readonly cardId: string;
   readonly ejec: string | undefined;
+  /**
+   * An earlier page has left it, or the watchdog sends it: nobody may be there to read a notice, and a chat may have the
+   * task already.
+   */
+  readonly isUnseen: boolean;
 }
 
 export interface CardDeliveryAttempt extends CardRun {
-  /** The chat has the task, so this can fail no more. */
-  entregada: boolean;
+  /** The chat that has the task, so this can fail no more. */
+  entregada?: ChatHost;
   /** It must never send again. */
   caducada: boolean;
   /** Gives back what it holds, should its time run out. */
   alCaducar?: () => void;
 }
 
-/** Whether the chat has got the task. */
+/** Whether a chat has got the task. */
 export type Deliverer = (attempt: CardDeliveryAttempt) => Promise<boolean>;
 
 export type Attempts = ReturnType<typeof createAttempts>;
@@ -40,13 +46,12 @@ export function createAttempts({ clock, live }: Pick<CardPorts, 'clock' | 'live'
     /** The card, for as long as the attempt may act. */
     kbIntentoVigente: (attempt: CardDeliveryAttempt) => (attempt.caducada ? undefined : cardAtWork(attempt)),
 
-    /** "tope": it took too long or broke. */
-    async kbEntregaEnOrden({ cardId, ejec }: CardRun, deliver: Deliverer): Promise<boolean | 'tope'> {
-      const current: CardDeliveryAttempt = { cardId, ejec, entregada: false, caducada: false };
+    /** The chat that has got the task; nothing when none has. "tope": it took too long or broke. */
+    async kbEntregaEnOrden(run: CardRun, deliver: Deliverer): Promise<ChatHost | 'tope' | undefined> {
+      const current: CardDeliveryAttempt = { ...run, caducada: false };
       const work = attemptAsync(() => deliver(current));
       const isDelivered = await within(clock, KB_ENTREGA_TOPE_MS, work, undefined);
-      if (current.entregada) return true;
-      if (isDelivered !== undefined) return isDelivered;
+      if (current.entregada || isDelivered !== undefined) return current.entregada;
       current.caducada = true;
       attempt(() => current.alCaducar?.());
       return 'tope';

@@ -9,6 +9,7 @@ import type { SendResult } from '../../turns/runner/parts.ts';
 import type { Workspace } from '../../workspaces/records.ts';
 import type { CardPorts } from '../ports.ts';
 import type { Attempts, CardDeliveryAttempt, Deliverer } from './attempts.ts';
+import { hasTask } from './left.ts';
 import { homeOf, isNamed, kbBestWorkspaceFor } from './matching.ts';
 import { kbTaskText, managerTaskText, type TaskTexts } from './task-text.ts';
 
@@ -59,6 +60,13 @@ export function createDeliverers(ports: CardPorts, { kbIntentoVigente }: Attempt
     return isSent;
   }
 
+  /** Then there is nothing left to send. */
+  function isThere(host: ChatHost, attempt: CardDeliveryAttempt): boolean {
+    const card = attempt.isUnseen && kbIntentoVigente(attempt);
+    if (card && hasTask(host, card)) attempt.entregada = host;
+    return attempt.entregada !== undefined;
+  }
+
   /** Nothing when the attempt was overtaken: then the stop of the chat stays, too. */
   async function hand(host: ChatHost, attempt: CardDeliveryAttempt, letter: Letter): Promise<SendResult | undefined> {
     if (!kbIntentoVigente(attempt)) return undefined;
@@ -74,7 +82,7 @@ export function createDeliverers(ports: CardPorts, { kbIntentoVigente }: Attempt
       kbCardSnap: board.kbSnapOf(card.id),
       guard: () => Boolean(kbIntentoVigente(attempt)) && guard(),
       entered() {
-        attempt.entregada = true;
+        attempt.entregada = host;
         entered?.();
       },
     });
@@ -89,6 +97,7 @@ export function createDeliverers(ports: CardPorts, { kbIntentoVigente }: Attempt
       if (!chat) return false;
       const host = await agents.open(chat.id, homeOf(chat, spaces.list(), card.workspaceId)?.id);
       if (!host) return false;
+      if (isThere(host, attempt)) return true;
       const guard = () => host.panel.convId === chat.id;
       return withPictures(attempt, async (pictures) => Boolean((await hand(host, attempt, { pictures, guard }))?.sent));
     },

@@ -52,6 +52,7 @@ export function createPlay(ports: CardPorts, parts: CardParts): Play {
       queue.add(fresh);
     },
 
+    start: queue.start,
     isDelivering: queue.isDelivering,
     deliver(card) {
       if (!queue.isDelivering(card)) queue.add([card], { isUnseen: true });

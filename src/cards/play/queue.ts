@@ -3,26 +3,32 @@
 import { attemptAsync } from '../../base/answer.ts';
 import { pause } from '../../base/clock.ts';
 import type { KanbanCard } from '../../board/records.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
 import type { CardPorts } from '../ports.ts';
 import type { Attempts, CardRun } from './attempts.ts';
 import type { Deliverers } from './deliverers.ts';
+import { hasTask, keepRuns, leftRuns } from './left.ts';
 import { homeOf, kbFindAgentForCard } from './matching.ts';
 
 const NOT_STARTED = 'La tarjeta no pudo iniciarse — pulsa ▶ de nuevo';
 
-interface Entry extends CardRun {
-  /** The watchdog sends it, and nobody may be there to read a notice. */
-  isUnseen: boolean;
-}
+/** Between two looks at whether the chats and their workspaces are there. */
+const LOOK_MS = 500;
 
 export function createDeliveryQueue(
-  { board, chats, clock, spaces, toast }: CardPorts,
+  { board, chats, clock, spaces, storage, toast }: CardPorts,
   { cardAtWork, kbEntregaEnOrden }: Attempts,
   { bindTo, kbRunCardOnAgent, kbRunCardOnNewAgent, kbRunZuvGroup }: Deliverers,
 ) {
   /** In the order of their ▶, each until its delivery has ended. */
-  const _kbResolveQueue = new Set<Entry>();
+  const _kbResolveQueue = new Set<CardRun>();
+  /** Those of the page before, until this one has its chats. */
+  const left = new Set(leftRuns(storage));
+  /** Delivered, but the disk may not have the chat yet. */
+  const unproven = new Set<CardRun>();
   let _kbResolving = false;
+
+  const keep = () => keepRuns(storage, [...unproven, ...left, ..._kbResolveQueue]);
 
   function kbFailCardStart(card: KanbanCard, isUnseen: boolean): void {
     Object.assign(card, { runState: 'idle', runReqId: null, updatedAt: clock.now() });
@@ -32,53 +38,90 @@ export function createDeliveryQueue(
     toast(NOT_STARTED);
   }
 
-  /** Whether the card has an agent now: its own, or one that is found by the card's title. */
-  function findAgent(card: KanbanCard): boolean {
+  const isAgent = (convId: string | null) => chats.index()?.some(({ id }) => id === convId) === true;
+
+  /** A page that ended right after the delivery has not stored whose the card is. */
+  const holderOf = (card: KanbanCard) => chats.all().find((host) => hasTask(host, card));
+
+  /** Whether the card has an agent now: its own, the one that has its task, or one that is found by the card's title. */
+  function findAgent(card: KanbanCard, holder: ChatHost | undefined): boolean {
+    if (isAgent(card.agentConvId)) return true;
     const index = chats.index() ?? [];
-    if (index.some(({ id }) => id === card.agentConvId)) return true;
-    const chat = kbFindAgentForCard(card.title, index);
+    const chat = index.find(({ id }) => id === holder?.panel.convId) ?? kbFindAgentForCard(card.title, index);
     if (chat) bindTo(card, chat, homeOf(chat, spaces.list()));
     return chat !== undefined;
   }
 
-  /** Whether a chat has got the task. */
-  async function deliver(entry: Entry, card: KanbanCard): Promise<boolean> {
-    // Until the index is there, and whole, an agent that is not found may still exist.
-    const index = chats.index();
-    const isKnown = !card.agentConvId || chats.isWhole() || index?.some(({ id }) => id === card.agentConvId);
-    if (!index || !isKnown) return false;
-    if (findAgent(card)) return (await kbEntregaEnOrden(entry, kbRunCardOnAgent)) === true;
-    const outcome = await kbEntregaEnOrden(entry, kbRunCardOnNewAgent);
-    return outcome === true || (outcome === false && (await kbEntregaEnOrden(entry, kbRunZuvGroup)) === true);
+  /** The chat that has got the task. */
+  async function deliver(run: CardRun, card: KanbanCard): Promise<ChatHost | undefined> {
+    const holder = run.isUnseen && !isAgent(card.agentConvId) ? holderOf(card) : undefined;
+    if (holder && holder.panel === chats.manager()?.panel) return holder;
+    const given = findAgent(card, holder)
+      ? await kbEntregaEnOrden(run, kbRunCardOnAgent)
+      : ((await kbEntregaEnOrden(run, kbRunCardOnNewAgent)) ?? (await kbEntregaEnOrden(run, kbRunZuvGroup)));
+    return given === 'tope' ? undefined : given;
   }
 
-  async function serve(entry: Entry): Promise<void> {
-    const card = cardAtWork(entry);
-    if (!card || (await deliver(entry, card))) return;
-    const left = cardAtWork(entry);
-    if (left) kbFailCardStart(left, entry.isUnseen);
+  /** Until the index is there, and whole, an agent that is not found may still exist. */
+  const isKnown = ({ agentConvId }: KanbanCard) =>
+    chats.index() !== undefined && (!agentConvId || chats.isWhole() || isAgent(agentConvId));
+
+  /** The same. A card that no chat has got rests, and the user hears of it. */
+  async function serve(run: CardRun): Promise<ChatHost | undefined> {
+    const card = cardAtWork(run);
+    if (!card) return undefined;
+    const canTell = isKnown(card);
+    // The watchdog waits for such an agent.
+    if (!canTell && run.isUnseen) return undefined;
+    const host = canTell ? await deliver(run, card) : undefined;
+    const failed = host ? undefined : cardAtWork(run);
+    if (failed) kbFailCardStart(failed, run.isUnseen);
+    return host;
+  }
+
+  /** Only once the disk has the chat with the task, no later page needs to know of the run. */
+  async function prove(run: CardRun, host: ChatHost): Promise<void> {
+    unproven.add(run);
+    if (await attemptAsync(() => host.saveProven({}))) unproven.delete(run);
+    keep();
   }
 
   async function serveAll(): Promise<void> {
     if (_kbResolving) return;
     _kbResolving = true;
-    for (const entry of _kbResolveQueue) {
+    for (const run of _kbResolveQueue) {
       // The board is written first: after a kill, no chat may have a task that the board knows nothing of.
       await pause(clock, 0);
       // One that breaks leaves its card to the watchdog.
-      await attemptAsync(() => serve(entry));
-      _kbResolveQueue.delete(entry);
+      const host = await attemptAsync(() => serve(run));
+      _kbResolveQueue.delete(run);
+      if (host) void prove(run, host);
+      else keep();
     }
     _kbResolving = false;
   }
 
+  /** Before the chats are there, nobody could tell which of them has a card's task. */
+  async function goOnWithLeft(): Promise<void> {
+    while (!chats.index() || spaces.list().length === 0 || spaces.isRebuilding()) await pause(clock, LOOK_MS);
+    for (const run of left) _kbResolveQueue.add(run);
+    left.clear();
+    await serveAll();
+  }
+
   return {
     isDelivering: ({ id, executionId }: KanbanCard) =>
-      [..._kbResolveQueue].some(({ cardId, ejec }) => cardId === id && ejec === executionId),
+      [...left, ..._kbResolveQueue].some(({ cardId, ejec }) => cardId === id && ejec === executionId),
 
     add(cards: readonly KanbanCard[], { isUnseen = false } = {}): void {
       for (const { id, executionId } of cards) _kbResolveQueue.add({ cardId: id, ejec: executionId, isUnseen });
+      keep();
       void serveAll();
+    },
+
+    /** Goes on with the deliveries that the page before has left. */
+    start(): void {
+      if (left.size > 0) clock.after(LOOK_MS, () => void goOnWithLeft());
     },
   };
 }

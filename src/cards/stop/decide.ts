@@ -1,9 +1,11 @@
 // One turn is one process: whoever cuts it for a card cuts all that it works on.
-import { MOVED_CARD, STOPPED_CARD } from '../../chat/endings.ts';
+import { DELETED_CARD, MOVED_CARD, STOPPED_CARD } from '../../chat/endings.ts';
 
 export interface StopFacts {
   /** The card was dragged out of "En proceso". */
   isForced: boolean;
+  /** The card is no longer on the board. */
+  isGone: boolean;
   /** The turn also works on a card that goes on. */
   hasSibling: boolean;
   /** The chat has more to do, in this turn or after it. */
@@ -19,7 +21,10 @@ export interface Cut {
 }
 
 /** Null: the turn goes on without the card. */
-export function decideCut({ isForced, hasSibling, hasMore }: StopFacts): Cut | null {
+export function decideCut({ isForced, isGone, hasSibling, hasMore }: StopFacts): Cut | null {
   if (isForced) return { reason: MOVED_CARD, stopsChat: false, cutsOthers: hasSibling };
-  return hasSibling ? null : { reason: STOPPED_CARD, stopsChat: !hasMore, cutsOthers: false };
+  if (hasSibling) return null;
+  // Of a deleted card nothing is left that could start again, and other agents may go on writing to the chat.
+  if (isGone) return { reason: DELETED_CARD, stopsChat: false, cutsOthers: false };
+  return { reason: STOPPED_CARD, stopsChat: !hasMore, cutsOthers: false };
 }

@@ -1,4 +1,4 @@
-// The user stops a card, and no more than that.
+// The user stops or deletes a card, and its agent does no more for it. Whatever else that agent has to do goes on.
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
@@ -13,11 +13,20 @@ import { forgetCard, kbResetZuvNudge } from '../watch-state.ts';
 import { type Cut, decideCut } from './decide.ts';
 import { createOtherWork } from './other-work.ts';
 
+interface Stop {
+  /** The ids of all cards that the same gesture stops. */
+  stopped: ReadonlySet<string>;
+  /** Its turn ends now, whatever else that carries. */
+  isForced: boolean;
+  /** The card was deleted, so the board lacks it already. */
+  isGone: boolean;
+}
+
 /** For an agent that goes on with other cards of the same order, in this turn or in the next one. */
-const leaveCard = ({ id }: KanbanCard): ChatMessage => ({
+const leaveCard = ({ id }: KanbanCard, { isGone }: Stop): ChatMessage => ({
   role: 'user',
   _hidden: true,
-  content: `[The user has stopped the board card [${id}]. Do no more work on it, and go on with the rest.]`,
+  content: `[The user has ${isGone ? 'deleted' : 'stopped'} the board card [${id}]. Do no more work on it, and go on with the rest.]`,
 });
 
 export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
@@ -34,8 +43,7 @@ export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
     if (cutsOthers) toast(t('kbStopCutOthers'));
   }
 
-  /** `stopped`: the ids of all cards that the same gesture stops. */
-  function leaveTurn(card: KanbanCard, stopped: ReadonlySet<string>, isForced: boolean): void {
+  function leaveTurn(card: KanbanCard, stop: Stop): void {
     const { kbTurnoDeTarjeta } = parts.owners;
     // One that some other message has moved is never cut for a card.
     const driver = kbTurnoDeTarjeta(card, { conduce: true });
@@ -46,61 +54,72 @@ export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
 
     // Another card of the same gesture may have cut it.
     if (panel._corteDeTarjetaReq !== panel.reqId) {
-      const step = driver && decideCut({ isForced, ...otherWorkOf(driver, stopped) });
+      const step = driver && decideCut({ ...stop, ...otherWorkOf(driver, stop.stopped) });
       if (step) cut(driver, step);
       else {
-        toast(t('kbStopAfterTurn'));
-        if (panel.busy) host.history().push(leaveCard(card));
+        toast(t(stop.isGone ? 'kbGoneAfterTurn' : 'kbStopAfterTurn'));
+        if (panel.busy) host.history().push(leaveCard(card, stop));
       }
     }
     void host.save();
   }
 
-  /** Nothing pushes the chat on with the card. */
-  function endPlan(host: ChatHost, { id }: KanbanCard): void {
+  /** Nothing pushes the chat on with one of these cards. */
+  function endPlan(host: ChatHost, cardIds: ReadonlySet<string>): void {
     const plan = host.plan();
-    if (!PLAN_LARGO.enMarcha(plan) || plan.cardId !== id) return;
+    if (!PLAN_LARGO.enMarcha(plan) || !cardIds.has(plan.cardId ?? '')) return;
     host.setPlan(PLAN_LARGO.cierra(plan));
     void host.save();
   }
 
-  function isInOpenTask(host: ChatHost, { id }: KanbanCard): boolean {
-    if (!hasOpenTask(host)) return false;
+  function openCardIds(host: ChatHost): readonly string[] {
+    if (!hasOpenTask(host)) return [];
     const open = host.history().filter(({ role, _taskPending }) => role === 'user' && _taskPending !== false);
-    return runner.tasks.taskCardIds(open, true, true).includes(id);
+    return runner.tasks.taskCardIds(open, true, true);
   }
 
-  /** What waits to go on with the card, after a limit or a failure, ends too, or goes on without it. */
-  function endWaits(card: KanbanCard): void {
-    const host = chats.all().find((chat) => chat.isAgentOf(card));
-    if (!host || !isIdle(host)) return;
-    const isAsked = isInOpenTask(host, card);
-    if (runner.stops.soloQuedanParadas(host) || !isAsked) return;
-    host.history().push(leaveCard(card));
-    void host.save();
+  /** What waits to go on with these cards, after a limit or a failure, ends too, or goes on without them. */
+  function endWaits(host: ChatHost, cards: readonly KanbanCard[], stop: Stop): void {
+    if (!isIdle(host)) return;
+    const open = openCardIds(host);
+    if (runner.stops.soloQuedanParadas(host)) return;
+    const asked = cards.filter(({ id }) => open.includes(id));
+    host.history().push(...asked.map((card) => leaveCard(card, stop)));
+    if (asked.length > 0) void host.save();
   }
 
-  const stops: CardStops = {
+  /** Wherever their tasks run or wait: in a turn, in a queue, for tokens, for the connection or for another try. */
+  function endWork(cards: readonly KanbanCard[], stop: Stop): void {
+    const { owners, state } = parts;
+    const cardIds = new Set(cards.map(({ id }) => id));
+    const isInTurn = (card: KanbanCard) => owners.kbTurnoDeTarjeta(card, { cerrando: true });
+    for (const card of owners.inOnePass(() => cards.filter(isInTurn))) attempt(() => leaveTurn(card, stop));
+    for (const card of cards) forgetCard(state, card);
+    if (owners.inOnePass(() => cards.some(owners.kbIsZuvRouted))) kbResetZuvNudge(state);
+    const hosts = chats.all();
+    for (const host of hosts) {
+      attempt(() => endPlan(host, cardIds));
+      if (host.panel.queue.length > 0) for (const card of cards) attempt(() => withdraw(host, card, ports));
+    }
+    const agents = owners.inOnePass(() => cards.map((card) => hosts.find((host) => host.isAgentOf(card))));
+    for (const host of new Set(agents)) {
+      const own = cards.filter((_card, at) => agents[at] === host);
+      if (host) attempt(() => endWaits(host, own, stop));
+    }
+  }
+
+  return {
+    /** What is still on its way to an agent is not sent, and a chat that is not open drops the task when it is. */
     kbCardsGone(cards) {
-      const tambien = cards.map(({ id }) => id);
-      for (const card of cards) stops.kbStopCard(card, { tambien });
+      endWork(cards, { stopped: new Set(cards.map(({ id }) => id)), isForced: false, isGone: true });
     },
 
     kbStopCard(card, { forzarCorte = false, tambien = [] } = {}) {
-      const { state } = parts;
       Object.assign(card, { runState: 'idle', updatedAt: clock.now(), paradaPorTi: true });
-      attempt(() => leaveTurn(card, new Set([card.id, ...tambien]), forzarCorte));
+      endWork([card], { stopped: new Set([card.id, ...tambien]), isForced: forzarCorte, isGone: false });
       card.runReqId = null;
-      forgetCard(state, card);
-      if (attempt(() => parts.owners.kbIsZuvRouted(card))) kbResetZuvNudge(state);
-      for (const host of chats.all()) {
-        attempt(() => endPlan(host, card));
-        attempt(() => withdraw(host, card, ports));
-      }
-      attempt(() => endWaits(card));
       attempt(() => board.save());
       attempt(() => board.repaint());
     },
   };
-  return stops;
 }

@@ -39,7 +39,7 @@ export function createOtherWork({ board, runner }: CardPorts, parts: CardParts) 
     return waiting.some(({ msg }) => ![...stopped].some((id) => kbEncargoEnCola(board, msg, id) === 'sola'));
   }
 
-  return function otherWorkOf(host: ChatHost, stopped: ReadonlySet<string>): Omit<StopFacts, 'isForced'> {
+  return function otherWorkOf(host: ChatHost, stopped: ReadonlySet<string>): Pick<StopFacts, 'hasSibling' | 'hasMore'> {
     const others = board.cards().filter(({ id, paradaPorTi }) => !stopped.has(id) && !paradaPorTi);
     return parts.owners.inOnePass(() => ({
       // In doubt the agent stops.

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { putCards } from '../../../test/card-editor.ts';
 import { chatPages, FOLDER } from '../../../test/chat-page.ts';
 import { card, task } from '../../../test/tasks.ts';
 
@@ -33,4 +34,17 @@ test('the agent of two cards goes on when one is stopped, and ends with the othe
   expect([await toast(), await api.calls('abort')]).toEqual(['Parada: su agente terminará el turno en curso', []]);
   await stop('k2');
   expect(await api.calls('abort')).toEqual([[expect.any(String), 'detuviste la tarjeta del Kanban']]);
+});
+
+test('a card that is deleted on the board ends the turn of its agent', async () => {
+  const { api, inside, page } = await open(['a']);
+  await api.always('wsResolve', { ok: true, folder: FOLDER });
+  await putCards(inside, { waiting: [{ id: 'k1', agentConvId: 'a' }] });
+  await inside.evaluate(({ conversations }) => conversations.showView('kanban'));
+  await page.hover('[data-id=k1]');
+  await page.click('[data-id=k1] .kb-card-play');
+  await expect.poll(() => api.calls('requestTurn')).toHaveLength(1);
+  await page.click('[data-id=k1] .kb-card-title');
+  await page.keyboard.press('Delete');
+  await expect.poll(() => api.calls('abort')).toEqual([[expect.any(String), 'se borró la tarjeta del Kanban']]);
 });

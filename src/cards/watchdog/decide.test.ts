@@ -46,6 +46,11 @@ test.each<[what: string, Partial<CardView>, Action | Park]>([
   ['whose agent was stopped', { isStopped: true, chat: 'working' }, parked(REASONS.stopped)],
   ['that may not go on by itself, but does', { ...failed, isAtWork: true }, 'leave'],
   ['whose work failed for good', failed, parked(REASONS.failed, false)],
+  [
+    'whose work was refused in words that it has',
+    { card: { ...failed.card, revisarMotivo: 'Plan ended' } },
+    parked('Plan ended', false),
+  ],
   ["of the manager's whose work failed for good", { ...failed, isManagers: true }, parked(REASONS.failed, false)],
   ['without an agent', { isManagers: true, isDue: false }, 'joinGroup'],
   ['that has the manager, whose task never left', { isManagers: true, task: 'unsent' }, 'deliver'],

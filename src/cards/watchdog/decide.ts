@@ -5,11 +5,11 @@ import type { KanbanCard } from '../../board/records.ts';
 import { KB_ESPERA_WS_MAX, KB_NUDGE_CAP, LOAD_TICKS } from './limits.ts';
 import { REASONS } from './texts.ts';
 
-type Spent = 'runState' | 'noAutoRecover' | 'nudgeCount' | 'cierreCount' | 'verifyCount';
+type Known = 'runState' | 'noAutoRecover' | 'revisarMotivo' | 'nudgeCount' | 'cierreCount' | 'verifyCount';
 
 /** Each is looked at only when a rule asks for it. */
 export interface CardView {
-  readonly card: Readonly<Pick<KanbanCard, Spent>>;
+  readonly card: Readonly<Pick<KanbanCard, Known>>;
   /** It stands in the done column. */
   readonly isDone: boolean;
   /** Play is still on its way with it. */
@@ -125,7 +125,7 @@ function besideAgent(view: CardView): Action {
 }
 
 export function decide(view: CardView): Action | Park {
-  const { noAutoRecover, runState } = view.card;
+  const { noAutoRecover, revisarMotivo, runState } = view.card;
   if (runState !== 'running') return 'forget';
   if (view.isDone) return 'end';
   if (view.isDelivering) return 'leave';
@@ -133,7 +133,7 @@ export function decide(view: CardView): Action | Park {
   if (view.isStalled) return park(LEFT_UNFINISHED);
   if (view.isStopped) return park(REASONS.stopped);
   // Its chat has told the user already.
-  if (noAutoRecover) return view.isAtWork ? 'leave' : { reason: REASONS.failed, withLine: false };
+  if (noAutoRecover) return view.isAtWork ? 'leave' : { reason: revisarMotivo || REASONS.failed, withLine: false };
   if (!view.isManagers && view.panel !== 'open') return withoutPanel(view);
   return untilTaken(view) ?? (view.isManagers ? 'joinGroup' : besideAgent(view));
 }

@@ -1,5 +1,5 @@
 // Thirty cards, their agents and the manager, left alone for a night in which anything may happen, the end of every process
-// included.
+// included. Some of the cards are deleted meanwhile.
 import { expect, test } from 'vitest';
 import {
   boardOf,
@@ -78,6 +78,9 @@ const WORDS =
 
 const DELETED = 'a3';
 
+/** By their ids, here or on another computer. */
+const DELETED_CARDS = 4;
+
 /** Most cards have an agent. One in eight is found by its title, one gets a new agent, and one is the manager's. */
 function newDesk(): Desk {
   const words = WORDS.split(' ');
@@ -100,7 +103,8 @@ async function liveThrough(seed: number) {
   const deeds = new Map<string, Deed[]>();
   const hung = new Set<string>();
   const due = new Map<EngineTurn, number>();
-  const doubled: string[] = [];
+  const faults: string[] = [];
+  const deletedAt = new Map<string, number>();
   let kills = roll(6);
   let page = await openMortalCards(desk);
 
@@ -108,8 +112,13 @@ async function liveThrough(seed: number) {
     due.set(turn, page.clock.now() + (1 + roll(3)) * MINUTE);
     for (const other of desk.turns.values()) {
       if (other === turn || other.state !== 'running' || other.isLost) continue;
-      doubled.push(...turn.cardIds.filter((id) => other.cardIds.includes(id)));
+      const doubled = turn.cardIds.filter((id) => other.cardIds.includes(id));
+      faults.push(...doubled.map((id) => `${id} had two agents at once`));
     }
+    const asked = turn.request.messages?.findLast(({ kbCard, _paraTarjetas }) => kbCard ?? _paraTarjetas);
+    const ids = asked?._paraTarjetas ?? [asked?.kbCard ?? ''];
+    const late = ids.filter((id) => turn.startedAt > (deletedAt.get(id) ?? Number.POSITIVE_INFINITY));
+    faults.push(...late.map((id) => `${id} was asked for after it was deleted`));
   }
 
   function end(turn: EngineTurn): void {
@@ -126,6 +135,17 @@ async function liveThrough(seed: number) {
   /** After so many more of its effects. Half of the kills come in the busy first minutes. */
   function chooseEnd(): void {
     page.life.effects = kills-- > 0 ? 1 + roll(2 ** (1 + roll(11))) : Number.POSITIVE_INFINITY;
+  }
+
+  /** Their chats hear of it only if the page lives on. */
+  async function deleteCard(): Promise<void> {
+    const { id } = pick(page.cards);
+    const gone = page.bury(id);
+    page.board.save();
+    await page.clock.advance(0);
+    if (boardOf(desk).cards.some((card) => card.id === id)) return;
+    deletedAt.set(id, page.clock.now());
+    page.parts.stops.kbCardsGone(gone);
   }
 
   async function openNext(): Promise<void> {
@@ -151,19 +171,19 @@ async function liveThrough(seed: number) {
       else if ((due.get(turn) ?? 0) <= page.clock.now()) end(turn);
     }
     await page.clock.advance(MINUTE);
+    if (deletedAt.size < DELETED_CARDS && roll(8) === 0) await deleteCard();
     const isDead = page.life.effects <= 0;
     if (isDead) await openNext();
     if (isDead || page.cards.some(({ runState }) => runState === 'running')) lastWork = page.clock.now();
   }
-  return { desk, deeds, doubled };
+  return { desk, deeds, faults };
 }
 
 /** Whatever became of a card that should not have. */
-function faultsOf({ desk, deeds, doubled }: Awaited<ReturnType<typeof liveThrough>>): string[] {
+function faultsOf({ desk, deeds, faults }: Awaited<ReturnType<typeof liveThrough>>): string[] {
   const { cards, order } = boardOf(desk);
   const chats = [...desk.chats.values()].map(({ messages = [] }) => messages);
   const messages = [...chats, readOwnHistory(desk.storage, 'zuvHistory') ?? []].flat();
-  const faults = doubled.map((id) => `${id} had two agents at once`);
   for (const { id, agentConvId, doneAnswer, revisarMotivo = '', runState } of cards) {
     const seen = deeds.get(id) ?? [];
     const tell = (what: string) => void faults.push(`${id} ${what} (${agentConvId}: ${seen})`);

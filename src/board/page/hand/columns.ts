@@ -1,10 +1,16 @@
 // What the user does with columns: each step is saved and shown at once.
 import { showToast, t } from '../../../ui/page/index.ts';
+import { kbColTitle } from '../../live/columns.ts';
 import { kb, kbIsAll } from '../../live/general.ts';
+import { listOf } from '../../live/order.ts';
 import { addColumn, duplicateColumn, moveColumn, removeColumn, whyColumnStays } from '../../operations/columns.ts';
+import { hasColumn } from '../../operations/lists.ts';
+import type { KanbanCard } from '../../records.ts';
 import { outside, session } from '../outside.ts';
 import { renderKanban } from '../view/index.ts';
+import { agreesToDelete } from './agreement.ts';
 import { saveAndShow } from './cards.ts';
+import { columnElement } from './elements.ts';
 import { startColRename } from './inline/column-title.ts';
 import { selection } from './selection.ts';
 
@@ -28,10 +34,23 @@ export function kbDuplicateCol(colId: string): void {
   if (duplicateColumn(session.live.KB, colId, outside.clock)) saveAndShow();
 }
 
-export function kbDeleteCol(colId: string): void {
-  const reason = whyColumnStays(session.live.KB, colId);
-  if (reason) showToast(t(reason));
-  else deleteColumn(colId);
+/** On the board in view, which may be another one by now. */
+function cardsInColumn(colId: string): KanbanCard[] | undefined {
+  const board = kb(session.live.KB);
+  return hasColumn(board, colId) ? listOf(board, colId).flatMap((id) => board.cards[id] ?? []) : undefined;
+}
+
+export async function kbDeleteCol(colId: string): Promise<void> {
+  const { KB } = session.live;
+  const reason = whyColumnStays(KB, colId);
+  if (reason) {
+    showToast(t(reason));
+    return;
+  }
+  const column = kb(KB).cols.find(({ id }) => id === colId);
+  const called = `la columna «${column ? kbColTitle(column) : ''}»`;
+  const question = { called, cards: () => cardsInColumn(colId), element: columnElement(colId) };
+  if (await agreesToDelete(question)) deleteColumn(colId);
 }
 
 function deleteColumn(colId: string): void {

@@ -296,6 +296,59 @@ test('Delete does not reach a chosen card that has gone to another board', async
   ]);
 });
 
+test('Delete is for the card in focus, and for the chosen ones when it is one of them or has just left them', async () => {
+  const { page, card, places } = await openBoard(FOUR);
+  await card('a').focus();
+  for (const key of ['Shift+F10', 'Escape', 'ArrowDown', 'Delete']) await page.keyboard.press(key);
+  expect(await places()).toMatch('Planificado: a c d |');
+  // The menu has chosen the first one.
+  for (const title of ['d', 'c', 'c']) await card(title).click({ modifiers: ['Control'] });
+  await page.keyboard.press('Delete');
+  expect(await places()).toMatch('Planificado: c |');
+  for (const key of ['ArrowUp', 'Delete']) await page.keyboard.press(key);
+  expect(await places()).toMatch('Planificado: c |');
+});
+
+test('a column or a board asks for the cards that would go with it, and an empty one goes at once', async () => {
+  const { page, inside, places, repaint } = await openBoard('waiting: x');
+  await repaint((board) => {
+    board.cols.push({ id: 'own', title: 'Ideas', color: '#fff' }, { id: 'empty', title: 'Nada', color: '#fff' });
+    for (const id of ['a', 'b', 'c']) board.cards[id] = { ...board.cards.x, id, title: id } as never;
+    Object.assign(board.cardOrder, { own: ['a', 'b'], empty: [], waiting: ['x', 'c'] });
+  });
+  const deleteColumn = async (colId: string) => {
+    await page.locator(`[data-col=${colId}] .kb-col-head`).click({ button: 'right' });
+    await page.getByText('Eliminar columna').click();
+  };
+  const text = page.locator('#confirmText');
+  await deleteColumn('empty');
+  expect([await places(), await text.isVisible()]).toEqual([expect.not.stringContaining('Nada'), false]);
+
+  const ask = '¿Eliminar la columna «Ideas» con 2 tarjetas? Deshacer no trae de vuelta las tarjetas.';
+  await deleteColumn('own');
+  expect(await text.textContent()).toBe(ask);
+  await page.keyboard.press('Escape');
+  await deleteColumn('own');
+  // An agent adds one while the question is open, which nobody has agreed to delete.
+  await repaint(({ cardOrder }) => Object.assign(cardOrder, { own: ['a', 'b', 'c'], waiting: ['x'] }));
+  await page.click('#confirmYes');
+  await expect.poll(() => text.textContent()).toContain('con 3 tarjetas');
+  expect(await places()).toMatch('Ideas: a b c');
+  await page.click('#confirmYes');
+  await expect.poll(places).not.toContain('Ideas');
+  await page.keyboard.press('Control+z');
+  expect(await places()).toMatch(/\| Ideas:$/);
+
+  await page.click('#kbBoards');
+  await page.click('#kbBmAdd');
+  await page.click('#kbBoards');
+  await page.locator('.kb-bm-del').first().click();
+  expect(await text.textContent()).toMatch('¿Eliminar el tablero «Tablero 1» con 1 tarjeta?');
+  await page.click('#confirmYes');
+  const boards = () => inside.evaluate(({ board }) => board.bootPorts.board().boards.map(({ name }) => name));
+  await expect.poll(boards).toEqual(['Tablero 2']);
+});
+
 test('a repaint in the middle of a search for an agent loses none of it', async () => {
   const { page, repaint, places } = await openBoard('waiting: a');
   await page.keyboard.press('Control+n');

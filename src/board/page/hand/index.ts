@@ -1,3 +1,4 @@
+export { agreesToDelete } from './agreement.ts';
 export { tellNewCardBoard } from './cards.ts';
 export { kbDragStart } from './drag/card.ts';
 export { kbColDragStart } from './drag/column.ts';

@@ -9,7 +9,7 @@ import { hideKanban, isBoardShown, showKanban } from '../view/index.ts';
 import { kbDeleteCards, kbDuplicateCards, kbQuickNewCard } from './cards.ts';
 import { isTyping } from './elements.ts';
 import { isForLostTitle } from './inline/lost-keys.ts';
-import { kbCardClick, selection, selectKbCol } from './selection.ts';
+import { cardsToDelete, kbCardClick, selection, selectKbCol } from './selection.ts';
 import { type Arrow, carry, firstStop, stopOf, walk } from './walk.ts';
 
 type Action = (() => void) | undefined;
@@ -85,11 +85,12 @@ function stopAction(event: KeyboardEvent, stop: HTMLElement): Action {
 
 function boardAction(event: KeyboardEvent): Action {
   const { key } = event;
-  const { kbSelCards } = selection;
-  if (key === 'Delete' || key === 'Backspace') {
-    return kbSelCards.size > 0 && !kbEnRespuesta() ? () => kbDeleteCards([...kbSelCards]) : undefined;
-  }
   const stop = stopOf(event.target);
+  if (key === 'Delete' || key === 'Backspace') {
+    const isOnHead = stop && !stop.dataset.id;
+    const ids = isOnHead || kbEnRespuesta() ? [] : cardsToDelete(stop?.dataset.id);
+    return ids.length > 0 ? () => kbDeleteCards(ids) : undefined;
+  }
   if (stop) return stopAction(event, stop);
   return ARROWS.has(key) && event.target === document.body ? () => firstStop()?.focus() : undefined;
 }

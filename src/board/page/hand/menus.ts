@@ -83,7 +83,7 @@ export function openKbColMenu({ clientX, clientY }: MouseEvent, colId: string): 
     { label: t('kbColDup'), fn: () => kbDuplicateCol(colId) },
     { label: t('kbColNew'), fn: () => kbAddCol(colId) },
     { sep: true },
-    { label: t('kbColDelete'), danger: true, fn: () => kbDeleteCol(colId) },
+    { label: t('kbColDelete'), danger: true, fn: () => void kbDeleteCol(colId) },
   ];
   kbCtxMenu(clientX, clientY, items, { about: columnElement(colId) });
 }

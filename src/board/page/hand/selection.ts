@@ -62,3 +62,10 @@ export function cardsFor(cardId: string): string[] {
   const { kbSelCards } = selection;
   return kbSelCards.size > 1 && kbSelCards.has(cardId) ? [...kbSelCards] : [cardId];
 }
+
+/** What Delete is for when this card has the focus. One that the user has just taken out of the chosen ones is not meant. */
+export function cardsToDelete(cardId: string | undefined): string[] {
+  const { kbSelCards, _kbLastClicked } = selection;
+  const isLeftOut = cardId === _kbLastClicked && kbSelCards.size > 0;
+  return cardId === undefined || kbSelCards.has(cardId) || isLeftOut ? [...kbSelCards] : [cardId];
+}

@@ -1,4 +1,4 @@
-import { $, create, createDropDown, t } from '../../../ui/page/index.ts';
+import { $, create, createDropDown, isShown, t } from '../../../ui/page/index.ts';
 import { KB_ALL_ID, kbAllName } from '../../live/general.ts';
 import { session } from '../outside.ts';
 import { addBoard, deleteBoard, switchBoard } from './boards.ts';
@@ -44,16 +44,21 @@ const dropDown = createDropDown('kbBoards', 'kbBoardsMenu', { fill: renderBoards
 
 export const closeBoardsMenu = dropDown.close;
 
+async function deleteFromMenu(id: string): Promise<void> {
+  await deleteBoard(id);
+  // An answer to its question is a click outside, which closes the menu.
+  if (!isShown(menu())) return;
+  renderBoardsMenu();
+  chosen(menu())?.focus();
+}
+
 function choose({ detail, target }: MouseEvent): void {
   // The second half of a double click would delete the board that has moved up.
   if (!(target instanceof HTMLElement) || detail > 1) return;
   const item = target.closest<HTMLElement>('.kb-bm-item');
   const bin = target.closest<HTMLElement>('.kb-bm-del');
-  if (bin?.dataset.del) {
-    deleteBoard(bin.dataset.del);
-    renderBoardsMenu();
-    chosen(menu())?.focus();
-  } else if (item?.dataset.id) {
+  if (bin?.dataset.del) void deleteFromMenu(bin.dataset.del);
+  else if (item?.dataset.id) {
     closeBoardsMenu();
     switchBoard(item.dataset.id);
   } else if (target.id === 'kbBmAdd') {

@@ -2,7 +2,8 @@
 import { $, showToast, t } from '../../../ui/page/index.ts';
 import { KB_ALL_ID, kb, kbAllName, kbIsAll } from '../../live/general.ts';
 import { emptyBoard } from '../../live/normalize.ts';
-import { clearKbSel } from '../hand/index.ts';
+import type { Board } from '../../records.ts';
+import { agreesToDelete, clearKbSel } from '../hand/index.ts';
 import { outside, session } from '../outside.ts';
 import { renderKanban } from './paint.ts';
 
@@ -53,15 +54,25 @@ export function addBoard(): void {
   nameField().select();
 }
 
-/** Asks nothing. The board comes back when the disk does not take its deletion. */
-export function deleteBoard(id: string): void {
-  const { KB } = session.live;
-  const board = KB.boards.find((board) => board.id === id);
+export async function deleteBoard(id: string): Promise<void> {
+  const find = () => session.live.KB.boards.find((board) => board.id === id);
+  const board = find();
   if (!board) return;
-  if (KB.boards.length === 1) {
+  if (session.live.KB.boards.length === 1) {
     showToast(t('kbMinBoard'));
     return;
   }
+  const called = `el tablero «${board.name || t('kbDefaultBoard')}»`;
+  const cards = () => Object.values(find()?.cards ?? {});
+  if (await agreesToDelete({ called, cards })) removeBoard(find());
+}
+
+/** It comes back when the disk does not take its deletion. */
+function removeBoard(board: Board | undefined): void {
+  const { KB } = session.live;
+  // Another device may have deleted the others meanwhile.
+  if (!board || KB.boards.length === 1) return;
+  const { id } = board;
   const antes = JSON.stringify(KB);
   const undoAntes = [...session.state.kbUndo];
   KB.boards.splice(KB.boards.indexOf(board), 1);

@@ -96,6 +96,7 @@ function selectAlone(cardId: string): void {
   selection.kbSelCards.clear();
   selection.kbSelCards.add(cardId);
   selection.kbSelectedCol = null;
+  selection._kbLastClicked = cardId;
   paintKbSelection();
 }
 

@@ -1,0 +1,32 @@
+import { askConfirm, t } from '../../../ui/page/index.ts';
+import type { KanbanCard } from '../../records.ts';
+
+/** A column or a board that is about to be deleted. */
+interface Holder {
+  /** Such as "la columna «Ideas»". */
+  called: string;
+  /** Nothing once it is gone. */
+  cards(): readonly KanbanCard[] | undefined;
+  /** Marked while the question is open. */
+  element?: HTMLElement;
+}
+
+const counted = (count: number) => (count === 1 ? '1 tarjeta' : `${count} tarjetas`);
+
+/** What holds no card goes without a question. Agents go on meanwhile, so a yes is for the cards that it was asked about. */
+export async function agreesToDelete({ called, cards, element }: Holder): Promise<boolean> {
+  const known = new Set<string>();
+  for (;;) {
+    const held = cards();
+    if (!held) return false;
+    if (held.every(({ id }) => known.has(id))) return true;
+    for (const { id } of held) known.add(id);
+    const answer = await askConfirm({
+      text: `¿Eliminar ${called} con ${counted(held.length)}? Deshacer no trae de vuelta las tarjetas.`,
+      names: held.map(({ title }) => title || t('kbUntitled')),
+      marks: element ? [element] : [],
+      yes: t('kbDelete'),
+    });
+    if (answer !== 'yes') return false;
+  }
+}

@@ -1,0 +1,120 @@
+import { expect, test } from 'vitest';
+import { openCards } from '../../../test/cards.ts';
+import { restart } from '../../../test/runner.ts';
+import { card, task } from '../../../test/tasks.ts';
+import { HOUR, MINUTE } from '../../base/durations.ts';
+
+const TOLD = '⚠ Interrumpido — se detuvo antes de terminar (se borró la tarjeta del Kanban).';
+
+/** The cards "a" and "b" of one agent, played one after the other. */
+function play() {
+  const cards = ['a', 'b'].map((id) => card(id, { agentConvId: 'chat', column: 'waiting', runState: 'idle' }));
+  const opened = openCards([...cards], { agents: { chat: [] }, runner: { outcome: {} } });
+  const { asked, clock, parts, runner } = opened;
+  for (const part of [runner.failures, runner.limits, runner.watches, parts.watchdog]) part.start();
+  parts.play.kbRunCards(cards);
+  const chat = opened.agent('chat');
+  return {
+    ...opened,
+    chat,
+    async fail(error: string) {
+      await clock.advance(10);
+      await asked[0]?.fail(error);
+    },
+    told: () => chat.host.history().filter(({ content }) => content === TOLD).length,
+  };
+}
+
+type World = ReturnType<typeof play>;
+
+const PLACES: Record<string, (world: World) => unknown> = {
+  'is on its way to its agent': () => {},
+  'is being worked on': ({ clock }) => clock.advance(10),
+  'waits for tokens': ({ fail }) => fail("You've hit your session limit"),
+  'waits for the connection': ({ fail }) => fail('fetch failed'),
+  'waits for another try': ({ fail }) => fail('API Error: 529 overloaded_error'),
+};
+
+const cardsOf = ({ asked }: Pick<World, 'asked'>) => asked.map(({ request }) => request.messages?.at(-1)?.kbCard);
+
+test.each(Object.entries(PLACES))(
+  'a card that %s is not carried out once it is deleted, and the next one is',
+  async (_where, arrange) => {
+    const world = play();
+    await arrange(world);
+    const { aborted, asked, clock, remove, told } = world;
+    const begun = asked.length;
+    remove('a');
+    await asked[0]?.answer('', { aborted: true, abortReason: aborted.at(-1)?.[1], safeToReplay: false });
+    await clock.advance(MINUTE);
+    expect([cardsOf(world).slice(begun), told()]).toEqual([['b'], begun]);
+    await asked.at(-1)?.answer('Hecha.\n@@ZUV:kanban_done:[b]@@\n@@ZUV:summary:Hecha@@');
+    await clock.advance(HOUR);
+    expect([asked.length, world.order]).toMatchObject([begun + 1, { done: ['b'], progress: [] }]);
+  },
+);
+
+test('whenever a deletion crosses the reply, no card comes back, and the next task comes', async () => {
+  for (let moment = 0; moment < 20; moment++) {
+    const world = play();
+    const { aborted, asked, clock, order, remove } = world;
+    await clock.advance(10);
+    const answered = asked[0]?.answer('Hecha.\n@@ZUV:kanban_done:[a]@@\n@@ZUV:summary:Hecha@@');
+    for (let passed = 0; passed < moment; passed++) await Promise.resolve();
+    remove('a');
+    await answered;
+    if (aborted.length > 0) await asked[0]?.answer('', { aborted: true, abortReason: aborted[0]?.[1] });
+    await clock.advance(MINUTE);
+    expect([cardsOf(world), Object.values(order).flat()], `moment ${moment}`).toEqual([['a', 'b'], ['b']]);
+  }
+});
+
+test('one that waits in the queue of its agent goes from there, and the board gets no save for it', async () => {
+  const { asked, board, chat, clock, remove, aborted } = play();
+  await clock.advance(10);
+  const { saves } = board;
+  remove('b');
+  expect([chat.panel.queue, board.saves, aborted]).toEqual([[], saves, []]);
+  await asked[0]?.answer('Hecha.\n@@ZUV:kanban_done:[a]@@\n@@ZUV:summary:Hecha@@');
+  await clock.advance(HOUR);
+  expect(asked).toHaveLength(1);
+});
+
+test('a whole column ends the turn that works on it, and the agent of a card that is left goes on without the others', async () => {
+  for (const [ids, isCut] of [[['a', 'b'], true] as const, [['a'], false] as const]) {
+    const cards = ['a', 'b'].map((id) => card(id, { agentConvId: 'chat' }));
+    const { aborted, agent, clock, remove, runner, toasts } = openCards(cards, { agents: { chat: [] } });
+    const { host } = agent('chat');
+    host.history().push(task('Hazlas', { kbCardIds: ['a', 'b'] }));
+    runner.runs.start(host, { automatic: true });
+    await clock.advance(0);
+    remove(...ids);
+    expect([aborted.length, runner.stops.isUserStopped(host)]).toEqual([isCut ? 1 : 0, false]);
+    expect(toasts).toEqual(isCut ? [] : ['Tarjeta borrada: su agente terminará el turno en curso']);
+    const note = host.history().at(-1)?.content;
+    expect(note).toMatch(isCut ? 'Hazlas' : 'has deleted the board card [a]');
+  }
+});
+
+test.each(Object.entries(PLACES).slice(1))(
+  'a card that %s as the application ends is not carried out by the next one, if it was deleted meanwhile',
+  async (_where, arrange) => {
+    const world = play();
+    await arrange(world);
+    world.bury('a', 'b');
+    const { asked, clock, host } = restart(world, world.chat, { board: world.board });
+    await clock.advance(HOUR);
+    expect(asked).toEqual([]);
+    expect([host.panel.queue, host.history().at(-1)?.content]).toEqual([[], TOLD]);
+  },
+);
+
+test('a card that this board merely lacks, because another computer has made it, is carried out', async () => {
+  const world = play();
+  await world.clock.advance(10);
+  world.bury('a', 'b');
+  world.live.KB.tombstones = {};
+  const { asked, clock } = restart(world, world.chat, { board: world.board });
+  await clock.advance(MINUTE);
+  expect(cardsOf({ asked })).toEqual(['a']);
+});
