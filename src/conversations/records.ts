@@ -2,7 +2,7 @@ import type { Attachment } from '../chat/records.ts';
 import type { LongPlan } from '../plans/records.ts';
 import type { CarriedCardFields } from './card-fields.ts';
 import type { DeliveryFields, DoneLineFields, ReplyFields, RetiredReviewFields } from './reply-fields.ts';
-import type { AnswerFields, DriverFields, TaskFields } from './task-fields.ts';
+import type { AnswerFields, DriverFields, TaskFields, TurnMark } from './task-fields.ts';
 
 /**
  * One message of any chat. The store carries every key unchanged, and a proven save compares JSON texts:
@@ -14,6 +14,7 @@ export interface ChatMessage
     TaskFields,
     AnswerFields,
     DriverFields,
+    TurnMark,
     ReplyFields,
     DoneLineFields,
     DeliveryFields,

@@ -57,6 +57,8 @@ export interface ReplyFields {
   aborted?: boolean;
   /** The turn may have acted, so nothing runs it again by itself. */
   _unsafe?: boolean;
+  /** turns: the provider refused its task, and would again. */
+  _lasting?: boolean;
   safeToReplay?: boolean;
   /** On a hidden resumption note: the outside cuts in a row before it. */
   _reintento?: number;

@@ -91,6 +91,12 @@ export interface AnswerFields {
   _respondeA?: TaskKey[];
 }
 
+/** On what stood last in the chat when a turn began, unless that is the turn's only task. */
+export interface TurnMark {
+  /** outcome: the tasks that the turn works on. What it does proves nothing of others. */
+  _worksOn?: TaskKey[];
+}
+
 /** On a user message that drives a turn for earlier tasks instead of being one. */
 export interface DriverFields {
   /** cards, outcome, turns: the application runs the turn again; never a new instruction of the user. */

@@ -48,9 +48,8 @@ test('an error that is being continued leaves the task open, also behind earlier
 });
 
 test('a panel waits by itself while a flag or a timer is set', () => {
-  for (const flag of ['_waitingTokens', '_connStalled']) expect(esperaPropia({ [flag]: true }), flag).toBe(true);
-  for (const timer of ['_apiRetryTimer', '_codexRetryTimer', '_corteTimer'])
-    expect(esperaPropia({ [timer]: () => {} }), timer).toBe(true);
+  for (const timer of ['_apiRetryTimer', '_corteTimer']) expect(esperaPropia({ [timer]: () => {} }), timer).toBe(true);
+  expect(esperaPropia({ _waitingTokens: true })).toBe(true);
   expect(esperaPropia({ _waitingTokens: false, _apiRetryTimer: null })).toBe(false);
 });
 

@@ -10,9 +10,7 @@ const RETIRED_NOTE = /^\[(?:HOST REVIEW\b|Retired internal note)/;
 /** The fields of a panel whose wait ends by itself. */
 export interface OwnWaits {
   _waitingTokens?: boolean;
-  _connStalled?: boolean;
   _apiRetryTimer?: Cancel | null;
-  _codexRetryTimer?: Cancel | null;
   _corteTimer?: Cancel | null;
 }
 
@@ -34,9 +32,7 @@ export function lastIsUnanswered(history: readonly ChatMessage[]): boolean {
 }
 
 export function esperaPropia(panel: OwnWaits): boolean {
-  return Boolean(
-    panel._waitingTokens || panel._connStalled || panel._apiRetryTimer || panel._codexRetryTimer || panel._corteTimer,
-  );
+  return Boolean(panel._waitingTokens || panel._apiRetryTimer || panel._corteTimer);
 }
 
 /** Whether a cut task must resume before anything else. `taskWaitOnly`: all pending tasks wait on the user. */

@@ -29,4 +29,9 @@ export const waits = {
   lineCheck: 120_000,
   /** The longest that a chat which was just opened is held at its end while its content grows. */
   keepPinned: 4000,
+  /** Between two looks whether a chat in page storage has grown long. After one that was in vain, twice as long each time. */
+  longChat: 20_000,
+  longChatAtMost: 3_600_000,
+  /** Between two parts that leave such a chat. */
+  betweenParts: 500,
 };

@@ -50,6 +50,9 @@ export interface LoopParts {
   passes: LoopPasses;
   /** Starts what is due. */
   loopTick(): void;
-  /** Tells the loop agent's chat how a pass ended. Never throws. */
-  loopReport(loop: Loop, state: LoopRun['state'], note: string): void;
+  /**
+   * Tells the loop agent's chat how a pass ended. `isRejected`: its reviewers said no, and nobody has put it right. Never
+   * throws.
+   */
+  loopReport(loop: Loop, state: LoopRun['state'], note: string, isRejected?: boolean): void;
 }

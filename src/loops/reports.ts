@@ -44,9 +44,9 @@ function explained(body: string, { type, mode, intervalMin }: Loop): string {
 }
 
 export function createReports({ clock, report }: LoopPorts): LoopParts['loopReport'] {
-  return (loop, state, note) =>
+  return (loop, state, note, isRejected) =>
     void attempt(() => {
-      const body = explained(bodyOf(loop, state, note, clock.now()), loop);
+      const body = isRejected ? `⚠ ${note}` : explained(bodyOf(loop, state, note, clock.now()), loop);
       report(`**${loop.name}** — ${cutTo(_trimWords(body, MOST_WORDS), MOST_CHARACTERS)}`);
     });
 }

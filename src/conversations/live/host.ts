@@ -75,6 +75,8 @@ export interface ChatScreen {
    */
   showStatus(reqId: string, task?: string): void;
   showNews(news: TurnNews): void;
+  /** Between two tries of a task: why it rests, and when the next one comes. Takes that away once the wait is over. */
+  showRest(): void;
   /** The user has stopped the turn, which has not ended yet. */
   showStopping(): void;
   /** No more progress of this request. It says nothing of a later one, whose sign may stand there by now. */

@@ -111,7 +111,7 @@ export interface EngineUpdateAttempt {
 
 /**
  * Waiting for the provider's limit to lift. Also chat and cards end the wait.
- * In this group and the next ones, a `…MsgShown` flag keeps the notice of a wait to one, a `…Retrying` flag tells the
+ * In this group and the next one, a `…MsgShown` flag keeps the notice of a wait to one, a `…Retrying` flag tells the
  * next start to keep the count, and a set timer counts as a wait: whoever runs or cancels one clears its field.
  */
 interface TokenWait {
@@ -123,24 +123,16 @@ interface TokenWait {
 
 export const noTokenWait = (): Fresh<TokenWait> => ({ _waitingTokens: false, _tokenResetAt: 0, _tokenMsgShown: false });
 
-/** Codex runs that ended without output. */
-interface CodexRetries {
-  _codexRetries?: number;
-  _codexRetryTimer?: Cancel | null;
-  _codexRetrying?: boolean;
+/** Why a task rests between two tries, in the words of its status line. */
+export interface NextTry {
+  reason: string;
+  /** By the monotonic clock. Absent for a limit, which has `_tokenResetAt`, and for an update, which takes its time. */
+  due?: number;
 }
 
-export const noCodexRetries = (): Fresh<CodexRetries> => ({
-  _codexRetries: 0,
-  _codexRetryTimer: null,
-  _codexRetrying: false,
-});
-
-export interface RetryState extends TokenWait, CodexRetries {
-  /** Waiting for the connection, and how often since the user last wrote. */
-  _connStalled?: boolean;
-  _connRetries?: number;
-  _connMsgShown?: boolean;
+export interface RetryState extends TokenWait {
+  /** Says something only while the chat waits by itself. The next turn clears it. */
+  _nextTry?: NextTry | null;
 
   /** Errors of the provider's API. */
   _apiRetries?: number;
@@ -152,9 +144,8 @@ export interface RetryState extends TokenWait, CodexRetries {
   _cortesExternos?: number;
   _corteTimer?: Cancel | null;
 
-  /** What one message of the user may spend: a retry of a failing model, one of a hung turn. */
+  /** Each message of the user may spend one retry of a failing model. */
   _badModelRetried?: boolean;
-  _stuckAutoRetried?: boolean;
   /** The engine versions with which this model was already tried again; each message of the user clears it too. */
   _motorProbado?: { model: string; afters: string[] } | null;
   /** Outlasts the user's messages, but not the chat: once its update ends, the turn that failed runs again. */
@@ -170,10 +161,7 @@ export interface RetryState extends TokenWait, CodexRetries {
 
 export const noRetries = (): Fresh<RetryState> => ({
   ...noTokenWait(),
-  ...noCodexRetries(),
-  _connStalled: false,
-  _connRetries: 0,
-  _connMsgShown: false,
+  _nextTry: null,
   _apiRetries: 0,
   _apiRetryTimer: null,
   _apiRetrying: false,
@@ -181,7 +169,6 @@ export const noRetries = (): Fresh<RetryState> => ({
   _cortesExternos: 0,
   _corteTimer: null,
   _badModelRetried: false,
-  _stuckAutoRetried: false,
   _motorProbado: null,
   _cliIntento: undefined,
   _cuentasProbadas: 0,

@@ -1,6 +1,7 @@
 import { type Answer, attemptAsync } from '../../base/answer.ts';
 import { randomBase36 } from '../../base/ids.ts';
 import * as chat from '../../chat/page/index.ts';
+import { paraChat } from '../../turns/runner/para-zuv.ts';
 import { persistWs } from '../../workspaces/page/index.ts';
 import type { ChatHost } from '../live/host.ts';
 import { convOf } from './chat-index.ts';
@@ -91,7 +92,7 @@ export function agentHost(panel: ChatPanel): ChatHost {
       const fields = { pendingContinue: next ? 1 : undefined, pendingActs: next?.acts, pendingDirs: next?.dirs };
       Object.assign(entry() ?? {}, fields);
     },
-    word: (note) => note,
+    word: (note) => paraChat(panel, note),
 
     ...composerOf(panel),
     ...chatScreen(panel),

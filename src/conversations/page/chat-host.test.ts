@@ -59,8 +59,11 @@ function inPage(): Played {
   const storage = memoryStorage();
   const context = { api, storage, clock: systemClock } as never;
   for (const ports of [outside, outsideOfChat]) {
-    const around = { tasks: { taskWaitOnly: () => false }, board: { cards: () => [], kbTrasEscribir() {} } };
-    Object.assign(ports, context, later.neighbours, around);
+    Object.assign(ports, context, later.neighbours, {
+      tasks: { taskWaitOnly: () => false },
+      board: { cards: () => [], kbTrasEscribir() {}, refreshKbAgentPills() {} },
+      managerView: { scheduleRenderZuvBoard() {} },
+    });
   }
   serveAgents(agentHost);
   chatState.conversations = [];

@@ -31,6 +31,7 @@ export function chatScreen(panel: ChatPanel): ChatScreen {
       if (task !== undefined) chat.calibratePct(key, task);
     },
     showNews: (news) => chat.showNews(panel, news),
+    showRest: () => guarded(() => chat.showRest(panel)),
     showStopping: () => panel.statusEl && chat.showStopping(panel.statusEl),
     clearProgress: (reqId) => chat.clearProgress(reqId, panel),
     clearStatus: () => chat.clearStatus(panel),

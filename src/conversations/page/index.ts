@@ -8,6 +8,7 @@ export { abortTurn, allLivePanels, allPanels, chatIdOf, dropPendingWork, holdsCh
 export * from './model/index.ts';
 export {
   isBeingRead,
+  keepShort,
   makeOwnPanel,
   restoreOwnChat,
   resumeOwnChat,

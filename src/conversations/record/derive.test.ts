@@ -51,12 +51,7 @@ test.each<[ChatMessage, string, string, string]>([
 });
 
 test('a stop counts before a wait, and a wait before an error', () => {
-  const turns = [
-    { _stoppedUnfinished: true, _waitingTokens: true },
-    { _waitingTokens: true },
-    { _connStalled: true },
-    {},
-  ];
-  expect(turns.map((turn) => stateOf(turn, 'límite'))).toEqual(['stopped', 'waiting', 'waiting', 'errored']);
+  const turns = [{ _stoppedUnfinished: true, _waitingTokens: true }, { _waitingTokens: true }, {}];
+  expect(turns.map((turn) => stateOf(turn, 'límite'))).toEqual(['stopped', 'waiting', 'errored']);
   expect(stateOf({}, '')).toBe('clear');
 });

@@ -59,11 +59,10 @@ export function troubleOf(history: readonly ChatMessage[]): Trouble {
 interface TurnEnd {
   _stoppedUnfinished?: boolean;
   _waitingTokens?: boolean;
-  _connStalled?: boolean;
 }
 
 export function stateOf(turn: TurnEnd, error: string): ConversationState {
   if (turn._stoppedUnfinished) return 'stopped';
-  if (turn._waitingTokens || turn._connStalled) return 'waiting';
+  if (turn._waitingTokens) return 'waiting';
   return error ? 'errored' : 'clear';
 }

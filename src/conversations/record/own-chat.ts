@@ -18,10 +18,12 @@ export interface OwnChatPorts {
 export interface OwnMessages {
   /** As they were when this was opened. */
   stored: ChatMessage[];
-  /** `required`: these are stored, however old. False when page storage refused. */
-  save(history: ChatMessage[], required: readonly ChatMessage[]): boolean;
+  /** False when page storage refused. */
+  save(history: ChatMessage[]): boolean;
   /** What the last save wrote. Nothing when page storage answers something else. */
   readBack(): ChatMessage[] | undefined;
+  /** Of what page storage holds of them, in characters. */
+  length(): number;
 }
 
 interface OwnChatStore {
@@ -52,8 +54,8 @@ export function ownChatHost(ports: OwnChatPorts, store: OwnChatStore, panel: Liv
     if (panel._recoveredCheckpointId === checkpoint._qid) panel._recoveredCheckpointId = null;
   }
 
-  function save(required: readonly ChatMessage[] = []): boolean {
-    if (!messages.save(history, required)) return false;
+  function save(): boolean {
+    if (!messages.save(history)) return false;
     dropRecoveryCopy();
     onSave?.();
     return true;
@@ -62,10 +64,11 @@ export function ownChatHost(ports: OwnChatPorts, store: OwnChatStore, panel: Liv
   return {
     keys: () => keys,
     history: () => history,
-    save: () => save(),
+    storedLength: messages.length,
+    save,
     saveProven(proof: ChatProof): boolean {
       const verifyTasks = proof.tasks ? (panel._turnTaskUsers ?? []).map(taskProofOf) : undefined;
-      const stored = save(proof.messages) ? messages.readBack() : undefined;
+      const stored = save() ? messages.readBack() : undefined;
       const proofs = { verifyRk: proof.line, verifyTasks, verifyQueue: proof.messages };
       return stored !== undefined && proofsHold({ id: '', messages: stored }, proofs);
     },
@@ -99,5 +102,5 @@ export function ownChatHost(ports: OwnChatPorts, store: OwnChatStore, panel: Liv
     },
     setPendingContinuation: (next: PendingContinuation | null) =>
       void writeStored(storage, marks.pendingContinuation, next && JSON.stringify({ at: clock.now(), ...next })),
-  } satisfies Partial<ChatHost>;
+  } satisfies Partial<ChatHost> & { storedLength(): number };
 }

@@ -1,6 +1,5 @@
-// The messages of a chat that lives in page storage, like the manager's. Nothing is ever cut from it, so it gets long, and
-// each save would write megabytes. Then the messages that no turn changes any more lie under the chat's own key, and a
-// save writes only what follows them.
+// The messages of a chat that lives in page storage, like the manager's. It gets long, and each save would write megabytes.
+// Then the messages that no turn changes any more lie under the chat's own key, and a save writes only what follows them.
 import { isRecord, parseJson, recordOf, recordsOf } from '../../base/json.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../../base/storage.ts';
 import type { ChatMessage } from '../records.ts';
@@ -98,6 +97,16 @@ export function openOwnHistory(storage: KeyValueStorage, key: string, whenIdle =
     return true;
   }
 
+  /** In one write, which never grows: page storage may be so full that it takes nothing else. */
+  function shorten(messages: readonly ChatMessage[]): boolean {
+    // By their number alone these would pass for those that the other text goes with.
+    const isMistakable = recordsOf(parseJson(texts.recent)).some(({ after }) => after === messages.length);
+    if (isMistakable || !writeWhole(messages)) return false;
+    split = undefined;
+    if (writeStored(storage, recentKey(key), null)) texts.recent = null;
+    return true;
+  }
+
   function saveEnd(messages: readonly ChatMessage[], { settled }: Split): boolean {
     const [run = [0, 0]] = changesIn(messages.slice(0, settled.length), settled);
     if (!Array.isArray(run) || run[0] !== 0 || run[1] !== settled.length) return settle(messages);
@@ -140,6 +149,7 @@ export function openOwnHistory(storage: KeyValueStorage, key: string, whenIdle =
     /** False when page storage refused, which then answers what it did before. */
     save(history: ChatMessage[]): boolean {
       const messages = storedOf(history);
+      if (messages.length < underKey && shorten(messages)) return true;
       if (split) return saveEnd(messages, split);
       const text = listText(messages);
       return (text.length > SHORT && messages.length > UNSETTLED && settle(messages)) || writeWhole(messages, text);
@@ -147,5 +157,7 @@ export function openOwnHistory(storage: KeyValueStorage, key: string, whenIdle =
 
     /** What the last save wrote. Nothing when page storage answers something else. */
     readBack,
+
+    length: () => (texts.whole?.length ?? 0) + (texts.recent?.length ?? 0),
   };
 }

@@ -114,13 +114,11 @@ test('it creates loops, and whatever else it orders is taken out and told as not
   ]);
 });
 
-test('after weeks of reports the chat holds the last ones, what was said last, and a task that waits for the user', () => {
+test('after weeks of reports the chat holds the last ones, and all that was said', () => {
   const disk = memoryStorage();
   const { history, chat } = openAgent(disk);
-  const say = (role: ChatMessage['role'], content: string, more?: Partial<ChatMessage>) =>
-    history.push({ role, content, ...more });
-  say('user', 'Antes');
-  say('user', 'Vigila', { _taskPending: true, _taskWaitingUser: true as never });
+  const say = (role: ChatMessage['role'], content: string) => history.push({ role, content });
+  say('user', 'Vigila');
   for (let at = 0; at < 250; at++) say('assistant', `Más ${at}`);
   for (let pass = 0; pass < 2000; pass++) {
     addReport(history, report(`Pasada ${pass}`));

@@ -41,7 +41,9 @@ function lineOf(loop: Loop, now: number): string {
   const place = folder ? `, carpeta: ${path(folder)}` : '';
   const state = `${enabled ? 'ON' : 'OFF'}, ${schedule}, tipo ${type || 'stateless'}${known}${place}`;
   const error = lastError ? ` · error: ${beginningOf(lastError, ERROR_LENGTH)}` : '';
-  const result = lastResult ? ` · ${_trimWords(lastResult, RESULT_WORDS)}` : '';
+  // A rejected one begins with its error.
+  const result =
+    lastResult && !(lastError && lastResult.includes(lastError)) ? ` · ${_trimWords(lastResult, RESULT_WORDS)}` : '';
   return `· ${quoted(name)} [${state}] última pasada: ${lastRunAt ? fmtAgo(lastRunAt, now) : 'nunca'}${error}${result}`;
 }
 

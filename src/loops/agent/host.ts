@@ -1,4 +1,5 @@
 // The loop agent's chat, without its window.
+import { KiB } from '../../base/sizes.ts';
 import { writeStored } from '../../base/storage.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatHost, ChatKeys, ChatProof } from '../../conversations/live/host.ts';
@@ -10,6 +11,9 @@ import { openLoopMessages } from './messages.ts';
 
 const KEYS = { turn: '__zuv_loops__', doneLine: '', repairs: 'loops', queue: '__loops__' } satisfies ChatKeys;
 
+/** Each save writes the whole chat. */
+export const ROOM = { kept: 200 * KiB, part: 200 * KiB };
+
 const MARKS = {
   stopped: 'loopChatStopped',
   stuckBudget: 'loopChatStuckBudget',
@@ -19,7 +23,7 @@ const MARKS = {
 /** `history` is the live list: it gets the stored messages, and whoever adds one writes there. */
 export function storedLoopChat(ports: OwnChatPorts, panel: LiveChat, history: ChatMessage[]) {
   const { storage, clock } = ports;
-  const store = { keys: KEYS, messages: openLoopMessages(storage, panel), marks: MARKS };
+  const store = { keys: KEYS, messages: openLoopMessages(storage), marks: MARKS };
   const chat = ownChatHost(ports, store, panel, history);
   return {
     ...chat,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { agentPlanIn, isGoalReached, reviewSummary, verdictIn } from './answers.ts';
+import { agentPlanIn, isGoalReached, objectionIn, reviewSummary, verdictIn } from './answers.ts';
 
 test.each([
   ['{"workers":9,"reviewers":0,"why":"mucho"}', 4, 1, 'mucho'],
@@ -33,6 +33,17 @@ test.each([
   ['', undefined],
 ])('%j says %s', (text, verdict) => {
   expect(verdictIn(text)).toBe(verdict);
+});
+
+test.each([
+  ['VEREDICTO: MAL — falta el pie', 'falta el pie'],
+  ['He mirado todo.\n- **VEREDICTO:** MAL — `pie.html` no existe**', '`pie.html` no existe'],
+  ['OBJETIVO NO CUMPLIDO — VEREDICTO: MAL: faltan 3', 'faltan 3'],
+  ['Falta el pie.\nY el menú.\n\n**VEREDICTO: MAL**', 'Falta el pie. Y el menú.'],
+  [`VEREDICTO: MAL ${'x'.repeat(300)}`, 'x'.repeat(200)],
+  ['VEREDICTO: MAL', ''],
+])('%j objects to "%s"', (text, objection) => {
+  expect(objectionIn(text)).toBe(objection);
 });
 
 test.each([

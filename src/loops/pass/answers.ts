@@ -7,6 +7,7 @@ import { cutTo } from './texts.ts';
 const WORKERS_MAX = 4;
 const REVIEWERS_MAX = 3;
 const WHY_MAX = 80;
+const OBJECTION_MAX = 200;
 
 export type Verdict = 'BIEN' | 'MAL';
 
@@ -15,6 +16,7 @@ const VERDICT_LINE = phrase('^\\P{L}*(?:objetivo (?:no )?cumplido.*)?veredicto[*
 const verdict = (word: Verdict) => phrase(`veredicto[*_]*:\\P{L}*${word}${WORD_END}`);
 const MAL = verdict('MAL');
 const BIEN = verdict('BIEN');
+const UP_TO_MAL = phrase(`^.*?veredicto[*_]*:\\P{L}*MAL${WORD_END}[\\s*_:;.,—–-]*`);
 /** The question's own line, quoted. */
 const BOTH_OFFERED = phrase('bien\\P{L}+o\\P{L}+veredicto');
 
@@ -56,6 +58,16 @@ export function verdictIn(text: string): Verdict | undefined {
   const told = text.split('\n').filter((line) => VERDICT_LINE.test(line) && !BOTH_OFFERED.test(line));
   if (told.some((line) => MAL.test(line))) return 'MAL';
   return told.some((line) => BIEN.test(line)) ? 'BIEN' : undefined;
+}
+
+/** What a reviewer finds wrong: behind the verdict, or else around it. */
+export function objectionIn(text: string): string {
+  const lines = text.split('\n').map((line) => line.trim());
+  const isVerdict = (line: string) => VERDICT_LINE.test(line);
+  const named = lines.filter((line) => isVerdict(line) && MAL.test(line)).map((line) => line.replace(UP_TO_MAL, ''));
+  const said = named.some((line) => line !== '') ? named : lines.filter((line) => !isVerdict(line));
+  const words = said.join(' ').split(/\s+/).filter(Boolean).join(' ');
+  return cutTo(words.replace(/[*_]+$/, ''), OBJECTION_MAX);
 }
 
 /** Wherever it stands, unless its own clause denies it or only speaks of it. */

@@ -15,12 +15,15 @@ const RUNS_KEPT = 8;
 
 const WATCHING = 'vigilando (sin disparo — 0 tokens)';
 const NO_REPLY = 'El modelo no devolvió respuesta';
+const REJECTED = 'Rechazado en la revisión';
 const CUT = `se cortó la pasada (cierre o reinicio de ${APP_NAME})`;
 
 export interface Ending extends Pick<LoopRun, 'state' | 'note'> {
   changes: Partial<Pick<Loop, 'enabled' | 'lastResult' | 'lastError' | 'lastReview' | '_fails'>>;
   /** The loop has reached its goal. */
   isGoal?: true;
+  /** The reviewers said no, and nobody has put it right. */
+  isRejected?: true;
   /** Web mode: the pass has failed when this cannot be stored. */
   mustBeStored?: true;
 }
@@ -29,8 +32,15 @@ export interface Ending extends Pick<LoopRun, 'state' | 'note'> {
 export interface Reviewed {
   text: string;
   summary?: string;
-  /** The reviewers said no, and nobody has put it right. */
-  isRejected?: boolean;
+}
+
+/** The reviewers said no, and nobody has put it right. */
+export interface Rejection {
+  summary: string;
+  /** What the reviewers find wrong. */
+  objections: string[];
+  /** Why it stands as it was. */
+  unmended: string;
 }
 
 const failsAfter = ({ _fails = 0 }: Loop, error: string) => (error ? _fails + 1 : 0);
@@ -43,12 +53,43 @@ export const watched = (error = ''): Ending => ({
 });
 
 /** Stopped from outside the loop, which is no failure of its own. */
-export const interrupted = (note: string, lastReview?: string): Ending => ({
+export const interrupted = (note: string): Ending => ({
   state: 'interrumpida',
   note,
-  changes: { lastError: '', _fails: 0, ...(lastReview && { lastReview }) },
+  changes: { lastError: '', _fails: 0 },
   mustBeStored: true,
 });
+
+/** Behind a fence that never closes a directive passes for code, and the loop's file would hold what it carries. */
+const shown = (text: string) => limpiaColaAbierta(visible(text));
+
+function rejectionText({ objections, unmended }: Rejection): string {
+  const why = [...new Set(objections.map(shown))].filter(Boolean).join(' · ');
+  return [why ? `${REJECTED}: ${why}` : REJECTED, unmended].map((text) => text.replace(/\.$/, '')).join('. ');
+}
+
+/** What the agent says of its work comes after what is wrong with it. */
+export function rejected(loop: Loop, work: string, rejection: Rejection): Ending {
+  const lastError = rejectionText(rejection);
+  return {
+    state: 'error',
+    note: lastError,
+    changes: {
+      lastError,
+      lastResult: `⚠ ${lastError}. Su agente decía: ${cutTo(shown(work), RESULT_MAX)}`,
+      lastReview: rejection.summary,
+      _fails: failsAfter(loop, lastError),
+    },
+    isRejected: true,
+  };
+}
+
+/** The next pass begins anew, but until then the work stands as it was rejected. */
+export function cutWhileMended(rejection: Rejection): Ending {
+  const lastError = rejectionText(rejection);
+  const ending = interrupted(lastError);
+  return { ...ending, changes: { ...ending.changes, lastError, lastReview: rejection.summary }, isRejected: true };
+}
 
 export const unjudged = (loop: Loop, lastReview: string): Ending => {
   const lastError = 'la revisión no devolvió veredicto';
@@ -67,15 +108,14 @@ export const failed = (loop: Loop, error: string): Ending => ({
 });
 
 /** Of a pass that came to its end. An edit that waits may have changed the criterion, so the goal is left to the next. */
-export function ended(loop: Loop, work: TurnAnswer, { text, summary, isRejected }: Reviewed): Ending {
+export function ended(loop: Loop, work: TurnAnswer, { text, summary }: Reviewed): Ending {
   if (!work.ok) return failed(loop, work.error || 'failed');
   if (work.aborted) {
     return { state: 'interrumpida', note: CUT, changes: { _fails: failsAfter(loop, loop.lastError) } };
   }
-  // Behind a fence that never closes a directive passes for code, and the loop's file would hold what it carries.
-  const said = limpiaColaAbierta(visible(text));
+  const said = shown(text);
   const kept = { lastResult: cutTo(said, RESULT_MAX), ...(summary && { lastReview: summary }) };
-  if (loop.stopWhen && !loop._pendingEdit && !isRejected && isGoalReached(said)) {
+  if (loop.stopWhen && !loop._pendingEdit && isGoalReached(said)) {
     return {
       state: 'ok',
       note: `OBJETIVO CUMPLIDO — bucle detenido: ${cutTo(said, GOAL_NOTE_MAX)}`,

@@ -1,7 +1,7 @@
 import { attempt, messageOf } from '../../base/answer.ts';
 import type { LoopParts, LoopPasses } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
-import type { Loop, LoopRun } from '../records.ts';
+import type { Loop } from '../records.ts';
 import { createBackstage } from './backstage.ts';
 import { abortLoopReqs, openCalls } from './calls.ts';
 import { type Ending, failed, withRun } from './endings.ts';
@@ -13,10 +13,10 @@ const AGENT_AT_WORK = 'Su agente está trabajando: el bucle esperará a que term
 export function createPasses(ports: LoopPorts, parts: LoopParts): LoopPasses {
   const { api, clock, chats, toast, repaint } = ports;
 
-  function _logLoopRun(loop: Loop, startedAt: number, state: LoopRun['state'], note: string): void {
+  function _logLoopRun(loop: Loop, startedAt: number, { state, note, isRejected }: Ending): void {
     const at = clock.now();
     loop.runs = withRun(loop.runs, { at, ms: Math.max(0, at - startedAt), state, note });
-    attempt(() => parts.loopReport(loop, state, note));
+    attempt(() => parts.loopReport(loop, state, note, isRejected));
   }
 
   function free(loop: Loop): void {
@@ -30,9 +30,9 @@ export function createPasses(ports: LoopPorts, parts: LoopParts): LoopPasses {
     const calls = openCalls(ports, parts.list, loop, outcome);
 
     /** Answers why it could not be stored. */
-    function close({ state, note, changes }: Ending): Promise<string | undefined> {
-      Object.assign(loop, changes, { lastRunAt: clock.now() });
-      _logLoopRun(loop, startedAt, state, note);
+    function close(ending: Ending): Promise<string | undefined> {
+      Object.assign(loop, ending.changes, { lastRunAt: clock.now() });
+      _logLoopRun(loop, startedAt, ending);
       free(loop);
       parts.list.applyPendingLoopEdit(loop);
       return outcome.saveLoopOutcome().then(() => undefined, messageOf);

@@ -3,7 +3,8 @@ import { type LoopScene, openLoops, storedLoop } from '../../../test/loops.ts';
 import { MINUTE } from '../../base/durations.ts';
 import { FOLDER_GONE } from '../../turns/folder-gone.ts';
 import { REVIEW_SENTINEL } from '../../turns/language.ts';
-import type { Loop } from '../records.ts';
+import { hasFailed, resultOf } from '../page/view/facts.ts';
+import type { Loop, LoopRun } from '../records.ts';
 
 const TEAM = { workers: 1, reviewers: 1, why: '' };
 
@@ -25,6 +26,10 @@ async function begin(more: Partial<Loop> = {}, scene: LoopScene = {}, manual = t
   const outcome = () => [loop.runs?.[0]?.state, loop.lastResult, loop.lastError, loop._fails];
   return { ...world, loop, passing, at, tags, outcome };
 }
+
+type Begun = Awaited<ReturnType<typeof begin>>;
+
+const BEFORE = { lastResult: 'antes', lastError: 'viejo', _fails: 2 };
 
 test('a pass sends its phases, each with its own ids, and keeps what the review says', async () => {
   const messages = [
@@ -72,10 +77,8 @@ test('a pass sends its phases, each with its own ids, and keeps what the review 
 });
 
 test.each<[string, string, string, Partial<Loop>]>([
-  ['MAL', 'Corregido', 'Corregido\n\n(revisión: MAL (1/1) — corregido)', { enabled: true }],
-  ['MAL', 'Objetivo cumplido', 'Objetivo cumplido\n\n(revisión: MAL (1/1) — corregido)', { enabled: false }],
-  // What the reviewers have rejected ends no loop.
-  ['MAL', '', 'objetivo cumplido\n\n(revisión: MAL (1/1) — el arreglo NO salió: sin cuota)', { enabled: true }],
+  ['MAL', 'Corregido', '(revisión: MAL (1/1) — corregido)\n\nCorregido', { enabled: true }],
+  ['MAL', 'Objetivo cumplido', '(revisión: MAL (1/1) — corregido)\n\nObjetivo cumplido', { enabled: false }],
   ['BIEN', '', 'objetivo cumplido\n\n(revisión: BIEN (1/1))', { enabled: false }],
 ])('the review says %s, the fix %j', async (verdict, fix, lastResult, kept) => {
   const { at, loop, asked, toasts } = await begin({ stopWhen: 'Todo listo' });
@@ -83,12 +86,45 @@ test.each<[string, string, string, Partial<Loop>]>([
   await at(1).answer(`VEREDICTO: ${verdict} — falta el pie`);
   if (verdict === 'MAL') {
     expect(at(2).request.messages?.[0]?.content).toContain('"""VEREDICTO: MAL — falta el pie"""\nOBJETIVO:');
-    await (fix ? at(2).answer(fix) : at(2).fail('sin cuota'));
+    await at(2).answer(fix);
   }
   expect(loop).toMatchObject({ lastResult, lastError: '', _fails: 0, ...kept });
   expect(toasts).toEqual(kept.enabled ? [] : ['Bucle "Docs": objetivo cumplido, se ha detenido.']);
   expect(asked).toHaveLength(verdict === 'MAL' ? 3 : 2);
 });
+
+test.each<[string, (pass: Begun) => unknown, string, LoopRun['state'], number]>([
+  ['fails', ({ at }) => at(2).fail('sin cuota'), 'El arreglo no salió: sin cuota', 'error', 3],
+  ['breaks off', ({ at }) => at(2).break('caído'), 'El arreglo no salió: sin respuesta', 'error', 3],
+  ['says nothing', ({ at }) => at(2).answer(''), 'El arreglo no salió: sin respuesta', 'error', 3],
+  [
+    'was allowed nothing',
+    ({ at }) => at(2).answer('Corregido', { notDone: ['editar pie.html'] }),
+    'El arreglo no salió: quedó sin hacer editar pie.html',
+    'error',
+    3,
+  ],
+  ['is cut', ({ at }) => at(2).answer('', { aborted: true }), 'El arreglo se cortó', 'interrumpida', 0],
+])(
+  'what the reviewers reject is no success and ends no loop when its fix %s, and the reason comes first',
+  async (_, play, unmended, state, fails) => {
+    const pass = await begin({ ...BEFORE, stopWhen: 'Todo listo' });
+    const { at, loop, reports, toasts } = pass;
+    await at(0).answer(`Objetivo cumplido. ${'x'.repeat(1000)}`);
+    await at(1).answer('VEREDICTO: MAL — falta el pie @@ZUV:x:eA==@@');
+    await play(pass);
+    await pass.passing;
+    const reason = `Rechazado en la revisión: falta el pie. ${unmended}`;
+    expect(loop).toMatchObject({ enabled: true, lastError: reason, lastReview: 'MAL (1/1)', _fails: fails });
+    expect(loop.runs?.[0]).toMatchObject({ state, note: reason });
+    expect([reports, toasts]).toEqual([[`**Docs** — ⚠ ${reason}`], []]);
+    expect([resultOf(loop).startsWith(`⚠ ${reason}`), hasFailed(loop), loop._lastFind]).toEqual([
+      true,
+      true,
+      undefined,
+    ]);
+  },
+);
 
 const REACHED = 'OBJETIVO CUMPLIDO: nada que hacer';
 
@@ -101,10 +137,6 @@ test.each<[string, Partial<Loop>]>([
   await at(1).answer('VEREDICTO: BIEN');
   expect(loop).toMatchObject({ enabled: true, runs: [{ state: 'ok' }], stopWhen: more.stopWhen ? 'Nuevo' : '' });
 });
-
-type Begun = Awaited<ReturnType<typeof begin>>;
-
-const BEFORE = { lastResult: 'antes', lastError: 'viejo', _fails: 2 };
 
 test.each<[string, (pass: Begun) => unknown, unknown[]]>([
   ['fails', ({ at }) => at(0).fail('sin sesión'), ['error', 'antes', 'sin sesión', 3]],
@@ -124,15 +156,6 @@ test.each<[string, (pass: Begun) => unknown, unknown[]]>([
     async ({ at }) => {
       await at(0).answer('Hecho');
       await at(1).answer('', { aborted: true });
-    },
-    ['interrumpida', 'antes', '', 0],
-  ],
-  [
-    'is cut while it is put right',
-    async ({ at }) => {
-      await at(0).answer('Hecho');
-      await at(1).answer('VEREDICTO: MAL');
-      await at(2).answer('', { aborted: true });
     },
     ['interrumpida', 'antes', '', 0],
   ],

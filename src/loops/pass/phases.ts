@@ -4,9 +4,19 @@ import { FOLDER_GONE } from '../../turns/folder-gone.ts';
 import type { TurnAnswer } from '../../turns/records.ts';
 import { hasRealContent } from '../../turns/runner/replies/reply-text.ts';
 import type { Loop } from '../records.ts';
-import { agentPlanIn, reviewSummary, verdictIn } from './answers.ts';
+import { agentPlanIn, objectionIn, reviewSummary, verdictIn } from './answers.ts';
 import { type Agents, type Calls, Stopped } from './calls.ts';
-import { type Ending, ended, failed, interrupted, type Reviewed, unjudged, watched } from './endings.ts';
+import {
+  cutWhileMended,
+  type Ending,
+  ended,
+  failed,
+  interrupted,
+  type Reviewed,
+  rejected,
+  unjudged,
+  watched,
+} from './endings.ts';
 import type { Outcome } from './outcome.ts';
 import { fixRequest, planRequest, reviewRequest, teamOf, workRequest } from './texts.ts';
 
@@ -17,6 +27,9 @@ interface Pass {
 }
 
 const isAborted = (answer?: TurnAnswer) => answer?.ok === true && answer.aborted === true;
+/** Nothing of what it tried was done, whatever it says. */
+const didNothing = (answer?: TurnAnswer) =>
+  answer?.ok === true && answer.actions.length === 0 && Boolean(answer.notDone?.length);
 const textIn = (answer?: TurnAnswer) => (answer?.ok ? answer.text : '');
 
 /** Chosen once: what cannot be read counts as the smallest team, and is kept too. */
@@ -46,17 +59,25 @@ async function review(pass: Pass, agents: Agents, work: string): Promise<Ending 
   return verdicts.includes('BIEN') ? { text: `${work}\n\n(revisión: ${summary})`, summary } : unjudged(loop, summary);
 }
 
+function whyUnmended(answer: TurnAnswer | undefined): string {
+  if (answer?.ok) return answer.notDone?.length ? `quedó sin hacer ${answer.notDone.join(', ')}` : 'sin respuesta';
+  return answer?.error || 'sin respuesta';
+}
+
 async function fix(
   { loop, calls }: Pass,
   { tryToAsk }: Agents,
   { work, summary, rejections }: { work: string; summary: string; rejections: string[] },
 ): Promise<Ending | Reviewed> {
   const answer = await calls.still(tryToAsk({ content: fixRequest(loop, rejections), tag: '_fix' }));
-  if (isAborted(answer)) return interrupted('se cortó durante el arreglo', summary);
+  const rejection = { summary, objections: rejections.map(objectionIn) };
+  if (isAborted(answer)) return cutWhileMended({ ...rejection, unmended: 'El arreglo se cortó' });
   const fixed = textIn(answer);
-  if (hasRealContent(fixed)) return { text: `${fixed}\n\n(revisión: ${summary} — corregido)`, summary };
-  const why = (answer?.ok === false && answer.error) || 'sin respuesta';
-  return { text: `${work}\n\n(revisión: ${summary} — el arreglo NO salió: ${why})`, summary, isRejected: true };
+  // In front, because only the beginning of a long text is kept.
+  if (hasRealContent(fixed) && !didNothing(answer)) {
+    return { text: `(revisión: ${summary} — corregido)\n\n${fixed}`, summary };
+  }
+  return rejected(loop, work, { ...rejection, unmended: `El arreglo no salió: ${whyUnmended(answer)}` });
 }
 
 async function passThrough(pass: Pass, manual: boolean): Promise<Ending> {

@@ -1,6 +1,8 @@
 // The manager's chat, without its window.
 import { attempt } from '../../base/answer.ts';
+import { MiB } from '../../base/sizes.ts';
 import { writeStored } from '../../base/storage.ts';
+import type { CardBoard } from '../../board/card-board.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatHost, ChatKeys } from '../../conversations/live/host.ts';
 import { type OwnChatPorts, ownChatHost } from '../../conversations/record/own-chat.ts';
@@ -11,11 +13,21 @@ import { paraZuv } from '../../turns/runner/para-zuv.ts';
 /** It has other names than an agent's chat, which goes by its conversation id. */
 const KEYS = { turn: '__zuv_manager__', doneLine: 'zuv', repairs: 'zuv', queue: '__zuv__' } satisfies ChatKeys;
 
+/** Other chats keep their queues in page storage too, which holds 16 million characters. */
+export const ROOM = { kept: MiB, part: MiB };
+
 const MARKS = {
   stopped: 'zuvUserStopped',
   stuckBudget: 'zuvStuckBudget',
   pendingContinuation: 'zuvPendingContinue',
 };
+
+/** What ties cards to the chat: those that are not done, and lines that are still looked for. */
+export function cardNames(board: Pick<CardBoard, 'cards' | 'isLoaded' | 'kbEnHechos'>): string[] | undefined {
+  if (!board.isLoaded()) return undefined;
+  const wanted = board.cards().filter((card) => !board.kbEnHechos(card) || card.doneAnswer?.rkPend);
+  return wanted.flatMap(({ id, doneAnswer }) => [id, doneAnswer?.rk ?? '', doneAnswer?.rkPend ?? '']);
+}
 
 interface ManagerPorts extends OwnChatPorts {
   /** The chat was written: cards that wait for its done line look again. */

@@ -9,6 +9,8 @@ export interface Agent {
   /** Its record; none when the chat is gone too. */
   chat: ConversationIndexEntry | undefined;
   isWorking: boolean;
+  /** Between two tries of its task: why it rests, and when the next one comes. */
+  rest?: { reason: string; next: string };
   /** What the running turn does, and the models that it has reached. */
   status?: string;
   turnModels?: string[] | null;
@@ -61,10 +63,16 @@ function owedTask([title, ...others]: string[]): Task {
   return others.length > 0 ? { ...task, text: `${task.text} (+${others.length})` } : task;
 }
 
+/** The time comes first: a long reason has no end here. One that fails again and again is an error. */
+function restTask({ reason, next }: NonNullable<Agent['rest']>, keepsFailing: boolean): Task {
+  return cut(keepsFailing ? 'err' : 'wait', '↻', next ? `${next} · ${reason}` : reason, 12);
+}
+
 /** The first that holds. */
-function taskOf({ chat, isWorking, status, owed }: Agent, now: number): Task {
+function taskOf({ chat, isWorking, status, owed, rest }: Agent, now: number): Task {
   if (isWorking) return cut('busy', undefined, status || WORKING, 6);
   if (chat?.state === 'stopped') return { look: 'err', sign: '⚠', text: STOPPED };
+  if (rest) return restTask(rest, Boolean(chat?.reintentando));
   if (chat?.reintentando) return cut('err', '↻', chat.reintentando, 7);
   if (chat && hasFailed(chat)) return cut('err', '⚠', chat.lastError || 'error', 7);
   if (chat?.state === 'waiting') return { look: 'wait', sign: '⏳', text: WAITING };
@@ -101,11 +109,11 @@ export function isOrange({ chat, isWorking, owed, line }: Agent): boolean {
   return Boolean(chat.runningTask) || owed.length > 0 || Boolean(chat.lastSummary && !line.isGreen);
 }
 
-export function hasNews({ chat, isWorking, owed }: Agent): boolean {
-  if (isWorking || owed.length > 0) return true;
+export function hasNews({ chat, isWorking, owed, rest }: Agent): boolean {
+  if (isWorking || owed.length > 0 || rest) return true;
   return Boolean(chat && (hasState(chat) || chat.lastError || chat.runningTask || chat.lastSummary));
 }
 
 /** It waits for somebody or something, so its workspace does not rest. */
-export const isPending = ({ chat, isWorking }: Agent): boolean =>
-  isWorking || Boolean(chat && (hasState(chat) || chat.pendingContinue || chat.runningTask));
+export const isPending = ({ chat, isWorking, rest }: Agent): boolean =>
+  isWorking || Boolean(rest) || Boolean(chat && (hasState(chat) || chat.pendingContinue || chat.runningTask));

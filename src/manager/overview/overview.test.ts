@@ -56,6 +56,13 @@ test.each<[string, Agent, string, string, string]>([
     'Haiku',
   ],
   ['is tried again', agent({ reintentando: 'a b c d e f g h' }), 'avail', '↻ a b c d e f g…', 'Opus 5'],
+  [
+    'rests between two tries',
+    agent({ state: 'waiting' }, { rest: { reason: 'fetch failed', next: 'reintento en 4 min' }, owed: ['x'] }),
+    'avail',
+    '↻ reintento en 4 min · fetch failed',
+    '—',
+  ],
   ['failed', agent({ lastError: 'Sin conexión' }), 'err', '⚠ Sin conexión', '—'],
   ['failed without a word', agent({ state: 'errored' }), 'err', '⚠ error', '—'],
   ['waits', agent({ state: 'waiting' }, { owed: ['x'] }), 'avail', '⏳ en espera (tokens/conexión)', '—'],

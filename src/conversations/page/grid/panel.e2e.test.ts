@@ -117,12 +117,12 @@ test('a discarded panel is never woken by a retry', async () => {
     const cancelled: string[] = [];
     const panel = Object.assign(createPanel(), {
       _apiRetryTimer: () => cancelled.push('api'),
-      _codexRetryTimer: () => cancelled.push('codex'),
+      _corteTimer: () => cancelled.push('cut'),
     });
     toggleSelect(panel);
     discardPanel(panel);
     discardPanel(panel);
     return [cancelled, panel._disposed, chatState.selectedPanels.size, chatState.panels.length];
   });
-  expect(seen).toEqual([['api', 'codex'], true, 0, 1]);
+  expect(seen).toEqual([['api', 'cut'], true, 0, 1]);
 });

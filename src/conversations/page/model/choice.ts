@@ -46,18 +46,13 @@ function resumeOnNewModel(panel: ChatPanel): void {
   const { turns } = outside;
   if (turns.isUserStopped(panel)) return;
   if (lastIsUnanswered(hostOf(panel).history())) {
-    endWaits(panel);
+    renew(panel, noTokenWait());
     turns.start(panel, { automatic: true });
     return;
   }
   const resumable = turns.resumableAfterError(panel);
-  if (resumable === 'unsafe') showToast(ALREADY_ACTED, TOAST_MS);
+  if (resumable === 'unsafe') showToast(hostOf(panel).word(ALREADY_ACTED), TOAST_MS);
   if (typeof resumable !== 'number') return;
-  endWaits(panel);
-  turns.continueAfterError(panel);
-}
-
-function endWaits(panel: ChatPanel): void {
   renew(panel, noTokenWait());
-  panel._connStalled = false;
+  turns.continueAfterError(panel);
 }

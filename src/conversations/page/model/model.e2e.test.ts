@@ -124,7 +124,7 @@ test('only a real change on a resting panel resumes its work', async () => {
     [{ ...waiting, _cargandoConv: 'c1', _cargandoGen: 1, _loadGen: 1 }, 'o3', undefined, 'still waiting'],
     [{ ...failed, busy: true }, 'o3', 0, 'Se aplicará en el siguiente turno (el actual mantiene su modelo)'],
     [failed, 'o3', 0, 'continue o3'],
-    [failed, 'o3', 'unsafe', 'El intento anterior ya ejecutó acciones reales — pulsa ▶ para continuar'],
+    [failed, 'o3', 'unsafe', 'El intento anterior ya ejecutó acciones reales — reenvía tu mensaje para continuar'],
     [failed, 'o3', undefined, ''],
   ];
   const { desk } = await openDesk();

@@ -8,6 +8,7 @@ import { offerModels } from './model.ts';
 import { readQueue } from './restore.ts';
 
 export { isBeingRead, undrawAll } from './forget.ts';
+export { keepShort } from './keep-short.ts';
 export { restoreOwnChat, resumeOwnChat } from './restore.ts';
 
 /** How it looks, and the ids of its parts. */

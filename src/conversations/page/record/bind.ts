@@ -2,7 +2,7 @@
 import { _sinOpenCode } from '../../../accounts/catalog/retired.ts';
 import { attemptAsync } from '../../../base/answer.ts';
 import { textOf } from '../../../base/json.ts';
-import { clearStatus } from '../../../chat/page/index.ts';
+import { clearStatus, showRest } from '../../../chat/page/index.ts';
 import { aplicaLinea, pendingLinesOf, quitaLineaPendiente } from '../../record/pending-lines.ts';
 import { muestraBorradorConAcciones } from '../../record/repairs.ts';
 import type { ChatMessage, ConversationIndexEntry } from '../../records.ts';
@@ -81,6 +81,7 @@ export function showChat(panel: ChatPanel): void {
   clearStatus(panel);
   renderConversation(panel, panel.history);
   drawQueue(panel);
+  showRest(panel);
   updateModelPill(panel);
   updatePlaceholder(panel);
   startAtEnd(panel);

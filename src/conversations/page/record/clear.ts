@@ -2,7 +2,7 @@ import { clearProgress, clearStatus, setPanelBusy } from '../../../chat/page/ind
 import { noActivity, noChat, noHydration, noRefusedModels } from '../../live/chat.ts';
 import { renew } from '../../live/fresh.ts';
 import { noCardRun, noOutcome } from '../../live/outcome.ts';
-import { noCodexRetries, noQueue, noRetries, noSupervision, noTokenWait, noTurn } from '../../live/turn.ts';
+import { noQueue, noRetries, noSupervision, noTokenWait, noTurn } from '../../live/turn.ts';
 import { isHalfPanel, resumeFollowing, setHalfView } from '../grid/index.ts';
 import { dropPendingWork } from '../live-panels.ts';
 import type { ChatPanel } from '../panel.ts';
@@ -11,7 +11,7 @@ import { unmarkLoad } from './load-marks.ts';
 import { renderConversation } from './window.ts';
 
 /** So that a change of model cannot revive a chat that was answered, and the next limit gets its own notice. */
-export const endWaits = (panel: ChatPanel) => renew(panel, noTokenWait(), noCodexRetries());
+export const endWaits = (panel: ChatPanel) => renew(panel, noTokenWait());
 
 /** Nothing of the chat that the panel had may start a turn in the next one, or be saved as its state. */
 export function leaveChat(panel: ChatPanel): void {

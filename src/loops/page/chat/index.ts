@@ -4,6 +4,7 @@ import { greenifyPriorDoneLines } from '../../../chat/page/index.ts';
 import {
   chatScreen,
   composerOf,
+  keepShort,
   makeOwnPanel,
   restoreOwnChat,
   resumeOwnChat,
@@ -12,11 +13,20 @@ import {
 import { showToast } from '../../../ui/page/index.ts';
 import { buildLoopsAgentContext } from '../../agent/context.ts';
 import { loopChatDone } from '../../agent/done-line.ts';
-import { storedLoopChat } from '../../agent/host.ts';
+import { ROOM, storedLoopChat } from '../../agent/host.ts';
 import { outside } from '../outside.ts';
 import { loopOrders } from '../start.ts';
 import { loopChatHistory, loopPanel } from './state.ts';
-import { APP_MODEL, CHOOSE_MODEL, MODEL_CHOSEN, PLACEHOLDER, QUEUE_UNCONFIRMED, TITLE, WELCOME } from './texts.ts';
+import {
+  APP_MODEL,
+  CHOOSE_MODEL,
+  IN_HISTORY,
+  MODEL_CHOSEN,
+  PLACEHOLDER,
+  QUEUE_UNCONFIRMED,
+  TITLE,
+  WELCOME,
+} from './texts.ts';
 
 export { report } from './report.ts';
 export { loopPanel } from './state.ts';
@@ -53,6 +63,7 @@ export function startLoopChat(): void {
     acceptEarlierLines: () => greenifyPriorDoneLines(panel),
   };
   startOwnChat(host, { model: 'loopChatModel', draft: 'loopChatDraft', chooseModel: CHOOSE_MODEL });
+  keepShort(panel, { title: IN_HISTORY, room: ROOM, storedLength: stored.storedLength });
 }
 
 /** As an earlier page left it. */

@@ -1,4 +1,6 @@
 export const TITLE = 'Chat con el agente de bucles';
+/** What has left it is listed under this name. */
+export const IN_HISTORY = 'Agente de bucles';
 export const PLACEHOLDER = 'Pide un bucle…';
 export const WELCOME =
   'Soy el **agente de bucles**. Dime qué quieres vigilar o mejorar en bucle y lo creo; te iré dando aquí un informe ' +

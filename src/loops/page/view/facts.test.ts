@@ -7,6 +7,10 @@ test.each<[Partial<Loop>, string]>([
   [{}, 'on | Aún no se ha ejecutado. · hace 3 min'],
   [{ lastResult: 'Hecho', enabled: false }, 'off | Hecho · hace 3 min'],
   [{ lastResult: 'Hecho', lastError: 'sin tokens' }, 'on | ⚠ sin tokens · hace 3 min'],
+  [
+    { lastResult: '⚠ falta el pie. Su agente decía: listo', lastError: 'falta el pie' },
+    'on | ⚠ falta el pie. Su agente decía: listo · hace 3 min',
+  ],
   [{ _running: true, enabled: false }, 'running | Aún no se ha ejecutado. · en marcha…'],
   [{ _paused: true }, 'on | Aún no se ha ejecutado. · en pausa — su agente está trabajando'],
   [{ _paused: true, enabled: false }, 'off | Aún no se ha ejecutado. · hace 3 min'],

@@ -29,8 +29,11 @@ export const lightOf = ({ _running, enabled }: Loop): Light => (_running ? 'runn
 export const hasFailed = ({ _running, lastError, runs }: Loop): boolean =>
   !_running && lastError !== '' && runs?.[0]?.state !== 'vigilando';
 
-export const resultOf = ({ lastError, lastResult }: Loop): string =>
-  lastError ? `⚠ ${lastError}` : lastResult || NOT_YET;
+/** A result that was rejected begins with the reason. */
+export function resultOf({ lastError, lastResult }: Loop): string {
+  const warning = lastError && `⚠ ${lastError}`;
+  return lastResult.startsWith(warning) ? lastResult || NOT_YET : warning;
+}
 
 export function stateOf({ _running, _paused, enabled, lastRunAt }: Loop, now: number): string {
   if (_running) return RUNNING;

@@ -1,16 +1,18 @@
 // The manager's chat beside its board.
 import { attempt } from '../../../base/answer.ts';
+import { APP_NAME } from '../../../base/product.ts';
 import { cardsOutside } from '../../../cards/page/index.ts';
 import { greenifyPriorDoneLines } from '../../../chat/page/index.ts';
 import {
   chatScreen,
   composerOf,
+  keepShort,
   makeOwnPanel,
   restoreOwnChat,
   resumeOwnChat,
   startOwnChat,
 } from '../../../conversations/page/index.ts';
-import { storedManagerChat } from '../../chat/host.ts';
+import { cardNames, ROOM, storedManagerChat } from '../../chat/host.ts';
 import { outside } from '../outside.ts';
 import { managerContext } from './context.ts';
 import { startChoiceKeys } from './keys.ts';
@@ -33,10 +35,11 @@ export function startManagerChat(): void {
   const { cards } = cardsOutside;
   const kbTrasEscribir = (chatKey: string) => board.kbTrasEscribir(chatKey);
   const whenIdle = (run: () => void) => void requestIdleCallback(run);
+  const stored = storedManagerChat({ storage, clock, kbTrasEscribir, whenIdle }, panel, zuvHistory);
   const host = {
     ...chatScreen(panel),
     ...composerOf(panel),
-    ...storedManagerChat({ storage, clock, kbTrasEscribir, whenIdle }, panel, zuvHistory),
+    ...stored,
     panel,
     isLive: true,
     isCurrent: () => true,
@@ -50,6 +53,12 @@ export function startManagerChat(): void {
     acceptEarlierLines: () => greenifyPriorDoneLines(panel),
   };
   startOwnChat(host, { model: 'zuvModel', draft: 'zuvDraft', chooseModel: CHOOSE_MODEL });
+  keepShort(panel, {
+    title: APP_NAME,
+    room: ROOM,
+    storedLength: stored.storedLength,
+    cardNames: () => cardNames(board),
+  });
   startChoiceKeys();
 }
 

@@ -1,7 +1,7 @@
 // All that the overview tells of, as it is now.
 import { appModel, modelName } from '../../../accounts/page/index.ts';
 import { kbRunningByConv } from '../../../board/page/index.ts';
-import { CONVCONFIRM, CONVLASTRK, isReviewed } from '../../../chat/page/index.ts';
+import { CONVCONFIRM, CONVLASTRK, isReviewed, restOf } from '../../../chat/page/index.ts';
 import { allLivePanels, type ChatPanel, chatState } from '../../../conversations/page/index.ts';
 import { queuedChats } from '../../../conversations/record/stored-queues.ts';
 import type { ConversationIndexEntry } from '../../../conversations/records.ts';
@@ -42,6 +42,7 @@ export function overviewFacts(): { spaces: Space[]; isQueued(convId: string): bo
       convId,
       chat,
       isWorking: panel?.busy ?? false,
+      rest: panel && restOf(panel),
       status: panel?._lastStatus,
       turnModels: panel?._lastModels,
       owed: running.get(convId ?? '')?.map(({ title }) => title) ?? [],
@@ -68,6 +69,7 @@ export function loopAgentFacts(): LoopAgent {
   const done = lastLoopTask();
   return {
     isWorking: busy,
+    rest: restOf(loopPanel),
     status: _lastStatus,
     turnModels: _lastModels,
     nextModel: modelName(_turnModel ?? model ?? appModel()),
