@@ -30,8 +30,6 @@ export const waits = {
   /** Before a turn that the provider's service failed is tried again; half as long again each time. */
   firstProviderRetry: 150_000,
   longestProviderRetry: 900_000,
-  /** Before a Codex run that ended without a word is tried again, for each try so far. */
-  codexRetry: 1200,
   /** For a limit that does not say when it lifts. */
   unknownLimit: 900_000,
   /** Between two looks at the tasks whose limit should have lifted, and at the providers' figures. */
@@ -41,10 +39,8 @@ export const waits = {
   tokenWaiters: 45_000,
   /** For the update of an agent's program that is too old for its model. */
   engineUpdate: 360_000,
-  /** After the system reports a connection, before the tasks that wait for one go on. */
+  /** After the system reports a connection, before the cut tasks go on. */
   connectionBack: 2000,
-  /** Between two looks at such tasks while the system reports one. */
-  connectionPoll: 45_000,
   /** From the load of a chat to the resume of its cut task, which comes before its queue. */
   resumeAfterLoad: 600,
   /** Before a cut reply is continued whose chat was at work. */

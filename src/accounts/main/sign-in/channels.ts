@@ -27,13 +27,13 @@ interface Parts {
   status: ClaudeStatus;
   claude: ClaudeSignIn;
   codex: Omit<CodexSignIn, 'noteCodexChange'>;
-  readAuthInfo(maxAge: number): Promise<AuthInfo>;
+  askAuthInfo(maxAge: number): Promise<AuthInfo>;
   refreshAuthInfo(): Promise<void>;
 }
 
 export function registerSignInChannels(context: MainContext, ports: SignInPorts, parts: Parts): void {
   const { registry, services, modes, shell } = context;
-  const { session, token, status, claude, codex, readAuthInfo, refreshAuthInfo } = parts;
+  const { session, token, status, claude, codex, askAuthInfo, refreshAuthInfo } = parts;
   const tellStage = (text: string) => context.sendToPage('codex:stage', text);
   let loggedFailure: string | undefined;
   let hasWarned = false;
@@ -121,7 +121,7 @@ export function registerSignInChannels(context: MainContext, ports: SignInPorts,
   }
 
   registry.handle('auth:has', hasSession);
-  registry.handle('auth:info', () => readAuthInfo(STILL_FRESH));
+  registry.handle('auth:info', () => askAuthInfo(STILL_FRESH));
   registry.handle('auth:login', () => ({ ok: false, error: 'bad_credentials' }));
   registry.handle('auth:logout', session.clearLogin);
   registry.handle('auth:oauth', signInToClaude);

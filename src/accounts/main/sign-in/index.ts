@@ -60,9 +60,15 @@ export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
     return { claude, codex: codex.codexAuthInfo(), grok };
   }
 
-  async function refreshAuthInfo(): Promise<void> {
-    authInfo = await readAuthInfo();
+  /** The menu shows what the page is told. */
+  async function askAuthInfo(maxAge?: number): Promise<AuthInfo> {
+    authInfo = await readAuthInfo(maxAge);
     context.buildAppMenu();
+    return authInfo;
+  }
+
+  async function refreshAuthInfo(): Promise<void> {
+    await askAuthInfo();
   }
 
   async function webAuthComplete(provider: string): Promise<void> {
@@ -93,6 +99,6 @@ export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
     webAuthComplete,
     refreshOAuth: createOAuthRefresh(context.services, { revision, saveSession: session.saveSession }),
     register: () =>
-      registerSignInChannels(context, ports, { session, token, status, claude, codex, readAuthInfo, refreshAuthInfo }),
+      registerSignInChannels(context, ports, { session, token, status, claude, codex, askAuthInfo, refreshAuthInfo }),
   };
 }

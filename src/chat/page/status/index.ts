@@ -3,6 +3,7 @@ export { clearStatus, pintaPlan, showStatus } from './line.ts';
 export { modelsStrOf, setStatusModels, setStatusSummary, statusMarkup } from './markup.ts';
 export { showNews, showNewsIn } from './news.ts';
 export { calibratePct, pctClear, pctKeyOf, pctNoteActivity } from './percent.ts';
+export { type Rest, restOf, showRest } from './rest.ts';
 export { clearProgress, primaryFirstModels, registerProgress } from './routing.ts';
 export { startProgress } from './start.ts';
 export { showStopping, startPctRun, startWordCycle, stopStatusTimers } from './timers.ts';

@@ -15,7 +15,11 @@ function newLine(panel: ChatPanel): HTMLElement {
   return line;
 }
 
+/** Its line tells of a wait, not of a turn. */
+export const isResting = ({ statusEl }: ChatPanel) => statusEl?.classList.contains('resting') === true;
+
 export function showStatus(panel: ChatPanel, _tokens?: number, models?: string[]): void {
+  if (isResting(panel)) clearStatus(panel);
   panel.statusEl ??= newLine(panel);
   const line = panel.statusEl;
   // Also after the chat was drawn anew under a running turn.

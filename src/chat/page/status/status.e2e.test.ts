@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type ChatScene, chatPages } from '../../../../test/chat-page.ts';
+import { type ChatScene, chatPages, FOLDER } from '../../../../test/chat-page.ts';
 import type { ChatPanel } from '../../../conversations/page/index.ts';
 import type { ProgressEvent } from '../../../turns/records.ts';
 
@@ -233,4 +233,36 @@ test("the manager's compaction goes into its own history", async () => {
   const { api, stored } = await open({ panels: 1 });
   for (const convId of ['__zuv_manager__', '__zuv_manager__', 'other']) await api.emit('onCompacted', { convId });
   expect(await stored('zuvHistory')).toEqual([{ role: 'assistant', content: expect.any(String) }]);
+});
+
+test('between two tries the line says why a task rests, and when it goes on, above the messages that wait', async () => {
+  const { page, api, enter } = await open(['a', 'b']);
+  await api.always('wsResolve', { ok: true, folder: FOLDER });
+  await page.clock.install();
+  const input = page.locator('.panel textarea').first();
+  const write = async (text: string) => {
+    await input.fill(text);
+    await input.press('Enter');
+  };
+  const line = () => page.locator('.status-line:has(+ .queued) > div').allTextContents();
+  const fail = () => api.answer('requestTurn', { ok: false, error: 'fetch failed' });
+
+  await write('Trabaja');
+  for (const seconds of [8, 16, 32, 64, 128]) {
+    await fail();
+    await expect.poll(() => page.locator('.status-next').count()).toBe(1);
+    await page.clock.runFor(seconds * 1000);
+  }
+  await fail();
+  await write('Después');
+  await expect.poll(line).toEqual(['reintento en 5 min', 'fetch failed']);
+  await enter('w2');
+  expect(await page.locator('.status-next').count()).toBe(0);
+  await page.clock.runFor(60_000);
+  await enter('w1');
+  expect(await line()).toEqual(['reintento en 4 min', 'fetch failed']);
+
+  await page.getByText('dirigir ahora').click();
+  await expect.poll(() => page.locator('.status-next').count()).toBe(0);
+  expect((await api.calls('requestTurn')).length).toBe(7);
 });

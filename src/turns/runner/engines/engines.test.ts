@@ -7,7 +7,7 @@ import type { FailedTurn } from '../../records.ts';
 
 const tooOld = (ran: string) => `Claude Code ${ran} does not support this model; version 2.2.0 or newer is required`;
 const INVALID = 'It may not exist or you may not have access to it.';
-const RETRY = 'No cambio tu modelo: pulsa ▶ para reintentar.';
+const RETRY = 'No cambio tu modelo: reenvía tu mensaje para reintentar.';
 const NAME = 'claude-opus-5';
 
 type Ids = Awaited<ReturnType<Api['modelsFresh']>>;
@@ -36,9 +36,9 @@ async function failedTurn(error: string, model = NAME, listed: Ids = { ok: false
 
 test('an engine that is too old is updated, and the turn runs again with its model, told what it had done', async () => {
   const { asked, fail, last, panel, updates } = await failedTurn(tooOld('2.1.0'));
-  expect([updates[0]?.minVersion, panel._lastStatus]).toEqual(['2.2.0', 'Actualizando el motor de Claude…']);
+  expect([updates[0]?.minVersion, panel._nextTry?.reason]).toEqual(['2.2.0', 'Actualizando el motor de Claude…']);
   await updates[0]?.end({ ok: true, after: '2.2.3' });
-  expect([asked[1]?.request.model, panel._lastStatus]).toEqual([asked[0]?.request.model, undefined]);
+  expect([asked[1]?.request.model, panel._nextTry?.reason]).toEqual([asked[0]?.request.model, undefined]);
   expect(asked[1]?.request.messages?.at(-1)?.content).toContain('Editing a.ts');
 
   await fail(tooOld('2.1.0'));
@@ -160,7 +160,7 @@ test.each<[name: string, listed: Ids, tries: number, ending: string]>([
     'is gone',
     { ok: true, ids: ['grok:grok-8'] },
     1,
-    `⚠ ${INVALID} — No cambio tu modelo: elige otro o pulsa ▶ para reintentar.`,
+    `⚠ ${INVALID} — No cambio tu modelo: elige otro o reenvía tu mensaje para reintentar.`,
   ],
 ])('a model that the provider calls invalid and that %s', async (_name, listed, tries, ending) => {
   const { asked, fail, last } = await failedTurn(INVALID, 'grok:grok-9', listed);

@@ -4,7 +4,7 @@ import type { CliUpdateResult } from '../../../agents/records.ts';
 import { attemptAsync } from '../../../base/answer.ts';
 import { within } from '../../../base/clock.ts';
 import { MINUTE } from '../../../base/durations.ts';
-import type { LiveChat } from '../../../conversations/live/chat.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
 import { waits } from '../../waits.ts';
 import { cleanErr, sentenceOf } from '../failures/wording.ts';
 import type { Engines, Parts } from '../parts.ts';
@@ -21,34 +21,29 @@ const TOO_LATE: CliUpdateResult = { ok: false, error: 'tiempo agotado' };
 const SKIPPED_IS_OLDER = 50 * MINUTE;
 
 interface StaleTurn extends ModelFailure, Versions {
-  panel: LiveChat;
+  host: ChatHost;
   house: CliHouse;
   names: Names;
 }
 
-export function createStaleEngines(
-  { api, clock, models, repaintOverview }: RunnerPorts,
-  parts: Parts,
-): Engines['manejaMotorViejo'] {
-  function showStatus(panel: LiveChat, status: string | undefined): void {
-    panel._lastStatus = status;
-    repaintOverview();
-  }
-
+export function createStaleEngines({ api, clock, models }: RunnerPorts, parts: Parts): Engines['manejaMotorViejo'] {
   /** Undefined when the call itself failed. */
-  async function update({ panel, house, names, needed }: StaleTurn): Promise<CliUpdateResult | undefined> {
-    const status = `Actualizando el motor de ${names.engine}…`;
-    const { _lastStatus } = panel;
-    showStatus(panel, status);
+  async function update({ host, house, names, needed }: StaleTurn): Promise<CliUpdateResult | undefined> {
+    const { panel } = host;
+    const wait = { reason: `Actualizando el motor de ${names.engine}…` };
+    panel._nextTry = wait;
+    host.showRest();
     const updating = attemptAsync(() => api.cliUpdate({ provider: house, minVersion: needed }));
     const result = await within(clock, waits.engineUpdate, updating, TOO_LATE);
-    if (panel._lastStatus === status) showStatus(panel, _lastStatus);
+    if (panel._nextTry === wait) panel._nextTry = null;
+    host.showRest();
     return result;
   }
 
   /** True when the turn may go on with what is installed then. */
   async function renewEngine(turn: StaleTurn): Promise<boolean> {
-    const { panel, model, names, needed } = turn;
+    const { model, names, needed } = turn;
+    const { panel } = turn.host;
     const attempt = { model, at: clock.now(), enCurso: true };
     panel._cliIntento = attempt;
     const { ok, after = '', skipped, error = '?' } = (await update(turn)) ?? { ok: false };
@@ -64,7 +59,8 @@ export function createStaleEngines(
   }
 
   async function tryAgainOrTell(turn: StaleTurn, isUpdated: boolean, isListed?: boolean): Promise<void> {
-    const { panel, model, names } = turn;
+    const { model, names } = turn;
+    const { panel } = turn.host;
     const { version: installed = '' } = panel._cliIntento ?? {};
     const tried = panel._motorProbado?.model === model ? panel._motorProbado.afters : [];
     const isTried = tried.includes(installed);
@@ -83,12 +79,11 @@ export function createStaleEngines(
   }
 
   return async function manejaMotorViejo(host, answer) {
-    const { panel } = host;
     const failure = modelFailure(parts, host, answer);
     const house = casaDeMotor(failure.model) ?? 'claude';
     const names = { model: models.displayName(failure.model), engine: ENGINE_NAMES[house], error: sentenceOf(answer) };
-    const turn = { ...failure, ...versionsIn(answer.error), panel, house, names };
-    const isDue = isUpdateDue(panel._cliIntento, turn, clock.now());
+    const turn = { ...failure, ...versionsIn(answer.error), host, house, names };
+    const isDue = isUpdateDue(host.panel._cliIntento, turn, clock.now());
     if (!isDue || (await renewEngine(turn))) await tryAgainOrTell(turn, isDue);
   };
 }

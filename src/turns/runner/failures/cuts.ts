@@ -1,5 +1,6 @@
 // A task that something outside it cut goes on, however often that happens. It is not done over: its agent is told what
 // it had done.
+import type { LiveChat } from '../../../conversations/live/chat.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
@@ -7,9 +8,8 @@ import type { TurnEffects } from '../../../outcome/turn.ts';
 import type { FailedTurn } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import { hasOpenTask } from '../chat-state.ts';
-import type { Parts } from '../parts.ts';
+import type { Failures, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { esCorteExterno } from './kinds.ts';
 import { hiddenNote } from './notes.ts';
 import { growingWait, wakeAfter } from './wake.ts';
 
@@ -29,7 +29,13 @@ function announce(history: ChatMessage[], note: ChatMessage, announcement: ChatM
   history.splice(isRepeated ? at - 1 : at, isRepeated ? 1 : 0, announcement);
 }
 
-export function createCuts({ clock, repaintOverview }: RunnerPorts, parts: Parts) {
+export function createCuts(
+  { chats, clock, repaintOverview, onOnline }: RunnerPorts,
+  parts: Parts,
+): Pick<Failures, 'reanudaTrasCorteExterno' | 'start'> {
+  /** How the cut task of a chat is put off anew. */
+  const putOff = new WeakMap<LiveChat, (ms: number) => void>();
+
   const mayGoOn = (host: ChatHost) => parts.stops.autoTurnAllowed(host, { counts: false });
 
   function goOn(host: ChatHost, answer: FailedTurn, note: ChatMessage, reason: string | undefined): void {
@@ -48,19 +54,29 @@ export function createCuts({ clock, repaintOverview }: RunnerPorts, parts: Parts
     parts.runs.start(host, { automatic: true });
   }
 
-  return function reanudaTrasCorteExterno(host: ChatHost, answer: FailedTurn, reason?: string): boolean {
-    if (!esCorteExterno(answer)) return false;
-    const { panel } = host;
-    const cuts = (panel._cortesExternos ?? 0) + 1;
-    panel._cortesExternos = cuts;
-    parts.repairs.bumpRepairs(host.keys().repairs);
-    if (!mayGoOn(host)) return false;
+  return {
+    reanudaTrasCorteExterno(host, answer, reason) {
+      const { panel } = host;
+      const cuts = (panel._cortesExternos ?? 0) + 1;
+      panel._cortesExternos = cuts;
+      parts.repairs.bumpRepairs(host.keys().repairs);
+      if (!mayGoOn(host)) return false;
 
-    const note = noteDone(host.history(), answer);
-    void host.save();
-    host.saveQueue();
-    const wait = growingWait(waits.firstCut, 2, waits.longestCut, cuts);
-    wakeAfter(clock, host, '_corteTimer', wait, () => goOn(host, answer, note, reason));
-    return true;
+      const note = noteDone(host.history(), answer);
+      void host.save();
+      host.saveQueue();
+      const goOnAfter = (ms: number) =>
+        wakeAfter(clock, host, { timer: '_corteTimer', ms, reason }, () => goOn(host, answer, note, reason));
+      putOff.set(panel, goOnAfter);
+      goOnAfter(growingWait(waits.firstCut, 2, waits.longestCut, cuts));
+      return true;
+    },
+
+    start() {
+      // Whatever the cuts were called, most were the lost connection's.
+      onOnline(() => {
+        for (const { panel } of chats.all()) if (panel._corteTimer) putOff.get(panel)?.(waits.connectionBack);
+      });
+    },
   };
 }

@@ -61,6 +61,7 @@ test.each<Row>([
   ['no sign-in', ran(AUTH_MSG('claude'), { authRequired: true }), 'tell'],
   ['no sign-in at all', bare('Not logged in.'), 'tell'],
   ['a lost sign-in of ChatGPT', ran(codexErrMsg('401 Unauthorized', false), SAFE), 'tell'],
+  ['a revoked sign-in of ChatGPT', ran(codexErrMsg('Please log out and sign in again.', false), SAFE), 'tell'],
   ['a folder that is gone', bare(FOLDER_GONE), 'tell'],
   ['a folder that went meanwhile', ran(FOLDER_GONE, { ...SAFE, needsUser: true }), 'tell'],
   ['a model that the application dropped', ran(RETIRED_MODEL, { ...SAFE, needsUser: true }), 'tell'],
@@ -154,22 +155,30 @@ test.each<Row>([
   expect(stepOf(answer, panel)).toBe(step);
 });
 
+const REFUSED = { ...SAFE, lasting: true };
+
+test.each<Row>([
+  ["by a model's safeguards", ran("API Error: Opus 5's safeguards flagged this message", REFUSED), 'tellRefused'],
+  ['after a tool call', ran('API Error: 400 Output blocked', { ...ACTED, lasting: true }), 'tellRefused'],
+  ['in the words of a limit', ran('Usage limit reached · turn on usage credits', REFUSED), 'tellRefused'],
+  ['in words of the network', ran('API Error: 402 connect your card', REFUSED), 'tellRefused'],
+  ['to one account of several', ran('Plan ended', { ...REFUSED, cuentaSaturada: true }), 'leaveSpentAccount'],
+  ['for an old engine', ran('Claude Code 2.1.0 does not support this model', REFUSED), 'updateEngine', CLAUDE],
+  ['for a setting', ran("Unsupported value: 'max' is not supported with 'gpt-9'.", REFUSED), 'tellRefused', GPT],
+  ['in words alone, which may mean anything', ran('Your message was flagged', SAFE), 'resume'],
+])('a task that the provider refuses %s', (_name, answer, step, panel) => {
+  expect(stepOf(answer, panel)).toBe(step);
+});
+
+// What else reaches the last rules is a limit, or has no words.
 test.each<Row>(
   [
-    ['the line', 'fetch failed', 'awaitConnection', { _connRetries: 4 }],
-    ['the line, too often', 'fetch failed', 'tell', { _connRetries: 5 }],
-    ['a hung agent', 'got stuck', 'retryHung'],
-    ['a hung agent, once more', 'got stuck', 'tell', { _stuckAutoRetried: true }],
-    ['the provider', 'Overloaded', 'retryProvider', { _apiRetries: 99 }],
-    ['Codex', 'codex exited 1', 'retryCodex', { _codexRetries: 2 }],
-    ['Codex, too often', 'codex exited 1', 'tell', { _codexRetries: 3 }],
-  ].map(([name, words, step, panel]) => [
-    name,
-    ran(`${words}: credential`, { ...SAFE, retryable: true }),
-    step,
-    panel,
-  ]) as Row[],
-)('a failure that may be lasting, of %s', (_name, answer, step, panel) => {
+    ['a lost line', 'fetch failed: session expired', 'resume', { _cortesExternos: 4 }],
+    ['a lost line, too often', 'fetch failed: session expired', 'tell', { _cortesExternos: 5 }],
+    ['a full provider', 'API Error: 529 insufficient capacity', 'retryProvider', { _apiRetries: 99 }],
+    ['nothing that passes', 'insufficient permissions', 'tell'],
+  ].map(([name, words, step, panel]) => [name, ran(words as string, SAFE), step, panel]) as Row[],
+)('words that sound lasting, of %s', (_name, answer, step, panel) => {
   expect(stepOf(answer, panel)).toBe(step);
 });
 

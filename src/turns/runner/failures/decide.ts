@@ -6,20 +6,18 @@ import {
   esCorteExterno,
   esMotorViejo,
   isBadModelErr,
-  isCodexTransient,
   isConnErr,
   isModelLimit,
   isProviderApiErr,
   isRefusedRequest,
   isStartErr,
-  isStuckErr,
   isTokenLimit,
   MODELO_NO_SERVIDO,
 } from './kinds.ts';
 
 const QUOTA_RELIEFS_MAX = 3;
-const CONNECTION_WAITS_MAX = 5;
-const CODEX_RETRIES_MAX = 3;
+/** Of a lost connection whose words name a lasting reason too. */
+const DOUBTFUL_RETRIES_MAX = 5;
 /** An update of the agent's program takes the old one away for a moment. */
 const START_RETRIES_MAX = 3;
 /** The engine keeps a lost account from the chat for ten minutes, so it may have it again by then. */
@@ -35,6 +33,8 @@ export type Step =
   | 'leaveLostAccount'
   | 'leaveSpentAccount'
   | 'tellLostSession'
+  /** The provider would refuse it again. */
+  | 'tellRefused'
   /** The agent's program is missing: only the user can bring it. */
   | 'tellNotStarted'
   /** Something outside the task cut it: go on after a growing wait, for as long as it takes. */
@@ -42,11 +42,8 @@ export type Step =
   /** It has acted, and a new try could do it twice. */
   | 'tellUnsafe'
   | 'awaitTokens'
-  | 'retryHung'
   | 'checkModel'
-  | 'awaitConnection'
   | 'retryProvider'
-  | 'retryCodex'
   | 'tell';
 
 export interface Situation {
@@ -89,6 +86,7 @@ const RULES: Rule[] = [
       sesionRenovable || sesionSuscripcion || (cuentaSaturada && cuentaSinSesion),
   ],
 
+  ['tellRefused', ({ lasting }) => lasting],
   ['tellNotStarted', ({ error }, { panel }) => isStartErr(error) && (panel._cortesExternos ?? 0) >= START_RETRIES_MAX],
   // The first try may have gone into a session that was full. After a failure everything is asked anew.
   [
@@ -102,15 +100,9 @@ const RULES: Rule[] = [
   ['tell', (_answer, { mayGoOn }) => !mayGoOn],
 
   ['awaitTokens', ({ error }) => isTokenLimit(error) || isModelLimit(error)],
-  ['retryHung', ({ error }, { panel }) => isStuckErr(error) && !panel._stuckAutoRetried],
   ['checkModel', ({ error }, { panel }) => isBadModelErr(error) && !panel._badModelRetried],
-  ['awaitConnection', ({ error }, { panel }) => isConnErr(error) && (panel._connRetries ?? 0) < CONNECTION_WAITS_MAX],
+  ['resume', ({ error }, { panel }) => isConnErr(error) && (panel._cortesExternos ?? 0) < DOUBTFUL_RETRIES_MAX],
   ['retryProvider', ({ error }) => isProviderApiErr(error)],
-  [
-    'retryCodex',
-    ({ error, retryable }, { panel }) =>
-      isCodexTransient(error) && retryable && (panel._codexRetries ?? 0) < CODEX_RETRIES_MAX,
-  ],
   ['tell', () => true],
 ];
 

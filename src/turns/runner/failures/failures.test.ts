@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { memoryBoard, openRunner } from '../../../../test/runner.ts';
+import { memoryBoard, openRunner, restart } from '../../../../test/runner.ts';
 import { card } from '../../../../test/tasks.ts';
 import { troubleOf } from '../../../conversations/record/derive.ts';
 import type { FailedTurn } from '../../records.ts';
@@ -21,6 +21,8 @@ async function failedTurn(error: string, more?: Partial<FailedTurn>, ports?: Par
     chat,
     /** What the user has got to read. */
     shown: () => chat.seen.flatMap(([call, what]) => (call === 'draw' ? (what as { content: string }).content : [])),
+    /** What its status line has said between two tries; undefined for nothing. */
+    rests: () => chat.seen.flatMap(([call, reason]) => (call === 'showRest' ? [reason] : [])),
     /** How often the engine was asked by the time that the wait ends, and just before. */
     async around(wait: number) {
       await clock.advance(wait - 1);
@@ -56,7 +58,14 @@ type Failed = Awaited<ReturnType<typeof failedTurn>>;
 test.each<[event: string, happen: (turn: Failed) => unknown, next: string | undefined]>([
   ['nothing', () => {}, 'Trabaja'],
   ['a message of the user, which waits behind the task', ({ write, chat }) => write(chat, 'Después'), 'Trabaja'],
-  ['a stop of the user', ({ runner, host }) => runner.stops.markUserStopped(host), undefined],
+  [
+    'a stop of the user',
+    ({ runner, host, rests }) => {
+      runner.stops.markUserStopped(host);
+      expect(rests()).toEqual(['socket hang up', undefined]);
+    },
+    undefined,
+  ],
   ['the end of its panel', ({ panel }) => void Object.assign(panel, { _disposed: true }), undefined],
   [
     'an answer on another road, and a message that waits',
@@ -102,31 +111,26 @@ test('a spent account is told once on screen, and the chat waits until its limit
   expect(shown()).toHaveLength(2);
 });
 
-test('a lost connection is waited for, and five times at most', async () => {
+test('a lost connection is told between two tries, and its tasks go on as soon as it is back', async () => {
   let comesBack = () => {};
-  let isOnline = false;
-  const words = 'fetch failed: session expired';
-  const { asked, around, panel, runner, shown } = await failedTurn(
-    words,
+  const { asked, around, clock, runner, rests } = await failedTurn(
+    'fetch failed',
     {},
-    {
-      isOnline: () => isOnline,
-      onOnline: (run) => (comesBack = run),
-    },
+    { onOnline: (run) => (comesBack = run) },
   );
   runner.failures.start();
-  expect(await around(90_000)).toEqual([1, 1]);
-  comesBack();
-  expect(await around(2000)).toEqual([1, 2]);
-  isOnline = true;
-  for (const tries of [2, 3, 4, 5]) {
-    await asked.at(-1)?.fail(words);
-    await around(45_000);
-    expect(asked).toHaveLength(tries + 1);
+  for (const seconds of [8, 16, 32, 64]) {
+    await around(seconds * 1000);
+    await asked.at(-1)?.fail('fetch failed');
   }
-  await asked.at(-1)?.fail(words);
-  await around(90_000);
-  expect([asked.length, panel.history.at(-1)?.content, shown().length]).toEqual([6, `⚠ ${words}`, 7]);
+  expect(rests().at(-1)).toBe('fetch failed');
+  await clock.advance(3000);
+  comesBack();
+  expect(await around(2000)).toEqual([5, 6]);
+  // Only what is cut is woken.
+  await asked.at(-1)?.answer('Hecho');
+  comesBack();
+  expect([await around(300_000), rests().at(-1)]).toEqual([[6, 6], undefined]);
 });
 
 test("a missing program is told after three more tries, and the queue waits for the user's next message", async () => {
@@ -174,6 +178,7 @@ test.each<[name: string, error: string, more: Partial<FailedTurn>, ending: strin
     ['acted', 'Token limit', { safeToReplay: false }, 'este intento ya ejecutó acciones reales', true, false],
     ['acted and ended without a word', '', { safeToReplay: false }, 'ya ejecutó acciones reales', true, false],
     ['lost its session', 'Sin sesión.', { sesionSuscripcion: true }, 'Sin sesión.', true, false],
+    ['is refused for good', 'Plan ended · pay, and try again', { lasting: true }, 'Plan ended', true, false],
     ['has a model that no account may use', 'model_not_found', {}, 'ninguna de tus cuentas', false, false],
     ['needs an installation', 'installed Grok binary failed validation', {}, 'failed validation', true, true],
     ['needs the user', 'Not logged in.', {}, 'Entra desde el menú Cuentas', false, true],
@@ -190,7 +195,28 @@ test.each<[name: string, error: string, more: Partial<FailedTurn>, ending: strin
   expect(panel.history.at(-1)).toMatchObject({ role: 'assistant', content: expect.stringMatching(/^⚠ /), _unsafe });
   expect(panel.history.at(-1)?.content).toContain(ending);
   expect(cards.map(({ noAutoRecover }) => Boolean(noAutoRecover))).toEqual([isParked, false]);
+  expect(Boolean(cards[0]?.revisarMotivo)).toBe(isParked);
   expect(host.pendingContinuation() !== null).toBe(goesOn);
+});
+
+test('a task that is refused for good is over: what waits begins, and no restart takes it up again', async () => {
+  const opened = openRunner();
+  const { asked, clock, write } = opened;
+  const chat = opened.chat();
+  await write(chat, 'Trabaja');
+  await write(chat, 'Después');
+  const refusal = { lasting: true, safeToReplay: true };
+  await asked[0]?.fail('Plan ended · pay, and try again', refusal);
+  expect(asked[1]?.request.messages?.at(-1)?.content).toBe('Después');
+  await asked[1]?.fail('Plan ended · pay, and try again', refusal);
+  await clock.advance(900_000);
+  expect([asked.length, chat.panel.history.at(-1)?.content]).toEqual([2, '⚠ Plan ended · pay, and try again']);
+
+  const later = restart(opened, chat);
+  await later.clock.advance(60_000);
+  expect(later.asked).toEqual([]);
+  // The user may find another model that takes it.
+  expect(later.runner.resume.resumableAfterError(later.host)).toEqual(expect.any(Number));
 });
 
 test('a fault in the care for an old engine ends the turn with its note, and what waits goes on', async () => {

@@ -1,6 +1,5 @@
 import type { Failures, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { createConnectionWatch } from './connection.ts';
 import { createCuts } from './cuts.ts';
 import { decide } from './decide.ts';
 import { createNotes } from './notes.ts';
@@ -18,9 +17,8 @@ export function createFailures(ports: RunnerPorts, parts: Parts): Failures {
       return steps[step](turn, answer);
     },
     ...createNotes(ports, parts),
-    reanudaTrasCorteExterno: createCuts(ports, parts),
+    ...createCuts(ports, parts),
     webExecutionBlocked: () => ports.api.webExecutionBlocked(),
     webCompleteOutcome: createWebOutcome(ports),
-    start: createConnectionWatch(ports, parts),
   };
 }

@@ -5,12 +5,6 @@ import type { ModelId } from '../../../accounts/records.ts';
 import { FOLDER_GONE } from '../../folder-gone.ts';
 import type { FailedTurn } from '../../records.ts';
 
-/** The inactivity watch of the engine ended it. */
-export const isStuckErr = (text: string) =>
-  /got stuck|no activity for a while|se ha quedado parado|se quedó parado|sin actividad/i.test(text);
-
-export const isCodexTransient = (text: string) => /codex exited \d/i.test(text);
-
 export const isConnErr = (text: string) =>
   /unable to connect|failedtoopensocket|connection ?refused|econnrefused|enotfound|econnreset|etimedout|network is (?:down|unreachable)|getaddrinfo|fetch failed|socket hang up|api error.*connect/i.test(
     text,
@@ -34,18 +28,20 @@ export const MODELO_NO_SERVIDO =
 const CLAUDE_TOO_OLD =
   /does not support this model|or newer is required|\[claude-code:unrecognized_model]|isn't described by this version's model catalog|issue with the selected model/i;
 const UNKNOWN_TO_CODEX = /unknown|unsupported|not found|not supported|does not exist|may not exist|newer version/i;
+/** The provider knows the model, and refuses what it was given along. */
+const OF_A_SETTING = /unsupported value/i;
 
 /** The installed program of the model's house is too old for it. */
 export function esMotorViejo(text: string, model: ModelId = ''): boolean {
   const house = providerOf(model);
   if (house === 'claude') return CLAUDE_TOO_OLD.test(text);
-  if (house !== 'openai' || MODELO_NO_SERVIDO.test(text)) return false;
+  if (house !== 'openai' || MODELO_NO_SERVIDO.test(text) || OF_A_SETTING.test(text)) return false;
   return text.includes(model) && UNKNOWN_TO_CODEX.test(text);
 }
 
 /** Others name what only the user can give. The last one ends each sentence that had told the user to run a command. */
 const ASKS_USER =
-  /credit balance|out of credits|organi[sz]ation has been disabled|usage polic(?:y|ies)|upgrade to plus|log ?in again|menú cuentas/i;
+  /credit balance|out of credits|organi[sz]ation has been disabled|usage polic(?:y|ies)|upgrade to plus|(?:log|sign) ?in again|menú cuentas/i;
 
 /** The agent's program is not there, or cannot run. */
 export const isStartErr = (text: string) => /\bspawn .*\bE(?:NOENT|ACCES)\b/.test(text);
@@ -90,7 +86,7 @@ const NUNCA_SE_REINTENTA =
   /\bunauthor|forbidden|permission denied|api key|credential|sign(?:ed)?\s+out|session\s+invalid|expired|not logged in|reconnect chatgpt|resource[ _-]?exhausted|quota\s+(?:exceeded|exhausted)|insufficient/i;
 
 /** Trying again changes nothing, or nothing before a limit lifts. */
-const isLasting = (text: string) =>
+const soundsLasting = (text: string) =>
   NUNCA_SE_REINTENTA.test(text) ||
   ASKS_USER.test(text) ||
   isTokenLimit(text) ||
@@ -108,7 +104,7 @@ const asksUser = ({ error, authRequired, needsUser }: FailedTurn) => authRequire
  */
 export function esCorteExterno(answer: FailedTurn): boolean {
   const { error, externalKill } = answer;
-  return (externalKill === true || error !== '') && !asksUser(answer) && !isLasting(error);
+  return (externalKill === true || error !== '') && !asksUser(answer) && !soundsLasting(error);
 }
 
 /** Of the message that it refuses, and of no other. */
@@ -119,7 +115,9 @@ const OF_ONE_MESSAGE = /usage polic(?:y|ies)/i;
  * an agent that had begun to work may have failed at its own task.
  */
 export function holdsQueue(answer: FailedTurn): boolean {
-  const { error, safeToReplay } = answer;
+  const { error, safeToReplay, authRequired, lasting } = answer;
+  // What was refused is this message, also when it asks the user for something.
+  if (lasting) return authRequired === true;
   if (asksUser(answer) || isStartErr(error)) return true;
-  return safeToReplay !== false && isLasting(error) && !isTokenLimit(error) && !OF_ONE_MESSAGE.test(error);
+  return safeToReplay !== false && soundsLasting(error) && !isTokenLimit(error) && !OF_ONE_MESSAGE.test(error);
 }

@@ -20,8 +20,11 @@ export function createNotes(
       parts.repairs.resetRepairs(host.keys().repairs);
       showSentBack(host);
       const message = terminalTurnMessage(host.history(), answer, host.word(note), clock.now());
+      if (answer.lasting) message._lasting = true;
       host.history().push(message);
       host.draw(message);
+      // The task may have been waiting for another try.
+      host.showRest();
       void host.save();
       repaintOverview();
     },

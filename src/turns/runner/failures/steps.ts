@@ -1,10 +1,8 @@
 // Carries out what was decided about a failed turn.
 import { attempt } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
-import type { RetryState } from '../../../conversations/live/turn.ts';
 import { _esAviso } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import type { AutoTurnOptions } from '../../../outcome/ports.ts';
 import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
 import type { FailedTurn } from '../../records.ts';
@@ -34,14 +32,15 @@ const GOES_ON = {
   spent: 'esa cuenta se quedó sin cupo: sigo en otra cuenta desde donde se quedó.',
 };
 const TOKENS = 'Se reanudará automáticamente cuando vuelvan los tokens.';
-const CONNECTION = 'se reanudará automáticamente cuando vuelva la conexión.';
 export const PROVIDER =
   'es un error del proveedor, no de la tarea. Lo reintento solo cada pocos minutos hasta que responda.';
+/** Behind a notice that gives the reason in full. */
+const RESTS = { tokens: 'Sin tokens', provider: 'Error del proveedor' };
 
 /** The n-th try of a series. */
 const apiRetryDelay = (n: number) => growingWait(waits.firstProviderRetry, 1.5, waits.longestProviderRetry, n);
 
-type NoticeShown = Extract<keyof RetryState, `${string}MsgShown`>;
+type NoticeShown = '_tokenMsgShown' | '_apiMsgShown';
 
 export function createSteps(
   { clock, board, logError }: RunnerPorts,
@@ -59,7 +58,7 @@ export function createSteps(
   }
 
   /** Nothing of the turn is left for a restart to go on with. */
-  function tellForGood(turn: ChatTurn, answer: FailedTurn, advice: string): Ending {
+  function tellForGood(turn: ChatTurn, answer: FailedTurn, advice?: string): Ending {
     turn.host.setPendingContinuation(null);
     return tell(turn, answer, advice);
   }
@@ -88,17 +87,6 @@ export function createSteps(
     host.history().push(note, avisoAccionesHechas(answer.actions));
     void host.save();
     return runAgain(host);
-  }
-
-  function tryLater(host: ChatHost, series: '_apiRetry' | '_codexRetry', ms: number, options?: AutoTurnOptions): void {
-    const { panel } = host;
-    wakeAfter(clock, host, `${series}Timer`, ms, () => {
-      if (!hasOpenTask(host) || !parts.stops.autoTurnAllowed(host, options)) return;
-      // For this start alone, which keeps the count of the series.
-      panel[`${series}ing`] = true;
-      runAgain(host);
-      panel[`${series}ing`] = false;
-    });
   }
 
   /** The engines take their time, and end the turn themselves. */
@@ -139,9 +127,15 @@ export function createSteps(
     tellLostSession(turn, answer) {
       const { host } = turn;
       host.setPendingContinuation(null);
-      parts.failures.cierraTurnoConNota(host, answer, `⚠ ${parts.engines.textoDeSesion(answer)}`);
-      keepCardsFromRestarting(board, turn);
+      const sentence = parts.engines.textoDeSesion(answer);
+      parts.failures.cierraTurnoConNota(host, answer, `⚠ ${sentence}`);
+      keepCardsFromRestarting(board, turn, sentence);
       return 'closing';
+    },
+
+    tellRefused(turn, answer) {
+      keepCardsFromRestarting(board, turn, sentenceOf(answer));
+      return tellForGood(turn, answer);
     },
 
     tellNotStarted({ host }, answer) {
@@ -156,7 +150,7 @@ export function createSteps(
     },
 
     tellUnsafe(turn, answer) {
-      keepCardsFromRestarting(board, turn);
+      keepCardsFromRestarting(board, turn, sentenceOf(answer));
       return tellForGood(turn, answer, UNSAFE);
     },
 
@@ -173,20 +167,8 @@ export function createSteps(
       // A limit that should have lifted is tried at once, and then no more often than one that tells no time.
       const isLifted = lifts === 0 && !panel._autoTurnRun;
       panel._tokenResetAt = clock.now() + (isLifted ? 0 : lifts || waits.unknownLimit);
-      void host.save();
-      return 'closing';
-    },
-
-    retryHung({ host }) {
-      host.panel._stuckAutoRetried = true;
-      return parts.stops.autoTurnAllowed(host) ? runAgain(host) : 'over';
-    },
-
-    awaitConnection({ host }, answer) {
-      const { panel } = host;
-      panel._connRetries = (panel._connRetries ?? 0) + 1;
-      tellOnce(host, '_connMsgShown', `📡 ${sentenceOf(answer)} — ${CONNECTION}`);
-      panel._connStalled = true;
+      panel._nextTry = { reason: RESTS.tokens };
+      host.showRest();
       void host.save();
       return 'closing';
     },
@@ -196,20 +178,19 @@ export function createSteps(
       const tries = (panel._apiRetries ?? 0) + 1;
       panel._apiRetries = tries;
       tellOnce(host, '_apiMsgShown', `⏳ ${sentenceOf(answer)} — ${PROVIDER}`);
-      tryLater(host, '_apiRetry', apiRetryDelay(tries), { counts: false });
-      return 'closing';
-    },
-
-    retryCodex({ host }) {
-      const { panel } = host;
-      const tries = (panel._codexRetries ?? 0) + 1;
-      panel._codexRetries = tries;
-      tryLater(host, '_codexRetry', waits.codexRetry * tries);
+      const wait = { timer: '_apiRetryTimer', ms: apiRetryDelay(tries), reason: RESTS.provider } as const;
+      wakeAfter(clock, host, wait, () => {
+        if (!hasOpenTask(host) || !parts.stops.autoTurnAllowed(host, { counts: false })) return;
+        // For this start alone, which keeps the count of the series.
+        panel._apiRetrying = true;
+        runAgain(host);
+        panel._apiRetrying = false;
+      });
       return 'closing';
     },
 
     tell(turn, answer) {
-      if (FALLO_INSTALACION_GROK.test(answer.error)) keepCardsFromRestarting(board, turn);
+      if (FALLO_INSTALACION_GROK.test(answer.error)) keepCardsFromRestarting(board, turn, sentenceOf(answer));
       return tell(turn, answer);
     },
   };

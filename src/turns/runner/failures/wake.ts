@@ -5,14 +5,25 @@ import { isIdle } from '../chat-state.ts';
 
 type Timer = Extract<keyof RetryState, `${string}Timer`>;
 
+interface Wait {
+  timer: Timer;
+  ms: number;
+  /** For the user. */
+  reason: string | undefined;
+}
+
 /** A chat has one of each kind. Another turn that runs by then has the task, and `run` has nothing to do. */
-export function wakeAfter(clock: Clock, host: ChatHost, timer: Timer, ms: number, run: () => void): void {
+export function wakeAfter(clock: Clock, host: ChatHost, { timer, ms, reason }: Wait, run: () => void): void {
   const { panel } = host;
   panel[timer]?.();
   panel[timer] = clock.after(ms, () => {
-    panel[timer] = null;
-    if (host.isCurrent() && isIdle(host)) run();
+    Object.assign(panel, { [timer]: null, _nextTry: null });
+    if (!host.isCurrent()) return;
+    if (isIdle(host)) run();
+    host.showRest();
   });
+  panel._nextTry = reason ? { reason, due: clock.monotonic() + ms } : null;
+  host.showRest();
 }
 
 /** `times` counts from 1. */

@@ -23,6 +23,10 @@ test.each([
   ['{"result":"It was cut at \\u00', 'It was cut at \\u00'],
   ['{"result":"Cut \\u00e9 here","x":', 'Cut here'],
   ['{"error":{"type":"overloaded"}}', UNREADABLE],
+  ['{"type":"error","error":{"type":"overloaded_error","message":"Overloaded"}}', 'Overloaded'],
+  ['ChatGPT error: {"detail":"Workspace access disabled."}, url: http://x', 'Workspace access disabled.'],
+  ['{"error":{"message":"Invalid value: \'xhigh\'. Supported val', "Invalid value: 'xhigh'. Supported val"],
+  ['status 402 Payment Required: {"detail":{"code":"deactivated_workspace"}}', 'status 402 Payment Required'],
   ['{"error":{"code":429}}', LIMIT],
 ])('%j reads as %j', (text, sentence) => {
   expect(cleanErr(text)).toBe(sentence);
@@ -32,4 +36,6 @@ test('what asks something of the user is told to its end', () => {
   const error = `${FOLDER_GONE} ${words}`;
   expect(sentenceOf({ ok: false, error, needsUser: true })).toBe(error);
   expect(sentenceOf({ ok: false, error: 'Not logged in.', needsUser: true })).toBe(SIGN_IN);
+  const ofHook = 'Los secretos van en el vault: run /vault first.';
+  expect(sentenceOf({ ok: false, error: ofHook, lasting: true })).toBe(ofHook);
 });

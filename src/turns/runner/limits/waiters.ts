@@ -61,8 +61,9 @@ export function createWaiters(
     const { _waitingTokens, _tokenResetAt } = host.panel;
     if (!_waitingTokens || !_tokenResetAt || _tokenResetAt > clock.now() || !canGoOn(host)) return;
     // Also when the chat may not go on: it is not asked again.
-    renew(host.panel, noTokenWait());
+    renew(host.panel, noTokenWait(), { _nextTry: null });
     goOn(host);
+    host.showRest();
   }
 
   async function readUsage(): Promise<void> {

@@ -22,8 +22,9 @@ const lastSaid = (history: readonly ChatMessage[], before = history.length) =>
 export function restartErrorAt(history: readonly ChatMessage[]): number {
   const at = lastSaid(history);
   const error = history[at];
-  // With a line below it, its cards were given up since, and wait for their user.
-  if (!error || !isError(error) || isUnsafe(error) || error.appRk) return -1;
+  if (!error || !isError(error) || isUnsafe(error) || error._lasting) return -1;
+  // Its cards were given up since, and wait for their user.
+  if (error.appRk) return -1;
   const isCut = INTERRUPTION.test(error.content) && !LIMIT.test(error.content);
   const task = history[lastSaid(history, at)];
   return isCut && task?.role === 'user' && !task._taskRetired ? at : -1;

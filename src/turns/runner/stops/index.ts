@@ -11,7 +11,7 @@ import { createStoppedCards } from './stopped-cards.ts';
 
 const GROUP_LENGTH = 11;
 
-const CHAIN_ENDED = `⏸ ${APP_NAME} se ha detenido: demasiados turnos automaticos seguidos (escribe algo para seguir)`;
+export const CHAIN_ENDED = `⏸ ${APP_NAME} se ha detenido: demasiados turnos automaticos seguidos (escribe algo para seguir)`;
 
 /** Those that were stopped before keep their group: "continue" brings back one group. */
 function stopTasks(host: ChatHost): void {
@@ -38,6 +38,8 @@ export function createStops(ports: RunnerPorts, parts: Parts): Stops {
     const plan = host.plan();
     if (PLAN_LARGO.enMarcha(plan)) host.setPlan(PLAN_LARGO.cierra(plan));
     host.setPendingContinuation(null);
+    host.panel._nextTry = null;
+    host.showRest();
     void host.save();
   }
 

@@ -1,5 +1,5 @@
 import { attemptAsync } from '../../../base/answer.ts';
-import { GIVEN_CARD, STOPPED_CARD, stoppedBecause } from '../../../chat/endings.ts';
+import { DELETED_CARD, GIVEN_CARD, STOPPED_CARD, stoppedBecause } from '../../../chat/endings.ts';
 import { renew } from '../../../conversations/live/fresh.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { noRetries } from '../../../conversations/live/turn.ts';
@@ -15,14 +15,20 @@ export function createStoppedCards({ board, chats }: Pick<RunnerPorts, 'board' |
     await parts.queue.panelDrainOne(host);
   }
 
+  function reasonOf(host: ChatHost): string {
+    const history = host.history();
+    const lost = history.findLast(({ _retiredCardIds }) => _retiredCardIds?.length)?._retiredCardIds ?? [];
+    if ([...parts.tasks.tarjetasDeLoCortado(history), ...lost].some(board.kbBorrada)) return DELETED_CARD;
+    return board.cards().some((card) => card.paradaPorTi && host.isAgentOf(card)) ? STOPPED_CARD : GIVEN_CARD;
+  }
+
   /** Whatever the chat was waiting for ends, and its next message may come. */
   function close(host: ChatHost): void {
     const plan = host.plan();
     if (PLAN_LARGO.enMarcha(plan)) host.setPlan(PLAN_LARGO.cierra(plan));
     host.setPendingContinuation(null);
     renew(host.panel, noRetries());
-    const isStopped = board.cards().some((card) => card.paradaPorTi && host.isAgentOf(card));
-    parts.failures.cierraTurnoConNota(host, {}, stoppedBecause(isStopped ? STOPPED_CARD : GIVEN_CARD));
+    parts.failures.cierraTurnoConNota(host, {}, stoppedBecause(reasonOf(host)));
     void drain(host);
   }
 

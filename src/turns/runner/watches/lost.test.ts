@@ -19,7 +19,6 @@ test.each<[what: string, panel: Partial<LiveChat>, live: string[], verdict: Lost
   ['just sent', { ...SENT, _sentAt: NOW - 89_999 }, [], 'fine'],
   ['its answer is being applied', { ...SENT, _finalizing: true }, [], 'fine'],
   ['it waits for a limit to lift', { ...SENT, _waitingTokens: true }, [], 'fine'],
-  ['it waits for the connection', { ...HUNG, _connStalled: true }, [], 'fine'],
   ['it never got to the engine', HUNG, [], 'unsent'],
   ['it is still on its way there', { ...HUNG, _turnStartedAt: NOW - 300_000 }, [], 'fine'],
 ])('of a busy chat: %s', (_what, panel, live, verdict) => {

@@ -42,7 +42,6 @@ test.each<[what: string, chat: Case]>([
   ['one that was cut and says so', { host: { state: () => 'stopped' } }],
   ['one that was held by a limit', { host: { state: () => 'waiting' } }],
   ['one that waits for its limit to lift', { panel: { _waitingTokens: true } }],
-  ['one that waits for the connection', { panel: { _connStalled: true } }],
   ['one that will try again', { panel: { _apiRetryTimer: soon() } }],
   ['one whose engine is being updated', { panel: { _cliIntento: { model: '', at: START, enCurso: true } } }],
   ['one that has had too many turns of its own', { panel: { _autoChain: 7 } }],

@@ -2,6 +2,7 @@
 import { attemptAsync } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { esperaPropia } from '../../../conversations/unanswered.ts';
+import { waitsForUser } from '../../../outcome/relays.ts';
 import { hasOpenTask } from '../chat-state.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
@@ -19,7 +20,7 @@ export function createSleep({ api, chats, toast, isLoopRunning }: RunnerPorts, p
   /** A task that waits to go on by itself is not finished. */
   function hasWork(host: ChatHost): boolean {
     const { panel } = host;
-    if (panel.busy || panel.queue.length > 0) return true;
+    if (panel.busy || (panel.queue.length > 0 && !waitsForUser(host))) return true;
     return esperaPropia(panel) && hasOpenTask(host) && !parts.stops.isUserStopped(host);
   }
 

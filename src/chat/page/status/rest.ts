@@ -1,0 +1,61 @@
+// The line of a chat whose task rests between two tries. It stands still but for the minutes.
+import type { Cancel } from '../../../base/clock.ts';
+import { type ChatPanel, followEnd } from '../../../conversations/page/index.ts';
+import { esperaPropia } from '../../../conversations/unanswered.ts';
+import { create } from '../../../ui/page/index.ts';
+import { nextTryHolds, nextTryText } from '../../progress/next-try.ts';
+import { antesDeLaCola } from '../messages/index.ts';
+import { outside } from '../outside.ts';
+import { clearStatus, isResting } from './line.ts';
+import { writePart } from './markup.ts';
+import { refreshOverview } from './routing.ts';
+
+export interface Rest {
+  reason: string;
+  /** When the next try comes; empty while that is not known. */
+  next: string;
+}
+
+const updates = new WeakMap<HTMLElement, Cancel>();
+
+function msToNextTry({ _nextTry, _waitingTokens, _tokenResetAt = 0 }: ChatPanel): number | undefined {
+  const { clock } = outside;
+  if (_nextTry?.due !== undefined) return _nextTry.due - clock.monotonic();
+  return _waitingTokens ? _tokenResetAt - clock.now() : undefined;
+}
+
+/** Undefined for a chat that works, and for one that does nothing until the user acts. */
+export function restOf(panel: ChatPanel): Rest | undefined {
+  const { busy, _nextTry, _cliIntento } = panel;
+  const goesOn = esperaPropia(panel) || _cliIntento?.enCurso;
+  if (busy || !goesOn || !_nextTry) return undefined;
+  const ms = msToNextTry(panel);
+  return { reason: _nextTry.reason, next: ms === undefined ? '' : nextTryText(ms, outside.clock.now()) };
+}
+
+function newLine(panel: ChatPanel): HTMLElement {
+  clearStatus(panel);
+  const next = create('div', { className: 'status-next' });
+  const reason = create('div', { className: 'status-meta status-why' });
+  panel.statusEl = create('div', { className: 'status-line resting' }, next, reason);
+  return panel.statusEl;
+}
+
+/** Also brings the line up to date, and takes it away once the wait is over. */
+export function showRest(panel: ChatPanel): void {
+  refreshOverview();
+  const rest = restOf(panel);
+  const shown = isResting(panel) ? panel.statusEl : null;
+  if (!rest) {
+    if (shown) clearStatus(panel);
+    return;
+  }
+  const line = shown ?? newLine(panel);
+  writePart(line.querySelector('.status-why'), rest.reason);
+  writePart(line.querySelector('.status-next'), rest.next);
+  if (line.parentElement !== panel.messages) antesDeLaCola(panel.messages, line);
+  followEnd(panel);
+  updates.get(line)?.();
+  const update = () => panel.statusEl === line && showRest(panel);
+  updates.set(line, outside.clock.after(nextTryHolds(msToNextTry(panel) ?? 0), update));
+}
