@@ -3,17 +3,24 @@
 import type { MaybeText } from '../base/prose.ts';
 import { sha256OfText } from '../base/sha256.ts';
 import { _dirSig } from './identity.ts';
+import { REPORTS } from './order-names.ts';
 import { protocolText, replaceOutsideCode } from './visible.ts';
 
-const WITH_PAYLOAD = [
-  'kanban_add|route|send_to_agent|new_agent|inject|rename_chat|open_panels|privileged_run',
-  'vault_set|vault_delete|skill_delete|skill_category',
-  'loop_create|loop_update|loop_delete|rule_add|rule_edit|rule_delete|rule_toggle',
-].join('|');
+/** Orders that may come again: what becomes of a card is kept with the card, and reading a chat changes nothing. */
+export const REPEATABLE = ['kanban_done', 'kanban_play', 'read_agent'];
 
-/** The directives with side effects. Groups: the name and payload of one that has a payload, or the bare name. */
+/** Written without a payload. */
+const BARE = ['close_panel', 'sleep_when_idle'];
+
+/** In a pattern: no name of the list stands here. */
+const noneOf = (names: readonly string[]) => `(?!(?:${names.join('|')})(?!\\w))`;
+
+/**
+ * Every order, also one that is new, but those that may come again. Groups: the name and payload of one that has a payload,
+ * or the bare name.
+ */
 export const CHAIN_DIRS = new RegExp(
-  `@@ZUV:(?:(${WITH_PAYLOAD}):([A-Z0-9+/=\\s]+)|(close_panel|sleep_when_idle))@@(?!ZUV:)`,
+  `@@ZUV:${noneOf([...REPORTS, ...REPEATABLE])}(?:${noneOf(BARE)}(\\w+):([A-Z0-9+/=\\s]+)|(\\w+))@@(?!ZUV:)`,
   'gi',
 );
 

@@ -8,14 +8,20 @@ export interface LineText {
   full: string;
 }
 
+/** Of a card that its user has to take up again: no failure to show, and nothing done either. */
+export const NEEDS_PLAY = 'pulsa ▶ ';
+
 /** Of what a directive did. */
-export const hasFailed = (action: string) => action.trimStart().startsWith('⚠');
+export const hasFailed = (action: string) => ['⚠', NEEDS_PLAY].some((sign) => action.trimStart().startsWith(sign));
+
+/** What the agent's program could not do, told like an order that failed. */
+export const toldAsFailed = (notDone: readonly string[] = []) => [...new Set(notDone)].map((what) => `⚠ ${what}`);
 
 /** The words of a turn's done line; nothing for a turn without summary and actions. */
 export function lineTextOf(actions: string[] | undefined, summary: string | undefined): LineText | undefined {
   const done = Array.isArray(actions) ? actions.filter(textOf) : [];
   // What failed must not hide behind what did not: an agent sums up before it knows how its orders end.
-  const failed = done.find(hasFailed);
+  const failed = done.find((action) => action.includes('⚠')) ?? done.find(hasFailed);
   const first = failed ?? done[0];
   if (!first) return textOf(summary) ? { short: textOf(summary), full: '' } : undefined;
   const full = `${APP_NAME}: ${done.join('; ')}`;

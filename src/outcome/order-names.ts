@@ -2,7 +2,7 @@ import type { MaybeText } from '../base/prose.ts';
 import { protocolText } from './visible.ts';
 
 /** With these a reply speaks of its own task, and orders nothing. */
-const REPORTS = ['progreso', 'summary', 'await_user', 'delivery', 'end_delivery'];
+export const REPORTS = ['progreso', 'summary', 'await_user', 'delivery', 'end_delivery'];
 
 /** What the reply orders of the application: the names of its directives outside fenced code, each once. */
 export function orderNames(text: MaybeText): Set<string> {

@@ -7,7 +7,7 @@ import type { Repairs } from './repairs.ts';
 import type { ReplyOutcome, ReplyTurn } from './reply-outcome.ts';
 import type { Tasks } from './tasks/index.ts';
 
-/** The most automatic turns in a row that count. The next one is refused. */
+/** The most automatic turns in a row that count. The next one is refused, and so is one more message among agents. */
 export const AUTO_CHAIN_MAX = 6;
 
 export interface AutoTurnOptions {

@@ -16,7 +16,10 @@ export interface ReplyTurn extends ChatTurn {
 
 /** One kind of order that a reply gives to the application, outside fenced code. */
 export interface Directive {
-  /** As they are written; their case does not matter. A reply without any of them passes the row by. */
+  /**
+   * As they are written; their case does not matter. A reply without any of them passes the row by. Behind the name comes
+   * base64, a number or nothing: only so is an order known again when a later reply repeats it.
+   */
   names: readonly string[];
   /**
    * Answers the text without those that it took, carried out or not, and notes in `turn.actions` what it did, and with
@@ -120,7 +123,11 @@ export interface DoneLine {
 /** What the reply says of its own task, the line below it, and the turn that follows. */
 export interface Lines {
   /** Moves the chat's long plan, and tells whether it did. Answers the text without the reports. */
-  aplicaProgreso(text: string, turn: ReplyTurn, report: ProgressReport | null): { text: string; hasMoved: boolean };
+  aplicaProgreso(
+    text: string,
+    turn: Pick<ReplyTurn, 'host' | 'answer'>,
+    report: ProgressReport | null,
+  ): { text: string; hasMoved: boolean };
   /** The last real summary, ten words of it at most; empty when there is none. */
   applySummaryDirective(text: string): { text: string; summary: string };
   /**

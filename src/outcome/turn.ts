@@ -26,6 +26,8 @@ export interface TurnEffects {
   error?: string;
   aborted?: boolean;
   actions?: string[];
+  /** What was refused to it, or still ran when it ended. */
+  notDone?: string[];
   hadAction?: boolean;
   /** False when it may have acted. */
   safeToReplay?: boolean;

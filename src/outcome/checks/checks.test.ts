@@ -61,6 +61,8 @@ test.each<[text: string, actions: string[], issues: unknown[]]>([
   ['I fixed the parser in an earlier turn.', [], []],
   ['I fixed the crash that you saw earlier.', [], [EDIT]],
   ['I fixed the crash reported yesterday.', [], [EDIT]],
+  ['I fixed the parser and wrote a summary.', [], [EDIT]],
+  ['I created the list in todo.md.', [], [EDIT]],
   ['Listo.', ['⚠ ZUV delivery unconfirmed: x'], [expect.stringContaining('delivery is not confirmed')]],
   ["The build runs. I'll check back when the build finishes.", ['Running: make'], [LATER]],
   ['Sigue en marcha. Cuando termine, retomo el resto.', [], [LATER]],
@@ -92,6 +94,9 @@ test.each<[order: string, reply: string]>([
   ['Is it safe to merge?', 'Yes: the change is small and has tests.'],
   ['Fix the parser', 'No changes were made: it works as intended.'],
   ['Fix the parser', 'Fixed. Empty lines no longer crash it.'],
+  ['Fix the parser', 'I fixed the parser in my previous turn.'],
+  ['Write three slogans', 'I wrote three short slogans:\n1. Fresh\n2. Fast\n3. Fair'],
+  ['Plan my week', 'I have created a plan. Monday: paint. Tuesday: sweep.'],
 ])('%j may be answered with %j', (order, reply) => {
   expect(issuesOf(reply, [], order, [SEED])).toEqual({ ok: true, issues: [], styleOnly: false });
 });
@@ -158,6 +163,7 @@ test.each([
   'a',
   'I ',
   'I just ',
+  'wrote a list ',
   'never use ',
   'max ',
   'en 1',

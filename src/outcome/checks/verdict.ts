@@ -38,8 +38,8 @@ const _VERIFY = [
 const ONLY_WORDS = /^(?:(?:sent|queued|delivered) a message|leyó) /;
 
 /**
- * A sentence with one of these claims nothing of this turn. Agents are told to call earlier work earlier. "The crash
- * that you saw earlier" is no work.
+ * A sentence with one of these claims nothing that only a tool can do in this turn. Agents are told to call earlier work
+ * earlier. "The crash that you saw earlier" is no work.
  */
 const NO_CLAIM = wholeWords(
   [
@@ -48,7 +48,15 @@ const NO_CLAIM = wholeWords(
     "I['’]?ll|I\\s+will|you\\s+(?:can|should|could|need)|need\\s+to|planning\\s+to|about\\s+to",
     'not\\s+(?:yet|able|possible)|no\\s+changes|instead\\s+of',
     '(?<!the\\s|you\\s\\w+\\s|(?:reported|mentioned|described)\\s)(?:earlier|yesterday)',
+    '(?:previous|last)\\s+(?:turn|reply|answer)',
   ].join('|'),
+);
+
+/** Texts that the reply itself holds, unless their sentence names a file. */
+const WRITTEN_HERE = wholeWords(
+  '(?:wrote|created)\\s+(?:\\S+\\s+){0,3}(?:poem|haiku|song|story|slogan|speech|letter|e-?mail|joke|list|plan|outline|' +
+    'summary|translation|recipe|draft)s?(?!.{0,80}(?:\\w\\.\\w|\\sfiles?))',
+  'g',
 );
 
 const LATER = phrase(
@@ -88,7 +96,9 @@ function falseClaims(text: string, { actions, appActions }: Evidence): string[] 
       !(isBackedByOrders && hasChanged) && !done.some((action) => evidence.test(action)),
   );
   if (unbacked.length === 0) return [];
-  const sentences = ownWords(text).split(/(?<=[.!?\n])\s+/);
+  const sentences = ownWords(text)
+    .split(/(?<=[.!?\n])\s+/)
+    .map((sentence) => sentence.replace(WRITTEN_HERE, ''));
   return unbacked
     .filter(({ claim }) => sentences.some((sentence) => claim.test(sentence) && !NO_CLAIM.test(sentence)))
     .map(({ issue }) => issue);

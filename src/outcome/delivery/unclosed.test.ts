@@ -25,12 +25,14 @@ async function answerInChat({ reply, say }: Work): Promise<void> {
   await say('Azul');
 }
 
+const refused = (why: string) => `⚠ card not closed: “Pinta la casa” ${why}`;
+
 test.each<[what: string, told: string, happen: (work: Work) => unknown]>([
-  ['whose question the user has answered in the chat', 'is no task of this turn', answerInChat],
-  ['that the user has deleted', 'is not on the board', ({ cards }) => cards.pop()],
+  ['whose question the user has answered in the chat', 'pulsa ▶ en la tarjeta “Pinta la casa”', answerInChat],
+  ['that the user has deleted', refused('is not on the board'), ({ cards }) => cards.pop()],
   [
     'that the user has given to another agent',
-    'is no task of this turn',
+    refused('is no task of this turn'),
     ({ one }) => Object.assign(one, { agentConvId: 'b' }),
   ],
 ])('an agent that has finished a card %s is heard, and the card stays as it is', async (_what, told, happen) => {
@@ -42,7 +44,7 @@ test.each<[what: string, told: string, happen: (work: Work) => unknown]>([
   await clock.advance(MINUTE);
   expect([one, asked.length]).toEqual([before, turns]);
 
-  const appActions = [`⚠ card not closed: “Pinta la casa” ${told}`];
+  const appActions = [told];
   const { disk, host } = agent('a');
   const stored = disk.chats.get('a')?.messages ?? [];
   const answer = { content: 'La casa está pintada de azul.', appSummary: 'Pintada', appActions };

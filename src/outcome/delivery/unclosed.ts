@@ -2,6 +2,7 @@
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { TurnCompletion } from '../completion.ts';
+import { NEEDS_PLAY } from '../line-text.ts';
 import { called } from '../orders/targets.ts';
 import type { OutcomePorts } from '../ports.ts';
 import { cardFinder } from '../tasks/cards.ts';
@@ -14,6 +15,8 @@ export function createUnclosed({ board }: Pick<OutcomePorts, 'board'>) {
     return others.flatMap((id) => {
       const card = cardOf(id);
       if (card && board.kbEnHechos(card)) return [];
+      // The user has answered its question in the chat, and the agent went on at once.
+      if (card?.waitingForUser && board.kbAparcadaId(id)) return `${NEEDS_PLAY}en la tarjeta ${called(card.title)}`;
       const known = card ?? (panel._turnTaskCards?.get(id)?.card as KanbanCard | undefined);
       const reason = card ? 'is no task of this turn' : 'is not on the board';
       return `⚠ card not closed: ${called(known?.title || id)} ${reason}`;

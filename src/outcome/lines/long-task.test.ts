@@ -6,6 +6,7 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import { PLAN_LARGO } from '../../plans/index.ts';
 import type { LongPlan } from '../../plans/records.ts';
 import type { RanTurn } from '../../turns/records.ts';
+import type { RunnerPorts } from '../../turns/runner/ports.ts';
 
 const ORDER = 'Implementa las 2000 reglas del manual';
 const PUSH = /^\[CONTINÚA LA TAREA LARGA\. Vas por /;
@@ -16,8 +17,11 @@ const ACTED: Partial<RanTurn> = {
   actions: Array.from({ length: 40 }, (_, at) => `Editing ${at}`),
 };
 
+/** The provider's figures show no room. */
+const SPENT = { usageGet: async () => ({ claude: { session: 100, capped: [] } }) } as unknown as RunnerPorts['api'];
+
 async function openTask() {
-  const opened = openRunner({ outcome: { verifyTurn: () => UNTRUE } });
+  const opened = openRunner({ outcome: { verifyTurn: () => UNTRUE }, api: SPENT });
   const chat = opened.chat();
   await opened.write(chat, ORDER);
   const { asked, clock } = opened;

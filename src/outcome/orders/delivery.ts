@@ -3,6 +3,7 @@ import { attemptAsync } from '../../base/answer.ts';
 import { within } from '../../base/clock.ts';
 import { MINUTE } from '../../base/durations.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
+import { isTooMany, relaysOf } from '../relays.ts';
 import type { AgentWorld } from './world.ts';
 
 /** For a chat that is still opening. The sender's own next messages wait as long. */
@@ -15,19 +16,29 @@ const REFUSALS: Record<string, string> = {
   not_stored: 'it could not be stored',
 };
 
-/** Answers nothing once the chat has the message, else why it never gets it. */
+export interface Delivered {
+  /** Why the chat never gets the message. */
+  refusal?: string;
+  /** It has the message, which only its user may let go on. */
+  waits?: boolean;
+}
+
+/** `from` is the chat whose turn writes. */
 export async function deliver(
   { clock, sendInjectedMessage }: AgentWorld,
+  from: ChatHost,
   to: ChatHost,
   text: string,
-): Promise<string | undefined> {
+): Promise<Delivered> {
+  const relays = relaysOf(from) + 1;
   let isTooLate = false;
   const stopWaiting = clock.after(PATIENCE, () => {
     isTooLate = true;
   });
-  const sending = attemptAsync(() => sendInjectedMessage(to, text, { guard: () => !isTooLate }));
+  const sending = attemptAsync(() => sendInjectedMessage(to, text, { guard: () => !isTooLate, relays }));
   const answer = await within(clock, PATIENCE, sending, undefined);
   stopWaiting();
-  if (answer?.sent) return undefined;
-  return isTooLate ? 'that chat did not open' : (REFUSALS[answer?.reason ?? ''] ?? 'that chat took no message');
+  if (answer?.sent) return { waits: isTooMany(relays) };
+  if (isTooLate) return { refusal: 'that chat did not open' };
+  return { refusal: REFUSALS[answer?.reason ?? ''] ?? 'that chat took no message' };
 }

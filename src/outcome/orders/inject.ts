@@ -1,5 +1,6 @@
 // A message into the manager's chat.
 import { APP_NAME } from '../../base/product.ts';
+import { isTooMany, relaysOf, WAITS_THERE } from '../relays.ts';
 import type { Directive } from '../reply-outcome.ts';
 import { orderOf } from './order.ts';
 import { leaveInQueue, messageOf } from './waiting.ts';
@@ -14,13 +15,16 @@ export function inject(world: AgentWorld): Directive {
   const order = orderOf({
     name: 'inject',
     read: (text) => text.trim(),
-    carryOut(text) {
+    carryOut(text, { host }) {
       const manager = world.manager();
       if (!manager || !text) return undefined;
       if (world.isUserStopped(manager)) return `⚠ no message reached ${APP_NAME}: the user has stopped its chat`;
       const { busy, _finalizing } = manager.panel;
-      if (!leaveInQueue(manager, messageOf(`inject:${crypto.randomUUID()}`, text, world.clock))) return UNCONFIRMED;
+      const relays = relaysOf(host) + 1;
+      const message = messageOf(`inject:${crypto.randomUUID()}`, text, world.clock, relays);
+      if (!leaveInQueue(manager, message)) return UNCONFIRMED;
       void world.panelDrainOne(manager);
+      if (isTooMany(relays)) return `queued a message for ${APP_NAME}: ${WAITS_THERE}`;
       return busy || _finalizing
         ? `queued a message for ${APP_NAME} (recipient busy)`
         : `delivered a message into the ${APP_NAME} chat`;

@@ -1,5 +1,6 @@
 // An agent writes to another one, or has a new one begin.
 import type { LiveChat } from '../../conversations/live/chat.ts';
+import { WAITS_THERE } from '../relays.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
 import { deliver } from './delivery.ts';
 import { fieldsOf, orderOf, saidIn, wordsOf } from './order.ts';
@@ -22,10 +23,10 @@ export const sendToAgent = (world: AgentWorld): Directive =>
       const neighbours = agents.filter(({ host }) => !openedBy.get(turn)?.includes(host.panel));
       const agent = agentCalled(agents, target, neighbours);
       if (!agent) return `⚠ send_to_agent: no agent ${called(target)} is open in this workspace`;
-      const refusal = await deliver(world, agent.host, said);
-      return refusal
-        ? `⚠ the message to ${called(agent.title || target)} was not delivered: ${refusal}`
-        : 'sent a message to another agent';
+      const { refusal, waits } = await deliver(world, turn.host, agent.host, said);
+      const name = called(agent.title || target);
+      if (refusal) return `⚠ the message to ${name} was not delivered: ${refusal}`;
+      return waits ? `queued a message for ${name}: ${WAITS_THERE}` : 'sent a message to another agent';
     },
   });
 
@@ -40,7 +41,7 @@ export const newAgent = (world: AgentWorld): Directive =>
     async carryOut({ said, ...wish }, turn) {
       const agent = world.openAgent(turn.host, wish);
       openedBy.set(turn, [...(openedBy.get(turn) ?? []), agent.host.panel]);
-      const refusal = await deliver(world, agent.host, said);
+      const { refusal, waits } = await deliver(world, turn.host, agent.host, said);
       if (refusal) {
         world.dropAgent(agent.host);
         return `⚠ no new agent was opened in ${called(agent.workspace)}: ${refusal}`;
@@ -49,6 +50,8 @@ export const newAgent = (world: AgentWorld): Directive =>
         turn.actions.push(
           `⚠ there is no workspace ${called(wish.workspace ?? '')}, so the new agent works in ${called(agent.workspace)}`,
         );
-      return 'opened a new agent and started it from scratch';
+      return waits
+        ? `opened a new agent with its task: ${WAITS_THERE}`
+        : 'opened a new agent and started it from scratch';
     },
   });

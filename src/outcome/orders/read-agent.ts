@@ -3,6 +3,7 @@ import { attemptAsync } from '../../base/answer.ts';
 import { sha256OfText } from '../../base/sha256.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import { sinMarcas } from '../marks.ts';
+import { relaysOf } from '../relays.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
 import { contextNote, excerptsOf, OWN_CHAT_NOTE, unknownChatNote } from './excerpts.ts';
 import { fieldsOf, orderOf, saidIn } from './order.ts';
@@ -67,7 +68,7 @@ export function readAgent(world: AgentWorld): Directive {
       if (!turn.owns()) return undefined;
       if (isKnown(turn.host, id)) return told;
       // No order that stands in what it quotes may act when the agent repeats it. The user has ordered nothing here.
-      const message = { ...messageOf(id, sinMarcas(note), world.clock), _hidden: true };
+      const message = { ...messageOf(id, sinMarcas(note), world.clock, relaysOf(turn.host)), _hidden: true };
       return leaveInQueue(turn.host, message, placeOfNote(turn.host))
         ? told
         : '⚠ read_agent: the note could not be stored';

@@ -1,6 +1,7 @@
 // Work for another workspace.
 import type { ChatHost } from '../../conversations/live/host.ts';
 import { lastIsUnanswered } from '../../conversations/unanswered.ts';
+import { WAITS_THERE } from '../relays.ts';
 import type { Directive } from '../reply-outcome.ts';
 import { deliver } from './delivery.ts';
 import { fieldsOf, orderOf, saidIn } from './order.ts';
@@ -28,8 +29,8 @@ export const route = (world: AgentWorld): Directive =>
       const open = place.agents.filter((agent) => !world.isUserStopped(agent));
       const known = open.find(isFree) ?? open[0];
       const agent = known ?? world.openAgent(host, { workspace: place.workspace }).host;
-      const refusal = await deliver(world, agent, said);
-      if (!refusal) return `routed a task to ${name}`;
+      const { refusal, waits } = await deliver(world, host, agent, said);
+      if (!refusal) return waits ? `queued a task for ${name}: ${WAITS_THERE}` : `routed a task to ${name}`;
       if (!known) world.dropAgent(agent);
       return `⚠ the task for ${name} was not delivered: ${refusal}`;
     },

@@ -5,7 +5,7 @@ import type { ChatHost } from '../../conversations/live/host.ts';
 import type { QueueEntry } from '../../conversations/live/turn.ts';
 import type { QueuedMessage } from '../../conversations/records.ts';
 
-export const messageOf = (_qid: string, text: string, clock: Clock): QueuedMessage => ({
+export const messageOf = (_qid: string, text: string, clock: Clock, _relevos: number): QueuedMessage => ({
   role: 'user',
   content: text,
   text,
@@ -13,6 +13,7 @@ export const messageOf = (_qid: string, text: string, clock: Clock): QueuedMessa
   _qid,
   _automatic: true,
   _injected: true,
+  _relevos,
 });
 
 /** False when page storage refuses the message. Then nothing of it is left. */

@@ -39,7 +39,7 @@ export interface AgentWorld {
   sendInjectedMessage(
     to: ChatHost,
     text: string,
-    options: { guard(): boolean },
+    options: { guard(): boolean; relays: number },
   ): Promise<{ sent: boolean; reason?: string }>;
   /** A blank one, in the caller's workspace unless another is wished for. Whoever writes meanwhile is not disturbed. */
   openAgent(caller: ChatHost, wish: AgentWish): NewAgent;

@@ -9,6 +9,7 @@ import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { createLineSave, tieToLine } from '../line-save.ts';
+import { toldAsFailed } from '../line-text.ts';
 import { withoutDirectives } from '../marks.ts';
 import { orderNames } from '../order-names.ts';
 import type { CardLines, OutcomeParts } from '../ports.ts';
@@ -65,8 +66,10 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
     return cards;
   }
 
-  function addLine(host: ChatHost, question: ChatMessage, { requests, cards }: Held): void {
-    const line = parts.outcome.commitActions(host, question, { actions: [], summary: reviewLine(requests) });
+  function addLine(host: ChatHost, question: ChatMessage, { requests, cards }: Held, notDone?: string[]): void {
+    const actions = toldAsFailed(notDone);
+    const summary = reviewLine(requests, cards.length > 0);
+    const line = parts.outcome.commitActions(host, question, { actions, summary });
     host.drawLines(question);
     if (!line) return;
     for (const card of cards) tieToLine(card, question.content, line, clock.now());
@@ -92,6 +95,7 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
       if (tasks.length === 0 || !cards) return false;
 
       parts.outcome.commitCounts(completion, host);
+      parts.outcome.aplicaProgreso(answer.text, { host, answer }, completion.report);
       const held = { requests, tasks, cards };
       const question = hold(turn, answer, held);
       parts.repairs.resetRepairs(host.keys().repairs);
@@ -107,7 +111,7 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
       host.draw(question);
       if (!isStored) host.draw({ role: 'assistant', content: UNSAVED, ts: question.ts });
       reportStored(turn, answer.text, question);
-      attempt(() => addLine(host, question, held));
+      attempt(() => addLine(host, question, held, answer.notDone));
       board.refreshKbAgentPills();
 
       if (note && goOn(turn, note, Boolean(isStored))) return true;

@@ -55,7 +55,7 @@ test('a question holds its task, and the next message answers it and brings back
   expect(shown().at(-1)).toBe(text);
   expect(question).toMatchObject({
     ...{ content: text, waitingForUser: true, toolActions: ['Lijó'] },
-    ...{ appSummary: `Para revisar — responde y pulsa ▶: ${COLOUR}` },
+    ...{ appSummary: `Para revisar — responde: ${COLOUR}` },
   });
   expect(panel.history.at(-2)).toMatchObject({ _hidden: true, _deliveryPause: true, content: 'Ya está lijada.' });
   // Its agent has yet to read that the panel was not closed.

@@ -6,6 +6,8 @@ import { delivery, type WaitRequest } from '../user-waits.ts';
 const TO_REVIEW = 'Para revisar — ';
 const NOT_CARRIED_OUT = 'Directivas no ejecutadas durante esta pausa: ';
 const LINE_WORDS = 14;
+/** Without a card there is no ▶ to press. */
+const ANSWER = 'responde: ';
 
 export const UNSAVED = 'No se pudo guardar esta pausa. No cierres la aplicación hasta guardar el chat.';
 
@@ -23,5 +25,5 @@ export function pauseText(reply: string, requests: readonly WaitRequest[]): stri
 
 export const cardReason = (questions: Questions) => ANSWER_FIRST + joined(questions, ' ');
 
-export const reviewLine = (questions: Questions) =>
-  TO_REVIEW + ANSWER_FIRST + _trimWords(joined(questions, ' '), LINE_WORDS);
+export const reviewLine = (questions: Questions, hasCards: boolean) =>
+  TO_REVIEW + (hasCards ? ANSWER_FIRST : ANSWER) + _trimWords(joined(questions, ' '), LINE_WORDS);

@@ -77,7 +77,8 @@ export function createTaskCards(board: CardBoard) {
         const cards = ids
           .flatMap((id) => cardOf(id) ?? [])
           .filter((card) => isGivenAway(task, card, host) || !isOfAnotherRun(task, card));
-        return cards.length > 0 && cards.every((card) => card.paradaPorTi || isGivenAway(task, card, host));
+        if (cards.length === 0) return ids.some(board.kbBorrada);
+        return cards.every((card) => card.paradaPorTi || isGivenAway(task, card, host));
       }
       const noted = history.filter((task) => isNamed(task, asked._duenos) && !esSoloSigue(task));
       return [...noted, ...(noted.length > 0 && isNote(asked) ? [] : [asked])].every(isStopped);

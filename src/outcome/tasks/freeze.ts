@@ -13,7 +13,7 @@ import { type CardChanges, createCardChanges } from './card-changes.ts';
 import type { TaskCards } from './cards.ts';
 import { freezeCard } from './frozen-card.ts';
 import { dropWaits, isGivenAway, isOfAnotherRun, retire, retireCards } from './holds.ts';
-import { claveSigue, drives, esSoloSigue, isVisible } from './kinds.ts';
+import { claveSigue, drives, esSoloSigue, isVisible, taskKey } from './kinds.ts';
 import type { Selection } from './selection.ts';
 
 type History = readonly ChatMessage[];
@@ -28,6 +28,14 @@ function markStarted(tasks: History, history: History): void {
   // It is no task itself, though one that came through the queue was stored as one.
   last._taskPending = false;
   delete last._sinLanzar;
+}
+
+/** A new order speaks for itself, and a note that is not stored cannot hold the mark. */
+function markTurn(tasks: History, history: History): void {
+  const last = history.findLast(({ _system }) => !_system);
+  if (!last) return;
+  if (last === tasks[0] && tasks.length === 1) delete last._worksOn;
+  else last._worksOn = tasks.flatMap((task) => taskKey(task) ?? []);
 }
 
 function openCounts({ states, directStates }: TurnCompletion): OpenCount[] {
@@ -104,6 +112,7 @@ export function createFreeze(
     for (const task of selected) take(task, changes);
     changes.save();
     const tasks = selected.filter(({ _taskPending }) => _taskPending);
+    markTurn(tasks, history);
 
     const frozen = (id: string) => {
       const card = changes.cardOf(id);

@@ -34,7 +34,7 @@ export interface Tasks {
   isNote(message: ChatMessage): boolean;
   /** The cards of the task that was left unanswered. */
   tarjetasDeLoCortado(history: readonly ChatMessage[]): string[];
-  /** That task is all about cards that the user has stopped on the board, or given to another agent. */
+  /** That task is all about cards that the user has stopped on the board, deleted, or given to another agent. */
   pideSoloParadas(host: ChatHost): boolean;
   /** Takes such cards, and those that are gone or were played again, from their unfinished tasks, as each turn's start does. */
   sueltaTarjetas(host: ChatHost): void;

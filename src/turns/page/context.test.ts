@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { memoryChat } from '../../../test/chat-host.ts';
 import { manualClock } from '../../../test/clock.ts';
 import { storedLoop } from '../../../test/loops.ts';
+import { agentHost } from '../../conversations/page/agent-host.ts';
+import { serveAgents } from '../../conversations/page/hosts.ts';
 import { type ChatPanel, chatState } from '../../conversations/page/index.ts';
 import type { SkillEntry } from '../../skills/channels.ts';
 import { workspaceState } from '../../workspaces/page/index.ts';
@@ -10,6 +12,7 @@ import { buildWorkspacesContext, startContext, turnContext } from './context.ts'
 import { outside } from './outside.ts';
 
 vi.stubGlobal('navigator', { platform: 'Linux' });
+serveAgents(agentHost);
 
 const panelOf = (convId: string | null) => memoryChat([], convId).panel as ChatPanel;
 

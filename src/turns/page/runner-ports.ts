@@ -73,7 +73,6 @@ export function runnerPorts(): RunnerPorts {
     },
     onNextFrame: (run) => void requestAnimationFrame(run),
     isWeb: api.webMode,
-    isOnline: () => navigator.onLine,
     onOnline: (run) => window.addEventListener('online', run),
     board,
   };

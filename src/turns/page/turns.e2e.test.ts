@@ -78,7 +78,7 @@ test.each([
   [
     'an empty reply after work was done',
     ran(' \n', { actions: ['Editing a.ts'] }),
-    { content: expect.stringMatching(/^⚠ El modelo terminó sin escribir respuesta/) },
+    { content: expect.stringMatching(/^⚠ Terminé sin escribir respuesta/) },
   ],
   [
     'an error that the user must read',

@@ -239,7 +239,7 @@ test('a limit is told once in its chat for all agents, and a stop lasts until th
 test('what waits stays where it is while page storage is full, and then begins by itself', async () => {
   const { room, storage } = smallStorage();
   const { manager, runner, stored, asked, clock } = openManager([], { storage });
-  expect(leaveInQueue(manager.host, messageOf('q', 'Reparte', clock))).toBe(true);
+  expect(leaveInQueue(manager.host, messageOf('q', 'Reparte', clock, 0))).toBe(true);
   room.isFull = true;
   const before = [stored('zuvHistory'), stored('zuvQueue')];
   await runner.queue.panelDrainOne(manager.host);

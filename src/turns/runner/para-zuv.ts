@@ -1,4 +1,5 @@
-// The runner's notes in the manager's words: its chat has no ▶ to press.
+// The runner's notes in the manager's words, for every chat that has no ▶ to press.
+import type { LiveChat } from '../../conversations/live/chat.ts';
 import { PROVIDER } from './failures/steps.ts';
 import { NO_ANSWER } from './replies/composing.ts';
 
@@ -16,3 +17,7 @@ const WORDS: [note: string, said: string][] = [
 
 export const paraZuv = (note: string): string =>
   WORDS.reduce((text, [before, after]) => text.replaceAll(before, after), note);
+
+/** An agent's chat has one on the board, for the cards that its turn carries. */
+export const paraChat = ({ _turnTaskCards }: LiveChat, note: string): string =>
+  _turnTaskCards?.size || !note.includes('▶') ? note : paraZuv(note);

@@ -34,6 +34,8 @@ export interface Delivery {
   attachments?: Attachment[];
   kbCard?: string | null;
   kbCardSnap?: ChatMessage['kbCardSnap'];
+  /** For an agent's message: it is the n-th in a row since a word of the user or a card. */
+  relays?: number;
   /** Whether it may still go; asked after every wait. */
   guard?: (() => boolean) | null;
   /** The chat has got it, and a new chat its name. No turn has begun on it yet. */
@@ -105,13 +107,13 @@ export interface Failures {
    */
   reanudaTrasCorteExterno(host: ChatHost, answer: FailedTurn, reason?: string): boolean;
   /** Closes the turn with a note: shown, stored, and telling what was done. */
-  cierraTurnoConNota(host: ChatHost, answer: TurnEffects, note: string): void;
+  cierraTurnoConNota(host: ChatHost, answer: TurnEffects & Pick<FailedTurn, 'lasting'>, note: string): void;
   /** Tells the next attempt what this one did. */
   conLoHecho(host: ChatHost, answer: TurnEffects): void;
   webExecutionBlocked(): boolean;
   /** In the browser version: resolves once the outcome is confirmed, and rejects when it cannot be. */
   webCompleteOutcome(host: ChatHost, reqId: string, message: ChatMessage | undefined): Promise<void>;
-  /** Listens for the connection's return. */
+  /** From now on cut tasks go on as soon as a lost connection is back. */
   start(): void;
 }
 

@@ -75,6 +75,6 @@ export interface RunnerPorts extends OutcomePorts {
   onNextFrame(run: () => void): void;
   /** The browser version, where an earlier start may have left work that the user has to review. */
   isWeb: boolean;
-  isOnline(): boolean;
+  /** When the system has a connection again. */
   onOnline(run: () => void): void;
 }

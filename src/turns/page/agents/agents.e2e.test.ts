@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { order } from '../../../../test/agent-world.ts';
 import { chatPages, FOLDER } from '../../../../test/chat-page.ts';
+import { AUTO_CHAIN_MAX } from '../../../outcome/ports.ts';
 import type { TurnRequest } from '../../records.ts';
 
 const open = chatPages();
@@ -146,4 +147,21 @@ test('the manager reaches a workspace by its very name, and there passes over wh
   await api.answer('requestTurn', ran(`Va.${orders.join('')}`));
   const asked = async () => (await api.calls('requestTurn')).map(([request]) => (request as TurnRequest).convId);
   await expect.poll(asked).toEqual(['__zuv_manager__', 'free 1', 'free 2', 'free 0']);
+});
+
+test('two agents that thank each other stop in view of the user, whose next click lets them go on', async () => {
+  const { api, write, panel, requests } = await openDesk();
+  await write(0, 'Da las gracias');
+  for (let turn = 0; turn <= AUTO_CHAIN_MAX; turn++) {
+    await expect.poll(async () => (await requests()).length).toBe(turn + 1);
+    const thanks = order('send_to_agent', { target: turn % 2 ? 1 : 2, message: '¡Gracias a ti!' });
+    await api.answer('requestTurn', ran(`Gracias.${thanks}`));
+  }
+  const last = panel(1);
+  await expect
+    .poll(() => last.locator('.auto-turn-note').allTextContents())
+    .toEqual(['⏸ Telvano se ha detenido: demasiados turnos automaticos seguidos (escribe algo para seguir)']);
+  expect(await last.locator('.queued').count()).toBe(1);
+  await last.locator('.queue-row button').first().click();
+  await expect.poll(async () => (await requests()).length).toBe(AUTO_CHAIN_MAX + 2);
 });

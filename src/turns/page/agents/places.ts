@@ -20,7 +20,14 @@ import {
   workspaceState,
 } from '../../../workspaces/page/index.ts';
 import type { Workspace } from '../../../workspaces/records.ts';
+import { outside } from '../outside.ts';
 import { isOccupied, quietly } from './user.ts';
+
+/** For how long new panels wait for each other, after a first one that has its place at once. */
+const GATHERING_MS = 500;
+
+let isGathering = false;
+let hasUnplaced = false;
 
 /** The manager's chat stands in no workspace. */
 export const hasPlace = (panel: ChatPanel) => !ownPanels().includes(panel);
@@ -56,6 +63,18 @@ export function panelsBeside(panel: ChatPanel): ChatPanel[] {
   return (home && panelsOf(home)) ?? [...chatState.panels];
 }
 
+/** Last in the workspace in view, but not in its grid. */
+function createUnplaced(): ChatPanel {
+  workspaceState.wsRebuilding = true;
+  try {
+    const panel = createPanel();
+    panel.el.remove();
+    return panel;
+  } finally {
+    workspaceState.wsRebuilding = false;
+  }
+}
+
 /** Behind those of a workspace that is out of view. Nothing in view moves, so not even a half-written accent is lost. */
 function addOutOfView({ id }: Workspace): ChatPanel {
   const { wsCache } = workspaceState;
@@ -63,23 +82,41 @@ function addOutOfView({ id }: Workspace): ChatPanel {
   if (!wsCache.has(id)) buildWsInBackground(id);
   const home = wsCache.get(id);
   if (!home) throw new Error('The workspace could not be built');
-  workspaceState.wsRebuilding = true;
-  try {
-    createPanel();
-  } finally {
-    workspaceState.wsRebuilding = false;
-  }
-  const panel = chatState.panels.pop() as ChatPanel;
-  panel.el.remove();
+  const panel = createUnplaced();
+  chatState.panels.pop();
   home.panels.push(panel);
   persistWs();
   return panel;
 }
 
+/** Ends once no panel has come since the last look. */
+function placeLater(): void {
+  outside.clock.after(GATHERING_MS, () => {
+    isGathering = hasUnplaced;
+    if (!isGathering) return;
+    hasUnplaced = false;
+    placeLater();
+    relayout();
+  });
+}
+
+/** Those of many cards come within moments, and to lay the grid out for each would take longer than all else. */
+function addInView(): ChatPanel {
+  if (isGathering) {
+    hasUnplaced = true;
+    const panel = createUnplaced();
+    persistWs();
+    return panel;
+  }
+  isGathering = true;
+  placeLater();
+  return quietly(createPanel);
+}
+
 /** At the end of the workspace. Whoever works elsewhere goes on there. */
 export function addPanelQuietly(home: Workspace): ChatPanel {
   buildActive(home);
-  return isInView(home) ? quietly(createPanel) : addOutOfView(home);
+  return isInView(home) ? addInView() : addOutOfView(home);
 }
 
 const isInFront = (caller: ChatPanel) =>

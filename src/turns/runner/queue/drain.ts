@@ -1,13 +1,16 @@
 // The next task of an idle chat. One message for each turn, and never over unfinished work.
 import { attemptAsync } from '../../../base/answer.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
 import { esperaPropia, lastIsUnanswered } from '../../../conversations/unanswered.ts';
+import { waitsForUser } from '../../../outcome/relays.ts';
 import { cardFinder } from '../../../outcome/tasks/cards.ts';
 import { isOfAnotherRun } from '../../../outcome/tasks/holds.ts';
 import { waits } from '../../waits.ts';
 import { isCut, isIdle } from '../chat-state.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { CHAIN_ENDED } from '../stops/index.ts';
 import { renewBudget } from './budget.ts';
 import { discardEntry } from './leaving.ts';
 
@@ -16,6 +19,15 @@ const QUICK_RETRIES = 60;
 
 export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts, parts: Parts) {
   const hasMoreToContinue = (host: ChatHost) => parts.tasks.sigueTieneMas(host.history(), host.panel._turnTaskUsers);
+
+  /** The messages of which the chat has told that they wait for the user. */
+  const told = new WeakSet<ChatMessage>();
+
+  function tellWaiting(host: ChatHost): void {
+    const untold = host.panel.queue.filter(({ msg }) => !told.has(msg));
+    for (const { msg } of untold) told.add(msg);
+    if (untold.length > 0) host.showStopLine(CHAIN_ENDED);
+  }
 
   function isFree(host: ChatHost): boolean {
     const hasWork = host.panel.queue.length > 0 || hasMoreToContinue(host);
@@ -54,13 +66,14 @@ export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts
     drainLater(host, panel._reintentosCola <= QUICK_RETRIES ? waits.queueRetry : waits.slowQueueRetry);
   }
 
-  /** The user has played their cards again since, so later messages have the same tasks. */
+  /** The user has deleted their cards since, or played them again, so that later messages have the same tasks. */
   function dropReplaced(host: ChatHost): void {
     const cardOf = cardFinder(board);
     for (const entry of host.panel.queue) {
-      const card = entry.msg.kbCard && cardOf(entry.msg.kbCard);
-      if (!card || !isOfAnotherRun(entry.msg, card) || host.history().includes(entry.msg)) continue;
-      discardEntry(host, entry, api);
+      const { kbCard } = entry.msg;
+      if (!kbCard || host.history().includes(entry.msg)) continue;
+      const card = cardOf(kbCard);
+      if (card ? isOfAnotherRun(entry.msg, card) : board.kbBorrada(kbCard)) discardEntry(host, entry, api);
     }
   }
 
@@ -100,7 +113,11 @@ export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts
       cardLines.kbLineasPendientes(host);
       return false;
     }
-    if (!hasMoreToContinue(host)) return startHead(host);
+    if (!hasMoreToContinue(host)) {
+      if (!waitsForUser(host)) return startHead(host);
+      tellWaiting(host);
+      return false;
+    }
     host.history().push(parts.tasks.sigueSiguiente(host.history()));
     void host.save();
     parts.runs.start(host, { automatic: true });

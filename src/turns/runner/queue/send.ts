@@ -11,6 +11,7 @@ import type { ChatMessage, QueuedMessage } from '../../../conversations/records.
 import { esperaPropia } from '../../../conversations/unanswered.ts';
 import { isVeryLong } from '../../../conversations/very-long.ts';
 import { leaveInQueue } from '../../../outcome/orders/waiting.ts';
+import { isTooMany, letGoOn, waitsForUser } from '../../../outcome/relays.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { t } from '../../../ui/strings.ts';
 import { contentWith } from '../../attachment-note.ts';
@@ -25,6 +26,7 @@ import { leaveQueue, removeEntry } from './leaving.ts';
 const STILL_OPENING = 'El chat aún se está abriendo.';
 const STILL_PASTING = 'El adjunto aún se está guardando. Envía tu mensaje cuando aparezca.';
 const NOT_STORED = 'No se pudo guardar el mensaje. Tu borrador sigue aquí.';
+const NO_WORD_YET = '[Another agent has opened this chat. Its task waits for a word of the user.]';
 const NOTICE_MS = 3000;
 const ID_RANDOM_LENGTH = 4;
 /** Between two looks at whether the chat has come that a delivery waits for. */
@@ -33,11 +35,12 @@ const OPENING_MS = 100;
 const copyOf = (attachments: readonly Attachment[]) => attachments.map(({ name, path }) => ({ name, path }));
 
 /** Its sender may change or reuse what it gave. */
-const frozen = ({ text, attachments, kbCard, kbCardSnap, guard, entered }: Delivery): Delivery => ({
+const frozen = ({ text, attachments, kbCard, kbCardSnap, relays, guard, entered }: Delivery): Delivery => ({
   text,
   attachments: copyOf(attachments ?? []),
   kbCard,
   kbCardSnap: structuredClone(kbCardSnap),
+  relays,
   guard,
   entered,
 });
@@ -67,8 +70,8 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     const _qid = timedId(clock, 'q', ID_RANDOM_LENGTH);
     const message: QueuedMessage = { role: 'user', content, text, attachments, ts: clock.now(), _qid };
     if (!delivery) return message;
-    Object.assign(message, { _automatic: true, _injected: true });
-    const { kbCard } = delivery;
+    const { kbCard, relays: _relevos } = delivery;
+    Object.assign(message, { _automatic: true, _injected: true, ...(_relevos && { _relevos }) });
     if (!kbCard) return message;
     const kbCardSnap = delivery.kbCardSnap ?? board.kbSnapOf(kbCard);
     return Object.assign(message, { kbCard, kbCardSnap });
@@ -80,7 +83,8 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     const cut = isCut(host, parts) ? history.findLast(isVisible) : undefined;
     return hasToWait({
       isAtWork: !isIdle(host),
-      hasQueue: panel.queue.length > 0,
+      // The user may have come to end what the agents keep telling each other.
+      hasQueue: panel.queue.length > 0 && !(!_injected && waitsForUser(host)),
       cut,
       wasStopped,
       isSameTask: Boolean(kbCard && cut && parts.tasks.taskCardIds([cut], true).includes(kbCard)),
@@ -106,6 +110,14 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     return false;
   }
 
+  /** A chat without a word has no place on disk, where its queue could wait. */
+  function makePlace(host: ChatHost): void {
+    if (host.keys().turn) return;
+    host.history().push({ role: 'user', _hidden: true, _aviso: true, content: NO_WORD_YET, ts: clock.now() });
+    void host.save();
+    host.saveLayout();
+  }
+
   /** For a message that waits in the queue. */
   function goOn(host: ChatHost): SendResult {
     void host.save();
@@ -120,15 +132,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
   function run(host: ChatHost, entry: QueueEntry, automatic: boolean): SendResult {
     const { panel } = host;
     host.setRunningTask(null);
-    Object.assign(panel, {
-      _stuckAutoRetried: false,
-      _badModelRetried: false,
-      _motorProbado: null,
-      _connMsgShown: false,
-      _connStalled: false,
-      _connRetries: 0,
-      _codexRetries: 0,
-    });
+    Object.assign(panel, { _badModelRetried: false, _motorProbado: null });
     host.draw(entry.msg);
     host.saveLayout();
     parts.runs.start(host, { automatic });
@@ -157,10 +161,12 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
       parts.watches.stuckReset(host);
       parts.stops.clearUserStopped(host);
     }
-    if (isIdle(host)) renewBudget(host, parts);
     const message = messageOf(text, attachments, delivery);
     const entry = { msg: message };
-    const isQueued = waitsInQueue(host, message, wasStopped);
+    const needsUser = isTooMany(message._relevos ?? 0);
+    if (needsUser) makePlace(host);
+    else if (isIdle(host)) renewBudget(host, parts);
+    const isQueued = needsUser || waitsInQueue(host, message, wasStopped);
     if (!(isQueued ? leaveInQueue(host, message) : enter(host, entry))) {
       if (!delivery) toast(NOT_STORED, NOTICE_MS);
       // What the user would have it do instead has not reached it.
@@ -168,7 +174,10 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
       return { sent: false, reason: 'not_stored' };
     }
     // Not earlier: a fault on the way must cost the user no word.
-    if (!delivery) host.clearDraft();
+    if (!delivery) {
+      host.clearDraft();
+      if (letGoOn(host)) host.saveQueue();
+    }
     attempt(() => delivery?.entered?.());
     return isQueued ? goOn(host) : run(host, entry, Boolean(delivery));
   }

@@ -2,6 +2,7 @@
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
 import type { TaskKey } from '../../../conversations/task-fields.ts';
+import { letGoOn } from '../../../outcome/relays.ts';
 import { taskKey } from '../../../outcome/tasks/kinds.ts';
 import { isCut } from '../chat-state.ts';
 import type { Parts, Queue } from '../parts.ts';
@@ -50,6 +51,7 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
       const { panel } = host;
       // Old messages have no id, and only by it is a restart to know that this one has left.
       msg._qid ??= newQueueId();
+      letGoOn(host);
       host.saveQueue();
       // The user acts here, and a stopped chat would only say that it was interrupted.
       parts.stops.clearUserStopped(host);

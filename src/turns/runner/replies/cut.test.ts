@@ -8,7 +8,7 @@ import type { RanTurn } from '../../records.ts';
 
 const ACTED: Partial<RanTurn> = { safeToReplay: false, actions: ['Edita a.ts'] };
 const UNSAFE =
-  '⚠ Interrumpido — este intento ya ejecutó acciones reales, así que no se reanuda automáticamente. Pulsa ▶ para continuar.';
+  '⚠ Interrumpido — este intento ya ejecutó acciones reales, así que no se reanuda automáticamente. Reenvía tu mensaje para continuar.';
 const STOPPED = '⚠ Interrumpido — se detuvo antes de terminar (lo detuviste tú).';
 const UNANSWERED = 'Tu aviso quedó sin contestar: paraste esa tarjeta. Pulsa ▶ para seguir';
 
@@ -52,9 +52,26 @@ test.each<[what: string, Case]>([
     'the stop of a card wins over a note',
     {
       answer: { abortReason: 'lo detuviste tú' },
-      marks: (reqId) => ({ _steerReq: reqId, _corteDeTarjetaReq: reqId }),
+      marks: (reqId) => ({
+        _steerReq: reqId,
+        _corteDeTarjetaReq: reqId,
+        _turnTaskCards: new Map([['k1', null]]),
+      }),
       told: STOPPED,
       toast: UNANSWERED,
+    },
+  ],
+  [
+    'the deletion of a card wins over a note, and names nothing to press',
+    {
+      answer: { ...ACTED, abortReason: 'se borró la tarjeta del Kanban' },
+      marks: (reqId) => ({
+        _steerReq: reqId,
+        _corteDeTarjetaReq: reqId,
+        _turnTaskCards: new Map([['k1', null]]),
+      }),
+      told: '⚠ Interrumpido — se detuvo antes de terminar (se borró la tarjeta del Kanban).',
+      toast: 'Tu aviso quedó sin contestar: se borró la tarjeta del Kanban',
     },
   ],
   [

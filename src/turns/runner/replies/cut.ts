@@ -1,5 +1,5 @@
 // A turn that was stopped before its end: it runs again, or the chat says so.
-import { INTERRUPTED, stoppedBecause, UNKNOWN_CAUSE } from '../../../chat/endings.ts';
+import { DELETED_CARD, INTERRUPTED, stoppedBecause, UNKNOWN_CAUSE } from '../../../chat/endings.ts';
 import { terminalTurnMessage } from '../../../outcome/terminal.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
 import type { RanTurn } from '../../records.ts';
@@ -11,10 +11,14 @@ import { showSentBack } from './sent-back.ts';
 
 const MAY_HAVE_ACTED =
   'este intento ya ejecutó acciones reales, así que no se reanuda automáticamente. Pulsa ▶ para continuar.';
-const NOTE_UNANSWERED = 'Tu aviso quedó sin contestar: paraste esa tarjeta. Pulsa ▶ para seguir';
+const NOTE_UNANSWERED = 'Tu aviso quedó sin contestar: ';
+const PLAY_AGAIN = 'paraste esa tarjeta. Pulsa ▶ para seguir';
 
+/** What was done for a card that is deleted has nothing to go on with. */
 const interruption = ({ safeToReplay, abortReason }: RanTurn) =>
-  safeToReplay === false ? INTERRUPTED + MAY_HAVE_ACTED : stoppedBecause(abortReason || UNKNOWN_CAUSE);
+  safeToReplay === false && abortReason !== DELETED_CARD
+    ? INTERRUPTED + MAY_HAVE_ACTED
+    : stoppedBecause(abortReason || UNKNOWN_CAUSE);
 
 export function createCut({ board, clock, toast }: RunnerPorts, parts: Parts) {
   /** The user's note stands in the history already, so the same task runs again with it. */
@@ -45,7 +49,7 @@ export function createCut({ board, clock, toast }: RunnerPorts, parts: Parts) {
     const isCardStop = panel._corteDeTarjetaReq === reqId;
     if (isCardStop && (panel._steerReq === reqId || panel._steerAfter === reqId)) {
       Object.assign(panel, { _steerReq: false, _steerAfter: false });
-      toast(host.word(NOTE_UNANSWERED));
+      toast(host.word(NOTE_UNANSWERED + (answer.abortReason === DELETED_CARD ? DELETED_CARD : PLAY_AGAIN)));
     }
     // Also after giving a note, or while a hung turn ends, the user may have stopped the chat.
     const mayRunAgain = !isCardStop && !parts.stops.isUserStopped(host);
@@ -60,7 +64,7 @@ export function createCut({ board, clock, toast }: RunnerPorts, parts: Parts) {
       if (parts.stops.autoTurnAllowed(host, { counts: false })) parts.runs.start(host, { automatic: true });
       return 'over';
     }
-    if (isUnsafe) keepCardsFromRestarting(board, turn);
+    if (isUnsafe) keepCardsFromRestarting(board, turn, host.word(interruption(answer)));
     tell(turn, answer);
     return 'closing';
   };

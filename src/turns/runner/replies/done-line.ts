@@ -2,7 +2,7 @@
 import { _trimWords, phrase, WORD_END } from '../../../base/prose.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { tieToLine } from '../../../outcome/line-save.ts';
-import { LINEA_SIN_CERRAR } from '../../../outcome/line-text.ts';
+import { LINEA_SIN_CERRAR, toldAsFailed } from '../../../outcome/line-text.ts';
 import { detectRunningTask, nextRunningTask, runTaskText } from '../../../outcome/running-task.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { Parts } from '../parts.ts';
@@ -42,8 +42,9 @@ export function createDoneLine({ board, clock }: RunnerPorts, parts: Parts) {
 
   /** Answers the key of the done line, if the message has one now. */
   return function addLines(reply: JudgedReply, message: ChatMessage, isParked: boolean): string | undefined {
-    const { host, actions, completion, lineKey, summary } = reply;
+    const { host, answer, actions, completion, lineKey, summary } = reply;
     const isUnfinished = PLAN_LARGO.enMarcha(host.plan()) || !completion.complete;
+    actions.push(...toldAsFailed(answer.notDone));
     const line = parts.outcome.commitActions(host, message, {
       key: lineKey,
       actions,

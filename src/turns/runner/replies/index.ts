@@ -8,7 +8,7 @@ import { createDelivery } from './delivery.ts';
 import { createJudging } from './judging.ts';
 import { createReading } from './reading.ts';
 import { createRepair } from './repair.ts';
-import { withQuestions } from './reply-text.ts';
+import { saidBy, withQuestions } from './reply-text.ts';
 
 export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
   const endCut = createCut(ports, parts);
@@ -18,7 +18,8 @@ export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
   const deliver = createDelivery(ports, parts);
 
   return {
-    async finalize(turn, answer) {
+    async finalize(turn, ended) {
+      const answer = { ...ended, text: saidBy(ended.text) };
       if (answer.aborted) return endCut(turn, answer);
       // The answer was on its way already. The agent will not know of it, so what it did is noted like that of any stop.
       if (parts.stops.isUserStopped(turn.host)) {

@@ -1,8 +1,10 @@
 // The second stage: whether the reply counts.
+import type { ChatMessage } from '../../../conversations/records.ts';
+import type { TaskKey } from '../../../conversations/task-fields.ts';
 import { hasFailed } from '../../../outcome/line-text.ts';
 import { PROMISES_MORE } from '../../../outcome/repairs.ts';
 import type { Verdict } from '../../../outcome/reply-outcome.ts';
-import { drives } from '../../../outcome/tasks/kinds.ts';
+import { drives, isNamed } from '../../../outcome/tasks/kinds.ts';
 import type { Parts } from '../parts.ts';
 import type { JudgedReply, Reply } from './reply.ts';
 import { isTruncatedReply, lastUserText } from './reply-text.ts';
@@ -23,15 +25,32 @@ const UNKNOWN_OUTCOME =
   'A prior app directive has an unknown outcome. Inspect its current result before continuing; the matching action was ' +
   'not replayed and is not confirmed complete.';
 
+/** What the turn that began with this message works on; nothing for one that began none. */
+function worksOn({ _worksOn, _taskExecution, _duenos = [], _respondeA = [] }: ChatMessage): TaskKey[] | undefined {
+  return _worksOn ?? (_taskExecution ? [_taskExecution, ..._duenos, ..._respondeA] : undefined);
+}
+
+/**
+ * What the turns of these tasks have left. An agent that was cut, or is asked again for its task, is told to repeat nothing
+ * of what it has done for it, and what it did meanwhile for others is no proof.
+ */
+function turnsOn(tasks: readonly ChatMessage[], history: readonly ChatMessage[]): readonly ChatMessage[] {
+  if (tasks.length === 0) return history.slice(Math.max(history.findLastIndex(drives), 0));
+  let isOwn = false;
+  return history.filter((message) => {
+    const wasOwn = isOwn;
+    const keys = worksOn(message);
+    if (keys) isOwn = tasks.some((task) => isNamed(task, keys));
+    return wasOwn;
+  });
+}
+
 export function createJudging(parts: Parts) {
   function verdictOn({ host, answer, text, visible, saysNothing, appActions }: Reply): Verdict {
     if (saysNothing) return EMPTY;
     if (isTruncatedReply(visible)) return CUT;
     const history = host.history();
-    // An agent that was cut, or is asked again for its task, is told to repeat nothing of what it has done for it.
-    const { _turnTaskUsers: tasks = [] } = host.panel;
-    const begun = history.findIndex((message) => tasks.includes(message));
-    const before = history.slice(Math.max(begun < 0 ? history.findLastIndex(drives) : begun, 0));
+    const before = turnsOn(host.panel._turnTaskUsers ?? [], history);
     const done = before.flatMap((message) => message.appActions ?? []).filter((action) => !hasFailed(action));
     const evidence = {
       actions: [...before.flatMap(({ toolActions }) => toolActions ?? []), ...answer.actions],

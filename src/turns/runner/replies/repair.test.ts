@@ -11,17 +11,17 @@ const UNTRUE: Verdict = { ok: false, styleOnly: false, issues: ['claims more tha
 const LATER: Verdict = { ...UNTRUE, issues: [PROMISES_MORE] };
 const CUT = 'He empezado. Connection closed mid-response.';
 const NO_ANSWER =
-  '⚠ El modelo terminó sin escribir respuesta. La tarea NO está confirmada: pulsa ▶ o reenvía para que la responda de verdad.';
+  '⚠ Terminé sin escribir respuesta — la tarea NO está confirmada. Reenvíamela y la respondo de verdad.';
 
-test('an empty reply is sent back twice, and then the user is told that the task is open', async () => {
+test.each(['✓', '(no response)'])('an empty reply is sent back twice, and then its task is open: %j', async (empty) => {
   const { chat, write, asked, runner } = openRunner();
   const { disk, seen, ...talk } = chat();
   await write({ disk, seen, ...talk }, 'Pinta');
   for (const at of [0, 1]) {
-    await asked[at]?.answer('✓');
+    await asked[at]?.answer(empty);
     expect(asked[at + 1]?.request.messages?.at(-1)?.content).toContain('the reply contained no actual answer');
   }
-  await asked[2]?.answer('✓');
+  await asked[2]?.answer(empty);
   expect(asked).toHaveLength(3);
   expect(disk.chats.get('c1')?.messages).toMatchObject([{ _taskPending: true }, { content: NO_ANSWER }]);
   expect(seen.filter(([call]) => call === 'warn')).toHaveLength(1);

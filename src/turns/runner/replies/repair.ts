@@ -1,5 +1,6 @@
 // The third stage, for a reply that does not count: its agent is sent back to it, with a note of what is wrong.
 import type { ChatMessage } from '../../../conversations/records.ts';
+import { toldAsFailed } from '../../../outcome/line-text.ts';
 import { addToContinuation } from '../../../outcome/pending-continuation.ts';
 import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
@@ -104,8 +105,9 @@ export function createRepair(ports: RunnerPorts, parts: Parts) {
     return true;
   }
 
-  async function sendBack(reply: JudgedReply): Promise<Ending> {
-    const { host, verdict, hasAdvanced, actions } = reply;
+  async function sendBack(judged: JudgedReply): Promise<Ending> {
+    const { host, answer, verdict, hasAdvanced, actions } = judged;
+    const reply = { ...judged, appActions: [...judged.appActions, ...toldAsFailed(answer.notDone)] };
     const goesOn = asksToGoOn(verdict);
     if (!hasAdvanced) parts.repairs.bumpRepairs(host.keys().repairs);
     actions.length = 0;

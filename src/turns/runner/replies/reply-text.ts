@@ -3,6 +3,12 @@ import type { ChatMessage } from '../../../conversations/records.ts';
 import { request } from '../../../outcome/user-waits.ts';
 import { replaceOutsideCode, visible } from '../../../outcome/visible.ts';
 
+/** What Codex's driver answers for an agent that ended without a word. */
+const NO_WORDS = /^\s*\(no response\)\s*$/;
+
+/** The agent's own words. */
+export const saidBy = (text: string) => (NO_WORDS.test(text) ? '' : text);
+
 /** A tick or an emoji alone is no answer. */
 export const hasRealContent = (text: MaybeText) => /[\p{L}\p{N}]/u.test(visible(text));
 
