@@ -8,6 +8,8 @@ if (!process.env.ZUV_SCRATCH)
 
 const END_TO_END = '**/*.e2e.test.ts';
 
+const NO_FAULTS = 'test/no-faults.ts';
+
 const PATIENT = { poll: { timeout: 15_000, interval: 25 } };
 
 /** Each window keeps about two cores busy. */
@@ -29,6 +31,7 @@ export default defineConfig({
       {
         test: {
           name: 'unit',
+          setupFiles: NO_FAULTS,
           include: ['{src,test,tools}/**/*.test.ts'],
           exclude: [END_TO_END],
           testTimeout: 30_000,
@@ -38,6 +41,7 @@ export default defineConfig({
       {
         test: {
           name: 'e2e',
+          setupFiles: NO_FAULTS,
           include: [`{src,test,tools}/${END_TO_END}`],
           sequence: { groupOrder: 1 },
           maxWorkers: Number(process.env.ZUV_TEST_WINDOWS) || WINDOWS,

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { openSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -9,7 +10,8 @@ import { browserFolderOf, type SurfaceControl } from '../src/shell/main/index.ts
 import { attach, DEBUGGING_PORT, eventually } from './attach.ts';
 import { type MainProcess, type MainStep, mainProcessAt } from './driver/process.ts';
 import { applicationOf, currentKit } from './kit.ts';
-import { pointAtRoot } from './profile.ts';
+import { failFor } from './no-faults.ts';
+import { loggedFaults, pointAtRoot } from './profile.ts';
 import { createWorld, type World } from './world.ts';
 
 type Remote<T> = {
@@ -21,6 +23,8 @@ export interface AppOptions {
   world?: World;
   signedIn?: boolean;
   env?: Record<string, string>;
+  /** A file for all that it prints. */
+  output?: string;
   /** Runs in the main process before it starts: the place to shorten waits and to script the first dialog. */
   before?: MainStep<unknown>;
 }
@@ -66,6 +70,7 @@ async function startInstance(line: MainProcess, world: World, before?: MainStep<
   onTestFinished(async () => {
     // The hard exit takes Chromium along at once.
     await main(({ context }) => context.shell.lifecycle.exit(0)).catch(kill);
+    for (const fault of loggedFaults(world)) failFor(new Error(fault));
   });
   if (before) await main(before);
   await main(({ run }) => void setImmediate(run));
@@ -95,7 +100,13 @@ function newWorld(): World {
 }
 
 /** Starts the main process in a scratch world and waits for nothing. It ends with the test. */
-export async function launchApp({ world = newWorld(), signedIn, env, before }: AppOptions = {}): Promise<Launch> {
+export async function launchApp({
+  world = newWorld(),
+  signedIn,
+  env,
+  output,
+  before,
+}: AppOptions = {}): Promise<Launch> {
   if (signedIn) world.claude.signIn();
   const socket = join(world.folder, `driver-${++launches}`);
   const arrived: MainProcess[] = [];
@@ -103,10 +114,11 @@ export async function launchApp({ world = newWorld(), signedIn, env, before }: A
   onTestFinished(() => void server.close());
   await once(server, 'listening');
 
+  const file = output && openSync(output, 'w');
   const child = spawn(process.execPath, [join(applicationOf(currentKit()), 'driver.cjs')], {
     cwd: world.folder,
     env: { ...world.env, ZUV_DRIVER: socket, ZUV_BROWSER_ARGS: DEBUGGING_PORT, ...env },
-    stdio: ['ignore', 'ignore', 'inherit'],
+    stdio: ['ignore', file || 'ignore', file || 'inherit'],
   });
   const exitCode = new Promise<number | null>((resolve) => child.on('exit', resolve));
   const next = async () => startInstance(await eventually('the main process', () => arrived.shift()), world, before);

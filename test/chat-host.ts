@@ -7,6 +7,7 @@ import type { Draft } from '../src/conversations/record/draft.ts';
 import { checkpointIn, checkpointKey, taskProofOf, withoutSystemNotes } from '../src/conversations/record/sent.ts';
 import { changeStoredQueues } from '../src/conversations/record/stored-queues.ts';
 import type { ChatMessage, Conversation } from '../src/conversations/records.ts';
+import { paraChat } from '../src/turns/runner/para-zuv.ts';
 
 const noLongerWaiting = { _waitingTokens: false, _tokenResetAt: 0 };
 
@@ -121,7 +122,7 @@ export function memoryChat(
         pendingActs: next?.acts,
         pendingDirs: next?.dirs,
       }),
-    word: (note) => note,
+    word: (note) => paraChat(panel, note),
 
     draw: see('draw'),
     undraw: see('undraw'),
@@ -135,6 +136,7 @@ export function memoryChat(
     },
     showStatus: see('showStatus'),
     showNews: see('showNews'),
+    showRest: () => see('showRest')(panel._nextTry?.reason),
     showStopping: () => see('showStopping')(undefined),
     clearProgress: see('clearProgress'),
     clearStatus: () => see('clearStatus')(undefined),

@@ -74,6 +74,7 @@ export function testContext(options: { modes?: Partial<RunModes>; services?: Par
     shell: fakeShell(),
     registry,
     mainWin: () => window,
+    pageLoaded: Promise.resolve(),
     sendToPage: (channel, ...value) => window.send(channel, ...value),
     buildAppMenu: vi.fn(),
     logError: vi.fn(),

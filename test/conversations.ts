@@ -54,7 +54,7 @@ export function unsavedChats({ profile }: World): Conversation[] {
 export const besideWorld = (world: World): World => ({ ...world, profile: `${world.profile}-beside` });
 
 /** A store on a context whose data root is set. `ask` copies its arguments, as the bridge does. */
-export function storeOn(context: TestContext, purgeFilter: PurgeFilter = { current: () => undefined }) {
+export function storeOn(context: TestContext, purgeFilter: PurgeFilter = { current: async () => undefined }) {
   const threads = new Map<string, unknown>();
   const port: ChatThreads = {
     take(id) {

@@ -52,6 +52,7 @@ const OF_WINDOW = [
   'setBusy',
   'setRunningTask',
   'showNews',
+  'showRest',
   'showStatus',
   'showStopLine',
   'showStopping',
@@ -117,16 +118,23 @@ function storageOver(log: PageStorage): KeyValueStorage {
   };
 }
 
+/** Of the one before: the `claude` that it finds late would be taken for that of the next. */
+let choiceEnds = async () => {};
+
 /** The page's features keep their state in their modules, so one that starts ends the one before it. */
 export async function startHeadless(world: World, changes: Partial<Services> = {}) {
+  await choiceEnds();
   // Without a history they store nothing more, which would reach the new store.
   for (const panel of chatState.panels.splice(0)) Object.assign(panel, { _disposed: true, convId: null, history: [] });
   pointAtRoot(world);
+  // What asks whether a view is seen finds no markup.
+  Object.assign(globalThis, { document: { getElementById: () => null } });
   const given = { clock: systemClock, https: httpsClient, ...changes };
   const { services, modes, profile, shell } = testContext({ world, services: given });
   const context = createContext(services, { modes, profile, rootPreset: {} }, shell, menuPorts);
   restUpkeep(context);
   await runMain(context, new EventEmitter());
+  choiceEnds = context.agents.choice.esperaEleccionClaude;
   const { receiver } = context.registry;
   const [window] = shell.created;
   if (!window) throw new Error('The application has opened no window.');
@@ -167,7 +175,6 @@ export async function startHeadless(world: World, changes: Partial<Services> = {
     toast: (text) => void toasts.push(text),
     showWorking() {},
     onNextFrame: (run) => run(),
-    isOnline: () => true,
     onOnline() {},
   });
   outsideOfTurns.runner = runner;
@@ -175,6 +182,7 @@ export async function startHeadless(world: World, changes: Partial<Services> = {
   Object.assign(chatState, { conversations: await api.convLoad(), _convsLoaded: true });
   await api.isLoggedIn();
   await runner.leftTurns.load();
+  window.emit('load-finished');
 
   /** As the page opens it in a panel. */
   async function openChat(convId: string) {

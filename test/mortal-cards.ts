@@ -1,5 +1,5 @@
 // Cards at work in an application that dies after any of its effects, and the next one, which has only what was stored.
-import type { Board, KanbanCard } from '../src/board/records.ts';
+import type { Board, BoardDocument, KanbanCard } from '../src/board/records.ts';
 import type { Api } from '../src/bridge/api.ts';
 import { restoredQueue } from '../src/conversations/record/queue.ts';
 import { storedQueue } from '../src/conversations/record/stored-queues.ts';
@@ -42,10 +42,11 @@ const CHAT_WRITE = 200;
 interface StoredBoard {
   cards: KanbanCard[];
   order: Board['cardOrder'];
+  tombstones?: Record<string, number>;
 }
 
-const boardText = ({ cards, cardOrder }: Pick<Board, 'cards' | 'cardOrder'>) =>
-  JSON.stringify({ cards: Object.values(cards), order: cardOrder } satisfies StoredBoard);
+const boardText = ({ cards, cardOrder }: Pick<Board, 'cards' | 'cardOrder'>, { tombstones }: BoardDocument) =>
+  JSON.stringify({ cards: Object.values(cards), order: cardOrder, tombstones } satisfies StoredBoard);
 
 export const boardOf = ({ board }: Desk): StoredBoard => JSON.parse(board);
 
@@ -84,7 +85,7 @@ export async function openMortalCards(desk: Desk) {
     if (life.effects > 0) desk.chatFile = new Map(desk.chats);
   }
 
-  const { cards, order } = boardOf(desk);
+  const { cards, order, tombstones } = boardOf(desk);
   for (const card of cards) card.runReqId = null;
   const spaces: Workspace[] = JSON.parse(desk.spaces);
   const chats = Object.assign(new Map(desk.chats), {
@@ -142,7 +143,7 @@ export async function openMortalCards(desk: Desk) {
         // All changes of a tick make one write.
         clock.after(0, () => {
           isBoardDue = false;
-          act(() => Object.assign(desk, { board: boardText(board) }));
+          act(() => Object.assign(desk, { board: boardText(board, world.live.KB) }));
         });
       },
       flushChats,
@@ -174,6 +175,7 @@ export async function openMortalCards(desk: Desk) {
   });
   const { runner, parts, manager } = world;
   Object.assign(world.order, order);
+  world.live.KB.tombstones = tombstones;
 
   function openChat(id: string): void {
     const stored = desk.chats.get(id);
@@ -188,7 +190,7 @@ export async function openMortalCards(desk: Desk) {
     clock.after(waits.drainAfterLoad, () => void runner.queue.panelDrainOne(host));
   }
 
-  for (const part of [runner.failures, runner.limits, runner.watches, parts.watchdog]) part.start();
+  for (const part of [runner.failures, runner.limits, runner.watches, parts.play, parts.watchdog]) part.start();
   await runner.leftTurns.load();
   for (const space of spaces) space.panels = chatsOf(space.panels).filter((id) => desk.chats.has(id));
   const inPanels = new Set(spaces.flatMap(({ panels }) => chatsOf(panels)));

@@ -1,4 +1,5 @@
 import { afterAll, expect, test } from 'vitest';
+import { takeFaults } from './no-faults.ts';
 import { startPageBench } from './page.ts';
 
 const bench = await startPageBench<{ ui: object }>(['ui']);
@@ -16,4 +17,16 @@ test('a page that writes until its end leaves nothing to the next one', async ()
       });
     });
   }
+});
+
+test('a fault in the page reaches the test', async () => {
+  const { page } = await bench.open();
+  await page.evaluate(() => {
+    try {
+      Reflect.get(window, 'missing').field();
+    } catch (fault) {
+      reportError(fault);
+    }
+  });
+  await expect.poll(takeFaults).toMatchObject([{ name: 'TypeError' }]);
 });

@@ -2,10 +2,12 @@ import { cpSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { chromium, type JSHandle, type Page } from 'playwright-core';
+import { isFault } from '../src/base/faults.ts';
 import type { Api } from '../src/bridge/api.ts';
 import type { PageContext } from '../src/bridge/page/index.ts';
 import { bundleForPage } from '../tools/build.ts';
 import { applicationOf, currentKit, type Kit } from './kit.ts';
+import { failFor } from './no-faults.ts';
 import { createWorld } from './world.ts';
 
 /** The other end of the page's `api`: every call waits until the test settles it, the oldest first. */
@@ -127,7 +129,9 @@ async function buildPage(kit: Kit, folder: string, features: string[]): Promise<
   writeFileSync(
     entries.page,
     `${features.map((name) => `import * as ${name} from ${source(doorOf(name))};`).join('\n')}
+    import { hearFaults } from ${source('base/faults.ts')};
     import { systemClock as clock } from ${source('base/clock.ts')};
+    hearFaults(reportError);
     window.underTest = { ${features.join()}, context: { api: fakeApi, storage: localStorage, clock } };`,
   );
   await bundleForPage(entries, folder);
@@ -160,6 +164,7 @@ export async function startPageBench<Features>(
         context = await openContext();
       }
       page = await context.newPage();
+      page.on('pageerror', (failure) => isFault(failure) && failFor(failure));
       // Not before, because the process ends with its last page.
       await previous?.close();
       await emptyStorage(page);

@@ -22,9 +22,16 @@ export function useRoot({ world }: { world: World }): void {
   });
 }
 
-/** The lines of `main-errors.log`, without their times. */
-export function errorLog({ profile }: World): string[] {
+/** With their traces, and without their times. */
+function logEntries({ profile }: World): string[] {
   const file = join(profile, 'main-errors.log');
   const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
-  return [...text.matchAll(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z (.*)$/gm)].map((line) => line[1] ?? '');
+  return text.split(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z /m).slice(1);
 }
+
+/** The lines of `main-errors.log`, without their times. */
+export const errorLog = (world: World): string[] => logEntries(world).map((entry) => entry.split('\n')[0] ?? '');
+
+/** What our own code did wrong, in the main process or in its page. */
+export const loggedFaults = (world: World): string[] =>
+  logEntries(world).filter((entry) => /^(?:page fault|fault|unhandledRejection (?:Type|Reference)Error:) /.test(entry));

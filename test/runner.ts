@@ -1,3 +1,4 @@
+import type { UsageSnapshot } from '../src/accounts/records.ts';
 import type { KeyValueStorage } from '../src/base/storage.ts';
 import type { Api } from '../src/bridge/api.ts';
 import { restoredQueue } from '../src/conversations/record/queue.ts';
@@ -73,7 +74,12 @@ export function openRunner({ outcome = unjudged, ...ports }: Scripted = {}, cloc
   }
 
   /** What a test does not script answers nothing, and is noted in `sent`. */
-  const scripted: Partial<Api> = { webMode: false, webExecutionBlocked: () => false, ...ports.api };
+  const scripted: Partial<Api> = {
+    webMode: false,
+    webExecutionBlocked: () => false,
+    usageGet: async () => ({ claude: null }) as UsageSnapshot,
+    ...ports.api,
+  };
   const api = new Proxy(scripted, {
     get: (known, name: string) => Reflect.get(known, name) ?? ((...args: unknown[]) => void sent.push([name, ...args])),
   }) as Api;
@@ -121,7 +127,6 @@ export function openRunner({ outcome = unjudged, ...ports }: Scripted = {}, cloc
     showWorking() {},
     onNextFrame: (run) => run(),
     isWeb: false,
-    isOnline: () => true,
     onOnline() {},
     ...ports,
     api,

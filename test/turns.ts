@@ -26,6 +26,7 @@ export function promptOf(fields: Partial<TurnPrompt> = {}): TurnPrompt {
     carpetaDocs: '/project',
     instructions: '<instructions>',
     lang: undefined,
+    order: [],
     convo: '<convo>',
     langNote: '<langNote>',
     noteA: '<noteA>',

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { constants } from 'node:os';
+import { outliveOutput } from '../src/base/main/terminal.ts';
 
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP', 'SIGQUIT'] as const;
 
@@ -30,6 +31,8 @@ export function runInTerminal(script: string, args: string[], env: NodeJS.Proces
 /** A relaunched application inherits the output, so this waits for the last of them. */
 export function runApplication(script: string, env: NodeJS.ProcessEnv): Promise<number> {
   const child = spawn(process.execPath, [script], { stdio: ['inherit', 'pipe', 'inherit'], env });
-  child.stdout.pipe(process.stdout);
+  // Not by `pipe`, which ends at the first failure: an output that nobody empties would hold up the application.
+  child.stdout.on('data', (chunk) => process.stdout.write(chunk));
+  outliveOutput();
   return follow(child);
 }

@@ -63,6 +63,7 @@ test('the first card makes the file, and a column that was deleted comes back wi
   }
   expect(await places(page)).toMatch('En proceso: | Ideas: b a | Para revisar:');
   await choose(page, head, 'Eliminar columna');
+  await page.click('#confirmYes');
   await page.keyboard.press('Control+z');
   const left = 'Planificado: (sin título) | En proceso: | Ideas: | Para revisar: | Completado:';
   expect(await places(page)).toBe(left);
@@ -152,9 +153,6 @@ test("another writer's cards come in the middle of a drag and under an open card
   expect(await page.evaluate(() => 'ran' in window)).toBe(false);
 
   putBoard(world, boardOf({ waiting: [cardOf('otra')] }, 'another'));
-  await page.click('#kbBoard [data-id=k3]');
-  await page.keyboard.press('Control+c');
-  await page.keyboard.press('Control+v');
   await page.getByText('Esta carpeta tiene su propio tablero').waitFor();
   await page.keyboard.press('Control+z');
   await page.getByText('Nada que deshacer').waitFor();

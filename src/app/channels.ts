@@ -12,6 +12,8 @@ declare module '../bridge/channels.ts' {
     'tray:busy'(busy: boolean): void;
     'app:lang'(language: string): void;
     'menu:set-new-panel-accel'(accelerator: string): void;
+    /** A fault of the page's own code, for the error log. */
+    'app:fault'(trace: string): void;
   }
   interface Events {
     'menu:new-panel': undefined;

@@ -9,6 +9,7 @@ import { isRunning } from '../../test/processes.ts';
 import { type AccountsService, startAccountsService } from '../../test/standins/accounts.ts';
 import type { Run, Scenario, Step } from '../../test/standins/index.ts';
 import { createWorld } from '../../test/world.ts';
+import { waits as accountWaits } from '../accounts/waits.ts';
 import { HOUR, MINUTE } from '../base/durations.ts';
 import { waits } from '../turns/waits.ts';
 
@@ -87,4 +88,42 @@ test.each(['claude', 'codex'] as const)('a limit of %s is waited for until the t
   await expect.poll(() => panel._waitingTokens).toBe(true);
   expect(Math.abs((panel._tokenResetAt ?? 0) - resetsAt)).toBeLessThan(2 * MINUTE);
   expect([said(), runs().length, panel.busy]).toEqual([['publica'], 1, false]);
+});
+
+test('an accounts service that stops is named, and only once', async () => {
+  // Long enough for several tries, of which none ends with the budget.
+  setWaits(accountWaits, { leaseBudget: 2200, engineRestart: 300 });
+  setWaits(waits, { firstProviderRetry: 50 });
+  const service = await startAccountsService({ accounts: [{ id: 1, provider: 'claude' }] });
+  const { write, host, panel, said } = await open({ service });
+  const drawn: string[] = [];
+  host.draw = ({ role, content }) => void (role === 'assistant' && drawn.push(content));
+  await write('publica');
+  await expect.poll(said).toEqual(['publica', 'Done.']);
+  await service.close();
+  await write('imprime');
+  await expect.poll(() => panel._apiRetries, { timeout: 10_000 }).toBe(2);
+  expect(drawn).toEqual([
+    'Done.',
+    expect.stringMatching(/^⏳ No se pudo hablar con la API.*su servicio no está en marcha/),
+  ]);
+  expect(panel._nextTry?.reason).toBe('Error del proveedor');
+});
+
+test.each<[string, House, Step, RegExp]>([
+  ["the model's safeguards", 'claude', { do: 'flagged' }, /^⚠ .*safeguards flagged this message/],
+  ["the model's safeguards", 'codex', { do: 'flagged' }, /^⚠ .*flagged for possible cybersecurity risk/],
+  [
+    "the user's own hook",
+    'claude',
+    { do: 'blockPrompt', reason: 'no secrets please' },
+    /^⚠ [^\n]{0,50}no secrets please$/,
+  ],
+])('a task that %s (%s) refuse ends with their word, and the next one begins', async (_name, house, step, sentence) => {
+  const { write, cli, runs, said } = await open({ house });
+  cli.script([step]);
+  await write('publica');
+  await write('imprime');
+  await expect.poll(said).toEqual(['publica', expect.stringMatching(sentence), 'imprime', 'Done.']);
+  expect(runs()).toHaveLength(2);
 });

@@ -1,9 +1,7 @@
 // The main process from the loading of its features to a running application. What stands on `later` is not built yet.
-import { codexHome, userCodexHome } from '../accounts/main/cli-homes.ts';
 import { loadCliPaths } from '../accounts/main/cli-paths.ts';
-import { turnsFolder } from '../accounts/main/turn-scope.ts';
 import { registerRun, removeRun } from '../agents/main/running-turns.ts';
-import { attempt, attemptAsync, messageOf } from '../base/answer.ts';
+import { attempt, messageOf } from '../base/answer.ts';
 import * as chat from '../chat/main/index.ts';
 import { registerImport } from '../conversations/main/import/index.ts';
 import * as loops from '../loops/main/index.ts';
@@ -14,13 +12,14 @@ import { registerWorkerChannels } from '../web/main/worker-channels.ts';
 import * as workspaces from '../workspaces/main/index.ts';
 import { later } from './later.ts';
 import { type AppContext, createContext } from './main/context.ts';
-import { installCrashNet, type Runtime, stripFatalReport } from './main/crash-net.ts';
+import { installCrashNet, type Runtime } from './main/crash-net.ts';
 import { handleFailedStart, installLifecycle, showStartFailure } from './main/lifecycle.ts';
 import type { MenuPorts } from './main/menu.ts';
 import type { Opening } from './main/opening.ts';
 import { followPowerEvents } from './main/power.ts';
 import { registerShellChannels } from './main/shell-channels.ts';
 import { createTray } from './main/tray.ts';
+import { doUpkeep } from './main/upkeep.ts';
 import { createWindow, type WindowPorts } from './main/window.ts';
 import { waits } from './waits.ts';
 
@@ -102,51 +101,12 @@ async function startUp(context: AppContext): Promise<void> {
 
   followPowerEvents(context);
   createTray(context, { showUi: later.showUi, icon: context.trayIcon });
-  void workspaces.desinstalaServicioFinder(context);
+  void context.pageLoaded.then(() => workspaces.desinstalaServicioFinder(context));
   followUsage(context);
   shell.lifecycle.on('activate', () => {
     if (modes.ZUV_LOCAL) later.showUi();
     else if (shell.windows.count() === 0) createWindow(context, windowPorts(context));
   });
-}
-
-/** The first line comes before the page can hear it, and the download that it tells of takes the longest. */
-async function warmRuntime(context: AppContext): Promise<void> {
-  let last = '';
-  function tell(line: string): void {
-    last = line;
-    context.sendToPage('codex:stage', line);
-  }
-  context.mainWin()?.on('load-finished', () => last && tell(last));
-  await context.programs.upkeep.warmRuntime(tell);
-}
-
-/** No step waits, and none that fails stops the next. */
-function doUpkeep(context: AppContext, root: string, clisLocated: Promise<void>): void {
-  const { modes, profile, stores, accounts, agents, programs } = context;
-  const { upkeep } = programs;
-  const { fs, clock, folders } = context.services;
-  const tidyDisk = () => workspaces.cicloDeHigiene(context, { agentsBusy: agents.isBusy });
-  const steps = [
-    () => stripFatalReport(context),
-    accounts.codexHome.writeCodexConfigModel,
-    () => clisLocated.then(upkeep.autoUpdateCodex),
-    agents.choice.eligeClaudeMasNuevo,
-    () => clisLocated.then(upkeep.autoUpdateClaude),
-    () => clisLocated.then(upkeep.autoUpdateGrok),
-    () => fs.rmSync(turnsFolder(profile), { recursive: true, force: true }),
-    accounts.codexHome.podaSesionesCodex,
-    agents.continuation.codexThreads.carga,
-    () => clock.after(waits.hygiene, () => attemptAsync(tidyDisk)),
-    () => skills.seedBundledSkills(context, [userCodexHome(folders.home), codexHome(profile)]),
-    () => skills.ensureGlobalSkills(context, root),
-    () => workspaces.linkProjectDir(context, root, true).then(() => workspaces.cleanupBrokenProjectLinks(context)),
-    () => modes.ZUV_LOCAL || workspaces.recoverOrphanedData(context),
-    later.setupAutoUpdate,
-    stores.secrets.migrateCryptoStores,
-    () => clisLocated.then(() => warmRuntime(context)),
-  ];
-  for (const step of steps) void attemptAsync<unknown>(step);
 }
 
 function registerChannels(context: AppContext): void {
@@ -159,6 +119,10 @@ function registerChannels(context: AppContext): void {
   board.register(chats);
   loops.register(context);
   workspaces.registerFolders(context);
+  context.registry.wrap('link:projects', (link) => async (folders) => {
+    await context.frame.linksAllowed;
+    return link(folders);
+  });
   workspaces.registerProjectLinks(context, {
     ensurePromptFile: (folder) => prompts.ensurePromptFile(context, folder, skills.untracked),
     ensureWorkspaceSkills: (folder) => skills.ensureWorkspaceSkills(context, folder),
@@ -209,10 +173,12 @@ function startServerSide(context: AppContext): void {
   }
 }
 
-function followUsage(context: AppContext): void {
-  const { refreshUsage } = context.accounts.usage;
-  void refreshUsage();
-  context.services.clock.every(waits.usageRefresh, refreshUsage);
-  if (context.modes.ZUV_LOCAL) attempt(context.trayIcon.startTrayUsagePoller);
-  context.trayIcon.usage.updateTrayUsage();
+function followUsage({ accounts, modes, pageLoaded, services, trayIcon }: AppContext): void {
+  const { refreshUsage } = accounts.usage;
+  void pageLoaded.then(() => {
+    if (modes.ZUV_LOCAL) attempt(trayIcon.startTrayUsagePoller);
+    trayIcon.usage.updateTrayUsage();
+    return refreshUsage();
+  });
+  services.clock.every(waits.usageRefresh, refreshUsage);
 }

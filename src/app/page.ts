@@ -1,5 +1,6 @@
 // The page from its first statement to the end of its boot. What stands on `later` is not built yet.
 import * as accounts from '../accounts/page/index.ts';
+import { logFaults, noteFault } from '../base/faults.ts';
 import { readStored } from '../base/storage.ts';
 import * as board from '../board/page/index.ts';
 import type { PageContext } from '../bridge/page/index.ts';
@@ -65,7 +66,15 @@ export function startFeatures(context: PageContext, ports: conversations.Neighbo
   ui.applyAppearance();
 }
 
+/** Nothing else would tell of them: the window has no console. */
+function tellFaults({ api }: PageContext): void {
+  logFaults(api.reportFault);
+  addEventListener('error', ({ error }) => noteFault(error));
+  addEventListener('unhandledrejection', ({ reason }) => noteFault(reason));
+}
+
 export function startPage(context: PageContext): void {
+  tellFaults(context);
   const isNewProfile = context.storage.length === 0;
   // Nothing may read a stored value before this.
   workspaces.settleStoredState(context);

@@ -1,8 +1,9 @@
-import { readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from '../../test/app.ts';
 import { written } from '../../test/at-desk.ts';
+import { errorLog } from '../../test/profile.ts';
 import { MiB } from '../base/sizes.ts';
 import { zuvPaths } from '../workspaces/main/index.ts';
 
@@ -35,6 +36,40 @@ test('page storage survives a kill', async () => {
   await app.kill();
   const { page } = await startApp({ world: app.world });
   expect(await page.evaluate(() => localStorage.getItem('draft'))).toBe('ñ 🙂');
+});
+
+test('a full disk under its output and a closed terminal end neither the application nor its agents', async () => {
+  const { main, page, world } = await startApp({ output: '/dev/full' });
+  const agent = await main(({ context }) => {
+    const { pid } = context.agents.processes.spawn('/bin/sleep', ['600'], {});
+    console.log('Nobody');
+    console.error('reads');
+    process.stdout.write('this.');
+    process.kill(process.pid, 'SIGHUP');
+    return pid;
+  });
+  await main(() => new Promise((later) => setTimeout(later, 100)));
+  expect(await page.evaluate(() => window.api.liveReqs())).toEqual([]);
+  expect(process.kill(Number(agent), 0)).toBe(true);
+  expect(errorLog(world)).toEqual([]);
+});
+
+test('a fault of either half stands in the error log, without what it quotes', async () => {
+  const { main, page, world } = await startApp();
+  await main(({ context: { registry } }) => {
+    registry.removeHandler('fs:exists');
+    registry.handle('fs:exists', (path) => Reflect.get(globalThis, path).there);
+  });
+  await page.evaluate(async () => {
+    await window.api.pathExists('hunter2').catch(() => {});
+    setTimeout(() => Reflect.get(window, 'hunter2').here);
+  });
+  const WHAT = 'TypeError: Cannot read properties of undefined';
+  await expect.poll(() => errorLog(world)).toEqual([`fault ${WHAT}`, `page fault ${WHAT}`]);
+  const log = join(world.profile, 'main-errors.log');
+  expect(readFileSync(log, 'utf8')).not.toMatch(/hunter2|reading/);
+  // They would fail this test.
+  rmSync(log);
 });
 
 test('the shell channels answer the page, and a channel without a handler rejects', async () => {

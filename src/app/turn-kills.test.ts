@@ -37,7 +37,9 @@ function given(runs: Run[]): string {
   // An agent that died before it had read anything was given nothing.
   const prompts = runs.flatMap(({ stdin }) => stdin || []);
   const told = prompts.map((prompt) => {
-    message = [...prompt.matchAll(/^User: (\w+)$/gm)].at(-1)?.[1] ?? message;
+    // An open task that the conversation no longer shows is told before it.
+    const recent = prompt.split('[Recent conversation]').at(-1) ?? '';
+    message = [...recent.matchAll(/^User: (\w+)$/gm)].at(-1)?.[1] ?? message;
     return prompt.includes(NOTA_REINICIO) || /NO las repitas|NO consta/.test(prompt) ? `${message}*` : message;
   });
   return told.join(' ');

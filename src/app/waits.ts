@@ -9,6 +9,8 @@ export const waits = {
   /** How long it then waits for what could not be written to be kept elsewhere, before it asks the user. */
   unsavedAtQuit: 10_000,
   memoryPressure: 800,
+  /** How long the first agents wait for their skills. */
+  agentsPrepared: 5_000,
   hygiene: 20_000,
   trashSweep: 60_000,
   usageRefresh: 120_000,

@@ -1,3 +1,5 @@
+import { noteFault } from './faults.ts';
+
 export interface Refusal {
   ok: false;
   error: string;
@@ -11,11 +13,12 @@ export function messageOf(failure: unknown): string {
   return typeof message === 'string' && message ? message : String(failure);
 }
 
-/** For a step whose failure must not stop its caller: its result, or undefined. */
+/** For a step whose failure must not stop its caller: its result, or undefined. Only a fault of our own code is told. */
 export function attempt<T>(step: () => T): T | undefined {
   try {
     return step();
-  } catch {
+  } catch (failure) {
+    noteFault(failure);
     return undefined;
   }
 }
@@ -24,7 +27,8 @@ export function attempt<T>(step: () => T): T | undefined {
 export async function attemptAsync<T>(step: () => T | Promise<T>): Promise<T | undefined> {
   try {
     return await step();
-  } catch {
+  } catch (failure) {
+    noteFault(failure);
     return undefined;
   }
 }

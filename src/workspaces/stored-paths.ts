@@ -31,8 +31,11 @@ const WITH_PATHS = [
   'loopChatDone',
 ];
 
+/** Names cards alone. */
+const CARDS_ON_THEIR_WAY = 'kbResolveQueue';
+
 /** What only page storage knows of a data root. */
-export const KEYS_OF_ROOT = [...WITH_PATHS, ...DRAFTS];
+export const KEYS_OF_ROOT = [...WITH_PATHS, ...DRAFTS, CARDS_ON_THEIR_WAY];
 
 const KEYS_WITH_PATHS = ['workspaces', 'kanban', ...WITH_PATHS];
 

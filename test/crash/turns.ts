@@ -24,6 +24,8 @@ export const notes = ({ folder }: Pick<World, 'folder'>) => ({
 
 /** All else is written beside its place, and changes nothing yet. */
 const LANDS = /^(?:appendFile|rename)$/;
+/** The links to the skills folder are made whenever the window has loaded, and belong to no turn. */
+const OF_START = /skills\.partial$/;
 
 async function openChat(world: World) {
   Object.assign(waits, { resumeAfterLoad: 5 });
@@ -32,7 +34,7 @@ async function openChat(world: World) {
   const last = existsSync(end) ? Number(readFileSync(end, 'utf8')) : undefined;
   let count = Number.NaN;
   const fs = watchedFs(({ name, path }) => {
-    if (Number.isNaN(count) || !LANDS.test(name)) return;
+    if (Number.isNaN(count) || !LANDS.test(name) || OF_START.test(path)) return;
     appendFileSync(changes, `${name} ${path}\n`);
     if (count++ === last) process.kill(process.pid, 'SIGKILL');
   });

@@ -28,7 +28,11 @@ export interface AgentWork {
 }
 
 /** They need each other: a sign-in starts a CLI, and a CLI runs on an account and under a turn's instructions. */
-export function createAgentWork(context: MainContext, { secrets, chats, vault, workspacePurge }: Stores): AgentWork {
+export function createAgentWork(
+  context: MainContext,
+  { secrets, chats, vault, workspacePurge }: Stores,
+  prepareAgents: () => Promise<unknown>,
+): AgentWork {
   const isDead = (convId: string) => chats.deadConvs.has(convId);
   const { macServer } = later;
   const compat = createCompat(context.services);
@@ -64,7 +68,9 @@ export function createAgentWork(context: MainContext, { secrets, chats, vault, w
     processes,
     accounts,
     isDead,
-    esperaActualizacion: programs.esperaActualizacion,
+    async esperaActualizacion(house) {
+      await Promise.all([prepareAgents(), programs.esperaActualizacion(house)]);
+    },
     launcher: programs.launcher,
     compat,
     museNombre: muse.museNombre,

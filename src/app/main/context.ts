@@ -1,3 +1,4 @@
+import { logFaults } from '../../base/faults.ts';
 import type { Services } from '../../base/main/services.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { createRegistry } from '../../bridge/main/registry.ts';
@@ -14,6 +15,12 @@ export interface Frame {
   mainWin?: ShellWindow;
   health?: Health;
   newPanelAccel: string;
+  /** Settles `pageLoaded`. */
+  tellLoaded(): void;
+  /** What an agent finds in the user's home. The first to ask begins it, and nobody waits long. */
+  prepareAgents(): Promise<unknown>;
+  /** The page asks for project links as it boots, and waits for none. */
+  linksAllowed?: Promise<void>;
 }
 
 export interface AppContext extends MainContext, AgentWork {
@@ -28,15 +35,19 @@ export function createContext(
   shell: Shell,
   menuPorts: (context: AppContext) => MenuPorts,
 ): AppContext {
-  const frame: Frame = { newPanelAccel: 'CmdOrCtrl+T' };
+  const frame: Frame = { newPanelAccel: 'CmdOrCtrl+T', tellLoaded() {}, prepareAgents: async () => {} };
   const mainWin = () => (frame.mainWin?.isDestroyed() ? undefined : frame.mainWin);
   const logError = (line: string) => appendToErrorLog(services, runMode.profile, line);
+  logFaults((trace) => logError(`fault ${trace}`));
   const context: Omit<AppContext, 'stores' | keyof AgentWork> = {
     ...runMode,
     services,
     shell,
     frame,
     mainWin,
+    pageLoaded: new Promise((resolve) => {
+      frame.tellLoaded = resolve;
+    }),
     logError,
     registry: createRegistry({
       trusts: ({ window, mainFrame, url }) => window === frame.mainWin && mainFrame && url === window.url,
@@ -50,6 +61,10 @@ export function createContext(
     chatMemoryOf(() => whole),
     turnFoldersOf(() => whole),
   );
-  const whole: AppContext = Object.assign(context, { stores }, createAgentWork(context, stores));
+  const whole: AppContext = Object.assign(
+    context,
+    { stores },
+    createAgentWork(context, stores, () => frame.prepareAgents()),
+  );
   return whole;
 }

@@ -5,6 +5,7 @@ import { withholdVariables } from '../../accounts/main/withheld.ts';
 import { attemptAsync } from '../../base/answer.ts';
 import { keepHeapTight } from '../../base/main/heap.ts';
 import type { Services } from '../../base/main/services.ts';
+import { outliveOutput } from '../../base/main/terminal.ts';
 import { createShell } from '../../shell/main/index.ts';
 import { browserSwitches, decideRunMode } from './run-mode.ts';
 
@@ -15,6 +16,7 @@ export function open(services: Services) {
   const runMode = decideRunMode(services);
   const { profile } = runMode;
   keepHeapTight();
+  outliveOutput();
   services.fs.mkdirSync(profile, { recursive: true, mode: 0o700 });
   const switches = browserSwitches(services, profile);
   // Any local program of the user can read Chromium's environment, and Chromium has no use for a key.

@@ -8,6 +8,7 @@ import { isWithinReach } from '../../workspaces/main/index.ts';
 import type { AppContext } from './context.ts';
 
 const FILE_BUFFER_MAX = 64 * MiB;
+const TRACE_MAX = 4_000;
 
 async function putToSleep({ spawn }: Services): Promise<Answer> {
   try {
@@ -31,6 +32,7 @@ export function registerShellChannels(context: AppContext): void {
     context.frame.newPanelAccel = String(accelerator);
     context.buildAppMenu();
   });
+  registry.on('app:fault', (trace) => context.logError(`page fault ${String(trace).slice(0, TRACE_MAX)}`));
   // The interface has one language.
   registry.on('app:lang', () => {});
   registry.handle(

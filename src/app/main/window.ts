@@ -5,6 +5,7 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import { isDesktop } from '../../bridge/main/context.ts';
 import { WEB_WORKER_SWITCH } from '../../bridge/worker.ts';
 import type { Permission, ShellWindow, WindowOptions } from '../../shell/index.ts';
+import { waits } from '../waits.ts';
 import type { AppContext } from './context.ts';
 import { editContextMenu } from './edit-menu.ts';
 import { watchHealth } from './recovery.ts';
@@ -61,7 +62,9 @@ export function createWindow(context: AppContext, ports: WindowPorts): ShellWind
   window.on('context-menu', (request) => {
     if (request.editable || request.selection) shell.menus.popup(window, editContextMenu(request), request);
   });
+  window.on('load-finished', frame.tellLoaded);
+  context.services.clock.after(waits.load, frame.tellLoaded);
   context.buildAppMenu();
-  void attemptAsync(ports.refreshAuthInfo);
+  void context.pageLoaded.then(() => attemptAsync(ports.refreshAuthInfo));
   return window;
 }

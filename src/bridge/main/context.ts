@@ -26,6 +26,11 @@ export interface MainContext {
   registry: Registry;
   /** The main window, unless there is none or it is destroyed. */
   mainWin(): ShellWindow | undefined;
+  /**
+   * Resolves when the page has loaded for the first time, or has not done so in good time. Whatever the page does not
+   * ask for begins here: earlier it would hold up the window.
+   */
+  pageLoaded: Promise<void>;
   /** Does nothing without a main window. */
   sendToPage<C extends keyof Events>(channel: C, ...value: EventArgs<C>): void;
   /** Builds the application menu again, after something that it shows has changed. */

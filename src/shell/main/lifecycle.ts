@@ -6,7 +6,7 @@ import type { Emitter } from './emitter.ts';
 import { takeLock } from './lock.ts';
 import type { PageStorage } from './storage.ts';
 
-const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP', 'SIGQUIT'] as const;
+const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGQUIT'] as const;
 
 /** The read ends when this process does, which holds the other end. */
 const AFTER_MY_END = 'read -r _ <&3; exec "$@" 3<&-';

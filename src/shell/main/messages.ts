@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { attempt, messageOf } from '../../base/answer.ts';
+import { noteFault } from '../../base/faults.ts';
 import type { FileSystem } from '../../base/main/services.ts';
 import { encode } from '../values.ts';
 import type { MessageReceiver, Sender } from '../window.ts';
@@ -69,6 +70,7 @@ export function createMessages({ fs, profile, storage, receiver, sender }: Messa
       const result = handle(request);
       return pack([true, result instanceof Promise ? await result : result]);
     } catch (failure) {
+      noteFault(failure);
       return pack([false, messageOf(failure)]);
     }
   }

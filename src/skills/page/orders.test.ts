@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Answer } from '../../base/answer.ts';
 import type { ReplyTurn } from '../../outcome/reply-outcome.ts';
 import { skillOrders } from './orders.ts';
@@ -6,6 +6,9 @@ import { outside } from './outside.ts';
 
 const order = (name: string, payload: unknown) =>
   `@@ZUV:${name}:${Buffer.from(JSON.stringify(payload)).toString('base64')}@@`;
+
+// There is no view to repaint.
+vi.stubGlobal('document', { getElementById: () => null });
 
 /** What a reply leaves of its text, what it asked for, and what it tells. */
 async function say(text: string, answer: () => Answer = () => ({ ok: true })) {

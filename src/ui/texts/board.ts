@@ -99,6 +99,10 @@ export const BOARD_TEXTS = {
     es: 'Parada: su agente terminará el turno en curso',
     en: 'Stopped: its agent will finish the current turn',
   },
+  kbGoneAfterTurn: {
+    es: 'Tarjeta borrada: su agente terminará el turno en curso',
+    en: 'Card deleted: its agent will finish the current turn',
+  },
   kbStopCutOthers: {
     es: 'Se cortó el turno: llevaba también otras tarjetas tuyas',
     en: 'Turn cut: it was also carrying other cards of yours',

@@ -11,7 +11,7 @@ export { primeraVez } from './first-run/index.ts';
 export { registerFolders } from './folders.ts';
 export { cicloDeHigiene, desinstalaServicioFinder } from './hygiene/index.ts';
 export { recoverOrphanedData } from './legacy.ts';
-export { cleanupBrokenProjectLinks, linkProjectDir, registerProjectLinks } from './links/index.ts';
+export { cleanupBrokenProjectLinks, linkProjectDir, projectsLinked, registerProjectLinks } from './links/index.ts';
 export { projectsFolder } from './links/names.ts';
 export { clearConvMove, noteRootMoved, rebaseText } from './moves.ts';
 export { isWithinReach, rootIsThere } from './presence.ts';

@@ -41,7 +41,7 @@ function putOnDisk(main: Main, gen: number, keys: LayoutDocument['keys'], docId 
 }
 
 function photos(main: Main): string[] {
-  const kept = main.call('kb:recuerdo-load') as KeptPhotos | null;
+  const kept = main.callNow('kb:recuerdo-load') as KeptPhotos | null;
   return kept?.fotos.map(({ json }) => names(parseWorkspaces(JSON.parse(json).keys.workspaces))) ?? [];
 }
 
@@ -57,9 +57,11 @@ function startPage(main: Main, cache: Record<string, string> = {}, { loads = tru
     },
   } as KeyValueStorage;
   const api = {
-    uiLoadSync: () => (reads ? main.call('ui:load-sync') : null),
-    kbRecuerdoSave: (photo: unknown) => main.call('kb:recuerdo-save', photo),
-    uiSaveSync: vi.fn((request: LayoutSaveRequest) => main.call('ui:save-sync', request)),
+    zuvRootSync: () => null,
+    zuvRestoreStateSync: () => null,
+    uiLoadSync: () => (reads ? main.callNow('ui:load-sync') : null),
+    kbRecuerdoSave: (photo: unknown) => main.callNow('kb:recuerdo-save', photo),
+    uiSaveSync: vi.fn((request: LayoutSaveRequest) => main.callNow('ui:save-sync', request)),
     uiSave: vi.fn(async (request: LayoutSaveRequest) => {
       const answer = await main.invoke('ui:save', request);
       await faults.answersWait;
@@ -217,7 +219,7 @@ describe('saving', () => {
 
   test('a stale base is resent once, and after a second conflict only with the retry', async () => {
     const { main, page, pass } = running();
-    const otherSave = () => main.call('ui:save-sync', { keys: { activeWorkspace: 'b' } });
+    const otherSave = () => main.callNow('ui:save-sync', { keys: { activeWorkspace: 'b' } });
     page.change(space('a', 'mine'));
     for (const _ of [1, 2]) {
       otherSave();
@@ -314,7 +316,7 @@ describe('a layout of another origin', () => {
   test('wins over a page that began before there was any', () => {
     const main = startBoard();
     const page = startPage(main);
-    main.call('ui:save-sync', { keys: { workspaces: listText('a', 'b') } });
+    main.callNow('ui:save-sync', { keys: { workspaces: listText('a', 'b') } });
     page.flush();
     expect(disk(main).names).toBe('a,b');
   });

@@ -18,11 +18,11 @@ function fakePage() {
   const say = (message: ToMain) => events.emit('message', message);
   let hasDocument = false;
   return {
-    window: fakeWindow(),
+    window: { ...fakeWindow(), evaluate: vi.fn(async () => [0, 0]) },
     post: (message: unknown) => void (hasDocument && posted.push(JSON.parse(JSON.stringify(message)))),
     onMessage: (listener: (message: unknown) => void) => void events.on('message', listener),
     onReady: (listener: () => void) => void events.on('ready', listener),
-    command: async () => undefined as never,
+    command: async () => ({}) as never,
     load() {
       hasDocument = true;
       posted.length = 0;

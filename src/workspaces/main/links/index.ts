@@ -31,6 +31,9 @@ export function linkProjectDir(context: MainContext, cwd: string, manager = fals
   });
 }
 
+/** Settles after all linkings that were asked for so far. */
+export const projectsLinked = (context: MainContext) => linkInTurn(context, async () => {});
+
 export function registerProjectLinks(context: MainContext, ports: LinkPorts): void {
   const { services } = context;
 

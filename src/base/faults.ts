@@ -1,0 +1,68 @@
+// Faults of our own code. A step whose failure must not stop its caller would hide them, so they are told here, and the
+// start of each script says to whom.
+
+type Listener = (fault: Error) => void;
+
+const listeners = new Set<Listener>();
+let isTelling = false;
+
+/** A log that repeats itself hides the rest, and a loop of faults would fill it. */
+const MOST_TOLD = 100;
+
+/** What the engine says without quoting a value: any other message may hold a secret. */
+const SAYABLE =
+  /Cannot (?:read|set) properties of (?:undefined|null)|is not (?:a function|a constructor|iterable|defined)|before initialization|Assignment to constant variable|Maximum call stack size exceeded/;
+
+/** Without the lines of the message, which may look the same. */
+const framesOf = ({ stack = '', message }: Error): string[] => stack.replace(message, '').match(/^ +at .+/gm) ?? [];
+
+/**
+ * What the platform throws is its answer to an input, and so is a conversion that a value does not allow. Node names
+ * itself in the uppermost frame or gives a code. Chromium's own functions have no frame, but their messages begin alike.
+ */
+function isAnswer(failure: Error): boolean {
+  if ('code' in failure || /^(?:Failed to |Cannot convert object to primitive value)/.test(failure.message))
+    return true;
+  return /\bnode:|^ +at JSON\./.test(framesOf(failure)[0] ?? '');
+}
+
+/**
+ * Whether our own code is wrong, and not what it was given. So is a recursion that exhausts the stack: either it has no
+ * end, or the depth of what comes from outside was never bounded.
+ */
+export function isFault(failure: unknown): failure is Error {
+  if (!(failure instanceof Error)) return false;
+  const { name, message } = failure;
+  const isWrong = name === 'RangeError' ? message.includes('call stack') : /^(?:Type|Reference)Error$/.test(name);
+  return isWrong && !isAnswer(failure);
+}
+
+/** For whoever drops a failure. Any but a fault is nobody's business. */
+export function noteFault(failure: unknown): void {
+  // A listener may drop failures too.
+  if (isTelling || !isFault(failure)) return;
+  isTelling = true;
+  try {
+    for (const hear of listeners) hear(failure);
+  } catch {
+    // Whoever notes a fault goes on, like everybody who drops a failure.
+  } finally {
+    isTelling = false;
+  }
+}
+
+export function hearFaults(listener: Listener): void {
+  listeners.add(listener);
+}
+
+/** For a log: each fault once, by its place in the code, without any value that it may quote. */
+export function logFaults(log: (trace: string) => void): void {
+  const told = new Set<string>();
+  hearFaults((fault) => {
+    const what = SAYABLE.exec(fault.message)?.[0];
+    const trace = [what ? `${fault.name}: ${what}` : fault.name, ...framesOf(fault)].join('\n');
+    if (told.has(trace) || told.size >= MOST_TOLD) return;
+    told.add(trace);
+    log(trace);
+  });
+}
