@@ -26,7 +26,7 @@ export async function eventually<T>(what: string, ask: () => T | undefined | Pro
 export async function attach(browserFolder: string): Promise<{ browser: Browser; page: Page }> {
   const browser = await eventually('the browser', () => {
     const [port, path] = readFileSync(join(browserFolder, 'DevToolsActivePort'), 'utf8').split('\n');
-    return chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { timeout: 5_000 });
+    return chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { timeout: 25_000 });
   });
   const [context] = browser.contexts();
   // Without a listener Playwright answers every dialog itself, and so the shell's question before a close.

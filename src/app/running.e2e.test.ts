@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from '../../test/app.ts';
 import { written } from '../../test/at-desk.ts';
+import { DEBUGGING_PORT } from '../../test/attach.ts';
 import { errorLog } from '../../test/profile.ts';
 import { MiB } from '../base/sizes.ts';
 import { zuvPaths } from '../workspaces/main/index.ts';
@@ -39,7 +40,9 @@ test('page storage survives a kill', async () => {
 });
 
 test('a full disk under its output and a closed terminal end neither the application nor its agents', async () => {
-  const { main, page, world } = await startApp({ output: '/dev/full' });
+  // Without a window for its user, the second would end it.
+  const env = { DISPLAY: ':none', ZUV_BROWSER_ARGS: `${DEBUGGING_PORT} --headless` };
+  const { main, page, world } = await startApp({ output: '/dev/full', env });
   const agent = await main(({ context }) => {
     const { pid } = context.agents.processes.spawn('/bin/sleep', ['600'], {});
     console.log('Nobody');

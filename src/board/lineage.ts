@@ -7,7 +7,7 @@ import { addedIn, type Comparable, changedIn, comparable, reorderedIn } from './
 import { sameJson } from './session/adoption/judge.ts';
 import { keyOf } from './session/adoption/keys.ts';
 
-/** A writer, and the number of the last of its saves that is in a board. */
+/** A writer, and the number of the last of its saves that is in a board. `EARLIEST` stands for writers of long ago. */
 export type Seen = Readonly<Record<string, number>>;
 
 /** Stored beside the board, in the file's envelope. */
@@ -39,7 +39,10 @@ export interface Meeting {
 }
 
 const MOST_CHANGES = 5000;
-const MOST_WRITERS = 500;
+const MOST_WRITERS = 1000;
+
+/** Up to which turn every writer's saves are in a board. */
+const EARLIEST = '';
 
 const NOTHING: Lineage = { vistos: {}, cambios: {} };
 
@@ -78,17 +81,35 @@ export function uniteSeen(one: Seen, other: Seen): Seen {
   return newer.length > 0 ? { ...one, ...Object.fromEntries(newer) } : one;
 }
 
+const turnOf = (writer: string) => Number.parseInt(writer.slice(1), 10);
+
+/** Its turn comes after those of all writers that it knows of, so that one number can stand for the earliest. */
+export function nameWriter(seen: Seen, id: string): string {
+  const turns = Object.keys(seen).map((writer) => turnOf(writer) || 0);
+  return `w${Math.max(0, ...turns) + 1}-${id}`;
+}
+
+const includes = (seen: Seen, writer: string, save: number) =>
+  Number(entryOf(seen, writer)) >= save || turnOf(writer) <= Number(entryOf(seen, EARLIEST));
+
 const holds = (seen: Seen, saves: Seen) =>
-  Object.entries(saves).every(([writer, save]) => Number(entryOf(seen, writer)) >= save);
+  Object.entries(saves).every(([writer, save]) => includes(seen, writer, save));
 
 function hasSeen(seen: Seen, change: string | undefined): boolean {
   if (change === undefined) return true;
   const [writer = '', save] = change.split('.');
-  return Number(entryOf(seen, writer)) >= Number(save);
+  return includes(seen, writer, Number(save));
 }
 
-/** The newest entries stay. */
-const lastOf = <T>(entries: Iterable<[string, T]>, most: number) => Object.fromEntries([...entries].slice(-most));
+/** Every start brings a writer. Were the earliest only left out, two computers would for ever tell each other of them. */
+function withoutEarliest(seen: Seen): Seen {
+  const turns = Object.keys(seen).flatMap((writer) => turnOf(writer) || []);
+  if (turns.length <= MOST_WRITERS) return seen;
+  const [last = 0] = turns.sort((one, other) => other - one).slice(MOST_WRITERS);
+  const until = Math.max(last, entryOf(seen, EARLIEST) ?? 0);
+  const later = Object.entries(seen).filter(([writer]) => turnOf(writer) > until);
+  return Object.fromEntries([[EARLIEST, until], ...later]);
+}
 
 function changesBetween(before: Comparable, after: Comparable): string[] {
   return [
@@ -99,6 +120,9 @@ function changesBetween(before: Comparable, after: Comparable): string[] {
   ];
 }
 
+/** Gives the writer and the number of a save that changes something. */
+type NameSave = (seen: Seen) => readonly [writer: string, save: number];
+
 /** What the page of a save knows beside the stored board, the newest first. */
 export interface Knowledge {
   seen: Seen;
@@ -106,13 +130,13 @@ export interface Knowledge {
 }
 
 /**
- * Of a board that is made from another one. `nameSave` gives the save's writer and number, if it changes anything. Where a
- * program has left out the lineage nobody knows what it had seen, and that stays so until a page has saved.
+ * Of a board that is made from another one. Where a program has left out the lineage nobody knows what it had seen, and
+ * that stays so until a page has saved.
  */
 export function descend(
   from: Version,
   value: StoredBoardDocument,
-  nameSave: (seen: Seen) => readonly [writer: string, save: number],
+  nameSave: NameSave,
   page?: Knowledge,
 ): Lineage | undefined {
   const stored = lineageOf(from) ?? (page && NOTHING);
@@ -149,18 +173,41 @@ export function descend(
     cambios.delete(key);
     cambios.set(key, change === NEW ? `${writer}.${save}` : change);
   }
-  const { [writer]: _earlier, ...others } = lineage.vistos;
+  /** Of a deleted card its tombstone tells. */
+  function isOfUse(key: string): boolean {
+    const card = cardIdIn(key);
+    return card === undefined || after.cards.has(card);
+  }
   return {
     ...lineage,
-    vistos: lastOf([...Object.entries(others), [writer, save]], MOST_WRITERS),
-    cambios: lastOf(cambios, MOST_CHANGES),
+    vistos: withoutEarliest({ ...lineage.vistos, [writer]: save }),
+    cambios: Object.fromEntries([...cambios].filter(([key]) => isOfUse(key)).slice(-MOST_CHANGES)),
   };
+}
+
+/**
+ * Of a board that has come into the place of `before`. What a program changed there without a word in the lineage counts as
+ * changed by a save of this computer, or the next file would take it back unseen.
+ */
+export function lineageAfter(before: Known, after: Version, nameSave: NameSave): Lineage | undefined {
+  const there = lineageOf(after);
+  const [had, has] = [seenIn(before), seenIn(after)];
+  const isTold = there ? !(holds(had, has) && holds(has, had)) : after.gen < before.gen;
+  return isTold || !after.value ? there : descend(before, after.value, nameSave);
+}
+
+const OF_CARDS = [keyOf.card(''), ...PARTS.map((part) => keyOf.part('', part))];
+
+/** Undefined for the key of anything but a card or a part of one. */
+function cardIdIn(key: string): string | undefined {
+  const start = OF_CARDS.find((one) => key.startsWith(one));
+  return start && key.slice(start.length);
 }
 
 /** A part that has not changed since its card was made has the card's own entry. */
 function changeOf(cambios: Lineage['cambios'], key: string): string | undefined {
-  const part = PARTS.find((one) => key.startsWith(keyOf.part('', one)));
-  const change = entryOf(cambios, key) ?? (part && entryOf(cambios, keyOf.card(key.slice(part.length + 1))));
+  const card = cardIdIn(key);
+  const change = entryOf(cambios, key) ?? (card && entryOf(cambios, keyOf.card(card)));
   return typeof change === 'string' ? change : undefined;
 }
 

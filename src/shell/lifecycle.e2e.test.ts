@@ -9,17 +9,21 @@ const SAVING = `addEventListener('shell:save', () => transport.invoke('note', ['
 const PHASES = /quit|saved|closed|gone/;
 const ORDERLY = ['before-quit', 'saved', 'closed', 'will-quit'];
 
-test.each(['SIGINT', 'SIGTERM', 'SIGQUIT'] as const)('%s to the whole group quits in order', async (signal) => {
-  const shell = await startShell({ script: SAVING });
-  await shell.main(({ shell, note }) => {
-    shell.lifecycle.willQuit(() => new Promise((done) => setTimeout(done, 50)).then(() => note('late quit')));
-  });
-  process.kill(-shell.pid, signal);
-  expect(await shell.exitCode).toBe(0);
-  expect(shell.noted(PHASES)).toEqual([...ORDERLY, 'late quit']);
-  await expect.poll(() => browserProcesses(shell.profile)).toEqual([]);
-  expect(readdirSync(join(shell.world.folder, 'tmp'))).toEqual([]);
-});
+// The last one only while it is hidden, as here: with a window the application outlives its terminal.
+test.each(['SIGINT', 'SIGTERM', 'SIGQUIT', 'SIGHUP'] as const)(
+  '%s to the whole group quits in order',
+  async (signal) => {
+    const shell = await startShell({ script: SAVING });
+    await shell.main(({ shell, note }) => {
+      shell.lifecycle.willQuit(() => new Promise((done) => setTimeout(done, 50)).then(() => note('late quit')));
+    });
+    process.kill(-shell.pid, signal);
+    expect(await shell.exitCode).toBe(0);
+    expect(shell.noted(PHASES)).toEqual([...ORDERLY, 'late quit']);
+    await expect.poll(() => browserProcesses(shell.profile)).toEqual([]);
+    expect(readdirSync(join(shell.world.folder, 'tmp'))).toEqual([]);
+  },
+);
 
 test('a script in an endless loop is stopped, and the page still saves', async () => {
   const shell = await startShell({ script: SAVING });

@@ -13,14 +13,14 @@ import { MODELS, realWorld } from './world.ts';
 
 const SECRET = 'hunter2-hunter2';
 
-async function startClaude(settings: object, steps: Step[]) {
+async function startClaude(settings: object, steps: Step[], modes = {}) {
   const { world, folder, providers } = await realWorld();
   put(world.home, {
     '.claude/settings.json': JSON.stringify(settings),
     '.claude/skills/sumar/SKILL.md': '---\nname: sumar\ndescription: Adds up the prices.\n---\nAdd them.',
   });
   providers.scripts.steps = { claude: steps };
-  const t = await startClaudeDriver({ world });
+  const t = await startClaudeDriver({ world, modes });
   t.ports.turnSetting.mockReturnValue({ folder, system: '' });
   return t.run('reply', { prompt: `The key is ${SECRET}. real:steps`, model: MODELS.claude });
 }
@@ -36,6 +36,17 @@ test('an answer is whole, though an output limit cut it and a hook sent it back'
     { say: 'Linted.' },
   ]);
   expect(await result).toMatchObject({ text: 'It was a day of rain.\n\nLinted.' });
+});
+
+test('what it says to the news of a helper is whole, though an earlier result comes after it', async () => {
+  const helper = { description: 'x', prompt: 'Say hi.', subagent_type: 'general-purpose' };
+  const steps: Step[] = [
+    { use: 'Agent', input: helper },
+    { say: 'A helper works.' },
+    { say: 'It has fin', stop: 'max_tokens' },
+    { say: 'ished.' },
+  ];
+  expect(await (await startClaude({}, steps, { ZUV_LOCAL: true })).result).toMatchObject({ text: 'It has finished.' });
 });
 
 test('what was refused is no work, and no agent finds the other sessions of this computer', async () => {

@@ -55,12 +55,12 @@ const REFUSING_CODES = /\b(?:invalid_request_error|unsupported_value|invalid_ima
 const OF_MODEL = /\bmodel\b.{0,60}\b(?:is not supported|does not exist|requires a newer)\b|\bmodel_not_found\b/i;
 
 /** It refuses a place, not a message: on another network, or once a tunnel stands again, the same goes through. */
-const OF_NETWORK = /\bblocked by cloudflare\b/i;
+export const isOfNetwork = (said: string): boolean => /\bblocked by cloudflare\b/i.test(said);
 
 /** Of the Codex CLI, by what it said. */
 export function isLastingCodexRefusal(failure: string, { resumed, acted }: RefusedRun): boolean {
   if (FULL.test(failure)) return !resumed && !acted;
-  if (OF_MODEL.test(failure) || OF_NETWORK.test(failure)) return false;
+  if (OF_MODEL.test(failure) || isOfNetwork(failure)) return false;
   if (CODEX_REFUSES.test(failure)) return true;
   if (isLimitErr({ result: failure })) return false;
   return isRefusal(Number(CODEX_STATUS.exec(failure)?.[1])) || REFUSING_CODES.test(quotedJson(failure)?.codes ?? '');

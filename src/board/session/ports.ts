@@ -118,9 +118,9 @@ export interface Adoption {
   kbUneConflicto(document: StoredBoardDocument, gen: number, hash?: string, meeting?: Meeting): boolean;
   /**
    * The folder holds an older copy of this very document: the page's board stays, gains the cards that only the copy
-   * has, and the copy is in Undo. True when it had such cards. Generation, notice and sending are up to the caller.
+   * has, and what else was different there is in Undo. Generation, notice and sending are up to the caller.
    */
-  kbGuardaCopiaAntigua(document: StoredBoardDocument): boolean;
+  kbGuardaCopiaAntigua(document: StoredBoardDocument): { hadCards: boolean; isInUndo: boolean };
   /** Another computer has started the card while this page was open, and sees to it. */
   isRunElsewhere(card: KanbanCard): boolean;
 }

@@ -5,8 +5,11 @@ import type { Browser } from './browser.ts';
 import type { Emitter } from './emitter.ts';
 import { takeLock } from './lock.ts';
 import type { PageStorage } from './storage.ts';
+import { lacksDisplay } from './switches.ts';
 
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGQUIT'] as const;
+/** Also when its terminal closes: nobody could end it by a window, and it would hold the place of one that has some. */
+const SIGNALS_WHEN_HIDDEN = [...SIGNALS, 'SIGHUP'] as const;
 
 /** The read ends when this process does, which holds the other end. */
 const AFTER_MY_END = 'read -r _ <&3; exec "$@" 3<&-';
@@ -59,7 +62,7 @@ export function createLifecycle(options: LifecycleOptions): ShellLifecycle {
     if (engaged) return;
     engaged = true;
     process.once('exit', atExit);
-    for (const signal of SIGNALS) process.on(signal, quit);
+    for (const signal of lacksDisplay(services) ? SIGNALS_WHEN_HIDDEN : SIGNALS) process.on(signal, quit);
   }
 
   async function runAll(hooks: (() => unknown)[]): Promise<void> {

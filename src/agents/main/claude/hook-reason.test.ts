@@ -30,6 +30,7 @@ test.each([
   ['Found a secret: hunter2-hunter2 (line 7)', 'Found a secret: … (line 7)'],
   ['password=swordfish, pin=4821!', 'password=…, pin=…!'],
   ['The server says opensesame', 'The server says …'],
+  ['SWORDFISH IS NO GOOD, HUNTER2 NEITHER', '… IS NO GOOD, … NEITHER'],
   [`refused: ${PROMPT}`, ''],
   [JSON.stringify({ hook_event_name: 'UserPromptSubmit', prompt: PROMPT.repeat(3) }), ''],
   ['Nobody works on this: "Deploy the new page, please"', 'Nobody works on this: "…"'],

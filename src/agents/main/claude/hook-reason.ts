@@ -17,7 +17,8 @@ const ENTRY = /^ {2}- [^\n:]*:(.*(?:\n(?! {2}- |Project "|\]|\n).*)*)/gm;
 const GONE = '•';
 const ALL_GONE = /•(?:[^\p{L}\p{N}•]*•)*/gu;
 
-const wordsOf = (text: string): string[] => text.match(WORD) ?? [];
+/** Some hooks read their prompt in lower case. */
+const wordsOf = (text: string): string[] => (text.match(WORD) ?? []).map((word) => word.toLowerCase());
 
 /** Hooks get their prompt as JSON. */
 function withoutEscapes(text: string): string {
@@ -32,11 +33,12 @@ export function hookReason(said: string, prompt: string): string {
   // A secret that the cut goes through could no longer be known.
   const text = withoutEscapes(said.length > READ_MAX ? said.slice(0, READ_MAX).replace(/\S*$/, '') : said);
   const words = wordsOf(text);
+  const known = prompt.toLowerCase();
   const asked = ` ${wordsOf(prompt).join(' ')} `;
   const values = new Set([...prompt.matchAll(ENTRY)].flatMap(([, value = '']) => wordsOf(value)));
   const quoted = words.map((word) =>
     HAS_DIGIT.test(word)
-      ? word.length >= SHORTEST_CODE && prompt.includes(word)
+      ? word.length >= SHORTEST_CODE && known.includes(word)
       : word.length >= SHORTEST_VALUE && values.has(word),
   );
   for (let at = 0; at + QUOTED_WORDS <= words.length; at++) {

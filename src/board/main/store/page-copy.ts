@@ -10,7 +10,17 @@ import { readBytes, readCopy } from '../../../base/main/two-copy-envelope.ts';
 import type { SaveBase } from '../../../workspaces/stored.ts';
 import type { LoadedBoard } from '../../channels.ts';
 import { validaTablero } from '../../document.ts';
-import { descend, type Known, type Meeting, meet, type Seen, seenIn, uniteSeen } from '../../lineage.ts';
+import {
+  descend,
+  type Known,
+  lineageAfter,
+  type Meeting,
+  meet,
+  nameWriter,
+  type Seen,
+  seenIn,
+  uniteSeen,
+} from '../../lineage.ts';
 import type { StoredBoardDocument } from '../../records.ts';
 import type { Kept, Stored } from './kept.ts';
 
@@ -40,7 +50,7 @@ export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveF
 
   /** Whoever has seen a save has seen the writer's earlier ones. A board that lacks some therefore gets another writer. */
   function nameSave(seen: Seen): [string, number] {
-    if (saves === 0 || seen[writer] !== saves) [writer, saves] = [`w${randomHex(4)}`, 0];
+    if (saves === 0 || seen[writer] !== saves) [writer, saves] = [nameWriter(seen, randomHex(4)), 0];
     return [writer, ++saves];
   }
 
@@ -70,7 +80,10 @@ export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveF
   const hasAll = (hash: string, before: Held, meeting?: Meeting) =>
     before.hash === hash || (meeting && !meeting.isApart && Object.keys(meeting.verdicts).length === 0);
 
-  function hold({ gen, value, hash, linaje }: Stored<Board>, before?: Held, meeting?: Meeting): Held {
+  function hold(stored: Stored<Board>, before?: Held, meeting?: Meeting): Held {
+    const { gen, value, hash } = stored;
+    const isOther = before && before.hash !== hash;
+    const linaje = isOther ? attempt(() => lineageAfter(before, stored, nameSave)) : stored.linaje;
     const seen = uniteSeen(seenIn({ gen, value, linaje }), before?.seen ?? {});
     const isWhole = !before || hasAll(hash, before, meeting);
     return { gen, value, hash, linaje, seen, earlier: isWhole ? [] : [before, ...before.earlier] };
@@ -119,7 +132,8 @@ export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveF
       readLastSave(stored);
       const meeting = compare(own, stored);
       const last = own;
-      told = hold(stored, meeting && last, meeting);
+      const isNewer = last && last.gen <= stored.gen && !docsDistintos(last.value, stored.value);
+      told = hold(stored, meeting || isNewer ? last : undefined, meeting);
       own ??= told;
       if (last && hasAll(stored.hash, last, meeting)) return { hasOurs: true };
       if (!last?.value || !meeting) return {};

@@ -248,6 +248,42 @@ test('an older copy in the folder changes no card, and gives back those that onl
   expect(page.undoTitles().at(-1)).toBe('a,b');
 });
 
+test('a backup put back while the application was closed is one undo away, and the user is told so', async () => {
+  const { folder, page, openPage, save } = await twoPages();
+  const backup = folder.text(BOARD);
+  page.rename('a', 'later');
+  await save();
+  for (const copy of [BOARD, `${BOARD}.bak`]) folder.putText(copy, backup);
+  const next = openPage({ storage: page.storage });
+  expect([next.titles(), next.toasts]).toEqual(['b,later', [expect.stringContaining('la copia queda en Deshacer')]]);
+  next.session.kbUndoLast();
+  expect(next.titles()).toBe('a,b');
+});
+
+test.each([
+  ['keeps', (file: object) => file],
+  ['leaves out', (file: object) => ({ ...file, _zuvTgLinaje: undefined })],
+])('what a script wrote that %s the lineage gives way to no file without a trace', async (_how, written) => {
+  const { folder, page, save } = await twoPages();
+  function arrive(title: string, change: (file: object) => object) {
+    const file = JSON.parse(before);
+    file.value.boards[0].cards[id].title = title;
+    for (const copy of [BOARD, `${BOARD}.bak`]) folder.putText(copy, JSON.stringify(change(file)));
+    page.session.onOutsideWrite();
+    return save();
+  }
+  const before = folder.text(BOARD);
+  const { id } = page.cardCalled('a');
+  await arrive('by script', written);
+  expect(page.titles()).toBe('b,by script');
+  const { vistos, cambios } = JSON.parse(before)._zuvTgLinaje;
+  const theirs = { vistos: { ...vistos, wb: 1 }, cambios: { ...cambios, [`title:${id}`]: 'wb.1' } };
+  await arrive('theirs', (file) => ({ ...file, _zuvTgGen: 9, _zuvTgLinaje: theirs }));
+  expect(page.titles()).toBe('b,theirs');
+  page.session.kbUndoLast();
+  expect(page.titles()).toBe('b,by script');
+});
+
 test('a deletion holds when another computer has written meanwhile', async () => {
   const { disk, page, other, save } = await twoPages();
   other.rename('a', 'theirs');

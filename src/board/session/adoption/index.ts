@@ -175,7 +175,7 @@ export function createAdoption(core: SessionCore): Adoption {
       }
       const photo = photoOfLoss(live.KB, copy);
       if (photo) parts.pushMergePhoto(photo);
-      return next !== null;
+      return { hadCards: next !== null, isInUndo: photo !== null };
     },
   };
 }

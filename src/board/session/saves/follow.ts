@@ -44,9 +44,9 @@ export function createFollowing(core: SessionCore) {
   }
 
   function keepOlder(copy: StoredBoardDocument, fromOutside = false): void {
-    const hadMore = parts.kbGuardaCopiaAntigua(copy);
-    if (fromOutside) kbAvisaCopia(core, OLDER_COPY);
-    else if (hadMore) kbAvisaCopia(core, OLDER_WITH_MORE);
+    const { hadCards, isInUndo } = parts.kbGuardaCopiaAntigua(copy);
+    if (fromOutside) kbAvisaCopia(core, isInUndo ? `${OLDER_COPY}, y la copia queda en Deshacer` : OLDER_COPY);
+    else if (hadCards) kbAvisaCopia(core, OLDER_WITH_MORE);
   }
 
   /** False when the live board then has nothing that the disk lacks. */

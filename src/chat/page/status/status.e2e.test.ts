@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { type ChatScene, chatPages, FOLDER } from '../../../../test/chat-page.ts';
 import type { ChatPanel } from '../../../conversations/page/index.ts';
+import type { Conversation } from '../../../conversations/records.ts';
 import type { ProgressEvent } from '../../../turns/records.ts';
 
 const open = chatPages();
@@ -265,4 +266,20 @@ test('between two tries the line says why a task rests, and when it goes on, abo
   await page.getByText('dirigir ahora').click();
   await expect.poll(() => page.locator('.status-next').count()).toBe(0);
   expect((await api.calls('requestTurn')).length).toBe(7);
+});
+
+test('a chat that is loaded anew into its own panel goes on waiting for its limit to lift', async () => {
+  const { page, api, saves, startLoad } = await open(['a']);
+  await api.always('wsResolve', { ok: true, folder: FOLDER });
+  const input = page.locator('.panel textarea').first();
+  await input.fill('Trabaja');
+  await input.press('Enter');
+  await api.answer('requestTurn', { ok: false, error: "You've hit your usage limit, resets in 30 min" });
+  const next = page.locator('.status-next');
+  await expect.poll(() => next.allTextContents()).toEqual(['reintento en 30 min']);
+  await expect.poll(saves).toContainEqual(expect.stringMatching(/Trabaja$/));
+  const [record] = (await api.calls('convUpsert')).at(-1) ?? [];
+  await api.always('convGet', (record as Conversation).messages);
+  await (await startLoad(0, 'a'))();
+  expect(await next.allTextContents()).toEqual(['reintento en 30 min']);
 });

@@ -6,6 +6,7 @@ import { clearStatus, showRest } from '../../../chat/page/index.ts';
 import { aplicaLinea, pendingLinesOf, quitaLineaPendiente } from '../../record/pending-lines.ts';
 import { muestraBorradorConAcciones } from '../../record/repairs.ts';
 import type { ChatMessage, ConversationIndexEntry } from '../../records.ts';
+import { lastIsUnanswered } from '../../unanswered.ts';
 import { convOf, saveConversations } from '../chat-index.ts';
 import { isHalfPanel, setHalfConv } from '../grid/index.ts';
 import { agenteConModeloDeLaApp, updateModelPill } from '../model/index.ts';
@@ -92,7 +93,8 @@ export function bindChat(panel: ChatPanel, conv: ConversationIndexEntry, message
   if (panel.convId !== id) changeChat(panel, id);
   takeModel(panel, convOf(id) ?? conv);
   unmarkLoad(panel);
-  endWaits(panel);
+  // One that is loaded anew goes on waiting for its limit.
+  if (!lastIsUnanswered(messages)) endWaits(panel);
   const repaired = repair(messages, id);
   panel.history = [...messages];
   guarded(() => applyPendingLines(panel, id));

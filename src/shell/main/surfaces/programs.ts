@@ -15,10 +15,10 @@ export function launch(services: Services, program: string, args: string[]): Pro
   });
 }
 
-/** Starts a program that ends with the application, however that ends. */
+/** Starts a program that ends with the application, however that ends, and not with its terminal. */
 export function startCompanion(services: Services, program: string, args: string[]): ChildProcess {
   const { spawn, env } = services;
-  const child = spawn(program, args, { env, cwd: '/', stdio: ['ignore', 'pipe', 'pipe'] });
+  const child = spawn(program, args, { env, cwd: '/', stdio: ['ignore', 'pipe', 'pipe'], detached: true });
   child.on('error', () => {});
   if (child.pid === undefined) return child;
   // No hook runs when this process is killed, but its pipes close: the keeper then reads no line and ends the child.
@@ -26,6 +26,7 @@ export function startCompanion(services: Services, program: string, args: string
     env,
     cwd: '/',
     stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
   });
   keeper.on('error', () => {}).unref();
   (keeper.stdin as Socket | null)?.on('error', () => {}).unref();

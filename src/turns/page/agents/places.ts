@@ -24,7 +24,7 @@ import { outside } from '../outside.ts';
 import { isOccupied, quietly } from './user.ts';
 
 /** For how long new panels wait for each other, after a first one that has its place at once. */
-const GATHERING_MS = 500;
+const GATHERING_MS = 2000;
 
 let isGathering = false;
 let hasUnplaced = false;

@@ -54,6 +54,7 @@ test.each<Row>([
   ['a server error', ran(friendlyCliError({ result: '', status: 503 })), 'resume'],
   ['a save that failed before the turn', bare('Task ownership could not be saved before execution.'), 'resume'],
   ['a turn that was found stopped', bare('ZUV_TURNO_PARADO'), 'resume'],
+  ['a blocked network', ran(codexErrMsg('Access blocked by Cloudflare (status 403 Forbidden)', false), SAFE), 'resume'],
   ['words that nobody knows', ran('¿Qué?', ACTED), 'resume'],
   ['no account free this time', ran('subscription_account_rotation_exhausted', SAFE), 'resume'],
   ['an accounts service that restarts', ran(`${SERVICE} 503: upstream`, SAFE), 'resume'],

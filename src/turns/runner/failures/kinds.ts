@@ -1,6 +1,7 @@
 // What a failure's text tells of it. Kinds overlap: the order in which they are asked for is the cascade's.
 import { providerOf } from '../../../accounts/catalog/catalog.ts';
 import { isLimitErr } from '../../../accounts/failures/limits.ts';
+import { isOfNetwork } from '../../../accounts/failures/refusals.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import { FOLDER_GONE } from '../../folder-gone.ts';
 import type { FailedTurn } from '../../records.ts';
@@ -87,7 +88,7 @@ const NUNCA_SE_REINTENTA =
 
 /** Trying again changes nothing, or nothing before a limit lifts. */
 const soundsLasting = (text: string) =>
-  NUNCA_SE_REINTENTA.test(text) ||
+  (NUNCA_SE_REINTENTA.test(text) && !isOfNetwork(text)) ||
   ASKS_USER.test(text) ||
   isTokenLimit(text) ||
   MODELO_NO_SERVIDO.test(text) ||

@@ -80,7 +80,6 @@ export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts
   async function startHead(host: ChatHost): Promise<boolean> {
     const { panel } = host;
     const history = host.history();
-    dropReplaced(host);
     const commit = await parts.queue.panelQueueCommitToHistory(host, true);
     // By now the panel may be closed or have another chat.
     if (!host.isCurrent() || host.history() !== history) return false;
@@ -114,6 +113,7 @@ export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts
       return false;
     }
     if (!hasMoreToContinue(host)) {
+      dropReplaced(host);
       if (!waitsForUser(host)) return startHead(host);
       tellWaiting(host);
       return false;

@@ -33,6 +33,8 @@ test.each<[what: string, chat: Case]>([
     'one below a note without a time',
     { history: [asked(5), { role: 'user', content: '', _hidden: true }], goesOn: true },
   ],
+  // The undo of a close brings the chat back, but not its wait.
+  ['one that waited for its limit in a panel that was closed', { host: { state: () => 'waiting' }, goesOn: true }],
   ['an old conversation in which the user spoke last', { history: [asked(7 * 60)] }],
   ['an imported chat, whose messages have no time', { history: [{ role: 'user', content: 'Pinta' }] }],
   ['an answered chat', { history: [asked(5), answered] }],
@@ -40,7 +42,6 @@ test.each<[what: string, chat: Case]>([
   ['a chat that the user stopped', { panel: { _userStopped: 1 } }],
   ['one whose stop is stored', { host: { hasStopMark: () => true } }],
   ['one that was cut and says so', { host: { state: () => 'stopped' } }],
-  ['one that was held by a limit', { host: { state: () => 'waiting' } }],
   ['one that waits for its limit to lift', { panel: { _waitingTokens: true } }],
   ['one that will try again', { panel: { _apiRetryTimer: soon() } }],
   ['one whose engine is being updated', { panel: { _cliIntento: { model: '', at: START, enCurso: true } } }],

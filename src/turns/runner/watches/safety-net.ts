@@ -27,8 +27,7 @@ function debeTrabajar(host: ChatHost, now: number): boolean {
   const isChainOver = (panel._autoChain ?? 0) > AUTO_CHAIN_MAX;
   if (!host.isCurrent() || isOpening || isAtWork || goesOnLater || isChainOver) return false;
   const lastSign = Math.max(panel._lastActivity ?? 0, history.findLast(({ ts }) => ts)?.ts ?? 0);
-  const isEnded = host.state() === 'waiting' || host.state() === 'stopped';
-  return now - lastSign <= PARADO_MAX_MS && !isEnded && lastIsUnanswered(history);
+  return now - lastSign <= PARADO_MAX_MS && host.state() !== 'stopped' && lastIsUnanswered(history);
 }
 
 export function createSafetyNet({ chats, clock }: RunnerPorts, parts: Parts) {
