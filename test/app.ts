@@ -10,8 +10,8 @@ import { browserFolderOf, type SurfaceControl } from '../src/shell/main/index.ts
 import { attach, DEBUGGING_PORT, eventually } from './attach.ts';
 import { type MainProcess, type MainStep, mainProcessAt } from './driver/process.ts';
 import { applicationOf, currentKit } from './kit.ts';
-import { failFor } from './no-faults.ts';
 import { loggedFaults, pointAtRoot } from './profile.ts';
+import { failFor } from './told-faults.ts';
 import { createWorld, type World } from './world.ts';
 
 type Remote<T> = {

@@ -1,6 +1,6 @@
 import { afterAll, expect, test } from 'vitest';
-import { takeFaults } from './no-faults.ts';
 import { startPageBench } from './page.ts';
+import { takeFaults } from './told-faults.ts';
 
 const bench = await startPageBench<{ ui: object }>(['ui']);
 

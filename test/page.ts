@@ -7,7 +7,7 @@ import type { Api } from '../src/bridge/api.ts';
 import type { PageContext } from '../src/bridge/page/index.ts';
 import { bundleForPage } from '../tools/build.ts';
 import { applicationOf, currentKit, type Kit } from './kit.ts';
-import { failFor } from './no-faults.ts';
+import { failFor } from './told-faults.ts';
 import { createWorld } from './world.ts';
 
 /** The other end of the page's `api`: every call waits until the test settles it, the oldest first. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { takeFaults } from '../../test/no-faults.ts';
+import { takeFaults } from '../../test/told-faults.ts';
 import { attempt, attemptAsync } from './answer.ts';
 import { logFaults } from './faults.ts';
 

@@ -14,10 +14,7 @@ test('a question stands in its chat, and the answer goes on in the session of it
   await expect.poll(last).toBe('Ya está lijada.Pintada.');
 
   const [asked, answered] = claude.runs('turn');
-  expect([answered?.session, answered?.stdin]).toEqual([
-    asked?.session,
-    expect.not.stringContaining('User: Pinta la puerta'),
-  ]);
+  expect([answered?.session, answered?.stdin]).toEqual([asked?.session, expect.not.stringContaining('pregunta a')]);
   const stored = () => onDisk(world, 'a')?.slice(-3);
   await expect
     .poll(stored)
