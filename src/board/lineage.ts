@@ -49,6 +49,9 @@ const NOTHING: Lineage = { vistos: {}, cambios: {} };
 /** In the place of the save that is being made. */
 const NEW = '';
 
+/** Behind the name of a change that some program made without a word in the lineage. */
+const UNTOLD = '.sin-linaje';
+
 function lineageOf({ linaje }: Version): Lineage | undefined {
   return isRecord(linaje) && isRecord(linaje.vistos) && isRecord(linaje.cambios) ? (linaje as never) : undefined;
 }
@@ -92,7 +95,7 @@ export function nameWriter(seen: Seen, id: string): string {
 const includes = (seen: Seen, writer: string, save: number) =>
   Number(entryOf(seen, writer)) >= save || turnOf(writer) <= Number(entryOf(seen, EARLIEST));
 
-const holds = (seen: Seen, saves: Seen) =>
+export const holds = (seen: Seen, saves: Seen) =>
   Object.entries(saves).every(([writer, save]) => includes(seen, writer, save));
 
 function hasSeen(seen: Seen, change: string | undefined): boolean {
@@ -120,8 +123,8 @@ function changesBetween(before: Comparable, after: Comparable): string[] {
   ];
 }
 
-/** Gives the writer and the number of a save that changes something. */
-type NameSave = (seen: Seen) => readonly [writer: string, save: number];
+/** Gives the writer and the number of a save that changes something, and what else its changes are to tell. */
+type NameSave = (seen: Seen) => readonly [writer: string, save: number, mark?: string];
 
 /** What the page of a save knows beside the stored board, the newest first. */
 export interface Knowledge {
@@ -167,11 +170,11 @@ export function descend(
     return change === undefined ? [] : [[key, change] as const];
   });
   if (changes.length === 0) return lineage;
-  const [writer, save] = nameSave(lineage.vistos);
+  const [writer, save, mark = ''] = nameSave(lineage.vistos);
   const cambios = new Map(Object.entries(lineage.cambios));
   for (const [key, change] of changes) {
     cambios.delete(key);
-    cambios.set(key, change === NEW ? `${writer}.${save}` : change);
+    cambios.set(key, change === NEW ? `${writer}.${save}${mark}` : change);
   }
   /** Of a deleted card its tombstone tells. */
   function isOfUse(key: string): boolean {
@@ -193,7 +196,11 @@ export function lineageAfter(before: Known, after: Version, nameSave: NameSave):
   const there = lineageOf(after);
   const [had, has] = [seenIn(before), seenIn(after)];
   const isTold = there ? !(holds(had, has) && holds(has, had)) : after.gen < before.gen;
-  return isTold || !after.value ? there : descend(before, after.value, nameSave);
+  if (isTold || !after.value) return there;
+  return descend(before, after.value, (seen) => {
+    const [writer, save] = nameSave(seen);
+    return [writer, save, UNTOLD];
+  });
 }
 
 const OF_CARDS = [keyOf.card(''), ...PARTS.map((part) => keyOf.part('', part))];
@@ -223,13 +230,16 @@ type Verdict = 'ours' | 'clash' | undefined;
 const verdictsOn = (keys: string[], verdictOf: (key: string) => Verdict): Meeting['verdicts'] =>
   Object.fromEntries(keys.map((key) => [key, verdictOf(key)]).filter(([, verdict]) => verdict !== undefined));
 
-/** A program without a lineage may have seen our changes or not. */
+/**
+ * A program without a lineage may have seen our changes or not. What such a one has changed is mostly its own. Until a save
+ * tells that its changes are known here, they count as news at each start.
+ */
 function meetUnknown(ours: Known, theirs: Version): Meeting | undefined {
   const { cambios } = lineageOf(ours) ?? NOTHING;
   if (theirs.gen < ours.gen || Object.keys(cambios).length === 0) return undefined;
-  const isOurs = (key: string) => changeOf(cambios, key) !== undefined;
+  const isOurs = (key: string) => changeOf(cambios, key)?.endsWith(UNTOLD) === false;
   const verdicts = verdictsOn(differences(ours, theirs), (key) => (isOurs(key) ? 'clash' : undefined));
-  return Object.keys(verdicts).length > 0 ? { isApart: false, isOlder: false, verdicts } : undefined;
+  return Object.keys(verdicts).length > 0 ? { isApart: true, isOlder: false, verdicts } : undefined;
 }
 
 /** Undefined when nothing can be said: texts and generations alone must then decide. */

@@ -187,7 +187,7 @@ export interface UndoPhoto {
 export interface CardPhase {
   fase: 'trabaja' | 'cola' | 'espera' | 'ninguna';
   /** Why it waits; empty in the other phases. */
-  motivo: '' | 'tuya' | 'sinagente' | 'parado' | 'descanso';
+  motivo: '' | 'tuya' | 'nueva' | 'sinagente' | 'parado' | 'descanso';
   /** When the next attempt is promised; 0 when none is. */
   hasta: number;
 }

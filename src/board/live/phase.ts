@@ -22,6 +22,8 @@ function reasonOf({ motivo, hasta }: CardPhase, now: number): string {
       return `su agente no está abierto${also}`;
     case 'descanso':
       return retry || 'reintento más tarde';
+    case 'nueva':
+      return 'vino con la carpeta de datos y aún no la has permitido; con ▶ empieza solo esta';
     case 'tuya':
       return 'esperando tu respuesta';
     default:

@@ -12,6 +12,7 @@ import type { LoadedBoard } from '../../channels.ts';
 import { validaTablero } from '../../document.ts';
 import {
   descend,
+  holds,
   type Known,
   lineageAfter,
   type Meeting,
@@ -28,7 +29,7 @@ type Board = StoredBoardDocument;
 
 interface Held extends Known {
   hash: string;
-  /** What the page had before, unless all of it is in this one. */
+  /** What the page had before and this one cannot tell of: each is a whole board, so none stays without need. */
   earlier: readonly Held[];
 }
 
@@ -56,16 +57,19 @@ export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveF
 
   kept.linajeDe = (from, value) => attempt(() => descend(from, value, nameSave));
 
-  /** The file is not parsed while the disk still holds the same bytes. */
-  function readLastSave({ hash }: Stored<Board>): void {
+  /**
+   * The page may be older than this store, whose thread can end. Then its last save tells what it has. The file is not
+   * parsed while the disk still holds the same bytes.
+   */
+  function readLastSave(stored: Stored<Board>): void {
     if (isRead || !path) return;
     isRead = true;
     const bytes = readBytes(fs, path, readCapOf(kbMax));
-    const known = bytes.kind === 'bytes' ? sha256Hex(bytes.content) : hash;
-    const read = known === hash ? undefined : readCopy(fs, path, readCapOf(kbMax), validaTablero);
-    if (read?.kind !== 'document') return;
-    const { gen, value, linaje } = read;
-    own = { gen, value, linaje, hash: known, seen: seenIn(read), earlier: [] };
+    if (bytes.kind !== 'bytes') return;
+    const hash = sha256Hex(bytes.content);
+    const copy = hash === stored.hash ? undefined : readCopy(fs, path, readCapOf(kbMax), validaTablero);
+    if (!copy) own = hold(stored);
+    else if (copy.kind === 'document') own = hold({ ...copy, hash });
   }
 
   function keepLastSave(): void {
@@ -77,20 +81,21 @@ export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveF
     });
   }
 
-  const hasAll = (hash: string, before: Held, meeting?: Meeting) =>
-    before.hash === hash || (meeting && !meeting.isApart && Object.keys(meeting.verdicts).length === 0);
-
-  function hold(stored: Stored<Board>, before?: Held, meeting?: Meeting): Held {
+  /** `last` is what the page had until now, unless that was another document. */
+  function hold(stored: Pick<Stored<Board>, 'gen' | 'value' | 'hash' | 'linaje'>, last?: Held): Held {
     const { gen, value, hash } = stored;
-    const isOther = before && before.hash !== hash;
-    const linaje = isOther ? attempt(() => lineageAfter(before, stored, nameSave)) : stored.linaje;
-    const seen = uniteSeen(seenIn({ gen, value, linaje }), before?.seen ?? {});
-    const isWhole = !before || hasAll(hash, before, meeting);
-    return { gen, value, hash, linaje, seen, earlier: isWhole ? [] : [before, ...before.earlier] };
+    const before = last && !docsDistintos(last.value, value) ? last : undefined;
+    if (before?.hash === hash) return before;
+    const linaje = before ? attempt(() => lineageAfter(before, stored, nameSave)) : stored.linaje;
+    const known = seenIn({ gen, value, linaje });
+    const earlier = before ? [before, ...before.earlier].filter((one) => !holds(known, seenIn(one))) : [];
+    return { gen, value, hash, linaje, seen: uniteSeen(known, before?.seen ?? {}), earlier };
   }
 
-  const heldAt = ({ baseGen, baseHash }: SaveBase) =>
-    told && told.gen === baseGen && (!baseHash || told.hash === baseHash) ? told : own;
+  function heldAt({ baseGen, baseHash }: SaveBase, stored: Stored<Board>): Held | undefined {
+    readLastSave(stored);
+    return told && told.gen === baseGen && (!baseHash || told.hash === baseHash) ? told : own;
+  }
 
   function compare(held: Held | undefined, stored: Stored<Board>): Meeting | undefined {
     const isOther = !held || held.hash === stored.hash || docsDistintos(held.value, stored.value);
@@ -103,15 +108,16 @@ export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveF
 
   return {
     /** True once for each board that the page was not told of. Before it has read any, it misses none. */
-    isNews({ hash }: Stored<Board>): boolean {
+    isNews(stored: Stored<Board>): boolean {
+      readLastSave(stored);
       const held = told ?? own;
-      if (!held || [held.hash, missed].includes(hash)) return false;
-      missed = hash;
+      if (!held || [held.hash, missed].includes(stored.hash)) return false;
+      missed = stored.hash;
       return true;
     },
     /** For a save over `stored`, by a page that knows whatever it was told. */
     lineageOf(value: Board, stored: Stored<Board>, base: SaveBase): unknown {
-      const held = heldAt(base);
+      const held = heldAt(base, stored);
       const page = { seen: held?.seen ?? {}, versions: held ? [held, ...held.earlier] : [] };
       return attempt(() => descend(stored, value, nameSave, page));
     },
@@ -122,20 +128,20 @@ export function createPageCopy(kept: Kept<Board>, { fs, path, kbMax }: LastSaveF
     },
     /** The page is told of `stored` because its save met it. */
     met(stored: Stored<Board>, base: SaveBase): Meeting | undefined {
-      const held = heldAt(base);
+      const held = heldAt(base, stored);
       const meeting = compare(held, stored);
-      told = hold(stored, held, meeting);
+      told = hold(stored, held);
       return meeting;
     },
     /** The page reads the board, and may begin with it. */
     read(stored: Stored<Board>): Pick<LoadedBoard, 'own' | 'hasOurs'> {
       readLastSave(stored);
-      const meeting = compare(own, stored);
       const last = own;
-      const isNewer = last && last.gen <= stored.gen && !docsDistintos(last.value, stored.value);
-      told = hold(stored, meeting || isNewer ? last : undefined, meeting);
+      const meeting = compare(last, stored);
+      told = hold(stored, meeting || (last && last.gen <= stored.gen) ? last : undefined);
       own ??= told;
-      if (last && hasAll(stored.hash, last, meeting)) return { hasOurs: true };
+      const isWhole = meeting && !meeting.isApart && Object.keys(meeting.verdicts).length === 0;
+      if (isWhole || last?.hash === stored.hash) return { hasOurs: true };
       if (!last?.value || !meeting) return {};
       const { gen, hash, value } = last;
       return { own: { gen, hash, value, meeting } };

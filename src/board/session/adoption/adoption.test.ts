@@ -284,6 +284,27 @@ test.each([
   expect(page.titles()).toBe('b,by script');
 });
 
+test('a program without a lineage may write on and on: only the own edit that it replaced goes to Undo', async () => {
+  const { disk, folder, openPage, page, save } = await twoPages();
+  page.rename('a', 'ours');
+  await save();
+  const steps = page.undoTitles();
+  const { id } = page.cardCalled('ours');
+  for (let draft = 1; draft <= 3; draft++) {
+    const { gen, value } = disk();
+    Object.assign(Object(value.boards[0]?.cards)[id], { title: `draft ${draft}` });
+    folder.putBoth(BOARD, gen + 1, value);
+    page.session.onOutsideWrite();
+    await save();
+  }
+  expect([page.titles(), page.undoTitles()]).toEqual(['b,draft 3', [...steps, 'ours']]);
+  expect(page.toasts).toHaveLength(1);
+  // A large board has no copy in page storage.
+  page.storage.removeItem('kanban');
+  const next = openPage({ storage: page.storage });
+  expect([next.titles(), next.undoTitles(), next.toasts]).toEqual(['b,draft 3', ['ours'], []]);
+});
+
 test('a deletion holds when another computer has written meanwhile', async () => {
   const { disk, page, other, save } = await twoPages();
   other.rename('a', 'theirs');

@@ -1,6 +1,5 @@
 // Quick looks into long texts. Parsing them all would hold the page, and most name none of the purged cards.
-
-const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+import { literally } from '../../../base/prose.ts';
 
 /** Whether a JSON text, or one inside it, may name one of these cards. */
 export function nameSearch(ids: Iterable<string>): (text: string) => boolean {
@@ -13,7 +12,7 @@ export function nameSearch(ids: Iterable<string>): (text: string) => boolean {
 
 /** Whether a board's text may hold one of these cards. Its tombstones name them as well, and do not count. */
 export function cardSearch(ids: Iterable<string>): (board: string) => boolean {
-  const names = Array.from(ids, (id) => escaped(JSON.stringify(id).slice(1, -1))).join('|');
+  const names = Array.from(ids, (id) => literally(JSON.stringify(id).slice(1, -1))).join('|');
   const pattern = new RegExp(`"(?:${names})":\\{|"id":"?(?:${names})[",}]`);
   return (board) => pattern.test(board);
 }
