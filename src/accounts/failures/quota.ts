@@ -13,6 +13,8 @@ export interface ClientError extends Error {
   transporte?: boolean;
   /** A masked piece of the body or of the connection's error. A body never enters the message. */
   detalle?: string;
+  /** It comes again until the user has done what it says. */
+  needsUser?: boolean;
   /** Both set by a lease: nothing has run yet. */
   safeToReplay?: boolean;
   hadAction?: boolean;

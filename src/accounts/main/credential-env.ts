@@ -1,29 +1,37 @@
 // What a held credential puts into a child's environment, and what is taken out.
 import type { Environment } from '../../base/main/services.ts';
 import type { Provider } from '../records.ts';
-import { scrubProviderCredentialEnv, withoutOtherSignIns } from './provider-variables.ts';
+import { keyVariablesOf, scrubProviderCredentialEnv, withoutOtherSignIns } from './provider-variables.ts';
 import { credencialDeProveedor, subscriptionProviderIsActive } from './turn-scope.ts';
 
 export { PROVIDER_CREDENTIAL_ENV } from './provider-variables.ts';
 
-const VARIABLE_NAME = /^[A-Z][A-Z0-9_]{1,80}$/;
-/** A credential may redirect neither a home, the search path, the shell, the runtime nor the dynamic loader. */
-const RESERVED_NAME = /^(?:HOME|CODEX_HOME|PATH|SHELL|NODE_OPTIONS|LD_|DYLD_)/;
+/** With one of these, Claude's program does without the user's own sign-in. */
+const CLAUDE_KEYS = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'];
+const CLAUDE_MODEL = /^(?:ANTHROPIC|CLAUDE_CODE)_(?:[A-Z]+_)*MODEL$/;
 const VALUE_MAX = 16_384;
 
 interface Mode {
   ZUV_LOCAL: boolean;
 }
 
-function mayReachChild([name, value]: [string, unknown]): boolean {
-  // The system refuses a NUL, with an error that quotes the value.
-  const isFitText = typeof value === 'string' && value.length <= VALUE_MAX && !value.includes('\0');
-  return isFitText && VARIABLE_NAME.test(name) && !RESERVED_NAME.test(name);
+function mayBeLeased(provider: Provider, name: string): boolean {
+  const isForClaude = name === 'ANTHROPIC_BASE_URL' || CLAUDE_MODEL.test(name);
+  return keyVariablesOf(provider).includes(name) || (provider === 'claude' && isForClaude);
 }
 
+/** The system refuses a NUL, with an error that quotes the value. */
+const isFit = (value: unknown) => typeof value === 'string' && value.length <= VALUE_MAX && !value.includes('\0');
+
+/**
+ * The keys of its house, and for Claude an address and the names of models. Nobody can list all the variables that make
+ * some program of an agent's run a command, load a file or use a proxy, so a lease brings no other.
+ */
 export function subscriptionEnvForProvider(provider: Provider, { ZUV_LOCAL }: Mode): Record<string, string> {
-  const variables = Object.entries(credencialDeProveedor(provider)?.cli_env ?? {});
-  const env = Object.fromEntries(variables.filter(mayReachChild));
+  const given = Object.entries(credencialDeProveedor(provider)?.cli_env ?? {});
+  const env = Object.fromEntries(given.filter(([name, value]) => mayBeLeased(provider, name) && isFit(value)));
+  // An address without a key would be sent the user's own. The program takes a blank one for none.
+  if (!CLAUDE_KEYS.some((name) => env[name]?.trim())) delete env.ANTHROPIC_BASE_URL;
   if (ZUV_LOCAL && provider === 'claude') env.CLAUDE_CODE_SUBAGENT_PROMPT_CACHE_TTL = '1h';
   return env;
 }

@@ -3,6 +3,9 @@
 import type { Environment } from '../../base/main/services.ts';
 import type { Provider } from '../records.ts';
 
+/** The leased configuration of Codex names it. */
+export const LEASED_CODEX_TOKEN = 'ZUV_CODEX_SUBSCRIPTION_TOKEN';
+
 interface Variables {
   /** Of a person's sign-in: nothing but the house's own program has a use for them. */
   signIns?: string[];
@@ -40,7 +43,7 @@ const VARIABLES: Record<Provider | 'google', Variables> = {
     ],
   },
   codex: {
-    signIns: ['CODEX_ACCESS_TOKEN', 'OPENAI_ACCESS_TOKEN'],
+    signIns: ['CODEX_ACCESS_TOKEN', 'OPENAI_ACCESS_TOKEN', LEASED_CODEX_TOKEN],
     keys: ['AZURE_OPENAI_API_KEY', 'CODEX_API_KEY', 'OPENAI_API_KEY'],
     endpoints: ['AZURE_OPENAI_ENDPOINT', 'OPENAI_BASE_URL'],
   },
@@ -62,16 +65,19 @@ const GUESTS: Partial<Record<Provider, string>> = { codex: 'CLAUDE_CODE_OAUTH_TO
 
 const houses = Object.values(VARIABLES);
 
+const keysOf = ({ signIns = [], keys }: Variables) => [...signIns, ...keys];
+
+/** Where the programs of that house look for a key. */
+export const keyVariablesOf = (house: Provider): string[] => keysOf(VARIABLES[house]);
+
 /** The names that hold a key. */
-export const PROVIDER_CREDENTIAL_ENV: ReadonlySet<string> = new Set(
-  houses.flatMap(({ signIns = [], keys }) => [...signIns, ...keys]),
-);
+export const PROVIDER_CREDENTIAL_ENV: ReadonlySet<string> = new Set(houses.flatMap(keysOf));
 
-/** What sends Claude's own program to another service than Anthropic's. */
+/** Where Claude's own program looks for a key. */
+export const CLAUDE_KEY_ENV: readonly string[] = keyVariablesOf('claude');
+
+/** What sends that program to another service than Anthropic's. */
 export const CLAUDE_ENDPOINT_ENV: readonly string[] = VARIABLES.claude.endpoints ?? [];
-
-/** Where that program looks for a key. */
-export const CLAUDE_KEY_ENV: readonly string[] = [...(VARIABLES.claude.signIns ?? []), ...VARIABLES.claude.keys];
 
 const ALL = new Set([...PROVIDER_CREDENTIAL_ENV, ...houses.flatMap(({ endpoints = [] }) => endpoints)]);
 

@@ -88,14 +88,43 @@ test.each([
   expect(subscriptionProviderForCommand(command)).toBe(provider);
 });
 
-test('a leased child gets the harmless variables of its credential and no other credential', () => {
-  const base = { PATH: '/bin', ANTHROPIC_API_KEY: 'own', ANTHROPIC_BASE_URL: 'own', OPENAI_API_KEY: 'own' };
-  const allowed = { CLAUDE_CODE_OAUTH_TOKEN: 'leased', LONG: 'x'.repeat(16_384) };
-  const reserved = ['PATH', 'HOMEBREW_PREFIX', 'CODEX_HOME', 'SHELL', 'NODE_OPTIONS', 'LD_PRELOAD', 'DYLD_X'];
-  const refused = Object.fromEntries([...reserved, 'X', 'Mixed', 'A'.repeat(82)].map((name) => [name, 'evil']));
-  lease('claude', 'leased', { ...allowed, ...refused, LONGER: 'x'.repeat(16_385), LIST: ['x'] as never, NUL: 'a\0b' });
+const KEY = 'CLAUDE_CODE_OAUTH_TOKEN';
 
-  expect(subscriptionSpawnEnv('claude', base, DESKTOP)).toEqual({ PATH: '/bin', ...allowed });
+test.each<[string, Provider, Record<string, unknown>, Record<string, string>]>([
+  ['a key', 'claude', { [KEY]: 'x'.repeat(16_384) }, { [KEY]: 'x'.repeat(16_384) }],
+  ['a key that is too long', 'claude', { [KEY]: 'x'.repeat(16_385) }, {}],
+  ['a key that is no text', 'claude', { [KEY]: ['x'], ANTHROPIC_API_KEY: 'a\0b' }, {}],
+  [
+    'an address and models for its key',
+    'claude',
+    { [KEY]: 'key', ANTHROPIC_BASE_URL: 'https://a.invalid', ANTHROPIC_DEFAULT_HAIKU_MODEL: 'small' },
+    { [KEY]: 'key', ANTHROPIC_BASE_URL: 'https://a.invalid', ANTHROPIC_DEFAULT_HAIKU_MODEL: 'small' },
+  ],
+  [
+    "an address for the user's own key",
+    'claude',
+    { ANTHROPIC_BASE_URL: 'https://a.invalid', [KEY]: ' ' },
+    { [KEY]: ' ' },
+  ],
+  ['a key of another house', 'codex', { CODEX_ACCESS_TOKEN: 'key', [KEY]: 'key' }, { CODEX_ACCESS_TOKEN: 'key' }],
+  [
+    'what makes programs run or load something',
+    'claude',
+    {
+      [KEY]: 'key',
+      ...Object.fromEntries(
+        ['BASH_ENV', 'ENV', 'GIT_SSH_COMMAND', 'GIT_CONFIG_COUNT', 'LD_PRELOAD', 'NODE_OPTIONS', 'PATH', 'PYTHONPATH']
+          .concat(['CLAUDE_ENV_FILE', 'CLAUDE_CODE_SHELL_PREFIX', 'CLAUDE_CONFIG_DIR', 'CODEX_HOME', 'EDITOR'])
+          .concat(['HTTPS_PROXY', 'https_proxy', 'NODE_EXTRA_CA_CERTS', 'npm_config_registry', 'OPENAI_BASE_URL'])
+          .map((name) => [name, 'evil']),
+      ),
+    },
+    { [KEY]: 'key' },
+  ],
+])('of a lease with %s, %s gets only what may be leased', (_what, provider, variables, expected) => {
+  lease(provider, 'leased', variables as ProviderCredential['cli_env']);
+  const base = { PATH: '/bin', ANTHROPIC_API_KEY: 'own', ANTHROPIC_BASE_URL: 'own', OPENAI_API_KEY: 'own' };
+  expect(subscriptionSpawnEnv(provider, base, DESKTOP)).toEqual({ PATH: '/bin', ...expected });
   expect(base.ANTHROPIC_API_KEY).toBe('own');
 });
 

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { MiB } from '../sizes.ts';
@@ -48,6 +48,17 @@ test('an abort ends the connection, and an aborted signal opens none', async () 
     await expect(httpsClient({ ...LIMITS, url, signal: stop.signal })).rejects.toMatchObject({ name: 'AbortError' });
   }
   await expect.poll(() => closed).toHaveBeenCalledOnce();
+});
+
+test('whoever is refused hears nothing, also at the end of a connection that an earlier exchange left open', async () => {
+  const heard = vi.fn();
+  const url = await serve((request, response) => response.end(heard(request.socket.remotePort)));
+  const examine = vi.fn(async (_connection: Socket) => {});
+  await httpsClient({ ...LIMITS, url, examine });
+  examine.mockRejectedValue(new Error('a stranger'));
+  await expect(httpsClient({ ...LIMITS, url, examine })).rejects.toThrow('a stranger');
+  const [first, second] = examine.mock.calls.map(([connection]) => connection);
+  expect([first === second, heard.mock.calls.length]).toEqual([true, 1]);
 });
 
 test('an answer that comes before the body was sent ends the upload', async () => {

@@ -1,4 +1,5 @@
 import type { ClientRequest, IncomingMessage, RequestOptions } from 'node:http';
+import type { Socket } from 'node:net';
 
 export interface HttpsRequest {
   url: string;
@@ -9,6 +10,8 @@ export interface HttpsRequest {
   timeoutMs: number;
   maxBytes: number;
   signal?: AbortSignal;
+  /** Sees the connection before anything is sent through it. When it rejects, nothing is, and so does the request. */
+  examine?(connection: Socket): Promise<void>;
 }
 
 export interface HttpsResponse {
@@ -49,8 +52,18 @@ export const answerTo = (request: ClientRequest): Promise<IncomingMessage> =>
     request.on('response', resolve).on('error', reject).end();
   });
 
+/** One that an earlier exchange has left open stands already. */
+const connectionOf = (request: ClientRequest): Promise<Socket> =>
+  new Promise((resolve) => {
+    request.once('socket', (socket) => {
+      if (socket.connecting) socket.once('connect', () => resolve(socket));
+      else resolve(socket);
+    });
+  });
+
 /** Its errors name the host alone: a path or a query may hold a secret. */
-export const httpsClient: HttpsClient = async ({ url, method, headers, body, timeoutMs, maxBytes, signal }) => {
+export const httpsClient: HttpsClient = async (exchange) => {
+  const { url, method, headers, body, timeoutMs, maxBytes, signal, examine } = exchange;
   const address = new URL(url);
   const open = await transportFor(address);
   signal?.throwIfAborted();
@@ -60,8 +73,13 @@ export const httpsClient: HttpsClient = async ({ url, method, headers, body, tim
   try {
     return await new Promise<HttpsResponse>((resolve, reject) => {
       deadline = setTimeout(() => reject(overLimit('timeout', `Request to ${address.host} timed out`)), timeoutMs);
-      request.on('error', reject).end(body);
-      request.on('response', (response) => {
+      request.on('error', reject);
+      // Nobody is heard before he was asked, either.
+      const send = () => request.on('response', receive).end(body);
+      if (examine) connectionOf(request).then(examine).then(send).catch(reject);
+      else send();
+
+      function receive(response: IncomingMessage): void {
         const chunks: Buffer[] = [];
         let size = 0;
         response.on('error', reject);
@@ -74,7 +92,7 @@ export const httpsClient: HttpsClient = async ({ url, method, headers, body, tim
         response.on('end', () =>
           resolve({ status: response.statusCode ?? 0, headers: response.headers, body: Buffer.concat(chunks) }),
         );
-      });
+      }
     });
   } finally {
     clearTimeout(deadline);

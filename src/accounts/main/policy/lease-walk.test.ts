@@ -9,6 +9,7 @@ import type { MainContext } from '../../../bridge/main/context.ts';
 import { subscriptionCodexHome } from '../cli-homes.ts';
 import { createQuota } from '../quota/index.ts';
 import { createLeases, createServiceClient, type ServiceClient } from '../service/index.ts';
+import { STRANGER_LISTENS } from '../service/listener.ts';
 import { credencialDeProveedor } from '../turn-scope.ts';
 import { createSessionPolicy } from './index.ts';
 
@@ -36,6 +37,7 @@ const FAILURES = {
   spent: { code: 'zuv_s4_cupo', status: 503 },
   gone: { code: 'zuv_s4_none', status: 404 },
   refused: { code: 'zuv_s4_api_auth', status: 401 },
+  stranger: { code: STRANGER_LISTENS, status: 0 },
   down: { code: 'ECONNREFUSED', status: 0, transitorio: true, transporte: true },
 };
 type Outcome = keyof typeof FAILURES | 'ok';
@@ -180,6 +182,7 @@ test.each<{
     ends: 1,
   },
   { name: 'a refused key starts no walk', script: { 1: ['refused'] }, asked: '1@0', ends: 'refused 1' },
+  { name: 'nor does one that was kept from a stranger', script: { 1: ['stranger'] }, asked: '1@0', ends: 'stranger 1' },
   {
     name: 'nor does a service that is not there',
     script: { 1: ['down'] },

@@ -9,6 +9,7 @@ import { waits } from '../../waits.ts';
 import { cuantasDe, type Quota } from '../quota/index.ts';
 import type { Leases } from '../service/index.ts';
 import { NOT_CONFIGURED } from '../service/key.ts';
+import { STRANGER_LISTENS } from '../service/listener.ts';
 import { isTransient, pauseUnlessStopped, retryWaits, type StopCheck } from './retries.ts';
 
 /** Both run in the turn's scope, install the credential there and answer its account. */
@@ -41,7 +42,8 @@ export interface LeaseWalkPorts {
 /** The most accounts that a turn tries, unless more are listed. */
 export const SUBSCRIPTION_ROTATION_MAX = 32;
 
-const KEY_REFUSED = ['zuv_s4_api_auth', 'zuv_s4_key'];
+/** The service refuses the key, or the key was kept from a stranger. */
+const KEY_REFUSED = ['zuv_s4_api_auth', 'zuv_s4_key', STRANGER_LISTENS];
 const FAILED_LISTINGS_MAX = 2;
 
 /** No other account can mend it. */

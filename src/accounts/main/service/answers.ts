@@ -7,12 +7,17 @@ import { sanitizeProviderDiagnostic } from '../../failures/diagnostic.ts';
 import { type ClientError, EXHAUSTED_CODE, esEstadoTransitorio } from '../../failures/quota.ts';
 import { idText } from './credential.ts';
 import { hideKey } from './key.ts';
+import { STRANGER_LISTENS } from './listener.ts';
 
 /** In characters. */
 export const BODY_MAX = MiB;
 const SAID_MAX = 400;
 const DETAIL_MAX = 200;
 const SERVICE = 'la API de suscripciones';
+const NOT_SENT =
+  'Tu clave de Redezod no se ha enviado: en el puerto de su servicio escucha un programa de otro usuario de este ' +
+  'ordenador. Arranca el servicio con tu propio usuario, en otro puerto si hace falta (QOR_MODELOS_LOCAL), o desactiva ' +
+  'las cuentas de Redezod.';
 
 type Facts = Omit<ClientError, keyof Error>;
 
@@ -32,6 +37,7 @@ export function connectionFailure(failure: unknown, key: string): ClientError {
   const code = codeOf(failure);
   if (code === 'timeout') return transportError(`${SERVICE} tardó demasiado en contestar`, code);
   if (code === 'response_too_large') return tooLarge();
+  if (code === STRANGER_LISTENS) return clientError(NOT_SENT, { code, status: 0, transitorio: false, needsUser: true });
   const message = `no se pudo hablar con ${SERVICE}${code ? ` (${code})` : ''}`;
   return transportError(message, code || 'red', { detalle: detailOf(messageOf(failure), key) });
 }

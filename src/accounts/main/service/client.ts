@@ -8,6 +8,7 @@ import { normalizeProvider } from '../../providers.ts';
 import type { AccountListing } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import { BODY_MAX, connectionFailure, outOfBudget, readAnswer } from './answers.ts';
+import { refuseStranger } from './listener.ts';
 
 const API_PREFIX = '/modelos-de-ia/api/';
 const ENGINE_PREFIX = '/wp-json/zuv-s4/v1/';
@@ -53,6 +54,7 @@ export function createServiceClient(context: MainContext): ServiceClient {
   const { services } = context;
   const { clock } = services;
   const { origin, prefix } = placementOf(context);
+  const isPlain = origin.startsWith('http:');
   const ruta: ServiceClient['ruta'] = (name) => prefix + name;
   /** It has answered, and nobody has waited for it in vain since. */
   let wasThere = false;
@@ -66,6 +68,8 @@ export function createServiceClient(context: MainContext): ServiceClient {
         headers: { Authorization: `Bearer ${key}`, 'User-Agent': `${APP_NAME}/1`, Accept: 'application/json' },
         timeoutMs,
         maxBytes: BODY_MAX * MOST_BYTES_PER_CHARACTER,
+        // Over HTTPS the service proves its name.
+        examine: isPlain ? (connection) => refuseStranger(services.fs, connection) : undefined,
       });
     } catch (failure) {
       throw connectionFailure(failure, key);

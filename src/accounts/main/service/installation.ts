@@ -8,12 +8,12 @@ import type { Provider, ProviderCredential } from '../../records.ts';
 import { subscriptionCodexHome } from '../cli-homes.ts';
 import type { CodexHome } from '../codex-home/index.ts';
 import type { CredentialInstaller } from '../ports.ts';
+import { LEASED_CODEX_TOKEN } from '../provider-variables.ts';
 import { baseSuscripciones } from '../turn-scope.ts';
 import type { PrivateFiles } from './private-files.ts';
 import { refuseEndedTurn } from './turns.ts';
 
 const CODEX_PROVIDER = 'zuv_subscription';
-const TOKEN_VARIABLE = 'ZUV_CODEX_SUBSCRIPTION_TOKEN';
 const ACCOUNT_HEADER = 'chatgpt-account-id';
 
 export interface InstallationPorts {
@@ -38,7 +38,7 @@ export function createInstallation(profile: string, files: PrivateFiles, ports: 
       `[model_providers.${CODEX_PROVIDER}]`,
       `name = "${APP_NAME} subscriptions"`,
       `base_url = ${quoted(endpoint)}`,
-      `env_key = "${TOKEN_VARIABLE}"`,
+      `env_key = "${LEASED_CODEX_TOKEN}"`,
       'wire_api = "responses"',
       'supports_websockets = false',
       `[model_providers.${CODEX_PROVIDER}.http_headers]`,
@@ -52,7 +52,7 @@ export function createInstallation(profile: string, files: PrivateFiles, ports: 
   function install(credential: ProviderCredential): void {
     const { provider, cli_env, cli_file } = credential;
     if (provider === 'codex') {
-      cli_env[TOKEN_VARIABLE] = credential.access_token;
+      cli_env[LEASED_CODEX_TOKEN] = credential.access_token;
       delete cli_env.CODEX_ACCESS_TOKEN;
       writeSubscriptionCodexConfig(credential);
     } else if (provider === 'meta' || (provider === 'grok' && cli_file?.contents)) {
