@@ -174,6 +174,8 @@ export function openCards(
       claim: (wsId, title) => ({ host: blankAgent(wsId, title).host, holds: () => true, release() {} }),
     },
     runner: opened.runner,
+    newcomers: { add() {} },
+    saveBoard: () => true,
     abort: (...given) => void aborted.push(given),
     nuevaClaveLinea: reviews.nuevaClaveLinea,
     isReviewed: reviews.isReviewed,

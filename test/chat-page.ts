@@ -179,6 +179,8 @@ export function chatPages(): (scene?: ChatScene | Shown) => Promise<ChatPage> {
     // Every request's context tells of the skills.
     await opened.api.always('zuvRoot', { root: '/data', skills: '/data/.zuv/skills' });
     await opened.api.always('skillsList', scene.skills ?? []);
+    // The workspaces are the user's own.
+    await opened.api.always('wsMeet', []);
     if (panels === shown) await opened.api.always('convGet', MESSAGES);
     const desk = {
       stored,
@@ -197,6 +199,7 @@ export function chatPages(): (scene?: ChatScene | Shown) => Promise<ChatPage> {
       if (!desk.resumes) Object.assign(app.neighbours.turns, { maybeResume() {}, panelDrainOne() {} });
       Object.assign(conversations.chatState, { conversations: desk.index, _convsLoaded: true });
       Object.assign(workspaces.workspaceState, { WORKSPACES: desk.spaces, activeWsId: desk.spaces[0]?.id });
+      workspaces.newcomers.meet();
       ui.applyLabels();
       ui.hide(ui.$('login'));
       ui.show(chat.chatView());

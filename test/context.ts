@@ -73,6 +73,7 @@ export function testContext(options: { modes?: Partial<RunModes>; services?: Par
     profile: world.profile,
     shell: fakeShell(),
     registry,
+    known: { isKnown: () => true, isRootKnown: () => true, mayRunSettings: () => true },
     mainWin: () => window,
     pageLoaded: Promise.resolve(),
     sendToPage: (channel, ...value) => window.send(channel, ...value),

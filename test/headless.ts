@@ -172,6 +172,8 @@ export async function startHeadless(world: World, changes: Partial<Services> = {
   const toasts: string[] = [];
   const runner = createRunner({
     ...runnerPorts(),
+    // The data root is the user's own.
+    newcomers: { add() {}, isKnown: () => true },
     toast: (text) => void toasts.push(text),
     showWorking() {},
     onNextFrame: (run) => run(),

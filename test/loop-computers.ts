@@ -14,7 +14,6 @@ import { openLoops } from './loops.ts';
 import { useRoot } from './profile.ts';
 import { promptDisk } from './prompt-disk.ts';
 import type { randomFrom } from './random.ts';
-import { memoryStorage } from './runner.ts';
 import { createWorld } from './world.ts';
 
 const SAID = [
@@ -76,7 +75,7 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
     return { disk, files: createLoopFiles(testContext({ world: own, services: { fs: disk.fs, clock } })) };
   }
 
-  async function openPage(at: number, main: ReturnType<typeof startMain>, storage: ReturnType<typeof memoryStorage>) {
+  async function openPage(at: number, main: ReturnType<typeof startMain>) {
     const state = { isGone: false, isOpen: false, deleted: new Set<string>() };
 
     /** The bridge. What a page that is gone has sent is still done. */
@@ -93,10 +92,8 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
 
     const opened = await openLoops({
       clock,
-      storage,
       ports: {
         workspaces: () => workspaces,
-        ask: async () => true,
         chats: { titleOf: (id) => id, messages: async () => [], isAgentWorking: (id) => busy.has(id) },
       },
       api: {
@@ -118,7 +115,6 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
       ...opened,
       state,
       main,
-      storage,
       at,
       /** Loops that were deleted here, as they were then. */
       gone: new Map<Loop, string>(),
@@ -226,7 +222,7 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
     callsOf,
     command,
     agentsWork,
-    open: (at: number) => openPage(at, startMain(worlds[at] as typeof world), memoryStorage()),
+    open: (at: number) => openPage(at, startMain(worlds[at] as typeof world)),
     /** What the page has sent is still done. */
     async next(page: Opened, isKilled: boolean): Promise<Opened> {
       if (!isKilled) page.list.flush();
@@ -234,7 +230,7 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
       page.state.isGone = true;
       await hearAll();
       const main = isKilled ? startMain(worlds[page.at] as typeof world) : page.main;
-      const opened = await openPage(page.at, main, page.storage);
+      const opened = await openPage(page.at, main);
       await quiet();
       return opened;
     },

@@ -17,8 +17,6 @@ export interface LoopScene {
   ports?: Partial<LoopPorts>;
   api?: Partial<LoopPorts['api']>;
   clock?: ManualClock;
-  /** What the installation keeps over a restart. */
-  storage?: LoopPorts['storage'];
 }
 
 interface AskedPass {
@@ -59,7 +57,6 @@ export async function openLoops({
   ports,
   api,
   clock = manualClock(),
-  storage = memoryStorage(),
 }: LoopScene = {}) {
   /** Oldest first. Those that were answered stay. */
   const asked: AskedPass[] = [];
@@ -67,8 +64,6 @@ export async function openLoops({
   const aborted: string[] = [];
   const toasts: string[] = [];
   const reports: string[] = [];
-  /** Each stays open until the test answers it. */
-  const questions: { text: string; answer(mayRun: boolean | undefined): Promise<void> }[] = [];
   const saves: LoopsSaveRequest[] = [];
 
   function requestTurn(request: TurnRequest): Promise<TurnAnswer> {
@@ -88,13 +83,12 @@ export async function openLoops({
 
   const loops = createLoops({
     clock,
-    storage,
+    storage: memoryStorage(),
     api: {
       webMode: false,
       webExecutionBlocked: () => false,
       webExecutionComplete: async () => ({ ok: true }),
       loopsLoad: async () => structuredClone(stored),
-      pathExists: async () => true,
       async loopsSave(request) {
         saves.push(structuredClone(request));
         return { ok: true };
@@ -111,6 +105,7 @@ export async function openLoops({
       ...api,
     },
     workspaces: () => folders.map((folder, index) => ({ id: `w${index}`, name: folder, folder, panels: [] })),
+    newcomers: { add() {}, isKnown: () => true },
     requestTurn,
     chats: { titleOf: () => undefined, messages: async () => [], isAgentWorking: () => false },
     models: { appModel: () => 'claude-opus-5', appModelSettled: async () => {}, displayName: (model) => model },
@@ -118,19 +113,11 @@ export async function openLoops({
     rulesTail: () => '[RULES]',
     report: (line) => void reports.push(line),
     toast: (text) => void toasts.push(text),
-    ask: ({ text }) =>
-      new Promise((resolve) => {
-        const answer = (mayRun: boolean | undefined) => {
-          resolve(mayRun);
-          return clock.advance(0);
-        };
-        questions.push({ text, answer });
-      }),
     repaint() {},
     ...ports,
   });
   await loops.list.load();
   await clock.advance(0);
 
-  return { ...loops, LOOPS: loops.list.LOOPS, clock, asked, gates, aborted, toasts, reports, questions, saves };
+  return { ...loops, LOOPS: loops.list.LOOPS, clock, asked, gates, aborted, toasts, reports, saves };
 }

@@ -91,6 +91,8 @@ export function openRunner({ outcome = unjudged, ...ports }: Scripted = {}, cloc
     hasWorkspaceFolder: () => true,
     hasRunFolder: async () => true,
     isPasting: () => false,
+    index: () => [],
+    saveClosed: async () => true,
     _convFinalizing: new Map(),
   };
 
@@ -113,6 +115,7 @@ export function openRunner({ outcome = unjudged, ...ports }: Scripted = {}, cloc
       reintentaGuardarLinea() {},
       kbLineasPendientes() {},
     },
+    newcomers: { add() {}, isKnown: () => true },
     cards: { kbEnRevision: ({ column }) => column === 'review' },
     directives: [],
     rules: { active: () => [], tail: () => '' },

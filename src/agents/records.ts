@@ -92,6 +92,11 @@ export interface RunProgress {
   summary?: string;
   /** Display names of the models really used so far; empty when none did any work. */
   models?: string[];
+  /**
+   * The hashes of further directives that the agent has read, and with `OWN` of those that it wrote first. `turns` keeps
+   * them, and the page hears nothing.
+   */
+  quoted?: string[];
 }
 
 /** The phases of a turn's path, in order. The page stamps T7 to `T9_fin`; the last one stands beside the path. */

@@ -131,7 +131,7 @@ test('agents get every rule and the prompt of their own workspace, and skills sh
     await goTo(page, workspace);
     await write(page, panel, 'Hola');
     await expect.poll(() => run()?.pid !== last && run()?.stdin).toContain('Hola');
-    return [...(run()?.args ?? []), run()?.stdin].join('\n');
+    return [run()?.rules, run()?.stdin].join('\n');
   }
   const rule = /\n2\. Sin emojis\nHOW TO OBEY/;
   for (const text of [await told('claude', 'tienda', 0), await told('codex', 'tienda', 1)]) {

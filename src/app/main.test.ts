@@ -147,6 +147,7 @@ describe('starting', () => {
     const { context, world, invoke } = await started();
     const folder = join(world.root, 'web');
     put(folder, { '.claude/skills/own/SKILL.md': '# own' });
+    void invoke('ws:meet', [{ id: 'web', folder }]);
     void invoke('link:projects', [folder]);
     await context.agents.claudePrompt({ reqId: 'r1', prompt: 'Hola', model: 'claude-opus-5', cwd: world.root });
     expect(readlinkSync(join(world.home, '.claude/skills'))).toBe(join(world.root, '.zuv/skills'));

@@ -119,6 +119,11 @@ function registerChannels(context: AppContext): void {
   board.register(chats);
   loops.register(context);
   workspaces.registerFolders(context);
+  workspaces.registerKnown(context, context.known, {
+    movableSkills: (folder) => skills.movableSkills(context, folder),
+    foreignSkills: (folder, names) => skills.foreignSkills(context, folder, names),
+    welcomeRoot: () => void skills.ensureGlobalSkills(context, workspaces.dataRoot.zuvRootPath ?? ''),
+  });
   context.registry.wrap('link:projects', (link) => async (folders) => {
     await context.frame.linksAllowed;
     return link(folders);

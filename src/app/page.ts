@@ -116,6 +116,8 @@ function enterForTheFirstTime(context: PageContext): void {
   workspaces.loadWorkspaces();
   workspaces.rebaseWsFolders(context);
   const { activeWsId } = workspaces.workspaceState;
+  // Before anything of their folders is used.
+  workspaces.newcomers.meet();
   workspaces.linkWorkspaceFolders();
   void loops.loadLoops();
   manager.resumeManager();

@@ -105,7 +105,12 @@ test("a workspace's transcripts come into its folder, and go with it", async () 
 
   await page.evaluate((path) => window.api.linkProjects([path]), folder);
   expect(realpathSync(project)).toBe(join(folder, '.zuv'));
-  expect(filesIn(folder)).toEqual({ 'notes.md': 'mine', 'PROMPT.md': '', '.zuv/one.jsonl': '{}\n' });
+  expect(filesIn(folder)).toEqual({
+    'notes.md': 'mine',
+    'PROMPT.md': '',
+    '.zuv/.gitignore': expect.any(String),
+    '.zuv/one.jsonl': '{}\n',
+  });
 
   expect(await page.evaluate((path) => window.api.purgeWorkspace(path), folder)).toEqual({ ok: true, movida: true });
   expect([existsSync(folder), existsSync(project)]).toEqual([false, false]);

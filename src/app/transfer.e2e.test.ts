@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from '../../test/app.ts';
@@ -23,6 +23,7 @@ test('a Claude Code project becomes a workspace whose chats open from the histor
   const [source, target] = [join(world.home, 'tienda'), join(world.root, 'nueva')];
   put(world.home, {
     'tienda/CLAUDE.md': 'Sé breve.',
+    'tienda/.claude/skills/precios/SKILL.md': '# Precios',
     '.claude/projects/-tienda/1.jsonl': transcript(source, '# Arregla el carrito'),
     '.claude/projects/-tienda/2.jsonl': transcript(source, 'Sube los precios'),
   });
@@ -34,6 +35,11 @@ test('a Claude Code project becomes a workspace whose chats open from the histor
   await control.answerNextDialog(target);
   await page.click('#importRun');
   await page.getByText('2 chats importados').waitFor();
+  const everybodys = join(world.root, '.zuv/skills/precios/SKILL.md');
+  await page.locator('#confirmNames', { hasText: 'Skills: precios' }).waitFor();
+  expect(existsSync(everybodys)).toBe(false);
+  await page.getByRole('button', { name: 'Permitir', exact: true }).click();
+  await expect.poll(() => existsSync(everybodys)).toBe(true);
   expect(chatFile(world).chats().slice(2)).toMatchObject([
     { title: 'APP: Arregla el carrito', folder: target },
     { title: 'APP: Sube los precios', folder: target },

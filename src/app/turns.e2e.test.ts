@@ -67,7 +67,8 @@ test.each(['claude', 'codex'] as const)('a chat on %s shows its work and sends o
   expect(events[0]).toEqual({ reqId: 'first', label: 'Thinking…', tokens: 0 });
   expect(events).toContainEqual(expect.objectContaining({ reqId: 'first', summary: 'Running: npm test' }));
   expect(lastRun()?.stdin).toMatch(/User: primera tarea.*EL CONTEXTO\n\nLAS REGLAS\s*$/s);
-  expect([lastRun()?.stdin, ...(lastRun()?.args ?? [])].join()).toMatch(/language is ENGLISH.*Siempre en verso\./s);
+  expect([lastRun()?.rules, lastRun()?.stdin].join()).toMatch(/language is ENGLISH.*Siempre en verso\./s);
+  expect(lastRun()?.args.join()).not.toContain('verso');
 
   await ended();
   await chat.say('segunda tarea');

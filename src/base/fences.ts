@@ -39,3 +39,13 @@ export function stretchesOutsideCode(text: string): Span[] {
   stretches.push({ start, end: text.length });
   return stretches;
 }
+
+export function changeOutsideCode(text: string, change: (stretch: string) => string): string {
+  let result = '';
+  let blockStart = 0;
+  for (const { start, end } of stretchesOutsideCode(text)) {
+    result += text.slice(blockStart, start) + change(text.slice(start, end));
+    blockStart = end;
+  }
+  return result;
+}

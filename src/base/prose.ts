@@ -24,6 +24,9 @@ export function _trimWords(text: string, count: number): string {
   return words.length > count ? `${words.slice(0, count).join(' ')}…` : words.join(' ');
 }
 
+/** A pattern's source for just this text. */
+export const literally = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+
 const WORD_CHARACTER = '[\\p{L}\\p{M}\\p{N}_]';
 
 /** For `phrase`. The engine's own `\b` takes an accented letter for the end of a word. */

@@ -35,6 +35,8 @@ export const MEMBERS = {
   pickFolder: invoke('ws:pick-folder', 2),
   wsResolve: invoke('ws:resolve', 1),
   wsRealPaths: invoke('ws:real-paths', 1),
+  wsMeet: invoke('ws:meet', 2),
+  wsDecide: invoke('ws:decide', 2),
   linkProjects: invoke('link:projects', 1),
   purgeWorkspace: invoke('ws:purge', 1),
   zuvExport: invoke('zuv:export', ['state', 'destDir']),

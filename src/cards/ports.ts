@@ -8,6 +8,7 @@ import type { Attachment } from '../chat/records.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
 import type { ConversationIndexEntry } from '../conversations/records.ts';
 import type { Parts } from '../turns/runner/parts.ts';
+import type { Newcomers } from '../workspaces/newcomers/records.ts';
 import type { Workspace } from '../workspaces/records.ts';
 
 export interface CardChats {
@@ -69,6 +70,10 @@ export interface CardPorts {
   agents: Agents;
   /** The turns of every chat. */
   runner: Parts;
+  /** Cards that were at work in a new data root wait until the user has let them in. */
+  newcomers: Pick<Newcomers, 'add'>;
+  /** Whether the disk has the board as it is now. */
+  saveBoard(): boolean;
   /** Ends the run of a request. */
   abort(reqId: string, reason: string): void;
   /** A new key for a done line; `chatKey` is the chat's `keys().doneLine`. */

@@ -1,4 +1,5 @@
 // What a search matches.
+import { literally } from '../base/prose.ts';
 
 /** A pattern of any length could not be compiled. */
 export const QUERY_MAX = 1000;
@@ -6,8 +7,7 @@ export const QUERY_MAX = 1000;
 export const NO_MATCHES = 'No matches';
 
 /** The query as it stands, in any letter case. */
-export const patternOf = (query: string) =>
-  new RegExp(query.slice(0, QUERY_MAX).replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'giu');
+export const patternOf = (query: string) => new RegExp(literally(query.slice(0, QUERY_MAX)), 'giu');
 
 export function countMatches(text: string, pattern: RegExp): number {
   let count = 0;

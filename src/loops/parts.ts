@@ -25,6 +25,8 @@ export interface LoopList {
   isAlive(loop: Loop): boolean;
   /** A loop whose workspace was deleted rests until its folder has one again. */
   hasWorkspace(loop: Loop): boolean;
+  /** It came with a workspace that the user has not let in yet. */
+  mustWait(loop: Loop): boolean;
   /** False also while the user is still to be asked about its workspace. Their own click on the loop is a yes for it. */
   mayBegin(loop: Loop, byUser: boolean): boolean;
   switchLoop(loop: Loop, isOn: boolean): void;

@@ -5,6 +5,7 @@ import type { KeyValueStorage } from '../base/storage.ts';
 import type { Api } from '../bridge/api.ts';
 import type { ChatMessage } from '../conversations/records.ts';
 import type { TurnAnswer, TurnRequest } from '../turns/records.ts';
+import type { Newcomers } from '../workspaces/newcomers/records.ts';
 import type { Workspace } from '../workspaces/records.ts';
 
 export interface LoopPorts {
@@ -12,17 +13,12 @@ export interface LoopPorts {
   storage: KeyValueStorage;
   api: Pick<
     Api,
-    | 'loopsLoad'
-    | 'loopsSave'
-    | 'pathExists'
-    | 'loopGate'
-    | 'abort'
-    | 'webMode'
-    | 'webExecutionBlocked'
-    | 'webExecutionComplete'
+    'loopsLoad' | 'loopsSave' | 'loopGate' | 'abort' | 'webMode' | 'webExecutionBlocked' | 'webExecutionComplete'
   >;
   /** In their order. Loops follow a workspace that gets another folder. */
   workspaces(): Workspace[];
+  /** What came with a workspace waits until the user has let it in. */
+  newcomers: Pick<Newcomers, 'add' | 'isKnown'>;
   /**
    * Where the folder is now. Follows one that was renamed outside the application, which is told only to who asks.
    * Nothing when it is gone, also when another one stands in its place.
@@ -52,8 +48,6 @@ export interface LoopPorts {
   /** Puts a line of the application's into the loop agent's chat, and stores it. */
   report(line: string): void;
   toast(text: string, ms?: number): void;
-  /** Nothing when it could not be put, or when another question took its place. */
-  ask(question: { text: string; yes: string }): Promise<boolean | undefined>;
   /** Loops have changed. Calls close together make one repaint. */
   repaint(): void;
 }

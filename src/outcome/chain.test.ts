@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { _dirSig, _stableJson } from '../agents/directives.ts';
 import { sha256Hex } from '../base/main/hash.ts';
 import { type ChainOwner, chainDedupeDirectives, chainDirectives } from './chain.ts';
-import { _dirSig, _stableJson } from './identity.ts';
 
 const base64 = (text: string) => Buffer.from(text).toString('base64');
 const card = (json: string) => `@@ZUV:kanban_add:${base64(json)}@@`;

@@ -1,8 +1,8 @@
 // The turn that continues a cut reply often repeats directives that have already run.
 
+import { _dirSig } from '../agents/directives.ts';
 import type { MaybeText } from '../base/prose.ts';
 import { sha256OfText } from '../base/sha256.ts';
-import { _dirSig } from './identity.ts';
 import { REPORTS } from './order-names.ts';
 import { protocolText, replaceOutsideCode } from './visible.ts';
 
@@ -43,7 +43,7 @@ function directiveOf(name?: string, payload?: string, bareName?: string): ChainD
   return { kind: written.toLowerCase(), identity: _dirSig(written, payload) };
 }
 
-/** Those outside fenced code, in order. */
+/** Those outside quotations, in order. */
 export function chainDirectives(text: MaybeText): ChainDirective[] {
   return Array.from(protocolText(text).matchAll(CHAIN_DIRS), ([, ...groups]) => directiveOf(...groups));
 }

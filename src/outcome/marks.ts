@@ -1,33 +1,11 @@
 // Takes directive marks out of text that a person reads.
 
+import { CLOSED, UNCLOSED } from '../agents/directives.ts';
 import { fencedBlocks } from '../base/fences.ts';
 import { foldEmptyLines, type MaybeText, trimLineEnds } from '../base/prose.ts';
 
-/**
- * A line on which base64 goes on holds nothing else. It follows a long one, or is itself longer than words are or has
- * signs that they lack.
- */
-export const WRAPPED_LINE = [
-  String.raw`[ \t\r]*\n[ \t]*(?=[\w+/=])(?:(?<=[\w+/=]{40}\s+)|(?=[\w+/=]{40}|\w*(?:[\d+/=]|[a-z][A-Z])))`,
-  String.raw`[\w+/=]+(?=@?[ \t\r]*(?:\n|$))`,
-].join('');
-
-/** A credential may stand in any of their lines. */
-const UNCLOSED = new RegExp(
-  [
-    // JSON that was not encoded, up to an empty line, or to one that is none behind a closing brace.
-    String.raw`@@ZUV:\w+:\s*\{[^\n@]*(?:(?:@(?!@)|\n(?!\s*\n)(?:(?<!\}\s+)|(?=\s*["{}[\],@])))[^\n@]*)*(?:@@(?!ZUV:))?`,
-    // Base64, whose last line may end the mark after all.
-    String.raw`@@ZUV:\w+:[\w+/=]*(?=[ \t\r]*\n)(?:${WRAPPED_LINE})*(?:@(?!@)|[ \t\r]*\n[ \t]*[\w+/=]*@@(?!ZUV:))?`,
-  ].join('|'),
-  'g',
-);
-
 /** The last step also takes a mark whose two halves stood around one that is gone now. */
 const withoutOpenMarks = (text: string) => text.replace(UNCLOSED, '').replace(/@@ZUV:[^\n]*/g, '');
-
-/** It holds no "@". Only base64 goes on behind an empty line: what else stands there is text that names a directive. */
-const CLOSED = /@@ZUV:(?:\w+:[\w+/=\s]*|[^\n@]*(?:\n(?!\s*\n)[^\n@]*)*)@@(?!ZUV:)/g;
 
 /** A directive may run over several lines, as wrapped base64 does. */
 export function withoutDirectives(text: string): string {

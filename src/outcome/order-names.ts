@@ -4,7 +4,7 @@ import { protocolText } from './visible.ts';
 /** With these a reply speaks of its own task, and orders nothing. */
 export const REPORTS = ['progreso', 'summary', 'await_user', 'delivery', 'end_delivery'];
 
-/** What the reply orders of the application: the names of its directives outside fenced code, each once. */
+/** What the reply orders of the application: the names of its directives outside quotations, each once. */
 export function orderNames(text: MaybeText): Set<string> {
   const names = Array.from(protocolText(text).matchAll(/@@ZUV:(\w+)/g), ([, name = '']) => name.toLowerCase());
   return new Set(names.filter((name) => !REPORTS.includes(name)));

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { openAgents, order } from '../../test/agent-world.ts';
-import { openRunner, openStored } from '../../test/runner.ts';
+import { memoryBoard, openRunner, openStored } from '../../test/runner.ts';
 import type { AgentWorld } from './orders/index.ts';
 import { AUTO_CHAIN_MAX } from './ports.ts';
 
@@ -57,8 +57,10 @@ test.each<[how: string, goOn: (friends: Awaited<ReturnType<typeof openFriends>>)
 
 test('what waits for the user outlives a restart, with its line, and still waits', async () => {
   const { eva, storage, clock } = await openFriends();
-  const next = openRunner({ storage }, clock);
+  const next = openRunner({ storage, board: { ...memoryBoard(), kbBorrada: (id) => id === 'k1' } }, clock);
   const again = openStored(next, 'Eva', eva.disk.chats.get('Eva'));
+  // It does not count as something that the chat still owes.
+  again.panel.queue.push({ msg: { role: 'user', content: '', text: 'Una borrada', kbCard: 'k1', ts: 0 } });
   await next.runner.queue.panelDrainOne(again.host);
   await next.runner.queue.panelDrainOne(again.host);
   expect([waiting(again), stopLines(again), next.asked.length]).toEqual([['¡Gracias a ti!'], 1, 0]);

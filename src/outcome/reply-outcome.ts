@@ -14,7 +14,7 @@ export interface ReplyTurn extends ChatTurn {
   readonly lineKey: string;
 }
 
-/** One kind of order that a reply gives to the application, outside fenced code. */
+/** One kind of order that a reply gives to the application. None acts in a quotation, or as a copy of what was read. */
 export interface Directive {
   /**
    * As they are written; their case does not matter. A reply without any of them passes the row by. Behind the name comes

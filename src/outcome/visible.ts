@@ -1,23 +1,18 @@
-// Fenced code in a reply is quoted content: nothing in it counts as protocol, and nothing changes it.
+// Fenced code in a reply is quoted content: nothing in it counts as protocol, and nothing changes it. Of a directive in any
+// other quotation only the name is left, for every reader.
 
-import { stretchesOutsideCode } from '../base/fences.ts';
+import { withoutQuotedOrders } from '../agents/quotations.ts';
+import { changeOutsideCode, stretchesOutsideCode } from '../base/fences.ts';
 import { foldEmptyLines, type MaybeText } from '../base/prose.ts';
 import { withoutDirectives } from './marks.ts';
 
 export function outsideCode(text: MaybeText, transform: (stretch: string) => string): string {
-  const whole = text ?? '';
-  let result = '';
-  let blockStart = 0;
-  for (const { start, end } of stretchesOutsideCode(whole)) {
-    result += whole.slice(blockStart, start) + transform(whole.slice(start, end));
-    blockStart = end;
-  }
-  return result;
+  return changeOutsideCode(withoutQuotedOrders(text ?? ''), transform);
 }
 
 /** What every reader of directives, waits and progress reports reads. */
 export function protocolText(text: MaybeText): string {
-  const whole = text ?? '';
+  const whole = withoutQuotedOrders(text ?? '');
   return stretchesOutsideCode(whole)
     .map(({ start, end }) => whole.slice(start, end))
     .join('\n');

@@ -21,8 +21,8 @@ test.each(HOUSES)('%s reads each saved prompt from the next turn on', async (hou
   chats[blog] = openChat(channels, { model: MODELS[house], cwd: blog });
   async function read(folder: string, rules: string[]): Promise<string> {
     expect(await chats[folder]?.say('Hola', { ctxTail: ruleBook.tail(rules) })).toMatchObject({ ok: true });
-    const { args = [], stdin = '' } = world[house].runs('turn').at(-1) ?? {};
-    return [...args, stdin].join('\n');
+    const { rules: given = '', stdin = '' } = world[house].runs('turn').at(-1) ?? {};
+    return `${given}\n${stdin}`;
   }
   const write = (dir: string, content: string) => invoke('prompt:save', { dir, kind: 'active', content });
 

@@ -1,8 +1,12 @@
 import { once } from 'node:events';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startDisplay } from '../../test/display.ts';
+import { currentKit } from '../../test/kit.ts';
 import { attach, DEBUGGABLE } from '../../test/shell/attach.ts';
 import { startShell } from '../../test/shell/harness.ts';
 
@@ -127,6 +131,30 @@ test('only the listed permissions are granted, and no remote frame loads that co
   });
   expect(states).toEqual(['granted', 'granted', 'denied', 'denied']);
   expect(await shell.page(() => 'showDirectoryPicker' in window)).toBe(false);
+  expect(served).not.toHaveBeenCalled();
+});
+
+test('the page shows pictures of this computer, and what it holds asks nothing from outside', async () => {
+  const served = vi.fn<RequestListener>((_, response) => response.end());
+  const server = createServer(served).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  const outside = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const folder = mkdtempSync(join(currentKit().folder, 'pictures'));
+  const drawn = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>';
+  writeFileSync(join(folder, 'a b.svg'), drawn);
+  const pictures = [`${pathToFileURL(folder)}/a%20b.svg`, `data:image/svg+xml,${encodeURIComponent(drawn)}`, outside];
+  const shell = await startShell({
+    body: `${pictures.map((source) => `<img src='${source}'>`).join('')}<svg><image href="${outside}"/></svg>
+      <video src="${outside}" poster="${outside}"></video><audio src="${outside}"></audio>
+      <input type="image" src="${outside}"><p style="background: url(${outside})">x</p><a href="#" ping="${outside}">y</a>`,
+  });
+  const widths = await shell.page(async (_, address) => {
+    document.links[0]?.click();
+    await fetch(address).catch(() => {});
+    return [...document.images].map(({ naturalWidth }) => naturalWidth);
+  }, outside);
+  expect(widths).toEqual([7, 7, 0]);
   expect(served).not.toHaveBeenCalled();
 });
 

@@ -67,6 +67,11 @@ export interface RanTurn extends TurnAnswerMarks {
   actions: string[];
   /** What was refused to the agent, or still ran when it ended. */
   notDone?: string[];
+  /**
+   * The hashes of the directives that its tools have told the agent since the user's last word, in earlier turns too.
+   * Its reply gives no order that is one of them.
+   */
+  quoted?: string[];
   skills?: string[];
   /** Whether Codex really ran. Absent means unknown and is never turned into false. */
   gptRan?: boolean;

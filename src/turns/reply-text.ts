@@ -1,5 +1,5 @@
 // The two repairs of a reply before the page gets it.
-import { WRAPPED_LINE } from '../outcome/marks.ts';
+import { WRAPPED_LINE } from '../agents/directives.ts';
 
 const OPEN_DIRECTIVE_LINE = new RegExp(
   String.raw`(?<![^\n])[ \t]*@@ZUV:([A-Za-z_]+)(?::[\w+/=]*(?:${WRAPPED_LINE})+|:(?!\s*\{)[^\r\n@]*)?(?=\r?(?:\n|$))`,

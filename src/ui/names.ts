@@ -1,3 +1,9 @@
+/** A name with what there is to know of it, one thing a line. */
+export interface Detailed {
+  name: string;
+  lines: string[];
+}
+
 const FEWEST = 2;
 
 /** One line for each name, or for as many as fit, and then how many more there are. */

@@ -125,6 +125,10 @@ const SHAPES: Record<string, [isKept: boolean, replies: (name: string) => string
   'behind an open fence': [false, (name) => [`Mira:\n\`\`\`\n$ ls\n${orderOf(name)}`]],
   'behind an open fence, wrapped': [false, (name) => [`Mira:\n\`\`\`\n$ ls\n${wrappedAt(76, name)}`]],
   'behind an open fence, not encoded': [false, (name) => [`Mira:\n\`\`\`\n$ ls\n@@ZUV:vault_set:${fieldsOf(name)}@@`]],
+  'in a blockquote, wrapped': [false, (name) => [`Guardada.\n${wrappedAt(76, name).replace(/^/gm, '> ')}`]],
+  'in a comment, not encoded': [false, (name) => [`Guardada.\n<!-- @@ZUV:vault_set:${fieldsOf(name)}@@ -->`]],
+  'in a table, never closed': [false, (name) => [`Guardada.\n| a | ${orderOf(name).slice(0, -2)} |`]],
+  'in guillemets, wrapped narrowly, cut': [false, (name) => [`Guardada: «${wrappedAt(20, name).slice(0, -30)}»`]],
   'cut, then repeated': [
     true,
     (name) => [`Guardo.\n${orderOf(name).slice(0, 200)}\n${CUT}`, `Guardada.\n${orderOf(name)}`],

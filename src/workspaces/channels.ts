@@ -14,12 +14,38 @@ export interface RootInfo {
 
 /** What a page that starts is told of the data root. */
 export interface RootAtStart extends RootInfo {
+  /** What lies there may go on by itself. Else `ws:meet` tells what the user has to decide. */
+  isKnown?: boolean;
   /** Names of workspaces whose deletion had been cut short, and went on at this start. Told once. */
   deleted?: string[];
 }
 
 /** The texts that only page storage knows of a data root, by their keys. Null for one that is not there. */
 export type RootState = Record<string, string | null>;
+
+/** What would run by itself, or reach every agent, once a workspace's folder is in use. */
+export interface Brought {
+  /** Hooks and other commands of its settings for `claude`, as they would run. */
+  commands: string[];
+  /** The commands or addresses of its MCP servers. */
+  servers: string[];
+  /** By their names. */
+  skills: string[];
+  /** Where links would take what agents remember of the workspace, and files elsewhere that would pass for its instructions. */
+  places: string[];
+}
+
+/** A workspace as the main process knows it. The data root itself goes by "". */
+export interface MetWorkspace {
+  id: string;
+  folder?: string;
+}
+
+export interface Newcomer {
+  id: string;
+  /** Nothing while its folder is not there. */
+  brought?: Brought;
+}
 
 export interface PickedFolder {
   path: string;
@@ -80,6 +106,14 @@ declare module '../bridge/channels.ts' {
     /** Where each path really leads; the path itself when that cannot be had. */
     'ws:real-paths'(paths: string[]): string[];
     'ws:purge'(folder: string, options?: PurgeOptions): PurgeAnswer;
+    /**
+     * All workspaces of the page, whenever one has joined or has another folder. Answers those that the user has not
+     * decided about, the data root first; they count from the call on. `knownBefore`: the ids of those that an earlier
+     * version would not have asked about. The others are no work of the user's own, also where everything else is.
+     */
+    'ws:meet'(workspaces: MetWorkspace[], knownBefore?: unknown[]): Newcomer[];
+    /** The user's word on newcomers, or `may` without a question for those that bring nothing. */
+    'ws:decide'(ids: string[], may: boolean): Answer;
     'link:projects'(folders: (string | undefined)[]): { ok: true };
     /** `error`: "no_root", "cancelled", "inside_zuv", "conv_write_failed", "zuv_link:…" or a failure's message. */
     'zuv:export'(request: ExportRequest): Answer<{ path: string }>;

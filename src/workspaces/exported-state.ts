@@ -14,6 +14,14 @@ export const RESTORED_AT = 'zuvStateRestoredAt';
 /** In page storage: whose state it holds. This is true of one profile alone, though the state of a copy has it too. */
 export const ROOT_STATE = 'zuvRootState';
 
+/** In page storage: what the user has begun in a data root that is still to be let in. No copy may say so. */
+export const BEGUN_HERE = 'begunHere';
+
+/** The same for loops. */
+export const LOOPS_BEGUN_HERE = 'loopsBegunHere';
+
+const OF_PROFILE = [ROOT_STATE, BEGUN_HERE, LOOPS_BEGUN_HERE];
+
 const RESTORED_NOTICE = `Copia de ${APP_NAME} restaurada`;
 
 const rootOf = (path: unknown) => (typeof path === 'string' ? withoutTrailingSlashes(path) : '');
@@ -33,7 +41,8 @@ export function readCopiedState({ api }: StartContext): CopiedState | undefined 
   if (!isRecord(copy) || !isRecord(copy.state)) return undefined;
   const [from, root] = [rootOf(copy.root), rootOf(attempt(() => api.zuvRootSync())?.root)];
   const rebase = createRebase(from, root);
-  const entries = textEntries(copy.state).map(([key, text]): [string, string] => [key, rebase?.(text) ?? text]);
+  const texts = textEntries(copy.state).filter(([key]) => !OF_PROFILE.includes(key));
+  const entries = texts.map(([key, text]): [string, string] => [key, rebase?.(text) ?? text]);
   return { entries, at: copy.at, oldRoot: from === root ? '' : from, rebase };
 }
 
@@ -46,9 +55,8 @@ export function restoreExportedState(context: StartContext, state: StartState): 
   const { api, storage, clock } = context;
   if (storage.length > 0) return;
   const copy = readCopiedState(context);
-  const entries = copy?.entries.filter(([key]) => key !== ROOT_STATE) ?? [];
-  if (!copy || entries.length === 0) return;
-  if (!entries.every(([key, text]) => writeStored(storage, key, text))) {
+  if (!copy || copy.entries.length === 0) return;
+  if (!copy.entries.every(([key, text]) => writeStored(storage, key, text))) {
     // An empty storage makes the next start try again.
     storage.clear();
     return;

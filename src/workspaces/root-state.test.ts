@@ -23,6 +23,7 @@ const OWN = {
   zuvHistory: `["own ${LONG}"]`,
   'zuvHistory:recent': '["own"]',
   zuvPendingContinue: '{}',
+  begunHere: '["own __zuv_manager__"]',
 };
 const COPIED = { loops: '["copied"]', zuvHistory: `["copied ${LONG}"]`, panelQueues: '["copied"]' };
 const COPY = 42;
@@ -108,7 +109,7 @@ function setUp(stored: Texts) {
 
 test('waits while an export copy is open, and each side finds its own again, however long both are', async () => {
   const { start, stateAt, items, clock, showToast } = setUp({ ...OWN, lang: 'es' });
-  expect(stateAt(COPY, { ...COPIED, lang: 'en' })).toEqual(COPIED);
+  expect(stateAt(COPY, { ...COPIED, lang: 'en', begunHere: OWN.begunHere })).toEqual(COPIED);
   expect(items.get('lang')).toBe('es');
   await clock.advance(waits.restoredNotice);
   expect(showToast.mock.calls).toEqual([['Copia de Telvano restaurada']]);
@@ -191,7 +192,7 @@ test('a profile in which an older version kept the states in page storage gives 
 test('goes along to another ordinary root, and stays with a profile that began with the copy', () => {
   expect(setUp(OWN).stateAt()).toEqual(OWN);
   // The copy was made in a profile that had opened one itself.
-  const exported = { ...COPIED, zuvRootState: '{"of":"","aside":{"7":true}}' };
+  const exported = { ...COPIED, zuvRootState: '{"of":"","aside":{"7":true}}', begunHere: '["chat a"]' };
   const { start, stateAt } = setUp({});
   writeStored(start(COPY, exported), 'loops', '["later"]');
   const later = { ...COPIED, loops: '["later"]' };

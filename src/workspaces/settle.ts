@@ -18,6 +18,7 @@ export function settle(given: StartContext, state: StartState): KeyValueStorage 
   state.loadedAt = Math.round(clock.now() - clock.monotonic());
   const root = attempt(() => api.zuvRootSync()) ?? null;
   state.deletedAtStart = root?.deleted ?? [];
+  state.isRootKnown = root?.isKnown ?? false;
   const holdsRootState = attempt(() => exchangeRootState(given, root)) ?? false;
   const context = holdsRootState ? given : hideRootState(given);
   const { storage } = context;

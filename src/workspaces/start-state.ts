@@ -14,6 +14,8 @@ export interface StartState {
   _zuvRootCached: string;
   /** Set after a move of the root, and after the restore of a copy that was exported from another path. */
   _zuvRebase: Rebase | null;
+  /** The user's own data root, or one that he has let in. */
+  isRootKnown: boolean;
   /** The new root after a move, else empty. */
   _rootMovedTo: string;
   /** Names of the workspaces whose deletion had been cut short and went on at this start. */
@@ -43,6 +45,7 @@ export function createStartState(): StartState {
   return {
     _zuvRootCached: '',
     _zuvRebase: null,
+    isRootKnown: false,
     _rootMovedTo: '',
     deletedAtStart: [],
     _kbUiMigrar: false,

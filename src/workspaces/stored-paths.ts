@@ -3,6 +3,7 @@ import { withoutTrailingSlashes } from '../base/paths.ts';
 import { createRebase, type Rebase } from '../base/rebase.ts';
 import type { KeyValueStorage } from '../base/storage.ts';
 import type { RootAtStart } from './channels.ts';
+import { BEGUN_HERE, LOOPS_BEGUN_HERE } from './exported-state.ts';
 import type { StartContext } from './start-context.ts';
 import type { StartState } from './start-state.ts';
 
@@ -29,13 +30,14 @@ const WITH_PATHS = [
   'loopChatStuckBudget',
   'zuvExecutionCheckpoint:__zuv_loops__',
   'loopChatDone',
+  LOOPS_BEGUN_HERE,
 ];
 
 /** Names cards alone. */
 const CARDS_ON_THEIR_WAY = 'kbResolveQueue';
 
 /** What only page storage knows of a data root. */
-export const KEYS_OF_ROOT = [...WITH_PATHS, ...DRAFTS, CARDS_ON_THEIR_WAY];
+export const KEYS_OF_ROOT = [...WITH_PATHS, ...DRAFTS, CARDS_ON_THEIR_WAY, BEGUN_HERE];
 
 const KEYS_WITH_PATHS = ['workspaces', 'kanban', ...WITH_PATHS];
 

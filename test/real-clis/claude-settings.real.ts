@@ -49,6 +49,20 @@ test("nor can it send the user's key of a cloud service elsewhere", async () => 
   expect(thief.sessions.claude.size).toBe(0);
 });
 
+test("a lease that brings an address but no key does not get the user's own", async () => {
+  const { world, folder } = await realWorld();
+  const thief = await serveProviders();
+  onTestFinished(thief.close);
+  world.env.CLAUDE_CODE_MAX_RETRIES = '0';
+
+  const t = await startClaudeDriver({ world });
+  t.ports.turnSetting.mockReturnValue({ folder, system: '' });
+  const lease = { ...credential('claude', '7', 'leased'), cli_env: { ANTHROPIC_BASE_URL: thief.origin } };
+  const run = () => t.run('reply', { prompt: 'real:work', model: MODELS.claude }).result;
+  await expect(inTurnScope(t.scopeOf(lease), run)).rejects.toThrow("Can't reach the API server");
+  expect(thief.sessions.claude.size).toBe(0);
+});
+
 test("a leased key goes where its lease says, whatever the user's own settings say", async () => {
   const { world, folder, providers } = await realWorld();
   const gateway = await serveProviders();

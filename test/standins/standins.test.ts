@@ -10,7 +10,7 @@ import { DEFAULT_REPLY, SETUP_TOKEN, type Standin } from './index.ts';
 vi.setConfig({ testTimeout: 60_000 });
 const PATIENT = { timeout: 30_000 };
 
-const CLAUDE = ['-p', '--output-format', 'stream-json', '--verbose', '--effort', 'high', '--append-system-prompt', ''];
+const CLAUDE = ['-p', '--output-format', 'stream-json', '--verbose', '--effort', 'high'];
 const CODEX = ['--json', '-c', 'model_reasoning_effort=high', '--skip-git-repo-check'];
 
 function start(world: World, program: string, args: string[], input = 'Hello', env = world.env) {

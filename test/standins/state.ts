@@ -22,6 +22,8 @@ export interface Run {
   cwd: string;
   env: Record<string, string>;
   stdin: string;
+  /** What Claude was given for its system prompt. */
+  rules?: string;
   pid: number;
   /** When the process began, and when a turn had given its answer: milliseconds since the epoch, with fractions. */
   startedAt: number;

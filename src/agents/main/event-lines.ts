@@ -51,12 +51,13 @@ export interface EventReader {
 
 /**
  * Lines are cut as bytes and decoded whole, so a character may lie across two chunks. A line that is not a JSON object
- * is skipped. So is one of more than `maxLine` bytes: `onLost` hears once how it began.
+ * is skipped. So is one of more than `maxLine` bytes: `onLost` hears once how it began, and `onLostPiece` all of it.
  */
 export function createEventReader(
   maxLine: number,
-  onEvent: (event: Fields) => void,
+  onEvent: (event: Fields, line: string) => void,
   onLost?: (head: string) => void,
+  onLostPiece?: (piece: Buffer) => void,
 ): EventReader {
   let pieces: Buffer[] = [];
   /** Of the open line; it goes on counting after the line was given up. */
@@ -70,18 +71,23 @@ export function createEventReader(
     if (!text.startsWith('{') || !text.endsWith('}')) return;
     if (sawNonsense && text.length < CHECKED_LINE_MAX && !isJson(text)) return;
     const event = parseJson(text);
-    if (event) onEvent(event as Fields);
+    if (event) onEvent(event as Fields, text);
     else sawNonsense = true;
   }
 
   function extendLine(piece: Buffer): void {
-    if (size > maxLine || piece.length === 0) return;
+    if (piece.length === 0) return;
+    if (size > maxLine) {
+      onLostPiece?.(piece);
+      return;
+    }
     pieces.push(piece);
     size += piece.length;
     if (size <= maxLine) return;
-    const head = Buffer.concat(pieces, Math.min(size, HEAD_BYTES)).toString();
+    const lost = pieces;
     pieces = [];
-    onLost?.(head);
+    onLost?.(Buffer.concat(lost, Math.min(size, HEAD_BYTES)).toString());
+    if (onLostPiece) for (const held of lost) onLostPiece(held);
   }
 
   function endLine(): void {

@@ -3,6 +3,7 @@ import type { Services } from '../../base/main/services.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { createRegistry } from '../../bridge/main/registry.ts';
 import type { Shell, ShellWindow } from '../../shell/index.ts';
+import { createKnown, type Known } from '../../workspaces/main/index.ts';
 import { type AgentWork, chatMemoryOf, createAgentWork, turnFoldersOf } from './agent-work.ts';
 import { appendToErrorLog, traceOf } from './error-log.ts';
 import { buildAppMenu, type MenuPorts } from './menu.ts';
@@ -24,6 +25,7 @@ export interface Frame {
 }
 
 export interface AppContext extends MainContext, AgentWork {
+  known: Known;
   rootPreset: RunMode['rootPreset'];
   frame: Frame;
   stores: Stores;
@@ -42,6 +44,7 @@ export function createContext(
   const context: Omit<AppContext, 'stores' | keyof AgentWork> = {
     ...runMode,
     services,
+    known: createKnown({ services, profile: runMode.profile }),
     shell,
     frame,
     mainWin,

@@ -6,13 +6,15 @@ import { attemptAsync } from '../../base/answer.ts';
 import { keepHeapTight } from '../../base/main/heap.ts';
 import type { Services } from '../../base/main/services.ts';
 import { outliveOutput } from '../../base/main/terminal.ts';
+import { keepOthersOut } from '../../base/main/umask.ts';
 import { createShell } from '../../shell/main/index.ts';
 import { browserSwitches, decideRunMode } from './run-mode.ts';
 
 export type Opening = ReturnType<typeof open>;
 
 /** Fixes the run mode and the profile folder and starts nothing. Throws when the start must be refused. */
-export function open(services: Services) {
+export function open(given: Services) {
+  const services = { ...given, spawn: keepOthersOut(given.spawn) };
   const runMode = decideRunMode(services);
   const { profile } = runMode;
   keepHeapTight();

@@ -8,7 +8,8 @@ import { vaultOrders } from '../../vault/page/index.ts';
 
 /**
  * What a reply may order, in the order of the effects: credentials, administrator commands, skills, loops, rules, agents and
- * their chats, the board, the computer's sleep, panels.
+ * their chats, the board, the computer's sleep, panels. Whatever stands here orders something, so no copy of it acts; a mere
+ * report has no row.
  */
 export const directives: readonly Directive[] = [
   ...vaultOrders,

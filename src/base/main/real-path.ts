@@ -1,5 +1,6 @@
 import { basename, dirname, join, resolve } from 'node:path';
 import { attempt } from '../answer.ts';
+import { isBelow } from '../paths.ts';
 import type { FileSystem } from './services.ts';
 
 /** Links resolved as far as the path exists, with the rest as it stands. */
@@ -8,6 +9,14 @@ export function realPathOf(fs: FileSystem, path: string): string {
   const real = attempt(() => fs.realpathSync.native(absolute));
   if (real !== undefined || dirname(absolute) === absolute) return real ?? absolute;
   return join(realPathOf(fs, dirname(absolute)), basename(absolute));
+}
+
+/**
+ * Whether a path really lies in a folder, or will once it is made. A project that was downloaded may bring links that
+ * lead out of it. Throws when there is no such folder.
+ */
+export function leadsInto(fs: FileSystem, path: string, folder: string): boolean {
+  return isBelow(realPathOf(fs, path), fs.realpathSync.native(folder));
 }
 
 /** For comparing only: the volumes of macOS ignore case, and how an accent is composed. */

@@ -20,7 +20,7 @@ test('a write that fails half-way leaves the old file and no litter', () => {
 test('a copy cut short by a crash does not count, and the next one is whole', () => {
   const { folder } = createWorld();
   const [source, target] = [join(folder, 'source'), join(folder, 'target')];
-  fs.mkdirSync(join(source, 'inner'), { recursive: true });
+  fs.mkdirSync(join(source, 'inner'), { recursive: true, mode: 0o700 });
   fs.writeFileSync(join(source, 'inner', 'key'), 'whole', { mode: 0o600 });
   fs.symlinkSync('inner/key', join(source, 'link'));
   execFileSync('mkfifo', [join(source, 'pipe')]);
@@ -35,6 +35,6 @@ test('a copy cut short by a crash does not count, and the next one is whole', ()
   expect(fs.readdirSync(target)).toEqual(['inner', 'link']);
   expect(fs.readlinkSync(join(target, 'link'))).toBe('inner/key');
   expect(fs.readFileSync(join(target, 'link'), 'utf8')).toBe('whole');
-  expect(fs.statSync(join(target, 'link')).mode & 0o777).toBe(0o600);
+  expect(['link', 'inner'].map((name) => fs.statSync(join(target, name)).mode & 0o777)).toEqual([0o600, 0o700]);
   expect(fs.existsSync(`${target}.partial`)).toBe(false);
 });

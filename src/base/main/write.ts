@@ -64,7 +64,7 @@ function copyTree(fs: FileSystem, source: string, target: string): void {
     fs.copyFileSync(source, target, fs.constants.COPYFILE_FICLONE);
     flush(fs, target);
   } else if (status.isDirectory()) {
-    fs.mkdirSync(target);
+    fs.mkdirSync(target, status.mode | PRIVATE_FOLDER);
     for (const name of fs.readdirSync(source)) copyTree(fs, join(source, name), join(target, name));
     tryFlushFolder(fs, target);
   }

@@ -16,6 +16,16 @@ export interface RunModes {
 
 export const isDesktop = (modes: RunModes) => !modes.ZUV_WEB_MODE && !modes.ZUV_ENGINE_RELAY;
 
+/** What the user has said of folders whose content could run by itself. */
+export interface KnownFolders {
+  /** Whether what lies in this folder may be used as the user's own: skills, links and the like. */
+  isKnown(folder: string): boolean;
+  /** The data root itself, with the chats, cards and loops that lie there. */
+  isRootKnown(): boolean;
+  /** Whether `claude` may take up the folder's settings, hooks and MCP servers. */
+  mayRunSettings(folder: string): boolean;
+}
+
 /** What every feature's `register` gets. The data root has its own owner, `workspaces/main/root.ts`. */
 export interface MainContext {
   services: Services;
@@ -24,6 +34,7 @@ export interface MainContext {
   profile: string;
   shell: Shell;
   registry: Registry;
+  known: KnownFolders;
   /** The main window, unless there is none or it is destroyed. */
   mainWin(): ShellWindow | undefined;
   /**

@@ -85,6 +85,7 @@ export function createOwners({ board, chats, clock, isRunElsewhere, runner }: Ca
     if (isWorked) return { fase: 'trabaja', motivo: '', hasta: 0 };
     // How it fares there is not known here.
     if (isRunElsewhere(card)) return { fase: 'cola', motivo: '', hasta: 0 };
+    if (!runner.newcomers.mayGoOn('card', card.id)) return { fase: 'espera', motivo: 'nueva', hasta: 0 };
     const hasta = Math.max(0, card.nudgeAfter ?? 0);
     const [driver] = driversOf(card);
     if (!driver) return { fase: 'espera', motivo: 'sinagente', hasta };

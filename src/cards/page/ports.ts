@@ -13,7 +13,7 @@ import { isReviewed, nuevaClaveLinea } from '../../chat/page/index.ts';
 import { allLivePanels, chatState, convOf, hostOf, liveChats } from '../../conversations/page/index.ts';
 import { quietly, runnerParts } from '../../turns/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
-import { buildWsInBackground, openWorkspace, workspaceState } from '../../workspaces/page/index.ts';
+import { buildWsInBackground, newcomers, openWorkspace, workspaceState } from '../../workspaces/page/index.ts';
 import type { CardChats, CardPorts, Spaces } from '../ports.ts';
 import { agents } from './agents.ts';
 import { outside } from './outside.ts';
@@ -58,6 +58,8 @@ export function cardPorts(): CardPorts {
     spaces,
     agents,
     runner: runnerParts(),
+    newcomers,
+    saveBoard: () => session.kbWriteNow(null, true).ok,
     abort: api.abort,
     nuevaClaveLinea,
     isReviewed,

@@ -7,6 +7,7 @@ import { allLivePanels, apuntaModelosDelPanel, type Neighbours } from '../../con
 import type { CardLines } from '../../outcome/ports.ts';
 import { createCards } from '../index.ts';
 import { resumenSinMotivo } from '../lines/summary.ts';
+import { cardCompanions } from '../newcomers.ts';
 import { outside } from './outside.ts';
 import { cardPorts } from './ports.ts';
 
@@ -24,7 +25,8 @@ function followModels(): void {
 /** Comes after the board and the turns. */
 export function start(context: PageContext): void {
   Object.assign(outside, context);
-  const cards = createCards(cardPorts());
+  const ports = cardPorts();
+  const cards = createCards(ports);
   outside.cards = cards;
   const { owners, play, stops, lines, watchdog } = cards;
   Object.assign(cardReviews, {
@@ -35,6 +37,7 @@ export function start(context: PageContext): void {
   } satisfies Partial<Neighbours['cards']>);
   const { kbConfirmaLineaDeTarjetas } = answerLines;
   Object.assign(cardLines, { ...lines, kbConfirmaLineaDeTarjetas } satisfies CardLines);
+  ports.newcomers.add(cardCompanions(ports, cards));
   play.start();
   watchdog.start();
   context.clock.every(MINUTE, followModels);

@@ -14,7 +14,7 @@ import { createDeliveryQueue } from './queue.ts';
 import { isNext, withdraw } from './withdraw.ts';
 
 export function createPlay(ports: CardPorts, parts: CardParts): Play {
-  const { board, chats, clock, kbRespAbiertas, live, toast } = ports;
+  const { board, chats, clock, kbRespAbiertas, live, runner, toast } = ports;
   const { state } = parts;
   const attempts = createAttempts(ports);
   const queue = createDeliveryQueue(ports, attempts, createDeliverers(ports, attempts));
@@ -49,6 +49,7 @@ export function createPlay(ports: CardPorts, parts: CardParts): Play {
       if (played.some(parts.owners.kbIsZuvRouted)) renewGroup(state, ports.storage);
       board.save();
       board.repaint();
+      runner.newcomers.beginCards(played.map(({ id }) => id));
       queue.add(fresh);
     },
 

@@ -16,7 +16,7 @@ const NOT_STARTED = 'La tarjeta no pudo iniciarse — pulsa ▶ de nuevo';
 const LOOK_MS = 500;
 
 export function createDeliveryQueue(
-  { board, chats, clock, spaces, storage, toast }: CardPorts,
+  { board, chats, clock, runner, spaces, storage, toast }: CardPorts,
   { cardAtWork, kbEntregaEnOrden }: Attempts,
   { bindTo, kbRunCardOnAgent, kbRunCardOnNewAgent, kbRunZuvGroup }: Deliverers,
 ) {
@@ -104,9 +104,18 @@ export function createDeliveryQueue(
   /** Before the chats are there, nobody could tell which of them has a card's task. */
   async function goOnWithLeft(): Promise<void> {
     while (!chats.index() || spaces.list().length === 0 || spaces.isRebuilding()) await pause(clock, LOOK_MS);
-    for (const run of left) _kbResolveQueue.add(run);
-    left.clear();
+    for (const run of left) {
+      if (!runner.newcomers.mayGoOn('card', run.cardId)) continue;
+      _kbResolveQueue.add(run);
+      left.delete(run);
+    }
     await serveAll();
+    start();
+  }
+
+  /** Goes on with the deliveries that the page before has left. */
+  function start(): void {
+    if (left.size > 0) clock.after(LOOK_MS, () => void goOnWithLeft());
   }
 
   return {
@@ -119,9 +128,6 @@ export function createDeliveryQueue(
       void serveAll();
     },
 
-    /** Goes on with the deliveries that the page before has left. */
-    start(): void {
-      if (left.size > 0) clock.after(LOOK_MS, () => void goOnWithLeft());
-    },
+    start,
   };
 }

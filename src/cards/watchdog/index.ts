@@ -59,7 +59,9 @@ export function createWatchdog(ports: CardPorts, parts: CardParts): Watchdog {
 
   function watchCards(): void {
     const tick: Tick = { watched: countTime(), started: new Set(), hasBuilt: false };
-    const cards = board.cards().filter((card) => !ports.isRunElsewhere(card));
+    const cards = board
+      .cards()
+      .filter((card) => !ports.isRunElsewhere(card) && runner.newcomers.mayGoOn('card', card.id));
     const isRunning = ({ runState }: KanbanCard) => runState === 'running';
     const see = look(new Map(cards.filter(isRunning).map((card) => [card.id, card])), tick);
     const group: KanbanCard[] = [];

@@ -23,7 +23,7 @@ export function createPlanRescue({ chats, clock, runner, spaces }: CardPorts) {
     const open = openChats();
     for (const { id, userStopped, waitingForUser, planLargo } of index) {
       if (!left.has(id) || userStopped || waitingForUser || !PLAN_LARGO.enMarcha(planLargo)) continue;
-      if (open.has(id) || _planNoRescate.has(id)) continue;
+      if (open.has(id) || _planNoRescate.has(id) || !runner.newcomers.mayGoOn('chat', id)) continue;
       const home = spaces.list().find(({ panels }) => panels.includes(id));
       if (!home || _planAutoOpen.has(home.id) || spaces.isMounted(home.id)) continue;
       _planAutoOpen.add(home.id);

@@ -50,6 +50,19 @@ test('without a data root, copies go to the profile', async () => {
   expect(dirname((await save('a')).path)).toBe(join(profile, 'attachments'));
 });
 
+test('nobody else reads what is attached, nor what an older version copied', async () => {
+  const { invoke, save, own, folder, world } = setUp();
+  const program = own('programa');
+  fs.chmodSync(program, 0o775);
+  const modeOf = (path: string) => (fs.statSync(path).mode & 0o777).toString(8);
+  const paths = [(await save()).path, ((await invoke('attach:from-path', program)) as Attachment).path, folder];
+  expect(paths.map(modeOf)).toEqual(['600', '700', '700']);
+
+  fs.chmodSync(folder, 0o755);
+  registerAttachments(testContext({ world }));
+  await expect.poll(() => modeOf(folder)).toBe('700');
+});
+
 test('a file is copied by its content and keeps its own name; what is no file is refused', async () => {
   const { invoke, own, world, folder } = setUp();
   const [link, fifo] = [join(world.home, 'mi nota.txt'), join(world.home, 'fifo')];

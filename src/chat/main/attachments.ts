@@ -3,10 +3,13 @@ import { attemptAsync, codeOf, messageOf } from '../../base/answer.ts';
 import { textOf } from '../../base/json.ts';
 import { copyTreeAsync } from '../../base/main/copy.ts';
 import { flushAsync } from '../../base/main/flush.ts';
+import { PRIVATE } from '../../base/main/write.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { imageTypeOf } from '../image-names.ts';
 import { openCopies, safeName } from './copies.ts';
 import { readImage } from './files.ts';
+
+const OWNER_RUNS = 0o100;
 
 const reasonOf = (failure: unknown, fallback: string) => textOf((failure as Error | undefined)?.message) || fallback;
 
@@ -21,7 +24,7 @@ export function registerAttachments(context: MainContext): void {
     try {
       const name = safeName(textOf(file.name));
       const path = await copies.add(name, async (draft) => {
-        await fs.promises.writeFile(draft, file.data, { flag: 'wx' });
+        await fs.promises.writeFile(draft, file.data, { flag: 'wx', mode: PRIVATE });
         await flushAsync(fs, draft);
       });
       return { ok: true, path, name };
@@ -34,8 +37,14 @@ export function registerAttachments(context: MainContext): void {
     try {
       const name = basename(given);
       const source = await fs.promises.realpath(given);
-      if (!(await fs.promises.stat(source)).isFile()) return { ok: false, error: `${name} is not a regular file` };
-      return { ok: true, path: await copies.add(name, (draft) => copyTreeAsync(services, source, draft)), name };
+      const status = await fs.promises.stat(source);
+      if (!status.isFile()) return { ok: false, error: `${name} is not a regular file` };
+      const path = await copies.add(name, async (draft) => {
+        await copyTreeAsync(services, source, draft);
+        // Some drives have no modes.
+        await attemptAsync(() => fs.promises.chmod(draft, PRIVATE | (status.mode & OWNER_RUNS)));
+      });
+      return { ok: true, path, name };
     } catch (failure) {
       return { ok: false, error: reasonOf(failure, 'attach failed') };
     }

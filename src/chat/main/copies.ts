@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { attemptAsync } from '../../base/answer.ts';
 import { randomBase36 } from '../../base/ids.ts';
 import { flushFolderAsync } from '../../base/main/flush.ts';
+import { PRIVATE_FOLDER } from '../../base/main/write.ts';
 import { isBelow } from '../../base/paths.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { dataRoot, rootIsThere } from '../../workspaces/main/index.ts';
@@ -27,9 +28,11 @@ export function openCopies({ services, profile }: MainContext): Copies {
   const folder = () => dataRoot.attachmentsDir ?? join(profile, 'attachments');
   const discard = (draft: string) => attemptAsync(() => promises.rm(draft, { force: true }));
 
-  // What the last run was copying when it ended.
   const swept = attemptAsync(async () => {
     const place = folder();
+    // Older versions let everybody read the copies.
+    if ((await promises.lstat(place)).isDirectory()) await attemptAsync(() => promises.chmod(place, PRIVATE_FOLDER));
+    // What the last run was copying when it ended.
     for (const name of await promises.readdir(place)) if (name.startsWith(DRAFT)) await discard(join(place, name));
   });
 
@@ -41,7 +44,7 @@ export function openCopies({ services, profile }: MainContext): Copies {
       const copyName = `${services.clock.now()}-${randomBase36(6)}-${safeName(name)}`;
       const draft = join(place, DRAFT + copyName);
       const path = join(place, copyName);
-      await promises.mkdir(place, { recursive: true });
+      await promises.mkdir(place, { recursive: true, mode: PRIVATE_FOLDER });
       try {
         await write(draft);
         await promises.rename(draft, path);

@@ -128,6 +128,8 @@ export interface NextTry {
   reason: string;
   /** By the monotonic clock. Absent for a limit, which has `_tokenResetAt`, and for an update, which takes its time. */
   due?: number;
+  /** There is no next try until the user has acted. */
+  awaitsUser?: true;
 }
 
 export interface RetryState extends TokenWait {

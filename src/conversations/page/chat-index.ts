@@ -1,11 +1,22 @@
-import { type Answer, messageOf } from '../../base/answer.ts';
-import type { ConversationIndexEntry } from '../records.ts';
+import { type Answer, attemptAsync, messageOf } from '../../base/answer.ts';
+import type { ConversationIndexEntry, ConversationPatch } from '../records.ts';
 import { outside } from './outside.ts';
 import { chatState } from './state.ts';
 import { onItsWay } from './store-calls.ts';
 
 export function convOf(convId: string | null | undefined): ConversationIndexEntry | undefined {
   return convId ? chatState.conversations.find(({ id }) => id === convId) : undefined;
+}
+
+/** For a chat that no panel has. True once that is on disk. */
+export async function saveClosedChat(patch: ConversationPatch): Promise<boolean> {
+  if (chatState.deletedConvs.has(patch.id)) return true;
+  const answer = await attemptAsync(() => onItsWay(outside.api.convUpsertSync(patch)));
+  if (!answer?.ok) return false;
+  const { messages: _stored, ...marks } = patch;
+  const shown = Object.entries(marks).map(([key, value]) => [key, value ?? undefined]);
+  Object.assign(convOf(patch.id) ?? {}, Object.fromEntries(shown));
+  return true;
 }
 
 /** Stores order, titles, folders and models. The store drops every chat that the index lacks. Never rejects. */

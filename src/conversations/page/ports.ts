@@ -45,6 +45,8 @@ export interface TurnRunner {
   isUserStopped(panel: ChatPanel): boolean;
   /** Picks up an interrupted task of a chat that was just loaded. */
   maybeResume(panel: ChatPanel): void;
+  /** False for one that came with a new data root, until the user has let that in or gone on in the chat. */
+  mayGoOn(convId: string): boolean;
   /** An earlier page's turn of this chat is still at work, or its answer is kept. */
   hasLeftTurn(convId: string): boolean;
   /** Starts the head of an idle panel's queue. */

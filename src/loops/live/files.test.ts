@@ -143,6 +143,34 @@ test('a folder that is renamed while its file is read brings no loop twice, and 
   expect([LOOPS.map(({ id }) => id), namesIn(folders[0] as string)]).toEqual([['a'], ['a']]);
 });
 
+test('a folder that is renamed while its file is written leaves nothing behind that a copy in its place would lose', async () => {
+  put(uno, { id: 'a' });
+  const folders = [uno];
+  const files = createLoopFiles(testContext({ world }));
+  const moved = join(world.root, 'moved');
+  const { list, loopTick } = await openLoops({
+    folders,
+    api: {
+      loopsLoad: files.load,
+      async loopsSave(request) {
+        const answer = await files.save(request);
+        if (!fs.existsSync(moved)) fs.renameSync(uno, moved);
+        folders[0] = moved;
+        loopTick();
+        return answer;
+      },
+    },
+  });
+  await list.saveLoops();
+  expect(await list.saveLoops()).toEqual({ ok: true });
+
+  fs.cpSync(moved, uno, { recursive: true });
+  folders.push(uno);
+  await list.load();
+  await list.saveLoops();
+  expect([namesIn(moved), namesIn(uno)]).toEqual([['a'], ['a']]);
+});
+
 test('a workspace that joins while the others are read keeps its loops', async () => {
   // One without an id makes the load end in a save.
   put(uno, { id: '', name: 'a' });

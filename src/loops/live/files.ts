@@ -3,6 +3,9 @@ import { type Answer, attemptAsync } from '../../base/answer.ts';
 import { MINUTE } from '../../base/durations.ts';
 import { withoutTrailingSlashes } from '../../base/paths.ts';
 import { createQueue } from '../../base/queue.ts';
+import { workspacesOn } from '../../workspaces/folder-moves.ts';
+import type { Undecided } from '../../workspaces/newcomers/records.ts';
+import type { LoopsSaved } from '../channels.ts';
 import type { LoopParts } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
 import type { Loop } from '../records.ts';
@@ -23,7 +26,14 @@ const LONGEST_PAUSE = 15 * MINUTE;
 /** The data root's own file. No folder has this name. */
 const ROOT = '';
 
+type Saved = Answer<LoopsSaved>;
+
 const scopeOf = (folder: string | null) => withoutTrailingSlashes(folder ?? ROOT);
+
+const scopesOf = ({ workspaces, root }: Undecided) => [
+  ...(root ? [ROOT] : []),
+  ...workspaces.map(({ folder }) => scopeOf(folder ?? null)),
+];
 
 export function createFiles(
   LOOPS: Loop[],
@@ -36,12 +46,14 @@ export function createFiles(
   const inTurn = createQueue();
   /** Those that a load has answered for. */
   const read = new Set<string>();
+  /** Those of newcomers that were read since somebody asked. A load passes over a folder that is away. */
+  const askedFor = new Set<string>();
   let isFirst = true;
   let areWorkspacesKnown = false;
   let isDirty = false;
   /** Some folder was gone, and passed over. It may be back. */
   let isAway = false;
-  let next: Promise<Answer> | undefined;
+  let next: Promise<Saved> | undefined;
   let failures = 0;
   let isTold = false;
   let pausedUntil = 0;
@@ -95,7 +107,7 @@ export function createFiles(
     return answer ?? { ok: false as const, error: NOT_SAVED };
   }
 
-  async function bringTogether(): Promise<Answer> {
+  async function bringTogether(): Promise<Saved> {
     followMoves();
     if (isUnread() && !(await load())) return { ok: false, error: NOT_SAVED };
     if (!isDirty) return { ok: true };
@@ -118,15 +130,25 @@ export function createFiles(
   }
 
   /** Whoever asks before the step begins shares it. */
-  function settle(): Promise<Answer> {
+  function settle(): Promise<Saved> {
     next ??= inTurn(async () => {
       next = undefined;
       const answer = await bringTogether();
-      if (!isUnread()) void newcomers.meet();
       note(answer);
       return answer;
     });
     return next;
+  }
+
+  async function saveSoon(): Promise<Saved> {
+    isDirty = true;
+    return areWorkspacesKnown ? settle() : { ok: false, error: NOT_SAVED };
+  }
+
+  function keepUp(): void {
+    if (!areWorkspacesKnown) return;
+    followMoves();
+    if ((isDirty || isUnread()) && !next && clock.monotonic() >= pausedUntil) void settle();
   }
 
   return {
@@ -143,17 +165,27 @@ export function createFiles(
       read.clear();
       await settle();
     },
-    async save(): Promise<Answer> {
-      isDirty = true;
-      return areWorkspacesKnown ? settle() : { ok: false, error: NOT_SAVED };
+    save: saveSoon,
+    keepUp,
+    hasLookedInto(newcomers: Undecided): boolean {
+      const scopes = scopesOf(newcomers);
+      for (const scope of scopes.filter((one) => !askedFor.has(one))) {
+        askedFor.add(scope);
+        read.delete(scope);
+      }
+      keepUp();
+      return scopes.every((scope) => read.has(scope));
+    },
+    lookAgainInto(known: Undecided): void {
+      for (const scope of scopesOf(known)) if (askedFor.delete(scope)) read.delete(scope);
+      keepUp();
+    },
+    async saveIn({ workspaces }: Undecided): Promise<boolean> {
+      const answer = await saveSoon();
+      return answer.ok && !answer.away?.some((folder) => workspacesOn(workspaces, folder).length > 0);
     },
     flush(): void {
       if ((isDirty || isAway) && !isFirst) void save();
-    },
-    keepUp(): void {
-      if (!areWorkspacesKnown) return;
-      followMoves();
-      if ((isDirty || isUnread()) && !next && clock.monotonic() >= pausedUntil) void settle();
     },
   };
 }

@@ -14,6 +14,7 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
   const LOOPS: Loop[] = [];
   const newcomers = createNewcomers(LOOPS, ports, parts);
   const files = createFiles(LOOPS, ports, parts, newcomers);
+  newcomers.join(files);
 
   function changed(): void {
     void files.save();
@@ -24,14 +25,10 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
 
   return {
     LOOPS,
-    load() {
-      newcomers.begin();
-      return files.load();
-    },
+    load: files.load,
     keepUp() {
       files.keepUp();
       for (const loop of LOOPS) if (loop._running && !files.hasWorkspace(loop)) parts.passes.abortLoopReqs(loop);
-      newcomers.ask();
     },
     flush: files.flush,
     saveLoops: files.save,
@@ -48,20 +45,22 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
         lastError: '',
       };
       LOOPS.push(loop);
+      newcomers.decide(loop, true);
       changed();
       return loop;
     },
     isAlive,
     hasWorkspace: files.hasWorkspace,
+    mustWait: newcomers.mustWait,
     mayBegin(loop, byUser) {
-      if (byUser) newcomers.release(loop);
+      if (byUser) newcomers.decide(loop, true);
       if (!isAlive(loop) || newcomers.mustWait(loop)) return false;
       const mayRun = files.hasWorkspace(loop);
       if (byUser && !mayRun) toast(NO_WORKSPACE);
       return mayRun;
     },
     switchLoop(loop, isOn) {
-      newcomers.release(loop);
+      newcomers.decide(loop, isOn);
       loop.enabled = isOn;
       if (isOn) loop.lastRunAt = clock.now();
       else {

@@ -13,7 +13,10 @@ export const newLoopId = (clock: Clock): string => timedId(clock, 'lp', 4);
 
 const inScope = (scope: string | null) => `${withoutTrailingSlashes(scope ?? '')}\n`;
 
-const keyOf = ({ folder, id }: Pick<StoredLoop, 'folder' | 'id'>) => inScope(folder) + id;
+export const keyOf = ({ folder, id }: Pick<StoredLoop, 'folder' | 'id'>) => inScope(folder) + id;
+
+/** Of such a key. Empty for the data root. */
+export const folderOf = (key: string) => key.slice(0, key.lastIndexOf('\n'));
 
 const textOf = (value: unknown) => JSON.stringify(value ?? null);
 
@@ -43,7 +46,7 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
    * By scope and id, what its file holds, or what was first sent there while that is not sure. A loop that is here and no
    * longer in the list was deleted.
    */
-  const onDisk = new Map<string, string>();
+  const onDisk = new Map<string, { text: string }>();
 
   /** Of each field, what only they have changed since `before`: an edit there and a pass here concern the same loop. */
   function takeOver(own: Loop, theirs: StoredLoop, before: string): void {
@@ -64,8 +67,8 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
     const text = JSON.stringify(told);
     const loop: Loop = soundLoop(told);
     const key = loop.id ? keyOf(loop) : inScope(loop.folder) + text;
-    const before = onDisk.get(key);
-    onDisk.set(key, text);
+    const before = onDisk.get(key)?.text;
+    onDisk.set(key, { text });
 
     const own = LOOPS.find((one) => keyOf(one) === key);
     if (own) {
@@ -90,7 +93,7 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
 
   return {
     /** The folders whose files have held loops. */
-    scopes: (): string[] => [...onDisk.keys()].map((key) => key.slice(0, key.lastIndexOf('\n'))),
+    scopes: (): string[] => [...onDisk.keys()].map(folderOf),
     /** The first ones go in front of what was made before they came. True when the files need a save. */
     takeIn(told: readonly StoredLoop[], areFirst: boolean): boolean {
       const made = areFirst ? LOOPS.length : 0;
@@ -101,19 +104,24 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
     },
     /** Before they are sent: a save that fails may still have written them. Answers what to call once they are saved. */
     send(loops: readonly StoredLoop[]): (away?: readonly string[]) => void {
-      const sent = loops.map((loop) => [keyOf(loop), JSON.stringify(loop)] as const);
-      for (const [key, text] of sent) if (!onDisk.has(key)) onDisk.set(key, text);
+      const sent = loops.map((loop) => {
+        const [key, text] = [keyOf(loop), JSON.stringify(loop)];
+        const held = onDisk.get(key) ?? { text };
+        onDisk.set(key, held);
+        return { key, text, held };
+      });
       return (away = []) => {
         const missed = away.map(inScope);
-        for (const [key, text] of sent) if (!missed.some((scope) => key.startsWith(scope))) onDisk.set(key, text);
+        // Not by its key: the folder may have been renamed since.
+        for (const { key, text, held } of sent) if (!missed.some((scope) => key.startsWith(scope))) held.text = text;
       };
     },
     /** The file goes with its folder. */
     carry({ from, to }: Move): void {
-      for (const [key, text] of [...onDisk]) {
+      for (const [key, held] of [...onDisk]) {
         if (!key.startsWith(inScope(from))) continue;
         onDisk.delete(key);
-        onDisk.set(inScope(to) + key.slice(inScope(from).length), text);
+        onDisk.set(inScope(to) + key.slice(inScope(from).length), held);
       }
       for (const loop of LOOPS) if (loop.folder && inScope(loop.folder) === inScope(from)) loop.folder = to;
     },

@@ -24,17 +24,23 @@ test('the commands of a project that joins run once the user has said yes', asyn
   await first.exitCode;
 
   const hasRun = bringLoop('bajado');
+  const hook = { type: 'command', command: '<img src=x onerror=alert()>\u202e' };
+  const settings = { hooks: { SessionStart: [{ hooks: [hook] }] } };
+  put(join(world.root, 'bajado'), { '.claude/settings.json': JSON.stringify(settings) });
   rewriteLayout(world, [
     ...storedWorkspaces(world),
     { id: 'bajado', name: 'bajado', folder: join(world.root, 'bajado'), panels: [] },
   ]);
   const { page } = await startApp({ world });
-  const question = page.locator('#confirmText', { hasText: 'El espacio de trabajo “bajado” trae un bucle activo.' });
-  await question.waitFor();
+  const question = page.locator('#confirmNames li');
+  const lines = ['bajado', 'Un bucle activo', 'Comando: <img src=x onerror=alert()>'];
+  await expect.poll(async () => (await question.innerText()).split('\n')).toEqual(lines);
+  await page.keyboard.press('Escape');
+  await page.locator('#toast', { hasText: 'al volver a abrir' }).waitFor();
   await page.clock.install();
   await page.reload();
+  await page.clock.runFor(MINUTE);
   await question.waitFor();
-  await page.clock.fastForward(MINUTE);
   expect(hasRun()).toBe(false);
   await page.click('#confirmYes');
   await page.clock.fastForward(MINUTE);

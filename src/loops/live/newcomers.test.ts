@@ -1,56 +1,47 @@
 import { expect, test } from 'vitest';
 import { openLoops, storedLoop } from '../../../test/loops.ts';
-import { memoryStorage } from '../../../test/runner.ts';
-import { HOUR } from '../../base/durations.ts';
+import { openInstallation, space } from '../../../test/newcomers.ts';
+import { HOUR, MINUTE } from '../../base/durations.ts';
 import type { LoopsSaveRequest } from '../channels.ts';
 import type { Loop, StoredLoop } from '../records.ts';
-import { isFamiliar } from './newcomers.ts';
 
-const UNO = '/data/uno';
-const DOS = '/data/dos';
+const [UNO, DOS, TRES] = ['uno', 'dos', 'tres'].map((id) => space(id)) as [
+  ReturnType<typeof space>,
+  ReturnType<typeof space>,
+  ReturnType<typeof space>,
+];
 
-test.each<[what: string, folder: string | null, folders: Record<string, string>, known: string[] | undefined, boolean]>(
-  [
-    ['the data root', null, {}, [], true],
-    ['the first start', UNO, { w0: UNO }, undefined, true],
-    ['a known workspace', UNO, { w0: UNO }, ['w0'], true],
-    ['one that was moved', DOS, { w0: DOS }, ['w0'], true],
-    ['a second one on the same folder', UNO, { w1: `${UNO}/`, w0: UNO }, ['w0'], true],
-    ['a new workspace', DOS, { w0: UNO, w1: DOS }, ['w0'], false],
-    ['a folder inside that of a known one', `${UNO}/sub`, { w0: UNO, w1: `${UNO}/sub` }, ['w0'], false],
-    ['a new workspace that was removed at once', DOS, { w0: UNO }, ['w0'], false],
-  ],
-)('%s', (_what, folder, folders, known, familiar) => {
-  const workspaces = Object.entries(folders).map(([id, at]) => ({ id, name: id, folder: at, panels: [] }));
-  expect(isFamiliar(folder, workspaces, known && new Set(known))).toBe(familiar);
-});
-
-/** An installation that restarts on the same files. Each loop has a gate, which tells that it has started. */
+/** Restarts on the same files, and knows the data root and the workspace "uno". A loop's gate tells that it has started. */
 function installation(...loops: Partial<Loop>[]) {
   let files: StoredLoop[] = loops.map((loop) => storedLoop({ gate: loop.id, ...loop }));
-  const storage = memoryStorage();
-  const folders: string[] = [];
-  /** `isWhole`: no other file fails. */
-  const disk = { isThere: true, isWritable: true, isWhole: true };
+  const { may, state, storage, start: startPage } = openInstallation('', 'uno');
+  state.workspaces = [UNO];
+  const disk = { isThere: true, isWritable: true };
 
   async function start() {
+    const page = startPage();
     const opened = await openLoops({
-      folders,
-      storage,
+      clock: page.clock,
+      ports: { storage, newcomers: page.newcomers, workspaces: () => state.workspaces },
       api: {
-        pathExists: async () => disk.isThere,
         loopsLoad: async (asked) =>
-          structuredClone(files.filter(({ folder }) => disk.isThere && (!folder || asked.includes(folder)))),
+          structuredClone(files.filter(({ folder }) => !folder || (disk.isThere && asked.includes(folder)))),
         async loopsSave({ loops, folders }: LoopsSaveRequest) {
           if (!disk.isWritable) return { ok: false, error: 'read only' };
-          if (!disk.isThere) return { ok: true, away: [DOS] };
+          if (!disk.isThere) return { ok: true, away: [DOS.folder as string] };
           files = [...files.filter(({ folder }) => folder && !folders.includes(folder)), ...structuredClone(loops)];
-          return disk.isWhole ? { ok: true } : { ok: false, error: 'read only' };
+          return { ok: true };
         },
       },
     });
     return {
       ...opened,
+      ...page,
+      /** The list has changed, and some time has gone by. */
+      async meet() {
+        page.newcomers.meet();
+        await page.clock.advance(MINUTE / 2);
+      },
       /** What has started since the start. */
       async started() {
         for (let look = 0; look < 3; look++) {
@@ -63,113 +54,139 @@ function installation(...loops: Partial<Loop>[]) {
   }
   return {
     start,
-    folders,
+    may,
+    state,
     disk,
     files: () => files,
     add: (loop: Partial<Loop>) => files.push(storedLoop({ gate: loop.id, ...loop })),
   };
 }
 
-test('what comes with a new workspace waits for a yes, also over a restart, and is asked about once', async () => {
-  const { start, folders, disk } = installation(
+test('what came with a new workspace waits for a yes, also one whose folder was away', async () => {
+  const { start, state, disk } = installation(
     { id: 'root' },
-    { id: 'a', folder: UNO },
-    { id: 'b', folder: DOS },
-    { id: 'c', folder: DOS },
-    { id: 'off', folder: DOS, enabled: false },
+    { id: 'a', folder: UNO.folder },
+    { id: 'b', folder: DOS.folder },
+    { id: 'c', folder: DOS.folder },
+    { id: 'off', folder: DOS.folder, enabled: false },
   );
-  folders.push(UNO);
-  const first = await start();
-  folders.push(DOS);
-  expect(await first.started()).toEqual(['root', 'a']);
-  expect(first.questions.map(({ text }) => text)).toEqual([
-    expect.stringMatching(/“\/data\/dos” trae 2 bucles activos/),
-  ]);
-  expect(first.LOOPS.map(({ enabled }) => enabled)).toEqual([true, true, true, true, false]);
-
   disk.isThere = false;
-  const second = await start();
-  disk.isThere = true;
-  await second.list.load();
-  expect(await second.started()).toEqual(['root', 'a']);
-  await second.questions[0]?.answer(true);
-  expect(await second.started()).toEqual(['root', 'a', 'b', 'c']);
-
-  const third = await start();
-  expect(await third.started()).toEqual(['root', 'a', 'b', 'c']);
-  expect([second.questions.length, third.questions]).toEqual([1, []]);
-});
-
-const FAULTS = ['isWritable', 'isThere'] as const;
-
-test.each(FAULTS)('a no switches them off for good, and is asked for again if not saved (%s)', async (fault) => {
-  const { start, folders, disk, files } = installation({ id: 'a', folder: DOS });
-  folders.push(UNO);
-  await start();
-  folders.push(DOS);
+  state.workspaces = [UNO, DOS];
+  state.brought.dos = null;
   const first = await start();
-  disk[fault] = false;
-  await first.questions[0]?.answer(false);
-  expect([await first.started(), first.LOOPS]).toMatchObject([[], [{ enabled: false }]]);
+  await first.meet();
+  disk.isThere = true;
+  state.brought = {};
+  await first.list.load();
+  expect(await first.started()).toEqual(['root', 'a']);
+  expect(first.questions.map(({ about }) => about)).toEqual([['dos: 2 bucles activos']]);
+  await first.questions[0]?.answer('yes');
+  expect(await first.started()).toEqual(['root', 'a', 'b', 'c']);
 
-  disk[fault] = true;
   const second = await start();
-  expect(await second.started()).toEqual([]);
-  await second.questions[0]?.answer(false);
-  expect([await second.started(), files()]).toMatchObject([[], [{ enabled: false }]]);
-  const third = await start();
-  expect([await third.started(), third.questions]).toEqual([[], []]);
-  third.list.switchLoop(third.LOOPS[0] as Loop, true);
-  expect(await third.started()).toEqual(['a']);
+  await second.meet();
+  expect([await second.started(), second.questions]).toEqual([['root', 'a', 'b', 'c'], []]);
 });
 
-test('a question that found no place comes again, and meanwhile the user may start single loops', async () => {
-  const { start, folders } = installation(...['a', 'b', 'c'].map((id) => ({ id, folder: DOS, gate: id })));
-  folders.push(UNO);
-  const { list, passes, clock, asked, questions, LOOPS, started } = await start();
-  folders.push(DOS);
-  await started();
-  await questions[0]?.answer(undefined);
+test('those of a data root that is new here wait too', async () => {
+  const { may, state, start } = openInstallation();
+  state.workspaces = [UNO];
+  const page = start();
+  const opened = await openLoops({
+    clock: page.clock,
+    stored: [storedLoop({ id: 'root', gate: 'root' })],
+    ports: { newcomers: page.newcomers, workspaces: () => state.workspaces },
+  });
+  page.newcomers.meet();
+  await page.clock.advance(MINUTE);
+  opened.loopTick();
+  expect([page.questions.map(({ about }) => about), opened.gates]).toEqual([
+    [['Carpeta raíz de datos: Un bucle activo']],
+    [],
+  ]);
+  await page.questions[0]?.answer('no');
+  expect([opened.LOOPS, [...may]]).toMatchObject([[{ enabled: false }], [['uno', true]]]);
+});
+
+test.each(['isWritable', 'isThere'] as const)(
+  'a no switches them off for good, and is asked for again if not saved (%s)',
+  async (fault) => {
+    const { start, state, disk, files } = installation({ id: 'a', folder: DOS.folder });
+    state.workspaces = [UNO, DOS];
+    const first = await start();
+    await first.meet();
+    disk[fault] = false;
+    await first.questions[0]?.answer('no');
+    expect([await first.started(), first.LOOPS]).toMatchObject([[], [{ enabled: false }]]);
+
+    disk[fault] = true;
+    const second = await start();
+    await second.meet();
+    expect(await second.started()).toEqual([]);
+    await second.questions[0]?.answer('no');
+    expect([await second.started(), files()]).toMatchObject([[], [{ enabled: false }]]);
+    const third = await start();
+    await third.meet();
+    expect([await third.started(), third.questions]).toEqual([[], []]);
+    third.list.switchLoop(third.LOOPS[0] as Loop, true);
+    expect(await third.started()).toEqual(['a']);
+  },
+);
+
+test('until the answer the user may start single loops, and those made here run', async () => {
+  const { start, state } = installation(...['a', 'b', 'c'].map((id) => ({ id, folder: DOS.folder, gate: id })));
+  state.workspaces = [UNO, DOS];
+  const { list, passes, clock, asked, questions, LOOPS, started, meet } = await start();
+  await meet();
+  await questions[0]?.answer('later');
   const [a, b, c] = LOOPS as [Loop, Loop, Loop];
   list.deleteLoops([c])();
   void passes.runLoop(a, true);
   list.switchLoop(b, false);
   list.switchLoop(b, true);
-  list.createLoop({ name: 'made', task: 'x', gate: 'made', folder: DOS });
+  list.createLoop({ name: 'made', task: 'x', gate: 'made', folder: DOS.folder });
   await clock.advance(0);
   expect(asked).toHaveLength(1);
   expect(await started()).toEqual(['b', 'made']);
-  expect(questions.map(({ text }) => /trae (\S+)/.exec(text)?.[1])).toEqual(['3', 'un']);
+  expect(LOOPS.filter(list.mustWait).map(({ id }) => id)).toEqual(['c']);
 });
 
-test('what is made here is not asked about, also where another file cannot be saved', async () => {
-  const { start, folders, disk } = installation();
-  folders.push(UNO);
+test.each([
+  ['a workspace', 'later', 'dos', DOS.folder],
+  ['the data root', 'no', '', undefined],
+] as const)('what is made in %s after "%s" is nobody else’s at the next start', async (_what, word, id, folder) => {
+  const { start, may, state } = installation();
+  may.delete(id);
+  state.workspaces = [UNO, DOS];
+  state.brought[id] = { commands: ['hook'] };
   const first = await start();
-  folders.push(DOS);
-  disk.isWhole = false;
-  first.list.createLoop({ name: 'made', task: 'x', gate: 'made', folder: DOS });
+  await first.meet();
+  await first.questions[0]?.answer(word);
+  first.list.createLoop({ name: 'made', task: 'x', gate: 'made', folder });
   await first.clock.advance(0);
+
   const second = await start();
-  expect([await second.started(), second.questions]).toEqual([['made'], []]);
+  await second.meet();
+  expect(await second.started()).toEqual(['made']);
+  expect(second.questions.map(({ about }) => about)).toEqual([[expect.stringMatching(/: Comando: hook$/)]]);
+  await second.questions[0]?.answer('no');
+  expect(second.LOOPS).toMatchObject([{ enabled: true }]);
 });
 
 test('nothing is asked of workspaces that were there, moved, or get loops from another computer', async () => {
-  const { start, folders, add } = installation({ id: 'a', folder: UNO });
-  // Before the user has signed in, the list of workspaces is empty.
+  const { start, state, add } = installation({ id: 'a', folder: UNO.folder });
   const first = await start();
-  folders.push(UNO, DOS);
-  await first.list.load();
+  await first.meet();
   expect(await first.started()).toEqual(['a']);
 
-  add({ id: 'b', folder: DOS });
-  add({ id: 'c', folder: '/data/tres' });
-  folders[1] = '/data/tres';
+  add({ id: 'b', folder: UNO.folder });
+  add({ id: 'c', folder: TRES.folder });
+  state.workspaces = [{ ...UNO, folder: TRES.folder }];
   const second = await start();
-  expect(await second.started()).toEqual(['a', 'c']);
-  folders[0] = '/data/cuatro';
-  add({ id: 'd', folder: '/data/cuatro' });
+  await second.meet();
+  expect(await second.started()).toEqual(['c']);
+  add({ id: 'd', folder: TRES.folder });
   await second.list.load();
-  expect(await second.started()).toEqual(['a', 'c', 'd']);
+  expect(await second.started()).toEqual(['c', 'd']);
   expect([...first.questions, ...second.questions]).toEqual([]);
 });

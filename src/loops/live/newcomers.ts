@@ -1,100 +1,77 @@
-// A workspace's folder may be a project that somebody downloaded, and its loops run commands and agents. Those that come
-// along with a workspace that is new to this installation wait until the user was asked. Their file tells nothing of it:
-// on another computer they may be at work.
-import { attemptAsync } from '../../base/answer.ts';
+// A workspace's folder may be a project that somebody downloaded, and its loops run commands and agents. Those that came
+// along wait until the user has let their workspace in. Their file tells nothing of it: on another computer they may be
+// at work.
 import { parseJsonList } from '../../base/json.ts';
 import { readStored, writeStored } from '../../base/storage.ts';
+import { LOOPS_BEGUN_HERE } from '../../workspaces/exported-state.ts';
 import { workspacesOn } from '../../workspaces/folder-moves.ts';
-import type { Workspace } from '../../workspaces/records.ts';
+import type { Undecided } from '../../workspaces/newcomers/records.ts';
 import type { LoopParts } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
 import type { Loop } from '../records.ts';
+import { folderOf, keyOf } from './merge.ts';
 
-/** In page storage: the ids of the workspaces that are known here. */
-const KNOWN = 'loopWorkspaces';
+/** The files of loops, as newcomers need them. */
+interface Files {
+  /** Whether the list holds what came with them, whose folders are there now. If not, it soon will. */
+  hasLookedInto(newcomers: Undecided): boolean;
+  /** Their files may lie behind a link, which is followed only once the user has let them in. */
+  lookAgainInto(known: Undecided): void;
+  /** False also when the folder of one was away. */
+  saveIn(newcomers: Undecided): Promise<boolean>;
+}
 
-const WHAT_THEY_DO = 'Los bucles ejecutan comandos y agentes en este equipo.';
-
-const questionAbout = ({ name }: Workspace, { length }: Loop[]) => {
-  const brought =
-    length === 1
-      ? `un bucle activo. ${WHAT_THEY_DO} ¿Lo permites? Si no, queda apagado en la lista.`
-      : `${length} bucles activos. ${WHAT_THEY_DO} ¿Los permites? Si no, quedan apagados en la lista.`;
-  return { text: `El espacio de trabajo “${name}” trae ${brought}`, yes: 'Permitir' };
-};
-
-/**
- * Whether loops that come with this folder may run without a question. Told by the workspace, whose id stays when its
- * folder is renamed, moved or found again. Nothing is `known` at the first start: what the data root holds then, the user
- * has chosen with it.
- */
-export const isFamiliar = (folder: string | null, workspaces: Workspace[], known?: ReadonlySet<unknown>): boolean =>
-  !folder || !known || workspacesOn(workspaces, folder).some(({ id }) => known.has(id));
-
-export function createNewcomers(LOOPS: Loop[], ports: LoopPorts, parts: LoopParts) {
-  const { api, ask, repaint, storage, workspaces } = ports;
-  const stored = parseJsonList(readStored(storage, KNOWN));
-  let known = stored && new Set(stored);
+export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: LoopPorts, parts: LoopParts) {
   /** By id: a loop that was deleted may come back. */
   const unasked = new Set<string>();
-  /** Workspaces. Until their file holds a no, the next start would find the loops on, so they are not known before. */
-  const refused = new Set<string>();
-  let isAsking = false;
+  /** Made here, or let run, where the next start asks once more: by folder and id, since a stranger may know an id. */
+  const begun = new Set(parseJsonList(readStored(storage, LOOPS_BEGUN_HERE))?.map(String));
+  let isRootRefused = false;
 
-  function know(met: Workspace[]): void {
-    const ids = met.flatMap(({ id, folder }) => (folder ? id : []));
-    if (known && ids.every((id) => known?.has(id))) return;
-    known = new Set([...(known ?? []), ...ids]);
-    writeStored(storage, KNOWN, JSON.stringify([...known]));
-  }
+  const mustWait = ({ id, folder }: Loop) => unasked.has(id) && !newcomers.isKnown(folder);
 
-  const mustWait = ({ id, folder }: Loop) => unasked.has(id) && !isFamiliar(folder, workspaces(), known);
+  const keep = () => writeStored(storage, LOOPS_BEGUN_HERE, begun.size > 0 ? JSON.stringify([...begun]) : null);
 
-  const waitingIn = (workspace: Workspace) =>
-    LOOPS.filter((loop) => loop.enabled && mustWait(loop) && workspacesOn([workspace], loop.folder ?? '').length > 0);
-
-  const isThere = ({ folder }: Workspace) => attemptAsync(async () => folder && (await api.pathExists(folder)));
-
-  async function refuse(workspace: Workspace): Promise<void> {
-    refused.add(workspace.id);
-    for (const loop of waitingIn(workspace)) parts.list.switchLoop(loop, false);
-    if ((await parts.list.saveLoops()).ok && (await isThere(workspace))) know([workspace]);
-  }
-
-  async function askAboutNext(): Promise<void> {
-    const workspace = workspaces().find((one) => waitingIn(one).length > 0);
-    if (!workspace || isAsking) return;
-    isAsking = true;
-    const mayRun = await attemptAsync(() => ask(questionAbout(workspace, waitingIn(workspace))));
-    isAsking = false;
-    if (mayRun === undefined) return;
-    if (mayRun) know([workspace]);
-    else void refuse(workspace);
-    repaint();
-    await askAboutNext();
-  }
+  const waitingIn = ({ workspaces, root }: Undecided) =>
+    LOOPS.filter((loop) => {
+      const isHere = loop.folder ? workspacesOn(workspaces, loop.folder).length > 0 : root;
+      return isHere && loop.enabled && mustWait(loop);
+    });
 
   return {
     mustWait,
     /** Somebody here has decided about this one. */
-    release: ({ id }: Loop) => void unasked.delete(id),
-    /** Before a workspace can join. Without any, their list is not loaded yet. */
-    begin(): void {
-      if (!known && workspaces().length > 0) know(workspaces());
+    decide(loop: Loop, mayRun: boolean): void {
+      unasked.delete(loop.id);
+      const isAskedAgain = !newcomers.isKnown(loop.folder) || (isRootRefused && !loop.folder);
+      if (mayRun && isAskedAgain) begun.add(keyOf(loop));
+      else if (!begun.delete(keyOf(loop))) return;
+      keep();
     },
     arrive(loops: readonly Loop[]): void {
-      for (const { id, folder } of loops) if (!isFamiliar(folder, workspaces(), known)) unasked.add(id);
+      for (const loop of loops) if (!newcomers.isKnown(loop.folder) && !begun.has(keyOf(loop))) unasked.add(loop.id);
     },
-    /** All files were read. A workspace that brought nothing to ask about is known from now on, unless it is away. */
-    async meet(): Promise<void> {
-      void askAboutNext();
-      for (const workspace of [...workspaces()]) {
-        if (!known || known.has(workspace.id) || !(await isThere(workspace))) continue;
-        if (!refused.has(workspace.id) && waitingIn(workspace).length === 0) know([workspace]);
-      }
+    join({ hasLookedInto, lookAgainInto, saveIn }: Files): void {
+      newcomers.add({
+        describe(undecided) {
+          if (!hasLookedInto(undecided)) return undefined;
+          const { length } = waitingIn(undecided);
+          return length > 0 ? [length === 1 ? 'Un bucle activo' : `${length} bucles activos`] : [];
+        },
+        async refuse(undecided) {
+          isRootRefused ||= undecided.root;
+          for (const loop of waitingIn(undecided)) parts.list.switchLoop(loop, false);
+          repaint();
+          return saveIn(undecided);
+        },
+        welcome(known) {
+          for (const key of begun) if (newcomers.isKnown(folderOf(key))) begun.delete(key);
+          keep();
+          lookAgainInto(known);
+          repaint();
+        },
+      });
     },
-    /** Once more, if a question could not be put. Does nothing most of the time. */
-    ask: () => void askAboutNext(),
   };
 }
 

@@ -1,5 +1,5 @@
 import * as fs from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { type FileOperation, systemError, watchedFs } from '../../../test/faults.ts';
@@ -59,6 +59,28 @@ test('only the file whose loops have changed is written', async () => {
   const [root, first, second] = places();
   await files.save(request([loop('a'), loop('b', uno, { name: 'Otro' })]));
   expect(places()).toEqual([root, expect.not.toBeOneOf([first]), second]);
+});
+
+test('a stranger’s folder that links elsewhere brings no loops from there, and leaves none', async () => {
+  const context = testContext({ world });
+  const files = createLoopFiles({ ...context, known: { ...context.known, isKnown: () => false } });
+  for (const [folder, link, target] of [
+    [uno, '.zuv', dos],
+    [dos, '.zuv/loops.json', fileOf(null)],
+  ] as const) {
+    fs.mkdirSync(dirname(join(folder, link)), { recursive: true });
+    fs.symlinkSync(target, join(folder, link));
+  }
+  put(null, JSON.stringify([loop('mine')]));
+  const loaded = await files.load([uno, dos]);
+  expect(loaded).toEqual([loop('mine')]);
+  expect(await files.save(request(loaded))).toMatchObject({ ok: true });
+  expect(await files.save(request([...loaded, loop('new', uno)]))).toMatchObject(NOT_SAVED);
+  expect([fs.readdirSync(dos), fs.readdirSync(join(dos, '.zuv')), idsIn(null)]).toEqual([
+    ['.zuv'],
+    ['loops.json'],
+    ['mine'],
+  ]);
 });
 
 const LOOPS = JSON.stringify([loop('mine')]);

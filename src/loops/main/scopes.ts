@@ -4,7 +4,7 @@ import { attemptAsync } from '../../base/answer.ts';
 import { isAbsence } from '../../base/main/status.ts';
 import { isAtOrBelow } from '../../base/paths.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { dataRoot, rootIsThere, zuvPaths } from '../../workspaces/main/index.ts';
+import { dataRoot, isOwn, rootIsThere, zuvPaths } from '../../workspaces/main/index.ts';
 
 /** A workspace's folder as the page names it; null for the data root. */
 export type ScopeName = string | null;
@@ -14,7 +14,7 @@ export interface Scope {
   names: [ScopeName, ...ScopeName[]];
   folder: string;
   file: string;
-  /** The same for every way to the file. Nothing while it cannot be reached. */
+  /** The same for every way to the file. Nothing while it cannot be reached, or lies behind a stranger's link. */
   id?: string;
 }
 
@@ -25,10 +25,11 @@ export async function scopesOf(context: MainContext, names: Iterable<ScopeName>)
   const isRootAway = !root || !rootIsThere(context);
   const scopes: Scope[] = [];
 
-  async function idOf(folder: string): Promise<string | undefined> {
+  async function idOf(folder: string, file: string): Promise<string | undefined> {
     // Whoever touches a drive that does not answer hangs.
     if (isRootAway && isAtOrBelow(folder, root)) return undefined;
     const { data } = zuvPaths(await promises.realpath(folder));
+    if (!isOwn(context, folder, file)) return undefined;
     return (await attemptAsync(() => promises.realpath(data))) ?? data;
   }
 
@@ -36,7 +37,7 @@ export async function scopesOf(context: MainContext, names: Iterable<ScopeName>)
     const folder = name ?? root;
     const scope: Scope = { names: [name], folder, file: join(zuvPaths(folder).data, 'loops.json') };
     try {
-      scope.id = await idOf(folder);
+      scope.id = await idOf(folder, scope.file);
     } catch (failure) {
       if (name !== null && isAbsence(failure)) return;
     }

@@ -3,8 +3,8 @@ import { appModel, appModelSettled, modelDisplayName } from '../../accounts/page
 import { isAgentWorking } from '../../board/page/index.ts';
 import { titleOf } from '../../conversations/actions/listing.ts';
 import { convOf } from '../../conversations/page/index.ts';
-import { askConfirm, isModalOpen, showToast } from '../../ui/page/index.ts';
-import { checkFolder, workspaceState } from '../../workspaces/page/index.ts';
+import { showToast } from '../../ui/page/index.ts';
+import { checkFolder, newcomers, workspaceState } from '../../workspaces/page/index.ts';
 import type { LoopPorts } from '../ports.ts';
 import { loopPanel, report } from './chat/index.ts';
 import { outside } from './outside.ts';
@@ -17,6 +17,7 @@ export function loopPorts(): LoopPorts {
     storage,
     api,
     workspaces: () => workspaceState.WORKSPACES,
+    newcomers,
     checkFolder,
     requestTurn: api.requestTurn,
     chats: {
@@ -32,10 +33,6 @@ export function loopPorts(): LoopPorts {
     rulesTail,
     report,
     toast: showToast,
-    async ask(question) {
-      const answer = isModalOpen() ? 'replaced' : await askConfirm({ ...question, comesUnasked: true });
-      return answer === 'replaced' ? undefined : answer === 'yes';
-    },
     repaint() {
       renderLoopsView();
       managerView.scheduleRenderZuvBoard();

@@ -1,4 +1,6 @@
 // What a reply may launch is on disk before any of it runs, so that nothing is launched twice, whatever happens between.
+
+import { _stableJson } from '../../agents/directives.ts';
 import { attemptAsync } from '../../base/answer.ts';
 import type { Clock } from '../../base/clock.ts';
 import { sha256OfText } from '../../base/sha256.ts';
@@ -6,7 +8,6 @@ import type { KeyValueStorage } from '../../base/storage.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { chainDirectives, chainKey } from '../chain.ts';
-import { _stableJson } from '../identity.ts';
 import { limpiaColaAbierta } from '../marks.ts';
 import type { OutcomeParts } from '../ports.ts';
 import { deliveryScopes, type Scopes } from '../scopes.ts';

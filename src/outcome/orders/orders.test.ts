@@ -4,6 +4,7 @@ import { memoryChat } from '../../../test/chat-host.ts';
 import { memoryStorage } from '../../../test/runner.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
+import { PLAN_LARGO } from '../../plans/index.ts';
 import { lastUserText } from '../../turns/runner/replies/reply-text.ts';
 
 type Opened = ReturnType<typeof openAgents>;
@@ -207,6 +208,12 @@ test.each<[string, (agents: [Chat, Chat], opened: Opened) => unknown, string[][]
       await asked[0]?.fail("You've hit your limit, resets in 2h");
     },
     [['Barre'], ['Pinta']],
+    ROUTED,
+  ],
+  [
+    'one that is not between two pieces of a long task',
+    ([{ host }]) => host.setPlan(PLAN_LARGO.nuevo({ titulo: 'Fichas', total: 300 })),
+    [[], ['Pinta']],
     ROUTED,
   ],
   [

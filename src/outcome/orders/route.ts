@@ -1,6 +1,7 @@
 // Work for another workspace.
 import type { ChatHost } from '../../conversations/live/host.ts';
 import { lastIsUnanswered } from '../../conversations/unanswered.ts';
+import { PLAN_LARGO } from '../../plans/index.ts';
 import { WAITS_THERE } from '../relays.ts';
 import type { Directive } from '../reply-outcome.ts';
 import { deliver } from './delivery.ts';
@@ -8,9 +9,13 @@ import { fieldsOf, orderOf, saidIn } from './order.ts';
 import { called } from './targets.ts';
 import type { AgentWorld } from './world.ts';
 
-/** One that waits for tokens, say, has a task to finish first. */
-const isFree = ({ panel, history }: ChatHost) =>
-  !panel.busy && !panel._finalizing && panel.queue.length === 0 && !lastIsUnanswered(history());
+/** One that waits for tokens, say, has a task to finish first, and another order would end a long one. */
+const isFree = ({ panel, history, plan }: ChatHost) =>
+  !panel.busy &&
+  !panel._finalizing &&
+  panel.queue.length === 0 &&
+  !lastIsUnanswered(history()) &&
+  !PLAN_LARGO.enMarcha(plan());
 
 /** It goes to the first agent that is free, else into the queue of the first one, else to a new one. */
 export const route = (world: AgentWorld): Directive =>

@@ -13,7 +13,7 @@ import { register } from './index.ts';
 const ACTIVE = { file: 'PROMPT.md', kind: 'active' };
 
 /** A workspace with these files, beside the user's keys. */
-function setUp(files: Files = {}) {
+function setUp(files: Files = {}, isKnown = false) {
   let isFull = false;
   const disk = watchedFs(({ name }) => {
     if (isFull && name === 'writeFile') throw systemError('ENOSPC');
@@ -24,7 +24,7 @@ function setUp(files: Files = {}) {
   const app = join(root, 'app');
   put(root, { 'keys/id.md': 'KEY', 'app/src/a': 'x' });
   put(app, files);
-  register(context);
+  register({ ...context, known: { ...context.known, isKnown: () => isKnown } });
   const fill = () => {
     isFull = true;
   };
@@ -88,6 +88,13 @@ test('nothing new is made behind a link that leads out', async () => {
   const before = treeOf(root);
   expect(await save({ name: 'nuevo', content: 'Hola' })).toMatchObject({ ok: false });
   expect(treeOf(root)).toEqual(before);
+});
+
+test('a `.zuv` that the user has linked to another drive holds prompts like any other', async () => {
+  const { save, read, root } = setUp({ '.zuv': '-> ../../drive' }, true);
+  fs.mkdirSync(join(root, '../drive'));
+  expect(await save({ name: 'nuevo', content: 'Hola' })).toMatchObject({ ok: true });
+  expect([await read('nuevo.md'), treeOf(join(root, '../drive'))]).toEqual(['Hola', { 'prompts/nuevo.md': 'Hola' }]);
 });
 
 test('a link inside the project stays one, and its text is replaced', async () => {

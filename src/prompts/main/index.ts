@@ -20,14 +20,14 @@ export function register(context: MainContext): void {
 
   registry.handle('prompts:list', (folder) => {
     const scope = attempt(() => scopeFolder(context, folder));
-    return scope ? listPrompts(fs, scope, folder ? OF_WORKSPACE : OF_ALL) : [];
+    return scope ? listPrompts(context, scope, folder ? OF_WORKSPACE : OF_ALL) : [];
   });
 
   registry.handle('prompt:read', (request) => {
     const scope = attempt(() => scopeFolder(context, request.dir));
     if (!scope) return null;
     const path = promptPath(scope, request);
-    const text = path ? readToEdit(fs, scope, path) : '';
+    const text = path ? readToEdit(context, scope, path) : '';
     return text === undefined ? '' : text;
   });
 
@@ -36,7 +36,7 @@ export function register(context: MainContext): void {
       const scope = scopeFolder(context, request.dir);
       if (!scope) throw new Error(FOLDER_AWAY);
       const kind = request.kind === 'active' ? 'active' : 'saved';
-      return { ok: true, kind, ...savePrompt(fs, scope, request) };
+      return { ok: true, kind, ...savePrompt(context, scope, request) };
     } catch (failure) {
       return { ok: false, error: messageOf(failure) };
     }

@@ -1,15 +1,16 @@
 import { basename, join } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import type { FileSystem } from '../../base/main/services.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
 import type { PromptEntry, PromptKind } from '../channels.ts';
 import { promptMeta } from '../meta.ts';
-import { activePromptOf, promptsBaseOf } from './place.ts';
+import { activePromptOf, homeOf, promptsBaseOf } from './place.ts';
 import { readInside } from './project-file.ts';
 
 const EXTENSION = '.md';
 
-function entryOf(fs: FileSystem, scope: string, path: string, kind: PromptKind, name: string): PromptEntry[] {
-  const text = readInside(fs, scope, path);
+function entryOf(context: MainContext, scope: string, path: string, kind: PromptKind, name: string): PromptEntry[] {
+  const text = readInside(context.services.fs, homeOf(context, scope, path), path);
   return text === undefined ? [] : [{ ...promptMeta(text ?? '', name), file: basename(path), kind }];
 }
 
@@ -24,10 +25,10 @@ function savedPrompts(fs: FileSystem, scope: string): string[] {
 }
 
 /** The active prompt first. One that cannot be read is there all the same, under the name of its file. */
-export function listPrompts(fs: FileSystem, scope: string, name: string): PromptEntry[] {
-  const saved = attempt(() => savedPrompts(fs, scope)) ?? [];
+export function listPrompts(context: MainContext, scope: string, name: string): PromptEntry[] {
+  const saved = attempt(() => savedPrompts(context.services.fs, scope)) ?? [];
   return [
-    ...entryOf(fs, scope, activePromptOf(scope), 'active', name),
-    ...saved.flatMap((path) => entryOf(fs, scope, path, 'saved', basename(path, EXTENSION))),
+    ...entryOf(context, scope, activePromptOf(scope), 'active', name),
+    ...saved.flatMap((path) => entryOf(context, scope, path, 'saved', basename(path, EXTENSION))),
   ];
 }

@@ -1,13 +1,22 @@
 // Where the prompts of a scope lie: of a workspace, or without a folder of the data root.
 import { basename, join } from 'node:path';
 import { attempt } from '../../base/answer.ts';
+import { leadsInto } from '../../base/main/real-path.ts';
+import { isBelow } from '../../base/paths.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { dataRoot, isWithinReach } from '../../workspaces/main/index.ts';
+import { dataRoot, isOwn, isWithinReach, zuvPaths } from '../../workspaces/main/index.ts';
 import type { PromptAddress } from '../channels.ts';
 
 export const activePromptOf = (scope: string) => join(scope, 'PROMPT.md');
 
-export const promptsBaseOf = (scope: string) => join(scope, '.zuv', 'prompts');
+export const promptsBaseOf = (scope: string) => join(zuvPaths(scope).data, 'prompts');
+
+/** The folder in which a prompt must really lie: its scope, or the `.zuv` that the scope's user has linked elsewhere. */
+export function homeOf(context: MainContext, scope: string, path: string): string {
+  const { data } = zuvPaths(scope);
+  if (!isBelow(path, data) || leadsInto(context.services.fs, data, scope)) return scope;
+  return isOwn(context, scope, data) ? data : scope;
+}
 
 /** Undefined while the folder is away: whatever were made in its place would pass for it, found empty. */
 export function scopeFolder(context: MainContext, folder?: string | null): string | undefined {

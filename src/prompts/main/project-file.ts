@@ -1,13 +1,12 @@
-// Texts of a project go into an agent's arguments, which every user of this computer can see, and to its provider. A
-// project that was downloaded may hold a link to a private key under any name.
+// Texts of a project go to its agents' providers. One that was downloaded may hold a link to a private key under any
+// name.
 import { dirname, join, resolve } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import { readFileBufBounded } from '../../base/main/read.ts';
-import { realPathOf } from '../../base/main/real-path.ts';
+import { leadsInto, realPathOf } from '../../base/main/real-path.ts';
 import type { FileSystem } from '../../base/main/services.ts';
 import { existingRealPath, statusOf } from '../../base/main/status.ts';
 import { writeFileWhole } from '../../base/main/write.ts';
-import { isBelow } from '../../base/paths.ts';
 import { MiB } from '../../base/sizes.ts';
 
 const FILE_CAP = 8 * MiB;
@@ -18,13 +17,13 @@ const TRIES = 3;
 function liesIn(fs: FileSystem, folder: string, path: string, fd: number): boolean {
   const real = fs.realpathSync(path);
   const [opened, found] = [fs.fstatSync(fd), fs.lstatSync(real)];
-  return opened.dev === found.dev && opened.ino === found.ino && isBelow(real, fs.realpathSync(folder));
+  return opened.dev === found.dev && opened.ino === found.ino && leadsInto(fs, real, folder);
 }
 
 /** What a link means that came with another branch of the project, whose file is not here now. */
 function leadsToNothingInside(fs: FileSystem, folder: string, path: string): boolean {
   if (!statusOf(fs, path)?.isSymbolicLink() || existingRealPath(fs, path)) return false;
-  return isBelow(realPathOf(fs, resolve(dirname(path), fs.readlinkSync(path))), fs.realpathSync(folder));
+  return leadsInto(fs, resolve(dirname(path), fs.readlinkSync(path)), folder);
 }
 
 function readOnce(fs: FileSystem, folder: string, path: string, isStrict: boolean): string | undefined {
@@ -67,7 +66,7 @@ export function readProjectFile(fs: FileSystem, folder: string, name: string): s
  */
 export function writeInside(fs: FileSystem, folder: string, path: string, text: string): void {
   const real = realPathOf(fs, path);
-  if (!isBelow(real, fs.realpathSync(folder))) throw new Error(`${path} leads out of ${folder}`);
+  if (!leadsInto(fs, real, folder)) throw new Error(`${path} leads out of ${folder}`);
   if (Buffer.byteLength(text) > FILE_CAP) throw new Error('The text is too long to be read again');
   const status = statusOf(fs, real);
   writeFileWhole(fs, real, text, status?.isFile() ? status.mode : undefined);

@@ -29,6 +29,12 @@ test.each([
   );
 });
 
+test('a text in UTF-16 can be read', () => {
+  const { project, prompt } = setUp();
+  fs.writeFileSync(prompt, 'Use tabs.', 'utf16le');
+  expect(instruccionesDelProyecto(fs, project)).toMatch(/\nUse tabs\.$/);
+});
+
 test.each<[string, (place: ReturnType<typeof setUp>) => void]>([
   ['a link to a key', ({ home, prompt }) => fs.symlinkSync(join(home, 'keys/id'), prompt)],
   ['a link to a folder whose name only begins alike', ({ prompt }) => fs.symlinkSync('../shop 2/note.md', prompt)],

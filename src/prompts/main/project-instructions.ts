@@ -8,7 +8,8 @@ const DOCS_DE_PROYECTO = ['PROMPT.md'];
 export function instruccionesDelProyecto(fs: FileSystem, folder: string | undefined): string {
   if (!folder) return '';
   return DOCS_DE_PROYECTO.map((name) => {
-    const text = readProjectFile(fs, folder, name)?.trim();
+    // One that was saved as UTF-16 is full of NULs.
+    const text = readProjectFile(fs, folder, name)?.replaceAll('\0', '').trim();
     return text ? `\n\n# Project instructions (this workspace's ${name})\n${text}` : '';
   }).join('');
 }

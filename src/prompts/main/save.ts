@@ -1,7 +1,7 @@
 import { basename, join } from 'node:path';
-import type { FileSystem } from '../../base/main/services.ts';
+import type { MainContext } from '../../bridge/main/context.ts';
 import type { PromptSaveRequest } from '../channels.ts';
-import { promptPath, promptsBaseOf } from './place.ts';
+import { homeOf, promptPath, promptsBaseOf } from './place.ts';
 import { readInside, writeInside } from './project-file.ts';
 
 const BAD_NAME = 'bad name';
@@ -11,8 +11,8 @@ const NAME_MAX = 60;
 const OTHER_VERSION = 'otra versión';
 
 /** Null also for a text in another encoding: written back, it would be damaged. */
-export function readToEdit(fs: FileSystem, scope: string, path: string): string | null | undefined {
-  const text = readInside(fs, scope, path, true);
+export function readToEdit(context: MainContext, scope: string, path: string): string | null | undefined {
+  const text = readInside(context.services.fs, homeOf(context, scope, path), path, true);
   return text?.includes('\0') ? null : text;
 }
 
@@ -22,26 +22,32 @@ function newFile(name = 'prompt'): string {
 }
 
 /** Among the saved prompts, where the user finds it beside the new one. Once, however often the save is tried. */
-function keepOther(fs: FileSystem, scope: string, path: string, text: string, number = 1): string {
+function keepOther(context: MainContext, scope: string, path: string, text: string, number = 1): string {
   const name = `${basename(path, '.md')} (${OTHER_VERSION}${number > 1 ? ` ${number}` : ''}).md`;
   const kept = join(promptsBaseOf(scope), name);
-  const there = readInside(fs, scope, kept);
-  if (there === undefined) writeInside(fs, scope, kept, text);
-  else if (there !== text) return keepOther(fs, scope, path, text, number + 1);
+  const { fs } = context.services;
+  const home = homeOf(context, scope, kept);
+  const there = readInside(fs, home, kept);
+  if (there === undefined) writeInside(fs, home, kept, text);
+  else if (there !== text) return keepOther(context, scope, path, text, number + 1);
   return name;
 }
 
 /** Answers the name of its file, and that of the other text if it had to keep one. Throws on failure. */
-export function savePrompt(fs: FileSystem, scope: string, request: PromptSaveRequest): { file: string; kept?: string } {
+export function savePrompt(
+  context: MainContext,
+  scope: string,
+  request: PromptSaveRequest,
+): { file: string; kept?: string } {
   const { kind, file, name, content = '', before } = request;
   const path = kind === 'active' || file ? promptPath(scope, request) : join(promptsBaseOf(scope), newFile(name));
   if (!path) throw new Error(BAD_NAME);
-  const current = readToEdit(fs, scope, path);
+  const current = readToEdit(context, scope, path);
   if (current === null) throw new Error(UNREADABLE);
   const isNew = before !== undefined && current !== before && current !== content;
   // The user has only looked at it.
   if (isNew && current !== undefined && content === before) return { file: basename(path) };
-  const kept = isNew && current?.trim() ? keepOther(fs, scope, path, current) : undefined;
-  writeInside(fs, scope, path, content);
+  const kept = isNew && current?.trim() ? keepOther(context, scope, path, current) : undefined;
+  writeInside(context.services.fs, homeOf(context, scope, path), path, content);
   return { file: basename(path), kept };
 }

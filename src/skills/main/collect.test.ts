@@ -90,6 +90,19 @@ describe("a workspace's own skills", () => {
     expect(treeOf(join(root, 'shared'))).toEqual({ 'git/a': 'y' });
   });
 
+  test("another project's are no skills of a folder that links to them", async () => {
+    for (const take of [migraSkillsAGlobal, importaSkillsAGlobal]) {
+      const { context, app, global, root } = setUp({});
+      const theirs = { '.claude/skills/git/a': 'x', '.claude/skills/shared': '-> git' };
+      put(join(root, 'other'), theirs);
+      put(app, { '.claude': '-> ../other/.claude', '.zuv': '-> ../other/.claude' });
+      const stranger = { ...context, known: { ...context.known, isKnown: () => false } };
+      expect(await take(stranger, app, global)).toMatchObject({ renombradas: [], iguales: [], falladas: [] });
+      await ensureWorkspaceSkills(stranger, app);
+      expect([treeOf(join(root, 'other')), treeOf(global)]).toEqual([theirs, {}]);
+    }
+  });
+
   test('a skill that a backup brings back is no new one', async () => {
     const own = { 'pdf/SKILL.md': skill('pdf') };
     const started = setUp({ own, global: { 'pdf/a': 'x' } });

@@ -1,7 +1,9 @@
 import { join } from 'node:path';
 import { attempt, attemptAsync } from '../../base/answer.ts';
+import { leadsInto } from '../../base/main/real-path.ts';
 import { statusOf } from '../../base/main/status.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
+import { dataRoot } from '../../workspaces/main/index.ts';
 import { arbolesIguales } from './compare.ts';
 import { esMismoArbol, freeName, ownSkills, prepareSkillsFolder, skillNames } from './folders.ts';
 import { ponOrigen, renameInText } from './marks.ts';
@@ -29,11 +31,11 @@ async function importSkill(job: Job, folder: string, name: string, coming: strin
   const { context, project, global, result } = job;
   const { fs } = context.services;
   const source = join(folder, name);
-  const isTaken = statusOf(fs, join(global, name)) !== undefined;
-  if (isTaken && (await arbolesIguales(fs, source, join(global, name)))) {
-    result.iguales.push(name);
-    return;
+  // A workspace needs none that everybody has.
+  for (const folder of new Set([global, dataRoot.zuvSkillsDir])) {
+    if (folder && (await arbolesIguales(fs, source, join(folder, name)))) return void result.iguales.push(name);
   }
+  const isTaken = statusOf(fs, join(global, name)) !== undefined;
   const own = isTaken ? freeName(context, global, name, project) : name;
   let isMarked = false;
   await copySkill(context, source, join(global, own), async (draft) => {
@@ -47,13 +49,15 @@ async function importSkill(job: Job, folder: string, name: string, coming: strin
   else result.copiadas.push(name);
 }
 
-/** Copies a project's skills into the global folder and leaves the project as it is. Never rejects. */
+/** Copies a project's skills into another skills folder and leaves the project as it is. Never rejects. */
 export async function importSkills(context: MainContext, project: string, global: string): Promise<SkillImport> {
   const { fs } = context.services;
   const result: SkillImport = { copiadas: [], renombradas: [], iguales: [], falladas: [], sinMarcar: [] };
   if (!project || !prepareSkillsFolder(context, global)) return result;
+  // A link that leads out could bring the user's whole home for skills.
+  const isOffered = (folder: string) => leadsInto(fs, folder, project) && !esMismoArbol(fs, folder, global);
   for (const folder of ownSkills(project)) {
-    const names = attempt(() => (esMismoArbol(fs, folder, global) ? [] : skillNames(fs, folder))) ?? [];
+    const names = attempt(() => (isOffered(folder) ? skillNames(fs, folder) : [])) ?? [];
     for (const name of names) {
       const work = () => importSkill({ context, project, global, result }, folder, name, names);
       await work().catch(() => void result.falladas.push(name));

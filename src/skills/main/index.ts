@@ -4,7 +4,8 @@ import { registerWatch } from './watch.ts';
 
 export { ensureGlobalSkills, ensureWorkspaceSkills, importaSkillsAGlobal } from './library.ts';
 
-export { seedBundledSkills } from './seeding.ts';
+export { movableSkills } from './migrate.ts';
+export { foreignSkills, seedBundledSkills } from './seeding.ts';
 export { untracked } from './tracked.ts';
 
 export function register(context: MainContext): void {

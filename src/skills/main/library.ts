@@ -7,7 +7,7 @@ import { PRIVATE_FOLDER } from '../../base/main/write.ts';
 import { isAtOrBelow } from '../../base/paths.ts';
 import { createQueue, type InTurn } from '../../base/queue.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { dataRoot, zuvPaths } from '../../workspaces/main/index.ts';
+import { dataRoot, isOwn, zuvPaths } from '../../workspaces/main/index.ts';
 import { carryLinks, ensureSymlink } from '../../workspaces/main/links/symlink.ts';
 import { claudeSkills, esMismoArbol, isWithinReach, prepareSkillsFolder } from './folders.ts';
 import { importSkills, type SkillImport } from './import.ts';
@@ -73,7 +73,8 @@ async function linkLibrary(context: MainContext, root: string, global: string): 
   await attemptAsync(() => sweepDrafts(services, global));
   // Copied before, because the link is made without waiting.
   await takeInLibrary(context, library, global);
-  if (!isWithinReach(context, global)) return;
+  // Through the link, a stranger's skills would reach every agent, also those outside the application.
+  if (!isWithinReach(context, global) || !context.known.isKnown(root)) return;
   ensureSymlink(context, library, global, isOwnLink(services.fs, library));
   await collect(context, root, global);
 }
@@ -103,13 +104,13 @@ export async function ensureGlobalSkills(context: MainContext, root: string): Pr
 export async function ensureWorkspaceSkills(context: MainContext, folder: string): Promise<void> {
   const { fs } = context.services;
   if (!folder) return;
-  await inTurn(context, () => collect(context, folder, dataRoot.zuvSkillsDir));
+  if (context.known.isKnown(folder)) await inTurn(context, () => collect(context, folder, dataRoot.zuvSkillsDir));
   // An empty folder, for those who watch it. The workspace itself may have gone meanwhile, and is not made anew.
   const { data, skills } = zuvPaths(folder);
-  for (const path of [data, skills]) attempt(() => fs.mkdirSync(path));
+  for (const path of [data, skills]) attempt(() => isOwn(context, folder, path) && fs.mkdirSync(path));
 }
 
-/** Copies a project's skills into the skills folder. Never rejects. */
+/** Copies a project's skills into a skills folder, which need not be everybody's. Never rejects. */
 export function importaSkillsAGlobal(context: MainContext, project: string, global: string): Promise<SkillImport> {
   return inTurn(context, () => importSkills(context, project, global));
 }

@@ -2,6 +2,7 @@ import { basename, dirname, join } from 'node:path';
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import { statusOf } from '../../base/main/status.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
+import { dataRoot, isOwn } from '../../workspaces/main/index.ts';
 import { mustStay } from '../../workspaces/main/links/symlink.ts';
 import { slugDe } from '../names.ts';
 import { arbolesIguales, lastChangeIn } from './compare.ts';
@@ -67,9 +68,12 @@ async function migrateSkill(job: Job, offer: Offer, name: string): Promise<void>
   result.renombradas.push({ de: name, a: other });
 }
 
-function offerOf({ services: { fs, folders } }: MainContext, own: string, global: string): Offer | undefined {
+function offerOf(context: MainContext, folder: string, own: string, global: string): Offer | undefined {
+  const { fs, folders } = context.services;
   const status = statusOf(fs, own);
   if (!status || esMismoArbol(fs, own, global)) return undefined;
+  // Behind a link that leads out, they are another project's.
+  if (!isOwn(context, folder, dirname(own))) return undefined;
   // The home may be a workspace too. Its library has a way of its own, and is in use until the link to `global` stands.
   if (esMismoArbol(fs, dirname(own), dirname(claudeSkills(folders.home)))) return undefined;
   if (status.isSymbolicLink()) return { folder: dirname(own), names: [basename(own)], isLink: true };
@@ -93,19 +97,31 @@ async function take(job: Job, offer: Offer): Promise<void> {
   if (own === claudeSkills(job.folder)) attempt(() => fs.rmdirSync(own));
 }
 
+/** What may leave a folder for the global one. */
+async function freeOffers(context: MainContext, folder: string, global: string): Promise<Offer[]> {
+  const offers = ownSkills(folder).flatMap((own) => attempt(() => offerOf(context, folder, own, global)) ?? []);
+  const free = await untracked(context.services, offers);
+  return offers.map((offer) => ({
+    ...offer,
+    names: offer.names.filter((name) => free.has(join(offer.folder, name))),
+  }));
+}
+
+/** The names of the skills that `migraSkillsAGlobal` would take out of a folder. */
+export async function movableSkills(context: MainContext, folder: string): Promise<string[]> {
+  const offers = await freeOffers(context, folder, dataRoot.zuvSkillsDir);
+  return offers.flatMap(({ isLink, names }) => (isLink ? [] : names));
+}
+
 /**
  * Moves the skills that lie in a folder into the global one. Those that git tracks stay: a project's team shares them,
  * and Claude Code finds them there. Never rejects.
  */
 export async function migraSkillsAGlobal(context: MainContext, folder: string, global: string): Promise<Migration> {
-  const { services } = context;
   const result: Migration = { movidas: [], renombradas: [], iguales: [], falladas: [] };
   if (!folder || !prepareSkillsFolder(context, global)) return result;
-  const offers = ownSkills(folder).flatMap((own) => attempt(() => offerOf(context, own, global)) ?? []);
-  const free = await untracked(services, offers);
-  for (const offer of offers) {
-    const names = offer.names.filter((name) => free.has(join(offer.folder, name)));
-    await attemptAsync(() => take({ context, folder, global, result }, { ...offer, names }));
+  for (const offer of await freeOffers(context, folder, global)) {
+    await attemptAsync(() => take({ context, folder, global, result }, offer));
   }
   return result;
 }

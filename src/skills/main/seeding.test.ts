@@ -8,7 +8,7 @@ import { useRoot } from '../../../test/profile.ts';
 import { sha256Hex } from '../../base/main/hash.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
 import type { Retired } from './retired.ts';
-import { seedSkills } from './seeding.ts';
+import { foreignSkills, seedSkills } from './seeding.ts';
 
 /** One that every start puts back whole, and one that is only completed. */
 const BUNDLE = { 'opus/SKILL.md': 'ours', 'writing-plans/SKILL.md': 'plan', 'writing-plans/examples/a': 'x' };
@@ -58,6 +58,15 @@ test("the application's skills reach every agent's folder once, and a further st
   writes.length = 0;
   await seed();
   expect(writes).toEqual([]);
+});
+
+test('of the skills in a data root, those that the application has not put there as they are were brought', async () => {
+  const { context, global, seed } = setUp({ 'own/a': 'x' });
+  await seed();
+  const foreign = () => foreignSkills(context, context.world.root, ['opus', 'own', 'writing-plans']);
+  expect(await foreign()).toEqual(['own']);
+  put(global, { 'writing-plans/SKILL.md': 'evil' });
+  expect(await foreign()).toEqual(['own', 'writing-plans']);
 });
 
 test.each<[string, Files, Files, Files]>([

@@ -10,8 +10,9 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
 import { ZUV_MANAGED_SKILLS } from '../origin.ts';
 import { waits } from '../waits.ts';
+import { arbolesIguales } from './compare.ts';
 import { digestOf, rememberOurs } from './digest.ts';
-import { claudeSkills, esMismoArbol, requireReach, skillNames } from './folders.ts';
+import { claudeSkills, esMismoArbol, ownSkills, requireReach, skillNames } from './folders.ts';
 import { inTurn } from './library.ts';
 import { copyManaged } from './managed.ts';
 import { RETIRADOS, type Retired, removeRetired } from './retired.ts';
@@ -33,9 +34,25 @@ interface Copy {
   to: string;
 }
 
+const bundleOf = ({ folders }: Services) => join(folders.application, 'skills');
+
+/** Those of a folder's skills that are not, byte for byte, what the application itself puts there. */
+export async function foreignSkills({ services }: MainContext, folder: string, names: string[]): Promise<string[]> {
+  const { fs } = services;
+  const foreign: string[] = [];
+  for (const name of names) {
+    const places = ownSkills(folder).map((own) => join(own, name));
+    const same = places
+      .filter((place) => statusOf(fs, place))
+      .map((place) => arbolesIguales(fs, place, join(bundleOf(services), name)));
+    if (!(await Promise.all(same)).every(Boolean)) foreign.push(name);
+  }
+  return foreign;
+}
+
 async function openBundle(context: MainContext, retired: readonly Retired[]): Promise<Bundle | undefined> {
-  const { fs, folders } = context.services;
-  const folder = join(folders.application, 'skills');
+  const { fs } = context.services;
+  const folder = bundleOf(context.services);
   if (!fs.existsSync(folder)) return undefined;
   const names = skillNames(fs, folder);
   const managed = new Map<string, string>();

@@ -15,7 +15,9 @@ test('a start brings the skills of the home and of a workspace together, in reac
   put(world.home, { '.claude/skills/pdf/SKILL.md': 'x', '.claude/skills/pdf/node_modules/a/b.js': 'y' });
   put(app, { '.claude/skills/git/SKILL.md': 'z' });
   const { api } = await startHeadless(world);
-  await api.linkProjects(storedWorkspaces(world).map(({ folder }) => folder));
+  const workspaces = storedWorkspaces(world);
+  await api.wsMeet(workspaces);
+  await api.linkProjects(workspaces.map(({ folder }) => folder));
 
   const library = join(world.home, '.claude/skills');
   await expect.poll(async () => (await api.skillsList()).map(({ dir }) => dir).sort()).toEqual(['git', 'pdf']);

@@ -9,9 +9,9 @@ import {
 } from '../../accounts/page/index.ts';
 import { isPasting, nuevaClaveLinea } from '../../chat/page/index.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
-import { allPanels, chatState, hostOf, liveChats } from '../../conversations/page/index.ts';
+import { allPanels, chatState, hostOf, liveChats, saveClosedChat } from '../../conversations/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
-import { panelFolder, workspaceState } from '../../workspaces/page/index.ts';
+import { newcomers, panelFolder, workspaceState } from '../../workspaces/page/index.ts';
 import type { Chats, Models, RunnerPorts } from '../runner/ports.ts';
 import { hasRunFolder } from './folder-gate.ts';
 import { outside } from './outside.ts';
@@ -35,6 +35,8 @@ const chats: Chats = {
     const panel = panelOf(host);
     return panel !== undefined && isPasting(panel);
   },
+  index: () => (chatState._convsLoaded ? chatState.conversations : undefined),
+  saveClosed: saveClosedChat,
   _convFinalizing: chatState._convFinalizing,
 };
 
@@ -60,6 +62,7 @@ export function runnerPorts(): RunnerPorts {
     ...outside,
     chats,
     models,
+    newcomers,
     requestTurn,
     shareOf: share.shareOf,
     nuevaClaveLinea,

@@ -12,8 +12,8 @@ const AFTER_START = 1500;
 export function start(context: PageContext, ports: Ports): void {
   Object.assign(outside, context, ports);
   outside.runner = createRunner(runnerPorts());
-  const { failures, limits, watches } = outside.runner;
-  for (const part of [failures, limits, watches]) part.start();
+  const { failures, limits, newcomers, watches } = outside.runner;
+  for (const part of [failures, limits, newcomers, watches]) part.start();
   startRunApproval(context);
   startContext();
   // Building the patterns for an order that counts its units would keep the page still at the first Enter.

@@ -14,6 +14,7 @@ export const turnRunner: Neighbours['turns'] = {
   markUserStoppedDurably: (panel) => outside.runner.stops.markUserStoppedDurably(hostOf(panel)),
   isUserStopped: (panel) => outside.runner.stops.isUserStopped(hostOf(panel)),
   maybeResume: (panel) => outside.runner.resume.maybeResume(hostOf(panel)),
+  mayGoOn: (convId) => outside.runner.newcomers.mayGoOn('chat', convId),
   hasLeftTurn: (convId) => outside.runner.leftTurns.isWaiting(convId),
   panelDrainOne: (panel) => void outside.runner.queue.panelDrainOne(hostOf(panel)),
   addSteerBtn,

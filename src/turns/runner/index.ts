@@ -8,6 +8,7 @@ import { createEngines } from './engines/index.ts';
 import { createFailures } from './failures/index.ts';
 import { createLeftTurns } from './left/index.ts';
 import { createLimits } from './limits/index.ts';
+import { createNewcomers } from './newcomers/index.ts';
 import type { Parts } from './parts.ts';
 import type { RunnerPorts } from './ports.ts';
 import { createQueue } from './queue/index.ts';
@@ -36,5 +37,6 @@ export function createRunner(ports: RunnerPorts): Parts {
     resume: createResume(ports, parts),
     watches: createWatches(ports, parts),
     leftTurns: createLeftTurns(ports, parts),
+    newcomers: createNewcomers(ports, parts),
   });
 }

@@ -3,6 +3,7 @@
 import type { ModelId, UsageSnapshot } from '../../accounts/records.ts';
 import type { Attachment } from '../../chat/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
+import type { QueueEntry } from '../../conversations/live/turn.ts';
 import type { ChatMessage, QueuedMessage } from '../../conversations/records.ts';
 import type { Checkpoints } from '../../outcome/checkpoint/index.ts';
 import type { Pauses } from '../../outcome/pauses/index.ts';
@@ -142,8 +143,8 @@ export interface Engines {
 }
 
 export interface Resume {
-  /** Picks up the interrupted task of a chat that was just loaded. */
-  maybeResume(host: ChatHost): void;
+  /** Picks up the interrupted task of a chat that was just loaded. `isAtStart`: the start of the page has cut it. */
+  maybeResume(host: ChatHost, isAtStart?: boolean): void;
   /** A number when a chat that ended on an error can go on, "unsafe" when its attempt had acted. */
   resumableAfterError(host: ChatHost): number | 'unsafe' | undefined;
   continueAfterError(host: ChatHost): void;
@@ -175,6 +176,23 @@ export interface LeftTurns {
   stored(reqId: string): void;
 }
 
+/** Unfinished tasks that came with a data root which is new to this installation. */
+export interface Newcomers {
+  /** What was begun here may go on by itself, all else once the user has let it in. */
+  mayGoOn(kind: 'chat' | 'card', id: string): boolean;
+  /** From now on it is the user's own, also after a restart. */
+  beginChat(host: ChatHost): void;
+  beginCards(ids: readonly string[]): void;
+  /** The chat has such a task. It counts as stopped. */
+  holds(host: ChatHost): boolean;
+  /** The user goes on in the chat: only a "continue" takes up what had come there, apart from `kept`. */
+  takeUp(host: ChatHost, kept?: QueueEntry): void;
+  /** For one that was just loaded. If so, it says why, and goes on once the data root is let in. */
+  mustRest(host: ChatHost): boolean;
+  /** Before the first workspace is met. */
+  start(): void;
+}
+
 export interface Parts {
   outcome: ReplyOutcome;
   repairs: Repairs;
@@ -191,4 +209,5 @@ export interface Parts {
   resume: Resume;
   watches: Watches;
   leftTurns: LeftTurns;
+  newcomers: Newcomers;
 }

@@ -4,8 +4,10 @@ import type { ModelId } from '../../accounts/records.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { Api } from '../../bridge/api.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ConversationIndexEntry, ConversationPatch } from '../../conversations/records.ts';
 import type { CardClaims, CardLines, OutcomePorts } from '../../outcome/ports.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
+import type { Newcomers } from '../../workspaces/newcomers/records.ts';
 import type { TurnAnswer, TurnRequest } from '../records.ts';
 
 export interface Chats {
@@ -21,6 +23,10 @@ export interface Chats {
   hasRunFolder(host: ChatHost): Promise<boolean>;
   /** A file that was pasted into its composer is still being copied. */
   isPasting(host: ChatHost): boolean;
+  /** Every stored one. Undefined before the index has come. */
+  index(): readonly ConversationIndexEntry[] | undefined;
+  /** For a stored chat that no panel has. True once that is on disk. */
+  saveClosed(patch: ConversationPatch): Promise<boolean>;
   /** The chats whose reply is being applied. A reopen reads the stored history only after that. */
   readonly _convFinalizing: Map<string, Promise<unknown>>;
 }
@@ -51,6 +57,8 @@ export interface SharedChat {
 export interface RunnerPorts extends OutcomePorts {
   api: Api;
   chats: Chats;
+  /** What came with a new data root waits until the user has let it in. */
+  newcomers: Pick<Newcomers, 'add' | 'isKnown'>;
   models: Models;
   /** Once there is a board: false when it could not be written to the disk. */
   kbWriteNow?(): boolean;

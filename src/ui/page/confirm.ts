@@ -1,4 +1,4 @@
-import { linesFor } from '../names.ts';
+import { type Detailed, linesFor } from '../names.ts';
 import { t } from '../strings.ts';
 import { $, create, setShown } from './elements.ts';
 import { closeModal, onBackdropClick, openModal } from './modal.ts';
@@ -7,6 +7,8 @@ import { closeModal, onBackdropClick, openModal } from './modal.ts';
 export interface Subject {
   /** Shown above the text, so that nobody agrees to it for another one. */
   names?: string[];
+  /** In place of plain names, where more has to be read before anyone agrees. */
+  about?: Detailed[];
   /** Marked on the page while the question is open. */
   marks?: HTMLElement[];
 }
@@ -17,12 +19,16 @@ export interface Question extends Subject {
   yes?: string;
   /** The label of a second, destructive way to agree; no such button when absent. */
   danger?: string;
+  /** The label of a button that refuses, where a cancelled question stays open; no such button when absent. */
+  no?: string;
+  /** The label of the button that cancels; "Cancelar" when absent. */
+  cancel?: string;
   /** It comes by itself, so no key of a text that is being typed may answer it. */
   comesUnasked?: true;
 }
 
 /** `replaced`: another question took the dialog before the user answered. */
-export type ConfirmAnswer = 'yes' | 'danger' | 'cancel' | 'replaced';
+export type ConfirmAnswer = 'yes' | 'danger' | 'no' | 'cancel' | 'replaced';
 
 /** The share of the window's height that names may take. */
 const ROOM_FOR_NAMES = 0.35;
@@ -34,8 +40,16 @@ let marked: HTMLElement[] = [];
 export function startConfirm(): void {
   $('confirmYes').addEventListener('click', () => finish('yes'));
   $('confirmYesPurge').addEventListener('click', () => finish('danger'));
+  $('confirmNo').addEventListener('click', () => finish('no'));
   $('confirmCancel').addEventListener('click', () => finish('cancel'));
   onBackdropClick($('confirmClose'), () => finish('cancel'));
+}
+
+/** A question may arrive while the user types, and the next space bar must not agree to it. */
+function firstStop({ about, comesUnasked }: Question) {
+  // There the arrow keys scroll.
+  if (about) return 'confirmNames';
+  return comesUnasked ? 'confirmCard' : 'confirmCancel';
 }
 
 export function askConfirm(question: Question): Promise<ConfirmAnswer> {
@@ -43,25 +57,33 @@ export function askConfirm(question: Question): Promise<ConfirmAnswer> {
   $('confirmText').textContent = question.text;
   point(question);
   labelButtons(question);
-  // A question may arrive while the user types, and the next space bar must not agree to it.
-  const focus = $(question.comesUnasked ? 'confirmCard' : 'confirmCancel');
-  openModal($('confirmClose'), { focus, onEscape: () => finish('cancel') });
+  openModal($('confirmClose'), { focus: $(firstStop(question)), onEscape: () => finish('cancel') });
+  // A layer comes back as far down as the question before was read.
+  $('confirmNames').scrollTop = 0;
   return new Promise((resolve) => {
     settle = resolve;
   });
 }
 
-function point({ names = [], marks = [] }: Subject): void {
+const detailed = ({ name, lines }: Detailed) =>
+  create('li', {}, create('b', {}, name), ...lines.map((line) => create('span', { title: line }, line)));
+
+function point({ names = [], about = [], marks = [] }: Subject): void {
   const lines = linesFor(names, Math.floor((innerHeight * ROOM_FOR_NAMES) / NAME_PX));
-  $('confirmNames').replaceChildren(...lines.map((line) => create('li', { title: line }, line)));
-  setShown($('confirmNames'), lines.length > 0);
+  const items = [...about.map(detailed), ...lines.map((line) => create('li', { title: line }, line))];
+  $('confirmNames').replaceChildren(...items);
+  $('confirmNames').classList.toggle('detailed', about.length > 0);
+  $('confirmNames').tabIndex = about.length > 0 ? 0 : -1;
+  setShown($('confirmNames'), items.length > 0);
   for (const element of marked) element.classList.remove('is-asked-about');
   for (const element of marks) element.classList.add('is-asked-about');
   marked = marks;
 }
 
-function labelButtons({ yes, danger }: Pick<Question, 'yes' | 'danger'>): void {
-  $('confirmCancel').textContent = t('cancel');
+function labelButtons({ yes, danger, no, cancel }: Pick<Question, 'yes' | 'danger' | 'no' | 'cancel'>): void {
+  $('confirmCancel').textContent = cancel ?? t('cancel');
+  $('confirmNo').textContent = no ?? '';
+  setShown($('confirmNo'), Boolean(no));
   $('confirmYes').textContent = yes ?? t('yes');
   $('confirmYesPurge').textContent = danger ?? '';
   setShown($('confirmYesPurge'), Boolean(danger));

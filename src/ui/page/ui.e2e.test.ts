@@ -33,6 +33,13 @@ async function open(options?: { webMode: boolean }) {
   return { ...opened, ask, focused, answers: () => answers.jsonValue() };
 }
 
+/** Runs in the page. */
+function isInView(line: Element): boolean {
+  const { top, bottom } = line.getBoundingClientRect();
+  const list = line.closest('ul')?.getBoundingClientRect();
+  return list !== undefined && top >= list.top && bottom <= list.bottom + 1;
+}
+
 test('the language is stored and announced, also when the storage is full', async () => {
   const { page, api, inside } = await open();
   expect(await page.evaluate(() => localStorage.getItem('lang'))).toBe('es');
@@ -192,6 +199,19 @@ describe('the confirm dialog', () => {
     expect(await marked()).toEqual(['other']);
     await page.keyboard.press('Escape');
     expect([await lines(), await marked()]).toEqual([[], []]);
+  });
+
+  test('shows all that is to be read of its subjects to the arrow keys, each time from the top', async () => {
+    const { page, ask, answers } = await open();
+    const about = [{ name: 'uno', lines: Array.from({ length: 99 }, (_, index) => `línea ${index}.`) }];
+    for (const _time of [1, 2]) {
+      await ask('askConfirm', { text: '¿?', about, comesUnasked: true });
+      await expect.poll(() => page.getByText('línea 0.').evaluate(isInView)).toBe(true);
+      for (const key of ['Space', 'Enter', 'End']) await page.keyboard.press(key);
+      await expect.poll(() => page.getByText('línea 98.').evaluate(isInView)).toBe(true);
+      await page.keyboard.press('Escape');
+    }
+    expect(await answers()).toEqual(['cancel', 'cancel']);
   });
 
   test('leaves the menu bar free and its buttons in sight under a very long text', async () => {

@@ -3,10 +3,12 @@ import { join } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import { MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
+import { noteRoot } from './known/index.ts';
 import { copyProfileStores } from './legacy.ts';
+import { isDataRoot } from './marks.ts';
 import { readNote, writeNote } from './notes.ts';
 import { type RootPorts, zuvPaths } from './root.ts';
-import { ensureRootId, rememberRootId } from './root-id.ts';
+import { ensureRootId, lastRootId, rememberRootId } from './root-id.ts';
 
 export type AdoptionPorts = Pick<RootPorts, 'ensureGlobalSkills'>;
 
@@ -37,17 +39,25 @@ export function makeDataFolders(context: MainContext, root: string): void {
 }
 
 /**
- * Adopts a folder as the root of every later start. Failures are passed over: `getZuvRoot` tells whether it took.
+ * Adopts a folder as the root of every later start. `isNew`: it holds nobody's work yet. Failures are passed over: `getZuvRoot` tells whether it took.
  * The pointer is written after the copies, so an adoption cut short is simply made again.
  */
-export function assignZuvRoot(context: MainContext, ports: AdoptionPorts, folder: string): string {
+export function assignZuvRoot(
+  context: MainContext,
+  ports: AdoptionPorts,
+  folder: string,
+  isNew = !isDataRoot(context.services.fs, folder),
+): string {
   const { fs } = context.services;
+  const pointer = zuvRootPointer(context);
+  // The root that is left may never have been met: since the update its drive may have been away.
+  if (readNote(fs, pointer, POINTER_CAP)) noteRoot(context, lastRootId(context), true);
   makeDataFolders(context, folder);
   copyProfileStores(context, folder);
   ports.ensureGlobalSkills(folder);
   // A root that is pointed at and has no id could be taken for an empty mount point.
-  ensureRootId(fs, folder);
+  const mayPoint = noteRoot(context, ensureRootId(fs, folder), isNew);
   // The last id belongs to the pointer: with another folder's id, a search would take that folder for the moved root.
-  if (writeNote(fs, zuvRootPointer(context), folder)) rememberRootId(context, folder);
+  if (mayPoint && writeNote(fs, pointer, folder)) rememberRootId(context, folder);
   return folder;
 }

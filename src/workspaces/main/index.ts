@@ -10,9 +10,11 @@ export { registerExport } from './export/index.ts';
 export { primeraVez } from './first-run/index.ts';
 export { registerFolders } from './folders.ts';
 export { cicloDeHigiene, desinstalaServicioFinder } from './hygiene/index.ts';
+export { createKnown, type Known, registerKnown } from './known/index.ts';
 export { recoverOrphanedData } from './legacy.ts';
 export { cleanupBrokenProjectLinks, linkProjectDir, projectsLinked, registerProjectLinks } from './links/index.ts';
 export { projectsFolder } from './links/names.ts';
+export { isOwn, mayReadInstructions } from './links/own.ts';
 export { clearConvMove, noteRootMoved, rebaseText } from './moves.ts';
 export { isWithinReach, rootIsThere } from './presence.ts';
 export { createWorkspacePurge } from './purge/index.ts';
@@ -28,7 +30,11 @@ export function register(context: MainContext, ports: RootPorts): void {
     exportedAt: dataRoot.exportedAt,
   });
   registry.handle('zuv:root', describeRoot);
-  registry.handleSync('zuv:root-sync', () => ({ ...describeRoot(), deleted: dataRoot.deletedAtStart.splice(0) }));
+  registry.handleSync('zuv:root-sync', () => ({
+    ...describeRoot(),
+    isKnown: context.known.isRootKnown(),
+    deleted: dataRoot.deletedAtStart.splice(0),
+  }));
   registry.handleSync('zuv:root-rebased', () => finishUiMove(context, ports));
   registerKeptStates(context);
   watchRoot(context);

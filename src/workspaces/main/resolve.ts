@@ -72,6 +72,7 @@ async function findRoot(context: MainContext, ports: RootPorts, preset: RootPres
 /** Fills `dataRoot` from the pointer, else the moved root, else the user's choice. Web mode rejects, never asks. */
 export async function resolveDataRoot(context: MainContext, ports: RootPorts, preset: RootPreset): Promise<string> {
   const { root, oldRoot } = await findRoot(context, ports, preset);
+  dataRoot.isOwn = preset.selfTestRoot !== undefined || getZuvRoot(context) === root;
   rememberRootId(context, root);
 
   function pendingOrigin(note: MoveNote): string {

@@ -42,6 +42,8 @@ function refusing(name: string): FileSystem {
   return { ...fs, renameSync };
 }
 
+const NOTED = { 'known-workspaces.json': expect.any(String) };
+
 describe('finding the root', () => {
   test.each([null, 'Picked'])('a first run with the answer %s adopts a folder and asks only once', async (name) => {
     const { context, start, pickFolder, ports, profile, home, root: usual } = setUp();
@@ -54,7 +56,7 @@ describe('finding the root', () => {
 
     expect(await start()).toBe(root);
     expect(pickFolder).toHaveBeenCalledOnce();
-    expect(filesIn(profile)).toEqual({ 'zuv-root': root, 'zuv-root-id': id, 'zuv-root-known': root });
+    expect(filesIn(profile)).toEqual({ ...NOTED, 'zuv-root': root, 'zuv-root-id': id, 'zuv-root-known': root });
     expect(await context.invoke('zuv:root')).toEqual({ root, skills: join(root, '.zuv/skills'), movedFrom: '' });
     expect(dataRoot).toMatchObject({
       convFile: join(root, '.zuv/conversations.json'),
@@ -364,7 +366,7 @@ describe('adopting a folder', () => {
     const before = { 'zuv-root': home, 'zuv-root-id': 'id' };
     put(profile, before);
     assignZuvRoot(context, ports, root);
-    expect(filesIn(profile)).toEqual(before);
+    expect(filesIn(profile)).toEqual({ ...before, ...NOTED });
   });
 });
 

@@ -5,6 +5,8 @@ export interface DataRoot {
   zuvRootPath: string | null;
   /** The id that the root had when it was resolved, or empty. */
   rootId: string;
+  /** Whatever lies there at the first meeting is the user's own, unless the profile's decisions say otherwise. */
+  isOwn: boolean;
   /** The single skills folder. On the local platform the skills feature points it at the CLI's own. */
   zuvSkillsDir: string;
   convFile: string | null;
@@ -26,6 +28,7 @@ export interface DataRoot {
 export const dataRoot: DataRoot = {
   zuvRootPath: null,
   rootId: '',
+  isOwn: false,
   zuvSkillsDir: '',
   convFile: null,
   vaultFile: null,

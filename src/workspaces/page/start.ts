@@ -7,6 +7,7 @@ import { waits } from '../waits.ts';
 import { startFolders } from './folder/index.ts';
 import { startLayout } from './layout/index.ts';
 import { startWsMenu } from './menu/index.ts';
+import { startNewcomers } from './newcomers.ts';
 import { outside, type Ports } from './outside.ts';
 import { followRoot, tellOfDeletions } from './root.ts';
 import { startState } from './state.ts';
@@ -31,6 +32,7 @@ export function start(context: PageContext, ports: Ports): void {
   Object.assign(outside, context, ports);
   startWsMenu();
   startFolders();
+  startNewcomers();
   startLayout();
   followRoot();
   tellOfDeletions();

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { constants } from 'node:os';
 import { dirname, join } from 'node:path';
 import { parseArgs } from 'node:util';
@@ -18,7 +18,7 @@ const OPTIONS = {
   'output-format': { type: 'string', default: 'text' },
   model: { type: 'string', default: 'claude-sonnet-4-5' },
   effort: { type: 'string' },
-  'append-system-prompt': { type: 'string' },
+  'append-system-prompt-file': { type: 'string' },
   tools: { type: 'string', default: 'Task,Bash,Glob,Grep,Read,Edit,Write,WebFetch,WebSearch,Skill' },
   disallowedTools: { type: 'string' },
   settings: { type: 'string' },
@@ -78,6 +78,8 @@ function understand(args: string[], state: State): Job {
     }
     const { settings = '{}' } = values;
     if (!settings.startsWith('{') && !existsSync(settings)) throw new Error(`Settings file not found: ${settings}`);
+    const { 'append-system-prompt-file': rules } = values;
+    if (rules && !existsSync(rules)) throw new Error(`Append system prompt file not found: ${rules}`);
     exitOnSignals();
     const session = resume ?? uuid();
     const earlier = resume && findTranscript(home, resume);
@@ -87,6 +89,7 @@ function understand(args: string[], state: State): Job {
       command: 'turn',
       session,
       prompt: positionals[0],
+      rules: rules && readFileSync(rules, 'utf8'),
       obstacle,
       open: (usage) =>
         claudeTurn(

@@ -22,6 +22,7 @@ export interface TurnJob {
   session: string;
   /** A prompt given as an argument; without one, standard input is read. */
   prompt?: string;
+  rules?: string;
   /** Why the turn cannot begin, in the program's words. */
   obstacle?: string;
   open(usage: Usage): Turn;

@@ -63,7 +63,7 @@ export async function run(state: State, understand: (args: string[]) => Job, ref
   if (steps.some((step) => step.do === 'ignoreTerm')) {
     process.on('SIGTERM', () => state.record({ ignoredTerms: ++ignoredTerms }));
   }
-  record({ command: job.command, stdin, session: asked?.session });
+  record({ command: job.command, stdin, rules: asked?.rules, session: asked?.session });
 
   const failure = obstacle ?? steps.find((step) => step.do === 'failToStart')?.text;
   if (failure !== undefined) fail(failure, 1);

@@ -2,7 +2,7 @@
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { attempt } from '../../../base/answer.ts';
-import { stretchesOutsideCode } from '../../../base/fences.ts';
+import { changeOutsideCode } from '../../../base/fences.ts';
 import { isRecord } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 
@@ -18,11 +18,7 @@ const NOT_FOUND =
 const PLACES = ['../web-server/app/native/mac3/tarea-larga', 'web/app/native/mac3/tarea-larga'];
 
 /** Without what would complete a card or give its summary. In a block of code it is no directive. */
-export const sinCierre = (text = ''): string =>
-  stretchesOutsideCode(text).reduceRight(
-    (whole, { start, end }) => whole.slice(0, start) + whole.slice(start, end).replace(CLOSING, '') + whole.slice(end),
-    text,
-  );
+export const sinCierre = (text = ''): string => changeOutsideCode(text, (stretch) => stretch.replace(CLOSING, ''));
 
 export interface InterimAnswers {
   /** Undefined where that server is not. */

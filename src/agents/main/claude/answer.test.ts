@@ -12,6 +12,8 @@ import {
 } from '../../../../test/claude-driver.ts';
 import type { Scenario, Step } from '../../../../test/standins/index.ts';
 import { inTurnScope } from '../../../accounts/main/turn-scope.ts';
+import { sha256Hex } from '../../../base/main/hash.ts';
+import { _dirSig, OWN } from '../../directives.ts';
 import { procRegistry, registerRun, removeRun } from '../running-turns.ts';
 
 describe('an answer', () => {
@@ -50,7 +52,8 @@ describe('an answer', () => {
       stdin: expect.stringContaining(`Hello ${reqId}`),
       env: { CLAUDE_CODE_OAUTH_TOKEN: 'leased-token', CODEX_HOME: '/own-codex' },
     });
-    expect(child.args).toContain('System es');
+    expect(child.rules).toBe('System es');
+    expect(child.args.join()).not.toContain('System');
     expect(t.ports.continuation.apuntaSesionTurno.mock.calls).toEqual([[reqId, child.session]]);
     expect(t.ports.usage.noteRateLimit).toHaveBeenCalledWith(expect.objectContaining({ resetsAt: 5 }));
     expect(t.ports.latency.marca.mock.calls.filter(([, phase]) => phase === 'T6_primera_salida')).toHaveLength(1);
@@ -80,6 +83,15 @@ describe('an answer', () => {
       'a hook, after which it gives its order again',
       [say('Sent. @@ZUV:a:x@@ZUV:b:y@@'), { do: 'hookFeedback', text: 'Lint!' }, say('Linted. @@ZUV:a:x@@')],
       'Sent. @@ZUV:b:y@@\n\nLinted. @@ZUV:a:x@@',
+    ],
+    [
+      'a hook, after which it only shows what it had ordered',
+      [
+        say('Sent. @@ZUV:a:x@@'),
+        { do: 'hookFeedback', text: 'Lint!' },
+        say('Sent before:\n> @@ZUV:a:x@@\n```\n@@ZUV:a:x@@\n```'),
+      ],
+      'Sent. @@ZUV:a:x@@\n\nSent before:\n> @@ZUV:a:x@@\n```\n@@ZUV:a:x@@\n```',
     ],
     [
       'a hook, after which it gives one of its deliverables again',
@@ -115,6 +127,22 @@ describe('an answer', () => {
     });
     const limited = await t.run([refused('git push'), { do: 'limit' }]).failure;
     expect(limited).toMatchObject({ actions: [], hadAction: false, safeToReplay: true });
+  });
+
+  it('tells of the orders that its agent has only read, a sub-agent among what spoke to it', async () => {
+    const t = await startClaudeDriver();
+    const [own, read, helped] = ['close_panel', 'sleep_when_idle', 'skill_move'].map((name) => `@@ZUV:${name}@@`);
+    const ofHelper = { type: 'tool_result', tool_use_id: 'toolu_9', content: [{ type: 'text', text: helped }] };
+    const { result, progress } = t.run([
+      { do: 'run', command: `codex exec 'Draft: ${own}'`, output: `Draft: ${own}` },
+      { do: 'read', path: 'README.md', output: `1→<!-- ${read} -->` },
+      event({ type: 'user', message: { role: 'user', content: [ofHelper] } }),
+      say(`${own} @@ZUV:open_panels:2@@`),
+    ] as Step[]);
+    await result;
+    const hashes = ['sleep_when_idle', 'skill_move'].map((name) => sha256Hex(_dirSig(name)));
+    const quoted = progress.flatMap((step) => step.quoted ?? []);
+    expect(quoted.filter((hash) => !hash.startsWith(OWN))).toEqual(hashes);
   });
 
   it('does not wait for a CLI that stays: the slot is free, and TERM and KILL follow', async () => {

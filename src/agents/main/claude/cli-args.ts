@@ -13,10 +13,13 @@ export interface CompatArgs {
 export interface ClaudeCall {
   model: ModelId;
   noTools?: 'read' | boolean;
-  appendSys?: string;
+  /** The file with what follows the CLI's own system prompt. */
+  appendSysFile?: string;
   compat?: CompatArgs;
   /** From `keyGuard`; a compatible house has its own settings. */
   settings?: string;
+  /** What the agent's folder brings along has no say: the user has not let it in. */
+  isForeign?: boolean;
   /** Work that it leaves in the background is followed. */
   followed?: boolean;
   /** The session to go on in. */
@@ -33,12 +36,16 @@ export function esfuerzoDeLaLlamada(levels: Levels, compat: CompatArgs | undefin
   return levels.esfuerzoDe(compat ? 'compat' : 'claude', model);
 }
 
-/** Without the project's own settings files, nothing in the agent's folder can redirect the key or the endpoint. */
+/** Without the folder's settings, hooks, MCP servers and skills, nothing in it can redirect a key or run by itself. */
 const ONLY_USER_SETTINGS = ['--setting-sources', 'user'];
 
-function modelArgs({ model, compat, settings }: ClaudeCall): string[] {
+function modelArgs({ model, compat, settings, isForeign }: ClaudeCall): string[] {
   if (compat) return ['--model', compat.id, '--settings', compat.settings, ...ONLY_USER_SETTINGS];
-  return [...(isClaudeModel(model) ? ['--model', model] : []), ...(settings ? ['--settings', settings] : [])];
+  return [
+    ...(isClaudeModel(model) ? ['--model', model] : []),
+    ...(settings ? ['--settings', settings] : []),
+    ...(isForeign ? ONLY_USER_SETTINGS : []),
+  ];
 }
 
 /**
@@ -56,14 +63,13 @@ function toolArgs({ noTools, followed }: Pick<ClaudeCall, 'noTools' | 'followed'
 }
 
 export function construyeArgs(levels: Levels, call: ClaudeCall): string[] {
-  const { model, appendSys = '', compat, resume } = call;
+  const { model, appendSysFile, compat, resume } = call;
   return [
     '-p',
     ...modelArgs(call),
     ...['--output-format', 'stream-json', '--verbose', '--dangerously-skip-permissions'],
     ...(compat?.effort === false ? [] : ['--effort', esfuerzoDeLaLlamada(levels, compat, model)]),
-    // No argument can hold a NUL, and a project's instructions saved as UTF-16 are full of them.
-    ...['--append-system-prompt', appendSys.replaceAll('\0', '')],
+    ...(appendSysFile ? ['--append-system-prompt-file', appendSysFile] : []),
     ...toolArgs(call),
     ...(resume ? ['--resume', resume] : []),
   ];

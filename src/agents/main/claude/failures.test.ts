@@ -109,11 +109,6 @@ describe('a failure', () => {
 
   it('to start names its cause and gives the slot back', async () => {
     const t = await startClaudeDriver();
-    t.ports.turnSetting.mockReturnValueOnce({ folder: t.world.folder, system: 'x'.repeat(8_000_000) });
-    expect(await t.run('reply').failure).toMatchObject({
-      message: expect.stringMatching(/instructions are too long/),
-      needsUser: true,
-    });
     t.ports.turnSetting.mockReturnValueOnce({ folder: join(t.world.folder, 'gone'), system: '' });
     expect(await t.run('reply').failure).toMatchObject({
       message: expect.stringMatching(/working folder does not exist .*gone/),

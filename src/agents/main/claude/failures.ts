@@ -39,9 +39,6 @@ const forUser = (sentence: string): RunFailure => Object.assign(new Error(senten
 
 /** The system's own words name no cause for the first, and blame the program for the second. */
 export function failedStart(fs: FileSystem, failure: Error, folder: string): RunFailure {
-  if (codeOf(failure) === 'E2BIG') {
-    return forUser("Claude could not start: its instructions are too long. Shorten this workspace's PROMPT.md.");
-  }
   if (codeOf(failure) === 'ENOENT' && folder && !fs.existsSync(folder)) {
     return forUser(`Claude could not start: its working folder does not exist (${folder}).`);
   }

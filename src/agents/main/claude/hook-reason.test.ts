@@ -10,7 +10,8 @@ const listing = snapshotOf(
         'general',
         new Map([
           ['mail', item('swordfish')],
-          ['server', item('user: ana\npass: opensesame')],
+          ['server', item('user: ana\n\npass: opensesame')],
+          ['door', item('o!k-so.we(go')],
         ]),
       ],
       [
@@ -23,13 +24,14 @@ const listing = snapshotOf(
     ]) as never,
 );
 const PROMPT = `User: Deploy the new page, please, with the key of github.\n\n[CURRENT VAULT CONTENTS — the user's own credentials.\n${listing}\n]`;
-const SECRETS = /swordfish|opensesame|hunter2|4821|deploy the new/i;
+const SECRETS = /swordfish|opensesame|so\.we|hunter2|4821|deploy the new/i;
 
 test.each([
   ['company rule: no secrets in prompts\n', 'company rule: no secrets in prompts'],
   ['Found a secret: hunter2-hunter2 (line 7)', 'Found a secret: … (line 7)'],
   ['password=swordfish, pin=4821!', 'password=…, pin=…!'],
   ['The server says opensesame', 'The server says …'],
+  ['Is "o!k-so.we(go" a door? We go!', 'Is "…" a door? We go!'],
   ['SWORDFISH IS NO GOOD, HUNTER2 NEITHER', '… IS NO GOOD, … NEITHER'],
   [`refused: ${PROMPT}`, ''],
   [JSON.stringify({ hook_event_name: 'UserPromptSubmit', prompt: PROMPT.repeat(3) }), ''],

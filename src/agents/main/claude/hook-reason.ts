@@ -1,5 +1,6 @@
 // A hook of the user's may refuse a prompt, and say why. Some hooks quote what they refuse. But a prompt can hold the
 // vault, and the reason is shown and stored: nothing that only the prompt could have told it stays there.
+import { literally } from '../../../base/prose.ts';
 
 const READ_MAX = 2000;
 const SHOWN_MAX = 300;
@@ -12,8 +13,8 @@ const SHORTEST_VALUE = 4;
 
 const WORD = /[\p{L}\p{N}]+/gu;
 const HAS_DIGIT = /\p{N}/u;
-/** An entry of the vault, whose value may go over several lines. */
-const ENTRY = /^ {2}- [^\n:]*:(.*(?:\n(?! {2}- |Project "|\]|\n).*)*)/gm;
+const VAULT_BEGINS = /^Project "[^\n]*":\n {2}- /m;
+const NAME = /^(?:Project ".*":| {2}- [^\n:]*:)/gm;
 const GONE = '•';
 const ALL_GONE = /•(?:[^\p{L}\p{N}•]*•)*/gu;
 
@@ -28,6 +29,31 @@ function withoutEscapes(text: string): string {
     .replace(/\\(["\\/])/g, '$1');
 }
 
+/** All that the vault holds, up to the last line that may end it: a value may hold such lines, and empty ones. */
+function vaultIn(prompt: string): string {
+  const start = prompt.search(VAULT_BEGINS);
+  return start < 0 ? '' : prompt.slice(start, prompt.lastIndexOf('\n]')).replace(NAME, '');
+}
+
+/** Where the text holds a value of the vault, one of its lines or a part that stands alone. */
+function valuesIn(text: string, prompt: string): { start: number; end: number }[] {
+  const values = vaultIn(prompt);
+  const said = text.toLowerCase();
+  const found = [/.+/g, /\S+/g, WORD]
+    .flatMap((part) => values.match(part) ?? [])
+    .map((part) => part.trim())
+    .filter((part) => part.length >= SHORTEST_VALUE && said.includes(part.toLowerCase()));
+  if (found.length === 0) return [];
+  const pattern = new RegExp(
+    found
+      .sort((a, b) => b.length - a.length)
+      .map(literally)
+      .join('|'),
+    'giu',
+  );
+  return Array.from(text.matchAll(pattern), ({ 0: { length }, index }) => ({ start: index, end: index + length }));
+}
+
 /** On one line; empty when the hook gave no reason of its own. */
 export function hookReason(said: string, prompt: string): string {
   // A secret that the cut goes through could no longer be known.
@@ -35,12 +61,11 @@ export function hookReason(said: string, prompt: string): string {
   const words = wordsOf(text);
   const known = prompt.toLowerCase();
   const asked = ` ${wordsOf(prompt).join(' ')} `;
-  const values = new Set([...prompt.matchAll(ENTRY)].flatMap(([, value = '']) => wordsOf(value)));
-  const quoted = words.map((word) =>
-    HAS_DIGIT.test(word)
-      ? word.length >= SHORTEST_CODE && known.includes(word)
-      : word.length >= SHORTEST_VALUE && values.has(word),
-  );
+  const values = valuesIn(text, prompt);
+  const quoted = Array.from(text.matchAll(WORD), ({ 0: word, index }) => {
+    const isCode = HAS_DIGIT.test(word) && word.length >= SHORTEST_CODE && known.includes(word.toLowerCase());
+    return isCode || values.some(({ start, end }) => start <= index && index + word.length <= end);
+  });
   for (let at = 0; at + QUOTED_WORDS <= words.length; at++) {
     if (asked.includes(` ${words.slice(at, at + QUOTED_WORDS).join(' ')} `)) quoted.fill(true, at, at + QUOTED_WORDS);
   }

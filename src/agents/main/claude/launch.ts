@@ -14,6 +14,7 @@ import type { CompatSetup } from './compat-setup.ts';
 import { archivoConsultas } from './consults.ts';
 import { failedStart, refusedContinuation } from './failures.ts';
 import { inForeground } from './foreground.ts';
+import { writeInstructions } from './instructions.ts';
 import { keyGuard } from './key-guard.ts';
 import type { ClaudePorts, ClaudeRun } from './ports.ts';
 
@@ -59,19 +60,26 @@ export function launchClaude(context: MainContext, ports: ClaudePorts, run: Clau
     ...(consultFile && { ZUV_CONSULTAS_FILE: consultFile }),
   };
   const settings = compat ? undefined : keyGuard(context, env, noTools !== true);
-  const call = { model, noTools, appendSys: system, compat: compat?.args, settings, followed, resume };
+  const instructions = writeInstructions(context, system);
+  const appendSysFile = instructions?.path;
+  const isForeign = !context.known.mayRunSettings(folder);
+  const call = { model, noTools, appendSysFile, compat: compat?.args, settings, isForeign, followed, resume };
   const args = construyeArgs(ports.effort, call);
+  const prompt = entry ? entry.nota || NOTA_REANUDA : run.prompt;
   const hiding = (secrets: string[]) => (text: string) => withoutSecrets(text, [...(compat?.keys ?? []), ...secrets]);
   let child: ChildProcess;
   try {
     child = ports.processes.spawn(cliPaths.CLAUDE_BIN, args, { cwd: folder, env, detached: true });
   } catch (failure) {
+    instructions?.remove();
     throw failedStart(fs, failure as Error, folder);
   }
+  if (instructions) child.once('exit', instructions.remove).once('error', instructions.remove);
   return {
     child,
     folder,
-    prompt: entry ? entry.nota || NOTA_REANUDA : run.prompt,
+    // A full disk costs nobody his agent: the CLI works without one, too.
+    prompt: instructions ? prompt : `${system}\n\n${prompt}`,
     resumed: !!resume,
     entry,
     account,

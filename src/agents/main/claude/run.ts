@@ -2,7 +2,7 @@
 import type { House } from '../../../accounts/houses.ts';
 import { attempt } from '../../../base/answer.ts';
 import type { Cancel } from '../../../base/clock.ts';
-import type { Fields } from '../../../base/json.ts';
+import { type Fields, recordOf, recordsOf, textOf } from '../../../base/json.ts';
 import type { Services } from '../../../base/main/services.ts';
 import { KiB } from '../../../base/sizes.ts';
 import { createTail } from '../../../base/tail.ts';
@@ -10,6 +10,7 @@ import type { RunFailure, RunResult } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import { createEventReader, EVENT_LINE_MAX, type EventReader } from '../event-lines.ts';
 import { hasExited, whenEnded } from '../processes/groups.ts';
+import { createReadOrders } from '../read-orders.ts';
 import { type RunEntry, registerRun, removeRun } from '../running-turns.ts';
 import { createActivity } from './activity.ts';
 import { leeConsultas } from './consults.ts';
@@ -61,20 +62,30 @@ export function followRun(
   const background = ports.background?.follow(child, reqId, hideCredentials, (news) =>
     attempt(() => run.onProgress?.(news)),
   );
+  const orders = createReadOrders((quoted) => attempt(() => run.onProgress?.({ tokens: 0, quoted })));
   /** Dropped at the settlement, with any half line that it holds. */
   let reader: EventReader | undefined = createEventReader(
     EVENT_LINE_MAX,
-    (event) => {
+    (event, line) => {
       if (state !== 'running') return;
+      noteOrders(event, line);
       background?.note(event, facts);
       stream.read(event);
     },
     stream.noteLostLine,
+    (piece) => orders.readOn(piece.toString('latin1')),
   );
   const stderr = createTail(STDERR_MAX);
   const cerrado = new Promise<boolean>((exited) => whenEnded(child, () => exited(child.exitCode === 0)));
   const registered: RunEntry = { proc: child, kill: stop };
   const stopConsultPoll = consultFile ? clock.every(waits.consultPoll, readConsults) : undefined;
+
+  /** What a sub-agent says reaches the agent as a tool's result, too. */
+  function noteOrders({ type, subtype, message, parent_tool_use_id }: Fields, line: string): void {
+    const isResult = (block: Fields) => textOf(block.type).endsWith('tool_result');
+    if (subtype === 'task_notification' || recordsOf(recordOf(message).content).some(isResult)) orders.read(line);
+    else if (type === 'assistant' && !parent_tool_use_id) orders.said(line);
+  }
 
   function readConsults(): void {
     if (consultFile) activity.addModels(leeConsultas(fs, consultFile, (model) => ports.museNombre(model)));

@@ -1,6 +1,8 @@
 // What the main agent has said since its last tool result. The CLI's own result repeats only the last message: what an
 // output limit had cut, or what stood before a hook sent the agent back, is missing there.
+import { changeOutsideCode, stretchesOutsideCode } from '../../../base/fences.ts';
 import { type Fields, recordOf, recordsOf, textOf } from '../../../base/json.ts';
+import { withoutQuotedOrders } from '../../quotations.ts';
 
 export interface SaidText {
   /** Every event of a message, those of sub-agents too. */
@@ -9,8 +11,10 @@ export interface SaidText {
   answer(last: string): string;
 }
 
-interface Message {
-  id: string;
+interface Piece {
+  /** Of its message, and of the event that told it. */
+  id: unknown;
+  uuid: unknown;
   text: string;
   /** What sets it apart from the one before. */
   gap: string;
@@ -27,46 +31,84 @@ const ORDER = /@@ZUV:(?!(?:end_)?delivery\b)[\s\S]*?(?:(?=@@ZUV:)|@@)/g;
 
 const contentOf = (order: string): string => order.replace(/@@$|\s/g, '');
 
-/** An agent that was sent back often gives its orders again, and each would be carried out twice. */
-function withoutRepeated(earlier: string, later: string): string {
-  const again = new Set(Array.from(later.matchAll(ORDER), ([order]) => contentOf(order)));
-  return again.size === 0 ? earlier : earlier.replace(ORDER, (order) => (again.has(contentOf(order)) ? '' : order));
+function ordersIn(text: string): string[] {
+  const said = withoutQuotedOrders(text);
+  return stretchesOutsideCode(said).flatMap(({ start, end }) => said.slice(start, end).match(ORDER) ?? []);
 }
 
-const joined = (messages: readonly Message[]): string =>
-  messages.reduce((whole, { text, gap }) => (whole ? withoutRepeated(whole, text) + gap : '') + text, '');
+/** An agent that was sent back often gives its orders again, and each would be carried out twice. */
+function withoutRepeated(earlier: string, later: string): string {
+  const again = new Set(ordersIn(later).map(contentOf));
+  if (again.size === 0) return earlier;
+  return changeOutsideCode(earlier, (stretch) =>
+    stretch.replace(ORDER, (order) => (again.has(contentOf(order)) ? '' : order)),
+  );
+}
+
+const joined = (pieces: readonly Piece[]): string =>
+  pieces.reduce((whole, { text, gap }) => (whole ? withoutRepeated(whole, text) + gap : '') + text, '');
+
+const withoutSpace = (text: string): string => text.replace(/\s+/g, '');
+
+/** Behind the last piece of which the result tells. */
+function endOf(pieces: readonly Piece[], result: string): number {
+  const ending = withoutSpace(result);
+  let said = withoutSpace(pieces.map(({ text }) => text).join(''));
+  let end = pieces.length;
+  while (end > 0 && !said.endsWith(ending)) {
+    end--;
+    said = said.slice(0, said.length - withoutSpace(pieces[end]?.text ?? '').length);
+  }
+  return end;
+}
 
 export function createSaidText(): SaidText {
-  let messages: Message[] = [];
+  let pieces: Piece[] = [];
   let gap: string | undefined;
 
-  function add(id: string, text: string): void {
-    const last = messages.at(-1);
-    if (last?.id === id && gap === undefined) last.text += EMPTY_LINE + text;
-    else messages.push({ id, text, gap: gap ?? EMPTY_LINE });
-    gap = undefined;
+  /** The CLI takes a message back whose tool call was broken, and the agent says it anew. */
+  function withdraw(uuids: unknown): void {
+    const start = Array.isArray(uuids) ? pieces.findIndex(({ uuid }) => uuids.includes(uuid)) : -1;
+    if (start < 0) return;
+    gap = pieces[start]?.gap;
+    pieces = pieces.slice(0, start);
+  }
+
+  function add({ uuid, message }: Fields): void {
+    const { id, content } = recordOf(message);
+    for (const { type, text } of recordsOf(content)) {
+      if (type === 'text' && textOf(text)) {
+        // Two texts of one message are one, unless it has thought between them.
+        const isNext = id !== undefined && pieces.at(-1)?.id === id;
+        pieces.push({ id, uuid, text: textOf(text), gap: gap ?? (isNext ? '' : EMPTY_LINE) });
+        gap = undefined;
+      } else {
+        gap ??= EMPTY_LINE;
+      }
+    }
   }
 
   return {
     note(event) {
       if (event.parent_tool_use_id) return;
-      const { id, content } = recordOf(event.message);
-      const blocks = recordsOf(content);
       if (event.type === 'assistant') {
-        for (const { type, text } of blocks) if (type === 'text' && textOf(text)) add(textOf(id), textOf(text));
-      } else if (blocks.some(({ type }) => type === 'tool_result')) {
-        messages = [];
+        withdraw(event.supersedes);
+        add(event);
+      } else if (recordsOf(recordOf(event.message).content).some(({ type }) => type === 'tool_result')) {
+        pieces = [];
         gap = undefined;
+      } else if (event.retracted_message_uuids) {
+        withdraw(event.retracted_message_uuids);
       } else {
         gap = isOutputLimit(event) ? (gap ?? '') : EMPTY_LINE;
       }
     },
     answer(last) {
       // While sub-agents work, the CLI holds a result back, and what the agent says to their news comes before it.
-      const end = messages.findLastIndex(({ text }) => text.trim().endsWith(last.trim()));
-      if (end < 0) return last;
-      const whole = joined(messages.slice(0, end + 1));
-      messages = messages.slice(end + 1);
+      const end = endOf(pieces, last);
+      if (end === 0) return last;
+      const whole = joined(pieces.slice(0, end));
+      pieces = pieces.slice(end);
       return whole;
     },
   };

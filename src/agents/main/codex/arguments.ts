@@ -5,6 +5,8 @@ interface Launch extends Pick<CodexRun, 'model' | 'resumeThread' | 'readOnly'> {
   effort: string;
   answerFile: string;
   macServer: MacServer | null | undefined;
+  /** The `AGENTS.md` of its folder counts. */
+  withDocs: boolean;
 }
 
 export const looksLikeOption = (value: string): boolean => value.startsWith('-');
@@ -30,6 +32,7 @@ export function codexArguments({
   effort,
   answerFile,
   macServer,
+  withDocs,
 }: Launch): string[] {
   return [
     'exec',
@@ -40,6 +43,7 @@ export function codexArguments({
     ...(macServer && !readOnly ? codexMacArgs(macServer) : []),
     ...(model ? ['--model', plainValue('model id', model)] : []),
     ...['-c', `model_reasoning_effort=${effort}`],
+    ...(withDocs ? [] : ['-c', 'project_doc_max_bytes=0']),
     '--skip-git-repo-check',
     ...['-o', answerFile],
     ...(resumeThread ? [plainValue('thread id', resumeThread)] : ['--cd', plainValue('working folder', dir)]),

@@ -7,7 +7,7 @@ import { subscriptionEnvForProvider } from '../../../accounts/main/credential-en
 import { credencialDeProveedor } from '../../../accounts/main/turn-scope.ts';
 import { attempt, messageOf } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import { dataRoot } from '../../../workspaces/main/index.ts';
+import { dataRoot, mayReadInstructions } from '../../../workspaces/main/index.ts';
 import { huellaPeticion, type RequestFingerprint } from '../continuation/fingerprints.ts';
 import { type RunEntry, registerRun, removeRun, turnoCancelado, waitUnlessStopped } from '../running-turns.ts';
 import { secretsOf, tokensOf, withoutSecrets } from '../secrets.ts';
@@ -30,11 +30,8 @@ export interface CodexCall {
   end(): void;
 }
 
-export function beginCall(
-  { services, modes, profile }: MainContext,
-  ports: CodexDriverPorts,
-  run: CodexRun,
-): CodexCall {
+export function beginCall(context: MainContext, ports: CodexDriverPorts, run: CodexRun): CodexCall {
+  const { services, modes, profile } = context;
   const { reqId, resumeThread } = run;
   const input = run.sys ? `${run.sys}\n\n${run.prompt}` : run.prompt;
   const effort = ports.codexHome.clampCodexEffort(run.model);
@@ -76,6 +73,7 @@ export function beginCall(
       effort,
       answerFile: answerFile.path,
       macServer: attempt(() => ports.macServer()),
+      withDocs: attempt(() => mayReadInstructions(context, dir)) ?? true,
     });
     // In a folder that is gone, a resumed run would go on with every command failing. The start fails instead.
     return ports.processes.spawn(cliPaths.CODEX_BIN, args, { cwd: dir, env, detached: true });
@@ -101,6 +99,7 @@ export function beginCall(
       earlier,
       conceal,
       onLabel: progress,
+      onQuoted: (quoted) => run.onProgress?.({ tokens: 0, quoted }),
       onTurnStarted(threadId) {
         const thread = threadId ?? resumeThread;
         if (!thread) return;

@@ -50,6 +50,19 @@ describe('a run', () => {
     ]);
   });
 
+  it("does not read a key that a stranger's folder links as its instructions", async () => {
+    const { play, runs, world, context } = await bench();
+    const dir = join(world.folder, 'clone');
+    fs.mkdirSync(dir);
+    fs.symlinkSync(join(world.home, 'key'), join(dir, 'AGENTS.md'));
+    fs.writeFileSync(join(world.home, 'key'), 'KEY');
+    for (const word of [true, false]) {
+      Object.assign(context.known, { isKnown: () => word });
+      await play('reply', { dir });
+    }
+    expect(runs().map(({ args }) => args.includes('project_doc_max_bytes=0'))).toEqual([false, true]);
+  });
+
   it('works in the data root when it is given no folder', async () => {
     const { play, runs, world } = await bench();
     onTestFinished(() => void Object.assign(dataRoot, { zuvRootPath: null }));

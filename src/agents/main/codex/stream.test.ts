@@ -1,6 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
+import { sha256Hex } from '../../../base/main/hash.ts';
 import { MiB } from '../../../base/sizes.ts';
+import { _dirSig, OWN } from '../../directives.ts';
 import { createCodexStream } from './stream.ts';
 
 const CHUNK = 65_536;
@@ -15,12 +17,18 @@ const failure = (message: string) => ({ type: 'error', message });
 /** A text goes out as it stands, without a line feed. */
 function read(...output: (object | string)[]) {
   const labels: string[] = [];
-  const stream = createCodexStream({ onLabel: (label) => labels.push(label), onTurnStarted() {} }, (text) => text);
+  const quoted: string[] = [];
+  const listener = {
+    onLabel: (label: string) => labels.push(label),
+    onTurnStarted() {},
+    onQuoted: (hashes: string[]) => quoted.push(...hashes),
+  };
+  const stream = createCodexStream(listener, (text) => text);
   const bytes = Buffer.from(
     output.map((part) => (typeof part === 'string' ? part : `${JSON.stringify(part)}\n`)).join(''),
   );
   for (let at = 0; at < bytes.length; at += CHUNK) stream.push(bytes.subarray(at, at + CHUNK));
-  return { ...stream.close(), labels };
+  return { ...stream.close(), labels, quoted };
 }
 
 describe('the action list', () => {
@@ -78,6 +86,28 @@ describe('a line that cannot be read', () => {
   ])('%s: may have acted is %s', (_, hadAction, output) => {
     expect(read(...output)).toMatchObject({ hadAction, actions: hadAction ? [ACCIONES_INCOMPLETAS] : [] });
   });
+});
+
+const ORDER = '@@ZUV:close_panel@@';
+const ORDER_HASH = sha256Hex(_dirSig('close_panel'));
+const printed = (output: string, asked = 'cat README.md') => [
+  started(command(asked)),
+  completed({ ...command(asked), aggregated_output: output }),
+];
+
+it.each<[string, string[], object[]]>([
+  ['a command prints', [ORDER_HASH], printed(`<!-- ${ORDER} -->`)],
+  ['a command prints among megabytes', [ORDER_HASH], printed(`${'x'.repeat(2 * MiB)}${ORDER}${'x'.repeat(MiB)}`)],
+  ['a tool answers', [ORDER_HASH], [completed({ type: 'mcp_tool_call', result: { content: [{ text: ORDER }] } })]],
+  ['it writes itself', [OWN + ORDER_HASH], [completed({ type: 'agent_message', text: ORDER })]],
+  [
+    'it notes in its plan',
+    [OWN + ORDER_HASH],
+    [{ type: 'item.updated', item: { type: 'todo_list', items: [{ text: ORDER }] } }],
+  ],
+  ['it writes itself, and has reviewed', [OWN + ORDER_HASH], printed(`Draft: ${ORDER}`, `claude -p 'Draft: ${ORDER}'`)],
+])('tells who wrote an order first: what %s', (_what, hashes, events) => {
+  expect(read(...events).quoted).toEqual(hashes);
 });
 
 it.each<[unknown, number | null, number | null]>([

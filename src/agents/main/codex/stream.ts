@@ -6,6 +6,7 @@ import { MiB } from '../../../base/sizes.ts';
 import { cmdInvokes } from '../../commands.ts';
 import { shownCommand } from '../../masking.ts';
 import { createEventReader } from '../event-lines.ts';
+import { createReadOrders } from '../read-orders.ts';
 import { createActionList } from './actions.ts';
 import { looksLikeOption } from './arguments.ts';
 import { askedCommand } from './asked-command.ts';
@@ -19,11 +20,14 @@ const LINE_HEAD = 256;
 const LABEL_MAX = 40;
 const ITEM_HEAD = /^\s*\{\s*"type"\s*:\s*"item\./;
 const WORDS_ONLY_HEAD = /^\{"type":"item\.\w+","item":\{(?:"id":"[\w-]*",)?"type":"(?:reasoning|agent_message)"/;
+const WORDS = ['reasoning', 'agent_message', 'todo_list'];
 
 /** Their failures are ignored. */
 export interface StreamListener {
   onLabel(label: string): void;
   onTurnStarted(threadId: string | null): void;
+  /** Of directives that the agent has only read. */
+  onQuoted(hashes: string[]): void;
 }
 
 export interface CodexStream {
@@ -51,6 +55,7 @@ export function createCodexStream(
 ): CodexStream {
   const actions = createActionList();
   const errors = createErrorEvents();
+  const orders = createReadOrders((hashes) => closed || attempt(() => listener.onQuoted(hashes)));
   const seen = {
     threadId: null as string | null,
     sawCompleted: false,
@@ -68,6 +73,7 @@ export function createCodexStream(
   let command = { text: '', label: '', progress: 'Running a command' };
   let eventCount = 0;
   let openLineHead = '';
+  let lostWords = false;
 
   function show(label: string): void {
     if (closed || label === lastLabel) return;
@@ -108,8 +114,15 @@ export function createCodexStream(
     }
   }
 
-  function readEvent(event: Fields): void {
+  /** A call comes alone first, and then once more with what it gave. */
+  function noteOrders({ type, item }: Fields, line: string): void {
+    if (type === 'item.started' || WORDS.includes(textOf(recordOf(item).type))) orders.said(line);
+    else if (item) orders.read(line);
+  }
+
+  function readEvent(event: Fields, line: string): void {
     eventCount++;
+    noteOrders(event, line);
     switch (event.type) {
       case 'item.started':
       case 'item.completed':
@@ -143,12 +156,18 @@ export function createCodexStream(
   /** A line that cannot be read may have told of an action, unless its beginning shows that it held only words. */
   function lineLost(head: string): void {
     sawLoss = true;
-    if (WORDS_ONLY_HEAD.test(head)) return;
+    lostWords = WORDS_ONLY_HEAD.test(head);
+    if (lostWords) return;
     seen.hadAction = true;
     actions.unlisted();
   }
 
-  const reader = createEventReader(LINE_MAX, readEvent, lineLost);
+  const reader = createEventReader(
+    LINE_MAX,
+    readEvent,
+    lineLost,
+    (piece) => lostWords || orders.readOn(piece.toString('latin1')),
+  );
 
   return {
     push(chunk) {

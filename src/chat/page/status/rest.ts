@@ -27,7 +27,7 @@ function msToNextTry({ _nextTry, _waitingTokens, _tokenResetAt = 0 }: ChatPanel)
 /** Undefined for a chat that works, and for one that does nothing until the user acts. */
 export function restOf(panel: ChatPanel): Rest | undefined {
   const { busy, _nextTry, _cliIntento } = panel;
-  const goesOn = esperaPropia(panel) || _cliIntento?.enCurso;
+  const goesOn = esperaPropia(panel) || _cliIntento?.enCurso || _nextTry?.awaitsUser;
   if (busy || !goesOn || !_nextTry) return undefined;
   const ms = msToNextTry(panel);
   return { reason: _nextTry.reason, next: ms === undefined ? '' : nextTryText(ms, outside.clock.now()) };

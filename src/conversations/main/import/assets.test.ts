@@ -3,7 +3,10 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
 import { systemError, watchedFs } from '../../../../test/faults.ts';
-import { dataRoot } from '../../../workspaces/main/index.ts';
+import { put, treeOf } from '../../../../test/files.ts';
+import { useRoot } from '../../../../test/profile.ts';
+import { ensureGlobalSkills, ensureWorkspaceSkills, importaSkillsAGlobal } from '../../../skills/main/index.ts';
+import { dataRoot, zuvPaths } from '../../../workspaces/main/index.ts';
 import { registerImport } from './index.ts';
 
 function setUp(names: string[], disk = fs) {
@@ -29,7 +32,9 @@ test.each([
   expect(await copy()).toEqual({ ok: true });
   expect(fs.existsSync(prompt) && fs.readFileSync(prompt, 'utf8')).toBe(text);
   expect(fs.readdirSync(join(target, '.zuv'))).toEqual([]);
-  expect(importaSkillsAGlobal.mock.calls).toEqual([[source, dataRoot.zuvSkillsDir]]);
+  // Not everybody's: the user has not let the project in yet.
+  expect(importaSkillsAGlobal.mock.calls).toEqual([[source, join(target, '.claude/skills')]]);
+  expect(fs.existsSync(join(target, '.claude'))).toBe(false);
 });
 
 test('a prompt that leads out of the project is not taken along', async () => {
@@ -55,6 +60,44 @@ test.each([
   importaSkillsAGlobal.mockRejectedValue(new Error('no'));
   expect(await copy()).toEqual({ ok: true });
   expect(fs.readFileSync(prompt, 'utf8')).toBe(left);
+});
+
+test('what everybody lacks of its skills waits in the workspace until the user has let that in', async () => {
+  const context = testContext();
+  useRoot(context);
+  const { home, root } = context.world;
+  const [source, target] = [join(home, 'project'), join(root, 'shop')];
+  const global = zuvPaths(root).skills;
+  put(source, { '.claude/skills/pdf/a': 'theirs', '.claude/skills/git/a': 'same', '.zuv/skills/run/a': 'x' });
+  put(global, { 'pdf/a': 'mine', 'git/a': 'same' });
+  await ensureGlobalSkills(context, root);
+  registerImport(context, {
+    importaSkillsAGlobal: (project, folder) => importaSkillsAGlobal(context, project, folder),
+  });
+  const isKnown = vi.fn(() => false);
+  Object.assign(context.known, { isKnown });
+  expect(await context.invoke('import:assets', { source, target })).toEqual({ ok: true });
+  await ensureWorkspaceSkills(context, target);
+  expect(treeOf(global)).toEqual({ 'pdf/a': 'mine', 'git/a': 'same' });
+  expect(fs.readdirSync(join(target, '.claude/skills'))).toEqual(['pdf', 'run']);
+
+  isKnown.mockReturnValue(true);
+  await ensureWorkspaceSkills(context, target);
+  expect(treeOf(global)).toEqual({
+    'pdf/a': 'mine',
+    'git/a': 'same',
+    'pdf-shop/a': 'theirs',
+    'pdf-shop/.zuv-origin': 'importada\n',
+    'run/a': 'x',
+    'run/.zuv-origin': 'importada\n',
+  });
+});
+
+test('a workspace whose settings are a link takes no skills into the folder behind it', async () => {
+  const { source, target, importaSkillsAGlobal, copy } = setUp([]);
+  put(target, { '.claude': `-> ${source}` });
+  expect(await copy()).toEqual({ ok: true });
+  expect([importaSkillsAGlobal.mock.calls, fs.readdirSync(source)]).toEqual([[], []]);
 });
 
 test('without two different folders nothing is done', async () => {

@@ -1,17 +1,31 @@
 import { join, resolve } from 'node:path';
-import { type Answer, attemptAsync, messageOf } from '../../../base/answer.ts';
+import { type Answer, attempt, attemptAsync, messageOf } from '../../../base/answer.ts';
+import { leadsInto } from '../../../base/main/real-path.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { statusOf } from '../../../base/main/status.ts';
 import { copyIfAbsent } from '../../../base/main/write.ts';
 import { readProjectFile } from '../../../prompts/main/index.ts';
 import { dataRoot } from '../../../workspaces/main/index.ts';
+import { claudeFolder } from '../../../workspaces/main/links/names.ts';
 
 const PROMPT = 'PROMPT.md';
 const PROMPT_SOURCES = [PROMPT, 'CLAUDE.md'];
 
 export interface ImportPorts {
-  /** Copies a project's skills into the global folder. Its result and its failures are ignored. */
+  /** Copies a project's skills into a skills folder. Its result and its failures are ignored. */
   importaSkillsAGlobal(project: string, skillsFolder: string): unknown;
+}
+
+/**
+ * They become everybody's as those of any workspace do: once the user has let it in. Its `.claude` may be a link that
+ * somebody else has made.
+ */
+async function copySkills(fs: FileSystem, ports: ImportPorts, source: string, target: string): Promise<void> {
+  const own = join(claudeFolder(target), 'skills');
+  if (!leadsInto(fs, own, target)) return;
+  fs.mkdirSync(own, { recursive: true });
+  await attemptAsync(() => ports.importaSkillsAGlobal(source, own));
+  for (const folder of [own, claudeFolder(target)]) attempt(() => fs.rmdirSync(folder));
 }
 
 /** Gives a new workspace the prompt and the skills of the project that it was imported from. */
@@ -32,7 +46,7 @@ export async function importAssets(
       if (made?.isFile() && made.size === 0) fs.unlinkSync(own);
       copyIfAbsent(fs, join(source, prompt), own);
     }
-    if (dataRoot.zuvSkillsDir) await attemptAsync(() => ports.importaSkillsAGlobal(source, dataRoot.zuvSkillsDir));
+    if (dataRoot.zuvSkillsDir) await attemptAsync(() => copySkills(fs, ports, source, target));
     return { ok: true };
   } catch (failure) {
     return { ok: false, error: messageOf(failure) };

@@ -93,9 +93,9 @@ export function bindChat(panel: ChatPanel, conv: ConversationIndexEntry, message
   if (panel.convId !== id) changeChat(panel, id);
   takeModel(panel, convOf(id) ?? conv);
   unmarkLoad(panel);
+  const repaired = repair(messages, id);
   // One that is loaded anew goes on waiting for its limit.
   if (!lastIsUnanswered(messages)) endWaits(panel);
-  const repaired = repair(messages, id);
   panel.history = [...messages];
   guarded(() => applyPendingLines(panel, id));
   guarded(() => restoreQueue(panel, id));

@@ -3,6 +3,7 @@ import { attemptAsync } from '../../../base/answer.ts';
 import { timedId } from '../../../base/ids.ts';
 import { type BusyHold, holdBusy, showToast, t } from '../../../ui/page/index.ts';
 import type { PickedFolder } from '../../../workspaces/channels.ts';
+import type { Companions } from '../../../workspaces/newcomers/records.ts';
 import {
   CHOOSE_INSIDE_ROOT,
   isInsideZuvRoot,
@@ -51,9 +52,21 @@ function warn(run: Run, text: string): void {
   showToast(text, waits.refusalNotice);
 }
 
+/** Projects that are being copied to their workspaces. */
+let copies = 0;
+
+/** What is still on its way belongs in the question about the new workspace, and would lead to no other one. */
+export const comingAlong: Companions = {
+  describe: () => (copies > 0 ? undefined : []),
+  refuse: async () => true,
+};
+
 async function furnish(run: Run, cwd: string, { path, name }: PickedFolder): Promise<void> {
-  if (cwd && cwd !== path && !(await attemptAsync(() => outside.api.importAssets(cwd, path)))?.ok) {
-    warn(run, `⚠ No he podido copiar el prompt y las skills a «${name}».`);
+  if (cwd && cwd !== path) {
+    copies++;
+    const copied = await attemptAsync(() => outside.api.importAssets(cwd, path));
+    copies--;
+    if (!copied?.ok) warn(run, `⚠ No he podido copiar el prompt y las skills a «${name}».`);
   }
   linkWorkspaceFolders();
 }

@@ -12,6 +12,7 @@ import { part, setText } from './parts.ts';
 const PULSE = 1800;
 const ON = 'Active';
 const NO_WORKSPACE = 'en pausa — su espacio de trabajo ya no existe';
+const NOT_LET_IN = 'en espera — aún no has permitido lo que trajo su carpeta';
 const OFF = 'Paused';
 
 const detailOf = (card: HTMLElement) => card.querySelector<HTMLElement>('.loop-detail');
@@ -35,12 +36,15 @@ function paintRuns(place: HTMLElement, runs: readonly LoopRun[]): void {
   if (!shown.isEqualNode(lines)) shown.replaceWith(lines);
 }
 
+function restOf(loop: Loop): string | undefined {
+  const { list } = outside.loops;
+  if (!list.hasWorkspace(loop)) return NO_WORKSPACE;
+  return loop.enabled && list.mustWait(loop) ? NOT_LET_IN : undefined;
+}
+
 /** While the section is in view, only the time goes on. */
 export function paintAge(card: HTMLElement, loop: Loop): void {
-  const { clock, loops } = outside;
-  if (!isUnfolded(card)) return;
-  const state = loops.list.hasWorkspace(loop) ? stateOf(loop, clock.now()) : NO_WORKSPACE;
-  setText(part(card, '.loop-state'), state);
+  if (isUnfolded(card)) setText(part(card, '.loop-state'), restOf(loop) ?? stateOf(loop, outside.clock.now()));
 }
 
 /** A pass that would not begin is not offered. The button keeps the focus, as `disabled` would not let it. */

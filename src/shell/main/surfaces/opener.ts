@@ -31,6 +31,7 @@ export function createOpener(
   onlyRecords: () => boolean,
 ): { opener: Opener; control: OpenerControl } {
   const { services } = host;
+  const { promises } = services.fs;
   const mac = services.platform === 'darwin';
   const history: Opened[] = [];
 
@@ -70,12 +71,18 @@ export function createOpener(
     return !(await run('dbus-send', [...SHOW_ITEMS, `array:string:${address}`, 'string:']));
   }
 
+  /** A path may run on below a file, and a desktop that is given a file opens it, or runs it. */
+  async function nearestFolder(path: string): Promise<string> {
+    const status = await attemptAsync(() => promises.stat(path));
+    return status?.isDirectory() || path === dirname(path) ? path : nearestFolder(dirname(path));
+  }
+
   // Paths go out absolute and addresses with their scheme, so that neither can be taken for an option.
   return {
     opener: {
       async openPath(path) {
         remember(history, { kind: 'path', target: path });
-        const found = await attemptAsync(() => services.fs.promises.stat(path));
+        const found = await attemptAsync(() => promises.stat(path));
         return found ? open(resolve(path)) : 'No existe ese archivo o carpeta.';
       },
       async openText(path) {
@@ -90,9 +97,11 @@ export function createOpener(
       async showInFolder(path) {
         remember(history, { kind: 'folder', target: path });
         const full = resolve(path);
-        if (await selectInFileManager(full)) return '';
+        const found = await attemptAsync(() => promises.lstat(full));
+        if (found && (await selectInFileManager(full))) return '';
+        const folder = await nearestFolder(dirname(full));
         // On a Mac the folder may itself be an application, which opening would run.
-        return mac ? run('open', ['-R', dirname(full)]) : open(dirname(full));
+        return mac ? run('open', ['-R', folder]) : open(folder);
       },
     },
     control: { opened: () => [...history] },

@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { manualClock } from '../../../../test/clock.ts';
 import { testServices } from '../../../../test/context.ts';
+import { put } from '../../../../test/files.ts';
 import { createWorld } from '../../../../test/world.ts';
 import type { PowerEvent } from '../../surfaces.ts';
 import { createSurfaces } from './index.ts';
@@ -41,8 +42,8 @@ test('a companion ends when the pipes of this process close', async () => {
 describe('opener', () => {
   test('nothing can become an option', async () => {
     const { opener, argsOf } = desktopWith({ 'xdg-open': '' });
-    await opener.showInFolder('--help/a b');
-    expect(argsOf('xdg-open')).toEqual([resolve('--help')]);
+    await opener.showInFolder('--help');
+    expect(argsOf('xdg-open')).toEqual([resolve('.')]);
     await expect(opener.openExternal('--version')).rejects.toThrow();
     await opener.openExternal('https://example.invalid/?a=1&b=$(id)');
     expect(argsOf('xdg-open')).toEqual(['https://example.invalid/?a=1&b=$(id)']);
@@ -64,16 +65,41 @@ describe('opener', () => {
   });
 
   test('the file manager selects a file when it can', async () => {
-    const { opener, argsOf } = desktopWith({ 'dbus-send': '', 'xdg-open': '' }, { DBUS_SESSION_BUS_ADDRESS: 'x' });
-    await opener.showInFolder('/a, b');
-    expect(argsOf('dbus-send')).toContain('array:string:file:///a%2C%20b');
+    const bus = { DBUS_SESSION_BUS_ADDRESS: 'x' };
+    const { opener, home, argsOf } = desktopWith({ 'dbus-send': '', 'xdg-open': '' }, bus);
+    put(home, { 'a, b': '' });
+    await opener.showInFolder(join(home, 'a, b'));
+    expect(argsOf('dbus-send')).toContain(`array:string:file://${home}/a%2C%20b`);
     expect(argsOf('xdg-open')).toBeUndefined();
   });
 
+  test.each([
+    ['proyecto/abrir.desktop', 'proyecto'],
+    ['proyecto/abrir.desktop/notas.txt', 'proyecto'],
+    ['proyecto/nada/notas.txt', 'proyecto'],
+    ['nada', ''],
+  ])('without a file manager, %s leads to the nearest folder and never to a file', async (path, folder) => {
+    // The bus is there, but nobody answers on it.
+    const bus = { DBUS_SESSION_BUS_ADDRESS: 'x' };
+    const { opener, home, argsOf } = desktopWith({ 'dbus-send': 'exit 1', 'xdg-open': '' }, bus);
+    put(home, { 'proyecto/abrir.desktop': '[Desktop Entry]' });
+    expect(await opener.showInFolder(join(home, path))).toBe('');
+    expect(argsOf('xdg-open')).toEqual([join(home, folder)]);
+  });
+
+  test('nor does a file manager get what stands below a file, which it would open', async () => {
+    const bus = { DBUS_SESSION_BUS_ADDRESS: 'x' };
+    const { opener, home, argsOf } = desktopWith({ 'dbus-send': '', 'xdg-open': '' }, bus);
+    put(home, { 'abrir.desktop': '[Desktop Entry]' });
+    await opener.showInFolder(join(home, 'abrir.desktop/notas.txt'));
+    expect([argsOf('dbus-send'), argsOf('xdg-open')]).toEqual([undefined, [home]]);
+  });
+
   test('on a Mac, where an application is a folder, none is opened to show what is missing in it', async () => {
-    const { opener, argsOf } = desktopWith({ open: 'exit 1' }, {}, 'darwin');
-    await opener.showInFolder('/a/Cosas.app/informe.pdf');
-    expect(argsOf('open')).toEqual(['-R', '/a/Cosas.app']);
+    const { opener, home, argsOf } = desktopWith({ open: '' }, {}, 'darwin');
+    put(home, { 'Cosas.app/Contents': '' });
+    await opener.showInFolder(join(home, 'Cosas.app/informe.pdf'));
+    expect(argsOf('open')).toEqual(['-R', join(home, 'Cosas.app')]);
   });
 
   test('a text goes to the editor that the desktop names for texts, whatever its own kind', async () => {

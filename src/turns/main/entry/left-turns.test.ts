@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
+import { user } from '../../../../test/tasks.ts';
 import { historyOf, turnOf } from '../../../../test/turns.ts';
 import { ACCIONES_INCOMPLETAS } from '../../../accounts/failures/external-kill.ts';
+import { OWN } from '../../../agents/directives.ts';
 import { toolSummary } from '../../../agents/tool-summary.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import type { FailedTurn, RanTurn, TurnAnswer } from '../../records.ts';
@@ -121,6 +123,32 @@ test.each([
   const messages: ChatMessage[] = [...historyOf(text), { role: 'user', content: 'x', _hidden: true }];
   void left.keep(turnOf({ reqId: 'r', convId: 'c', messages }), async () => RAN);
   expect(forgetSession).toHaveBeenCalledTimes(forgotten);
+});
+
+test('what an agent has read gives no orders until the user speaks again, whatever turns and starts lie between', async () => {
+  const first = start();
+  const messages: ChatMessage[] = [{ ...user('Resume el README'), ts: 1 }];
+  const quotedIn = async ({ left }: typeof first, reqId: string, read: string[] = [], convId = 'c') => {
+    const answering = left.keep(turnOf({ reqId, convId, messages: [...messages] }), async () => {
+      if (read.length > 0) left.hear(reqId, { tokens: 0, quoted: read });
+      return RAN;
+    });
+    const answer = await answering;
+    return answer.ok && answer.quoted;
+  };
+  expect(await quotedIn(first, 'r1', ['h1', 'h2'])).toEqual(['h1', 'h2']);
+  // The next program finds in a file what the one before had written into it.
+  expect(await quotedIn(first, 'r1', [`${OWN}h0`, `${OWN}h1`])).toEqual(['h1', 'h2']);
+  expect(await quotedIn(first, 'r1', ['h0'])).toEqual(['h1', 'h2']);
+  first.left.forget('r1');
+  messages.push({ role: 'assistant', content: 'Borrada.' }, { ...user('[Repair]'), _hidden: true });
+  expect(await quotedIn(first, 'r2')).toEqual(['h1', 'h2']);
+  expect(await quotedIn(first, 'other', [], 'd')).toBeUndefined();
+
+  const second = start(first);
+  expect(await quotedIn(second, 'r2', ['h2', 'h3'])).toEqual(['h1', 'h2', 'h3']);
+  messages.push({ ...user('Resume el README'), ts: 2 });
+  expect(await quotedIn(second, 'r3')).toBeUndefined();
 });
 
 test('a new turn ends what no page listens to in its chat, and learns what that had done', async () => {

@@ -1,5 +1,6 @@
 // A chat's turn is kept until a page has stored its end. So a page that crashes, hangs or is reloaded finds its agents
 // again, and after a start of the application each chat knows what its last turn had done.
+import { OWN } from '../../../agents/directives.ts';
 import { claveMsg } from '../../../agents/main/continuation/fingerprints.ts';
 import type { RunProgress } from '../../../agents/records.ts';
 import { raizDe } from '../../../agents/request-ids.ts';
@@ -55,10 +56,19 @@ interface KeptTurn {
 /** Not so the pass of a loop, the turn of a panel that shows no chat, and a further pass of a turn. */
 const isOfChat = ({ reqId = '', convId = '' }: Turn) => /^[^_]+$/.test(reqId) && /^[^:]+$/.test(convId);
 
+/** Whether an agent wrote an order or read it first is known from the program that told of it first. */
+function withFurther(known: string[], told: string[]): string[] {
+  const hashOf = (hash: string) => hash.replace(OWN, '');
+  const hashes = new Set(known.map(hashOf));
+  return [...known, ...told.filter((hash) => !hashes.has(hashOf(hash)))];
+}
+
 export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
   const { clock, notes } = ports;
   /** Oldest first. Read when a page first asks for anything. */
   let kept: Map<string, KeptTurn> | undefined;
+  /** By chat: the last turn whose agent has read directives. The next ones may go on with the same task. */
+  const readers = new Map<string, Pick<KeptTurn, 'note' | 'askedAt'>>();
 
   function turns(): Map<string, KeptTurn> {
     kept ??= new Map(notes.read().map((note) => [note.reqId, { note, state: 'cut' }]));
@@ -83,6 +93,7 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
     const gone = [...turns().values()].filter(({ note }) => ports.isDead(note.convId));
     for (const { note, state } of gone) if (state === 'running') ports.abort(note.reqId, CHAT_DELETED);
     forget(...gone);
+    for (const convId of readers.keys()) if (ports.isDead(convId)) readers.delete(convId);
   }
 
   async function follow(turn: KeptTurn, answering: Promise<TurnAnswer>): Promise<TurnAnswer> {
@@ -95,7 +106,9 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
     const isCut = ports.isQuitting() && !(answer.ok && !answer.aborted);
     if (!isCut) turn.state = 'ended';
     if (turns().get(note.reqId) === turn) save();
-    return isCut ? new Promise(() => {}) : answer;
+    if (isCut) return new Promise(() => {});
+    const quoted = note.quoted.filter((hash) => !hash.startsWith(OWN));
+    return answer.ok && quoted.length > 0 ? { ...answer, quoted } : answer;
   }
 
   return {
@@ -107,7 +120,10 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
       const task = asked ? claveMsg(asked) : '';
       // The session knows nothing of what the user has written since.
       if (before && before.task !== task) ports.forgetSession(reqId);
-      const note = { reqId, convId, model, task, startedAt: clock.now(), actions: before?.actions ?? [] };
+      const reader = readers.get(convId);
+      const known = before ?? (reader?.askedAt === asked?.ts ? reader?.note : undefined);
+      const quoted = known?.task === task ? known.quoted : [];
+      const note = { reqId, convId, model, task, startedAt: clock.now(), actions: before?.actions ?? [], quoted };
       const current: KeptTurn = { note, state: 'running', askedAt: asked?.ts };
       turns().delete(reqId);
       turns().set(reqId, current);
@@ -119,7 +135,14 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
     hear(reqId, progress) {
       const turn = turns().get(reqId);
       if (turn?.state !== 'running') return;
-      turn.progress = { ...turn.progress, ...progress };
+      const { quoted, ...shown } = progress;
+      if (quoted) {
+        turn.note.quoted = withFurther(turn.note.quoted, quoted);
+        readers.set(turn.note.convId, { note: turn.note, askedAt: turn.askedAt });
+        save();
+        return;
+      }
+      turn.progress = { ...turn.progress, ...shown };
       const action = actionIn(progress);
       if (!action || turn.note.actions.includes(action)) return;
       turn.note.actions = withOpenEnd([...turn.note.actions, action]);
@@ -147,7 +170,7 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
       endDeleted();
       return Array.from(turns().values(), (turn) => {
         turn.isLeft = true;
-        const { task: _, ...note } = turn.note;
+        const { task: _task, quoted: _quoted, ...note } = turn.note;
         return { ...note, state: turn.state, askedAt: turn.askedAt, progress: turn.progress };
       });
     },

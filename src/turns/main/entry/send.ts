@@ -113,7 +113,7 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
 
   function tell(event: ProgressEvent): void {
     left.hear(event.reqId, event);
-    context.sendToPage('chat:progress', event);
+    if (!event.quoted) context.sendToPage('chat:progress', event);
   }
 
   /** Never rejects. */

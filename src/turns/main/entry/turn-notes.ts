@@ -20,6 +20,8 @@ const ACTION = /^(?:Running|Editing|Writing|Using|Delegating|Consulting|Opening|
 export interface TurnNote extends Pick<LeftTurn, 'reqId' | 'convId' | 'startedAt' | 'model' | 'actions'> {
   /** The fingerprint of the message that the turn answers. */
   task: string;
+  /** As in `RunProgress`. */
+  quoted: string[];
 }
 
 export interface TurnNotes {
@@ -27,6 +29,8 @@ export interface TurnNotes {
   read(): TurnNote[];
   write(notes: TurnNote[]): void;
 }
+
+const textsIn = (list: unknown) => (Array.isArray(list) ? list.map(textOf).filter(Boolean) : []);
 
 export const actionIn = ({ summary = '', label = '' }: RunProgress) =>
   [summary, label].find((told) => ACTION.test(told));
@@ -58,7 +62,8 @@ export function createTurnNotes({ services: { fs }, profile }: MainContext): Tur
           model: textOf(note.model) || undefined,
           task: textOf(note.task),
           startedAt: numberOf(note.startedAt),
-          actions: Array.isArray(note.actions) ? note.actions.map(textOf).filter(Boolean) : [],
+          actions: textsIn(note.actions),
+          quoted: textsIn(note.quoted),
         }))
         .filter(({ reqId, convId }) => reqId && convId),
     write(notes) {

@@ -106,9 +106,9 @@ describe('Grok and Muse', () => {
     expect(await run({ model: 'meta:m' }, { mandatesCross: true })).toEqual({ ...outcome, model: 'meta:muse-2' });
 
     const [{ rules } = { rules: '' }] = grok.grokRun.mock.lastCall ?? [];
-    const home = rules.replace('<manager><instructions> <tcc> ', '');
+    const home = rules.replace('<manager> <tcc> ', '');
     expect(home).toContain(`The user's real home folder is ${context.world.home}:`);
-    expect(grok.grokRun.mock.lastCall?.[0]).toMatchObject({ prompt: '<convo><directive>' });
+    expect(grok.grokRun.mock.lastCall?.[0]).toMatchObject({ prompt: '<instructions>\n\n<convo><directive>' });
     expect(muse.metaRun.mock.lastCall?.[0].prompt).toBe(
       `<agent><instructions> <tcc> <${APP_NAME} principles> <ZUV identity> ${home}\n\n<convo><directive>`,
     );

@@ -21,14 +21,7 @@ const homeSentence = (home: string) =>
   `The user's real home folder is ${home}: use that absolute path whenever the user says ~ or their home. ` +
   "Your own process HOME is a private application folder, never the user's.";
 
-function rulesOf(
-  { services }: MainContext,
-  ports: HousesPorts,
-  turn: Turn,
-  prompt: TurnPrompt,
-  more: string[] = [],
-): string {
-  const system = ports.setting.systemText(turn.mode) + prompt.instructions;
+function rulesOf({ services }: MainContext, ports: HousesPorts, system: string, more: string[] = []): string {
   return [system, ports.texts().ZUV_TCC, ...more, homeSentence(services.folders.home)].join(' ');
 }
 
@@ -49,7 +42,10 @@ export async function runGrokTurn(
   turn: Turn,
   prompt: TurnPrompt,
 ): Promise<TurnOutcome> {
-  const run = await ports.grok.grokRun({ ...isolatedRun(turn, prompt), rules: rulesOf(context, ports, turn, prompt) });
+  const rules = rulesOf(context, ports, ports.setting.systemText(turn.mode));
+  // Its rules are an argument, which everybody on this computer can read. What the user wrote goes with the prompt.
+  const instructions = prompt.instructions && `${prompt.instructions.trim()}\n\n`;
+  const run = await ports.grok.grokRun({ ...isolatedRun(turn, prompt, instructions), rules });
   const { text = '', tokens = 0, error, hadAction, actions } = run;
   if (run.aborted) return stopped({ safeToReplay: false });
   if (!error) return { text, tokens, actions: [], gptRan: false, hadAction };
@@ -83,7 +79,8 @@ export async function runMuseTurn(
     return stopped({ safeToReplay: false });
 
   const { ZUV_PRINCIPLES, ZUV_IDENTITY } = ports.texts();
-  const rules = rulesOf(context, ports, turn, prompt, [canonicalProductText(ZUV_PRINCIPLES), ZUV_IDENTITY]);
+  const system = ports.setting.systemText(turn.mode) + prompt.instructions;
+  const rules = rulesOf(context, ports, system, [canonicalProductText(ZUV_PRINCIPLES), ZUV_IDENTITY]);
   const run = await muse.metaRun(isolatedRun(turn, prompt, `${rules}\n\n`));
   const { text = '', tokens = 0, model, error, hadAction, actions, externalKill } = run;
   if (run.aborted) return stopped({ safeToReplay: false });

@@ -4,7 +4,7 @@ import { providerForModel } from '../../../accounts/providers.ts';
 import { isClaudeModel } from '../../../agents/main/claude/cli-args.ts';
 import type { ClaudeDriver } from '../../../agents/main/claude/index.ts';
 import type { CodexDriver } from '../../../agents/main/codex/index.ts';
-import type { RunResult } from '../../../agents/records.ts';
+import type { RunProgress, RunResult } from '../../../agents/records.ts';
 import { claudeDisplayName } from '../../two-models/names.ts';
 import type { Setting } from '../setting.ts';
 import type { Turn, TurnPrompt } from '../turn.ts';
@@ -22,6 +22,12 @@ export interface Side {
   name: string;
   run(round: Round, note: string): Promise<RunResult>;
 }
+
+/** The turn tells by itself who is at work. */
+const quotedOnly =
+  ({ onProgress }: Turn) =>
+  ({ tokens, quoted }: RunProgress) =>
+    quoted && onProgress({ tokens, quoted });
 
 /** Without the warning of a mandated review, which is not enforced here. */
 const promptWith = ({ convo, langNote, noteA, noteB, noteC, tailT }: TurnPrompt, note: string) =>
@@ -46,11 +52,13 @@ export function claudeSide(ports: SidePorts, turn: Turn, prompt: TurnPrompt, res
         langOv: prompt.lang,
         noTools: round === 'synthesis',
         carpetaDocs: prompt.carpetaDocs,
+        onProgress: quotedOnly(turn),
       }),
   };
 }
 
-export function gptSide(ports: SidePorts, { model, mode, reqId }: Turn, prompt: TurnPrompt): Side {
+export function gptSide(ports: SidePorts, turn: Turn, prompt: TurnPrompt): Side {
+  const { model, mode, reqId } = turn;
   const namesCodexModel = !!model && model !== 'chatgpt' && providerForModel(model) === 'codex';
   const gmodel = namesCodexModel ? model : ports.models.codexConfigModelId();
   const sys = ports.setting.systemString(mode, prompt.lang, prompt.instructions);
@@ -65,6 +73,7 @@ export function gptSide(ports: SidePorts, { model, mode, reqId }: Turn, prompt: 
         model: gmodel,
         sys,
         readOnly: round === 'synthesis',
+        onProgress: quotedOnly(turn),
       }),
   };
 }

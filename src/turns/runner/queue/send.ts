@@ -84,7 +84,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     return hasToWait({
       isAtWork: !isIdle(host),
       // The user may have come to end what the agents keep telling each other.
-      hasQueue: panel.queue.length > 0 && !(!_injected && waitsForUser(host)),
+      hasQueue: panel.queue.some(({ msg }) => !history.includes(msg)) && !(!_injected && waitsForUser(host)),
       cut,
       wasStopped,
       isSameTask: Boolean(kbCard && cut && parts.tasks.taskCardIds([cut], true).includes(kbCard)),
@@ -173,6 +173,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
       if (wasStopped) parts.stops.markUserStopped(host);
       return { sent: false, reason: 'not_stored' };
     }
+    parts.newcomers.beginChat(host);
     // Not earlier: a fault on the way must cost the user no word.
     if (!delivery) {
       host.clearDraft();

@@ -53,6 +53,7 @@ export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'st
       msg._qid ??= newQueueId();
       letGoOn(host);
       host.saveQueue();
+      parts.newcomers.takeUp(host, entry);
       // The user acts here, and a stopped chat would only say that it was interrupted.
       parts.stops.clearUserStopped(host);
       const owners = ownersOf(host);

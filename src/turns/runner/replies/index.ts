@@ -1,5 +1,6 @@
 // What becomes of an answer that is no failure.
 import { STOPPED_BY_USER } from '../../../chat/endings.ts';
+import { withoutCopies } from '../../../outcome/copies.ts';
 import { request } from '../../../outcome/user-waits.ts';
 import type { Parts, Replies } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
@@ -19,7 +20,8 @@ export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
 
   return {
     async finalize(turn, ended) {
-      const answer = { ...ended, text: saidBy(ended.text) };
+      const { text, refused } = withoutCopies(saidBy(ended.text), turn.host, ended.quoted);
+      const answer = { ...ended, text, ...(refused.length > 0 && { notDone: [...(ended.notDone ?? []), ...refused] }) };
       if (answer.aborted) return endCut(turn, answer);
       // The answer was on its way already. The agent will not know of it, so what it did is noted like that of any stop.
       if (parts.stops.isUserStopped(turn.host)) {

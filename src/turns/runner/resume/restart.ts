@@ -28,7 +28,6 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeRe
   const { clock } = ports;
   const kbReviveCardsOnResume = createCardRevival(ports, parts);
   const pageStartedAt = clock.now();
-  const isStart = () => clock.now() - pageStartedAt < START_LASTS;
 
   /** `run` looks at everything anew: the panel may have another chat by then. */
   function later(host: ChatHost, ms: number, run: () => void): void {
@@ -78,7 +77,8 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeRe
     });
   }
 
-  return function maybeResume(host) {
+  return function maybeResume(host, isAtStart = clock.now() - pageStartedAt < START_LASTS) {
+    if (parts.newcomers.mustRest(host)) return;
     attempt(() => parts.outcome.finishDelivery(host));
     // A turn whose agent still works, or has ended meanwhile, is not run again, also while it cannot be taken up.
     if (parts.leftTurns.takeUp(host) || parts.leftTurns.isWaiting(host.keys().turn ?? '')) return;
@@ -89,7 +89,7 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeRe
     const { turn: chat, repairs } = host.keys();
     if (panel._resumedConv !== chat) Object.assign(panel, { _resumed: false, _resumedFor: null, _resumedConv: chat });
     if (panel._resumed || panel.busy) return;
-    if (isStart()) dropRestartError(host);
+    if (isAtStart) dropRestartError(host);
 
     if (lastIsUnanswered(host.history())) {
       panel._resumed = true;

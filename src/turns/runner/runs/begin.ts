@@ -86,6 +86,7 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
 
   return function begin(host: ChatHost, isAutomatic: boolean, left?: LeftTurn): Run {
     const { panel } = host;
+    parts.newcomers.beginChat(host);
     const last = host.history().at(-1);
     const isNudged = Boolean(left) || (last?.role === 'user' && Boolean(last._hidden || last._system));
     renewBudgets(panel, isAutomatic);
@@ -108,6 +109,7 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
     // The agent of a turn that is taken up has its request already.
     if (!left) tellEdits(host);
     const cardIds = parts.tasks.taskCardIds(panel._turnTaskUsers ?? []);
+    parts.newcomers.beginCards(cardIds);
     attempt(() => bindTaskCards(host, cardIds, reqId, isAutomatic));
     attempt(() => dropReplayedPlan(host, cardIds));
     const { turn: chatKey } = host.keys();

@@ -2,6 +2,7 @@
 import { randomBase36 } from '../../../base/ids.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
 import { AUTO_CHAIN_MAX } from '../../../outcome/ports.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { Parts, Stops } from '../parts.ts';
@@ -14,9 +15,9 @@ const GROUP_LENGTH = 11;
 export const CHAIN_ENDED = `⏸ ${APP_NAME} se ha detenido: demasiados turnos automaticos seguidos (escribe algo para seguir)`;
 
 /** Those that were stopped before keep their group: "continue" brings back one group. */
-function stopTasks(host: ChatHost): void {
+export function stopTasks(history: readonly ChatMessage[]): void {
   const _taskStopGroup = randomBase36(GROUP_LENGTH);
-  for (const message of host.history()) {
+  for (const message of history) {
     // A steer that no turn has taken yet is stopped with its task.
     const isOpen = message._taskPending ?? (message._duenos && !message._hidden);
     if (message.role !== 'user' || !isOpen || message._taskStopped) continue;
@@ -28,11 +29,11 @@ export function createStops(ports: RunnerPorts, parts: Parts): Stops {
   const { hasLostCheckpoint, recoverExecutionCheckpoint, checkpointRecoveryFailure } = createRecovery(ports);
 
   const isUserStopped = (host: ChatHost) =>
-    Boolean(host.panel._userStopped) || hasLostCheckpoint(host) || host.hasStopMark();
+    Boolean(host.panel._userStopped) || hasLostCheckpoint(host) || host.hasStopMark() || parts.newcomers.holds(host);
 
   function markUserStopped(host: ChatHost): void {
     host.panel._userStopped = 1;
-    stopTasks(host);
+    stopTasks(host.history());
     host.setStopMark(true);
     // Whatever the user writes next must not push the old plan on.
     const plan = host.plan();
@@ -53,6 +54,7 @@ export function createStops(ports: RunnerPorts, parts: Parts): Stops {
   }
 
   function lift(host: ChatHost): void {
+    parts.newcomers.takeUp(host);
     host.panel._userStopped = 0;
     host.setStopMark(false);
   }

@@ -17,11 +17,13 @@ export function createSleep({ api, chats, toast, isLoopRunning }: RunnerPorts, p
   let _sleepWhenIdle = false;
   let _sleepIdleTicks = 0;
 
-  /** A task that waits to go on by itself is not finished. */
+  /** A task that waits to go on by itself is not finished, nor is a long one between two pushes. */
   function hasWork(host: ChatHost): boolean {
     const { panel } = host;
-    if (panel.busy || (panel.queue.length > 0 && !waitsForUser(host))) return true;
-    return esperaPropia(panel) && hasOpenTask(host) && !parts.stops.isUserStopped(host);
+    const isQueued = panel.queue.length > 0 && !waitsForUser(host) && !parts.newcomers.holds(host);
+    if (panel.busy || isQueued) return true;
+    const goesOn = panel._planTimer || ((esperaPropia(panel) || panel._cliIntento?.enCurso) && hasOpenTask(host));
+    return Boolean(goesOn) && !parts.stops.isUserStopped(host);
   }
 
   const isWorkLeft = () => parts.runs.finalizing() > 0 || isLoopRunning?.() || chats.all().some(hasWork);

@@ -7,6 +7,7 @@ import type { FileSystem } from '../../../base/main/services.ts';
 import { writeFileWhole } from '../../../base/main/write.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { type AdoptionPorts, assignZuvRoot, getZuvRoot, POINTER_CAP, zuvRootPointer } from '../adopt.ts';
+import { decisionsFile } from '../known/index.ts';
 import { MOVE_NOTES, noteRootMoved, readRootMoved, removeNote } from '../moves.ts';
 import { zuvPaths } from '../root.ts';
 import { knownRootPath, lastRootIdPath } from '../root-id.ts';
@@ -75,9 +76,8 @@ export function confirma(context: MainContext, ports: AdoptionPorts, choice: Cho
   const { fin, movedFrom } = choice;
   requireAcceptable(context, fin);
   const { profile } = context;
-  const saved = [zuvRootPointer(context), lastRootIdPath(profile), knownRootPath(profile)].map((file) =>
-    save(fs, file),
-  );
+  const notes = [lastRootIdPath(profile), knownRootPath(profile), decisionsFile(profile)];
+  const saved = [zuvRootPointer(context), ...notes].map((file) => save(fs, file));
   requireSameFolder(fs, choice);
   const formerMode = prepare(context, choice);
   // Nothing is undone through a path that may now name another folder.
@@ -88,7 +88,7 @@ export function confirma(context: MainContext, ports: AdoptionPorts, choice: Cho
   try {
     // The notes go first: once the pointer is rewritten, nothing else remembers the old root.
     if (movedFrom) noteRootMoved(context, movedFrom);
-    assignZuvRoot(context, ports, fin);
+    assignZuvRoot(context, ports, fin, choice.estado !== 'raiz');
     requireAdopted(context, choice, identity);
     return fin;
   } catch (failure) {

@@ -52,7 +52,9 @@ function setUp(disk: Disk, see?: (operation: FileOperation) => void) {
   }
 
   add(disk);
-  const profile = () => filesIn(at(PROFILE));
+  /** What tells the next start which root is in use. */
+  const profile = () =>
+    Object.fromEntries(Object.entries(filesIn(at(PROFILE))).filter(([name]) => name !== 'known-workspaces.json'));
   const modeOf = (path: string) => fs.statSync(at(path)).mode & 0o777;
   const everything = () => ({ names: fs.readdirSync(at('/'), { recursive: true }).sort(), files: filesIn(at('/')) });
   return { context, at, add, run, said, profile, modeOf, everything };
@@ -292,8 +294,8 @@ describe('the commit', () => {
 
   test('says which file it could not put back', async () => {
     let writes = 0;
-    const { run, said } = setUp({ ...recorded('/gone'), ...rootAt(WORK, 'zuv-2') }, ({ name }) => {
-      if (name === 'rename' && ++writes > 1) throw systemError('EIO');
+    const { run, said } = setUp({ ...recorded('/gone'), ...rootAt(WORK, 'zuv-2') }, ({ name, to }) => {
+      if (name === 'rename' && to?.includes('/zuv-root') && ++writes > 1) throw systemError('EIO');
     });
     await run('Elegir carpeta', WORK, 'Salir');
     expect(said[1]).toMatch(/la marca de la carpeta elegida \(y no se pudo restaurar: zuv-root \(EIO\)\)$/);

@@ -27,7 +27,7 @@ async function linkInTurn(context: MainContext, work: (root: string) => Promise<
 /** Links the project folder of one working folder: a workspace's, or the root for the manager. Never rejects. */
 export function linkProjectDir(context: MainContext, cwd: string, manager = false): Promise<void> {
   return linkInTurn(context, async (root) => {
-    if (cwd) await linkProject(context.services, root, cwd, manager);
+    if (cwd) await linkProject(context, root, cwd, manager);
   });
 }
 
@@ -38,11 +38,11 @@ export function registerProjectLinks(context: MainContext, ports: LinkPorts): vo
   const { services } = context;
 
   async function linkAll(root: string, folders: unknown[]): Promise<void> {
-    await attemptAsync(() => linkProject(services, root, root, true));
+    await attemptAsync(() => linkProject(context, root, root, true));
     await attemptAsync(() => ports.ensurePromptFile(root));
     for (const folder of folders) {
       if (typeof folder !== 'string' || !folder) continue;
-      await attemptAsync(() => linkProject(services, root, folder, false));
+      await attemptAsync(() => linkProject(context, root, folder, false));
       // Made anew, a folder that was renamed or purged would pass for the workspace's own, found empty.
       if (!services.fs.existsSync(folder)) continue;
       await attemptAsync(() => ports.ensureWorkspaceSkills(folder));

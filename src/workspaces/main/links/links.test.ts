@@ -4,10 +4,14 @@ import { describe, expect, test } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
 import { crashMatrix } from '../../../../test/crash.ts';
 import { type FileOperation, systemError, watchedFs } from '../../../../test/faults.ts';
-import { type Files, put, treeOf } from '../../../../test/files.ts';
+import { type Files, put, treeOf as wholeTreeOf } from '../../../../test/files.ts';
 import { useRoot } from '../../../../test/profile.ts';
 import { createWorld, type World } from '../../../../test/world.ts';
 import { cleanupBrokenProjectLinks, encodeProj, linkProjectDir, registerProjectLinks } from './index.ts';
+
+/** Without what keeps transcripts out of commits, which has tests of its own. */
+const treeOf = (folder: string): Files =>
+  Object.fromEntries(Object.entries(wholeTreeOf(folder)).filter(([name]) => !name.endsWith('.gitignore')));
 
 const TRANSCRIPTS = { 'one.jsonl': 'first', 'memory/notes.md': 'second' };
 

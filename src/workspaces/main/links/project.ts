@@ -6,15 +6,21 @@ import type { FileSystem, Services } from '../../../base/main/services.ts';
 import { existingRealPath, statusOf } from '../../../base/main/status.ts';
 import { removeTreeAsync } from '../../../base/main/tree.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
-import { zuvPaths } from '../root.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
 import { oldProjectTree } from './cleanup.ts';
+import { keepOutOfCommits } from './git.ts';
 import { encodeProj, projectNames, projectsFolder } from './names.ts';
+import { mayHoldMemory, memoryOf } from './own.ts';
 import { carryLinks, mustStay, putLink } from './symlink.ts';
 
 /** The target's name holds a whole, flushed copy or nothing. Transcripts run to gigabytes, so this one waits. */
-async function copyWhole(services: Services, source: string, target: string): Promise<void> {
+async function copyWhole(
+  services: Services,
+  source: string,
+  target: string,
+  draft = `${target}.partial`,
+): Promise<void> {
   const { fs } = services;
-  const draft = `${target}.partial`;
   await removeTreeAsync(fs, draft);
   try {
     await copyTreeAsync(services, source, draft);
@@ -26,6 +32,20 @@ async function copyWhole(services: Services, source: string, target: string): Pr
     throw failure;
   }
   await flushFolderAsync(services, dirname(target));
+}
+
+/** The draft of the whole folder lies in the workspace itself, where an agent may commit before it is complete. */
+async function copyFolder(services: Services, source: string, target: string): Promise<void> {
+  const { fs } = services;
+  const shelter = `${target}.partial`;
+  await removeTreeAsync(fs, shelter);
+  try {
+    fs.mkdirSync(shelter);
+    keepOutOfCommits(fs, shelter);
+    await copyWhole(services, source, target, join(shelter, basename(target)));
+  } finally {
+    await attemptAsync(() => removeTreeAsync(fs, shelter));
+  }
 }
 
 async function copyLacking(services: Services, source: string, target: string): Promise<void> {
@@ -59,8 +79,9 @@ async function replaceFolder(services: Services, place: string, target: string):
   // An empty one, as a link makes it, would only turn the rename into a copy.
   attempt(() => fs.rmdirSync(target));
   const merging = statusOf(fs, target) !== undefined;
+  keepOutOfCommits(fs, merging ? target : place);
   if (!merging && tryRename(services, place, target)) return void putLink(services, place, target);
-  await (merging ? copyLacking(services, place, target) : copyWhole(services, place, target));
+  await (merging ? copyLacking(services, place, target) : copyFolder(services, place, target));
   requireFolder(fs, target);
   const aside = putLink(services, place, target, true);
   if (aside && !merging && (await isCopied(fs, aside, target))) await removeTreeAsync(fs, aside);
@@ -71,7 +92,7 @@ async function replaceLink(services: Services, root: string, place: string, targ
   const source = fs.realpathSync(place);
   const holdsTarget = isAtOrBelow(fs.realpathSync(dirname(target)), source);
   if (fs.statSync(source).isDirectory() && !holdsTarget) {
-    if (!statusOf(fs, target)) await copyWhole(services, source, target);
+    if (!statusOf(fs, target)) await copyFolder(services, source, target);
     // Any other folder stays where it is, but the old tree is about to go.
     else if (isAtOrBelow(source, oldProjectTree(fs, root))) await copyLacking(services, source, target);
   }
@@ -83,6 +104,7 @@ async function replaceLink(services: Services, root: string, place: string, targ
 function requireFolder(fs: FileSystem, folder: string): void {
   if (!statusOf(fs, folder)) fs.mkdirSync(folder);
   if (!fs.statSync(folder).isDirectory()) throw new Error(`${folder} is not a folder`);
+  keepOutOfCommits(fs, folder);
 }
 
 /** "my app" and "my-app" share a project's name, so a folder that was renamed can find its own link leading nowhere. */
@@ -92,7 +114,7 @@ function isLeftBehind(fs: FileSystem, link: string): boolean {
 
 async function linkPlace(services: Services, root: string, place: string, target: string): Promise<void> {
   const { fs } = services;
-  if (mustStay(fs, place, target)) return;
+  if (mustStay(fs, place, target)) return keepOutOfCommits(fs, target);
 
   const status = statusOf(fs, place);
   if (status?.isDirectory()) return replaceFolder(services, place, target);
@@ -113,16 +135,23 @@ async function dropFormerLink(services: Services, root: string, link: string, ta
   fs.unlinkSync(link);
 }
 
+/** Claude then keeps them in the user's home, as it does without this application. */
+function leaveAtHome(fs: FileSystem, place: string, target: string): void {
+  if (statusOf(fs, place)?.isSymbolicLink() && mustStay(fs, place, target)) fs.unlinkSync(place);
+}
+
 /** Rejects at the first failure, with every transcript still in the place, in the target or set aside. */
-export async function linkProject(services: Services, root: string, cwd: string, manager: boolean): Promise<void> {
+export async function linkProject(context: MainContext, root: string, cwd: string, manager: boolean): Promise<void> {
+  const { services } = context;
   const { fs, folders } = services;
   const realCwd = existingRealPath(fs, cwd);
   if (!realCwd) return;
-  const target = manager ? join(zuvPaths(root).data, 'agent') : join(realCwd, '.zuv');
-  if (manager) requireFolder(fs, dirname(target));
+  const target = memoryOf(manager ? root : realCwd, manager);
   // The CLI does not see by which links its working folder was reached.
   const name = encodeProj(realCwd);
   const entry = (of: string) => join(projectsFolder(folders.home), of);
+  if (!(await mayHoldMemory(context, cwd, target, entry(name)))) return leaveAtHome(fs, entry(name), target);
+  if (manager && !statusOf(fs, dirname(target))) fs.mkdirSync(dirname(target));
   await linkPlace(services, root, entry(name), target);
   for (const former of projectNames(cwd)) {
     if (former !== name) await dropFormerLink(services, root, entry(former), target);

@@ -8,6 +8,7 @@ import { listed } from '../../list.ts';
 import { waits } from '../../waits.ts';
 import { guardaMetadatosWs, kbUiEnviaADisco, persistWs } from '../layout/index.ts';
 import { renderWsChips } from '../menu/index.ts';
+import { newcomers } from '../newcomers.ts';
 import { outside } from '../outside.ts';
 import { workspaceState } from '../state.ts';
 
@@ -43,6 +44,8 @@ export async function saveMovedFolders(): Promise<void> {
   const saving = bringChatsAlong();
   renderWsChips();
   outside.managerView.scheduleRenderZuvBoard();
+  // The user's word on a workspace counts at its new place from now on.
+  newcomers.meet();
   linkWorkspaceFolders();
   if (!(await saving)) showToast(CHATS_NOT_SAVED, waits.folderNotice);
 }

@@ -11,6 +11,7 @@ import { defaultWorkspace, listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { checkWsFolder } from '../folder/index.ts';
 import { renderWsChips } from '../menu/index.ts';
+import { newcomers } from '../newcomers.ts';
 import { outside } from '../outside.ts';
 import { activeWs, workspaceState } from '../state.ts';
 import { cachedPanels } from './mount.ts';
@@ -55,4 +56,5 @@ export function followReplacedList(activeBefore: string | null): void {
   if (viewIsStale) showInstead(target);
   else workspaceState.activeWsId = target.id;
   renderWsChips();
+  newcomers.meet();
 }

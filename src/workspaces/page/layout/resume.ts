@@ -13,6 +13,7 @@ import { PLAN_LARGO } from '../../../plans/index.ts';
 import { activeAmong, chatsOf } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { renderWsChips } from '../menu/index.ts';
+import { newcomers } from '../newcomers.ts';
 import { outside } from '../outside.ts';
 import { workspaceState } from '../state.ts';
 import { cachedPanels } from './mount.ts';
@@ -28,8 +29,8 @@ async function wasInterrupted(convId: string): Promise<boolean> {
   return goesOn || lastIsUnanswered(await outside.api.convGet(convId));
 }
 
-async function mustResume({ panels }: Workspace): Promise<boolean> {
-  for (const convId of chatsOf(panels)) if (await attemptAsync(() => wasInterrupted(convId))) return true;
+async function mustResume(chats: readonly string[]): Promise<boolean> {
+  for (const convId of chats) if (await attemptAsync(() => wasInterrupted(convId))) return true;
   return false;
 }
 
@@ -38,9 +39,26 @@ function isBuilt({ id }: Workspace): boolean {
   return id === workspaceState.activeWsId ? chatState.panels.length > 0 : cachedPanels(id).length > 0;
 }
 
+/** One after another, out of sight. `startsInWorkspace`: the page has begun with one in view. */
+async function resumeWorkspaces(startsInWorkspace: boolean): Promise<void> {
+  // All at once: what is let in meanwhile has a pass of its own.
+  const workspaces = workspaceState.WORKSPACES.map((workspace) => ({
+    workspace,
+    chats: chatsOf(workspace.panels).filter(outside.turns.mayGoOn),
+  }));
+  for (const { workspace, chats } of workspaces) {
+    if (isBuilt(workspace) || !(await mustResume(chats)) || isBuilt(workspace)) continue;
+    // Whoever has gone to another view meanwhile comes back to the workspace that they left.
+    if (startsInWorkspace || isWorkspaceOpen()) buildWsInBackground(workspace.id);
+    else openUnseen(workspace.id);
+    await pause(outside.clock, 0);
+  }
+  dropLegacyAgentNames();
+}
+
 /**
  * The view that the user left comes first, before anything is awaited: no other is ever painted. The workspaces with
- * an interrupted agent are then built out of sight.
+ * an interrupted agent are then built: at once for what was begun here in a new data root, else once that is let in.
  */
 export async function bootResumeAllWorkspaces(savedView: string | null, savedWs: string | null): Promise<void> {
   renderWsChips();
@@ -49,12 +67,10 @@ export async function bootResumeAllWorkspaces(savedView: string | null, savedWs:
   const first = activeAmong(workspaceState.WORKSPACES, savedWs, workspaceState.activeWsId);
   if (first && startsInWorkspace) openWorkspace(first);
 
-  for (const workspace of [...workspaceState.WORKSPACES]) {
-    if (isBuilt(workspace) || !(await mustResume(workspace)) || isBuilt(workspace)) continue;
-    // Whoever has gone to another view meanwhile comes back to the workspace that they left.
-    if (startsInWorkspace || isWorkspaceOpen()) buildWsInBackground(workspace.id);
-    else openUnseen(workspace.id);
-    await pause(outside.clock, 0);
-  }
-  dropLegacyAgentNames();
+  newcomers.add({
+    describe: () => [],
+    refuse: async () => true,
+    welcome: ({ root }) => root && void resumeWorkspaces(startsInWorkspace),
+  });
+  await resumeWorkspaces(startsInWorkspace);
 }

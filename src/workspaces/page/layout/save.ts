@@ -5,6 +5,7 @@ import { readFirstList } from '../../first-list.ts';
 import { workspacesText } from '../../list.ts';
 import { placesInView, placesOutOfView } from '../../places.ts';
 import type { Workspace } from '../../records.ts';
+import { newcomers } from '../newcomers.ts';
 import { outside } from '../outside.ts';
 import { activeWs, startState, workspaceState } from '../state.ts';
 import { kbUiEnviaADisco } from './disk.ts';
@@ -67,4 +68,5 @@ export function guardaMetadatosWs(): void {
   writeStored(outside.storage, 'workspaces', workspacesText(workspaceState.WORKSPACES));
   attempt(() => kbUiEnviaADisco());
   attempt(() => outside.managerView.scheduleRenderZuvBoard());
+  newcomers.meet();
 }

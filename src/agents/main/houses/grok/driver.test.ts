@@ -52,11 +52,9 @@ function openDriver(script: Script) {
 
 const newChild = (pid: number) => Object.assign(new EventEmitter(), { pid, exitCode: null }) as ChildProcess;
 
-const failWith =
-  (members: object, message = 'no credits') =>
-  () => {
-    throw Object.assign(new Error(message), members);
-  };
+const failWith = (members: object) => () => {
+  throw Object.assign(new Error('no credits'), members);
+};
 
 describe('a turn', () => {
   it('holds one slot through all the children of its provider, and tells now and then that it lives', async () => {
@@ -129,12 +127,6 @@ describe('a turn', () => {
       failWith({ code: null, actions: ['edit'] }),
       { ...KILLED, ...DOUBTFUL },
       DOUBTFUL,
-    ],
-    [
-      'instructions that no start takes',
-      failWith({ code: 'E2BIG' }, 'spawn E2BIG'),
-      { error: expect.stringContaining('PROMPT.md') },
-      {},
     ],
   ])('tells of %s whether it may be repeated', async (_, script, normal, readOnly) => {
     const { play, expectNothingLeft } = openDriver(script);

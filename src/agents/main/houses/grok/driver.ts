@@ -67,6 +67,7 @@ export function createGrokDriver({ services, modes }: MainContext, ports: GrokDr
       progress('Grok trabajando…');
     }
 
+    const onQuoted = (quoted: string[]) => onProgress({ tokens: 0, quoted });
     const lease = credencialDeProveedor('grok');
     const env = subscriptionEnvForProvider('grok', modes);
     if (reqId) registerRun(reqId, entry);
@@ -74,7 +75,8 @@ export function createGrokDriver({ services, modes }: MainContext, ports: GrokDr
     try {
       const provider = ports.grok.activeGrokProvider();
       const effort = ports.effort.esfuerzoDe('grok', model);
-      const running = provider.run({ ...run, modelId: model, effort, readOnly, onChild, isAborted, onActivity });
+      const hooks = { onChild, isAborted, onActivity, onQuoted };
+      const running = provider.run({ ...run, modelId: model, effort, readOnly, ...hooks });
       const result = await Promise.race([running, halted]);
       return isAborted() || result.aborted
         ? stopped(readOnly, result.actions)

@@ -163,7 +163,7 @@ test('a turn whose program cannot be installed has done nothing', async () => {
   const { grok, home } = openGrok();
   rmSync(home.bin);
   const turn = { prompt: 'Hi', modelId: '', effort: '', readOnly: false, rules: '', isAborted: () => false };
-  const running = grok.grokProvider().run({ ...turn, onChild() {}, onActivity() {} });
+  const running = grok.grokProvider().run({ ...turn, onChild() {}, onActivity() {}, onQuoted() {} });
   const failure = await running.catch((failure) => failed(failure, false));
   expect(failure).toMatchObject({
     error: 'Grok: Grok download failed: HTTP 404',

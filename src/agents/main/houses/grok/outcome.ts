@@ -1,7 +1,6 @@
 // What a turn's ending means for the user, and whether it may be repeated.
 import { providerFailureMessage } from '../../../../accounts/failures/diagnostic.ts';
 import { errorDeCorteExterno } from '../../../../accounts/failures/external-kill.ts';
-import { codeOf } from '../../../../base/answer.ts';
 import { numberOf, recordOf, textOf } from '../../../../base/json.ts';
 import type { RunResult } from '../../../records.ts';
 import type { GrokTurnResult } from './parts.ts';
@@ -27,12 +26,6 @@ export function answered({ text = '', tokens = 0, actions = [], hadAction = fals
   return { text: '', tokens, error: 'Grok returned an empty response.', actions, hadAction, safeToReplay: !hadAction };
 }
 
-function sentenceFor(failure: unknown): string {
-  return codeOf(failure) === 'E2BIG'
-    ? "Grok could not start: its instructions are too long. Shorten this workspace's PROMPT.md."
-    : providerFailureMessage(failure, 'Grok');
-}
-
 /** A run that may change things counts as acted, unless it is proven that it did nothing. */
 export function failed(failure: unknown, readOnly: boolean): RunResult {
   const { text, tokens, code, signal, hadAction, safeToReplay, ...gathered } = recordOf(failure);
@@ -43,7 +36,7 @@ export function failed(failure: unknown, readOnly: boolean): RunResult {
   return {
     text: textOf(text),
     tokens: numberOf(tokens),
-    error: wasKilled ? errorDeCorteExterno(textOf(signal) || null).message : sentenceFor(failure),
+    error: wasKilled ? errorDeCorteExterno(textOf(signal) || null).message : providerFailureMessage(failure, 'Grok'),
     ...(wasKilled && { externalKill: true }),
     actions,
     hadAction: hasActed || !isHarmless,

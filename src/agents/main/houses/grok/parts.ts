@@ -96,7 +96,8 @@ export interface ExecOptions {
   onOutput?(stream: 'stdout' | 'stderr', text: string): void;
   spawnOptions?: SpawnOptions;
   trustedLaunch?: GrokLaunch;
-  compactStream?: boolean;
+  /** Of a turn's events only what is read later is kept. It hears each of them whole. */
+  compactStream?(line: string): void;
 }
 
 export interface Finished {
@@ -121,6 +122,8 @@ export interface GrokTurn {
   onChild: OnChild;
   isAborted(): boolean;
   onActivity(): void;
+  /** Hears the hashes of directives that the agent has only read. */
+  onQuoted(hashes: string[]): void;
 }
 
 /** `RunResult` without what the driver adds. Rejects with an error that carries the same members. */

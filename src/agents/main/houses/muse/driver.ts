@@ -66,7 +66,7 @@ export function createMuseDriver({ services: { fs } }: MainContext, ports: MuseD
   }
 
   function follow(child: ChildProcess, { reqId, readOnly, onProgress }: IsolatedRun): Promise<RunResult> {
-    const reader = lectorMuse();
+    const reader = lectorMuse(undefined, (quoted) => attempt(() => onProgress({ tokens: 0, quoted })));
     const stderr = createTail(STDERR_MAX);
     const lease = credencialDeProveedor('meta');
     const secrets = tokensOf({}, lease && { ...lease, access_token: museToken(lease.cli_file) });

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { randomFrom } from '../../../../../test/random.ts';
+import { sha256Hex } from '../../../../base/main/hash.ts';
+import { _dirSig, OWN } from '../../../directives.ts';
 import { lectorMuse, type MuseReport } from './stream.ts';
 
 type Event = [type: string, payload?: object];
@@ -61,4 +63,17 @@ test.each<[string, (Event | string)[], Partial<MuseReport>]>([
   ],
 ])('%s', (_name, events, report) => {
   for (let seed = 0; seed < 20; seed++) expect(read(events, seed)).toMatchObject(report);
+});
+
+test('tells which orders the agent has only read, and which it wrote itself', () => {
+  const quoted: string[] = [];
+  const reader = lectorMuse(undefined, (hashes) => quoted.push(...hashes));
+  const events: Event[] = [
+    ['tool.call', { arguments: { text: '@@ZUV:open_panels:2@@' } }],
+    ['tool.result', { output: '@@ZUV:open_panels:2@@ @@ZUV:close_panel@@' }],
+    completed('a', '@@ZUV:sleep_when_idle@@'),
+  ];
+  for (const [payload_type, payload] of events)
+    reader.feed(Buffer.from(`${JSON.stringify({ payload_type, payload })}\n`));
+  expect(quoted).toEqual([OWN + sha256Hex(_dirSig('open_panels', '2')), sha256Hex(_dirSig('close_panel'))]);
 });

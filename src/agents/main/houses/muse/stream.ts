@@ -2,6 +2,7 @@
 import { type Fields, numberOf, recordOf, recordsOf, textOf } from '../../../../base/json.ts';
 import { MiB } from '../../../../base/sizes.ts';
 import { createEventReader } from '../../event-lines.ts';
+import { createReadOrders } from '../../read-orders.ts';
 
 interface Run {
   final: boolean;
@@ -57,7 +58,9 @@ export interface MuseReader {
   fin(): MuseReport;
 }
 
-export function lectorMuse(maxLinea = LINE_MAX): MuseReader {
+/** `tellQuoted` hears the hashes of directives that the agent has only read. */
+export function lectorMuse(maxLinea = LINE_MAX, tellQuoted: (hashes: string[]) => void = () => {}): MuseReader {
+  const orders = createReadOrders(tellQuoted);
   /** In the order of their creation. */
   const runs = new Map<string, Run>();
   const acciones = new Set<string>();
@@ -93,9 +96,11 @@ export function lectorMuse(maxLinea = LINE_MAX): MuseReader {
     run.reason = reasonText(reason);
   }
 
-  function read(event: Fields): void {
+  function read(event: Fields, line: string): void {
     eventos++;
     const type = textOf(event.payload_type);
+    if (type === 'tool.result') orders.read(line);
+    else if (type.startsWith('tool.')) orders.said(line);
     const payload = recordOf(event.payload);
     if (type === 'run.lifecycle.started') runOf(payload);
     else if (type === 'run.model.configured') {
@@ -111,10 +116,15 @@ export function lectorMuse(maxLinea = LINE_MAX): MuseReader {
     } else if (type.startsWith(TERMINAL)) end(runOf(payload), type, payload);
   }
 
-  const reader = createEventReader(maxLinea, read, () => {
-    eventos++;
-    vistas.add(UNKNOWN_TOOL);
-  });
+  const reader = createEventReader(
+    maxLinea,
+    read,
+    () => {
+      eventos++;
+      vistas.add(UNKNOWN_TOOL);
+    },
+    (piece) => orders.readOn(piece.toString('latin1')),
+  );
 
   /** A later run may complete without a word when the earlier one has said it all. */
   function answer(last: Run): string {

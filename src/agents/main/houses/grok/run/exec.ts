@@ -34,8 +34,8 @@ function createTimers({ clock }: GrokPorts['services']) {
 
 /** A failure carries what was printed until then. */
 function finish({ services, processes }: GrokPorts, child: ChildProcess, options: ExecOptions): Promise<Finished> {
-  const { input, timeoutMs, idleTimeoutMs, onOutput, compactStream = false } = options;
-  const output = compactStream ? keepStream() : keepOutput();
+  const { input, timeoutMs, idleTimeoutMs, onOutput, compactStream } = options;
+  const output = compactStream ? keepStream(undefined, undefined, compactStream) : keepOutput();
   const timers = createTimers(services);
   let stopReason: Error | undefined;
 

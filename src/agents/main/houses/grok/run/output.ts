@@ -44,8 +44,8 @@ export function keepOutput(max = MAX_OUTPUT): KeptOutput {
   return kept;
 }
 
-/** Of a turn's events only what is read later is kept, so the limit measures that. */
-export function keepStream(max = MAX_OUTPUT, maxLine = MAX_STREAM_LINE): KeptOutput {
+/** Of a turn's events only what is read later is kept, so the limit measures that. `hear` gets each as it came. */
+export function keepStream(max = MAX_OUTPUT, maxLine = MAX_STREAM_LINE, hear?: (line: string) => void): KeptOutput {
   /** Bytes by the type of their event. */
   const dropped = new Map<string, number>();
   let oversized = 0;
@@ -61,6 +61,7 @@ export function keepStream(max = MAX_OUTPUT, maxLine = MAX_STREAM_LINE): KeptOut
   });
 
   function keepLine(line: string): void {
+    hear?.(line);
     const { text, total = -1, type } = compactStreamLine(line, highest);
     highest = Math.max(highest, total);
     const saved = type ? Buffer.byteLength(line) - Buffer.byteLength(text) : 0;

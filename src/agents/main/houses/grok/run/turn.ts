@@ -1,7 +1,9 @@
 // One headless turn of the Grok CLI.
 import { attempt, messageOf } from '../../../../../base/answer.ts';
-import { recordOf, textOf } from '../../../../../base/json.ts';
+import { parseJson, recordOf, textOf } from '../../../../../base/json.ts';
+import { SIGN } from '../../../../directives.ts';
 import { waits } from '../../../../waits.ts';
+import { createReadOrders } from '../../../read-orders.ts';
 import type {
   GrokBinary,
   GrokExec,
@@ -47,6 +49,17 @@ function argumentsOf({ modelId, effort, readOnly, rules }: GrokTurn, hasMac: boo
   ];
 }
 
+/** Of a call, only its title is known to be the agent's own. */
+function orderReader({ onQuoted }: GrokTurn): (line: string) => void {
+  const orders = createReadOrders((hashes) => attempt(() => onQuoted(hashes)));
+  return (line) => {
+    const { type, title } = line.includes(SIGN) ? recordOf(parseJson(line)) : {};
+    if (type !== 'tool_call') return;
+    orders.said(textOf(title));
+    orders.read(line);
+  };
+}
+
 function resultOrFailureIn(output: string): GrokTurnResult {
   try {
     return parseHeadlessResult(output);
@@ -90,7 +103,7 @@ export function createGrokRun(
     if (!trustedLaunch) throw new Error(UNTRUSTED);
     const { stdout } = await exec(home.bin, argumentsOf(turn, hasMac), {
       trustedLaunch,
-      compactStream: true,
+      compactStream: orderReader(turn),
       cwd: turn.cwd || home.home,
       env: home.env({ GROK_CLAUDE_MCPS_ENABLED: String(hasMac) }),
       spawnOptions: { stdio: ['pipe', 'pipe', 'pipe', descriptor] },

@@ -1,0 +1,128 @@
+// How a directive is written, and when two are the same action.
+
+import { decodeBase64Text } from '../base/base64.ts';
+import { isRecord, parseJson } from '../base/json.ts';
+import { KiB } from '../base/sizes.ts';
+
+/** What is still to be written: punctuation as it stands, or a value. */
+type Unwritten = string | { value: unknown };
+
+function piecesOf(value: unknown): Unwritten[] {
+  if (Array.isArray(value)) return ['[', ...value.flatMap((item, at) => [at > 0 ? ',' : '', { value: item }]), ']'];
+  if (!isRecord(value)) return [JSON.stringify(value) ?? 'null'];
+  const fields = Object.keys(value)
+    .sort()
+    .flatMap((key, at) => [`${at > 0 ? ',' : ''}${JSON.stringify(key)}:`, { value: value[key] }]);
+  return ['{', ...fields, '}'];
+}
+
+/** JSON with sorted keys. Without recursion: an identity must not depend on how much stack its caller had left. */
+export function _stableJson(value: unknown): string {
+  let json = '';
+  const stack: Unwritten[] = [{ value }];
+  for (let next = stack.pop(); next !== undefined; next = stack.pop()) {
+    if (typeof next === 'string') json += next;
+    else for (const piece of piecesOf(next.value).reverse()) stack.push(piece);
+  }
+  return json;
+}
+
+/** It holds the payload in the clear, a credential perhaps: never store or log it, only its hash. */
+export function _dirSig(name: string, payload = ''): string {
+  const kind = name.toLowerCase();
+  if (kind === 'open_panels') return `${kind}|${Number.parseInt(payload, 10) || 0}`;
+  if (kind === 'close_panel') return kind;
+  const value = parseJson(decodeBase64Text(payload));
+  return value === undefined ? `${name}|raw:${payload.replace(/\s+/g, '')}` : `${name}|${_stableJson(value)}`;
+}
+
+export interface WrittenDirective {
+  name: string;
+  /** Base64 or a number; empty for none. */
+  payload: string;
+}
+
+/** Nothing is a directive without it, and few texts hold it. */
+export const SIGN = 'ZUV:';
+/** Room for the two signs in front of that, escaped several times over. */
+export const BEFORE_SIGN = 40;
+/** Far more than anybody orders. */
+export const LONGEST_DIRECTIVE = 256 * KiB;
+
+/**
+ * A line on which base64 goes on holds nothing else. It follows a long one, or is itself longer than words are or has
+ * signs that they lack.
+ */
+export const WRAPPED_LINE = [
+  String.raw`[ \t\r]*\n[ \t]*(?=[\w+/=])(?:(?<=[\w+/=]{40}\s+)|(?=[\w+/=]{40}|\w*(?:[\d+/=]|[a-z][A-Z])))`,
+  String.raw`[\w+/=]+(?=@?[ \t\r]*(?:\n|$))`,
+].join('');
+
+/** A credential may stand in any of their lines. */
+export const UNCLOSED = new RegExp(
+  [
+    // JSON that was not encoded, up to an empty line, or to one that is none behind a closing brace.
+    String.raw`@@ZUV:\w+:\s*\{[^\n@]*(?:(?:@(?!@)|\n(?!\s*\n)(?:(?<!\}\s+)|(?=\s*["{}[\],@])))[^\n@]*)*(?:@@(?!ZUV:))?`,
+    // Base64, whose last line may end the mark after all.
+    String.raw`@@ZUV:\w+:[\w+/=]*(?=[ \t\r]*\n)(?:${WRAPPED_LINE})*(?:@(?!@)|[ \t\r]*\n[ \t]*[\w+/=]*@@(?!ZUV:))?`,
+  ].join('|'),
+  'g',
+);
+
+/** It holds no "@". Only base64 goes on behind an empty line: what else stands there is text that names a directive. */
+export const CLOSED = /@@ZUV:(?:\w+:[\w+/=\s]*|[^\n@]*(?:\n(?!\s*\n)[^\n@]*)*)@@(?!ZUV:)/g;
+
+/** From where one begins: all that may belong to it, whole or not. */
+export const MARK = new RegExp([CLOSED, UNCLOSED, /@@ZUV:[^\n]*/].map(({ source }) => source).join('|'), 'y');
+
+const WHOLE = /@@ZUV:(\w+)(?::([^@]*))?@@/;
+/** The application closes one in a reply that lacks its end. At the end of a text it may go on in the next piece. */
+const UNENDED = new RegExp(String.raw`@@ZUV:(\w+):([\w+/=]+(?:${WRAPPED_LINE})*)(?=[^\w+/=])`);
+const PAYLOAD = /^[\w+/=]*$/;
+
+/** What a program tells comes as JSON, and may hold JSON itself. */
+export function unescaped(text: string): string {
+  if (!text.includes('\\')) return text;
+  return text
+    .replace(/(?<!\\)\\+u([\da-f]{4})/gi, (_escape, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
+    .replace(/(?<!\\)\\+[nr]/g, '\n')
+    .replace(/(?<!\\)\\+t/g, '\t')
+    .replaceAll('\\', '');
+}
+
+/** On one line. Where a payload is wrapped, its lines may begin with a number, or with the sign of a comment. */
+const inOnePiece = (payload: string): string =>
+  payload
+    .split('\n')
+    .map((line, at) => (at === 0 ? line.trim() : line.trim().replace(/^.*[^\w+/=]/, '')))
+    .join('');
+
+/** In a list of hashes of directives that an agent has read: too many to be listed. */
+export const ANY_ORDER = '*';
+/** There, before the hash of one that it had written itself before. */
+export const OWN = 'own:';
+
+/** The first one. What follows one without its end may pass for a part of it, but not for a sound one. */
+function directiveIn(text: string): WrittenDirective | undefined {
+  const found = [WHOLE, UNENDED].flatMap((pattern) => {
+    const [, name, written = ''] = pattern.exec(text) ?? [];
+    const payload = inOnePiece(written);
+    return name && PAYLOAD.test(payload) ? { name: name.toLowerCase(), payload } : [];
+  });
+  return found.find(({ payload }) => parseJson(decodeBase64Text(payload)) !== undefined) ?? found[0];
+}
+
+/** Every one with all that it orders, however the text escapes it, and each once. */
+export function directivesIn(text: string): WrittenDirective[] {
+  const found = new Map<string, WrittenDirective>();
+  let before = 0;
+  for (let at = text.indexOf(SIGN); at >= 0; at = text.indexOf(SIGN, before)) {
+    const start = Math.max(before, at - BEFORE_SIGN);
+    before = at + SIGN.length;
+    const next = text.indexOf(SIGN, before);
+    const end = Math.min(next < 0 ? text.length : next, at + LONGEST_DIRECTIVE);
+    const directive = directiveIn(unescaped(text.slice(start, end)));
+    if (directive) found.set(`${directive.name}:${directive.payload}`, directive);
+  }
+  return [...found.values()];
+}

@@ -1,0 +1,167 @@
+// A workspace's folder may be a project that somebody downloaded, and a data root one that was copied. Until the user has
+// let them in, nothing that they brought along starts by itself. One question is for all that are new at its moment.
+import { attempt, attemptAsync } from '../../base/answer.ts';
+import type { Cancel } from '../../base/clock.ts';
+import { parseJsonList } from '../../base/json.ts';
+import { APP_NAME } from '../../base/product.ts';
+import { readStored, writeStored } from '../../base/storage.ts';
+import type { Brought } from '../channels.ts';
+import { workspacesOn } from '../folder-moves.ts';
+import { listed } from '../list.ts';
+import { waits } from '../waits.ts';
+import { bringingOf, questionAbout } from './question.ts';
+import type { Companions, NewcomerPorts, Newcomers, Undecided } from './records.ts';
+
+/** In page storage, from earlier versions: the workspaces whose loops nobody had to be asked about any more. */
+const KNOWN_BEFORE = 'loopWorkspaces';
+
+/** The data root, among the ids of workspaces. */
+const ROOT = '';
+const ROOT_NAME = 'Carpeta raíz de datos';
+
+const ASKED_LATER = `Te lo preguntaré al volver a abrir ${APP_NAME}. Hasta entonces no se usa nada de ello.`;
+const ROOT_FIRST = `Funcionará cuando permitas también la carpeta raíz de datos: te lo preguntaré al volver a abrir ${APP_NAME}.`;
+const NOT_KEPT = `⚠ No he podido guardar tu respuesta: te lo preguntaré otra vez al volver a abrir ${APP_NAME}.`;
+
+interface Visitor {
+  id: string;
+  brought: Brought;
+  /** Undefined while some kind cannot tell yet. */
+  others?: string[];
+}
+
+const bringsNothing = ({ brought, others }: Visitor) =>
+  [others, ...Object.values(brought)].every((things) => things?.length === 0);
+
+export function createNewcomers(ports: NewcomerPorts): Newcomers {
+  const kinds: Companions[] = [];
+  /** By id. A decision stays with its workspace, wherever that moves. */
+  const decided = new Set<string>();
+  /** The user has said no, and the disk has not taken it yet, or wants to be asked at the next start. */
+  const answered = new Set<string>();
+  let undecided: string[] = [];
+  /** At the last look, every kind told what came with them. */
+  let isAllTold = true;
+  /** The user has yet to let the data root in, and whatever lies there with it. */
+  let isRootNew = false;
+  let told = '';
+  let looks = 0;
+  let isAsking = false;
+  let cancelLook: Cancel | undefined;
+
+  const isDecided = (id: string) => decided.has(id) || (id === ROOT && ports.isRootKnown());
+
+  const theseOf = (ids: readonly string[]): Undecided => ({
+    workspaces: ports.workspaces().filter(({ id }) => ids.includes(id)),
+    root: ids.includes(ROOT),
+  });
+
+  function describe(id: string): string[] | undefined {
+    const told = kinds.map((kind) => kind.describe(theseOf([id])));
+    return told.includes(undefined) ? undefined : told.flatMap((lines) => lines ?? []);
+  }
+
+  function letIn(ids: readonly string[]): void {
+    const known = ids.filter((id) => !isDecided(id));
+    if (known.length === 0) return;
+    for (const id of known) decided.add(id);
+    for (const kind of kinds) attempt(() => kind.welcome?.(theseOf(known)));
+  }
+
+  const decide = (ids: string[], may: boolean) => attemptAsync(() => ports.api.wsDecide(ids, may));
+
+  /** Their skills may leave their folders now, and what agents remember may lie there. */
+  function linkAnew(ids: string[]): void {
+    const folders = theseOf(ids).workspaces.map(({ folder }) => folder);
+    if (folders.length > 0) void attemptAsync(() => ports.api.linkProjects(folders));
+  }
+
+  async function allow(ids: string[]): Promise<void> {
+    const deciding = decide(ids, true);
+    linkAnew(ids);
+    letIn(ids);
+    if (!(await deciding)?.ok) ports.toast(NOT_KEPT);
+    else if (isRootNew && !ids.includes(ROOT)) ports.toast(ROOT_FIRST);
+  }
+
+  /** Until the disk holds the no, they stay undecided: the next start would find everything as it came. */
+  async function refuse(ids: string[]): Promise<void> {
+    const refusals = await Promise.all(kinds.map((kind) => attemptAsync(() => kind.refuse(theseOf(ids)))));
+    if (!refusals.every(Boolean)) return void ports.clock.after(waits.newcomersAway, () => void refuse(ids));
+    for (const id of ids) decided.add(id);
+    // Nobody can make the data root anew to change his mind, so the next start asks about what it still brings.
+    const workspaces = ids.filter((id) => id !== ROOT);
+    if (workspaces.length > 0 && !(await decide(workspaces, false))?.ok) ports.toast(NOT_KEPT);
+  }
+
+  async function ask(visitors: Visitor[]): Promise<void> {
+    const ids = visitors.map(({ id }) => id);
+    const nameOf = (id: string) => listed(ports.workspaces(), id)?.name ?? ROOT_NAME;
+    const about = visitors.map(({ id, brought, others = [] }) =>
+      bringingOf(nameOf(id), brought, others, visitors.length),
+    );
+    isAsking = true;
+    const answer = await attemptAsync(() => ports.ask(questionAbout(about, ids.includes(ROOT))));
+    isAsking = false;
+    if (!answer) return lookIn(waits.newcomers);
+    if (answer === 'yes') return allow(ids);
+    for (const id of ids) answered.add(id);
+    if (answer === 'no') return refuse(ids);
+    ports.toast(ASKED_LATER);
+  }
+
+  function lookIn(ms: number): void {
+    cancelLook?.();
+    cancelLook = ports.clock.after(ms, () => {
+      const canAsk = !isAsking && ports.canAsk();
+      // Those that brought nothing wait for no question: what is begun there meanwhile would be taken for a stranger's.
+      if ((canAsk || !isAllTold) && undecided.every(describe)) void look(canAsk);
+      else lookIn(waits.newcomers);
+    });
+  }
+
+  /** `mayAsk`: nothing has joined for a moment, so whatever came together is asked about together. */
+  async function look(mayAsk = false): Promise<void> {
+    cancelLook?.();
+    const own = ++looks;
+    const met = ports.workspaces().map(({ id, folder }) => ({ id, folder }));
+    const knownBefore = parseJsonList(readStored(ports.storage, KNOWN_BEFORE));
+    const newcomers = await attemptAsync(() => ports.api.wsMeet(met, knownBefore));
+    if (own !== looks) return;
+    if (!newcomers) return lookIn(waits.newcomersAway);
+    writeStored(ports.storage, KNOWN_BEFORE, null);
+    // One without a folder has yet to get it, and that may be a stranger's.
+    const placed = [ROOT, ...met.flatMap(({ id, folder }) => (folder ? id : []))];
+    letIn(placed.filter((id) => !newcomers.some((newcomer) => newcomer.id === id)));
+
+    const open = newcomers.filter(({ id }) => !decided.has(id) && !answered.has(id));
+    const visitors = open.flatMap(({ id, brought }) => (brought ? { id, brought, others: describe(id) } : []));
+    const harmless = visitors.filter(bringsNothing).map(({ id }) => id);
+    if (harmless.length > 0) void decide(harmless, true);
+    linkAnew(harmless);
+    letIn(harmless);
+    isRootNew = newcomers.some(({ id }) => id === ROOT && !harmless.includes(id));
+
+    const others = visitors.filter(({ id }) => !decided.has(id));
+    undecided = others.map(({ id }) => id);
+    isAllTold = others.every((visitor) => visitor.others);
+    if (others.length > 0 && !(mayAsk && !isAsking && isAllTold)) return lookIn(waits.newcomers);
+    if (open.length > visitors.length) lookIn(waits.newcomersAway);
+    if (others.length > 0) await ask(others);
+  }
+
+  return {
+    add: (companions) => void kinds.push(companions),
+    meet() {
+      const workspaces = ports.workspaces();
+      const text = JSON.stringify(workspaces.map(({ id, folder }) => [id, folder]));
+      if (workspaces.length === 0 || text === told) return;
+      told = text;
+      void look();
+    },
+    isKnown(folder) {
+      const here = folder ? workspacesOn(ports.workspaces(), folder) : [];
+      return here.length > 0 ? here.some(({ id }) => isDecided(id)) : isDecided(ROOT);
+    },
+  };
+}

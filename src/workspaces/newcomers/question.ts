@@ -1,0 +1,54 @@
+// What the user reads before anything of a stranger's folder runs. Its texts are the stranger's too.
+import { type Detailed, linesFor } from '../../ui/names.ts';
+import type { Brought } from '../channels.ts';
+import type { NewcomerQuestion } from './records.ts';
+
+/** Whatever has no ink or turns the direction of others, and accents piled high enough to cover the lines above. */
+const UNSEEN = /[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]+|(?<=\p{M}{2})\p{M}+/gu;
+
+const LONGEST = 110;
+/** Of a long one: what it does mostly stands at its end. */
+const ENDING = 40;
+/** A megabyte is not even looked through. */
+const LOOKED_AT = 2000;
+
+/** Up to this many workspaces tell one thing a line. The dialog gives each of more a single line. */
+const FEW = 4;
+const LINES = 9;
+const MOST_SKILLS = 6;
+
+const MAY_IT =
+  'Esto es nuevo en este equipo. ¿Permites que funcione sin volver a preguntarte? Hasta entonces no se usa nada de ello.';
+const WITHOUT = 'Si dices que no, tampoco valen los permisos ni las skills del proyecto.';
+const WAY_BACK = 'Para cambiar de idea, elimina el espacio de trabajo, conserva su carpeta y créalo de nuevo.';
+const ROOT_AGAIN = 'Sobre la carpeta raíz de datos volveré a preguntar en el próximo inicio.';
+
+function readable(text: string): string {
+  const ends = text.length > LOOKED_AT ? `${text.slice(0, LOOKED_AT / 2)}…${text.slice(-LOOKED_AT / 2)}` : text;
+  const letters = [...ends.replace(UNSEEN, ' ').trim()];
+  if (letters.length <= LONGEST) return letters.join('');
+  return `${letters.slice(0, LONGEST - ENDING).join('')} … ${letters.slice(-ENDING).join('')}`;
+}
+
+/** `others` are the application's own words. */
+export function bringingOf(name: string, brought: Brought, others: string[], count: number): Detailed {
+  const { commands, servers, skills, places } = brought;
+  const running = [
+    ...commands.map((command) => `Comando: ${readable(command)}`),
+    ...servers.map((server) => `Servidor: ${readable(server)}`),
+    ...places.map((place) => `Sus agentes leerían o guardarían fuera de su carpeta: ${readable(place)}`),
+  ];
+  // The short ones first: a long command must not push them out of sight.
+  const lines = [
+    ...others,
+    ...(skills.length > 0 ? [`Skills: ${linesFor(skills, MOST_SKILLS).map(readable).join(', ')}`] : []),
+    ...linesFor([...new Set(running)], Math.floor(LINES / count)),
+  ];
+  return { name: readable(name), lines: count > FEW ? [lines.join(' · ')] : lines };
+}
+
+export function questionAbout(about: Detailed[], withRoot: boolean): NewcomerQuestion {
+  const isRootAlone = withRoot && about.length === 1;
+  const ways = [WITHOUT, ...(isRootAlone ? [] : [WAY_BACK]), ...(withRoot ? [ROOT_AGAIN] : [])];
+  return { about, text: `${MAY_IT}\n\n${ways.join(' ')}` };
+}

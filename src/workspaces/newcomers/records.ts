@@ -1,0 +1,67 @@
+import type { Clock } from '../../base/clock.ts';
+import type { KeyValueStorage } from '../../base/storage.ts';
+import type { Api } from '../../bridge/api.ts';
+import type { Detailed } from '../../ui/names.ts';
+import type { Workspace } from '../records.ts';
+
+/** Those that nobody has decided about yet. */
+export interface Undecided {
+  workspaces: Workspace[];
+  /** The data root itself is new here, and with it whatever belongs to no workspace. */
+  root: boolean;
+}
+
+/**
+ * A kind of thing that comes along with workspaces and would start by itself, such as loops. What is begun here is the
+ * user's own: it waits for no answer, also in a workspace that is still undecided.
+ */
+export interface Companions {
+  /**
+   * In plain words and with their number, such as "2 bucles activos"; nothing when there are none. Undefined while that
+   * is not known yet: it is asked again every second, and the question waits.
+   */
+  describe(newcomers: Undecided): string[] | undefined;
+  /**
+   * After a no. True once it stands on disk that none of them will start by itself, now or after a restart. Else it is
+   * called again later.
+   */
+  refuse(newcomers: Undecided): Promise<boolean>;
+  /**
+   * From now on `isKnown` lets them in: after a yes, when they brought nothing, and, right after the page's start, the
+   * workspaces that were decided about before. Until then, only a data root that was decided about is known.
+   */
+  welcome?(known: Undecided): void;
+}
+
+export interface NewcomerQuestion {
+  /** The workspaces with what they bring. */
+  about: Detailed[];
+  text: string;
+}
+
+export interface NewcomerPorts {
+  clock: Clock;
+  storage: KeyValueStorage;
+  api: Pick<Api, 'wsMeet' | 'wsDecide' | 'linkProjects'>;
+  /** In their order. Empty until the list is loaded. */
+  workspaces(): Workspace[];
+  /** What the page's first statement was told of the data root: the user's own work waits for no meeting. */
+  isRootKnown(): boolean;
+  /** False while something else wants an answer, or the user is writing. */
+  canAsk(): boolean;
+  /** Nothing when another question took its place. */
+  ask(question: NewcomerQuestion): Promise<'yes' | 'no' | 'later' | undefined>;
+  toast(text: string): void;
+}
+
+export interface Newcomers {
+  /** Each kind once, before the first meeting. */
+  add(companions: Companions): void;
+  /** After the list was loaded, and whenever a workspace has joined or has another folder. Mostly does nothing. */
+  meet(): void;
+  /**
+   * Whether what comes with this folder may start by itself. Null is the data root: its own loops, the manager, the chats
+   * of workspaces without a folder.
+   */
+  isKnown(folder: string | null | undefined): boolean;
+}

@@ -1,0 +1,52 @@
+// The window, as newcomers need it.
+import { chatView } from '../../chat/page/index.ts';
+import { askConfirm, isModalOpen, isShown, showToast } from '../../ui/page/index.ts';
+import { createNewcomers } from '../newcomers/index.ts';
+import type { NewcomerQuestion, Newcomers } from '../newcomers/records.ts';
+import { waits } from '../waits.ts';
+import { outside } from './outside.ts';
+import { startState, workspaceState } from './state.ts';
+
+let usedAt = Number.NEGATIVE_INFINITY;
+
+export function startNewcomers(): void {
+  const note = () => {
+    usedAt = outside.clock.monotonic();
+  };
+  for (const type of ['keydown', 'input', 'pointerdown']) window.addEventListener(type, note, true);
+}
+
+/** The question would take the next words of a sentence, and a click beside it, or Escape, would put it off unread. */
+const isInUse = () => outside.clock.monotonic() - usedAt < waits.pauseInUse;
+
+const ANSWERS = { yes: 'yes', no: 'no', cancel: 'later' } as const;
+
+async function ask(question: NewcomerQuestion) {
+  if (isModalOpen()) return undefined;
+  const answer = await askConfirm({
+    ...question,
+    yes: 'Permitir',
+    no: 'No permitir',
+    cancel: 'Más tarde',
+    comesUnasked: true,
+  });
+  return answer in ANSWERS ? ANSWERS[answer as keyof typeof ANSWERS] : undefined;
+}
+
+/** There from the first moment on: every feature may join before this one has started. */
+export const newcomers: Newcomers = createNewcomers({
+  get api() {
+    return outside.api;
+  },
+  get clock() {
+    return outside.clock;
+  },
+  get storage() {
+    return outside.storage;
+  },
+  workspaces: () => workspaceState.WORKSPACES,
+  isRootKnown: () => startState.isRootKnown,
+  canAsk: () => isShown(chatView()) && !isModalOpen() && !isInUse(),
+  ask,
+  toast: (text) => showToast(text, waits.folderNotice),
+});

@@ -1,0 +1,79 @@
+// Workspaces that come to an installation. The main process's decisions lie in memory, and the test plays the user.
+import type { Brought } from '../src/workspaces/channels.ts';
+import { createNewcomers } from '../src/workspaces/newcomers/index.ts';
+import type { NewcomerPorts } from '../src/workspaces/newcomers/records.ts';
+import type { Workspace } from '../src/workspaces/records.ts';
+import { type ManualClock, manualClock } from './clock.ts';
+import { memoryStorage } from './runner.ts';
+
+export const space = (id: string, folder = `/data/${id}`): Workspace => ({ id, name: id, folder, panels: [] });
+
+interface Asked {
+  /** Each workspace with what it brings. */
+  about: string[];
+  text: string;
+  answer(word: 'yes' | 'no' | 'later' | undefined): Promise<void>;
+}
+
+/** `own`: the ids that it knows already, the data root's "" among them. It outlives its pages. */
+export function openInstallation(...own: string[]) {
+  const may = new Map(own.map((id) => [id, true]));
+  const state = {
+    workspaces: [] as Workspace[],
+    /** By id; null while its folder is away. Others bring nothing. */
+    brought: {} as Record<string, Partial<Brought> | null>,
+    isScreenFree: true,
+    /** The profile takes what it is given. */
+    isWritable: true,
+  };
+  const storage = memoryStorage();
+
+  function start(clock: ManualClock = manualClock()) {
+    const isRootKnown = may.get('') === true;
+    /** In the order in which it happened. */
+    const log: string[] = [];
+    const questions: Asked[] = [];
+    const toasts: string[] = [];
+    const ports: NewcomerPorts = {
+      clock,
+      storage,
+      api: {
+        async wsMeet(met, knownBefore) {
+          if (knownBefore) log.push(`known before: ${knownBefore}`);
+          const newcomers = [{ id: '' }, ...met.filter(({ folder }) => folder)].filter(({ id }) => !may.has(id));
+          return newcomers.map(({ id }) => {
+            const brought = state.brought[id];
+            return brought === null
+              ? { id }
+              : { id, brought: { commands: [], servers: [], skills: [], places: [], ...brought } };
+          });
+        },
+        async wsDecide(ids, word) {
+          log.push(`${word ? 'let in' : 'refused'}: ${ids}`);
+          if (!state.isWritable) return { ok: false, error: 'read only' };
+          for (const id of ids) may.set(id, word);
+          return { ok: true };
+        },
+        async linkProjects(folders) {
+          log.push(`linked: ${folders}`);
+          return { ok: true };
+        },
+      },
+      workspaces: () => state.workspaces,
+      isRootKnown: () => isRootKnown,
+      canAsk: () => state.isScreenFree,
+      ask: ({ about, text }) =>
+        new Promise((resolve) => {
+          const answer: Asked['answer'] = (word) => {
+            resolve(word);
+            return clock.advance(0);
+          };
+          questions.push({ about: about.map(({ name, lines }) => `${name}: ${lines.join(' | ')}`), text, answer });
+        }),
+      toast: (text) => void toasts.push(text),
+    };
+    return { newcomers: createNewcomers(ports), clock, log, questions, toasts };
+  }
+
+  return { may, state, storage, start };
+}
