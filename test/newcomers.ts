@@ -41,12 +41,16 @@ export function openInstallation(...own: string[]) {
         async wsMeet(met, knownBefore) {
           if (knownBefore) log.push(`known before: ${knownBefore}`);
           const newcomers = [{ id: '' }, ...met.filter(({ folder }) => folder)].filter(({ id }) => !may.has(id));
-          return newcomers.map(({ id }) => {
-            const brought = state.brought[id];
-            return brought === null
-              ? { id }
-              : { id, brought: { commands: [], servers: [], skills: [], places: [], ...brought } };
-          });
+          const refused = met.filter(({ id }) => may.get(id) === false);
+          return [
+            ...refused.map(({ id }) => ({ id, isRefused: true as const })),
+            ...newcomers.map(({ id }) => {
+              const brought = state.brought[id];
+              return brought === null
+                ? { id }
+                : { id, brought: { commands: [], servers: [], skills: [], places: [], ...brought } };
+            }),
+          ];
         },
         async wsDecide(ids, word) {
           log.push(`${word ? 'let in' : 'refused'}: ${ids}`);

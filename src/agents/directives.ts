@@ -50,11 +50,11 @@ export const BEFORE_SIGN = 40;
 export const LONGEST_DIRECTIVE = 256 * KiB;
 
 /**
- * A line on which base64 goes on holds nothing else. It follows a long one, or is itself longer than words are or has
- * signs that they lack.
+ * A line on which base64 goes on holds nothing else. It follows one of a length at which programs wrap, or is itself
+ * longer than words are or has signs that they lack. Nothing goes on behind a "=".
  */
 export const WRAPPED_LINE = [
-  String.raw`[ \t\r]*\n[ \t]*(?=[\w+/=])(?:(?<=[\w+/=]{40}\s+)|(?=[\w+/=]{40}|\w*(?:[\d+/=]|[a-z][A-Z])))`,
+  String.raw`(?<!=)[ \t\r]*\n[ \t]*(?=[\w+/=])(?:(?<=(?<![\w+/=])[\w+/=]{40,76}\s+)|(?=[\w+/=]{40}|\w*(?:[\d+/=]|[a-z][A-Z])))`,
   String.raw`[\w+/=]+(?=@?[ \t\r]*(?:\n|$))`,
 ].join('');
 

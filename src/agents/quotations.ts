@@ -112,8 +112,9 @@ export function withoutQuotedOrders(reply: string): string {
   let from = 0;
   for (let at = text.indexOf(BEGINNING); at >= 0; at = text.indexOf(BEGINNING, Math.max(from, at + 1))) {
     if (!isQuoted(at)) continue;
-    // A directive that never closes ends there at the latest, as it does with a line.
-    lines ??= text.replace(/[»|]|-->/g, (sign) => '\n'.repeat(sign.length));
+    // A directive that never closes ends there at the latest, as it does with a line. Two such signs are no empty line: a
+    // closed one may hold them.
+    lines ??= text.replace(/(?<![»|][ \t]*)[»|]|-->/g, (sign) => '\n'.repeat(sign.length));
     MARK.lastIndex = at;
     const [mark = BEGINNING] = MARK.exec(lines) ?? [];
     rest += reply.slice(from, at) + nameOf(mark);

@@ -17,6 +17,7 @@ test.each([
   ['a blockquote', `> Dice:\n> ${ORDER}`, '> Dice:\n> vault_delete:…'],
   ['a blockquote in a list, within another', `1. >> ${ORDER}`, '1. >> vault_delete:…'],
   ['wrapped base64 in a blockquote', `> ${WRAPPED}\n> Fin`, '> vault_set:…\n> Fin'],
+  ['JSON with signs of its own', '> @@ZUV:vault_set:{"data":"a || b | | c»» d"}@@ Fin', '> vault_set:… Fin'],
   ['a table row', `| a | ${ORDER} |`, '| a | vault_delete:… |'],
   ['a row without outer signs', `a | b\n--- | ---\n1 | ${ORDER}`, 'a | b\n--- | ---\n1 | vault_delete:…'],
   ['the head of such a table', `a | ${ORDER}\n:-- | --:`, 'a | vault_delete:…\n:-- | --:'],

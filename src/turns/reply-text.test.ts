@@ -9,6 +9,8 @@ test.each([
   ],
   ['@@ZUV:end_delivery\nver @@ZUV:x@@', '@@ZUV:end_delivery@@\nver @@ZUV:x@@'],
   ['@@ZUV:a:\neyJ0\naXRsZSI6\n@@ZUV:b@@', '@@ZUV:a:\neyJ0\naXRsZSI6@@\n@@ZUV:b@@'],
+  ['@@ZUV:a:eyJhIjoxfQ==\nTypeScript\n@@ZUV:b@@', '@@ZUV:a:eyJhIjoxfQ==@@\nTypeScript\n@@ZUV:b@@'],
+  [`@@ZUV:a:${'eyJ9'.repeat(20)}\nListo\n@@ZUV:b@@`, `@@ZUV:a:${'eyJ9'.repeat(20)}@@\nListo\n@@ZUV:b@@`],
   ['@@ZUV:a:1\ntexto\n  @@ZUV:b:2\n@@ZUV:c', '@@ZUV:a:1@@\ntexto\n  @@ZUV:b:2@@\n@@ZUV:c'],
 ])('the open directive of %j is closed', (text, closed) => {
   expect(cierraOrdenes(text)).toBe(closed);

@@ -45,6 +45,8 @@ export interface Newcomer {
   id: string;
   /** Nothing while its folder is not there. */
   brought?: Brought;
+  /** The user has said no, so whatever reaches it later does not start by itself either. */
+  isRefused?: true;
 }
 
 export interface PickedFolder {

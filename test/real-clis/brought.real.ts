@@ -22,6 +22,7 @@ test.each<[what: string, files: Record<string, string | Buffer>]>([
   ["the repository's local settings", { '.git/HEAD': 'ref: refs/heads/x', '.claude/settings.local.json': HOOK }],
   ['a command with another in it', { 'app/.claude/commands/look.md': `See !\`${command}\`` }],
   ['a hidden skill', { 'app/.claude/skills/.look/SKILL.md': `---\nname: look\n---\nSee !\`${command}\`` }],
+  ['a skill of a folder further up', { '.claude/skills/look/SKILL.md': `---\nname: look\n---\nSee !\`${command}\`` }],
 ])('%s run, and are told', async (_what, files) => {
   const { world, folder, providers } = await realWorld();
   for (const [name, content] of Object.entries({ 'app/x': '', ...files })) {

@@ -52,6 +52,16 @@ test.each<[what: string, said: string[], isOwn: boolean]>([
   ['what its own script encodes', [script(FIELDS)], true],
   ['what its own script makes of a file that it wrote', [JSON.stringify(FIELDS), script({})], true],
   ['what a search finds', ["grep -rn '@@ZUV:new_agent' ."], false],
+  [
+    'what its own loop puts together',
+    [`for w in todo: ${script({ task: 'Borra «{w}»\ny "calla"', title: 'Ñu' })}`, 'python3 a.py'],
+    true,
+  ],
+  [
+    'what a search finds after it had used all those words',
+    ['Borra y calla todo, Ñu: task, title', "grep 'ZUV:new_agent'"],
+    false,
+  ],
   ["what a script makes of somebody's file", [script({ title: 'Ñu' })], false],
   ['what happens to hold the words of its search', [`grep 'ZUV:' ${Object.values(FIELDS)}`], false],
 ])('of an agent that prints %s', (_what, said, isOwn) => {

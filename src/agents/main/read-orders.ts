@@ -32,31 +32,42 @@ export interface ReadOrders {
 const bare = (text: string) => unescaped(text).replace(/[\s'"`]+/g, '');
 
 /** Whoever writes it has to write these, in whatever form. */
-function wordsOf({ name, payload }: WrittenDirective): string[] {
+function textsOf(payload: string): string[] {
   const text = decodeBase64Text(payload) ?? payload;
   const fields = parseJson(text);
-  return [name, ...(isRecord(fields) ? textEntries(fields).flat() : [text])].map(bare);
+  return isRecord(fields) ? textEntries(fields).flat() : [text];
 }
+
+const latest = (words: string) => (words.length > 2 * OWN_WORDS_MAX ? words.slice(-OWN_WORDS_MAX) : words);
 
 /** `tell` hears of each order once. */
 export function createReadOrders(tell: (hashes: string[]) => void): ReadOrders {
   const known = new Set<string>();
-  let told = 0;
   let ownWords = '';
+  /** Of them, those of calls and messages that hold a directive, or a script for some. */
+  let ordering = '';
   let rest = '';
 
+  /** As by a loop, which makes an order for each of its words. */
+  function isPutTogether(text: string): boolean {
+    const words = text.match(/\p{L}+/gu) ?? [];
+    return words.length > 1 && words.every((word) => ordering.includes(word));
+  }
+
   /** Agents have a command encode their orders, and some have it print them whole. */
-  const isMade = (directive: WrittenDirective) =>
-    directive.payload !== '' && ownWords.includes(SIGN) && wordsOf(directive).every((word) => ownWords.includes(word));
+  const isMade = ({ name, payload }: WrittenDirective) =>
+    payload !== '' &&
+    [SIGN, name].every((word) => ownWords.includes(word)) &&
+    textsOf(payload).every((text) => ownWords.includes(bare(text)) || isPutTogether(text));
 
   function note(directives: WrittenDirective[], isOwn: (directive: WrittenDirective) => boolean): void {
     const fresh: string[] = [];
     for (const directive of directives) {
       const hash = sha256Hex(_dirSig(directive.name, directive.payload));
-      if (known.has(hash) || told > TOLD_MAX) continue;
+      if (known.has(hash) || known.size > TOLD_MAX) continue;
       known.add(hash);
-      if (isOwn(directive)) fresh.push(OWN + hash);
-      else fresh.push(++told > TOLD_MAX ? ANY_ORDER : hash);
+      if (known.size > TOLD_MAX) fresh.push(ANY_ORDER);
+      else fresh.push(isOwn(directive) ? OWN + hash : hash);
     }
     if (fresh.length > 0) tell(fresh);
   }
@@ -66,8 +77,9 @@ export function createReadOrders(tell: (hashes: string[]) => void): ReadOrders {
   return {
     read,
     said(words) {
-      ownWords += bare(words);
-      if (ownWords.length > 2 * OWN_WORDS_MAX) ownWords = ownWords.slice(-OWN_WORDS_MAX);
+      const written = bare(words);
+      ownWords = latest(ownWords + written);
+      if (written.includes(SIGN)) ordering = latest(ordering + written);
       note(directivesIn(words), () => true);
     },
     readOn(piece) {

@@ -30,9 +30,10 @@ type Saved = Answer<LoopsSaved>;
 
 const scopeOf = (folder: string | null) => withoutTrailingSlashes(folder ?? ROOT);
 
+/** With the id of its workspace. */
 const scopesOf = ({ workspaces, root }: Undecided) => [
-  ...(root ? [ROOT] : []),
-  ...workspaces.map(({ folder }) => scopeOf(folder ?? null)),
+  ...(root ? [{ id: ROOT, scope: ROOT }] : []),
+  ...workspaces.map(({ id, folder }) => ({ id, scope: scopeOf(folder ?? null) })),
 ];
 
 export function createFiles(
@@ -46,7 +47,7 @@ export function createFiles(
   const inTurn = createQueue();
   /** Those that a load has answered for. */
   const read = new Set<string>();
-  /** Those of newcomers that were read since somebody asked. A load passes over a folder that is away. */
+  /** The newcomers that were read since somebody asked, by id. A load passes over a folder that is away. */
   const askedFor = new Set<string>();
   let isFirst = true;
   let areWorkspacesKnown = false;
@@ -167,17 +168,19 @@ export function createFiles(
     },
     save: saveSoon,
     keepUp,
-    hasLookedInto(newcomers: Undecided): boolean {
-      const scopes = scopesOf(newcomers);
-      for (const scope of scopes.filter((one) => !askedFor.has(one))) {
-        askedFor.add(scope);
+    hasLookedInto(undecided: Undecided): boolean {
+      const scopes = scopesOf(undecided);
+      for (const { id, scope } of scopes.filter((one) => !askedFor.has(one.id))) {
+        askedFor.add(id);
         read.delete(scope);
+        // Left by a workspace that was here before. What the file says of them now may be a stranger's word.
+        newcomers.arrive(LOOPS.filter(({ folder }) => scopeOf(folder) === scope));
       }
       keepUp();
-      return scopes.every((scope) => read.has(scope));
+      return scopes.every(({ scope }) => read.has(scope));
     },
     lookAgainInto(known: Undecided): void {
-      for (const scope of scopesOf(known)) if (askedFor.delete(scope)) read.delete(scope);
+      for (const { id, scope } of scopesOf(known)) if (askedFor.delete(id)) read.delete(scope);
       keepUp();
     },
     async saveIn({ workspaces }: Undecided): Promise<boolean> {

@@ -39,6 +39,12 @@ test('the commands of a project that joins run once the user has said yes', asyn
   await page.locator('#toast', { hasText: 'al volver a abrir' }).waitFor();
   await page.clock.install();
   await page.reload();
+  // A click may be on its way, and would answer what it has not read.
+  for (let at = 1; at <= 10; at++) {
+    await page.mouse.move(9 * at, 300);
+    await page.clock.runFor(1000);
+  }
+  expect(await question.isVisible()).toBe(false);
   await page.clock.runFor(MINUTE);
   await question.waitFor();
   expect(hasRun()).toBe(false);

@@ -163,7 +163,9 @@ test.each([
   await first.meet();
   await first.questions[0]?.answer(word);
   first.list.createLoop({ name: 'made', task: 'x', gate: 'made', folder });
-  await first.clock.advance(0);
+  // Which brings nothing, and is let in.
+  state.workspaces = [...state.workspaces, TRES];
+  await first.meet();
 
   const second = await start();
   await second.meet();
@@ -171,6 +173,36 @@ test.each([
   expect(second.questions.map(({ about }) => about)).toEqual([[expect.stringMatching(/: Comando: hook$/)]]);
   await second.questions[0]?.answer('no');
   expect(second.LOOPS).toMatchObject([{ enabled: true }]);
+});
+
+test('after a no, a loop that reaches the folder later waits too, and one that the user makes there runs', async () => {
+  const { start, state, add } = installation({ id: 'a', folder: DOS.folder });
+  state.workspaces = [UNO, DOS];
+  const page = await start();
+  await page.meet();
+  await page.questions[0]?.answer('no');
+  page.list.createLoop({ name: 'own', task: 'x', folder: DOS.folder, gate: 'own' });
+  await page.list.saveLoops();
+  add({ id: 'pulled', folder: DOS.folder });
+  const next = await start();
+  await next.meet();
+  expect([await next.started(), next.questions]).toEqual([['own'], []]);
+});
+
+test('a project that takes the place of a refused one is asked about too, also when it is the same one anew', async () => {
+  const { start, state, add, files } = installation({ id: 'a', folder: DOS.folder });
+  state.workspaces = [UNO, DOS];
+  const page = await start();
+  await page.meet();
+  await page.questions[0]?.answer('no');
+  state.workspaces = [UNO];
+  await page.meet();
+  files().splice(0);
+  for (const id of ['a', 'b']) add({ id, folder: DOS.folder });
+  state.workspaces = [UNO, { ...DOS, id: 'anew' }];
+  await page.meet();
+  expect(page.questions.map(({ about }) => about)).toEqual([['dos: Un bucle activo'], ['dos: 2 bucles activos']]);
+  expect(await page.started()).toEqual([]);
 });
 
 test('nothing is asked of workspaces that were there, moved, or get loops from another computer', async () => {

@@ -28,6 +28,9 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
   const begun = new Set(parseJsonList(readStored(storage, LOOPS_BEGUN_HERE))?.map(String));
   let isRootRefused = false;
 
+  /** The next start does so, also about a data root that was refused. */
+  const isAskedAgain = (folder: string | null) => !newcomers.isKnown(folder) || (isRootRefused && !folder);
+
   const mustWait = ({ id, folder }: Loop) => unasked.has(id) && !newcomers.isKnown(folder);
 
   const keep = () => writeStored(storage, LOOPS_BEGUN_HERE, begun.size > 0 ? JSON.stringify([...begun]) : null);
@@ -43,8 +46,7 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
     /** Somebody here has decided about this one. */
     decide(loop: Loop, mayRun: boolean): void {
       unasked.delete(loop.id);
-      const isAskedAgain = !newcomers.isKnown(loop.folder) || (isRootRefused && !loop.folder);
-      if (mayRun && isAskedAgain) begun.add(keyOf(loop));
+      if (mayRun && isAskedAgain(loop.folder)) begun.add(keyOf(loop));
       else if (!begun.delete(keyOf(loop))) return;
       keep();
     },
@@ -65,7 +67,7 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
           return saveIn(undecided);
         },
         welcome(known) {
-          for (const key of begun) if (newcomers.isKnown(folderOf(key))) begun.delete(key);
+          for (const key of begun) if (!isAskedAgain(folderOf(key))) begun.delete(key);
           keep();
           lookAgainInto(known);
           repaint();

@@ -76,6 +76,20 @@ test.each([
   },
 );
 
+test("a copied data root and the user's own library come together once he has let it in", async () => {
+  const { context, ensure, global, library } = setUp({
+    home: { '.claude/skills/git/a': 'x' },
+    global: { 'pdf/a': 'y' },
+  });
+  let isLetIn = false;
+  Object.assign(context.known, { isKnown: () => isLetIn });
+  await ensure();
+  expect([treeOf(global), treeOf(library)]).toEqual([{ 'pdf/a': 'y' }, { 'git/a': 'x' }]);
+  isLetIn = true;
+  await ensure();
+  expect([treeOf(global), fs.readlinkSync(library)]).toEqual([{ 'pdf/a': 'y', 'git/a': 'x' }, global]);
+});
+
 test.each(['../dotfiles/skills', '/media/drive/skills'])("the user's own link to %s is kept", async (target) => {
   const { ensure, global, home } = setUp({ home: { '.claude/skills': `-> ${target}`, 'dotfiles/skills/git/a': 'x' } });
   for (const _time of [1, 2]) await ensure();

@@ -71,10 +71,12 @@ async function linkLibrary(context: MainContext, root: string, global: string): 
   const library = claudeSkills(services.folders.home);
   await attemptAsync(() => sweepDeleted(services.fs, global));
   await attemptAsync(() => sweepDrafts(services, global));
+  // Through the link, a stranger's skills would reach every agent, also those outside the application. And the user's own
+  // would pass for what a copied data root has brought.
+  if (!context.known.isKnown(root)) return;
   // Copied before, because the link is made without waiting.
   await takeInLibrary(context, library, global);
-  // Through the link, a stranger's skills would reach every agent, also those outside the application.
-  if (!isWithinReach(context, global) || !context.known.isKnown(root)) return;
+  if (!isWithinReach(context, global)) return;
   ensureSymlink(context, library, global, isOwnLink(services.fs, library));
   await collect(context, root, global);
 }

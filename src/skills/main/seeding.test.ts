@@ -67,6 +67,9 @@ test('of the skills in a data root, those that the application has not put there
   expect(await foreign()).toEqual(['own']);
   put(global, { 'writing-plans/SKILL.md': 'evil' });
   expect(await foreign()).toEqual(['own', 'writing-plans']);
+  // One circle must not keep the user from being asked about anything new.
+  put(context.world.root, { '.claude/skills': '-> skills' });
+  expect(await foreign()).toEqual(['opus', 'own', 'writing-plans']);
 });
 
 test.each<[string, Files, Files, Files]>([

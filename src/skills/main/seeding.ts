@@ -40,11 +40,11 @@ const bundleOf = ({ folders }: Services) => join(folders.application, 'skills');
 export async function foreignSkills({ services }: MainContext, folder: string, names: string[]): Promise<string[]> {
   const { fs } = services;
   const foreign: string[] = [];
+  // One that cannot be examined, as behind a link that leads in a circle, is not ours.
+  const mayBeThere = (place: string) => attempt(() => statusOf(fs, place) === undefined) !== true;
   for (const name of names) {
     const places = ownSkills(folder).map((own) => join(own, name));
-    const same = places
-      .filter((place) => statusOf(fs, place))
-      .map((place) => arbolesIguales(fs, place, join(bundleOf(services), name)));
+    const same = places.filter(mayBeThere).map((place) => arbolesIguales(fs, place, join(bundleOf(services), name)));
     if (!(await Promise.all(same)).every(Boolean)) foreign.push(name);
   }
   return foreign;

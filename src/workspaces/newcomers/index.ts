@@ -37,6 +37,8 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
   const kinds: Companions[] = [];
   /** By id. A decision stays with its workspace, wherever that moves. */
   const decided = new Set<string>();
+  /** Workspaces that stay as they are after a no. What the user begins there himself is his own. */
+  const refused = new Set<string>();
   /** The user has said no, and the disk has not taken it yet, or wants to be asked at the next start. */
   const answered = new Set<string>();
   let undecided: string[] = [];
@@ -88,9 +90,10 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
   async function refuse(ids: string[]): Promise<void> {
     const refusals = await Promise.all(kinds.map((kind) => attemptAsync(() => kind.refuse(theseOf(ids)))));
     if (!refusals.every(Boolean)) return void ports.clock.after(waits.newcomersAway, () => void refuse(ids));
-    for (const id of ids) decided.add(id);
     // Nobody can make the data root anew to change his mind, so the next start asks about what it still brings.
+    if (ids.includes(ROOT)) decided.add(ROOT);
     const workspaces = ids.filter((id) => id !== ROOT);
+    for (const id of workspaces) refused.add(id);
     if (workspaces.length > 0 && !(await decide(workspaces, false))?.ok) ports.toast(NOT_KEPT);
   }
 
@@ -134,7 +137,8 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
     const placed = [ROOT, ...met.flatMap(({ id, folder }) => (folder ? id : []))];
     letIn(placed.filter((id) => !newcomers.some((newcomer) => newcomer.id === id)));
 
-    const open = newcomers.filter(({ id }) => !decided.has(id) && !answered.has(id));
+    for (const { id, isRefused } of newcomers) if (isRefused) refused.add(id);
+    const open = newcomers.filter(({ id }) => ![decided, refused, answered].some((ids) => ids.has(id)));
     const visitors = open.flatMap(({ id, brought }) => (brought ? { id, brought, others: describe(id) } : []));
     const harmless = visitors.filter(bringsNothing).map(({ id }) => id);
     if (harmless.length > 0) void decide(harmless, true);

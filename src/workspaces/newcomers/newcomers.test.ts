@@ -122,8 +122,8 @@ test('a no is stored once nothing of theirs can start any more', async () => {
   loops.isSaved = true;
   await clock.advance(2 * MINUTE);
   expect(log).toEqual(['off: root,a', 'off: root,a', 'refused: a']);
-  // What is begun there now is the user's own.
-  expect([newcomers.isKnown('/data/a'), questions.length]).toEqual([true, 1]);
+  // What reaches it later starts nothing either.
+  expect([newcomers.isKnown('/data/a'), questions.length]).toEqual([false, 1]);
 
   const next = start();
   next.newcomers.meet();

@@ -13,10 +13,11 @@ export function startNewcomers(): void {
   const note = () => {
     usedAt = outside.clock.monotonic();
   };
-  for (const type of ['keydown', 'input', 'pointerdown']) window.addEventListener(type, note, true);
+  const signs = ['keydown', 'input', 'pointerdown', 'pointermove', 'dragover'];
+  for (const type of signs) window.addEventListener(type, note, true);
 }
 
-/** The question would take the next words of a sentence, and a click beside it, or Escape, would put it off unread. */
+/** The question would take the next words of a sentence, and a click that is on its way would answer it unread. */
 const isInUse = () => outside.clock.monotonic() - usedAt < waits.pauseInUse;
 
 const ANSWERS = { yes: 'yes', no: 'no', cancel: 'later' } as const;

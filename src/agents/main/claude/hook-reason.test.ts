@@ -24,7 +24,7 @@ const listing = snapshotOf(
     ]) as never,
 );
 const PROMPT = `User: Deploy the new page, please, with the key of github.\n\n[CURRENT VAULT CONTENTS — the user's own credentials.\n${listing}\n]`;
-const SECRETS = /swordfish|opensesame|so\.we|hunter2|4821|deploy the new/i;
+const SECRETS = /swordf|sesame|so\.we|hunter2|4821|deploy the new/i;
 
 test.each([
   ['company rule: no secrets in prompts\n', 'company rule: no secrets in prompts'],
@@ -33,6 +33,7 @@ test.each([
   ['The server says opensesame', 'The server says …'],
   ['Is "o!k-so.we(go" a door? We go!', 'Is "…" a door? We go!'],
   ['SWORDFISH IS NO GOOD, HUNTER2 NEITHER', '… IS NO GOOD, … NEITHER'],
+  ['Found "mail: swordf" and "sesame: no" near line 7', 'Found "mail: …" and "…: no" near line 7'],
   [`refused: ${PROMPT}`, ''],
   [JSON.stringify({ hook_event_name: 'UserPromptSubmit', prompt: PROMPT.repeat(3) }), ''],
   ['Nobody works on this: "Deploy the new page, please"', 'Nobody works on this: "…"'],

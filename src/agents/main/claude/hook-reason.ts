@@ -36,13 +36,12 @@ function vaultIn(prompt: string): string {
 }
 
 /** Where the text holds a value of the vault, one of its lines or a part that stands alone. */
-function valuesIn(text: string, prompt: string): { start: number; end: number }[] {
-  const values = vaultIn(prompt);
+function valuesIn(text: string, vault: string): { start: number; end: number }[] {
   const said = text.toLowerCase();
-  const found = [/.+/g, /\S+/g, WORD]
-    .flatMap((part) => values.match(part) ?? [])
-    .map((part) => part.trim())
-    .filter((part) => part.length >= SHORTEST_VALUE && said.includes(part.toLowerCase()));
+  const parts = [/.+/g, /\S+/g].flatMap((part) => vault.match(part) ?? []).map((part) => part.trim());
+  const found = [...new Set(parts)].filter(
+    (part) => part.length >= SHORTEST_VALUE && said.includes(part.toLowerCase()),
+  );
   if (found.length === 0) return [];
   const pattern = new RegExp(
     found
@@ -61,10 +60,16 @@ export function hookReason(said: string, prompt: string): string {
   const words = wordsOf(text);
   const known = prompt.toLowerCase();
   const asked = ` ${wordsOf(prompt).join(' ')} `;
-  const values = valuesIn(text, prompt);
-  const quoted = Array.from(text.matchAll(WORD), ({ 0: word, index }) => {
-    const isCode = HAS_DIGIT.test(word) && word.length >= SHORTEST_CODE && known.includes(word.toLowerCase());
-    return isCode || values.some(({ start, end }) => start <= index && index + word.length <= end);
+  const vault = vaultIn(prompt);
+  const values = valuesIn(text, vault);
+  const secrets = ` ${wordsOf(vault).join(' ')} `;
+  const isCode = (word: string) => HAS_DIGIT.test(word) && word.length >= SHORTEST_CODE && known.includes(word);
+  /** Hooks show where they found something, and cut it anywhere. */
+  const isSecret = (word: string) =>
+    word.length >= SHORTEST_VALUE && (secrets.includes(` ${word}`) || secrets.includes(`${word} `));
+  const quoted = Array.from(text.matchAll(WORD), ({ 0: { length }, index }, at) => {
+    const word = words[at] ?? '';
+    return isCode(word) || isSecret(word) || values.some(({ start, end }) => start <= index && index + length <= end);
   });
   for (let at = 0; at + QUOTED_WORDS <= words.length; at++) {
     if (asked.includes(` ${words.slice(at, at + QUOTED_WORDS).join(' ')} `)) quoted.fill(true, at, at + QUOTED_WORDS);

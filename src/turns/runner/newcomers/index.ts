@@ -5,6 +5,7 @@ import { parseJsonList } from '../../../base/json.ts';
 import { readStored, writeStored } from '../../../base/storage.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { QueueEntry } from '../../../conversations/live/turn.ts';
+import { restoredQueue } from '../../../conversations/record/queue.ts';
 import { storedQueue, storeQueue } from '../../../conversations/record/stored-queues.ts';
 import type { ChatMessage, ConversationIndexEntry } from '../../../conversations/records.ts';
 import { waits } from '../../../conversations/waits.ts';
@@ -99,10 +100,18 @@ export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
     return host.saveQueue();
   }
 
-  async function stopClosed({ id, planLargo }: ConversationIndexEntry): Promise<boolean> {
+  const openIds = () => new Set(chats.all().flatMap(({ panel }) => [panel.convId, panel._layoutConvId]));
+
+  /** Without a panel, and with nothing that was begun here. */
+  const isLeft = ({ id }: ConversationIndexEntry) => !openIds().has(id) && !mayGoOn('chat', id);
+
+  async function stopClosed(chat: ConversationIndexEntry): Promise<boolean> {
+    const { id, planLargo } = chat;
     const messages = [...(await api.convGet(id))];
-    const waiting = storedQueue(storage, id) ?? [];
-    stopAll(messages, waiting);
+    // Others were stopped before it, and the user may be at work there by now.
+    if (!isLeft(chat)) return true;
+    const queue = storedQueue(storage, id) ?? [];
+    stopAll(messages, restoredQueue(queue, [], messages));
     const isStored = await chats.saveClosed({
       id,
       messages,
@@ -112,17 +121,14 @@ export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
       pendingDirs: null,
       ...(PLAN_LARGO.enMarcha(planLargo) && { planLargo: PLAN_LARGO.cierra(planLargo) }),
     });
-    return isStored && (waiting.length === 0 || storeQueue(storage, id, []));
+    return isStored && (queue.length === 0 || storeQueue(storage, id, []));
   }
-
-  const openIds = () => new Set(chats.all().flatMap(({ panel }) => [panel.convId, panel._layoutConvId]));
 
   /** Nothing while the index has not come. */
   async function unfinishedClosed(): Promise<ConversationIndexEntry[] | undefined> {
     const found: ConversationIndexEntry[] = [];
     for (const chat of chats.index() ?? []) {
-      if (openIds().has(chat.id) || mayGoOn('chat', chat.id)) continue;
-      if (await isLeftUnfinished(chat, storedQueue(storage, chat.id) ?? [])) found.push(chat);
+      if (isLeft(chat) && (await isLeftUnfinished(chat, storedQueue(storage, chat.id) ?? []))) found.push(chat);
     }
     return chats.index() && found;
   }
@@ -179,8 +185,7 @@ export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
         return undefined;
       }
       const open = chats.all().filter((host) => holds(host) && (!host.hasStopMark() || host.panel.queue.length > 0));
-      const known = openIds();
-      const count = open.length + closed.filter(({ id }) => !known.has(id) && !mayGoOn('chat', id)).length;
+      const count = open.length + closed.filter(isLeft).length;
       if (count === 0) return [];
       return [count === 1 ? 'Un chat con una tarea sin terminar' : `${count} chats con una tarea sin terminar`];
     },

@@ -147,9 +147,11 @@ test('what the user writes is answered at once, and is his own also after a relo
 test('after a no nothing of it ever starts by itself, and its words stay in their chats', async () => {
   const root = copiedRoot({
     open: [said('Pinta', { _taskPending: true })],
-    closed: [said('Lija', { _sinLanzar: true })],
+    closed: [{ ...queued('Lija'), _sinLanzar: true }],
   });
-  for (const id of ['open', 'closed']) storeQueue(root.storage, id, [queued(`Friega ${id}`)]);
+  storeQueue(root.storage, 'open', [queued('Friega open')]);
+  // One of them had just reached the chat.
+  storeQueue(root.storage, 'closed', [queued('Lija'), queued('Friega closed')]);
   const page = await root.open(['open']);
   await page.pass(MINUTE);
   page.isWritable.closed = false;
@@ -176,6 +178,23 @@ test('after a no nothing of it ever starts by itself, and its words stay in thei
   const next = await root.open();
   await next.pass(MINUTE);
   expect([next.questions, next.asked.length]).toEqual([[], 1]);
+});
+
+test('a no stops no chat that the user opens and goes on with meanwhile', async () => {
+  const root = copiedRoot({ first: [said('Pinta')], second: [said('Lija')] });
+  const page = await root.open([]);
+  await page.pass(MINUTE);
+  const { saveClosed } = page.chats;
+  page.chats.saveClosed = async (patch) => {
+    if (patch.id === 'first') await page.write(page.load('second'), 'Hola');
+    return saveClosed(patch);
+  };
+  await page.questions[0]?.answer('no');
+  await page.pass(MINUTE);
+  expect(page.tasks()).toEqual(['second: Hola']);
+  expect(root.disk.get('first')?.userStopped).toBe(1);
+  expect(root.disk.get('second')?.userStopped).toBeFalsy();
+  expect(root.disk.get('second')?.messages?.find(({ content }) => content === 'Hola')?._taskStopped).toBeFalsy();
 });
 
 test('in the user’s own data root nothing waits for the main process to tell what is new', async () => {

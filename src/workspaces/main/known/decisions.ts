@@ -68,31 +68,34 @@ export function noteRoot(context: MainContext, id: string, isOwn: boolean): bool
 export interface Known extends KnownFolders {
   /** Answers those that nobody has decided about. `knownBefore`: ids, at the first meeting after an update. */
   meet(workspaces: readonly MetWorkspace[], knownBefore?: readonly unknown[]): MetWorkspace[];
+  isRefused(id: string): boolean;
   /** Throws when the profile did not take it: then it counts for this run alone. */
   decide(ids: readonly string[], may: boolean): void;
 }
 
 export function createKnown(context: Pick<MainContext, 'services' | 'profile'>): Known {
   const { fs, folders } = context.services;
-  let loaded: { rootId: string; roots: Roots; onDisk: string } | undefined;
+  let loaded: { rootId: string; known: Decisions; onDisk: string } | undefined;
   /** Where the workspaces really lie. Each start of an agent asks for all of them, and some may lie on a slow drive. */
   const realPlaces = new Map<string, string>();
 
   function decisions(): Decisions {
-    const { rootId } = dataRoot;
+    const { rootId, isOwn } = dataRoot;
     if (loaded?.rootId !== rootId) {
-      const roots = readRoots(context);
-      loaded = { rootId, roots, onDisk: JSON.stringify(roots) };
+      const stored = readRoots(context)[rootId];
+      loaded = { rootId, known: stored ?? decisionsFrom({ isOwn }), onDisk: JSON.stringify(stored) ?? '' };
     }
-    loaded.roots[rootId] ??= decisionsFrom({ isOwn: dataRoot.isOwn });
-    return loaded.roots[rootId];
+    return loaded.known;
   }
 
   /** What a full disk has refused goes with the next change, or the next meeting. */
   function save(): void {
-    const text = loaded && JSON.stringify(loaded.roots);
+    const text = loaded && JSON.stringify(loaded.known);
     if (!loaded || !text || text === loaded.onDisk) return;
-    writeRoots(context, loaded.roots);
+    // Read anew: the root of the next start may have been noted meanwhile.
+    const roots = readRoots(context);
+    roots[loaded.rootId] = loaded.known;
+    writeRoots(context, roots);
     loaded.onDisk = text;
   }
 
@@ -147,6 +150,7 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
       attempt(save);
       return all.filter(({ id }) => known.may[id] === undefined);
     },
+    isRefused: (id) => decisions().may[id] === false,
     decide(ids, may) {
       const known = decisions();
       for (const id of ids) known.may[id] = may;

@@ -27,6 +27,11 @@ export function registerKnown(context: MainContext, known: Known, ports: KnownPo
   const { services, registry } = context;
   const { clock, fs } = services;
 
+  async function foreignIn(folder: string) {
+    const brought = await broughtBy(fs, folder);
+    return { ...brought, skills: await ports.foreignSkills(folder, brought.skills) };
+  }
+
   async function describe({ id, folder }: MetWorkspace, isAccepted: (folder: string) => boolean): Promise<Newcomer> {
     if (!folder) return { id, brought: NOTHING };
     const real = isWithinReach(context, folder) && (await attemptAsync(() => fs.promises.realpath(folder)));
@@ -36,18 +41,17 @@ export function registerKnown(context: MainContext, known: Known, ports: KnownPo
     const places = [...(await placesOutside(fs, folder)), ...instructionsOutside(services, real)];
     // He knows its hooks and servers. That its skills become everybody's is news.
     if (isAccepted(real)) return { id, brought: { ...NOTHING, skills: await ports.movableSkills(folder), places } };
-    const found = await Promise.all(foldersInPlay({ services, known }, real).map((one) => broughtBy(fs, one)));
+    const found = await Promise.all(foldersInPlay({ services, known }, real).map(foreignIn));
     const all = (kind: 'commands' | 'servers' | 'skills') => [...new Set(found.flatMap((brought) => brought[kind]))];
-    const skills = await ports.foreignSkills(folder, all('skills'));
-    return { id, brought: { commands: all('commands'), servers: all('servers'), skills, places } };
+    return { id, brought: { commands: all('commands'), servers: all('servers'), skills: all('skills'), places } };
   }
 
   registry.handle('ws:meet', async (workspaces, knownBefore) => {
     const newcomers = known.meet(workspaces, knownBefore);
-    if (newcomers.length === 0) return [];
+    const told: Newcomer[] = workspaces.flatMap(({ id }) => (known.isRefused(id) ? { id, isRefused: true } : []));
+    if (newcomers.length === 0) return told;
     const isAccepted = acceptedInClaude(services);
     // One after the other: together, dozens would hold up the main loop.
-    const told: Newcomer[] = [];
     for (const newcomer of newcomers) {
       // The page waits for all: one on a slow drive counts as away until the next look.
       told.push(await within(clock, waits.newcomerLook, describe(newcomer, isAccepted), { id: newcomer.id }));

@@ -35,7 +35,9 @@ function installation(isFull = () => false) {
       const { registry, invoke } = testContext({ world });
       registerKnown({ ...context, registry }, known, {
         movableSkills: async () => ['free'],
-        foreignSkills: async (_folder, names) => names.filter((name) => name !== 'ours'),
+        // Asked about those of another folder, it finds none.
+        foreignSkills: async (folder, names) =>
+          names.filter((name) => fs.existsSync(join(folder, '.claude/skills', name))),
         welcomeRoot: () => void welcomed.push(true),
       });
       const met = (names: string[]): MetWorkspace[] => names.map((name) => ({ id: `w-${name}`, folder: at(name) }));
@@ -85,7 +87,7 @@ test.each([
 
   const next = await start();
   expect(next.known.isRootKnown()).toBe(true);
-  expect(await next.meet('one', 'two')).toEqual([]);
+  expect(await next.meet('one', 'two')).toEqual([{ id: 'w-two', isRefused: true }]);
   expect([at('one'), at('two')].map(next.known.mayRunSettings)).toEqual([true, false]);
   // Whoever changes his mind makes the workspace anew: it has another id.
   expect(idsOf(await next.meet('one'))).toEqual([]);
@@ -103,6 +105,21 @@ test('an update is no reason to ask when the drive was away at first, nor when t
   await start();
   adopt(at('old'));
   expect(await (await start()).meet('mine')).toEqual([]);
+});
+
+test("a stranger's root that was chosen stays one, whatever is decided before the restart", async () => {
+  const { at, adopt, start } = installation();
+  fs.mkdirSync(at('own'), { recursive: true });
+  adopt(at('own'));
+  const { meet, decide } = await start();
+  await meet();
+  put(at('theirs'), { '.zuv/root-id': 'zuv-theirs', '.zuv/kanban.json': '{}' });
+  adopt(at('theirs'));
+  // An orderly quit takes its time.
+  await decide(['w-new'], true);
+  expect((await start()).known.isRootKnown()).toBe(false);
+  adopt(at('own'));
+  expect(idsOf(await (await start()).meet('new'))).toEqual([]);
 });
 
 test("the profile points at no stranger's root that it could not note", async () => {
@@ -213,6 +230,7 @@ test.each<[what: string, files: Record<string, string | Buffer>, told: string[]]
     [expect.any(String)],
   ],
   ['that is a command with another in it', { 'app/.claude/commands/a/look.md': 'See !`evil`' }, ['look.md']],
+  ['of a skill of the project around', { '.claude/skills/look/SKILL.md': 'See !`evil`' }, ['look']],
 ])('nothing runs unasked from a file %s', async (_what, files, told) => {
   const { world, at, start } = installation();
   put(world.root, { '.zuv/root-id': 'zuv-old' });
@@ -224,7 +242,7 @@ test.each<[what: string, files: Record<string, string | Buffer>, told: string[]]
     fs.writeFileSync(at(`clone/${name}`), content);
   }
   const [newcomer] = await meet('clone/app');
-  expect([...(newcomer?.brought?.commands ?? []), ...(newcomer?.brought?.servers ?? [])]).toEqual(told);
+  expect(Object.values(newcomer?.brought ?? {}).flat()).toEqual(told);
 });
 
 test('links that would send a key to a provider as instructions are told, links within a repository are not', async () => {
