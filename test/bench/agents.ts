@@ -21,7 +21,7 @@ const EVENTS = 10_000;
 
 type Run = (prompt?: string, reqId?: string) => Promise<void>;
 
-const argumentsOf = (world: World, house: House) => ownArguments(world, world[house].runs('turn')[0]?.args ?? []);
+const argumentsOf = (world: World, house: House) => ownArguments(world, world[house].runs('turn')[0]);
 
 async function benchRuns(world: World, house: House, run: Run): Promise<Figure[]> {
   const args = argumentsOf(world, house);

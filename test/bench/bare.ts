@@ -1,6 +1,7 @@
 // An agent CLI without the application, as the yardstick of what the application adds.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { cliPaths } from '../../src/accounts/main/cli-paths.ts';
 import type { House } from '../agent-work.ts';
@@ -44,7 +45,14 @@ export async function runBare(
   if (code !== 0) throw new Error(`The bare ${house} ended with code ${code}.`);
 }
 
-/** A driver's arguments, but for its answer file. */
-export function ownArguments(world: World, args: string[]): string[] {
-  return args.map((arg, at) => (args[at - 1] === '-o' ? join(world.folder, 'answer.txt') : arg));
+/** A driver's arguments, but for the files that go with its run: the one for the answer and that of the instructions. */
+export function ownArguments(world: World, run: { args: string[]; rules?: string } | undefined): string[] {
+  const { args = [], rules = '' } = run ?? {};
+  const instructions = join(world.folder, 'instructions.txt');
+  writeFileSync(instructions, rules);
+  const files: Record<string, string> = {
+    '-o': join(world.folder, 'answer.txt'),
+    '--append-system-prompt-file': instructions,
+  };
+  return args.map((arg, at) => files[args[at - 1] ?? ''] ?? arg);
 }

@@ -64,7 +64,7 @@ async function measureTurns({ page, world }: Running) {
     taken.end.push(painted - run.answeredAt);
 
     const began = now();
-    await runBare(world, 'claude', ownArguments(world, run.args), () => {}, run.stdin);
+    await runBare(world, 'claude', ownArguments(world, run), () => {}, run.stdin);
     const ended = now();
     taken.bareStart.push(lastRun().startedAt - began);
     taken.bareEnd.push(ended - lastRun().answeredAt);

@@ -40,7 +40,7 @@ async function benchChat(world: World, channels: TurnChannels, house: House, sha
     await pause(BETWEEN_TURNS);
     const run = world[house].runs('turn').findLast(({ args }) => args.includes(MODELS[house]));
     if (!run) throw new Error(`The turn did not run on ${house}.`);
-    bare.push(await timed(() => runBare(world, house, ownArguments(world, run.args), () => {}, run.stdin)));
+    bare.push(await timed(() => runBare(world, house, ownArguments(world, run), () => {}, run.stdin)));
   }
 
   const name = `${house} ${shape.name}`;
