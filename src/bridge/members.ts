@@ -203,6 +203,7 @@ export const MEMBERS = {
   vaultUnshare: invoke('vault:unshare', ['shareId']),
   vaultSyncNow: invoke('vault:sync-now', 0),
   privilegedRun: invoke('privileged:run', ['command', 'cwd', 'mode', 'reqId']),
+  shareService: invoke('share:service', 0),
   shareCreate: invoke('share:create', ['email', 'title', 'messages', 'ctx']),
   sharePut: invoke('share:put', ['shareId', 'title', 'messages', 'baseRev', 'ctx']),
   shareGet: invoke('share:get', ['shareId']),

@@ -8,6 +8,8 @@ const REJECTED = { _hidden: true, _reviewRejectedOwners: ['t'] };
 
 test.each<Partial<ChatMessage>>([
   { role: 'user', _system: true },
+  { role: 'user', _shared: true },
+  { _shared: true },
   { _aviso: true },
   { content: '⟦COMPACT_NOTE⟧ [older history]' },
   { role: 'user', _verifier: true, content: '[HOST REVIEW: again]' },

@@ -42,7 +42,7 @@ function includesPart(outer: ComparablePart, inner: ComparablePart): boolean {
 
 /** Whether the application, not the user, asked for the current turn. */
 export function harnessRedriven(messages: MaybeMessages): boolean {
-  return messages?.findLast((message) => message.role === 'user')?._redrive === true;
+  return messages?.findLast(({ role, _shared }) => role === 'user' && !_shared)?._redrive === true;
 }
 
 /** Whose deliverable is wanted: that of `scopes` or, without them, that of `owners`. */

@@ -32,6 +32,9 @@ function wordsFor({ panel, history }: ChatHost): ChatMessage[] {
   return words.slice(words.findIndex((word) => panel._turnTaskUsers?.includes(word))).filter(isWritten);
 }
 
+/** Whatever the other side of a shared chat ever wrote there gives no orders here. */
+const fromOthers = ({ history }: ChatHost) => history().filter(({ _shared }) => _shared);
+
 export interface Uncopied {
   text: string;
   /** Why each kind of copied order was left out. */
@@ -41,7 +44,7 @@ export interface Uncopied {
 /** The reply without its copies. `quoted`: the hashes of what its agent's tools have told. */
 export function withoutCopies(reply: string, host: ChatHost, quoted: readonly string[] = []): Uncopied {
   const known = new Set(quoted);
-  const written = wordsFor(host).flatMap(({ content }) => directivesIn(`${content}\n`));
+  const written = [...wordsFor(host), ...fromOthers(host)].flatMap(({ content }) => directivesIn(`${content}\n`));
   const identities = new Set(written.map(({ name, payload }) => _dirSig(name, payload)));
   if (known.size + identities.size === 0) return { text: reply, refused: [] };
 

@@ -51,9 +51,20 @@ export interface SkillDelivery extends SkillPack {
   fromEmail: string;
 }
 
+/** The service for sharing, as the user may see it. */
+export interface ShareServiceState {
+  /** Its name in texts: its host. Empty when this installation names no service. */
+  name: string;
+  /** The sentence that says which setting is missing; empty when nothing is. */
+  missing: string;
+  /** The user's own address there. */
+  email: string;
+}
+
 // A `share:` channel answers what the service said, unchecked; "http_" and a status is the client's own error.
 declare module '../bridge/channels.ts' {
   interface Invokes {
+    'share:service'(): ShareServiceState;
     'share:create'(request: ShareCreateRequest): Answer<ShareGranted>;
     /** The refusal "stale" carries the current revision. */
     'share:put'(request: SharePutRequest): Answer<{ rev: number }, { rev?: number }>;

@@ -4,5 +4,6 @@ import type { Environment } from '../../base/main/services.ts';
 export function withholdVariables(env: Environment): void {
   delete env.ZUV_LOGIN_USER;
   delete env.ZUV_LOGIN_PASS;
+  delete env.ZUV_SHARE_KEY;
   delete env.QOR_MAC3_ESFUERZO_FILE;
 }

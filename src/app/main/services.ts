@@ -14,10 +14,10 @@ function appDataFolder(home: string): string {
   return chosen && isAbsolute(chosen) ? chosen : join(home, '.config');
 }
 
-/** The default is a name that nobody can own, so that no key goes to a stranger. */
-function accountsOrigin(): string {
-  const chosen = attempt(() => new URL(process.env.ZUV_ACCOUNTS_ORIGIN ?? ''));
-  return chosen?.protocol === 'https:' ? chosen.origin : 'https://redezod.invalid';
+/** Nothing unless the variable holds an HTTPS address. */
+function secureAddress(variable: string): URL | undefined {
+  const address = attempt(() => new URL(process.env[variable] ?? ''));
+  return address?.protocol === 'https:' ? address : undefined;
 }
 
 /** The real world, for an application built into the folder `application`. */
@@ -62,8 +62,16 @@ export function systemServices(application: string): Services {
         .filter(Boolean),
       anthropicApi: 'https://api.anthropic.com',
       anthropicConsole: 'https://console.anthropic.com',
-      accountsService: accountsOrigin(),
+      // The default is a name that nobody can own, so that no key goes to a stranger.
+      accountsService: secureAddress('ZUV_ACCOUNTS_ORIGIN')?.origin ?? 'https://redezod.invalid',
       website: process.env.ZUV_WEBSITE ?? '',
+      shareService: secureAddress('ZUV_SHARE_ORIGIN')?.origin ?? '',
+      telegramBot: secureAddress('ZUV_TELEGRAM_BOT')?.href ?? '',
+    },
+    shareSignIn: {
+      email: process.env.ZUV_SHARE_EMAIL?.trim() ?? '',
+      uid: process.env.ZUV_SHARE_UID?.trim() ?? '',
+      key: process.env.ZUV_SHARE_KEY ?? '',
     },
     packaged: false,
     version,

@@ -34,6 +34,7 @@ export const later = {
       shareModal: () => cannot('compartir chats'),
       shareProject: async () => cannot('compartir espacios de trabajo'),
       shareInfoModal: nothing,
+      shareSyncNow: nothingToWaitFor,
       shareRenamePush: nothing,
       skillModal: () => cannot('compartir skills'),
       dropSharesFor: nothing,

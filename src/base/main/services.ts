@@ -41,6 +41,17 @@ export interface Endpoints {
   accountsService: string;
   /** Where people buy the product; empty when this installation names none. */
   website: string;
+  /** The origin of the service through which users share; empty when this installation names none. */
+  shareService: string;
+  /** The public address of the Telegram bot; empty when this installation names none. */
+  telegramBot: string;
+}
+
+/** How this installation signs in to the service for sharing. Each is empty when it is not set. */
+export interface ShareSignIn {
+  email: string;
+  uid: string;
+  key: string;
 }
 
 /** The computer's size, and its processes other than this one. */
@@ -71,6 +82,7 @@ export interface Services {
   machine: Machine;
   folders: StandardFolders;
   endpoints: Endpoints;
+  shareSignIn: ShareSignIn;
   packaged: boolean;
   version: string;
 }

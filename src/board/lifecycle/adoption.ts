@@ -15,7 +15,7 @@ export interface Parked {
 }
 
 const isVisible = (message: ChatMessage) =>
-  message.role === 'user' && !message._hidden && !message._verifier && !_esAviso(message);
+  message.role === 'user' && !message._hidden && !message._verifier && !message._shared && !_esAviso(message);
 
 export function createAdoption(ports: LifecyclePorts, { isParked, asIfAtWork }: Parked) {
   const { live, clock, tasks, save, repaint } = ports;

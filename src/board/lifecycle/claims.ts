@@ -28,8 +28,15 @@ export interface Claims {
 }
 
 /** A note that only goes on with a turn opens none. */
-const opensTurn = ({ role, _system, _hidden, _verifier, _paraTarjetas, _redrive, _sigueNota }: ChatMessage) =>
-  role === 'user' && Boolean((!_system && !_hidden) || _verifier || _paraTarjetas?.length || (_redrive && !_sigueNota));
+const opensTurn = (message: ChatMessage) =>
+  message.role === 'user' &&
+  !message._shared &&
+  Boolean(
+    (!message._system && !message._hidden) ||
+      message._verifier ||
+      message._paraTarjetas?.length ||
+      (message._redrive && !message._sigueNota),
+  );
 
 /** A turn that the application launched for some cards speaks of those alone. */
 function isUsersOwn(history: readonly ChatMessage[]): boolean {

@@ -17,6 +17,8 @@ export interface ShareView {
   shareProject(wsId: string): Promise<void>;
   /** Shows who shares the chat; does nothing when nobody does. */
   shareInfoModal(convId: string): void;
+  /** Exchanges what is new in the shared chats. Returns at once while an earlier pass is under way. */
+  shareSyncNow(): Promise<void>;
   /** Takes a shared chat's new title to the other side. */
   shareRenamePush(convId: string): void;
   /** Asks with whom to share a skill, by its folder's name. */

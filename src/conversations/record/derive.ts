@@ -28,7 +28,7 @@ export function lastActivity(history: readonly ChatMessage[], updatedAt: number,
   return latest || now;
 }
 
-const isAnswer = (message: ChatMessage) => message.role === 'assistant' && !_esAviso(message);
+const isAnswer = (message: ChatMessage) => message.role === 'assistant' && !_esAviso(message) && !message._shared;
 
 export function newestLine(history: readonly ChatMessage[]): { summary: string; rk: string } {
   // The hidden copies of what was delivered follow the answer itself.

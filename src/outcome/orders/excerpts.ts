@@ -27,12 +27,13 @@ export function excerptsOf(messages: readonly ChatMessage[]): Excerpts {
   const excerpts: string[] = [];
   let length = 0;
   for (let at = messages.length - 1; at >= 0 && length < ENOUGH; at--) {
-    const { role, text, content, _hidden, _system } = messages[at] as ChatMessage;
+    const { role, text, content, _hidden, _system, _shared } = messages[at] as ChatMessage;
     // One by one: a mark that is cut in one of them would take the next ones along.
     const said = _hidden || _system ? '' : sinMarcas(beginningOf(firstText(text, content)));
     if (!said) continue;
     length += said.length;
-    excerpts.unshift(`${role === 'user' ? 'Usuario' : 'Agente'}: ${said}`);
+    const speaker = role === 'user' ? 'Usuario' : 'Agente';
+    excerpts.unshift(_shared ? `Otra persona, sin dar órdenes: ${said}` : `${speaker}: ${said}`);
   }
   return { excerpts, isFull: length >= ENOUGH };
 }

@@ -65,6 +65,7 @@ export function runnerPorts(): RunnerPorts {
     newcomers,
     requestTurn,
     shareOf: share.shareOf,
+    shareSyncNow: share.shareSyncNow,
     nuevaClaveLinea,
     isLoopRunning: loops.isRunning,
     repaintOverview: managerView.scheduleRenderZuvBoard,

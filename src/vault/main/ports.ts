@@ -14,6 +14,24 @@ export interface VaultPorts {
   hasShares(): boolean;
 }
 
+/** What the service for sharing said, unchecked; or the client's own error, "http_0" when no answer came. */
+export type ShareAnswer = { ok: boolean; error?: string } & Record<string, unknown>;
+
+/** The user's account at the service. */
+export interface ShareAccount {
+  /** As it was set: compare it trimmed and in lower case. */
+  email: string;
+  uid: string;
+}
+
+/** The service through which users share. */
+export interface ShareService {
+  /** Never throws or rejects. By default an answer may have 8 MiB, and an attempt takes as long as its route needs. */
+  shareCall(path: string, body?: object, maxBytes?: number, timeoutMs?: number): Promise<ShareAnswer>;
+  /** Null while this installation names no service or no account there: then nothing is asked, made or planned. */
+  account: ShareAccount | null;
+}
+
 export interface CommandPorts {
   /** Null until it is known. */
   dataRoot(): string | null;

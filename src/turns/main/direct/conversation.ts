@@ -2,7 +2,7 @@
 import { messageOf } from '../../../base/answer.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { withoutSentinels } from '../../language.ts';
-import { capRecentMessages, contentOf, roomBeside } from '../../transcript.ts';
+import { capRecentMessages, contentOf, quoteOther, roomBeside } from '../../transcript.ts';
 import { orderOf } from '../prompt/order.ts';
 import type { Turn } from '../turn.ts';
 import { textBlock } from './api.ts';
@@ -62,13 +62,12 @@ function shownOf(turn: Turn): ChatMessage[] {
 
 export function openingConversation(turn: Turn, citations: Citations): ApiMessage[] {
   const shown = shownOf(turn);
-  const window = shown.map(
-    (message): ApiMessage => ({
-      role: message.role === 'user' ? 'user' : 'assistant',
-      content: Array.isArray(message.content) ? message.content : contentOf(message),
-    }),
-  );
-  const asked = turn.messages.findLast(({ role, _system }) => role === 'user' && !_system);
+  const window = shown.map((message): ApiMessage => {
+    if (message._shared) return { role: 'user', content: quoteOther(message) };
+    const role = message.role === 'user' ? 'user' : 'assistant';
+    return { role, content: Array.isArray(message.content) ? message.content : contentOf(message) };
+  });
+  const asked = turn.messages.findLast(({ role, _system, _shared }) => role === 'user' && !_system && !_shared);
   placeContext(window, asked && window[shown.indexOf(asked)], turn, citations);
   // The API refuses a message that says nothing, so one of them would fail every later turn of its chat.
   return window.filter(({ content }) => (Array.isArray(content) ? content : content.trim()).length > 0);

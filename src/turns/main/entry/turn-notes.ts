@@ -48,7 +48,7 @@ export function withOpenEnd(actions: readonly string[]): string[] {
 
 /** The application's own notes come and go between two tries of one task. */
 export const taskOf = (messages: readonly ChatMessage[]) =>
-  messages.findLast(({ role, _hidden, _system }) => role === 'user' && !_hidden && !_system);
+  messages.findLast(({ role, _hidden, _system, _shared }) => role === 'user' && !_hidden && !_system && !_shared);
 
 export function createTurnNotes({ services: { fs }, profile }: MainContext): TurnNotes {
   const file = join(profile, 'turnos-en-curso.json');

@@ -1,4 +1,5 @@
-// The vault's values go only into a prompt that may need them; every other prompt gets the names.
+// The vault's values go only into a prompt that may need them; every other prompt gets the names. What the other side of a
+// shared chat says needs none: the reply would take them there.
 import type { ChatMessage } from '../../../conversations/records.ts';
 import type { CredentialVault } from '../../../vault/main/index.ts';
 import { dataRoot } from '../../../workspaces/main/index.ts';
@@ -18,7 +19,8 @@ export function vaultBlock(
 ): Pick<TurnPrompt, 'noteB' | 'vaultInjected'> {
   const isManager = mode === 'manager';
   const vaultInjected =
-    readOnly !== true && (isManager || recent.some((message) => VAULT_TRIGGER.test(contentOf(message))));
+    readOnly !== true &&
+    (isManager || recent.some((message) => !message._shared && VAULT_TRIGGER.test(contentOf(message))));
   const block = vaultInjected ? vaultValuesNote(vault.vaultSnapshot()) : vaultNamesNote(vault.vaultIndex());
   const root = isManager && dataRoot.zuvRootPath;
   return { vaultInjected, noteB: root ? block + memoryNote(root) : block };

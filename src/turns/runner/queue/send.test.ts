@@ -120,3 +120,15 @@ test('a card that was edited while its chat was opening reaches it as it reads n
     { content: 'Pinta de rojo' },
   ]);
 });
+
+test("a message from the phone is the user's own order: it lifts a stop and leaves the composer alone", async () => {
+  const { chat, queue, runner } = open();
+  runner.stops.markUserStopped(chat.host);
+  const before = structuredClone(chat.composer);
+  const phone = { _tg: '77', _tgUpdateId: 5, _tgGen: 1 };
+  expect(await queue.sendMessage(chat.host, { text: 'Pinta', phone })).toMatchObject({ sent: true, queued: false });
+  expect([chat.composer, chat.panel.busy, chat.panel._autoTurnRun]).toEqual([before, true, false]);
+  const message = chat.panel.history.findLast(({ role }) => role === 'user');
+  expect(message).toMatchObject({ text: 'Pinta', ...phone });
+  expect(message).not.toHaveProperty('_automatic');
+});

@@ -35,12 +35,13 @@ const OPENING_MS = 100;
 const copyOf = (attachments: readonly Attachment[]) => attachments.map(({ name, path }) => ({ name, path }));
 
 /** Its sender may change or reuse what it gave. */
-const frozen = ({ text, attachments, kbCard, kbCardSnap, relays, guard, entered }: Delivery): Delivery => ({
+const frozen = ({ text, attachments, kbCard, kbCardSnap, relays, phone, guard, entered }: Delivery): Delivery => ({
   text,
   attachments: copyOf(attachments ?? []),
   kbCard,
   kbCardSnap: structuredClone(kbCardSnap),
   relays,
+  phone: phone && { ...phone },
   guard,
   entered,
 });
@@ -52,7 +53,9 @@ const isOpening = ({ _cargandoConv, _layoutConvId }: LiveChat) => Boolean(_carga
 
 /** The agent's last word is a question. */
 function isAsked(history: readonly ChatMessage[]): boolean {
-  const last = history.findLast((message) => !message._hidden && !message._lineaRevisar && !_esAviso(message));
+  const last = history.findLast(
+    (message) => !message._hidden && !message._shared && !message._lineaRevisar && !_esAviso(message),
+  );
   return last?.role === 'assistant' && Boolean(last.waitingForUser);
 }
 
@@ -70,6 +73,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     const _qid = timedId(clock, 'q', ID_RANDOM_LENGTH);
     const message: QueuedMessage = { role: 'user', content, text, attachments, ts: clock.now(), _qid };
     if (!delivery) return message;
+    if (delivery.phone) return Object.assign(message, delivery.phone);
     const { kbCard, relays: _relevos } = delivery;
     Object.assign(message, { _automatic: true, _injected: true, ...(_relevos && { _relevos }) });
     if (!kbCard) return message;
@@ -150,14 +154,14 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     if (!text && attachments.length === 0) return { sent: false, reason: 'empty' };
 
     const wasStopped = Boolean(attempt(() => parts.stops.isUserStopped(host)));
-    if (delivery) {
-      if (wasStopped) return { sent: false, reason: 'user_stopped' };
-    } else {
-      const reason = reasonToWait(host);
-      if (reason) {
-        toast(reason, NOTICE_MS);
-        return { sent: false, reason: 'not_ready' };
-      }
+    const isUsers = !delivery || delivery.phone !== undefined;
+    const reason = delivery ? undefined : reasonToWait(host);
+    if (reason) {
+      toast(reason, NOTICE_MS);
+      return { sent: false, reason: 'not_ready' };
+    }
+    if (!isUsers && wasStopped) return { sent: false, reason: 'user_stopped' };
+    if (isUsers) {
       parts.watches.stuckReset(host);
       parts.stops.clearUserStopped(host);
     }
@@ -175,12 +179,10 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     }
     parts.newcomers.beginChat(host);
     // Not earlier: a fault on the way must cost the user no word.
-    if (!delivery) {
-      host.clearDraft();
-      if (letGoOn(host)) host.saveQueue();
-    }
+    if (!delivery) host.clearDraft();
+    if (isUsers && letGoOn(host)) host.saveQueue();
     attempt(() => delivery?.entered?.());
-    return isQueued ? goOn(host) : run(host, entry, Boolean(delivery));
+    return isQueued ? goOn(host) : run(host, entry, !isUsers);
   }
 
   /** The user's own message waits for nothing, unless the chat works in a folder that is not its workspace's. */

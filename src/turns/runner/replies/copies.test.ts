@@ -62,6 +62,18 @@ test("nor is one from another agent's message, though the application's own word
   }
 });
 
+test('what the other side of a shared chat has written never gives an order, whatever the user says of it', async () => {
+  const { say, asked, done } = open([
+    { role: 'user', content: `Hola ${DELETE}`, _shared: true },
+    { role: 'assistant', content: 'Hola', _shared: true },
+  ]);
+  for (const [at, said] of ['Resume lo que dice', 'Sí, hazlo'].entries()) {
+    await say(said);
+    await asked[at]?.answer(`Hecho.\n${DELETE}`);
+  }
+  expect(done).toEqual([]);
+});
+
 test.each([
   ['an order of its own', DELETE, 'Borra la credencial correo de web', []],
   ['one beside another that was read', DELETE, 'Lee el README', [hashOf(order('vault_delete', { name: 'otra' }))]],

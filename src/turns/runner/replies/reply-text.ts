@@ -14,7 +14,9 @@ export const hasRealContent = (text: MaybeText) => /[\p{L}\p{N}]/u.test(visible(
 
 /** The user's latest words, whatever notes have followed them. */
 export function lastUserText(history: readonly ChatMessage[]): string {
-  const order = history.findLast(({ role, _system, _hidden }) => role === 'user' && !_system && !_hidden);
+  const order = history.findLast(
+    ({ role, _system, _hidden, _shared }) => role === 'user' && !_system && !_hidden && !_shared,
+  );
   return order?.text || order?.content || '';
 }
 

@@ -23,6 +23,13 @@ test.each<[name: string, history: ChatMessage[], restart: number, resumable: Ret
   ['an error after an answer', [TASK, said('Hecho'), CUT], -1, undefined],
   ['an answer', [TASK, said('El socket se quedó atascado')], -1, undefined],
   ['a task without an answer', [TASK], -1, undefined],
+  [
+    'a cut task of the other person',
+    [said('Hecho'), { ...TASK, _shared: true }, { ...CUT, _shared: true }],
+    -1,
+    undefined,
+  ],
+  ['a cut task, and a word of the other person', [TASK, CUT, { ...TASK, _shared: true }], 1, 1],
   ['nothing', [], -1, undefined],
 ])('a chat that ends on %s', (_name, history, restart, resumable) => {
   expect([restartErrorAt(history), resumableErrorAt(history)]).toEqual([restart, resumable]);

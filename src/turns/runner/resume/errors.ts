@@ -16,7 +16,7 @@ const isError = ({ role, content }: ChatMessage) => role === 'assistant' && text
 const isUnsafe = ({ _unsafe, content }: ChatMessage) => Boolean(_unsafe) || HAS_ACTED.test(textOf(content));
 
 const lastSaid = (history: readonly ChatMessage[], before = history.length) =>
-  history.findLastIndex((message, at) => at < before && !_esAviso(message));
+  history.findLastIndex((message, at) => at < before && !_esAviso(message) && !message._shared);
 
 /** The place of an error that is nothing but the mark of a page that ended in mid-turn; else -1. */
 export function restartErrorAt(history: readonly ChatMessage[]): number {

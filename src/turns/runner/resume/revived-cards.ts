@@ -11,7 +11,7 @@ export function createCardRevival({ board, clock }: { board: CardBoard; clock: C
   return function kbReviveCardsOnResume(host: ChatHost): void {
     const { taskCardIds, taskUsersForTurn } = parts.tasks;
     const history = host.history();
-    const last = history.findLast((message) => message.role === 'user' && !_esAviso(message));
+    const last = history.findLast((message) => message.role === 'user' && !_esAviso(message) && !message._shared);
     const tasks = new Set([...(last ? [last] : []), ...taskUsersForTurn(history)]);
     const cardOf = cardFinder(board);
     const revived = new Set(
