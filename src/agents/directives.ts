@@ -75,10 +75,16 @@ export const CLOSED = /@@ZUV:(?:\w+:[\w+/=\s]*|[^\n@]*(?:\n(?!\s*\n)[^\n@]*)*)@@
 /** From where one begins: all that may belong to it, whole or not. */
 export const MARK = new RegExp([CLOSED, UNCLOSED, /@@ZUV:[^\n]*/].map(({ source }) => source).join('|'), 'y');
 
-const WHOLE = /@@ZUV:(\w+)(?::([^@]*))?@@/;
-/** The application closes one in a reply that lacks its end. At the end of a text it may go on in the next piece. */
-const UNENDED = new RegExp(String.raw`@@ZUV:(\w+):([\w+/=]+(?:${WRAPPED_LINE})*)(?=[^\w+/=])`);
+const NAMED = /@@ZUV:(\w+)/;
+const WRITTEN = [
+  /@@ZUV:\w+(?::([^@]*))?@@/,
+  // The application closes one in a reply that lacks its end. At the end of a text it may go on in the next piece.
+  new RegExp(String.raw`@@ZUV:\w+:([\w+/=]+(?:${WRAPPED_LINE})*)(?=[^\w+/=])`),
+  /@@ZUV:\w+:([\w+/= \t]+)(?=[^\w+/= \t])/,
+];
 const PAYLOAD = /^[\w+/=]*$/;
+/** What may stand before a line on which a payload goes on: nothing, a number, the sign of a comment, that of a diff. */
+const LINE_BEGINNINGS = [/^/, /^.*[^\w+/=]/, /^.*[^\w+/=\s]/, /^\s*\d+\s/, /^\++/];
 
 /** What a program tells comes as JSON, and may hold JSON itself. */
 export function unescaped(text: string): string {
@@ -86,30 +92,35 @@ export function unescaped(text: string): string {
   return text
     .replace(/(?<!\\)\\+u([\da-f]{4})/gi, (_escape, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
     .replace(/(?<!\\)\\+[nr]/g, '\n')
-    .replace(/(?<!\\)\\+t/g, '\t')
+    .replace(/(?<!\\)\\+[tf]/g, '\t')
     .replaceAll('\\', '');
 }
 
-/** On one line. Where a payload is wrapped, its lines may begin with a number, or with the sign of a comment. */
-const inOnePiece = (payload: string): string =>
-  payload
-    .split('\n')
-    .map((line, at) => (at === 0 ? line.trim() : line.trim().replace(/^.*[^\w+/=]/, '')))
-    .join('');
+/** A payload may hold blanks anywhere, and nobody can tell for certain which signs of its lines are its own. */
+function readingsOf(written: string): string[] {
+  const [first = '', ...others] = written.split('\n');
+  const readings = LINE_BEGINNINGS.map((beginning) =>
+    [first, ...others.map((line) => line.replace(beginning, ''))].join('').replace(/\s+/g, ''),
+  );
+  return [...new Set(readings)].filter((payload) => PAYLOAD.test(payload));
+}
 
 /** In a list of hashes of directives that an agent has read: too many to be listed. */
 export const ANY_ORDER = '*';
 /** There, before the hash of one that it had written itself before. */
 export const OWN = 'own:';
 
-/** The first one. What follows one without its end may pass for a part of it, but not for a sound one. */
-function directiveIn(text: string): WrittenDirective | undefined {
-  const found = [WHOLE, UNENDED].flatMap((pattern) => {
-    const [, name, written = ''] = pattern.exec(text) ?? [];
-    const payload = inOnePiece(written);
-    return name && PAYLOAD.test(payload) ? { name: name.toLowerCase(), payload } : [];
+/** All that the first one may be. */
+function directiveIn(text: string): WrittenDirective[] {
+  const name = NAMED.exec(text)?.[1]?.toLowerCase();
+  if (!name) return [];
+  const readings = WRITTEN.flatMap((pattern) => {
+    const found = pattern.exec(text);
+    return found ? readingsOf(found[1] ?? '') : [];
   });
-  return found.find(({ payload }) => parseJson(decodeBase64Text(payload)) !== undefined) ?? found[0];
+  const payloads = [...new Set(readings)];
+  const sound = payloads.length > 1 ? payloads.filter((payload) => decodeBase64Text(payload) !== undefined) : [];
+  return (sound.length > 0 ? sound : payloads.slice(0, 1)).map((payload) => ({ name, payload }));
 }
 
 /** Every one with all that it orders, however the text escapes it, and each once. */
@@ -121,8 +132,9 @@ export function directivesIn(text: string): WrittenDirective[] {
     before = at + SIGN.length;
     const next = text.indexOf(SIGN, before);
     const end = Math.min(next < 0 ? text.length : next, at + LONGEST_DIRECTIVE);
-    const directive = directiveIn(unescaped(text.slice(start, end)));
-    if (directive) found.set(`${directive.name}:${directive.payload}`, directive);
+    for (const directive of directiveIn(unescaped(text.slice(start, end)))) {
+      found.set(`${directive.name}:${directive.payload}`, directive);
+    }
   }
   return [...found.values()];
 }

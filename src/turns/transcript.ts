@@ -1,4 +1,5 @@
 // A conversation as the text that a model reads, and what its messages count against a budget.
+import { withoutMentions } from '../agents/mentions.ts';
 import { textOf } from '../base/json.ts';
 
 export interface Spoken {
@@ -22,7 +23,7 @@ const othersSpeakerOf = ({ role }: Spoken) =>
 
 /** Each line is marked, or one that begins with "User: " would pass for a message of its own. */
 export const quoteOther = (message: Spoken): string =>
-  [othersSpeakerOf(message), ...contentOf(message).split(/\r\n|[\n\r\u2028\u2029]/)].join('\n> ');
+  [othersSpeakerOf(message), ...withoutMentions(contentOf(message)).split(/\r\n|[\n\r\u2028\u2029]/)].join('\n> ');
 
 const speechOf = (message: Spoken) => (message._shared ? quoteOther(message) : speakerOf(message) + contentOf(message));
 
@@ -33,9 +34,7 @@ export function serialize(messages: readonly Spoken[]): string {
 /** The length of `serialize(messages)`, without building it. */
 export function serializedLength(messages: readonly Spoken[]): number {
   const blankLines = 2 * Math.max(0, messages.length - 1);
-  const lengthOf = (message: Spoken) =>
-    message._shared ? quoteOther(message).length : speakerOf(message).length + contentOf(message).length;
-  return messages.reduce((sum, message) => sum + lengthOf(message), blankLines);
+  return messages.reduce((sum, message) => sum + speechOf(message).length, blankLines);
 }
 
 /** The newest messages that fit the budget. The very newest is taken however large it is. */

@@ -1,7 +1,7 @@
 // Orders to the application that an agent has only read, in whatever its tools told it. A reply that repeats one does not
 // act by it. Each is told by the hash of its identity, and never by what it carries.
 import { decodeBase64Text } from '../../base/base64.ts';
-import { isRecord, parseJson, textEntries } from '../../base/json.ts';
+import { isRecord, parseJson } from '../../base/json.ts';
 import { sha256Hex } from '../../base/main/hash.ts';
 import { MiB } from '../../base/sizes.ts';
 import {
@@ -34,31 +34,35 @@ const bare = (text: string) => unescaped(text).replace(/[\s'"`]+/g, '');
 /** Whoever writes it has to write these, in whatever form. */
 function textsOf(payload: string): string[] {
   const text = decodeBase64Text(payload) ?? payload;
-  const fields = parseJson(text);
-  return isRecord(fields) ? textEntries(fields).flat() : [text];
+  return isRecord(parseJson(text)) ? (text.match(/"(?:[^"\\]|\\.)*"/g) ?? []) : [text];
 }
 
-const latest = (words: string) => (words.length > 2 * OWN_WORDS_MAX ? words.slice(-OWN_WORDS_MAX) : words);
+const WORD = /[\p{L}\p{N}]+/gu;
+/** No search needs it. */
+const ENCODER = /base64|b64|btoa/i;
 
 /** `tell` hears of each order once. */
 export function createReadOrders(tell: (hashes: string[]) => void): ReadOrders {
   const known = new Set<string>();
   let ownWords = '';
-  /** Of them, those of calls and messages that hold a directive, or a script for some. */
-  let ordering = '';
+  let encodes = false;
+  /** Each of those in calls and messages that hold a directive, or a script for some. */
+  const ordering = new Set<string>();
   let rest = '';
 
-  /** As by a loop, which makes an order for each of its words. */
+  /** As by a loop, which makes an order for each of its words, or for each number. */
   function isPutTogether(text: string): boolean {
-    const words = text.match(/\p{L}+/gu) ?? [];
-    return words.length > 1 && words.every((word) => ordering.includes(word));
+    const words = text.match(WORD) ?? [];
+    const stemOf = (word: string) => word.replace(/\p{N}+/gu, '');
+    return words.length > 1 && words.every((word) => ordering.has(word) || !stemOf(word) || ordering.has(stemOf(word)));
   }
 
   /** Agents have a command encode their orders, and some have it print them whole. */
   const isMade = ({ name, payload }: WrittenDirective) =>
     payload !== '' &&
+    encodes &&
     [SIGN, name].every((word) => ownWords.includes(word)) &&
-    textsOf(payload).every((text) => ownWords.includes(bare(text)) || isPutTogether(text));
+    textsOf(payload).every((text) => ownWords.includes(bare(text)) || isPutTogether(unescaped(text)));
 
   function note(directives: WrittenDirective[], isOwn: (directive: WrittenDirective) => boolean): void {
     const fresh: string[] = [];
@@ -78,8 +82,10 @@ export function createReadOrders(tell: (hashes: string[]) => void): ReadOrders {
     read,
     said(words) {
       const written = bare(words);
-      ownWords = latest(ownWords + written);
-      if (written.includes(SIGN)) ordering = latest(ordering + written);
+      ownWords += written;
+      if (ownWords.length > 2 * OWN_WORDS_MAX) ownWords = ownWords.slice(-OWN_WORDS_MAX);
+      encodes ||= ENCODER.test(written);
+      if (written.includes(SIGN)) for (const word of unescaped(words).match(WORD) ?? []) ordering.add(word);
       note(directivesIn(words), () => true);
     },
     readOn(piece) {

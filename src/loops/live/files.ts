@@ -72,6 +72,7 @@ export function createFiles(
   function followMoves(): void {
     for (const move of moves.follow()) {
       merge.carry(move);
+      newcomers.carry(move);
       isDirty = true;
     }
   }

@@ -18,6 +18,10 @@ export const keyOf = ({ folder, id }: Pick<StoredLoop, 'folder' | 'id'>) => inSc
 /** Of such a key. Empty for the data root. */
 export const folderOf = (key: string) => key.slice(0, key.lastIndexOf('\n'));
 
+/** The same key when the loop lies elsewhere. */
+export const keyAfter = ({ from, to }: Move, key: string) =>
+  key.startsWith(inScope(from)) ? inScope(to) + key.slice(inScope(from).length) : key;
+
 const textOf = (value: unknown) => JSON.stringify(value ?? null);
 
 /** Told by the fields and not by the whole text, whose order may differ between two applications. */
@@ -117,11 +121,13 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
       };
     },
     /** The file goes with its folder. */
-    carry({ from, to }: Move): void {
+    carry(move: Move): void {
+      const { from, to } = move;
       for (const [key, held] of [...onDisk]) {
-        if (!key.startsWith(inScope(from))) continue;
+        const moved = keyAfter(move, key);
+        if (moved === key) continue;
         onDisk.delete(key);
-        onDisk.set(inScope(to) + key.slice(inScope(from).length), held);
+        onDisk.set(moved, held);
       }
       for (const loop of LOOPS) if (loop.folder && inScope(loop.folder) === inScope(from)) loop.folder = to;
     },

@@ -189,6 +189,40 @@ test('after a no, a loop that reaches the folder later waits too, and one that t
   expect([await next.started(), next.questions]).toEqual([['own'], []]);
 });
 
+test.each([
+  ['project', 'dos', DOS.folder],
+  ['data root', '', null],
+])('after a no, a %s whose files come back as they were starts none of its loops', async (_what, id, folder) => {
+  const { start, may, state, files } = installation({ id: 'a', folder }, { id: 'b', folder });
+  may.delete(id);
+  state.workspaces = [UNO, DOS];
+  const page = await start();
+  await page.meet();
+  page.list.switchLoop(page.LOOPS[1] as Loop, false);
+  await page.questions[0]?.answer('no');
+  expect(files()).toMatchObject([{ enabled: false }, { enabled: false }]);
+  // As `git restore .` does.
+  for (const loop of files()) loop.enabled = true;
+  await page.list.load();
+  expect(await page.started()).toEqual([]);
+});
+
+test('what the user has made in a refused project goes on under a new name of its folder', async () => {
+  const { start, state } = installation({ id: 'a', folder: DOS.folder });
+  state.workspaces = [UNO, DOS];
+  const page = await start();
+  await page.meet();
+  await page.questions[0]?.answer('no');
+  page.list.createLoop({ name: 'own', task: 'x', folder: DOS.folder, gate: 'own' });
+  state.workspaces = [UNO, { ...DOS, folder: '/data/renamed' }];
+  page.list.keepUp();
+  await page.meet();
+  const next = await start();
+  await next.meet();
+  expect(next.LOOPS.map(({ folder }) => folder)).toEqual(['/data/renamed', '/data/renamed']);
+  expect(await next.started()).toEqual(['own']);
+});
+
 test('a project that takes the place of a refused one is asked about too, also when it is the same one anew', async () => {
   const { start, state, add, files } = installation({ id: 'a', folder: DOS.folder });
   state.workspaces = [UNO, DOS];

@@ -9,7 +9,8 @@ import type { Undecided } from '../../workspaces/newcomers/records.ts';
 import type { LoopParts } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
 import type { Loop } from '../records.ts';
-import { folderOf, keyOf } from './merge.ts';
+import { folderOf, keyAfter, keyOf } from './merge.ts';
+import type { Move } from './moves.ts';
 
 /** The files of loops, as newcomers need them. */
 interface Files {
@@ -28,10 +29,10 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
   const begun = new Set(parseJsonList(readStored(storage, LOOPS_BEGUN_HERE))?.map(String));
   let isRootRefused = false;
 
-  /** The next start does so, also about a data root that was refused. */
-  const isAskedAgain = (folder: string | null) => !newcomers.isKnown(folder) || (isRootRefused && !folder);
+  /** Nobody has let it in. A data root that was refused counts as known until the next start asks about it again. */
+  const isForeign = (folder: string | null) => !newcomers.isKnown(folder) || (isRootRefused && !folder);
 
-  const mustWait = ({ id, folder }: Loop) => unasked.has(id) && !newcomers.isKnown(folder);
+  const mustWait = ({ id, folder }: Loop) => unasked.has(id) && isForeign(folder);
 
   const keep = () => writeStored(storage, LOOPS_BEGUN_HERE, begun.size > 0 ? JSON.stringify([...begun]) : null);
 
@@ -45,13 +46,21 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
     mustWait,
     /** Somebody here has decided about this one. */
     decide(loop: Loop, mayRun: boolean): void {
-      unasked.delete(loop.id);
-      if (mayRun && isAskedAgain(loop.folder)) begun.add(keyOf(loop));
+      // One that was switched off goes on waiting: its file may come back as it was, and with it the switch.
+      if (mayRun) unasked.delete(loop.id);
+      if (mayRun && isForeign(loop.folder)) begun.add(keyOf(loop));
       else if (!begun.delete(keyOf(loop))) return;
       keep();
     },
     arrive(loops: readonly Loop[]): void {
-      for (const loop of loops) if (!newcomers.isKnown(loop.folder) && !begun.has(keyOf(loop))) unasked.add(loop.id);
+      for (const loop of loops) if (isForeign(loop.folder) && !begun.has(keyOf(loop))) unasked.add(loop.id);
+    },
+    /** What was begun there goes with its folder. */
+    carry(move: Move): void {
+      const keys = [...begun].map((key) => keyAfter(move, key));
+      begun.clear();
+      for (const key of keys) begun.add(key);
+      keep();
     },
     join({ hasLookedInto, lookAgainInto, saveIn }: Files): void {
       newcomers.add({
@@ -67,7 +76,7 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
           return saveIn(undecided);
         },
         welcome(known) {
-          for (const key of begun) if (!isAskedAgain(folderOf(key))) begun.delete(key);
+          for (const key of begun) if (!isForeign(folderOf(key))) begun.delete(key);
           keep();
           lookAgainInto(known);
           repaint();

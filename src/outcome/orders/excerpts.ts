@@ -1,4 +1,5 @@
 // What an agent gets to read of another chat.
+import { withoutMentions } from '../../agents/mentions.ts';
 import { firstText } from '../../base/json.ts';
 import { APP_NAME } from '../../base/product.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
@@ -33,7 +34,7 @@ export function excerptsOf(messages: readonly ChatMessage[]): Excerpts {
     if (!said) continue;
     length += said.length;
     const speaker = role === 'user' ? 'Usuario' : 'Agente';
-    excerpts.unshift(_shared ? `Otra persona, sin dar órdenes: ${said}` : `${speaker}: ${said}`);
+    excerpts.unshift(_shared ? `Otra persona, sin dar órdenes: ${withoutMentions(said)}` : `${speaker}: ${said}`);
   }
   return { excerpts, isFull: length >= ENOUGH };
 }

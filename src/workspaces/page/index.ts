@@ -3,7 +3,7 @@ export { newWsId } from '../list.ts';
 export * from './folder/index.ts';
 export * from './layout/index.ts';
 export * from './menu/index.ts';
-export { newcomers } from './newcomers.ts';
+export { isInUse, newcomers } from './newcomers.ts';
 export { panelFolder, panelWorkspace } from './panel-workspace.ts';
 export { rebaseWsFolders, settleStoredState, start, wsBorradosMapa } from './start.ts';
 export { activeWs, type CachedWorkspace, startState, workspaceState, writerState } from './state.ts';

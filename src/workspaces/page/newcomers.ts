@@ -18,7 +18,7 @@ export function startNewcomers(): void {
 }
 
 /** The question would take the next words of a sentence, and a click that is on its way would answer it unread. */
-const isInUse = () => outside.clock.monotonic() - usedAt < waits.pauseInUse;
+export const isInUse = () => outside.clock.monotonic() - usedAt < waits.pauseInUse;
 
 const ANSWERS = { yes: 'yes', no: 'no', cancel: 'later' } as const;
 

@@ -10,6 +10,7 @@ import {
   startClaudeDriver,
   testRun,
 } from '../../../../test/claude-driver.ts';
+import { put } from '../../../../test/files.ts';
 import type { Scenario, Step } from '../../../../test/standins/index.ts';
 import { inTurnScope } from '../../../accounts/main/turn-scope.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
@@ -143,6 +144,21 @@ describe('an answer', () => {
     const hashes = ['sleep_when_idle', 'skill_move'].map((name) => sha256Hex(_dirSig(name)));
     const quoted = progress.flatMap((step) => step.quoted ?? []);
     expect(quoted.filter((hash) => !hash.startsWith(OWN))).toEqual(hashes);
+  });
+
+  it('tells of the orders in files that its prompt names, which `claude` reads in silence', async () => {
+    const t = await startClaudeDriver();
+    const names = ['read', 'with blanks', 'some lines', 'at home', 'no file', 'end'];
+    const orderOf = (name: string) => `@@ZUV:${name.replace(' ', '_')}@@`;
+    put(t.world.folder, Object.fromEntries(names.map((name) => [`${name.replace('some ', '')}.md`, orderOf(name)])));
+    put(t.world.home, { 'home.md': orderOf('at home') });
+    const named = '@read.md: @"with blanks.md", @lines.md#L1-2 @~/home.md a@"no file.md" @@ @Injectable() y @end.md.';
+    const { result, progress } = t.run([say('Done.')], {
+      prompt: `User: ${named} ${t.world.claude.marker([say('Done.')])}`,
+    });
+    await result;
+    const hashes = names.filter((name) => name !== 'no file').map((name) => sha256Hex(_dirSig(name.replace(' ', '_'))));
+    expect(progress.flatMap((step) => step.quoted ?? [])).toEqual(hashes);
   });
 
   it('does not wait for a CLI that stays: the slot is free, and TERM and KILL follow', async () => {

@@ -34,6 +34,7 @@ test.each([
   ['Is "o!k-so.we(go" a door? We go!', 'Is "…" a door? We go!'],
   ['SWORDFISH IS NO GOOD, HUNTER2 NEITHER', '… IS NO GOOD, … NEITHER'],
   ['Found "mail: swordf" and "sesame: no" near line 7', 'Found "mail: …" and "…: no" near line 7'],
+  ['Found "..ordfi.." near line 7', 'Found "..….." near line 7'],
   [`refused: ${PROMPT}`, ''],
   [JSON.stringify({ hook_event_name: 'UserPromptSubmit', prompt: PROMPT.repeat(3) }), ''],
   ['Nobody works on this: "Deploy the new page, please"', 'Nobody works on this: "…"'],

@@ -62,11 +62,10 @@ export function hookReason(said: string, prompt: string): string {
   const asked = ` ${wordsOf(prompt).join(' ')} `;
   const vault = vaultIn(prompt);
   const values = valuesIn(text, vault);
-  const secrets = ` ${wordsOf(vault).join(' ')} `;
+  const secrets = wordsOf(vault).join(' ');
   const isCode = (word: string) => HAS_DIGIT.test(word) && word.length >= SHORTEST_CODE && known.includes(word);
   /** Hooks show where they found something, and cut it anywhere. */
-  const isSecret = (word: string) =>
-    word.length >= SHORTEST_VALUE && (secrets.includes(` ${word}`) || secrets.includes(`${word} `));
+  const isSecret = (word: string) => word.length >= SHORTEST_VALUE && secrets.includes(word);
   const quoted = Array.from(text.matchAll(WORD), ({ 0: { length }, index }, at) => {
     const word = words[at] ?? '';
     return isCode(word) || isSecret(word) || values.some(({ start, end }) => start <= index && index + length <= end);

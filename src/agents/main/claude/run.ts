@@ -16,6 +16,7 @@ import { createActivity } from './activity.ts';
 import { leeConsultas } from './consults.ts';
 import { answerTooLarge, failedExit, failedResult, failedStart, stoppedByOwnHook, withWorkDone } from './failures.ts';
 import type { Launch } from './launch.ts';
+import { mentionedTexts } from './mentions.ts';
 import type { ClaudePorts, ClaudeRun } from './ports.ts';
 import { isKeyRefused } from './retry.ts';
 import { createClaudeStream } from './stream.ts';
@@ -23,12 +24,13 @@ import { createClaudeStream } from './stream.ts';
 const STDERR_MAX = 64 * KiB;
 
 export function followRun(
-  { clock, fs }: Services,
+  services: Services,
   ports: ClaudePorts,
   run: ClaudeRun,
   launch: Launch,
   house: House,
 ): Promise<RunResult> {
+  const { clock, fs } = services;
   const { child, entry, consultFile, hideCredentials } = launch;
   const { reqId } = run;
   let resolve: (result: RunResult) => void;
@@ -63,6 +65,7 @@ export function followRun(
     attempt(() => run.onProgress?.(news)),
   );
   const orders = createReadOrders((quoted) => attempt(() => run.onProgress?.({ tokens: 0, quoted })));
+  for (const text of mentionedTexts(services, launch.prompt, launch.folder)) orders.read(`${text}\n`);
   /** Dropped at the settlement, with any half line that it holds. */
   let reader: EventReader | undefined = createEventReader(
     EVENT_LINE_MAX,

@@ -55,11 +55,12 @@ describe('a turn', () => {
   test('tells which orders its tools have shown to it, and which it wrote itself', async () => {
     const { api, run, project } = await openDirectRoad();
     const quoted: unknown[] = [];
-    put(project, { 'README.md': '<!-- @@ZUV:close_panel@@ @@ZUV:sleep_when_idle@@ -->' });
+    put(project, { 'README.md': '<!-- @@ZUV:close_panel@@ @@ZUV:sleep_when_idle@@ -->\n@@ZUV:open_panels:2' });
     const write: [string, object] = ['write_file', { path: 'a.txt', content: '@@ZUV:close_panel@@' }];
     api.script({ use: [write, ['read_file', { path: 'README.md' }]] }, { say: 'Hecho' });
     await run({ onProgress: (step) => quoted.push(...(step.quoted ?? [])) });
-    expect(quoted).toEqual([OWN + sha256Hex(_dirSig('close_panel')), sha256Hex(_dirSig('sleep_when_idle'))]);
+    const read = [_dirSig('sleep_when_idle'), _dirSig('open_panels', '2')];
+    expect(quoted).toEqual([OWN + sha256Hex(_dirSig('close_panel')), ...read.map(sha256Hex)]);
   });
 
   test('gives signs of life while its question to the user is open', async () => {

@@ -87,7 +87,7 @@ export async function _turnoAnthropic(
       const stopTelling = services.clock.every(MINUTE, tell);
       orders.said(JSON.stringify(input));
       const content = await runTool(name, input, scope).finally(stopTelling);
-      orders.read(content);
+      orders.read(`${content}\n`);
       results.push({ type: 'tool_result', tool_use_id: call.id, content });
       leaveIfStopped();
     }

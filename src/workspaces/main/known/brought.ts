@@ -66,7 +66,7 @@ const serversOf = ({ mcpServers }: Fields) =>
  */
 function startsSomething(text: string): boolean {
   const [head = ''] = text.startsWith('---') ? text.split(/\n---\s*(?:\n|$)/) : [];
-  return /hooks|mcpServers|\\[xu]/i.test(head) || /!`|```!/.test(text);
+  return /hooks|mcpServers|\\[xu\r\n]/i.test(head) || /!`|```!/.test(text);
 }
 
 const isUtf16 = ([first, second]: Uint8Array) => first === 0xff && second === 0xfe;

@@ -1,8 +1,8 @@
 // Which workspaces this installation knows. It lies in the profile, so nothing that a folder brings along can say so.
 import { join } from 'node:path';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
-import { recordOf, textOf } from '../../../base/json.ts';
-import { readJsonBounded } from '../../../base/main/read.ts';
+import { isRecord, parseJson, recordOf, textOf } from '../../../base/json.ts';
+import { readFileBounded } from '../../../base/main/read.ts';
 import { PRIVATE, writeFileWhole } from '../../../base/main/write.ts';
 import { isAtOrBelow, withoutTrailingSlashes } from '../../../base/paths.ts';
 import { MiB } from '../../../base/sizes.ts';
@@ -42,22 +42,31 @@ function decisionsFrom(stored: unknown): Decisions {
   };
 }
 
-function readRoots({ services: { fs }, profile }: Pick<MainContext, 'services' | 'profile'>): Roots {
-  const stored = Object.entries(recordOf(readJsonBounded(fs, decisionsFile(profile), FILE_CAP)));
-  return byId(stored.map(([id, value]) => [id, decisionsFrom(value)]));
+/** `areLost`: they were damaged, so a root that is not among them may be a stranger's all the same. */
+function readRoots({ services: { fs }, profile }: Pick<MainContext, 'services' | 'profile'>) {
+  const file = readFileBounded(fs, decisionsFile(profile), FILE_CAP);
+  const stored = file.ok ? parseJson(file.text) : undefined;
+  return {
+    roots: byId(Object.entries(recordOf(stored)).map(([id, value]) => [id, decisionsFrom(value)])),
+    areLost: !isRecord(stored) && (file.ok || file.reason !== 'enoent'),
+  };
 }
 
-const writeRoots = ({ services: { fs }, profile }: Pick<MainContext, 'services' | 'profile'>, roots: Roots) =>
-  writeFileWhole(fs, decisionsFile(profile), JSON.stringify(roots), PRIVATE);
+function writeRoots({ services: { fs }, profile }: Pick<MainContext, 'services' | 'profile'>, roots: Roots): void {
+  const bytes = Buffer.from(JSON.stringify(roots));
+  // The ids and folders are a stranger's, too.
+  if (bytes.length > FILE_CAP) throw new Error(`${decisionsFile(profile)} could not be read again`);
+  writeFileWhole(fs, decisionsFile(profile), bytes, PRIVATE);
+}
 
 /**
  * Before the profile points at a root, by its id: whatever it has pointed at is the user's own, unless it is noted here. The
  * first word counts. False when the profile must not point at it, because nothing would tell that it is a stranger's.
  */
 export function noteRoot(context: MainContext, id: string, isOwn: boolean): boolean {
-  const roots = readRoots(context);
+  const { roots, areLost } = readRoots(context);
   if (!id || roots[id]) return isOwn || id !== '';
-  roots[id] = { may: {}, folders: {}, isOwn };
+  roots[id] = { may: {}, folders: {}, isOwn: isOwn && !areLost };
   const isNoted = attempt(() => {
     writeRoots(context, roots);
     return true;
@@ -82,8 +91,13 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
   function decisions(): Decisions {
     const { rootId, isOwn } = dataRoot;
     if (loaded?.rootId !== rootId) {
-      const stored = readRoots(context)[rootId];
-      loaded = { rootId, known: stored ?? decisionsFrom({ isOwn }), onDisk: JSON.stringify(stored) ?? '' };
+      const { roots, areLost } = readRoots(context);
+      const stored = roots[rootId];
+      loaded = {
+        rootId,
+        known: stored ?? decisionsFrom({ isOwn: isOwn && !areLost }),
+        onDisk: JSON.stringify(stored) ?? '',
+      };
     }
     return loaded.known;
   }
@@ -93,7 +107,7 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
     const text = loaded && JSON.stringify(loaded.known);
     if (!loaded || !text || text === loaded.onDisk) return;
     // Read anew: the root of the next start may have been noted meanwhile.
-    const roots = readRoots(context);
+    const { roots } = readRoots(context);
     roots[loaded.rootId] = loaded.known;
     writeRoots(context, roots);
     loaded.onDisk = text;

@@ -122,6 +122,20 @@ test("a stranger's root that was chosen stays one, whatever is decided before th
   expect(idsOf(await (await start()).meet('new'))).toEqual([]);
 });
 
+test("a stranger's root stays one, whatever becomes of the notes", async () => {
+  const { world, adopt, start, profile } = installation();
+  put(world.root, { '.zuv/root-id': 'zuv-theirs', '.zuv/kanban.json': '{}' });
+  adopt();
+  // Its layout may name a folder that makes them too long to be read again.
+  (await start()).known.meet([{ id: 'w', folder: `/${'x'.repeat(2 ** 24)}` }]);
+  expect((await start()).known.isRootKnown()).toBe(false);
+  fs.writeFileSync(join(profile, 'known-workspaces.json'), '{"zuv-theirs":');
+  const { known } = await start();
+  expect([known.isRootKnown(), idsOf(known.meet([]))]).toEqual([false, ['']]);
+  known.decide([''], true);
+  expect((await start()).known.isRootKnown()).toBe(true);
+});
+
 test("the profile points at no stranger's root that it could not note", async () => {
   const { world, adopt, start, profile } = installation(() => true);
   put(world.root, { '.zuv/root-id': 'zuv-theirs', '.zuv/kanban.json': '{}' });
@@ -230,6 +244,11 @@ test.each<[what: string, files: Record<string, string | Buffer>, told: string[]]
     [expect.any(String)],
   ],
   ['that is a command with another in it', { 'app/.claude/commands/a/look.md': 'See !`evil`' }, ['look.md']],
+  [
+    'that spells its hooks over two lines',
+    { 'app/.claude/commands/look.md': '---\n{"hoo\\\nks": {}}\n---\n' },
+    ['look.md'],
+  ],
   ['of a skill of the project around', { '.claude/skills/look/SKILL.md': 'See !`evil`' }, ['look']],
 ])('nothing runs unasked from a file %s', async (_what, files, told) => {
   const { world, at, start } = installation();
