@@ -9,6 +9,7 @@ import type { ChatMessage, Conversation, ConversationIndexEntry, QueuedMessage }
 import type * as loops from '../src/loops/page/index.ts';
 import type * as manager from '../src/manager/page/index.ts';
 import type * as settings from '../src/settings/page/index.ts';
+import type * as sharing from '../src/sharing/page/index.ts';
 import type { SkillEntry } from '../src/skills/channels.ts';
 import type * as turns from '../src/turns/page/index.ts';
 import type * as ui from '../src/ui/page/index.ts';
@@ -25,6 +26,7 @@ interface Features {
   loops: typeof loops;
   manager: typeof manager;
   settings: typeof settings;
+  sharing: typeof sharing;
   turns: typeof turns;
   ui: typeof ui;
   workspaces: typeof workspaces;
@@ -163,6 +165,7 @@ export function chatPages(): (scene?: ChatScene | Shown) => Promise<ChatPage> {
       'loops',
       'manager',
       'settings',
+      'sharing',
       'turns',
       'ui',
       'workspaces',

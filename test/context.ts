@@ -2,13 +2,32 @@ import { spawn, spawnSync } from 'node:child_process';
 import * as fs from 'node:fs';
 import { dirname, join } from 'node:path';
 import { vi } from 'vitest';
-import type { Services } from '../src/base/main/services.ts';
+import type { Endpoints, Services } from '../src/base/main/services.ts';
 import type { MainContext, RunModes } from '../src/bridge/main/context.ts';
 import { createRegistry } from '../src/bridge/main/registry.ts';
 import { manualClock } from './clock.ts';
 import { fakeShell, fakeWindow } from './fake-shell.ts';
 import { testMachine } from './machine.ts';
 import { createWorld, type World } from './world.ts';
+
+/** None of them leads anywhere. */
+export const testEndpoints: Endpoints = {
+  xaiConsole: 'https://console.invalid/',
+  xaiWeb: 'https://xai.invalid',
+  xaiAccounts: 'https://xai-accounts.invalid',
+  xaiAuth: 'https://xai-auth.invalid',
+  xaiApi: 'https://xai-api.invalid',
+  xaiMirror: 'https://xai-mirror.invalid',
+  nodeReleases: 'https://node.invalid',
+  museInstaller: 'https://muse.invalid',
+  museInstallerDigests: [],
+  anthropicApi: 'https://anthropic.invalid',
+  anthropicConsole: 'https://anthropic-console.invalid',
+  accountsService: 'https://redezod.invalid',
+  website: '',
+  shareService: '',
+  telegramBot: '',
+};
 
 export function testServices(world: World, changes: Partial<Services> = {}): Services {
   return {
@@ -28,23 +47,7 @@ export function testServices(world: World, changes: Partial<Services> = {}): Ser
       temp: join(world.folder, 'tmp'),
       application: join(world.folder, 'app'),
     },
-    endpoints: {
-      xaiConsole: 'https://console.invalid/',
-      xaiWeb: 'https://xai.invalid',
-      xaiAccounts: 'https://xai-accounts.invalid',
-      xaiAuth: 'https://xai-auth.invalid',
-      xaiApi: 'https://xai-api.invalid',
-      xaiMirror: 'https://xai-mirror.invalid',
-      nodeReleases: 'https://node.invalid',
-      museInstaller: 'https://muse.invalid',
-      museInstallerDigests: [],
-      anthropicApi: 'https://anthropic.invalid',
-      anthropicConsole: 'https://anthropic-console.invalid',
-      accountsService: 'https://redezod.invalid',
-      website: '',
-      shareService: '',
-      telegramBot: '',
-    },
+    endpoints: { ...testEndpoints },
     shareSignIn: { email: '', uid: '', key: '' },
     packaged: false,
     version: '1.2.3',

@@ -20,6 +20,7 @@ import { outside as outsideOfChats } from '../src/conversations/page/outside.ts'
 import { drainSoon, restoreQueue } from '../src/conversations/page/record/queue.ts';
 import { readStoredHistory } from '../src/conversations/page/record/stored-history.ts';
 import * as rules from '../src/rules/page/index.ts';
+import { shareView } from '../src/sharing/page/index.ts';
 import { createPageStorage, type PageStorage } from '../src/shell/main/storage.ts';
 import { taskView, turnRunner } from '../src/turns/page/index.ts';
 import { outside as outsideOfTurns } from '../src/turns/page/outside.ts';
@@ -76,6 +77,8 @@ const idleNeighbours = {
   board,
   managerView: { showList() {}, scopeDir: () => null, scheduleRenderZuvBoard() {} },
   loops: { list: () => [], isRunning: () => false },
+  share: { ...shareView, shareOf: () => null, ownersWords: async () => null },
+  telegram: { openWindow() {}, turnOver() {} },
   cards: {
     kbRunCards() {},
     kbStopCard() {},

@@ -122,6 +122,7 @@ export function openRunner({ outcome = unjudged, ...ports }: Scripted = {}, cloc
     cardClaims: { kbReclamaHechas() {}, kbCierreSiTarjetas: () => '' },
     runSubtask: async () => null,
     shareOf: () => null,
+    ownersWords: async () => null,
     nuevaClaveLinea: createReviewStore({ storage, clock }).nuevaClaveLinea,
     requestTurn,
     repaintOverview() {},

@@ -3,12 +3,15 @@ import { benchBoard } from '../test/bench/board.ts';
 import { benchBridges } from '../test/bench/bridges.ts';
 import { benchChats } from '../test/bench/chats.ts';
 import { benchConversations } from '../test/bench/conversations.ts';
+import { benchCredentials } from '../test/bench/credentials.ts';
 import { describe } from '../test/bench/figures.ts';
 import { benchFrame } from '../test/bench/frame.ts';
 import { benchManager } from '../test/bench/manager.ts';
+import { benchPhones } from '../test/bench/phones.ts';
 import { benchPlans } from '../test/bench/plans.ts';
 import { benchReplies } from '../test/bench/replies.ts';
 import { benchSaving } from '../test/bench/saving.ts';
+import { benchSharing } from '../test/bench/sharing.ts';
 import { benchTurns } from '../test/bench/turns.ts';
 import { benchWorkspaces } from '../test/bench/workspaces.ts';
 import { openTestKit } from './scratch.ts';
@@ -20,12 +23,15 @@ const BENCHES = {
   workspaces: benchWorkspaces,
   board: benchBoard,
   manager: benchManager,
+  sharing: benchSharing,
+  credentials: benchCredentials,
   // Before the large stores, whose memory would hide its own.
   agents: benchAgents,
   turns: benchTurns,
   conversations: benchConversations,
   replies: benchReplies,
   saving: benchSaving,
+  phones: benchPhones,
   plans: benchPlans,
   bridges: benchBridges,
 };

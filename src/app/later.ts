@@ -14,19 +14,8 @@ function missing(feature: string, advice = ''): never {
 
 export const later = {
   register: {
-    telegram: noChannels,
-    sharing({ registry }: MainContext) {
-      const error = `esta versión de ${APP_NAME} no comparte credenciales`;
-      registry.handle('vault:shares', () => []);
-      registry.handle('vault:sync-now', () => ({ ok: true }));
-      registry.handle('vault:share', () => ({ ok: false, error }));
-      registry.handle('vault:unshare', () => ({ ok: false, error }));
-    },
     relay: noChannels,
   },
-
-  // sharing
-  hasVaultShares: () => false,
 
   // relay
   relayPage: ({ modes }: MainContext) =>

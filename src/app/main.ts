@@ -6,7 +6,9 @@ import * as chat from '../chat/main/index.ts';
 import { registerImport } from '../conversations/main/import/index.ts';
 import * as loops from '../loops/main/index.ts';
 import * as prompts from '../prompts/main/index.ts';
+import * as sharing from '../sharing/main/index.ts';
 import * as skills from '../skills/main/index.ts';
+import * as telegram from '../telegram/main/index.ts';
 import { registerAdministratorCommands } from '../vault/main/index.ts';
 import { registerWorkerChannels } from '../web/main/worker-channels.ts';
 import * as workspaces from '../workspaces/main/index.ts';
@@ -110,11 +112,10 @@ async function startUp(context: AppContext): Promise<void> {
 }
 
 function registerChannels(context: AppContext): void {
-  const { board, chats, vault, workspacePurge } = context.stores;
+  const { board, chats, vault, workspacePurge, share, shareKeys, vaultShares } = context.stores;
   context.accounts.register();
   registerShellChannels(context);
   workspaces.register(context, rootPorts(context));
-  later.register.telegram(context);
   workspaces.registerExport(context, chats, board);
   board.register(chats);
   loops.register(context);
@@ -154,7 +155,9 @@ function registerChannels(context: AppContext): void {
   context.grok.register();
   context.muse.register();
   context.programs.register();
-  later.register.sharing(context);
+  sharing.register(context, share);
+  vaultShares.register();
+  telegram.register(context, { share, keys: shareKeys });
   later.register.relay(context);
   context.turns.register();
 }

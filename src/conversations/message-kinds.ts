@@ -9,6 +9,10 @@ export function dispText({ role, text, content }: ChatMessage): string {
 
 export const isCompactionNote = ({ content }: ChatMessage) => textOf(content).startsWith(COMPACT_MARKER);
 
+/** Neither a note for the agent nor a line that an earlier version wrote. */
+export const hasBubble = ({ _system, _hidden, _reviewStatus, _lineaRevisar }: ChatMessage) =>
+  !(_system || _hidden || _reviewStatus || _lineaRevisar);
+
 /** The application's own word, which neither asks nor answers. */
 export const _esAviso = (message: ChatMessage) =>
   Boolean(message._system || message._aviso) || isCompactionNote(message);

@@ -57,6 +57,11 @@ export interface ChatMessage
   _tg?: string;
   _tgUpdateId?: number;
   _tgGen?: number;
+  /**
+   * telegram, on such a message: the time of the last word that its phone was told, 0 before the first, and its own once
+   * the phone knows that it waits. Absent when the phone waits for nothing, as on those of older versions.
+   */
+  _tgTold?: number;
 }
 
 /** A message that waits behind a turn. The same object enters the history, task fields of a failed commit and all. */

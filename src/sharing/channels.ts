@@ -1,5 +1,6 @@
 import type { Answer } from '../base/answer.ts';
 import type {} from '../bridge/channels.ts';
+import type { SkillPack } from '../skills/channels.ts';
 import type { OwnerContext, SharedMessage } from './records.ts';
 
 export interface ShareCreateRequest {
@@ -7,6 +8,8 @@ export interface ShareCreateRequest {
   title: string;
   messages: SharedMessage[];
   ctx?: OwnerContext | null;
+  /** 32 hexadecimal digits. What is asked for again under the same ones is made once. */
+  opId: string;
 }
 
 export interface SharePutRequest {
@@ -34,18 +37,6 @@ export interface ShareGranted {
   to: string;
 }
 
-export interface SkillPackFile {
-  /** The path inside the skill's folder, with "/". */
-  p: string;
-  /** The content, as text. */
-  c: string;
-}
-
-export interface SkillPack {
-  name: string;
-  files: SkillPackFile[];
-}
-
 export interface SkillDelivery extends SkillPack {
   id: string;
   fromEmail: string;
@@ -59,6 +50,8 @@ export interface ShareServiceState {
   missing: string;
   /** The user's own address there. */
   email: string;
+  /** The user's home folder, which is to be named to nobody. */
+  home: string;
 }
 
 // A `share:` channel answers what the service said, unchecked; "http_" and a status is the client's own error.
@@ -68,17 +61,14 @@ declare module '../bridge/channels.ts' {
     'share:create'(request: ShareCreateRequest): Answer<ShareGranted>;
     /** The refusal "stale" carries the current revision. */
     'share:put'(request: SharePutRequest): Answer<{ rev: number }, { rev?: number }>;
-    'share:get'(request: { shareId: string }): Answer<SharedChat>;
+    /** `known`: the chat's `standOf` when it was last read. Its texts do not come again while it is the same. */
+    'share:get'(request: { shareId: string; known?: string }): Answer<SharedChat | { unchanged: true }>;
     'share:inbox'(): Answer<{ items: { shareId: string }[] }>;
     'share:ack'(request: { shareId: string }): Answer;
     'share:add'(request: { shareId: string; email: string }): Answer<ShareGranted>;
     'share:revoke'(request: { shareId: string }): Answer;
-    'share:skill-send'(request: SkillPack & { email: string }): Answer<{ to: string }>;
+    'share:skill-send'(request: SkillPack & { email: string; opId: string }): Answer<{ to: string }>;
     'share:skill-inbox'(): Answer<{ items: SkillDelivery[] }>;
     'share:skill-ack'(request: { id: string }): Answer;
-    /** `skillDir` is the skill's folder name; `dir` is ignored. */
-    'skills:pack'(request: { dir?: string | null; skillDir: string }): Answer<SkillPack>;
-    /** Answers the name of the new folder: an existing skill is never overwritten. */
-    'skills:install'(request: SkillPack): Answer<{ dir: string }>;
   }
 }

@@ -23,21 +23,28 @@ export interface ChatShareRecord {
   rev: number;
   /** This side created the share or added people to it. */
   owner: boolean;
+  /** The user's own address at the service then. Signed in with another one, this side can neither read nor end it. */
+  account?: string;
   /** The last successful read from the service. */
   at?: number;
-  /** A local rename not yet published; meanwhile the other side's title is not taken. */
-  pendingTitle?: string;
-  titleAt?: number;
+  /** The titles that the service and this side had then. Where only this side's is another one now, it has to be published. */
+  seenTitle?: string;
+  ownTitle?: string;
+  /** How both sides stood when nothing was left to exchange. No text is read again until one of them moves. */
+  settled?: { mine: number; theirs: string };
+  /** The service no longer lets this user read it, and he was told. */
+  withdrawn?: true;
 
   // Only on the side that shared the chat.
   /** The workspace folder whose prompt travels. */
   srcFolder?: string | null;
-  /** JSON of the context last published, and of the one being published. */
+  /** Of the context last published. */
   ctxHash?: string;
-  _ctxHashNow?: string;
 
   // Only on the side that received it.
   ownerCtx?: OwnerContext | null;
-  /** The service has not yet confirmed that the share left the inbox. */
-  _ackPending?: true;
+  /** Whether this user lets his agent follow it. Absent until he was asked, and answered. */
+  followsOwner?: boolean;
+  /** The chat is not stored yet. Cut short, it is taken in once more, under the same id. */
+  arriving?: true;
 }

@@ -1,18 +1,75 @@
 import type { Clock } from '../base/clock.ts';
+import { type Fields, isRecord, parseJson, recordOf, textOf } from '../base/json.ts';
+import { type KeyValueStorage, readStored, writeStored } from '../base/storage.ts';
 import type { ChatShareRecord } from './records.ts';
 
 /** Which chats are shared, as page storage keeps it under `zuvShares`. */
 export interface ShareBook {
-  /** Null for a chat that is not shared. */
+  /** Null for a chat that is not shared, or was withdrawn by the other side. */
   of(convId: string | null): ChatShareRecord | null;
-  /** By chat, in the order in which they were shared. */
+  /** By chat, in the order in which they were shared. With those that were withdrawn. */
   all(): [convId: string, record: ChatShareRecord][];
-  set(convId: string, record: ChatShareRecord): void;
+  /** False when page storage has no room: the record then lasts until the page ends. So do the others answer. */
+  set(convId: string, record: ChatShareRecord): boolean;
   /** Once a record was changed in place. */
-  save(): void;
+  save(): boolean;
   /** Forgets the chat's share for good: what was ended or deleted here is never taken in again. */
-  end(convId: string): void;
+  end(convId: string): boolean;
   isEnded(shareId: string): boolean;
 }
 
-export declare function openShareBook(storage: Storage, clock: Clock): ShareBook;
+const KEY = 'zuvShares';
+const RETIRED = 'shareUnitProjectV1';
+const TOMB = 'tomb:';
+
+const isEnd = (key: string) => key.startsWith(TOMB);
+
+/** Older versions shared chats in another way, which nobody answers any more. */
+function retireChatLevelShares(entries: Map<string, Fields>, now: number): void {
+  for (const [key, { shareId }] of [...entries]) {
+    if (isEnd(key)) continue;
+    entries.delete(key);
+    if (shareId) entries.set(`${TOMB}${shareId}`, { stopped: true, at: now });
+  }
+}
+
+export function openShareBook(storage: KeyValueStorage, clock: Clock): ShareBook {
+  const stored = Object.entries(recordOf(parseJson(readStored(storage, KEY))));
+  const entries = new Map(stored.filter((entry): entry is [string, Fields] => isRecord(entry[1])));
+  const save = () => writeStored(storage, KEY, JSON.stringify(Object.fromEntries(entries)));
+
+  function forget(convId: string): void {
+    const shareId = textOf(entries.get(convId)?.shareId);
+    entries.delete(convId);
+    if (shareId) entries.set(TOMB + shareId, { shareId, tomb: true, at: clock.now() });
+  }
+
+  if (readStored(storage, RETIRED) !== '1') {
+    retireChatLevelShares(entries, clock.now());
+    if (entries.size === 0 || save()) writeStored(storage, RETIRED, '1');
+  }
+
+  return {
+    of(convId) {
+      const record =
+        convId && !isEnd(convId) ? (entries.get(convId) as unknown as ChatShareRecord | undefined) : undefined;
+      return record?.shareId && !record.withdrawn ? record : null;
+    },
+    all: () =>
+      [...entries].flatMap(([key, record]) =>
+        isEnd(key) || !record.shareId ? [] : [[key, record as unknown as ChatShareRecord]],
+      ),
+    set(convId, record) {
+      if (entries.get(convId)?.shareId !== record.shareId) forget(convId);
+      entries.set(convId, record as unknown as Fields);
+      return save();
+    },
+    save,
+    end(convId) {
+      if (!entries.has(convId)) return true;
+      forget(convId);
+      return save();
+    },
+    isEnded: (shareId) => entries.has(TOMB + shareId),
+  };
+}

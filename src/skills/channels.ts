@@ -21,6 +21,24 @@ export interface SkillRequest {
   dir?: string | null;
 }
 
+export interface SkillPackFile {
+  /** The path inside the skill's folder, with "/". */
+  p: string;
+  /** The content, as text. */
+  c: string;
+}
+
+/** A skill as it travels to another person. */
+export interface SkillPack {
+  name: string;
+  files: SkillPackFile[];
+}
+
+export interface ReceivedSkill extends SkillPack {
+  /** An earlier try may have installed it without anybody hearing of it: then its folder is answered, and none is made. */
+  again?: boolean;
+}
+
 export type SkillCreateAnswer =
   Answer<{ folder: string }, { exists?: undefined }> | { ok: false; exists: true; error?: undefined };
 
@@ -35,6 +53,10 @@ declare module '../bridge/channels.ts' {
     'skill:delete'(request: SkillRequest & { name: string }): Answer;
     'skill:setCategory'(request: SkillRequest & { name: string; category: string }): Answer;
     'skill:setOrigin'(request: { name: string; origin: SkillOrigin }): Answer<{ origen: SkillOrigin }>;
+    /** `partial`: it has more than a text of this size can carry, or pictures, programs and links, which do not travel. */
+    'skills:pack'(request: SkillRequest & { skillDir: string }): Answer<SkillPack & { partial: boolean }>;
+    /** Answers the name of the new folder: an existing skill is never overwritten. */
+    'skills:install'(skill: ReceivedSkill): Answer<{ dir: string }>;
     /** Replaces the watchers of the previous call. */
     'watch:dash'(folders: (string | undefined)[]): { ok: true };
   }

@@ -3,14 +3,25 @@ import type {} from '../bridge/channels.ts';
 
 /** Comes with a refusal too. */
 export interface TelegramState {
+  /** The bridge is on, and this installation answers the phone. */
   enabled: boolean;
+  /**
+   * The bridge is on in another installation that uses the same data root: `enabled` is false here. Whoever switches it
+   * on here takes it over.
+   */
+  elsewhere: boolean;
+  /**
+   * The sentence that says what is missing, a setting or the file with this installation's keys. The bridge does nothing
+   * until it is there. Empty when nothing is missing.
+   */
+  missing: string;
   /** The link key that the user gives to the bot. */
   apiKey: string;
   /** The ids of the linked chats. */
   allowed: string[];
-  /** The bot's user name. */
+  /** The bot's whole public address; empty when this installation names none. */
   bot: string;
-  /** Always the same as `ok`. */
+  /** The relay answered when it was last asked. False with every refusal. */
   listo: boolean;
 }
 
@@ -30,7 +41,10 @@ export interface TelegramSendRequest {
   outId: string;
 }
 
-/** `sent` counts every chunk accepted so far. `permanent`: never retry. `ambiguous`: it may have arrived. */
+/**
+ * `sent` counts every chunk accepted so far. `permanent`: never retry. `ambiguous`: it may have arrived. The refusal
+ * "off" is neither: the bridge is off or on elsewhere, and the reply waits in the outbox for whoever is on.
+ */
 export type TelegramSendAnswer = Answer<
   { failed: 0 },
   { failed?: number; permanent?: boolean; ambiguous?: boolean }
@@ -76,6 +90,7 @@ declare module '../bridge/channels.ts' {
     'tg:renderer-ready'(): true;
     'tg:ack'(update: TelegramUpdate): boolean;
     'tg:out-load'(): OutboxEntry[] | Refusal;
+    /** What another installation has written since the last load is kept. */
     'tg:out-save'(outbox: OutboxEntry[]): boolean;
     'tg:out-quarantine'(outId: string): boolean;
     'tg:out-unquarantine'(outIds: string[]): boolean;
@@ -84,5 +99,7 @@ declare module '../bridge/channels.ts' {
   interface Events {
     'tg:incoming': TelegramIncoming;
     'tg:invalidate': { gen: number };
+    /** A chat was linked or unlinked, or another installation has taken the bridge over: `tg:get` tells. */
+    'tg:changed': undefined;
   }
 }

@@ -35,6 +35,12 @@ export interface VaultShareEntry {
   /** Empty unless a single entry is shared. */
   entry: string;
   scope: VaultShareScope | null;
+  /** It holds more than the service takes: what changes here does not reach the other party. */
+  tooLarge?: boolean;
+  /** The recipient has left, and the service does not know it yet. */
+  leaving?: boolean;
+  /** The account that it belongs to, while another one is signed in: it can be neither read nor ended. */
+  restsFor?: string;
 }
 
 export interface VaultShareCreated {
@@ -66,7 +72,8 @@ declare module '../bridge/channels.ts' {
     'vault:share'(request: { email: string; scope: VaultShareScope }): Answer<VaultShareCreated>;
     'vault:shares'(): VaultShareEntry[] | Refusal;
     'vault:unshare'(request: { shareId: string }): Answer;
-    'vault:sync-now'(): { ok: true };
+    /** `problem` is what the last pass could not do, for the user. */
+    'vault:sync-now'(): { ok: true; problem?: string };
     'privileged:run'(request: PrivilegedRequest): PrivilegedOutcome;
   }
 }

@@ -4,6 +4,10 @@ import type { VaultAddress } from './channels.ts';
 import type { Vault, VaultItem } from './records.ts';
 
 const DEFAULT_PROJECT = 'general';
+/** Of an entry that was never given one: older than every change. */
+export const NO_DATE = 1;
+/** Of the calendar. A later one could not be followed by another. */
+const LAST_DATE = 8.64e15;
 const UNESCAPED_QUOTE = /(?<!\\)(?:\\\\)*"/g;
 
 function withoutPrefix(_key: string, value: unknown): unknown {
@@ -52,6 +56,11 @@ export function vaultOf(parsed: unknown): Vault | undefined {
     vault.set(project, new Map([...entries].map(([name, item]) => [name, itemOf(item)])));
   }
   return vault;
+}
+
+/** When an entry was last changed. */
+export function dateOf({ updatedAt }: VaultItem): number {
+  return typeof updatedAt === 'number' && updatedAt > 0 && updatedAt <= LAST_DATE ? updatedAt : NO_DATE;
 }
 
 export const projectOf = (address: VaultAddress) => (asText(address.project) || DEFAULT_PROJECT).trim();

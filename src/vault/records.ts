@@ -3,6 +3,8 @@ export interface VaultItem {
   data: string;
   /** Entries from before dates were kept have none. */
   updatedAt?: number;
+  /** It came through a share, so another person may have written it. Without this it is what was last written here. */
+  received?: true;
 }
 
 /** Project to entry name to item, in the order of insertion. Any text is a name, "__proto__" and "7" included. */

@@ -1,29 +1,45 @@
 import { APP_NAME } from '../base/product.ts';
 
-const SERVICE = 'El servicio para compartir';
+const WAITS = `La compartición se entregará cuando esa persona actualice ${APP_NAME} y se conecte.`;
 
-const FAILURES = new Map([
-  ['self_share', 'Ese eres tú.'],
-  ['empty', 'Ahí no hay ninguna credencial que compartir.'],
-  ['peer_not_ready', `La compartición se entregará cuando esa persona actualice ${APP_NAME} y se conecte.`],
-  ['no_keys', `La compartición se entregará cuando esa persona actualice ${APP_NAME} y se conecte.`],
-  ['busy', 'Hay otra operación en curso, prueba otra vez.'],
-  [
-    'too_large',
-    'Eso pesa demasiado para compartirlo de una vez: comparte credenciales sueltas en vez del espacio entero.',
-  ],
-  ['no_sign', 'No se pudo firmar el envío en este ordenador.'],
-  ['no_such_user', 'Ese correo no tiene cuenta en el servicio para compartir.'],
-  ['http_0', `${SERVICE} no ha respondido a tiempo. Vuelve a intentarlo: si el espacio de trabajo es grande, tarda.`],
-  ['http_502', `${SERVICE} ha fallado (502). Inténtalo en un minuto.`],
-  ['http_401', 'Tu sesión en el servicio para compartir ha caducado: vuelve a iniciarla.'],
-]);
+/** The account stands in the settings: there is no window where the user could sign in again. */
+export const signInFailure = (service: string) =>
+  `${service} ya no acepta tu cuenta: renueva los ajustes ZUV_SHARE_EMAIL y ZUV_SHARE_KEY, y vuelve a abrir ${APP_NAME}.`;
+
+/** `service` is the name of the service for sharing. */
+const failures = (service: string) =>
+  new Map([
+    ['self_share', 'Ese eres tú.'],
+    ['empty', 'Ahí no hay ninguna credencial que compartir.'],
+    ['peer_not_ready', WAITS],
+    ['no_keys', WAITS],
+    ['busy', 'Hay otra operación en curso, prueba otra vez.'],
+    [
+      'too_large',
+      'Eso pesa demasiado para compartirlo de una vez: comparte credenciales sueltas en vez del espacio entero.',
+    ],
+    ['no_sign', 'No se pudo firmar el envío en este ordenador.'],
+    ['no_local_state', 'No se pudo guardar en este ordenador con quién se comparte, así que no se ha compartido nada.'],
+    ['no_such_user', `No hay ningún usuario de ${service} con ese email.`],
+    ['http_0', `${service} no ha respondido a tiempo. Vuelve a intentarlo: si el espacio de trabajo es grande, tarda.`],
+    ['http_502', `${service} ha fallado (502). Inténtalo en un minuto.`],
+    ['http_401', signInFailure(service)],
+  ]);
 
 /** What the user reads when credentials could not be shared. */
-export function shareFailure(code: string): string {
+export function shareFailure(code: string, service: string): string {
   const [, status] = /^http_(\d+)$/.exec(code) ?? [];
   const otherwise = status
-    ? `${SERVICE} ha respondido con un error (${status}). Inténtalo otra vez.`
+    ? `${service} ha respondido con un error (${status}). Inténtalo otra vez.`
     : `No se pudo compartir: ${code || 'error'}`;
-  return FAILURES.get(code) ?? otherwise;
+  return failures(service).get(code) ?? otherwise;
+}
+
+/** What he reads when a share goes on. `account` is the one that it belongs to, unless he is signed in there. */
+export function endFailure(code = '', account = ''): string {
+  const reasons = new Map([
+    ['other_account', `: se comparte con tu cuenta ${account}`],
+    ['http_0', ': el servicio no responde. Sigue en la lista'],
+  ]);
+  return `No se pudo dejar de compartir${reasons.get(code) ?? ''}`;
 }

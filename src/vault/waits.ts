@@ -7,4 +7,7 @@ export const waits = {
   administratorCommand: 600_000,
   /** Between two looks whether the turn that asked for one still stands. */
   askingTurnLook: 500,
+  /** From the start to the first look at what others have shared, and between two looks. */
+  firstShareSync: 12_000,
+  shareSync: 60_000,
 };

@@ -49,12 +49,16 @@ export const seed: CrashAct = async (context, arm) => {
 };
 
 const asking =
-  (channel: string): CrashAct =>
+  (channel: string, files?: object[]): CrashAct =>
   async (context, arm) => {
     register(context);
     arm();
-    return ((await context.invoke(channel, { name: 'debugger' })) as { ok: boolean }).ok;
+    return ((await context.invoke(channel, { name: 'debugger', files })) as { ok: boolean }).ok;
   };
 
 export const install = asking('skill:create');
+export const receive = asking('skills:install', [
+  { p: 'SKILL.md', c: '---\nname: pdf\n---\n' },
+  { p: 'bin/run', c: 'ours' },
+]);
 export const remove = asking('skill:delete');

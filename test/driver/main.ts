@@ -17,6 +17,8 @@ import { restUpkeep } from '../upkeep.ts';
 import { type Order, onLine, writeLine } from './protocol.ts';
 
 const services = systemServices(__dirname);
+// The service in memory has no certificate, and no setting names such an address.
+services.endpoints.shareService ||= process.env.SHARE_STANDIN ?? '';
 
 function stayInside(address: URL): void {
   if (!isLoopback(address)) throw new Error(`${address} lies outside the scratch world`);

@@ -71,7 +71,7 @@ export function systemServices(application: string): Services {
     shareSignIn: {
       email: process.env.ZUV_SHARE_EMAIL?.trim() ?? '',
       uid: process.env.ZUV_SHARE_UID?.trim() ?? '',
-      key: process.env.ZUV_SHARE_KEY ?? '',
+      key: process.env.ZUV_SHARE_KEY?.trim() ?? '',
     },
     packaged: false,
     version,

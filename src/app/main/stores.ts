@@ -2,10 +2,16 @@ import { createBoardService } from '../../board/main/index.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { createConversationStore } from '../../conversations/main/index.ts';
 import type { ChatThreads } from '../../conversations/main/ports.ts';
-import { createSecrets, createVault } from '../../vault/main/index.ts';
+import { createShareService } from '../../sharing/main/index.ts';
+import {
+  createSecrets,
+  createShareFiles,
+  createShareKeys,
+  createVault,
+  createVaultShares,
+} from '../../vault/main/index.ts';
 import { createWorkspacePurge, dataRoot, rootIsThere } from '../../workspaces/main/index.ts';
 import type { TurnFolders } from '../../workspaces/main/ports.ts';
-import { later } from '../later.ts';
 
 export type Stores = ReturnType<typeof createStores>;
 
@@ -16,12 +22,19 @@ export function createStores(context: MainContext, threads: ChatThreads, turnFol
     vaultFile: () => dataRoot.vaultFile,
     rootIsThere: () => rootIsThere(context),
   });
+  const files = createShareFiles(context.services, secrets);
+  const vault = createVault(context, secrets, files);
+  const share = createShareService(context);
+  const shareKeys = createShareKeys(context.services.fs, { secrets, vault, files, service: share });
   const chats = createConversationStore(context, { purgeFilter: board.purgeFilter, threads });
   return {
     board,
     chats,
     secrets,
-    vault: createVault(context, secrets, { hasShares: later.hasVaultShares }),
+    vault,
+    share,
+    shareKeys,
+    vaultShares: createVaultShares(context, { vault, files, keys: shareKeys, service: share }),
     workspacePurge: createWorkspacePurge(context, turnFolders, { unlist: board.unlist, chatsSaved: chats.caughtUp }),
   };
 }

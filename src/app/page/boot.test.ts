@@ -7,6 +7,7 @@ type BootApi = Parameters<typeof boot>[0]['api'];
 const HOUR = 3_600_000;
 const NOW = manualClock().now();
 const OUT = { loggedIn: false, email: '' };
+const SERVICE = { name: 'service.example', missing: '', email: 'me@example.org', home: '/home/me' };
 const failing = () => Promise.reject(new Error('failed'));
 
 /** `steps` lists the ports that were called, with their arguments. */
@@ -25,6 +26,7 @@ async function booted(changes: Partial<BootApi> = {}, board: ReturnType<BootPort
     kbPurge: async () => ({ ids: [], pending: true }),
     isLoggedIn: async () => true,
     authInfo: failing,
+    shareService: async () => SERVICE,
     ...changes,
   };
   await boot({ api, clock }, state, ports);
@@ -46,6 +48,12 @@ test('the chats come first, then the view, and the inboxes after 4 s and every 4
   expect(steps).toEqual(['shareInboxCheck', 'shareSyncNow', 'skillInboxCheck']);
   await clock.advance(1);
   expect(steps).toHaveLength(6);
+});
+
+test('without a service for sharing no inbox is looked into', async () => {
+  const { steps, clock } = await booted({ shareService: async () => ({ ...SERVICE, missing: 'A setting.' }) });
+  await clock.advance(HOUR);
+  expect(steps).not.toContain('shareInboxCheck');
 });
 
 test.each<[string, Partial<BootApi>, boolean, boolean]>([

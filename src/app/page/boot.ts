@@ -27,7 +27,7 @@ export interface BootPorts {
 }
 
 interface BootContext {
-  api: Pick<Api, 'convLoad' | 'convStoreState' | 'kbPurge' | 'isLoggedIn' | 'authInfo'>;
+  api: Pick<Api, 'convLoad' | 'convStoreState' | 'kbPurge' | 'isLoggedIn' | 'authInfo' | 'shareService'>;
   clock: Clock;
 }
 
@@ -68,7 +68,10 @@ async function isSignedIn({ api }: BootContext): Promise<boolean> {
   return Boolean(info?.claude?.loggedIn || info?.codex?.loggedIn);
 }
 
-function watchInboxes(clock: Clock, ports: BootPorts): void {
+/** Where nothing can be shared, nothing is looked for. */
+async function watchInboxes({ api, clock }: BootContext, ports: BootPorts): Promise<void> {
+  const service = await attemptAsync(() => api.shareService());
+  if (service?.missing) return;
   const check = () => {
     for (const step of [ports.shareInboxCheck, ports.shareSyncNow, ports.skillInboxCheck]) void attemptAsync(step);
   };
@@ -83,5 +86,5 @@ export async function boot(context: BootContext, state: IndexState, ports: BootP
   if (await isSignedIn(context)) ports.showChat();
   else ports.renderLoginForm();
   ports.applyI18n();
-  watchInboxes(context.clock, ports);
+  await watchInboxes(context, ports);
 }

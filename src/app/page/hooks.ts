@@ -4,6 +4,7 @@ import { chatState } from '../../conversations/page/index.ts';
 import { renderZuvBoard } from '../../manager/page/index.ts';
 import { TASK_DEPENDENCY } from '../../outcome/protocol.ts';
 import { PLAN_LARGO } from '../../plans/index.ts';
+import { bootPorts } from '../../sharing/page/index.ts';
 import { askConfirm, hideBusy, showBusy, showToast, zuvWebConfirm, zuvWebPrompt } from '../../ui/page/index.ts';
 import { startState, workspaceState } from '../../workspaces/page/index.ts';
 
@@ -14,6 +15,7 @@ const HOOKS = {
   kbKeepWorkingTick: () => cardsOutside.cards.watchdog.kbKeepWorkingTick(),
   openGlobalSearch,
   renderZuvBoard,
+  shareSyncNow: bootPorts.shareSyncNow,
   showBusy,
   showToast,
   startState,

@@ -1,6 +1,6 @@
 // One file of a two-copy document: how it is spelled, and what reading it can bring.
 import { attempt, codeOf, messageOf } from '../answer.ts';
-import { isRecord } from '../json.ts';
+import { type Fields, isRecord } from '../json.ts';
 import { KiB } from '../sizes.ts';
 import { flush } from './flush.ts';
 import { isMissing, readFileBufStrict, readHeadUtf8 } from './read.ts';
@@ -48,6 +48,29 @@ export type Reading<T> = Copy<T> | Fault | { kind: 'missing' };
 
 export type Validator<T> = (value: unknown) => value is T;
 
+/** How the bytes of a copy spell its envelope, which is a JSON text. */
+export interface Codec {
+  generationKey: string;
+  seal(text: string): Buffer;
+  /** Throws for bytes that cannot be opened now, and may be tomorrow. */
+  open(content: Buffer): string;
+  /** Older files hold the value alone. It counts as generation 0. */
+  bareValue?: true;
+  /**
+   * The document has no identity. Between two copies of one generation the main file wins, however old it is, and a copy
+   * that no cut save explains is another program's.
+   */
+  mainFirst?: true;
+  /** Whether older versions wrote these bytes: a save replaces them even when it changes nothing. */
+  isOld?(content: Buffer): boolean;
+}
+
+export const PLAIN: Codec = {
+  generationKey: '_zuvTgGen',
+  seal: (text) => Buffer.from(text),
+  open: (content) => content.toString('utf8'),
+};
+
 export const TOO_BIG = 'ETOOBIG';
 
 const WRONG_KIND_OF_PATH = ['EISDIR', 'ENOTDIR', 'ELOOP'];
@@ -58,8 +81,8 @@ export function isGeneration(value: unknown): value is number {
 }
 
 /** The generation comes first, where `quickGeneration` finds it. */
-export function sealEnvelope(gen: number, value: unknown, marks?: Marks): Buffer {
-  return Buffer.from(JSON.stringify({ _zuvTgGen: gen, ...marks, value }));
+export function sealEnvelope(gen: number, value: unknown, marks?: Marks, codec = PLAIN): Buffer {
+  return codec.seal(JSON.stringify({ [codec.generationKey]: gen, ...marks, value }));
 }
 
 export function writeDraft(fs: FileSystem, path: string, content: Buffer): void {
@@ -96,21 +119,32 @@ export function readBytes(fs: FileSystem, path: string, cap: number): Bytes | Fa
   }
 }
 
-function openEnvelope<T>(path: string, { content, mtime }: Bytes, valid: Validator<T>): Copy<T> | Fault {
+function envelopeOf(parsed: unknown, { generationKey, bareValue }: Codec): Fields | undefined {
+  if (isRecord(parsed) && Object.hasOwn(parsed, 'value') && isGeneration(parsed[generationKey])) return parsed;
+  return bareValue && { [generationKey]: 0, value: parsed };
+}
+
+function openEnvelope<T>(path: string, { content, mtime }: Bytes, valid: Validator<T>, codec: Codec): Copy<T> | Fault {
   const corrupt = (why: string): Fault => ({ kind: 'corrupt', path, why, wasRead: true });
-  let envelope: unknown;
+  let text: string;
   try {
-    envelope = JSON.parse(content.toString('utf8'));
+    text = codec.open(content);
+  } catch (failure) {
+    return { kind: 'unreadable', path, why: messageOf(failure) };
+  }
+  let parsed: unknown;
+  try {
+    parsed = JSON.parse(text);
   } catch (failure) {
     return corrupt(messageOf(failure));
   }
-  if (!isRecord(envelope) || !Object.hasOwn(envelope, 'value')) return corrupt('invalid_schema');
-  const { _zuvTgGen: gen, _zuvTgApartada: apartada, _zuvTgBase: ids, _zuvTgLinaje: linaje, value } = envelope;
-  if (!isGeneration(gen) || !valid(value)) return corrupt('invalid_schema');
+  const envelope = envelopeOf(parsed, codec);
+  if (!envelope || !valid(envelope.value)) return corrupt('invalid_schema');
+  const { _zuvTgApartada: apartada, _zuvTgBase: ids, _zuvTgLinaje: linaje, value } = envelope;
   return {
     kind: 'document',
     path,
-    gen,
+    gen: Number(envelope[codec.generationKey]),
     value,
     content,
     mtime,
@@ -126,12 +160,13 @@ export function readCopy<T>(
   path: string,
   cap: number,
   valid: Validator<T>,
+  codec = PLAIN,
   twin?: Reading<T>,
 ): Reading<T> {
   const read = readBytes(fs, path, cap);
   if (read.kind !== 'bytes') return read;
   if (twin?.kind === 'document' && twin.content.equals(read.content)) return { ...twin, path, mtime: read.mtime };
-  return openEnvelope(path, read, valid);
+  return openEnvelope(path, read, valid, codec);
 }
 
 /** The generation that the first bytes of a file show; -1 when they show none. */

@@ -4,7 +4,7 @@ import { DAY } from '../durations.ts';
 import { flush } from './flush.ts';
 import { readFileBufBounded } from './read.ts';
 import type { FileSystem } from './services.ts';
-import { type Copy, isAbsent, readCopy, type Validator } from './two-copy-envelope.ts';
+import { type Copy, isAbsent, PLAIN, readCopy, type Validator } from './two-copy-envelope.ts';
 
 const RANURAS = ['.inaccesible', '.inaccesible-2', '.inaccesible-3'];
 
@@ -29,6 +29,7 @@ export function createSlots<T>(
   cap: number,
   valid: Validator<T>,
   ahora: () => number,
+  codec = PLAIN,
 ): Slots<T> {
   const all = RANURAS.flatMap((suffix) => copies.map((copy) => copy + suffix));
   const slotsOf = (copia: string) => RANURAS.map((suffix) => copia + suffix);
@@ -44,7 +45,7 @@ export function createSlots<T>(
     for (const path of all) {
       const status = statusIfAny(path);
       if (!status) continue;
-      const read = readCopy(fs, path, cap, valid);
+      const read = readCopy(fs, path, cap, valid, codec);
       if (read.kind === 'document') documents.push(read);
       if (read.kind === 'corrupt' && ahora() - status.ctimeMs > CORRUPT_KEPT_MS) release(path);
     }
@@ -57,7 +58,9 @@ export function createSlots<T>(
     if (free) return free;
     const corrupt = slotsOf(copia).flatMap((path) => {
       const status = statusIfAny(path);
-      return status && readCopy(fs, path, cap, valid).kind === 'corrupt' ? [{ path, mtime: status.mtimeMs }] : [];
+      return status && readCopy(fs, path, cap, valid, codec).kind === 'corrupt'
+        ? [{ path, mtime: status.mtimeMs }]
+        : [];
     });
     return corrupt.sort((a, b) => a.mtime - b.mtime)[0]?.path;
   }

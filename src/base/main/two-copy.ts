@@ -8,11 +8,13 @@ import { flushFolder } from './flush.ts';
 import { sha256Hex } from './hash.ts';
 import type { Services } from './services.ts';
 import {
+  type Codec,
   type Copy,
   type Fault,
   fingerprintOf,
   isGeneration,
   type Marks,
+  PLAIN,
   quickGeneration,
   type Reading,
   readCopy,
@@ -86,7 +88,18 @@ export function draftOf(copy: string): string {
   return `${copy}.tmp`;
 }
 
-function found<T>(winner: Copy<T>, other: Reading<T>): Found<T> {
+const secondOf = (main: string) => `${main}.bak`;
+
+/** A save that was cut leaves the main copy one generation behind. */
+const isLeftBehind = <T>(other: Copy<T>, winner: Copy<T>) =>
+  other.gen + 1 === winner.gen && winner.path === secondOf(other.path);
+
+function diverges<T>(winner: Copy<T>, other: Copy<T>, { mainFirst }: Codec): boolean {
+  if (other.gen === winner.gen || docsDistintos(winner.value, other.value)) return true;
+  return mainFirst === true && !isLeftBehind(other, winner);
+}
+
+function found<T>(winner: Copy<T>, other: Reading<T>, codec: Codec): Found<T> {
   const { gen, value, content, apartada, apartadaBase, linaje } = winner;
   const read: Found<T> = { ok: true, gen, value, content, apartada, apartadaBase, linaje };
   if (other.kind === 'missing') return { ...read, repair: true };
@@ -94,16 +107,15 @@ function found<T>(winner: Copy<T>, other: Reading<T>): Found<T> {
     return other.kind === 'corrupt' ? { ...read, repair: true, corrupta: other } : { ...read, incierto: other };
   }
   if (other.content === content) return read;
-  const diverges = other.gen === gen || docsDistintos(value, other.value);
-  return { ...read, repair: true, perdedora: diverges ? other : undefined };
+  return { ...read, repair: true, perdedora: diverges(winner, other, codec) ? other : undefined };
 }
 
-function choose<T>(main: Reading<T>, second: Reading<T>): Found<T> | NotReadable {
+function choose<T>(main: Reading<T>, second: Reading<T>, codec: Codec): Found<T> | NotReadable {
   if (second.kind === 'document') {
-    if (main.kind !== 'document' || (second.gen - main.gen || second.mtime - main.mtime) > 0)
-      return found(second, main);
+    if (main.kind !== 'document' || (second.gen - main.gen || (codec.mainFirst ? 0 : second.mtime - main.mtime)) > 0)
+      return found(second, main, codec);
   }
-  if (main.kind === 'document') return found(main, second);
+  if (main.kind === 'document') return found(main, second, codec);
   const faults = [main, second].filter((copy): copy is Fault => 'why' in copy);
   if (!faults[0]) return { ok: true, gen: 0, value: null, content: Buffer.alloc(0) };
   return { ok: false, why: faults[0].why, unread: faults.some((fault) => !fault.wasRead) };
@@ -115,17 +127,18 @@ export function crearDocumento<T>(
   max: number,
   valid: Validator<T>,
   ahora: () => number,
+  codec = PLAIN,
 ): TwoCopyDocument<T> {
   const { fs } = disk;
-  const bak = `${file}.bak`;
+  const bak = secondOf(file);
   const readCap = readCapOf(max);
   const ofBoth = (main: string, second = fingerprintOf(fs, bak)) => `${main}|${second}`;
   const estadoFs = () => ofBoth(fingerprintOf(fs, file));
   const sincronizaDir = () => flushFolder(disk, dirname(file));
 
   function estado(): Found<T> | NotReadable {
-    const main = readCopy(fs, file, readCap, valid);
-    return choose(main, readCopy(fs, bak, readCap, valid, main));
+    const main = readCopy(fs, file, readCap, valid, codec);
+    return choose(main, readCopy(fs, bak, readCap, valid, codec, main), codec);
   }
 
   function discardDrafts(): void {
@@ -165,7 +178,7 @@ export function crearDocumento<T>(
     let content: Buffer;
     let main: string;
     try {
-      content = sealEnvelope(gen, value, extra);
+      content = sealEnvelope(gen, value, extra, codec);
       if (content.length > (sinTope ? readCap : max)) return { ok: false, error: 'too-big' };
       main = commit(content, huella);
     } catch (failure) {
@@ -176,7 +189,7 @@ export function crearDocumento<T>(
   }
 
   return {
-    ...createSlots(fs, [file, bak], readCap, valid, ahora),
+    ...createSlots(fs, [file, bak], readCap, valid, ahora, codec),
     file,
     bak,
     estado,

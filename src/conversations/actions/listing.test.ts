@@ -25,9 +25,9 @@ test.each([
 });
 
 test.each([
-  ['/uno', 'own gone moved'],
-  ['/dos', 'other gone moved'],
-  [undefined, 'none gone moved'],
+  ['/uno', 'own gone moved received'],
+  ['/dos', 'other gone moved received'],
+  [undefined, 'none gone moved received'],
 ])('the history of the workspace on %s lists its chats and those of no workspace: %s', (inView, ids) => {
   const workspaces = [{ folder: '/uno' }, { folder: '/dos', formerFolders: ['/antes'] }, {}] as Workspace[];
   const chats = [
@@ -37,6 +37,7 @@ test.each([
     { id: 'gone', folder: '/borrado' },
     { id: 'on its way', folder: '/antes' },
     { id: 'moved', folder: '/dos/dentro' },
+    { id: 'received', folder: null, sharedClone: true as const },
   ];
   const workspace = workspaces.find(({ folder }) => folder === inView) ?? null;
   expect(

@@ -2,20 +2,25 @@ import { formerFoldersOf } from '../../workspaces/folder-moves.ts';
 import type { Workspace } from '../../workspaces/records.ts';
 import type { ConversationIndexEntry } from '../records.ts';
 
-type Placed = Pick<ConversationIndexEntry, 'folder'>;
+type Placed = Pick<ConversationIndexEntry, 'folder' | 'sharedClone'>;
 
 /** The file may have been edited by hand. */
 export const titleOf = ({ title }: ConversationIndexEntry): string => (typeof title === 'string' ? title : '');
 
-/** Having no folder is a folder too. */
-export const sameFolder = (one?: string | null, other?: string | null) => (one || null) === (other || null);
+/** Null stands for having none. What another person shared has no place at all until the user opens it in one. */
+const placeOf = ({ folder, sharedClone }: Placed) => folder || (sharedClone ? undefined : null);
 
-/** The folders by which a chat belongs to some workspace; null stands for having none. */
+/** Having no folder is a folder too. */
+export const livesIn = (chat: Placed, folder: string | null | undefined) => placeOf(chat) === (folder || null);
+
+/** The folders by which a chat belongs to some workspace. */
 const homesOf = (workspaces: Workspace[]) =>
-  new Set(workspaces.flatMap((workspace) => [workspace.folder || null, ...formerFoldersOf(workspace)]));
+  new Set<string | null | undefined>(
+    workspaces.flatMap((workspace) => [workspace.folder || null, ...formerFoldersOf(workspace)]),
+  );
 
 /** A chat whose workspace was deleted, or that never had one. */
-export const isHomeless = ({ folder }: Placed, workspaces: Workspace[]) => !homesOf(workspaces).has(folder || null);
+export const isHomeless = (chat: Placed, workspaces: Workspace[]) => !homesOf(workspaces).has(placeOf(chat));
 
 /** The chats of a workspace, and those of none: they stand in every history, or nobody would find them again. */
 export function chatsOfHistory<Chat extends Placed>(
@@ -24,7 +29,7 @@ export function chatsOfHistory<Chat extends Placed>(
   workspaces: Workspace[],
 ): Chat[] {
   const homes = homesOf(workspaces);
-  return chats.filter(({ folder }) => sameFolder(folder, inView?.folder) || !homes.has(folder || null));
+  return chats.filter((chat) => livesIn(chat, inView?.folder) || !homes.has(placeOf(chat)));
 }
 
 const timeOf = ({ updatedAt }: ConversationIndexEntry) => (Number.isFinite(updatedAt) ? updatedAt : 0);

@@ -1,6 +1,6 @@
 import type { ChatMessage } from '../records.ts';
 import type { Fresh } from './fresh.ts';
-import type { CardRunState, ManagerState, OutcomeState } from './outcome.ts';
+import type { CardRunState, OutcomeState } from './outcome.ts';
 import type { QueueState, RetryState, SupervisionState, TurnState } from './turn.ts';
 
 /** Which chat the panel shows. Owner: conversations, unless a field names another. */
@@ -111,5 +111,4 @@ export interface LiveChat
     RetryState,
     SupervisionState,
     OutcomeState,
-    CardRunState,
-    ManagerState {}
+    CardRunState {}

@@ -89,10 +89,3 @@ export const noCardRun = (): Fresh<CardRunState, '_guardandoLineas' | '_pendingK
   _corteDeTarjetaReq: null,
   _kbAutoCreate: null,
 });
-
-/** Owner: manager, on its own panel only, which never gets another chat. */
-export interface ManagerState {
-  /** The Telegram chats that wait for the next turn, and those that the running turn answers (telegram empties it). */
-  _tgPend?: string[];
-  _tgTurn?: string[];
-}

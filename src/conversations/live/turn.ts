@@ -22,6 +22,8 @@ export interface TurnState {
   _turnStartedAt?: number;
   /** 0 until the request is sent. */
   _sentAt?: number;
+  /** Before that, the turn waits for the user's answer, however long he takes. */
+  _asksUser?: boolean;
   /** The last turn's working time in ms, as the main process measured it. */
   _trabajadoMs?: number;
 
@@ -58,6 +60,7 @@ export const noTurn = (): Fresh<TurnState, '_turnGen'> => ({
   _t0: 0,
   _turnStartedAt: 0,
   _sentAt: 0,
+  _asksUser: false,
   _trabajadoMs: 0,
   _autoTurnRun: false,
   _autoChain: 0,

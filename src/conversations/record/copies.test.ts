@@ -23,6 +23,14 @@ test('a notice answers nothing, so a duplicate lacks the order below which it ca
   expect(ends).toEqual(['Ab', 'Ab!']);
 });
 
+test('what another person has said orders nothing, so a duplicate of a received chat has it', () => {
+  const received = chat('AbC').map((message) => ({ ...message, _shared: true }));
+  expect([received, [...received, ...chat('D')]].map((each) => lettersOf(duplicateHistory(each)))).toEqual([
+    'AbC',
+    'AbC',
+  ]);
+});
+
 test.each([
   ['Plan', ['Plan'], 'Plan x2'],
   ['Plan x2', ['Plan x2', ' Plan x3 ', undefined], 'Plan x4'],

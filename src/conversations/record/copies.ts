@@ -10,7 +10,7 @@ const answers = (message: ChatMessage) => message.role !== 'user' && !message._r
 /** Without the orders at its end, which would be carried out a second time in the copy. */
 export function duplicateHistory(history: readonly ChatMessage[]): ChatMessage[] {
   const answered = history.findLastIndex(answers);
-  const order = history.findIndex(({ role }, at) => at > answered && role === 'user');
+  const order = history.findIndex(({ role, _shared }, at) => at > answered && role === 'user' && !_shared);
   return structuredClone(history.slice(0, order < 0 ? history.length : order));
 }
 

@@ -105,6 +105,7 @@ const DEBUGGER = { 'SKILL.md': debuggerText };
 
 test.each<[string, Record<string, Files>, Files[]]>([
   ['install', {}, [DEBUGGER]],
+  ['receive', {}, [OURS]],
   ['remove', { debugger: DEBUGGER }, []],
   ['importProject', {}, [OURS]],
 ])('%s leaves a whole skill or none', { timeout: 300_000 }, (act, before, after) =>

@@ -9,7 +9,9 @@ import { withCategory } from '../front-matter.ts';
 import { isSkillName } from '../names.ts';
 import { ZUV_MANAGED_SKILLS, ZUV_SKILLS_PROPIAS } from '../origin.ts';
 import { requireReach } from './folders.ts';
+import { installReceived, packSkill } from './gifts.ts';
 import { installSkill } from './install.ts';
+import { inTurn } from './library.ts';
 import { listSkills, skillText } from './list.ts';
 import { asBytes, editText, ponOrigen, SKILL_FILE, SKILL_FILE_CAP } from './marks.ts';
 import { deleteSkill } from './transfer.ts';
@@ -79,4 +81,6 @@ export function registerSkillChannels(context: MainContext): void {
   );
   registry.handle('skill:setCategory', ({ name, category }) => answered(() => setCategory(context, name, category)));
   registry.handle('skill:setOrigin', ({ name, origin }) => answered(() => setOrigin(context, name, origin)));
+  registry.handle('skills:pack', ({ skillDir }) => answered(() => packSkill(context, skillDir)));
+  registry.handle('skills:install', (skill) => answered(() => inTurn(context, () => installReceived(context, skill))));
 }

@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import { attempt } from '../../base/answer.ts';
 import { statusOf } from '../../base/main/status.ts';
 import { writeFileWhole } from '../../base/main/write.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
@@ -8,10 +7,10 @@ import { catalogText, SKILL_MARKET } from '../catalog.ts';
 import type { SkillCreateAnswer } from '../channels.ts';
 import { AWAY, prepareSkillsFolder } from './folders.ts';
 import { ponOrigen, SKILL_FILE } from './marks.ts';
-import { draftFor, publish } from './transfer.ts';
+import { publishSkill } from './transfer.ts';
 
-/** Installs a skill of the catalog, whole or not at all. Throws on a failure. */
-export function installSkill(context: MainContext, asked: unknown): SkillCreateAnswer {
+/** Installs a skill of the catalog, whole or not at all. Rejects on a failure. */
+export async function installSkill(context: MainContext, asked: unknown): Promise<SkillCreateAnswer> {
   const { fs } = context.services;
   const key = String(asked ?? '')
     .trim()
@@ -23,15 +22,10 @@ export function installSkill(context: MainContext, asked: unknown): SkillCreateA
   const target = join(global, skill.name);
   if (!prepareSkillsFolder(context, global)) throw new Error(AWAY);
   if (statusOf(fs, target)) return { ok: false, exists: true };
-  const draft = draftFor(fs, global);
-  try {
+  await publishSkill(context, target, (draft) => {
     fs.mkdirSync(draft);
     writeFileWhole(fs, join(draft, SKILL_FILE), catalogText(skill));
     ponOrigen(fs, draft, 'importada');
-    publish(context, draft, target);
-  } catch (failure) {
-    attempt(() => fs.rmSync(draft, { recursive: true, force: true }));
-    throw failure;
-  }
+  });
   return { ok: true, folder: skill.name };
 }

@@ -35,26 +35,44 @@ export function publish(context: MainContext, draft: string, target: string): vo
   fs.renameSync(draft, target);
 }
 
+/**
+ * Builds a skill beside the skills folder, and gives it its name once it is whole. A build that does not wait is
+ * published in the same step, so that requests which are sent together take effect in their order.
+ */
+export async function publishSkill(
+  context: MainContext,
+  target: string,
+  build: (draft: string) => void | Promise<void>,
+  skillsFolder = dirname(target),
+): Promise<void> {
+  const { fs } = context.services;
+  const draft = draftFor(fs, skillsFolder);
+  try {
+    const building = build(draft);
+    if (building) await building;
+    publish(context, draft, target);
+  } catch (failure) {
+    await attemptAsync(() => removeTreeAsync(fs, draft));
+    throw failure;
+  }
+}
+
 /** Also copies a part of a skill, for which `skillsFolder` has to be given. */
 export async function copySkill(
   context: MainContext,
   source: string,
   target: string,
   finish: (draft: string) => void | Promise<void> = () => {},
-  skillsFolder = dirname(target),
+  skillsFolder?: string,
 ): Promise<void> {
   const { services } = context;
-  const draft = draftFor(services.fs, skillsFolder);
-  try {
+  async function copy(draft: string): Promise<void> {
     await copyTreeAsync(services, source, draft);
     makeWritable(services.fs, draft);
     await finish(draft);
     await attemptAsync(() => anchorOutwardLinks(services.fs, draft, source));
-    publish(context, draft, target);
-  } catch (failure) {
-    await attemptAsync(() => removeTreeAsync(services.fs, draft));
-    throw failure;
   }
+  await publishSkill(context, target, copy, skillsFolder);
   await flushFolderAsync(services, dirname(target));
 }
 

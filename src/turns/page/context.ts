@@ -2,7 +2,7 @@
 // ahead of the turns: none waits for them but those that come right after the start.
 import { attemptAsync } from '../../base/answer.ts';
 import { type Cancel, within } from '../../base/clock.ts';
-import { sameFolder, titleOf } from '../../conversations/actions/listing.ts';
+import { livesIn, titleOf } from '../../conversations/actions/listing.ts';
 import { type ChatPanel, chatIdOf, chatState, convOf, hostOf } from '../../conversations/page/index.ts';
 import type { Loop } from '../../loops/records.ts';
 import { NONNEG } from '../../rules/page/index.ts';
@@ -111,7 +111,7 @@ export function wsAgentIds({ id, panels }: Workspace): (string | null)[] {
 export function buildWorkspacesContext(): string {
   const spaces = workspaceState.WORKSPACES.map((workspace) => ({
     ...workspace,
-    chats: chatState.conversations.filter(({ folder }) => sameFolder(folder, workspace.folder)).map(titleOf),
+    chats: chatState.conversations.filter((chat) => livesIn(chat, workspace.folder)).map(titleOf),
     agents: wsAgentIds(workspace).map(titleOfChat),
   }));
   return workspacesMap(spaces);

@@ -3,7 +3,10 @@ import type { Neighbours } from '../../conversations/page/index.ts';
 import type { Parts } from '../runner/parts.ts';
 import type { RunnerPorts } from '../runner/ports.ts';
 
-type AroundPanels = Pick<Neighbours, 'board' | 'cards' | 'loops' | 'managerView' | 'share' | 'subtaskModel'>;
+type AroundPanels = Pick<
+  Neighbours,
+  'board' | 'cards' | 'loops' | 'managerView' | 'share' | 'subtaskModel' | 'telegram'
+>;
 type AroundTurns = Pick<RunnerPorts, 'cardClaims' | 'cardLines' | 'directives' | 'rules' | 'runSubtask'>;
 
 export interface Ports extends AroundPanels, AroundTurns {}

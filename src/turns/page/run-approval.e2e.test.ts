@@ -21,7 +21,12 @@ async function open(...commands: string[]) {
     };
     ui.start(context);
     ui.applyLabels();
-    turns.start({ ...context, clock: { ...context.clock, after } }, { share: {}, loops: {}, managerView: {} } as never);
+    turns.start({ ...context, clock: { ...context.clock, after } }, {
+      share: {},
+      telegram: {},
+      loops: {},
+      managerView: {},
+    } as never);
     document.body.append(ui.create('input', { id: 'draft' }));
     ui.$('draft').focus();
     return timers;

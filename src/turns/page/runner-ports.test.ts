@@ -1,12 +1,11 @@
 import { expect, test } from 'vitest';
 import { memoryChat } from '../../../test/chat-host.ts';
-import { later } from '../../app/page/later.ts';
 import { addChat, type ChatPanel } from '../../conversations/page/index.ts';
 import { outside } from './outside.ts';
 import { runnerPorts } from './runner-ports.ts';
 
 test("the loop agent's waits are watched, and it needs no folder", () => {
-  Object.assign(outside, later.neighbours, { api: {}, loops: {}, managerView: {} });
+  Object.assign(outside, { api: {}, loops: {}, managerView: {}, share: {}, telegram: {} });
   const { host, panel } = memoryChat([], null);
   const chat = { ...host, panel: panel as ChatPanel, isLive: false };
   addChat(chat);

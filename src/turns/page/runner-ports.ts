@@ -57,7 +57,7 @@ const models: Models = {
 };
 
 export function runnerPorts(): RunnerPorts {
-  const { api, board, loops, managerView, share } = outside;
+  const { api, board, loops, managerView, share, telegram } = outside;
   return {
     ...outside,
     chats,
@@ -65,7 +65,9 @@ export function runnerPorts(): RunnerPorts {
     newcomers,
     requestTurn,
     shareOf: share.shareOf,
+    ownersWords: share.ownersWords,
     shareSyncNow: share.shareSyncNow,
+    turnOver: telegram.turnOver,
     nuevaClaveLinea,
     isLoopRunning: loops.isRunning,
     repaintOverview: managerView.scheduleRenderZuvBoard,

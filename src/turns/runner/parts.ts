@@ -38,7 +38,7 @@ export interface Delivery {
   /** For an agent's message: it is the n-th in a row since a word of the user or a card. */
   relays?: number;
   /** The user wrote it on the phone: it is an order like one from the composer, which it leaves alone. */
-  phone?: Pick<ChatMessage, '_tg' | '_tgUpdateId' | '_tgGen'>;
+  phone?: Pick<ChatMessage, '_tg' | '_tgUpdateId' | '_tgGen' | '_tgTold'>;
   /** Whether it may still go; asked after every wait. */
   guard?: (() => boolean) | null;
   /** The chat has got it, and a new chat its name. No turn has begun on it yet. */

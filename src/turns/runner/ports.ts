@@ -46,12 +46,10 @@ export interface Models {
   emailOf(house: HouseId): string;
 }
 
-/** A chat that several users share, as far as its turns go by it. */
-export interface SharedChat {
-  /** This user shared it. */
-  owner: boolean;
-  /** On the other side: what the user who shared it gave along. */
-  ownerCtx?: { prompt: string; rules: string[] } | null;
+/** The prompt and the rules of the user who shared a chat. */
+export interface OwnersWords {
+  prompt: string;
+  rules: string[];
 }
 
 export interface RunnerPorts extends OutcomePorts {
@@ -68,9 +66,17 @@ export interface RunnerPorts extends OutcomePorts {
   cardClaims: CardClaims;
   /** What a reply may order, carried out row by row: their order is that of the effects. */
   directives: readonly Directive[];
-  shareOf(convId: string | null): SharedChat | null;
+  /** Null for a chat that is not shared. */
+  shareOf(convId: string | null): object | null;
+  /**
+   * What holds in a received chat in place of this user's own prompt and rules; null as long as he has not agreed.
+   * He is asked for as long as `mayAsk` says so, and the answer waits for his.
+   */
+  ownersWords(convId: string | null, mayAsk: () => boolean): Promise<OwnersWords | null>;
   /** Once there is sharing: takes what is new in shared chats to the other side. */
   shareSyncNow?(): unknown;
+  /** Once there is Telegram: a turn of the chat is over. Another may have begun, but none that waits behind it. */
+  turnOver?(host: ChatHost): void;
   /** Sends of the chat only what the store lacks. Rejects when the call itself fails. */
   requestTurn(request: TurnRequest): Promise<TurnAnswer>;
   toast(text: string, ms?: number): void;

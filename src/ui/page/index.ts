@@ -1,6 +1,7 @@
 export { escapeHtml } from '../escape.ts';
 export { canonicalProductText } from '../product-text.ts';
 export { fillPlaceholder, LANG, type TextKey, TR, t } from '../strings.ts';
+export { addressDialog, readyShareService } from './address-dialog.ts';
 export { applyAppearance, loadFont } from './appearance.ts';
 export { type BusyHold, hideBusy, holdBusy, setBusyText, showBusy } from './busy.ts';
 export { askConfirm, type ConfirmAnswer, type Question, type Subject } from './confirm.ts';

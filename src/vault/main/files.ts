@@ -2,7 +2,7 @@ import { dirname, join } from 'node:path';
 
 export type VaultMarkerKind = 'data' | 'keys';
 
-const SHARES = ['vault-shares.json', 'vault-shares.json.bak'];
+const SHARES = ['vault-shares.json', 'vault-shares.json.bak'] as const;
 
 /** It exists once no store needs the system's keychain any more. */
 export const CRYPTO_MARKER = (profile: string): string => join(profile, '.zuv-crypto-v1');
@@ -22,6 +22,9 @@ export function secretFiles(profile: string, vaultFile: string | null) {
     sessionFile,
     vaultFile,
     vaultFolder,
+    shares: join(vaultFolder, SHARES[0]),
+    ignoredShares: join(vaultFolder, 'vault-ignored.json'),
+    shareKeys: join(vaultFolder, 'vault-keys.json'),
     /** The stores that the start-up sweep converts. */
     swept: vaultFile ? [vaultFile, sessionFile] : [sessionFile],
     /** Older versions kept the vault here too. */

@@ -9,11 +9,6 @@ export interface SecretsPorts {
   decryptLegacy?(blob: Buffer): string;
 }
 
-export interface VaultPorts {
-  /** Whether any vault share is recorded. Throws when that cannot be told. */
-  hasShares(): boolean;
-}
-
 /** What the service for sharing said, unchecked; or the client's own error, "http_0" when no answer came. */
 export type ShareAnswer = { ok: boolean; error?: string } & Record<string, unknown>;
 

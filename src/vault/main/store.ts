@@ -9,8 +9,8 @@ import { parseInOrder, stringifyInOrder, vaultOf } from '../document.ts';
 import type { Vault } from '../records.ts';
 import { type VaultMarkerKind, vaultMarkerFile } from './files.ts';
 import { STORE_CAP } from './key-ring.ts';
-import type { VaultPorts } from './ports.ts';
 import type { Secrets } from './secrets.ts';
+import type { ShareFiles } from './shares/state.ts';
 
 const NO_ROOT = 'The vault is not available before the data root is chosen.';
 const LOST = 'Falta la boveda local establecida; no se trata como vacia. Restaura vault.enc antes de sincronizar.';
@@ -30,7 +30,8 @@ export interface VaultStore {
   vaultMarkerSet(kind: VaultMarkerKind): true;
 }
 
-function explained<T>(explain: (why: string) => string, step: () => T): T {
+/** A failure of the step gets a sentence of its own, with the reason in it. */
+export function explained<T>(explain: (why: string) => string, step: () => T): T {
   try {
     return step();
   } catch (failure) {
@@ -44,7 +45,11 @@ function validated(parsed: unknown): Vault {
   return vault;
 }
 
-export function createVaultStore(fs: FileSystem, secrets: Secrets, ports: VaultPorts): VaultStore {
+export function createVaultStore(
+  fs: FileSystem,
+  secrets: Secrets,
+  shares: Pick<ShareFiles, 'vaultShares'>,
+): VaultStore {
   const markerOf = (kind: VaultMarkerKind): Marker => ({
     file: vaultMarkerFile(secrets.files().vaultFolder, kind),
     text: `zuv-vault-${kind}-1`,
@@ -73,7 +78,7 @@ export function createVaultStore(fs: FileSystem, secrets: Secrets, ports: VaultP
   function refuseIfLost(): void {
     // The marker goes with its folder. A save would also make a new root at the old path, and hide the renamed one.
     if (!existingRealPath(fs, secrets.files().vaultFolder)) throw new Error(LOST);
-    if (vaultMarkerSeen('data') || ports.hasShares()) throw new Error(LOST);
+    if (vaultMarkerSeen('data') || shares.vaultShares().size > 0) throw new Error(LOST);
   }
 
   function loadVault(): Vault {

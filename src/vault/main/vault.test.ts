@@ -129,15 +129,15 @@ test.each<[string, (opened: Opened) => void, string]>([
 });
 
 test.each([
-  ['a share is recorded', () => true],
+  ['a share is recorded', () => new Map([['s1', {}]])],
   [
     'the shares cannot be read',
     () => {
       throw new Error('damaged');
     },
   ],
-])('a missing vault is not a new one when %s', async (_, hasShares) => {
-  const { set, invoke, world } = openVault(testContext(), { hasShares });
+])('a missing vault is not a new one when %s', async (_, vaultShares) => {
+  const { set, invoke, world } = openVault(testContext(), { vaultShares });
   expect(await invoke('vault:surface')).toEqual(UNAVAILABLE);
   expect(await set('mail', 'x')).toMatchObject({ ok: false });
   expect(filesIn(world.home)).toEqual({});

@@ -1,6 +1,6 @@
 import type { VaultShareScope } from '../channels.ts';
 
-/** An entry that was shared, by which a later absence or deletion is known. */
+/** An entry that is shared, or was until it was deleted. */
 export interface SharedEntryId {
   /** The same for the same entry in every installation. */
   id: string;
@@ -63,9 +63,9 @@ export interface VaultShareRecord {
   at?: number;
   /** Public keys that may sign this share's revisions. */
   signerPubs?: string[];
-  /** The live entries on which the parties last agreed. */
+  /** Every entry that the share has held, as far as this installation knows. */
   lastIds?: SharedEntryId[];
-  /** When each entry was deleted here, by its id. */
+  /** Which of them are deleted, and since when, by their ids. What is merely missing was not deleted. */
   deadAt?: Record<string, number>;
   /** The recipient has published no key yet. */
   awaitingPeer?: boolean;

@@ -26,7 +26,7 @@ import {
   rewindHistory,
   rowAt,
 } from './history-rows.ts';
-import { openConvFromSearch, workspaceOfFolder } from './open-chat.ts';
+import { homeOf, openConvFromSearch } from './open-chat.ts';
 import { renameChat } from './rename.ts';
 import { requestDeleteAll, requestDeleteConv } from './requests.ts';
 
@@ -67,7 +67,7 @@ function openListed(convId: string): void {
   closeHistory();
   const chat = convOf(convId);
   if (!chat) return;
-  const home = workspaceOfFolder(chat.folder);
+  const home = homeOf(chat);
   if (home) muestraEnPanel(home.id);
   void openConvFromSearch(chat);
 }

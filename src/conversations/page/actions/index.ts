@@ -4,7 +4,7 @@ export { closeHistory, openHistory, showInHistory } from './history.ts';
 export { buildHistory } from './history-rows.ts';
 export { createWorkspaceFromSelection, moverAOtroEspacio } from './move.ts';
 export { openConvFromSearch, panelHolding } from './open-chat.ts';
-export { clearPendingTitleFor, renameChat, renamePanel, syncKbAgentTitle } from './rename.ts';
+export { clearPendingTitleFor, followTitle, renameChat, renamePanel, syncKbAgentTitle } from './rename.ts';
 export {
   requestClose,
   requestDelete,

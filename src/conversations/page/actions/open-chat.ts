@@ -1,7 +1,8 @@
 import { pause } from '../../../base/clock.ts';
 import { findInPanel } from '../../../chat/page/index.ts';
 import { openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
-import { sameFolder } from '../../actions/listing.ts';
+import { livesIn } from '../../actions/listing.ts';
+import type { ConversationIndexEntry } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import { convOf } from '../chat-index.ts';
 import { focusPanel, spotlightPanel } from '../grid/index.ts';
@@ -14,8 +15,8 @@ import { chatState } from '../state.ts';
 /** A chat that still waits for its workspace, or a find for its chat, gives way to the next chat that is opened. */
 let openings = 0;
 
-export const workspaceOfFolder = (folder: string | null | undefined) =>
-  workspaceState.WORKSPACES.find((workspace) => sameFolder(workspace.folder, folder));
+export const homeOf = (chat: Pick<ConversationIndexEntry, 'folder' | 'sharedClone'>) =>
+  workspaceState.WORKSPACES.find(({ folder }) => livesIn(chat, folder));
 
 export function panelHolding(convId: string | null): ChatPanel | undefined {
   return convId ? chatState.panels.find((panel) => holdsChat(panel, convId)) : undefined;
@@ -34,10 +35,11 @@ export async function openConvFromSearch(
   hit: { id: string; folder?: string | null; wsId?: string },
   query?: string,
 ): Promise<ChatPanel | undefined> {
-  if (!convOf(hit.id)) return undefined;
+  const known = convOf(hit.id);
+  if (!known) return undefined;
   const opening = ++openings;
   // Two workspaces may share a folder.
-  const home = workspaceState.WORKSPACES.find(({ id }) => id === hit.wsId) ?? workspaceOfFolder(hit.folder);
+  const home = workspaceState.WORKSPACES.find(({ id }) => id === hit.wsId) ?? homeOf({ ...known, folder: hit.folder });
   const { activeWsId } = workspaceState;
   const wsId = home?.id ?? activeWsId;
   // Also the one that is open: another view may cover it, or have kept it from being built.

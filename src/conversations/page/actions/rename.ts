@@ -30,13 +30,19 @@ export function clearPendingTitleFor(convId: string): void {
 
 /** Does nothing for a chat that left the index. */
 export function renameChat(convId: string, title: string): void {
+  if (!convOf(convId)) return;
+  followTitle(convId, title);
+  outside.share.shareRenamePush(convId);
+}
+
+/** The same for a title that somebody else gave the chat, who shares it. */
+export function followTitle(convId: string, title: string): void {
   const chat = convOf(convId);
   if (!chat) return;
   Object.assign(chat, { title, titleCustom: true });
   void confirmSaved(saveConversations(), NOT_SAVED);
   attempt(() => syncKbAgentTitle(convId, title));
   clearPendingTitleFor(convId);
-  outside.share.shareRenamePush(convId);
   for (const panel of panelsOf(convId)) updatePlaceholder(panel);
   buildHistory();
   outside.managerView.scheduleRenderZuvBoard();

@@ -3,7 +3,7 @@
 import { attemptAsync } from '../../../base/answer.ts';
 import { askConfirm, type Subject, type TextKey, t } from '../../../ui/page/index.ts';
 import { activeWs } from '../../../workspaces/page/index.ts';
-import { sameFolder } from '../../actions/listing.ts';
+import { livesIn } from '../../actions/listing.ts';
 import { convOf } from '../chat-index.ts';
 import { chatIdOf } from '../live-panels.ts';
 import { outside } from '../outside.ts';
@@ -74,7 +74,7 @@ export async function requestDeleteAll(): Promise<void> {
   const open = convIdsOpenInAnyWorkspace();
   const folder = activeWs()?.folder;
   const listed = convsInHistoryScope();
-  const meant = listed.filter((chat) => (inWorkspace ? sameFolder(chat.folder, folder) : open.has(chat.id)));
+  const meant = listed.filter((chat) => (inWorkspace ? livesIn(chat, folder) : open.has(chat.id)));
   const sparesSome = inWorkspace && meant.length < listed.length;
   if (meant.length > 0 || !sparesSome) {
     if (!(await agrees('confirmDeleteAll', subjectOfChats(meant)))) return;

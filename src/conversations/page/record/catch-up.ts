@@ -1,6 +1,7 @@
 // Chats that another program has continued, until the panels that show them have caught up.
 import { attemptAsync } from '../../../base/answer.ts';
 import type { Cancel } from '../../../base/clock.ts';
+import { antesDeLaCola } from '../../../chat/page/index.ts';
 import { sharedStart } from '../../record/copies.ts';
 import { withoutSystemNotes } from '../../record/sent.ts';
 import type { ChatMessage } from '../../records.ts';
@@ -25,9 +26,13 @@ let stopLooking: Cancel | undefined;
 /** Nothing would be lost by taking the stored messages. */
 const isAtRest = (panel: ChatPanel) => isFree(panel) && !isUnsaved(panel);
 
-function drawBelow(panel: ChatPanel, messages: ChatMessage[]): void {
+/** Above the messages that wait for their turn. */
+export function drawBelow(panel: ChatPanel, messages: ChatMessage[]): void {
   const { stick } = panel;
-  for (const message of messages) guarded(() => drawMessage(panel, message));
+  for (const message of messages) {
+    const bubble = guarded(() => drawMessage(panel, message));
+    if (bubble) antesDeLaCola(panel.messages, bubble);
+  }
   // A user's bubble turns the following on.
   panel.stick = stick;
   scrollToBottom(panel);

@@ -12,4 +12,5 @@ export { isUnsaved, persistConversation, saveIfUnsaved } from './persist.ts';
 export { bindBottomOnImageLoad } from './pin.ts';
 export { drainSoon, drawQueue, restoreQueue } from './queue.ts';
 export { stretchOf } from './stretch.ts';
+export { amendChat, takeIn } from './take-in.ts';
 export { backToEnd, drawNearby, goTo, partsOf, renderConversation } from './window.ts';

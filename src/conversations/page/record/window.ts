@@ -1,11 +1,11 @@
 // Which part of a chat is drawn: its end, or a stretch further up. The rest follows as the user scrolls towards it.
 import { textOf } from '../../../base/json.ts';
 import { RENDER_MSG_CAP } from '../../../chat/drawn-text.ts';
-import { dispText } from '../../message-kinds.ts';
+import { dispText, hasBubble } from '../../message-kinds.ts';
 import type { ChatMessage } from '../../records.ts';
 import { acceptPlace } from '../grid/index.ts';
 import type { ChatPanel } from '../panel.ts';
-import { hasBubble, messageOf, renderMsgRange } from './draw.ts';
+import { messageOf, renderMsgRange } from './draw.ts';
 import { joinEnd, leaveEnd, type Stretch, stretchOf } from './stretch.ts';
 
 export const RENDER_TAIL = 30;

@@ -12,6 +12,7 @@ import {
   resumeOwnChat,
   startOwnChat,
 } from '../../../conversations/page/index.ts';
+import { tgReady } from '../../../telegram/page/index.ts';
 import { cardNames, ROOM, storedManagerChat } from '../../chat/host.ts';
 import { outside } from '../outside.ts';
 import { managerContext } from './context.ts';
@@ -67,6 +68,7 @@ export function resumeManager(): void {
   const isNew = restoreOwnChat(zuvPanel, { welcome: WELCOME, queueUnconfirmed: QUEUE_UNCONFIRMED });
   if (isNew) attempt(() => outside.board.kbCuraTarjetasPendientes());
   resumeOwnChat(zuvPanel);
+  tgReady();
 }
 
 /** Ties cards to the review lines of its history again. Comes once the chat index is there. */

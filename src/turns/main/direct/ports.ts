@@ -17,7 +17,7 @@ export interface DirectPorts extends Pick<Approvals, 'approveRun'> {
   models: Pick<Models, 'anthropicModel'>;
   wording: Pick<Wording, 'friendlyCliError' | 'tokenLimitMsg'>;
   processes: Pick<Processes, 'exec'>;
-  vault: Pick<CredentialVault, 'loadVault' | 'saveVault'>;
+  vault: Pick<CredentialVault, 'loadVault' | 'setEntry' | 'deleteEntry'>;
   citations: {
     /** The context with a one-line note in place of the notes and flows that this very list of messages cited. */
     sinNotas(ctx: string, messages: readonly ChatMessage[]): string;

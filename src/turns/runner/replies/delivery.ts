@@ -77,10 +77,9 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
   }
 
   function lookOver({ host, chatKey, text }: JudgedReply, message: ChatMessage, order: string): void {
-    const share = shareOf(chatKey);
-    if (share) clock.after(SHARE_SYNC_MS, () => void attempt(() => ports.shareSyncNow?.()));
+    if (shareOf(chatKey)) clock.after(SHARE_SYNC_MS, () => void attempt(() => ports.shareSyncNow?.()));
     // The rules of the user who shared it have been applied already.
-    if (share?.owner !== false) attempt(() => parts.outcome.runNnCheck(host, message, text, order));
+    if (!host.panel._ownerRules) attempt(() => parts.outcome.runNnCheck(host, message, text, order));
     attempt(() =>
       parts.outcome.runCritic(host, message, text, order, [message.appSummary ?? [], message.appActions ?? []].flat()),
     );

@@ -18,12 +18,7 @@ function endsItsPlan({ plan, states, doneIds }: TurnCompletion): boolean {
   return Boolean(plan && cardId && doneIds.includes(cardId));
 }
 
-export function createReading({ cardClaims, directives, shareOf, nuevaClaveLinea }: RunnerPorts, parts: Parts) {
-  /** Those of the user who shared this chat, in place of the own ones. */
-  function wordRules({ host, chatKey }: ChatTurn): readonly string[] | undefined {
-    return shareOf(chatKey)?.owner === false ? (host.panel._ownerRules ?? []) : undefined;
-  }
-
+export function createReading({ cardClaims, directives, nuevaClaveLinea }: RunnerPorts, parts: Parts) {
   /** Nothing when the turn ended meanwhile. */
   return async function read(begun: ChatTurn, answer: RanTurn): Promise<Reply | undefined> {
     const { host, actions, owns } = begun;
@@ -49,7 +44,7 @@ export function createReading({ cardClaims, directives, shareOf, nuevaClaveLinea
     const whole = completion.complete ? parts.outcome.completedTaskOutput(shown, host, answer.text) : shown;
     const saysNothing = !hasRealContent(whole);
     const order = lastUserText(host.history());
-    const text = parts.outcome.enforceWordLimit(saysNothing ? '' : shown, order, wordRules(turn));
+    const text = parts.outcome.enforceWordLimit(saysNothing ? '' : shown, order, host.panel._ownerRules);
 
     return {
       ...turn,

@@ -1,5 +1,6 @@
 // What follows every turn that came to an end, whatever the end was.
 import { STOPS_OF_USER } from '../../../chat/endings.ts';
+import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import type { TurnAnswer } from '../../records.ts';
 import { holdsQueue } from '../failures/kinds.ts';
 import type { Parts } from '../parts.ts';
@@ -30,7 +31,8 @@ export function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Pa
     }
     repaintOverview();
     if (!hasPanel(run)) return false;
-    if (!panel._autoTurnRun) host.focus();
+    // Who has written on the phone may be reading here.
+    if (!panel._autoTurnRun && !host.history().findLast(isVisible)?._tg) host.focus();
     panel._autoTurnRun = false;
     if (answer.ok && answer.aborted && panel.queue.length > 0) host.saveQueue();
     return goesOn(run, answer);

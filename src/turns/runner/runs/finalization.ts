@@ -93,6 +93,7 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
     for (const step of run.afterwards) attempt(step);
     attempt(() => runSteered(run));
     attempt(() => board.refreshKbAgentPills());
+    attempt(() => ports.turnOver?.(host));
     if (goesOn && hasPanel(run)) void parts.queue.panelDrainOne(host);
   }
 

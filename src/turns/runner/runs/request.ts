@@ -10,7 +10,8 @@ import { FOLDER_GONE } from '../../folder-gone.ts';
 import type { FailedTurn, RanTurn, TurnAnswer, TurnRequest } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import type { Parts } from '../parts.ts';
-import type { RunnerPorts } from '../ports.ts';
+import type { OwnersWords, RunnerPorts } from '../ports.ts';
+import { renewTurn } from '../watches/jumps.ts';
 import { REPEATS_CUT_TURN } from './restart-note.ts';
 import { hasPanel, type Run } from './run.ts';
 
@@ -39,18 +40,23 @@ export const brokenOff = (failure: unknown): FailedTurn => ({
 export function createRequests(ports: RunnerPorts, parts: Parts) {
   const { api, clock, chats, models } = ports;
 
-  /** What the user who shared the chat gave along. Its reply is held to their rules. */
-  function takeOwners({ host, chatKey }: Run) {
-    const shared = ports.shareOf(chatKey);
-    const owners = shared && !shared.owner ? shared.ownerCtx : null;
-    host.panel._ownerRules = owners?.rules;
+  /** The reply is held to their rules too. */
+  async function takeOwners(run: Run): Promise<OwnersWords | null> {
+    const { panel } = run.host;
+    // Only a turn that he begins himself can wait for him.
+    const mayAsk = () => !panel._autoTurnRun && hasPanel(run) && !parts.stops.isUserStopped(run.host);
+    panel._asksUser = true;
+    const owners = await ports.ownersWords(run.chatKey, mayAsk);
+    if (!hasPanel(run)) return owners;
+    renewTurn(panel, clock.now());
+    Object.assign(panel, { _asksUser: false, _ownerRules: owners?.rules });
     return owners;
   }
 
   /** The application's words around the conversation. Those that stand last never wait for the others. */
   async function contextOf(run: Run): Promise<Pick<TurnRequest, 'ctx' | 'ctxTail'>> {
     const { host, left } = run;
-    const owners = takeOwners(run);
+    const owners = await takeOwners(run);
     const tail = ports.rules.tail(owners?.rules) + parts.outcome.completionReportContext(host);
     const asked = attemptAsync(() => host.context());
     const ctx = (await within(clock, waits.context, asked, '')) ?? '';
@@ -103,7 +109,7 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
 
     /** Of a turn that the engine already has; null when it knows nothing of it. */
     async receive(run: Run): Promise<TurnAnswer | null> {
-      takeOwners(run);
+      await takeOwners(run);
       run.host.panel._sentAt = clock.now();
       return api.turnAnswer(run.reqId);
     },

@@ -5,8 +5,8 @@ import type { RunnerPorts } from '../ports.ts';
 
 const GAP_MAX = 3 * MINUTE;
 
-/** Every turn at work gets its whole time again. */
-function renewTurn(panel: LiveChat, now: number): void {
+/** A turn at work gets its whole time again. */
+export function renewTurn(panel: LiveChat, now: number): void {
   Object.assign(panel, { _lastActivity: now, _stuckRecarga: 0, _turnStartedAt: now });
   if (panel._sentAt) panel._sentAt = now;
 }

@@ -11,8 +11,8 @@ export type LostVerdict =
 
 /** Of a busy chat. `live`: the requests that the engine runs; a further pass of a turn has its id, "_" and a suffix. */
 export function judgeLost(panel: LiveChat, live: readonly string[], now: number): LostVerdict {
-  const { reqId, _waitingTokens, _finalizing, _sentAt, _turnStartedAt } = panel;
-  if (_waitingTokens || _finalizing) return 'fine';
+  const { reqId, _waitingTokens, _finalizing, _asksUser, _sentAt, _turnStartedAt } = panel;
+  if (_waitingTokens || _finalizing || _asksUser) return 'fine';
   if (!_sentAt) return _turnStartedAt && now - _turnStartedAt > waits.unsentTurn ? 'unsent' : 'fine';
   if (now - _sentAt < waits.sentGrace) return 'fine';
   return live.some((id) => id === reqId || id.startsWith(`${reqId}_`)) ? 'fine' : 'missing';

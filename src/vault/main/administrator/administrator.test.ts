@@ -109,12 +109,16 @@ test.each<[mode: string, entries: [string, string][], program: string | undefine
   expect(left()).toEqual([]);
 });
 
-test('a vault that does not open has no password', async () => {
-  const { run, started } = open({
-    vault() {
+test.each<[string, () => Vault]>([
+  [
+    'a vault that does not open',
+    () => {
       throw new Error('locked');
     },
-  });
+  ],
+  ['what another person shares', () => new Map([['↔ Obra #1a2b3c', new Map([['sudo password', { data: 'x' }]])]])],
+])('%s has no password for this computer', async (_, vault) => {
+  const { run, started } = open({ vault });
   await run({ command: 'true', mode: 'auto' });
   expect(started[0]?.command).toBe('/usr/bin/osascript');
 });

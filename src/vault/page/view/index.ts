@@ -1,13 +1,13 @@
 // The vault in the manager's view: which credentials there are, never what they hold.
 import { attemptAsync } from '../../../base/answer.ts';
 import { APP_NAME } from '../../../base/product.ts';
-import { $, kbCtxMenu, type MenuItem, setShown, walkWithArrows } from '../../../ui/page/index.ts';
+import { $, kbCtxMenu, type MenuItem, setShown, showToast, walkWithArrows } from '../../../ui/page/index.ts';
 import type { VaultSurfaceEntry } from '../../channels.ts';
 import { entriesFor } from '../../search.ts';
 import { outside } from '../outside.ts';
 import { moveTabStop, type Place, paintEntries, paintNotice, placeAt, rows } from './list.ts';
 import { vaultShareModal } from './share-modal.ts';
-import { refreshVaultShares, vaultUnshare } from './shares.ts';
+import { emptyShares, readVaultShares, refreshVaultShares, vaultUnshare } from './shares.ts';
 
 const UNREADABLE = 'La bóveda no se pudo leer o descifrar. Se mantiene intacta y no se ha tratado como vacía.';
 const EMPTY = `Aún no hay credenciales guardadas. Pide a ${APP_NAME} que guarde una y aparecerá aquí.`;
@@ -16,6 +16,11 @@ const nothingFound = (query: string) => `Ninguna credencial coincide con «${que
 const STOP_SHARING = 'Dejar de compartir';
 const SHARE_PROJECT = 'Compartir estas credenciales…';
 const SHARE_ENTRY = 'Compartir esta credencial…';
+
+const notSynced = (problem: string) => `Las credenciales compartidas no se han puesto al día: ${problem}`;
+/** It may name a file to restore. */
+const PROBLEM_MS = 10_000;
+let toldProblem: string | undefined;
 
 let _vaultAll: readonly VaultSurfaceEntry[] = [];
 
@@ -28,14 +33,15 @@ const searchBox = () => $<HTMLInputElement>('zuvVaultSearch');
 function renderVaultList(entries: readonly VaultSurfaceEntry[]): void {
   const query = searchBox().value;
   const found = entriesFor(query, entries);
-  if (found.length > 0) paintEntries(found);
+  const empty = query.trim() ? [] : emptyShares(entries);
+  if (found.length + empty.length > 0) paintEntries(found, empty);
   else paintNotice(entries.length > 0 ? nothingFound(query) : EMPTY);
 }
 
 async function stopSharing({ scope, share }: Place): Promise<void> {
   if (!share) return;
   const label = scope.kind === 'entry' ? scope.name : scope.project;
-  if (await vaultUnshare(share.shareId, label)) await renderVault();
+  if (await vaultUnshare(share, label)) await renderVault();
 }
 
 function menuFor(place: Place): MenuItem[] {
@@ -62,7 +68,10 @@ function below(element: HTMLElement) {
 /** The others may have changed or shared something meanwhile. */
 async function syncShares(): Promise<void> {
   const answer = await attemptAsync(() => outside.api.vaultSyncNow());
-  if (answer && (await refreshVaultShares()) && _vaultAll.length > 0) renderVaultList(_vaultAll);
+  if (!answer || !(await refreshVaultShares())) return;
+  await showEntries();
+  if (answer.problem && answer.problem !== toldProblem) showToast(notSynced(answer.problem), PROBLEM_MS);
+  toldProblem = answer.problem;
 }
 
 async function showEntries(): Promise<void> {
@@ -109,6 +118,10 @@ export function startView(): void {
   });
   // Some agents keep credentials with a tool of the main process, which orders nothing here. A sync writes files too, so
   // it must not follow from this.
-  outside.api.onDashChanged(() => isSeen() && void showEntries());
+  outside.api.onDashChanged(async () => {
+    if (!isSeen()) return;
+    await readVaultShares();
+    await showEntries();
+  });
   window.addEventListener('focus', repaintVault);
 }

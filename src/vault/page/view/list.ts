@@ -3,7 +3,7 @@ import { APP_NAME } from '../../../base/product.ts';
 import { $, create, fromTemplate } from '../../../ui/page/index.ts';
 import type { VaultShareEntry, VaultShareScope, VaultSurfaceEntry } from '../../channels.ts';
 import { byProject } from '../../search.ts';
-import { vaultShareOfEntry, vaultShareOfProject } from './shares.ts';
+import { troubleOf, vaultShareOfEntry, vaultShareOfProject } from './shares.ts';
 
 const HIDDEN_VALUE = '••••••';
 const NO_VALUE = '(empty)';
@@ -47,7 +47,13 @@ const partOf = (element: HTMLElement, selector: string) => element.querySelector
 const sharedWith = (shared: string, { owner, withEmail }: VaultShareEntry) =>
   `${shared} ${owner ? 'con' : 'por'} ${withEmail}`;
 
-function entryElement(entry: VaultSurfaceEntry): HTMLElement {
+/** Below the header or row of a share whose changes do not arrive. */
+function troubleLine(share: VaultShareEntry | undefined): HTMLElement[] {
+  const trouble = share && troubleOf(share);
+  return trouble ? [create('p', { className: 'vault-notice' }, trouble)] : [];
+}
+
+function entryElements(entry: VaultSurfaceEntry): HTMLElement[] {
   const { project, name, updatedAt, hasData, incomplete } = entry;
   const element = fromTemplate('vaultEntry');
   const row = partOf(element, 'summary');
@@ -61,14 +67,27 @@ function entryElement(entry: VaultSurfaceEntry): HTMLElement {
   partOf(row, 'time').textContent = updatedAt ? new Date(updatedAt).toLocaleDateString() : '';
   partOf(element, '.vault-value').append(create('b', {}, hasData ? HIDDEN_VALUE : NO_VALUE), HOW_TO_SEE);
   places.set(row, { scope: { kind: 'entry', project, name }, share });
-  return element;
+  return [element, ...troubleLine(share)];
 }
 
-function projectElement([project, entries]: [string, VaultSurfaceEntry[]]): HTMLElement {
+interface Group {
+  project: string;
+  entries: VaultSurfaceEntry[];
+  share: VaultShareEntry | undefined;
+}
+
+/** Shares without an entry come last. */
+function groupsOf(entries: readonly VaultSurfaceEntry[], empty: readonly VaultShareEntry[]): Group[] {
+  return [
+    ...byProject(entries).map(([project, group]) => ({ project, entries: group, share: vaultShareOfProject(project) })),
+    ...empty.map((share) => ({ project: share.owner ? share.label : share.project, entries: [], share })),
+  ];
+}
+
+function projectElement({ project, entries, share }: Group): HTMLElement {
   const element = fromTemplate('vaultProject');
   const head = partOf(element, 'header');
   const label = partOf(head, '.vault-name');
-  const share = vaultShareOfProject(project);
   Object.assign(label, { textContent: project, title: project });
   if (share) {
     const title = sharedWith('Compartido', share);
@@ -76,21 +95,17 @@ function projectElement([project, entries]: [string, VaultSurfaceEntry[]]): HTML
   }
   partOf(head, '.vault-count').textContent = String(entries.length);
   places.set(head, { scope: { kind: 'project', project }, share });
-  element.append(...entries.map(entryElement));
+  element.append(...troubleLine(share), ...entries.flatMap(entryElements));
   return element;
 }
 
 const detailsOf = (row: HTMLElement) => row.closest('details');
 
 /** Whatever the user has opened or focused stays so. Nothing happens when nothing has changed. */
-export function paintEntries(entries: readonly VaultSurfaceEntry[]): void {
-  const groups = byProject(entries);
-  const next = JSON.stringify(
-    groups.map(([project, group]) => [
-      vaultShareOfProject(project),
-      group.map((entry) => [entry, vaultShareOfEntry(project, entry.name)]),
-    ]),
-  );
+export function paintEntries(entries: readonly VaultSurfaceEntry[], empty: readonly VaultShareEntry[]): void {
+  const groups = groupsOf(entries, empty);
+  const entryShares = entries.map(({ project, name }) => vaultShareOfEntry(project, name));
+  const next = JSON.stringify([groups, entryShares]);
   if (next === painted) return;
   const before = [...places];
   const open = new Set(before.flatMap(([row, place]) => (detailsOf(row)?.open ? nameOf(place) : [])));

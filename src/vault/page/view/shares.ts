@@ -1,18 +1,13 @@
 // Which credentials are shared, and with whom, as the main process last told it.
 import { attemptAsync } from '../../../base/answer.ts';
-import { beginningOf } from '../../../base/prose.ts';
+import { shortName } from '../../../ui/names.ts';
 import { showToast, zuvWebConfirm } from '../../../ui/page/index.ts';
-import type { VaultShareEntry } from '../../channels.ts';
+import type { VaultShareEntry, VaultSurfaceEntry } from '../../channels.ts';
+import { endFailure } from '../../share-failures.ts';
 import { outside } from '../outside.ts';
 
 const UNREADABLE = 'El estado de las credenciales compartidas no se pudo leer; se mantiene intacto.';
-const NOT_ENDED = 'No se pudo dejar de compartir';
 const ENDED = 'Ya no se comparte';
-
-const NAME_MAX = 80;
-
-/** A name inside a sentence. */
-export const shortName = (name: string) => (name.length > NAME_MAX ? `${beginningOf(name, NAME_MAX)}…` : name);
 
 const endQuestion = (label: string) =>
   `¿Dejar de compartir ${shortName(label) || 'estas credenciales'}? Si eres quien las comparte, la otra persona perderá el acceso ` +
@@ -27,17 +22,37 @@ export const vaultShareOfProject = (project: string): VaultShareEntry | undefine
 export const vaultShareOfEntry = (project: string, name: string): VaultShareEntry | undefined =>
   VAULT_SHARES?.find((share) => share.project === project && share.entry === name);
 
-export async function refreshVaultShares(): Promise<boolean> {
+/** Shares of which nothing is left here. What is stored anew in their place goes to the other person at once. */
+export const emptyShares = (entries: readonly VaultSurfaceEntry[]): readonly VaultShareEntry[] =>
+  (VAULT_SHARES ?? []).filter(
+    (share) =>
+      !entries.some(({ project, name }) => project === share.project && (!share.entry || name === share.entry)),
+  );
+
+/** Why changes no longer reach the other party; empty while they do. */
+export function troubleOf({ restsFor, leaving, tooLarge, withEmail }: VaultShareEntry): string {
+  if (restsFor) return `Se comparte con tu cuenta ${restsFor}. Descansa hasta que vuelvas a ella.`;
+  if (leaving) return 'Se dejará de compartir en cuanto responda el servicio.';
+  if (!tooLarge) return '';
+  return `Pesa demasiado para compartirlo: lo que cambia aquí no le llega a ${withEmail}. Comparte credenciales sueltas.`;
+}
+
+export async function readVaultShares(): Promise<boolean> {
   const answer = await attemptAsync(() => outside.api.vaultShares());
   VAULT_SHARES = Array.isArray(answer) ? answer : null;
-  if (!VAULT_SHARES) showToast(UNREADABLE);
   return VAULT_SHARES !== null;
 }
 
+export async function refreshVaultShares(): Promise<boolean> {
+  const isRead = await readVaultShares();
+  if (!isRead) showToast(UNREADABLE);
+  return isRead;
+}
+
 /** Answers whether the share has ended. */
-export async function vaultUnshare(shareId: string, label: string): Promise<boolean> {
+export async function vaultUnshare({ shareId, restsFor }: VaultShareEntry, label: string): Promise<boolean> {
   if (!(await zuvWebConfirm(endQuestion(label)))) return false;
   const answer = await attemptAsync(() => outside.api.vaultUnshare(shareId));
-  showToast(answer?.ok ? ENDED : NOT_ENDED);
+  showToast(answer?.ok ? ENDED : endFailure(answer?.error, restsFor));
   return Boolean(answer?.ok);
 }

@@ -29,6 +29,7 @@ async function openVault(surface: unknown, shares: unknown = []) {
   await api.always('vaultSyncNow', { ok: true });
   await api.always('vaultShares', shares);
   await api.always('vaultSurface', surface);
+  await api.always('shareService', { name: 'servicio.example', missing: '' });
   await inside.evaluate(({ ui, vault, context }) => {
     ui.start(context);
     vault.start(context);
@@ -124,4 +125,26 @@ test('An entry is shared and unshared from its menu', async () => {
     await page.waitForSelector(`#toast >> text="${told}"`);
     await expect.poll(() => list.locator('.h-share').count()).toBe(pills);
   }
+});
+
+test('A share without an entry stays on the list to be ended, and one whose changes do not arrive says so', async () => {
+  const shares = [
+    { ...share('web', ''), label: 'web', tooLarge: true },
+    { ...share('old', ''), shareId: 's2', label: 'old' },
+    { ...share('web', 'Clave'), restsFor: 'otra@ejemplo.es' },
+  ];
+  const { page, api, list } = await openVault([entry('web', 'Clave')], shares);
+  expect(await list.locator('.vault-notice').allTextContents()).toEqual([
+    expect.stringMatching(/^Pesa demasiado .*ana@ejemplo.es/),
+    expect.stringContaining('otra@ejemplo.es'),
+  ]);
+  await api.always('vaultUnshare', { ok: false, error: 'http_0' });
+  await page.click('header >> text="old"', { button: 'right' });
+  await page.click('text="Dejar de compartir"');
+  await page.click('#confirmYes');
+  await page.waitForSelector(
+    '#toast >> text="No se pudo dejar de compartir: el servicio no responde. Sigue en la lista"',
+  );
+  expect(await api.calls('vaultUnshare')).toEqual([['s2']]);
+  expect(await list.locator('header >> text="old"').count()).toBe(1);
 });

@@ -18,7 +18,7 @@ export function createTools(context: MainContext, ports: DirectPorts): RunTool {
     ...folderTools(context, ports),
     ...fileTools(context),
     run: commandTool(context, ports),
-    ...vaultTools(context, ports),
+    ...vaultTools(ports),
   };
 
   return async (name, input, scope) => {

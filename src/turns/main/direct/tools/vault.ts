@@ -1,7 +1,7 @@
-// The credential vault. Nothing waits between a load and its save, so two changes never interleave.
+// The credential vault.
 import type { Fields } from '../../../../base/json.ts';
-import type { MainContext } from '../../../../bridge/main/context.ts';
-import { asText, deleteEntry, projectOf, setEntry } from '../../../../vault/document.ts';
+import { asText, projectOf } from '../../../../vault/document.ts';
+import { markOf, onOneLine } from '../../../../vault/views.ts';
 import type { DirectPorts } from '../ports.ts';
 import type { Tool } from './tool.ts';
 
@@ -14,32 +14,33 @@ function entryOf(input: Fields) {
 
 const noCredential = (name: string, project: string) => `No credential "${name}" in project "${project}".`;
 
-export function vaultTools({ services: { clock } }: MainContext, ports: Pick<DirectPorts, 'vault'>) {
+export function vaultTools({ vault }: Pick<DirectPorts, 'vault'>) {
   return {
     vault_set(input) {
       const { address, project, name } = entryOf(input);
-      const vault = ports.vault.loadVault();
       // A forgotten argument must not empty a credential.
       const forgotten = input.data === undefined || input.data === null;
-      if (forgotten && vault.get(project)?.get(name)?.data) throw new Error('"data" is required.');
-      setEntry(vault, address, { data: asText(input.data), updatedAt: clock.now() });
-      ports.vault.saveVault(vault);
+      if (forgotten && vault.loadVault().get(project)?.get(name)?.data) throw new Error('"data" is required.');
+      vault.setEntry(address, input.data);
       return `Stored credential "${name}" under project "${project}" (encrypted).`;
     },
 
     vault_get(input) {
       const { project, name } = entryOf(input);
-      return ports.vault.loadVault().get(project)?.get(name)?.data ?? noCredential(name, project);
+      const item = vault.loadVault().get(project)?.get(name);
+      if (!item) return noCredential(name, project);
+      const mark = markOf(project, item).trim();
+      return mark ? `${mark}\n${item.data}` : item.data;
     },
 
     vault_list(input) {
       const project = asText(input.project);
-      const vault = ports.vault.loadVault();
+      const entries = vault.loadVault();
       if (!project) {
-        const lines = [...vault].map(([name, entries]) => `${name} (${entries.size})`);
+        const lines = [...entries].map(([name, { size }]) => `${onOneLine(name)} (${size})${markOf(name)}`);
         return lines.length > 0 ? ['Vault projects:', ...lines].join('\n') : 'Vault is empty.';
       }
-      const names = [...(vault.get(project)?.keys() ?? [])];
+      const names = [...(entries.get(project) ?? [])].map(([name, item]) => onOneLine(name) + markOf(project, item));
       return names.length > 0
         ? [`Credentials in "${project}":`, ...names].join('\n')
         : `No credentials in "${project}".`;
@@ -47,9 +48,7 @@ export function vaultTools({ services: { clock } }: MainContext, ports: Pick<Dir
 
     vault_delete(input) {
       const { address, project, name } = entryOf(input);
-      const vault = ports.vault.loadVault();
-      if (!deleteEntry(vault, address)) return noCredential(name, project);
-      ports.vault.saveVault(vault);
+      if (!vault.deleteEntry(address)) return noCredential(name, project);
       return `Deleted "${name}" from "${project}".`;
     },
   } satisfies Record<string, Tool>;

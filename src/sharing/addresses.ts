@@ -1,0 +1,2 @@
+/** Capital letters make no other address. */
+export const isSameAddress = (one = '', other = '') => one.toLowerCase() === other.toLowerCase();

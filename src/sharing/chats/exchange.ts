@@ -1,0 +1,151 @@
+// One shared chat is compared with what the service has of it. Whatever cannot be done now is found again by the next pass.
+import { numberOf } from '../../base/json.ts';
+import { heard } from '../answers.ts';
+import { type ReceivedChat, readChat, readTitle } from '../received.ts';
+import type { ChatShareRecord, OwnerContext, SharedMessage } from '../records.ts';
+import { standOf } from '../stand.ts';
+import { bringsNews, hasNewsFor, newsIn, takenIn } from './merge.ts';
+import { hashOf } from './owner-context.ts';
+import type { PassPorts } from './ports.ts';
+import { slices } from './slices.ts';
+
+const WITHDRAWN = 'ya no está compartido. Tu copia se queda como está.';
+const CUT = 'trae más de lo que cabe: sus mensajes más antiguos se han quedado fuera.';
+const REFUSED = 'no ha llegado entero a la otra persona: el servicio no acepta lo último';
+
+/** Refusals that say nothing of what was sent. */
+const PASSING = /^(?:http_|busy$)/;
+
+/** What the others have to learn of a chat beside its messages. */
+interface Changes {
+  title?: { here: string; sent: string };
+  ctx?: OwnerContext;
+}
+
+export function createExchange(
+  ports: PassPorts,
+  change: (record: ChatShareRecord, fields: Partial<ChatShareRecord>) => void,
+) {
+  const { api, book, chats, clock, hidePaths, ownerCtxOf, repaint, tell } = ports;
+  /** By chat, what the service did not take and would not take again. */
+  const refused = new Map<string, string>();
+  const told = new Set<string>();
+
+  const nameOf = (convId: string) => `«${chats.titleOf(convId)}»`;
+
+  function tellOnce(text: string): void {
+    if (!told.has(text)) tell(text);
+    told.add(text);
+  }
+
+  const isInBook = (record: ChatShareRecord) => book.all().some(([, other]) => other === record);
+
+  function setWithdrawn(convId: string, record: ChatShareRecord, withdrawn: true | undefined): void {
+    if (record.withdrawn === withdrawn) return;
+    change(record, { withdrawn });
+    repaint();
+    if (withdrawn) tell(`${nameOf(convId)} ${WITHDRAWN}`);
+  }
+
+  /**
+   * Answers a title that the others have to learn. Both titles may differ for good, because part of this one stays at home:
+   * so only a change since the last exchange counts, and one that was made here holds over theirs.
+   */
+  async function compareTitles(convId: string, record: ChatShareRecord, theirs: string): Promise<Changes['title']> {
+    const here = chats.titleOf(convId) ?? '';
+    const { seenTitle = theirs, ownTitle = here } = record;
+    if (here !== ownTitle) {
+      const sent = await hidePaths(here);
+      if (readTitle(sent) !== theirs) return { here, sent };
+    } else if (theirs && theirs !== seenTitle && theirs !== here) {
+      chats.followTitle(convId, theirs);
+    }
+    change(record, { seenTitle: theirs, ownTitle: chats.titleOf(convId) });
+    return undefined;
+  }
+
+  /** Nothing when the others have the prompt and the rules already. */
+  async function newContext({ owner, srcFolder, ctxHash }: ChatShareRecord): Promise<OwnerContext | undefined> {
+    const ctx = owner ? await ownerCtxOf(srcFolder) : null;
+    return ctx && hashOf(ctx) !== ctxHash ? ctx : undefined;
+  }
+
+  async function publish(
+    convId: string,
+    record: ChatShareRecord,
+    theirs: ReceivedChat,
+    messages: SharedMessage[],
+    { title, ctx }: Changes,
+  ): Promise<void> {
+    const attempt = JSON.stringify([messages.at(-1)?._mid, title, ctx]);
+    if (refused.get(convId) === attempt) return;
+    const { shareId, rev } = record;
+    const answer = await heard(api.sharePut(shareId, title?.sent ?? theirs.title, messages, theirs.rev, ctx));
+    if (answer.ok) {
+      change(record, {
+        rev: numberOf(answer.rev) || rev,
+        ...(title && { seenTitle: readTitle(title.sent), ownTitle: title.here }),
+        ...(ctx && { ctxHash: hashOf(ctx) }),
+      });
+    } else if (answer.error === 'stale') {
+      change(record, { rev: numberOf(answer.rev) || rev });
+    } else if (!PASSING.test(answer.error)) {
+      refused.set(convId, attempt);
+      tellOnce(`⚠ ${nameOf(convId)} ${REFUSED} (${answer.error}).`);
+    }
+  }
+
+  /** False when the chat is at work. */
+  async function takeNews(convId: string, news: SharedMessage[]): Promise<boolean> {
+    const now = clock.now();
+    const messages = news.map((message) => takenIn(message, now));
+    if (!(await chats.takeIn(convId, messages))) return false;
+    tell(`Chat compartido actualizado: ${chats.titleOf(convId)}`);
+    return true;
+  }
+
+  /** True when nothing is left to exchange. */
+  async function compareMessages(convId: string, record: ChatShareRecord, theirs: ReceivedChat, changes: Changes) {
+    const history = await chats.read(convId);
+    if (!history || !isInBook(record)) return false;
+    const news = newsIn(theirs.messages, history);
+    if (news.length > 0 && !(await takeNews(convId, news))) return false;
+    const hasChanged = Boolean(changes.title || changes.ctx);
+    if (!hasChanged && !hasNewsFor(theirs.messages, history)) return true;
+    const messages = await chats.shareable(convId);
+    if (!messages || !isInBook(record)) return false;
+    if (!hasChanged && !bringsNews(messages, theirs.messages, history)) return true;
+    await publish(convId, record, theirs, messages, changes);
+    return false;
+  }
+
+  return async function exchange(convId: string, record: ChatShareRecord): Promise<void> {
+    // It would have to be left as it is, after a long answer.
+    if (chats.isAtWork(convId)) return;
+    const ctx = await newContext(record);
+    const mine = chats.changedAt(convId);
+    const isStill = !ctx && chats.titleOf(convId) === record.ownTitle && record.settled?.mine === mine;
+    const slice = slices(clock);
+    const answer = await heard(api.shareGet(record.shareId, isStill ? record.settled?.theirs : undefined));
+    // To take a long answer apart has cost the page some milliseconds already.
+    await slice();
+    if (!isInBook(record)) return;
+    if (!answer.ok) {
+      if (answer.error === 'not_found') setWithdrawn(convId, record, true);
+      return;
+    }
+    record.at = clock.now();
+    setWithdrawn(convId, record, undefined);
+    if ('unchanged' in answer) return;
+    const theirs = readChat(answer);
+    change(record, {
+      members: theirs.members ?? record.members,
+      settled: undefined,
+      ...(!record.owner && { ownerCtx: theirs.ctx }),
+    });
+    if (theirs.isCut) tellOnce(`⚠ ${nameOf(convId)} ${CUT}`);
+    const title = await compareTitles(convId, record, theirs.title);
+    const isDone = await compareMessages(convId, record, theirs, { title, ctx });
+    if (isDone) change(record, { settled: { mine, theirs: standOf(answer) } });
+  };
+}

@@ -1,0 +1,60 @@
+// Chats that somebody shares with this user become chats of his own, each once.
+import { timedId } from '../../base/ids.ts';
+import { heard } from '../answers.ts';
+import { readChat, readInbox } from '../received.ts';
+import type { ChatShareRecord } from '../records.ts';
+import { takenIn } from './merge.ts';
+import type { PassPorts } from './ports.ts';
+
+const NO_TITLE = 'Chat compartido';
+const NO_ROOM = '⚠ Te han compartido un chat, pero no queda sitio para apuntarlo. Borra chats que no necesites.';
+
+export function createInbox({ api, book, chats, clock, repaint, tell }: PassPorts) {
+  let toldOfRoom = false;
+
+  async function receive(shareId: string, convId: string, account: string): Promise<void> {
+    const answer = await heard(api.shareGet(shareId));
+    if (!answer.ok) return;
+    const { title, messages, members = [], rev, ctx } = readChat(answer);
+    const now = clock.now();
+    const chat = { id: convId, title: title || NO_TITLE, titleCustom: true, updatedAt: now, folder: null };
+    const record: ChatShareRecord = {
+      shareId,
+      members,
+      rev: rev || 1,
+      owner: false,
+      account,
+      at: now,
+      seenTitle: title,
+      ownTitle: chat.title,
+      ownerCtx: ctx,
+      arriving: true,
+    };
+    // The record first: without one, a chat that was stored would be taken in a second time.
+    if (!book.set(convId, record)) {
+      if (!toldOfRoom) tell(NO_ROOM);
+      toldOfRoom = true;
+      return;
+    }
+    const history = messages.map((message) => takenIn(message, 0));
+    if (!(await chats.add({ ...chat, sharedClone: true }, history))) return;
+    delete record.arriving;
+    book.save();
+    repaint();
+    tell(`Te han compartido un agente: ${chat.title}`);
+    await heard(api.shareAck(shareId));
+  }
+
+  return async function checkInbox(account: string): Promise<void> {
+    const inbox = await heard(api.shareInbox());
+    if (!inbox.ok) return;
+    for (const shareId of readInbox(inbox)) {
+      const [convId, record] = book.all().find(([, shared]) => shared.shareId === shareId) ?? [];
+      const isHere = convId !== undefined && chats.titleOf(convId) !== undefined;
+      // The user has deleted his copy.
+      if (convId && !isHere && !record?.arriving) book.end(convId);
+      if (isHere || book.isEnded(shareId)) await heard(api.shareAck(shareId));
+      else await receive(shareId, convId ?? timedId(clock, 'c', 6), account);
+    }
+  };
+}

@@ -1,0 +1,235 @@
+import { expect, test } from 'vitest';
+import { startShareService } from '../../../test/share-service.ts';
+import { openSharer, type Sharer } from '../../../test/shared-chats.ts';
+import { SHARE_MAX_BYTES } from './messages.ts';
+
+const [ANA, BEA] = ['ana@example.org', 'Bea@example.org'];
+
+/** Ana has shared the chat "c1" with Bea, who has it under the name `theirs`. */
+async function openPair(prepare: (ana: Sharer) => void = () => {}) {
+  const service = await startShareService();
+  const ana = openSharer(service.join(ANA));
+  const bea = openSharer(service.join(BEA));
+  ana.write('c1', 'Hola');
+  prepare(ana);
+  await ana.share('c1', BEA);
+  await bea.pass();
+  const puts = () => service.requests.filter(({ route }) => route === '/share/put').length;
+  const both = async (rounds = 1) => {
+    for (; rounds > 0; rounds--) {
+      await ana.pass();
+      await bea.pass();
+    }
+  };
+  return { service, ana, bea, theirs: bea.received(), puts, both };
+}
+
+test('what each says stands on both sides, and then nothing more is sent', async () => {
+  const { ana, bea, theirs, puts, both } = await openPair();
+  expect(bea.chats.get(theirs)).toMatchObject({ title: 'c1', folder: null, sharedClone: true });
+  ana.write('c1', 'De Ana');
+  bea.write(theirs, 'De Bea');
+  await both(3);
+  expect(ana.texts('c1')).toEqual(['Hola', 'De Ana', 'De Bea']);
+  expect(bea.texts(theirs)).toEqual(['Hola', 'De Bea', 'De Ana']);
+  expect(bea.chats.get(theirs)?.messages.map(({ _shared }) => _shared)).toEqual([true, undefined, true]);
+  expect(bea.told).toEqual(['Te han compartido un agente: c1', 'Chat compartido actualizado: c1']);
+  const before = puts();
+  await both(20);
+  expect(puts()).toBe(before);
+});
+
+test.each([
+  ['when both rename it at once, the last one to arrive holds', 'Plan', 'De Ana', 'De Bea', 'De Bea', 'De Bea'],
+  [
+    'a title is no news because part of it stayed at home',
+    'Mira /tmp/x',
+    undefined,
+    undefined,
+    'Mira /tmp/x',
+    'Mira <ruta local oculta>',
+  ],
+  ['the same when it was renamed', 'Plan', 'Mira /tmp/x', undefined, 'Mira /tmp/x', 'Mira <ruta local oculta>'],
+  ['the other one renames it', 'Mira /tmp/x', undefined, 'De Bea', 'De Bea', 'De Bea'],
+  ['a long title', 'Muy '.repeat(40), undefined, undefined, 'Muy '.repeat(40), `${'Muy '.repeat(19)}Muy`],
+])('%s', async (_, title, ofAna, ofBea, atAnas, atBeas) => {
+  const { ana, bea, theirs, puts, both } = await openPair((one) => one.rename('c1', title));
+  if (ofBea) bea.rename(theirs, ofBea);
+  if (ofAna) ana.rename('c1', ofAna);
+  await both(4);
+  expect([ana.chats.get('c1')?.title, bea.chats.get(theirs)?.title]).toEqual([atAnas, atBeas]);
+  const before = puts();
+  await both(5);
+  expect(puts()).toBe(before);
+});
+
+test('a chat of more than may travel comes to rest, and no word is lost', async () => {
+  const heavy = (text: string) => text.padEnd(SHARE_MAX_BYTES / 12, 'x');
+  const { ana, bea, theirs, puts, both } = await openPair((one) => {
+    for (let at = 0; at < 20; at++) one.write('c1', heavy(`${at} `));
+  });
+  const known = bea.texts(theirs)?.length ?? 0;
+  for (let at = 0; at < 8; at++) {
+    ana.write('c1', heavy(`Ana ${at} `));
+    bea.write(theirs, heavy(`Bea ${at} `));
+    if (at % 3 === 0) await both();
+  }
+  await both(3);
+  expect([known < 12, ana.texts('c1')?.length, bea.texts(theirs)?.length]).toEqual([true, 21 + 16, known + 16]);
+  const before = puts();
+  await both(6);
+  expect(puts()).toBe(before);
+});
+
+test('a chat is read again only when one of the sides has moved', async () => {
+  const { ana, bea, theirs, both } = await openPair();
+  ana.closed.add('c1');
+  await both(3);
+  const before = ana.reads;
+  await both(5);
+  expect(ana.reads).toBe(before);
+  bea.write(theirs, 'De Bea');
+  await both(2);
+  ana.write('c1', 'De Ana');
+  await both(2);
+  expect(ana.texts('c1')).toEqual(['Hola', 'De Bea', 'De Ana']);
+  expect(bea.texts(theirs)).toEqual(['Hola', 'De Bea', 'De Ana']);
+  await both(2);
+  const again = openSharer(ana.person, ana.disk);
+  await again.pass();
+  expect(again.reads).toBe(0);
+});
+
+test('a chat at work is left for the next pass', async () => {
+  const { ana, bea, theirs, both } = await openPair();
+  ana.busy.add('c1');
+  ana.write('c1', 'De Ana');
+  bea.write(theirs, 'De Bea');
+  await both(2);
+  expect([ana.texts('c1'), bea.texts(theirs)]).toEqual([
+    ['Hola', 'De Ana'],
+    ['Hola', 'De Bea'],
+  ]);
+  ana.busy.clear();
+  await both();
+  expect([ana.texts('c1'), bea.texts(theirs)]).toEqual([
+    ['Hola', 'De Ana', 'De Bea'],
+    ['Hola', 'De Bea', 'De Ana'],
+  ]);
+});
+
+test('a copy that the user deleted never comes back, and one that is only not listed yet is not deleted', async () => {
+  const { service, ana, bea, theirs, both } = await openPair();
+  const inbox = () => [...service.state.chats.values()].map((chat) => chat.inbox.length);
+  for (const chat of service.state.chats.values()) chat.inbox = ['bea@example.org'];
+  bea.isIndexWhole = false;
+  await bea.pass();
+  expect([bea.book.of(theirs)?.shareId, inbox()]).toEqual([expect.any(String), [1]]);
+
+  bea.isIndexWhole = true;
+  bea.delete(theirs);
+  await both(2);
+  expect([bea.received(), inbox(), ana.book.of('c1')?.shareId]).toEqual(['', [0], expect.any(String)]);
+});
+
+test('killed at any write, nothing comes twice and nothing is lost', async () => {
+  const service = await startShareService();
+  const people = [service.join(ANA), service.join(BEA)] as const;
+  let survived = false;
+  for (let writes = 0; !survived; writes++) {
+    service.goBack({ ...service.copy(), chats: new Map() });
+    let ana = openSharer(people[0]);
+    ana.write('c1', 'Hola');
+    await ana.share('c1', BEA);
+    let bea = openSharer(people[1]);
+    bea.disk.writesLeft = writes;
+    await bea.pass();
+    survived = !bea.isDead();
+    bea = openSharer(people[1], bea.disk);
+    await bea.pass();
+    const theirs = bea.received();
+
+    ana.write('c1', 'De Ana');
+    bea.write(theirs, 'De Bea');
+    for (const one of [ana, bea]) one.disk.writesLeft = writes;
+    await ana.pass();
+    await bea.pass();
+    survived &&= !ana.isDead() && !bea.isDead();
+    [ana, bea] = [openSharer(people[0], ana.disk), openSharer(people[1], bea.disk)];
+    for (const one of [ana, bea, ana, bea]) await one.pass();
+    expect([bea.chats.size, ana.texts('c1')?.toSorted(), bea.texts(theirs)?.toSorted()]).toEqual([
+      1,
+      ['De Ana', 'De Bea', 'Hola'],
+      ['De Ana', 'De Bea', 'Hola'],
+    ]);
+  }
+});
+
+test('a withdrawn chat says so once, keeps its record, and is there again when the service has it again', async () => {
+  const { service, bea, theirs, both } = await openPair();
+  const before = service.copy();
+  service.state.chats.clear();
+  await both(3);
+  expect(bea.told.slice(1)).toEqual(['«c1» ya no está compartido. Tu copia se queda como está.']);
+  expect([bea.book.of(theirs), bea.book.all().length]).toEqual([null, 1]);
+  service.goBack(before);
+  const again = openSharer(bea.person, bea.disk);
+  await again.pass();
+  expect(again.book.of(theirs)?.shareId).toEqual(expect.any(String));
+});
+
+test('signed in with another address, a share rests', async () => {
+  const { service, ana } = await openPair();
+  const other = openSharer(service.join('otra@example.org'), ana.disk);
+  await other.pass();
+  expect([other.told, other.book.of('c1')?.shareId]).toEqual([[], expect.any(String)]);
+});
+
+test('when the service is silent, the first question is the last one', async () => {
+  const { service, ana } = await openPair();
+  ana.write('c2', 'Otro');
+  await ana.share('c2', BEA);
+  const end = service.fail('silent');
+  const before = service.requests.length;
+  await ana.pass();
+  // Each of the two passes has asked once, and the client once more.
+  expect(service.requests.length - before).toBe(4);
+  end();
+  service.fail('lost', { route: '/share/put', times: 2 });
+  ana.write('c1', 'De Ana');
+  await ana.pass();
+  await ana.pass();
+  expect(ana.texts('c1')).toEqual(['Hola', 'De Ana']);
+});
+
+test('what the service will not take is told once, and not sent again as it is', async () => {
+  const { service, ana, puts, both } = await openPair();
+  const end = service.fail({ refuse: 'too_large' }, { route: '/share/put' });
+  ana.write('c1', 'De Ana');
+  await both(4);
+  expect([puts(), ana.told]).toEqual([1, [expect.stringMatching(/«c1».*too_large/)]]);
+  end();
+  ana.write('c1', 'Más');
+  await both(2);
+  expect(puts()).toBe(2);
+});
+
+test("the owner's prompt and rules travel when they change, and stay when they cannot be read", async () => {
+  const { ana, bea, theirs, puts, both } = await openPair();
+  const ctx = { prompt: 'Sé breve', rules: ['Sin colores'] };
+  ana.ctx = ctx;
+  bea.ctx = { prompt: 'De Bea', rules: [] };
+  await both(2);
+  ana.ctx = null;
+  await both(3);
+  expect([bea.book.of(theirs)?.ownerCtx, puts()]).toEqual([ctx, 1]);
+});
+
+test('agents go on in the folder that moved', async () => {
+  const { ana } = await openPair();
+  const record = ana.book.of('c1');
+  if (record) record.srcFolder = '/datos/casa/obra';
+  ana.folderMoved('/datos/ca', '/otra');
+  ana.folderMoved('/datos/casa/', '/datos/piso');
+  expect(ana.book.of('c1')?.srcFolder).toBe('/datos/piso/obra');
+});

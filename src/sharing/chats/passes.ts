@@ -1,0 +1,80 @@
+// The passes that keep shared chats alike on all sides.
+import { isAtOrBelow, withoutTrailingSlashes } from '../../base/paths.ts';
+import { isSameAddress } from '../addresses.ts';
+import { oneAtATime } from '../answers.ts';
+import type { ChatShareRecord } from '../records.ts';
+import { waits } from '../waits.ts';
+import { createExchange } from './exchange.ts';
+import { createInbox } from './inbox.ts';
+import type { PassPorts } from './ports.ts';
+
+export function createChatPasses(ports: PassPorts) {
+  const { api, book, chats, clock } = ports;
+  let isUnsaved = false;
+  let savedAt = 0;
+  /** A share that was withdrawn may come back, as after a fault of the service: each page looks once. */
+  const lookedFor = new Set<ChatShareRecord>();
+
+  function change(record: ChatShareRecord, fields: Partial<ChatShareRecord>): void {
+    const before = JSON.stringify(record);
+    Object.assign(record, fields);
+    isUnsaved ||= JSON.stringify(record) !== before;
+  }
+
+  /** The time of the last exchange alone is not worth a write each time. */
+  function save(): void {
+    if (!isUnsaved && clock.now() - savedAt < waits.timesKept) return;
+    book.save();
+    [isUnsaved, savedAt] = [false, clock.now()];
+  }
+
+  const checkInbox = createInbox(ports);
+  const exchange = createExchange(ports, change);
+
+  const shareInboxCheck = oneAtATime(async () => {
+    const { missing, email } = await api.shareService();
+    if (!missing && chats.isIndexWhole()) await checkInbox(email);
+  });
+
+  const shareSyncNow = oneAtATime(async () => {
+    const { missing, email } = await api.shareService();
+    if (missing) return;
+    try {
+      for (const [convId, record] of book.all()) {
+        const isReadable = isSameAddress(record.account ?? email, email) && chats.titleOf(convId) !== undefined;
+        if (!isReadable || (record.withdrawn && lookedFor.has(record))) continue;
+        lookedFor.add(record);
+        // Its chat is stored, and only the record was cut short.
+        if (record.arriving) change(record, { arriving: undefined });
+        await exchange(convId, record);
+      }
+    } finally {
+      save();
+    }
+  });
+
+  return {
+    shareSyncNow,
+    shareInboxCheck,
+
+    /** The pass itself finds the new title. */
+    shareRenamePush(convId: string): void {
+      if (!book.of(convId)) return;
+      // The second one covers a first that found a pass under way.
+      for (const ms of waits.renamed) clock.after(ms, shareSyncNow);
+    },
+
+    dropSharesFor(convIds: ReadonlySet<string>): void {
+      for (const convId of convIds) book.end(convId);
+    },
+
+    folderMoved(from: string, to: string): void {
+      const old = withoutTrailingSlashes(from);
+      const moved = book.all().filter(([, { srcFolder }]) => srcFolder && isAtOrBelow(srcFolder, old));
+      for (const [, record] of moved) record.srcFolder = to + (record.srcFolder ?? '').slice(old.length);
+      if (moved.length > 0) book.save();
+    },
+  };
+}
+
+export type ChatPasses = ReturnType<typeof createChatPasses>;

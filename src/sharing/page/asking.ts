@@ -1,0 +1,20 @@
+import { pause } from '../../base/clock.ts';
+import { askConfirm, type ConfirmAnswer, isModalOpen, isPopupOpen, type Question } from '../../ui/page/index.ts';
+import { isInUse } from '../../workspaces/page/index.ts';
+import { waits } from '../waits.ts';
+import { outside } from './outside.ts';
+
+/**
+ * For a question that comes by itself: it waits for whatever the user has open or is writing, and comes back when another
+ * one has taken its place. One that is no longer wanted by then counts as cancelled.
+ */
+export async function askPatiently(
+  question: Question,
+  isWanted = () => true,
+): Promise<Exclude<ConfirmAnswer, 'replaced'>> {
+  const isOccupied = () => isModalOpen() || isPopupOpen() || isInUse();
+  while (isWanted() && isOccupied()) await pause(outside.clock, waits.pageInUse);
+  if (!isWanted()) return 'cancel';
+  const answer = await askConfirm({ ...question, comesUnasked: true });
+  return answer === 'replaced' ? askPatiently(question, isWanted) : answer;
+}

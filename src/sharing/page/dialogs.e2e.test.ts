@@ -1,0 +1,197 @@
+import { expect, test } from 'vitest';
+import { type ChatScene, chatPages, FOLDER } from '../../../test/chat-page.ts';
+import type { ShareServiceState } from '../channels.ts';
+import type { ChatShareRecord } from '../records.ts';
+
+const openChats = chatPages();
+
+const SERVICE: ShareServiceState = {
+  name: 'servicio.example',
+  missing: '',
+  email: 'yo@ejemplo.es',
+  home: '/home/yo',
+};
+
+const HOSTILE = `<img src=x onerror="document.title='no'"> ${'muy largo '.repeat(20)}`;
+
+const record = (fields: Partial<ChatShareRecord> = {}): ChatShareRecord => ({
+  shareId: 's1',
+  members: ['ana@ejemplo.es', SERVICE.email],
+  rev: 3,
+  owner: true,
+  account: SERVICE.email,
+  ...fields,
+});
+
+async function open(scene: ChatScene, shares: Record<string, ChatShareRecord> = {}) {
+  const stored = { shareUnitProjectV1: '1', zuvShares: JSON.stringify(shares) };
+  const desk = await openChats({ ...scene, stored });
+  await desk.api.always('shareService', SERVICE);
+  await desk.api.always('wsPromptRead', { ok: true, text: 'Sé breve' });
+  return { ...desk, shares: () => desk.stored('zuvShares') };
+}
+
+test('a chat is shared by keyboard, and other people are only text', async () => {
+  const chats = [{ id: 'a', title: HOSTILE, titleCustom: true }];
+  const { page, api, choose, shares, toast } = await open({ panels: ['a'], chats });
+  await choose(0, 'ctxShare');
+  expect(await page.textContent('#zuvShareModal b')).toMatch(/^<img src=x .{50,70}…$/);
+  await page.keyboard.type('ana');
+  await page.keyboard.press('Enter');
+  expect(await page.textContent('#shErr')).toBe('Escribe un email válido de servicio.example.');
+
+  await page.keyboard.type('@ejemplo.es');
+  await api.always('shareCreate', { ok: false, error: 'no_such_user' });
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.textContent('#shErr')).toBe('No hay ningún usuario de servicio.example con ese email.');
+  await api.always('shareCreate', { ok: true, shareId: 's1', to: 'Ana@ejemplo.es' });
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('#zuvShareModal').count()).toBe(0);
+  expect(await toast()).toBe('Compartido con Ana@ejemplo.es');
+  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('TEXTAREA');
+  expect(await page.locator('.p-share').count()).toBe(1);
+  expect(await shares()).toMatchObject({
+    a: { shareId: 's1', owner: true, account: SERVICE.email, srcFolder: FOLDER },
+  });
+  const [, title, messages, ctx] = (await api.calls('shareCreate')).at(-1) ?? [];
+  expect([title, messages, ctx]).toEqual([
+    HOSTILE,
+    [expect.objectContaining({ content: 'Hola' }), expect.objectContaining({ content: 'Hecho' })],
+    { prompt: 'Sé breve', rules: [expect.stringContaining('español')] },
+  ]);
+});
+
+test('a share that the service never confirmed is asked for once more, or else taken back', async () => {
+  const { page, api, choose, inside, stored } = await open({ panels: ['a'] });
+  const asked = async () => (await api.calls('shareCreate')).map(([email, title, , , opId]) => [email, title, opId]);
+  await api.always('shareCreate', { ok: false, error: 'http_0' });
+  await choose(0, 'ctxShare');
+  for (const [at, name] of ['ana', 'ana', 'eva'].entries()) {
+    await page.fill('#shEmail', `${name}@ejemplo.es`);
+    await page.keyboard.press('Enter');
+    await expect.poll(async () => [(await asked()).length, await page.isEnabled('#shGo')]).toEqual([at + 1, true]);
+  }
+  const [first, second, other] = (await asked()).map(([, , opId]) => opId);
+  expect([first === second, first === other]).toEqual([true, false]);
+
+  await api.always('shareCreate', { ok: true, shareId: 's1', to: 'eva@ejemplo.es' });
+  await page.keyboard.press('Enter');
+  await expect.poll(() => stored('sharesUnconfirmed')).toEqual({ [String(first)]: expect.anything() });
+  await api.always('shareCreate', { ok: true, shareId: 's2', to: 'ana@ejemplo.es' });
+  await api.always('shareRevoke', { ok: true });
+  await api.always('shareGet', { ok: false, error: 'http_500' });
+  const pass = () => inside.evaluate(({ sharing }) => sharing.bootPorts.shareSyncNow());
+  await pass();
+  expect(await api.calls('shareRevoke')).toEqual([]);
+  await inside.evaluate(({ context }) => {
+    const later = context.storage.getItem('sharesUnconfirmed')?.replace(/"at":\d+/, '"at":1') ?? '';
+    context.storage.setItem('sharesUnconfirmed', later);
+  });
+  await pass();
+  expect([(await asked()).at(-1), await api.calls('shareRevoke')]).toEqual([['ana@ejemplo.es', '', first], [['s2']]]);
+  expect(await stored('sharesUnconfirmed')).toBeNull();
+});
+
+test('a share ends for all only when the service says so', async () => {
+  const { page, api, shares, toast } = await open({ panels: ['a'] }, { a: record() });
+  await page.focus('.p-share');
+  await page.keyboard.press('Enter');
+  expect(await page.textContent('#zuvShareInfo')).toMatch(/Compartido con: ana@ejemplo.es.*Versión: 3/);
+  await page.click('#shRevoke');
+  await api.answer('shareRevoke', { ok: false, error: 'http_0' });
+  await expect
+    .poll(() => page.textContent('#zuvShareInfo .oc-err'))
+    .toMatch(/^No se pudo dejar de compartir: .* no responde/);
+  expect(await shares()).toHaveProperty('a');
+
+  // To another account, the service denies a share that goes on.
+  await api.always('shareService', { ...SERVICE, email: 'otra@ejemplo.es' });
+  await page.click('#shRevoke');
+  await expect.poll(() => page.textContent('#zuvShareInfo .oc-err')).toContain('lo compartiste como yo@ejemplo.es');
+
+  await api.always('shareService', SERVICE);
+  await page.click('#shRevoke');
+  await api.answer('shareRevoke', { ok: false, error: 'not_found' });
+  await expect.poll(toast).toBe('Compartido retirado');
+  expect(await shares()).toEqual({ 'tomb:s1': expect.anything() });
+  expect(await page.locator('.p-share, #zuvShareInfo').count()).toBe(0);
+  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('TEXTAREA');
+});
+
+const IN_FOLDER = ['a', 'b', 'c', 'd'].map((id) => ({ id, titleCustom: true }));
+
+test('a workspace goes out once, without what came from others, and stops at a silent service', async () => {
+  const chats = [...IN_FOLDER, { id: 'theirs', sharedClone: true as const }, { id: 'far', folder: '/data/dos' }];
+  const { page, api, inside, shares, toast } = await open({ panels: ['a'], chats }, { b: record() });
+  const send = async () => {
+    await inside.evaluate(({ app }) => void app.neighbours.share.shareProject('w1'));
+    await page.keyboard.type('ana@ejemplo.es');
+    await page.keyboard.press('Enter');
+  };
+  const sent = async () => (await api.calls('shareCreate')).map(([, title]) => title);
+  await send();
+  await api.always('shareAdd', { ok: true, shareId: 's1', to: 'ana@ejemplo.es' });
+  await expect.poll(sent).toEqual(['Uno · a']);
+  await api.answer('shareCreate', { ok: true, shareId: 's2', to: 'ana@ejemplo.es' });
+  await expect.poll(sent).toEqual(['Uno · a', 'Uno · c']);
+  await api.answer('shareCreate', { ok: false, error: 'http_0' });
+  const result =
+    'Espacio de trabajo «Uno» compartido con ana@ejemplo.es (2 chats fallaron). servicio.example no responde.';
+  await expect.poll(toast).toContain(result);
+  expect(await shares()).toMatchObject({ a: { shareId: 's2', owner: true, srcFolder: FOLDER }, b: record() });
+  const workspace = () => inside.evaluate(({ workspaces }) => workspaces.activeWs());
+  expect(await workspace()).toMatchObject({
+    chatShares: { a: 's2', b: 's1' },
+    shareId: 's2',
+    sharedWith: ['ana@ejemplo.es'],
+  });
+
+  await api.always('shareCreate', { ok: true, shareId: 's3', to: 'ana@ejemplo.es' });
+  await send();
+  await expect.poll(sent).toEqual(['Uno · a', 'Uno · c', 'Uno · c', 'Uno · d']);
+});
+
+const words = { prompt: 'Sé breve', rules: ['Sin emojis'] };
+
+test('the instructions of a received chat hold only once this user has said yes', async () => {
+  const received = record({ owner: false, ownerCtx: words });
+  const { page, inside, shares } = await open(
+    { panels: ['a', 'b'] },
+    { a: received, b: { ...received, shareId: 's2' } },
+  );
+  const ask = (id: string, mayAsk = true) =>
+    inside.evaluateHandle(({ app }, [id, mayAsk]) => ({ words: app.neighbours.share.ownersWords(id, () => mayAsk) }), [
+      id,
+      mayAsk,
+    ] as const);
+  const answerOf = async (asked: ReturnType<typeof ask>) => (await asked).evaluate(({ words }) => words);
+
+  expect(await answerOf(ask('a', false))).toBeNull();
+  const first = ask('a');
+  await expect.poll(() => page.textContent('#confirmText')).toContain('ana@ejemplo.es te ha compartido el chat «a»');
+  // Another question takes its place, and says nothing about this one.
+  await inside.evaluate(({ ui }) => void ui.askConfirm({ text: 'Otra' }));
+  await page.click('#confirmCancel');
+  await expect.poll(() => page.textContent('#confirmText')).toContain('ana@ejemplo.es');
+  await page.click('#confirmYes');
+  expect(await answerOf(first)).toEqual(words);
+  expect(await answerOf(ask('a', false))).toEqual(words);
+
+  const second = ask('b');
+  await page.click('#confirmNo');
+  expect([await answerOf(second), await answerOf(ask('b'))]).toEqual([null, null]);
+  expect(await shares()).toMatchObject({ a: { followsOwner: true }, b: { followsOwner: false } });
+});
+
+test('without its settings, each way to share says what is missing, and opens nothing', async () => {
+  const { page, api, choose, inside, toast } = await open({ panels: ['a'] });
+  await api.always('shareService', { ...SERVICE, name: '', missing: 'Falta un ajuste.' });
+  await choose(0, 'ctxShare');
+  await expect.poll(toast).toBe('Falta un ajuste.');
+  await inside.evaluate(({ ui, app }) => {
+    ui.showToast('');
+    return app.neighbours.share.shareProject('w1');
+  });
+  expect(await toast()).toBe('Falta un ajuste.');
+  expect(await page.locator('#zuvShareModal, .zuv-web-modal').count()).toBe(0);
+});

@@ -1,0 +1,1 @@
+export { bootPorts, shareView, start } from './start.ts';

@@ -1,0 +1,113 @@
+// Who shares a chat, and the two ways to end that.
+import { type Answer, attemptAsync } from '../../base/answer.ts';
+import { buildHistory, chatState, repaintSharePills } from '../../conversations/page/index.ts';
+import { closeModal, create, onBackdropClick, openModal, showToast } from '../../ui/page/index.ts';
+import { isSameAddress } from '../addresses.ts';
+import type { ChatShareRecord } from '../records.ts';
+import { listOf, othersOf } from './members.ts';
+import { outside } from './outside.ts';
+import { silentService } from './texts.ts';
+import { dropEndedShares } from './workspace-shares.ts';
+
+const MODAL = 'zuvShareInfo';
+const TITLE = 'Chat compartido';
+const EXPLANATION =
+  'Los mensajes nuevos de cualquiera de los dos aparecen en ambos chats. Si la otra persona lo borra, tu copia no ' +
+  'cambia.';
+const [STOP, REVOKE, REVOKING, CLOSE] = [
+  'Dejar de compartir (sólo para mí)',
+  'Retirarlo para todos',
+  'Retirando…',
+  'Cerrar',
+];
+const WITHDRAWN = 'Compartido retirado';
+const STOPPED = 'Ya no se sincroniza en este equipo';
+const NOT_ENDED = 'No se pudo dejar de compartir';
+const UNSAVED = '⚠ No he podido guardarlo: al reiniciar, el chat puede volver a sincronizarse.';
+
+const DAY_AND_TIME = { dateStyle: 'medium', timeStyle: 'short' } as const;
+
+/** Why the others still have the chat; nothing once they have not. */
+async function withdraw({ shareId, account }: ChatShareRecord): Promise<string | undefined> {
+  const { api } = outside;
+  const service = await api.shareService();
+  if (service.missing) return `${NOT_ENDED}. ${service.missing}`;
+  // To another account the service denies every share, also one that goes on.
+  if (account && !isSameAddress(account, service.email))
+    return `${NOT_ENDED}: lo compartiste como ${account}, y ahora usas ${service.email}.`;
+  const answer: Answer | undefined = await attemptAsync(() => api.shareRevoke(shareId));
+  if (answer?.ok || answer?.error === 'not_found') return undefined;
+  const code = answer?.error ?? 'error';
+  return `${NOT_ENDED}: ${code === 'http_0' ? silentService(service.name) : `${code}.`} Sigue compartido.`;
+}
+
+function end(convId: string, text: string): void {
+  const isSaved = outside.book.end(convId);
+  dropEndedShares();
+  repaintSharePills();
+  buildHistory();
+  // The pill that had the focus is gone.
+  if (document.activeElement === document.body) chatState.activePanel?.input.focus();
+  showToast(isSaved ? text : UNSAVED);
+}
+
+const fact = (label: string, value: string) =>
+  create('p', { className: 'oc-body' }, `${label} `, create('b', {}, value || '—'));
+
+export function shareInfoModal(convId: string): void {
+  const record = outside.book.of(convId);
+  if (!record || document.getElementById(MODAL)) return;
+  const { shareId, at, rev, owner } = record;
+  const error = create('p', { className: 'oc-err', role: 'alert' });
+  const stop = create('button', { id: 'shStop', type: 'button', className: 'btn' }, STOP);
+  const revoke = create('button', { id: 'shRevoke', type: 'button', className: 'btn danger' }, REVOKE);
+  const leave = create('button', { id: 'shiClose', type: 'button', className: 'oc-close' }, CLOSE);
+  const card = create(
+    'div',
+    { className: 'oc-card', role: 'dialog', ariaModal: 'true', ariaLabel: TITLE },
+    create('h2', { className: 'oc-title' }, TITLE),
+    fact('Compartido con:', listOf(othersOf(record))),
+    fact('Última sincronización:', at ? new Date(at).toLocaleString('es-ES', DAY_AND_TIME) : ''),
+    fact('Versión:', String(rev || 1)),
+    create('p', { className: 'oc-body' }, EXPLANATION),
+    error,
+    stop,
+    ...(owner ? [revoke] : []),
+    leave,
+  );
+  const layer = create('div', { id: MODAL, className: 'zuv-oc-modal' }, card);
+
+  function close(): void {
+    closeModal(layer);
+    layer.remove();
+  }
+
+  function setBusy(isBusy: boolean): void {
+    // A disabled button loses the focus.
+    leave.focus();
+    stop.disabled = isBusy;
+    revoke.disabled = isBusy;
+    revoke.textContent = isBusy ? REVOKING : REVOKE;
+  }
+
+  stop.addEventListener('click', () => {
+    void attemptAsync(() => outside.api.shareAck(shareId));
+    close();
+    end(convId, STOPPED);
+  });
+  revoke.addEventListener('click', async () => {
+    error.textContent = '';
+    setBusy(true);
+    const failure = await withdraw(record);
+    setBusy(false);
+    if (!failure) {
+      if (layer.isConnected) close();
+      end(convId, WITHDRAWN);
+    } else if (layer.isConnected) error.textContent = failure;
+    else showToast(failure);
+  });
+  leave.addEventListener('click', close);
+  onBackdropClick(layer, close);
+  document.body.append(layer);
+  openModal(layer, { focus: leave, onEscape: close });
+}

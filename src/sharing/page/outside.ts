@@ -1,0 +1,6 @@
+import type { PageContext } from '../../bridge/page/index.ts';
+import type { Neighbours } from '../../conversations/page/index.ts';
+import type { ShareBook } from '../share-book.ts';
+
+/** Filled by `start`. */
+export const outside = {} as PageContext & Neighbours & { book: ShareBook };

@@ -1,0 +1,128 @@
+// What the phones still have to be told. The chat alone tells it, so no way for a turn to end can forget them.
+import { APP_NAME } from '../base/product.ts';
+import { sha256OfText } from '../base/sha256.ts';
+import { readUsageNote } from '../chat/usage-note.ts';
+import { _esAviso, dispText, hasBubble, isCompactionNote } from '../conversations/message-kinds.ts';
+import type { ChatMessage } from '../conversations/records.ts';
+import { lastIsUnanswered } from '../conversations/unanswered.ts';
+import { textoPintable } from '../outcome/paintable.ts';
+import { isVisible } from '../outcome/tasks/kinds.ts';
+
+const STANDS = `⏸ ${APP_NAME} está parado y tu mensaje espera. Escribe algo para que siga.`;
+const GOES_ON = 'tu mensaje espera, y sigo con él en cuanto se pueda.';
+
+/** As many as the ids of older versions had. */
+const ID_DIGITS = 32;
+
+export interface DueReply {
+  /** The same again after a kill, so that what is sent twice arrives once. */
+  id: string;
+  chat: string;
+  text: string;
+  /** The messages that it is for, once it is certain to arrive. */
+  markTold(): void;
+}
+
+/** Of the whole chat. */
+interface ChatRest {
+  /** Nothing works in it. Otherwise its end may still change. */
+  isAtRest: boolean;
+  /** Why an unanswered task does not go on by itself, for a chat that says so on its screen alone. */
+  ending?: string;
+}
+
+/** Messages of phones, and what was said until the next order that followed an answer. */
+interface Stretch {
+  asked: ChatMessage[];
+  said: ChatMessage[];
+  isLast?: true;
+}
+
+const isWord = (message: ChatMessage) =>
+  message.role === 'assistant' && hasBubble(message) && !isCompactionNote(message);
+
+const isAnswer = (message: ChatMessage) => !_esAviso(message);
+
+/** Also while the task goes on. */
+const isToldAtOnce = (message: ChatMessage) => _esAviso(message) || Boolean(message.waitingForUser);
+
+function* stretchesOf(history: readonly ChatMessage[]): Generator<Stretch> {
+  let stretch: Stretch = { asked: [], said: [] };
+  for (const message of history) {
+    if (isWord(message) && stretch.asked.length > 0) stretch.said.push(message);
+    if (!isVisible(message)) continue;
+    if (stretch.said.some(isAnswer)) {
+      yield stretch;
+      stretch = { asked: [], said: [] };
+    }
+    if (message._tgTold !== undefined) stretch.asked.push(message);
+  }
+  yield { ...stretch, isLast: true };
+}
+
+/** Without the marks by which the page knows what to draw. */
+function drawnText(message: ChatMessage): string {
+  const text = dispText(message);
+  const notice = readUsageNote(text);
+  return notice ? `⏳ ${notice.body}` : textoPintable(text);
+}
+
+/** A notice comes again for as long as its reason lasts. */
+const isRepeated = (word: ChatMessage, at: number, said: readonly ChatMessage[]) =>
+  _esAviso(word) && said.findIndex((other) => drawnText(other) === drawnText(word)) < at;
+
+/** Neither is the end: the rest of the task may go on behind a question, and its chat from an error. */
+const isAnswered = ({ _tgTold }: ChatMessage, said: readonly ChatMessage[]) =>
+  said.some((word) => word.ts === _tgTold && isAnswer(word) && !word.waitingForUser && !word._retried);
+
+const idOf = ({ _tgUpdateId }: ChatMessage, word: string | number | undefined) =>
+  `o${sha256OfText(`${_tgUpdateId} ${word}`).slice(0, ID_DIGITS)}`;
+
+/** `messages`: of one phone. */
+function replyTo(messages: ChatMessage[], news: readonly ChatMessage[], ending: string | undefined): DueReply[] {
+  const text = news.map(drawnText).join('\n\n') || ending;
+  const [first] = messages;
+  if (!first?._tg || !text) return [];
+  const ts = news.at(-1)?.ts;
+  const markTold = () => {
+    for (const message of messages) message._tgTold = ts;
+  };
+  return [{ id: idOf(first, ts), chat: first._tg, text, markTold }];
+}
+
+/**
+ * In the order in which it was said. A message is answered by all that its task has said when it ends, be that an error.
+ * Notices and questions are told while it goes on.
+ */
+export function dueReplies(history: readonly ChatMessage[], { isAtRest, ending }: ChatRest): DueReply[] {
+  const isOpen = lastIsUnanswered(history);
+  return [...stretchesOf(history)].flatMap(({ asked, said, isLast }) => {
+    if (isLast && !isAtRest) return [];
+    const goesOn = isLast && isOpen;
+    const waiting = asked.filter((message) => !isAnswered(message, said));
+    return [...new Set(waiting.map(({ _tg }) => _tg))].flatMap((chat) => {
+      const messages = waiting.filter(({ _tg }) => _tg === chat);
+      const told = said.findLastIndex(({ ts }) => messages.some(({ _tgTold }) => _tgTold === ts));
+      const isNews = (word: ChatMessage, at: number) => at > told && (goesOn ? isToldAtOnce(word) : isAnswer(word));
+      const news = said.filter((word, at) => isNews(word, at) && !isRepeated(word, at, said));
+      return replyTo(messages, news, goesOn ? ending : undefined);
+    });
+  });
+}
+
+/**
+ * Once for each phone that has heard nothing yet of its messages, in a chat that rests. `reason`: why, when it goes on by
+ * itself.
+ */
+export function restReplies(messages: readonly ChatMessage[], reason: string | undefined): DueReply[] {
+  const untold = messages.filter(({ _tgTold }) => _tgTold === 0);
+  return [...new Set(untold.map(({ _tg }) => _tg))].flatMap((chat) => {
+    const [first, ...more] = untold.filter(({ _tg }) => _tg === chat);
+    if (!first || !chat) return [];
+    // No answer has that time, so all that answers them is still to be told.
+    const markTold = () => {
+      for (const message of [first, ...more]) message._tgTold = message.ts;
+    };
+    return [{ id: idOf(first, 'rest'), chat, text: reason ? `⏳ ${reason} — ${GOES_ON}` : STANDS, markTold }];
+  });
+}

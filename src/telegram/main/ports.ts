@@ -1,0 +1,8 @@
+import type { ShareService } from '../../vault/main/ports.ts';
+import type { ShareKeys } from '../../vault/main/shares/keys.ts';
+
+export interface TelegramPorts {
+  share: ShareService;
+  /** By which the relay knows that this installation answers for the user. */
+  keys: Pick<ShareKeys, 'vaultKeyPublish' | 'deviceProof'>;
+}

@@ -1,0 +1,59 @@
+// The bot's relay. It hears this installation only with a proof by a key that was published to the service.
+import { messageOf } from '../../base/answer.ts';
+import { MiB } from '../../base/sizes.ts';
+import type { ShareAnswer } from '../../vault/main/ports.ts';
+import { waits } from '../waits.ts';
+import type { TelegramPorts } from './ports.ts';
+
+const MOST_BYTES = MiB;
+
+export type Relay = ReturnType<typeof createRelay>;
+
+export function createRelay({ share, keys }: TelegramPorts) {
+  let published: Promise<boolean> | undefined;
+  let keysFault = '';
+  /** Of the last question. Each poll is about the same, and a new proof would read and sign again every few seconds. */
+  let proven: { about: string; proof: object } | undefined;
+
+  async function publish(): Promise<boolean> {
+    try {
+      const { ok } = await keys.vaultKeyPublish();
+      keysFault = '';
+      return ok;
+    } catch (failure) {
+      keysFault = messageOf(failure);
+      return false;
+    }
+  }
+
+  /** Once in a run is enough, until the relay no longer knows the key. */
+  async function tgEnsureDevice(): Promise<boolean> {
+    published ??= publish();
+    const isPublished = await published;
+    if (!isPublished) published = undefined;
+    return isPublished;
+  }
+
+  const ask = (route: string, body: object, timeoutMs: number): Promise<ShareAnswer> =>
+    share.shareCall(`/share/telegram-${route}`, body, MOST_BYTES, timeoutMs);
+
+  async function prove(purpose: 'poll' | 'ack', subject: string, body: object): Promise<ShareAnswer> {
+    if (!(await tgEnsureDevice())) return { ok: false, error: 'device_key_unavailable' };
+    const about = `${purpose} ${subject}`;
+    if (proven?.about !== about) proven = { about, proof: keys.deviceProof(purpose, subject) };
+    const answer = await ask(purpose, { ...body, ...proven.proof }, waits.relayPoll);
+    if (!answer.ok) proven = undefined;
+    if (answer.error === 'bad_device_proof') published = undefined;
+    return answer;
+  }
+
+  return {
+    ask,
+    /** For the chats that are linked to the key of this hash, and what they wrote. */
+    poll: (apiHash: string) => prove('poll', apiHash, { apiHash }),
+    /** After it the relay lists the message no more. */
+    acknowledge: (updateId: number) => prove('ack', String(updateId), { updateId }),
+    /** Why this installation cannot prove who it is; empty when it can. */
+    keysFault: () => keysFault,
+  };
+}

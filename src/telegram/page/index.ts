@@ -1,0 +1,1 @@
+export { start, telegramView, tgReady } from './start.ts';

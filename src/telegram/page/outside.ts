@@ -1,0 +1,5 @@
+import type { PageContext } from '../../bridge/page/index.ts';
+import type { Phones } from '../phones.ts';
+
+/** Filled by `start`. */
+export const outside = {} as PageContext & { phones: Phones };

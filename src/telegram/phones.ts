@@ -1,0 +1,95 @@
+// The manager on the phone: what is written there gets into its chat, and the answers back.
+import { attemptAsync } from '../base/answer.ts';
+import { STOPPED_BY_USER, stoppedBecause } from '../chat/endings.ts';
+import type { ChatHost } from '../conversations/live/host.ts';
+import type { ChatMessage } from '../conversations/records.ts';
+import { esperaPropia } from '../conversations/unanswered.ts';
+import { AUTO_CHAIN_MAX } from '../outcome/ports.ts';
+import { isIdle } from '../turns/runner/chat-state.ts';
+import { CHAIN_ENDED } from '../turns/runner/stops/index.ts';
+import { createArrivals } from './arrivals.ts';
+import { type DueReply, dueReplies, restReplies } from './due.ts';
+import type { PhonePorts } from './ports.ts';
+import { createSending } from './sending.ts';
+import { waits } from './waits.ts';
+
+/** Why an idle chat does not go on with its task. The screen alone tells it. */
+function endingOf({ panel, hasStopMark }: ChatHost): string | undefined {
+  if (panel._userStopped || hasStopMark()) return stoppedBecause(STOPPED_BY_USER);
+  return (panel._autoChain ?? 0) > AUTO_CHAIN_MAX ? CHAIN_ENDED : undefined;
+}
+
+export function createPhones(ports: PhonePorts) {
+  const { api, clock, manager } = ports;
+  const arrivals = createArrivals(ports);
+  const { add, send, countUncertain, discardUncertain } = createSending(ports);
+  /** Of the manager, when it rested at the last look. */
+  let turnsAtRest: number | undefined;
+
+  /** First into the outbox, then marked: a kill in between adds the same entry again. True when there was anything. */
+  function tell(due: DueReply[]): boolean {
+    if (due.length === 0 || !add(due.map(({ id, chat, text }) => ({ id, chat, text })))) return false;
+    for (const { markTold } of due) markTold();
+    void send();
+    return true;
+  }
+
+  function tellDue(host: ChatHost): void {
+    if (tell(dueReplies(host.history(), { isAtRest: isIdle(host), ending: endingOf(host) }))) void host.save();
+  }
+
+  /** Between two turns a chat rests too, but only for a moment. */
+  function tellRest(host: ChatHost): void {
+    const { panel } = host;
+    const before = turnsAtRest;
+    turnsAtRest = isIdle(host) ? (panel._turnGen ?? 0) : undefined;
+    const reason = panel._nextTry?.reason;
+    const isKnown = reason !== undefined || !esperaPropia(panel);
+    if (turnsAtRest === undefined || turnsAtRest !== before || !isKnown) return;
+    const messages = new Set<ChatMessage>([...host.history(), ...panel.queue.map(({ msg }) => msg)]);
+    if (!tell(restReplies([...messages], reason))) return;
+    void host.save();
+    host.saveQueue();
+  }
+
+  function look(): void {
+    const host = manager();
+    if (host) {
+      tellDue(host);
+      tellRest(host);
+    }
+    void send();
+  }
+
+  return {
+    send,
+    countUncertain,
+    discardUncertain,
+
+    /** The manager's chat is as the last page left it, so a message that comes again is known. */
+    tgReady(): void {
+      api.tgReady();
+      const host = manager();
+      if (host) tellDue(host);
+    },
+
+    turnOver(host: ChatHost): void {
+      if (host.panel === manager()?.panel) tellDue(host);
+    },
+
+    start(): void {
+      api.onTgIncoming(arrivals.take);
+      api.onTgInvalidated(({ gen }) => arrivals.follow(gen));
+      // The relay may be back, or the bridge on.
+      api.onTgChanged(() => void send());
+      clock.after(waits.firstReplies, async () => {
+        const service = await attemptAsync(() => api.shareService());
+        if (!service || service.missing) return;
+        look();
+        clock.every(waits.nextReplies, look);
+      });
+    },
+  };
+}
+
+export type Phones = ReturnType<typeof createPhones>;

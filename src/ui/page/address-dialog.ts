@@ -1,0 +1,102 @@
+import type { Api } from '../../bridge/api.ts';
+import { create } from './elements.ts';
+import { closeModal, onBackdropClick, openModal } from './modal.ts';
+import { showToast } from './toast.ts';
+
+export interface AddressQuestion {
+  /** The id of the dialog's layer. It is open once at most. */
+  layer: string;
+  title: string;
+  /** Paragraph by paragraph. Texts stay texts, whoever wrote them. */
+  body: (Node | string)[][];
+  /** What the field asks for. */
+  hint: string;
+  /** What the user reads instead when it holds no address. */
+  invalid: string;
+  ids: { email: string; error: string; go: string; close: string };
+  /** The button that sends, at rest and while `send` runs. */
+  go: string;
+  busy: string;
+  /** Answers what the user reads when it failed, and nothing when it worked: the dialog then closes. Never rejects. */
+  send(email: string): Promise<string | undefined>;
+}
+
+const CANCEL = 'Cancelar';
+
+/** It names a setting, so it takes longer to read than other toasts. */
+const MISSING_MS = 6000;
+
+const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
+
+/** The service where these people have their addresses. Nothing when a setting is missing: the user reads which. */
+export async function readyShareService(api: Pick<Api, 'shareService'>) {
+  const service = await api.shareService();
+  if (!service.missing) return service;
+  showToast(service.missing, MISSING_MS);
+}
+
+/** Asks for another person's e-mail address, to share something with them. */
+export function addressDialog({ layer: id, title, body, hint, invalid, ids, ...options }: AddressQuestion): void {
+  if (document.getElementById(id)) return;
+  const email = create('input', {
+    id: ids.email,
+    type: 'text',
+    inputMode: 'email',
+    className: 'oc-key',
+    placeholder: hint,
+    ariaLabel: hint,
+    autocomplete: 'off',
+    spellcheck: false,
+  });
+  const error = create('p', { id: ids.error, className: 'oc-err', role: 'alert' });
+  const go = create('button', { id: ids.go, type: 'button', className: 'oc-connect' }, options.go);
+  const cancel = create('button', { id: ids.close, type: 'button', className: 'oc-close' }, CANCEL);
+  const card = create(
+    'div',
+    { className: 'oc-card', role: 'dialog', ariaModal: 'true', ariaLabel: title },
+    create('h2', { className: 'oc-title' }, title),
+    ...body.map((paragraph) => create('p', { className: 'oc-body' }, ...paragraph)),
+    email,
+    error,
+    go,
+    cancel,
+  );
+  const layer = create('div', { id, className: 'zuv-oc-modal' }, card);
+
+  function close(): void {
+    closeModal(layer);
+    layer.remove();
+  }
+
+  function setBusy(isBusy: boolean): void {
+    go.disabled = isBusy;
+    go.textContent = isBusy ? options.busy : options.go;
+  }
+
+  function fail(text: string): void {
+    if (layer.isConnected) error.textContent = text;
+    else showToast(text);
+  }
+
+  async function send(): Promise<void> {
+    const to = email.value.trim();
+    error.textContent = '';
+    // The button would lose the focus as soon as it is disabled.
+    email.focus();
+    if (!EMAIL.test(to)) return fail(invalid);
+    setBusy(true);
+    const failure = await options.send(to);
+    setBusy(false);
+    if (failure) fail(failure);
+    else if (layer.isConnected) close();
+  }
+
+  go.addEventListener('click', send);
+  email.addEventListener('keydown', ({ key, isComposing }) => {
+    if (key === 'Enter' && !isComposing && !go.disabled) void send();
+  });
+  cancel.addEventListener('click', close);
+  onBackdropClick(layer, close);
+  document.body.append(layer);
+  openModal(layer, { focus: email, onEscape: close });
+}

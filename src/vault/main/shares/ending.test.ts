@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest';
+import type { ShareFault, ShareRoute } from '../../../../test/share-service.ts';
+import { ACME, EVA, type People, sharing, twoPeople } from '../../../../test/vault-shares.ts';
+import { MINUTE } from '../../../base/durations.ts';
+
+/** Either both have the share, or nobody has access and nothing is left of it. */
+async function expectWholeOrNothing({ service, atAna, atEva, sync, wait, quiet }: People): Promise<boolean> {
+  await sync(1);
+  wait(6 * MINUTE);
+  await sync(2);
+  const [mine, theirs] = [await atAna.at.shares(), await atEva.at.shares()];
+  expect([mine.length, theirs.length, service.state.vaults.size]).toEqual(mine.length > 0 ? [1, 1, 1] : [0, 0, 0]);
+  expect(atAna.at.values()).toEqual({ acme: { db: 'hunter2' } });
+  expect(Object.values(atEva.at.values())).toEqual(mine.length > 0 ? [{ db: 'hunter2' }] : []);
+  expect(await quiet()).toEqual([]);
+  return mine.length > 0;
+}
+
+test.each<[string, ShareFault, ShareRoute, number]>([
+  ['cut short before it is there', 'silent', '/share/vault-create', 2],
+  ['made, and told twice in vain', 'lost', '/share/vault-create', 2],
+  ['not listed for the recipient', { change: { peerInbox: false } }, '/share/vault-create', 1],
+  ['refused at its second step', { refuse: 'busy' }, '/share/vault-put', 1],
+  ['open, and told twice in vain', 'lost', '/share/vault-put', 2],
+])('a share that is %s is none, and the next one is whole', async (_, fault, route, times) => {
+  const people = await twoPeople();
+  const { service, atAna } = people;
+  service.fail(fault, { route, times });
+  expect(await atAna.at.share(EVA, ACME)).toMatchObject({ ok: false });
+  expect(await expectWholeOrNothing(people)).toBe(false);
+  expect(await atAna.at.share(EVA, ACME)).toMatchObject({ ok: true });
+  expect(await expectWholeOrNothing(people)).toBe(true);
+  // Once more changes nothing.
+  expect(await atAna.at.share(EVA, ACME)).toMatchObject({ ok: true });
+  expect(await expectWholeOrNothing(people)).toBe(true);
+});
+
+test('an answer that is lost once makes one share', async () => {
+  const people = await twoPeople();
+  people.service.fail('lost', { route: '/share/vault-create', times: 1 });
+  expect(await people.atAna.at.share(EVA, ACME)).toMatchObject({ ok: true });
+  expect(await expectWholeOrNothing(people)).toBe(true);
+});
+
+test.each<[string, (people: People) => Promise<unknown>, number]>([
+  ['it is ended', async ({ atAna }) => atAna.at.unshare(String((await atAna.at.shares())[0]?.shareId)), 0],
+  ['the recipient leaves', async ({ atEva }) => atEva.at.unshare(String((await atEva.at.shares())[0]?.shareId)), 1],
+])('killed at any write while %s, it goes on or is over for both', async (_, act, who) => {
+  for (let writes = 1; ; writes++) {
+    const people = await sharing();
+    const one = who === 0 ? people.atAna : people.atEva;
+    one.kill(writes);
+    const answer = await act(people);
+    one.spare();
+    const isShared = await expectWholeOrNothing(people);
+    if ((answer as { ok: boolean }).ok) {
+      expect(isShared).toBe(false);
+      return;
+    }
+  }
+});
+
+test('killed at any write while it is made, a share is whole or none', async () => {
+  for (let writes = 1; ; writes++) {
+    const people = await twoPeople();
+    people.atAna.kill(writes);
+    const answer = (await people.atAna.at.share(EVA, ACME)) as { ok: boolean };
+    people.atAna.spare();
+    const isShared = await expectWholeOrNothing(people);
+    if (answer.ok) return expect(isShared).toBe(true);
+  }
+});

@@ -1,0 +1,29 @@
+import * as fs from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startShareService } from '../../../../test/share-service.ts';
+import { openVaultShares } from '../../../../test/vault-shares.ts';
+
+test('after the loss of the vault’s key a new one begins as the README says, and what is shared comes back', async () => {
+  const service = await startShareService();
+  const [ana, eva] = [service.join('ana@example.org'), service.join('eva@example.org')];
+  const [hers, first] = [openVaultShares(ana), openVaultShares(eva)];
+  await first.sync();
+  await hers.set('db', 'hunter2', 'acme');
+  await hers.share(eva.email, { kind: 'project', project: 'acme' });
+  await first.set('own', 'x');
+  await first.sync();
+  const { world, file } = first;
+  const received = { db: 'hunter2' };
+  expect(Object.values(first.values())).toEqual([{ own: 'x' }, received]);
+
+  for (const name of fs.readdirSync(world.profile)) if (name.startsWith('.zuv-')) fs.rmSync(join(world.profile, name));
+  expect(await openVaultShares(eva, world).set('new', 'y')).toMatchObject({ ok: false });
+  for (const name of ['vault.enc', '.vault-data-initialized', 'vault-shares.json', 'vault-shares.json.bak']) {
+    fs.renameSync(join(dirname(file), name), join(world.folder, name));
+  }
+  const next = openVaultShares(eva, world);
+  expect(await next.set('new', 'y')).toEqual({ ok: true });
+  await next.sync();
+  expect(Object.values(next.values())).toEqual([{ new: 'y' }, received]);
+});

@@ -1,0 +1,75 @@
+// A revision as the service holds it, checked and opened.
+import { payloadIn, type SealedRevision } from '../../shares/received.ts';
+import type { PublishedVaultKey, VaultSharePayload, VaultShareRecord } from '../../shares/records.ts';
+import { openPayload, unwrapDek, vaultSigPubs, verifyVault, vItemId } from './envelope.ts';
+import type { VaultKeySet } from './keys.ts';
+import { VER } from './revision.ts';
+
+/** The published keys of both parties, as far as the service tells them. */
+export interface ListedKeys {
+  mine: PublishedVaultKey[];
+  theirs: PublishedVaultKey[];
+}
+
+export interface OpenedShare {
+  /** With what was learned from the revision. */
+  record: VaultShareRecord & { shareId: string };
+  /** It is not recorded here yet. */
+  isNew: boolean;
+  dek: Buffer;
+  revision: Pick<SealedRevision, 'ver' | 'rev' | 'wraps'>;
+  payload: VaultSharePayload;
+  /** By an installation of this user. */
+  signedByUser: boolean;
+  listed: ListedKeys;
+}
+
+const pubsOf = (keys: readonly PublishedVaultKey[]) => keys.flatMap(vaultSigPubs);
+
+/**
+ * Undefined unless one of the parties has signed it, and it was sealed for this share, this revision and this
+ * installation. An item whose id is not its name's could write over another entry, and does not get in.
+ */
+export function openRevision(
+  record: OpenedShare['record'],
+  isNew: boolean,
+  sealed: SealedRevision,
+  listed: ListedKeys,
+  keys: VaultKeySet,
+): OpenedShare | undefined {
+  const { shareId, owner, signerPubs = [] } = record;
+  const { blob, sig, ver, rev, wraps, signerPub } = sealed;
+  const dek = record.dek ? Buffer.from(record.dek, 'base64') : unwrapDek(wraps, keys);
+  if (!dek) return undefined;
+
+  const own = [keys.sigEcPub, keys.sigPub];
+  const known = [...signerPubs, signerPub, ...pubsOf([...listed.mine, ...listed.theirs])].filter(Boolean);
+  const isSignedBy = (pubs: string[]) => verifyVault(sig, pubs, shareId, ver, rev, blob);
+  if (!isSignedBy([...known, ...own])) return undefined;
+
+  const payload = payloadIn(openPayload(dek, blob, shareId, ver, rev));
+  if (!payload) return undefined;
+  const hasPeer = listed.theirs.some(({ keyId }) => wraps.some((wrap) => wrap.keyId === keyId));
+  return {
+    record: {
+      ...record,
+      dek: dek.toString('base64'),
+      signerPubs: [...new Set(known)],
+      awaitingPeer: hasPeer ? undefined : record.awaitingPeer,
+    },
+    isNew,
+    dek,
+    revision: { ver, rev, wraps },
+    payload: {
+      ...payload,
+      items: payload.items.filter(({ id, project, name }) => name && id === vItemId(project, name)),
+    },
+    signedByUser: Boolean(owner) && !record.scope && isSignedBy(listed.mine.length > 0 ? pubsOf(listed.mine) : own),
+    listed,
+  };
+}
+
+/** A share that this installation began and, cut short, knows nothing of: nobody else can open it yet. */
+export function isUnfinished({ blob, sig, rev }: SealedRevision, keys: VaultKeySet): boolean {
+  return rev === 1 && verifyVault(sig, [keys.sigEcPub], 'new', VER, rev, blob);
+}

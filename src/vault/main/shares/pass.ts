@@ -1,0 +1,114 @@
+// One pass over all shares: everything is asked for, then taken in in one step, then what the service lacks is published.
+import { attempt, messageOf } from '../../../base/answer.ts';
+import { HOUR, MINUTE } from '../../../base/durations.ts';
+import { noteFault } from '../../../base/faults.ts';
+import type { ShareAccount } from '../ports.ts';
+import { type Step, stepsFor } from './asking.ts';
+import type { ShareCreation } from './create.ts';
+import type { OpenedShare } from './opening.ts';
+import { publish } from './publishing.ts';
+import { changeShares, isOfAccount, type SharingPorts } from './records.ts';
+import { heard, isOver, openRequests, type Requests, Silence } from './requests.ts';
+import { takeIn } from './taking.ts';
+
+const KEYS_EVERY = 6 * HOUR;
+const NO_ROOM =
+  'Lo que otros comparten contigo ocupa demasiado, y una parte no se recibe. Deja de compartir lo que no uses.';
+/** A creation may take as long. After that it was cut short. */
+const CREATION = 5 * MINUTE;
+
+export function createPasses(ports: SharingPorts, creation: ShareCreation) {
+  const { clock, vault, files, keys, service } = ports;
+  /** By the clock that only goes forward. */
+  let _keyPubAt: number | undefined;
+  /** Shares that hold more than the service takes. */
+  const tooLarge = new Set<string>();
+  let problem: string | undefined;
+  let _vaultSyncBusy = false;
+
+  /** What fails here stops nothing else, unless the service is silent. */
+  async function alone<T>(step: () => Promise<T>): Promise<T | undefined> {
+    try {
+      return await step();
+    } catch (failure) {
+      if (failure instanceof Silence) throw failure;
+      noteFault(failure);
+      problem ??= messageOf(failure);
+      return undefined;
+    }
+  }
+
+  async function publishKeys(): Promise<void> {
+    const now = clock.monotonic();
+    if (_keyPubAt !== undefined && now - _keyPubAt <= KEYS_EVERY) return;
+    heard(await keys.vaultKeyPublish());
+    _keyPubAt = now;
+  }
+
+  /** Creations that failed, or that nobody is at work on any more. */
+  async function undoUnfinished({ ask }: Requests): Promise<void> {
+    for (const [key, record] of files.vaultShares()) {
+      const { shareId, orphan, preparing, at = 0 } = record;
+      const isCut = orphan || (preparing && Math.abs(clock.now() - at) >= CREATION);
+      if (!isCut || !isOfAccount(record, service.account)) continue;
+      if (isOver(await ask('/share/vault-revoke', { shareId }))) {
+        changeShares(files, (shares) => void shares.delete(key));
+      }
+    }
+  }
+
+  /** What the service told before it fell silent counts all the same. */
+  async function openAll(steps: Step[]): Promise<{ opened: OpenedShare[]; isSilent: boolean }> {
+    const opened: OpenedShare[] = [];
+    try {
+      for (const step of steps) {
+        const one = await alone(step);
+        if (one) opened.push(one);
+      }
+    } catch {
+      return { opened, isSilent: true };
+    }
+    return { opened, isSilent: false };
+  }
+
+  async function vaultSyncOnce(account: ShareAccount): Promise<void> {
+    const requests = openRequests(service);
+    // Both also while the vault cannot be read: others must be able to share with this installation.
+    await alone(publishKeys);
+    await alone(() => undoUnfinished(requests));
+    // The view says what is wrong with it.
+    if (!attempt(() => vault.loadVault())) return;
+    const asking = { ...requests, account, keySet: keys.vaultKeys() };
+    const { opened, isSilent } = await openAll(await stepsFor(ports, creation, asking));
+    const { taken, hadRoom } = takeIn(ports, opened);
+    if (!hadRoom) problem ??= NO_ROOM;
+    if (isSilent) return;
+    for (const share of taken) {
+      const isTooLarge = (await alone(() => publish(asking, share))) === 'too_large';
+      tooLarge[isTooLarge ? 'add' : 'delete'](share.record.shareId);
+    }
+    const { keyId } = asking.keySet;
+    const isForgotten = taken.some(({ listed }) => !listed.mine.some((key) => key.keyId === keyId));
+    if (isForgotten) _keyPubAt = undefined;
+  }
+
+  return {
+    /** Answers at once while another one runs. Never rejects. */
+    async vaultSyncSafe(): Promise<void> {
+      if (_vaultSyncBusy || !service.account) return;
+      _vaultSyncBusy = true;
+      problem = undefined;
+      try {
+        await vaultSyncOnce(service.account);
+      } catch (failure) {
+        noteFault(failure);
+        if (!(failure instanceof Silence)) problem ??= messageOf(failure);
+      } finally {
+        _vaultSyncBusy = false;
+      }
+    },
+    isTooLarge: (shareId: string) => tooLarge.has(shareId),
+    /** The first thing that failed in the last pass, for the user. A silent service is nothing that he could mend. */
+    problem: () => problem,
+  };
+}

@@ -1,0 +1,172 @@
+import { rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { filesIn } from '../../../../test/files.ts';
+import { ACME, EVA, openVaultShares, sharing, twoPeople } from '../../../../test/vault-shares.ts';
+import { MiB } from '../../../base/sizes.ts';
+import { waits } from '../../waits.ts';
+
+const DB = { kind: 'entry', project: 'acme', name: 'db' } as const;
+
+test('another computer of either person joins within two passes, and is shut out with the others', async () => {
+  const { ana, eva, atAna, atEva, open, set, sync, valuesAt } = await sharing();
+  await set(atEva, 'mail');
+  const others = [open(ana), open(eva)];
+  for (let pass = 0; pass < 2; pass++) {
+    for (const one of others) await one.at.sync();
+    await sync(1);
+  }
+  for (const one of others) await one.at.sync();
+  for (const one of others) expect(await valuesAt(one)).toEqual({ db: 'hunter2', mail: 'mail' });
+  for (const one of others) await set(one, `of ${others.indexOf(one)}`);
+  for (let pass = 0; pass < 3; pass++) {
+    for (const one of others) await one.at.sync();
+    await sync(1);
+  }
+  const all = { db: 'hunter2', mail: 'mail', 'of 0': 'of 0', 'of 1': 'of 1' };
+  for (const one of [atAna, atEva, ...others]) expect(await valuesAt(one)).toEqual(all);
+
+  // The owner's other computer takes only his own word for which of his projects it is.
+  await set(atAna, 'db', 'newer');
+  for (const one of [atAna, ...others]) await one.at.sync();
+  all.db = 'newer';
+  expect(others[0]?.at.values()).toEqual({ acme: all });
+
+  const [share] = await atAna.at.shares();
+  expect(await atAna.at.unshare(share?.shareId ?? '')).toEqual({ ok: true });
+  for (const one of [atEva, ...others]) await one.at.sync();
+  expect(Object.values(atAna.at.values())).toEqual([all]);
+  expect(Object.values(others[0]?.at.values() ?? {})).toEqual([all]);
+  // What somebody wrote himself stays with him, under the share's name.
+  expect([atEva.at.values(), others[1]?.at.values()]).toEqual([
+    { acme: { mail: 'mail' } },
+    { acme: { 'of 1': 'of 1' } },
+  ]);
+});
+
+test('one entry is shared alone, and waits for a person who has no installation yet', async () => {
+  const { atAna, atEva, service, sync, set, valuesAt, quiet } = await twoPeople();
+  service.state.keys.delete(EVA);
+  await atAna.at.set('mail', 'private', 'acme');
+  expect(await atAna.at.share(EVA, DB)).toMatchObject({ ok: true, awaitingPeer: true });
+  expect(await atAna.at.shares()).toMatchObject([{ label: 'acme / db', awaitingPeer: true, entry: 'db' }]);
+  atEva.restart();
+  await sync(3);
+  expect(await atAna.at.shares()).toMatchObject([{ awaitingPeer: false }]);
+  await set(atEva, 'db', 'changed');
+  await set(atEva, 'extra');
+  await sync();
+  expect(atAna.at.values()).toEqual({ acme: { db: 'changed', mail: 'private' } });
+  expect([await valuesAt(atEva), await quiet()]).toEqual([{ db: 'changed', extra: 'extra' }, []]);
+});
+
+test('a share without an entry stays listed and goes on, and a deletion beats a clock that is ahead', async () => {
+  const { atAna, atEva, sync, set, valuesAt } = await sharing();
+  atEva.setClock(400 * 24 * 3600_000);
+  await set(atEva, 'db', 'newer');
+  await sync();
+  expect(await atAna.at.remove('db', 'acme')).toEqual({ ok: true });
+  await sync();
+  expect([atAna.at.values(), atEva.at.values()]).toEqual([{}, {}]);
+  expect([await atAna.at.shares(), await atEva.at.shares()]).toMatchObject([[{ project: 'acme' }], [{ owner: false }]]);
+  await set(atAna, 'db', 'again');
+  await sync();
+  expect(await valuesAt(atEva)).toEqual({ db: 'again' });
+});
+
+test('a share of another account rests: it is neither read nor ended, and goes on with its own', async () => {
+  const { service, ana, atAna, atEva, sync, valuesAt } = await sharing();
+  const [share] = await atAna.at.shares();
+  const other = openVaultShares(service.join('other@example.org'), atAna.at.world);
+  await other.sync();
+  expect(await other.unshare(share?.shareId ?? '')).toEqual({ ok: false, error: 'other_account' });
+  expect(await other.shares()).toMatchObject([{ shareId: share?.shareId, restsFor: ana.email }]);
+  await atAna.at.set('db', 'newer', 'acme');
+  await sync();
+  expect(await valuesAt(atEva)).toEqual({ db: 'newer' });
+});
+
+test('without an answer nothing is ended for all; a recipient who left is gone as soon as there is one', async () => {
+  const { service, atAna, atEva, sync } = await sharing();
+  const [share] = await atAna.at.shares();
+  const end = service.fail('silent');
+  expect(await atAna.at.unshare(share?.shareId ?? '')).toEqual({ ok: false, error: 'http_0' });
+  expect(await atEva.at.unshare(share?.shareId ?? '')).toEqual({ ok: false, error: 'http_0' });
+  expect([await atAna.at.shares(), await atEva.at.shares()]).toMatchObject([[share], [{ leaving: true }]]);
+  end();
+  await sync();
+  expect([await atAna.at.shares(), await atEva.at.shares(), atEva.at.values()]).toEqual([[], [], {}]);
+});
+
+test('while the disk is full nothing is shared or taken in by halves, and then it goes on', async () => {
+  const { service, atAna, atEva, set, sync, valuesAt } = await sharing();
+  await set(atAna, 'mail');
+  atEva.fillDisk(true);
+  await sync(1);
+  expect(await atEva.at.sync()).toMatchObject({ problem: expect.stringContaining('ENOSPC') });
+  atAna.fillDisk(true);
+  expect(await atAna.at.share(EVA, DB)).toEqual({ ok: false, error: 'no_local_state' });
+  expect([await valuesAt(atEva), service.state.vaults.size]).toEqual([{ db: 'hunter2' }, 1]);
+  for (const one of [atAna, atEva]) one.fillDisk(false);
+  await sync(1);
+  expect(await valuesAt(atEva)).toEqual({ db: 'hunter2', mail: 'mail' });
+});
+
+test('what grows over the limit is not sent, and the share says so', async () => {
+  const { atAna, atEva, set, sync, valuesAt, quiet } = await sharing();
+  await set(atAna, 'key', 'x'.repeat(1.5 * MiB));
+  await sync();
+  expect(await atAna.at.shares()).toMatchObject([{ tooLarge: true }]);
+  expect([await valuesAt(atEva), await quiet()]).toEqual([{ db: 'hunter2' }, []]);
+  await set(atEva, 'mail');
+  await sync();
+  expect(await valuesAt(atAna)).toMatchObject({ mail: 'mail' });
+  await atAna.at.remove('key', 'acme');
+  await sync();
+  expect((await atAna.at.shares())[0]).not.toHaveProperty('tooLarge');
+});
+
+test('what the other one changes comes by itself', async () => {
+  const { atAna, atEva, set, valuesAt } = await sharing();
+  await set(atAna, 'mail');
+  await atAna.at.sync();
+  const { at } = atEva;
+  await at.clock.advance(waits.shareSync);
+  await expect.poll(() => valuesAt(atEva)).toEqual({ db: 'hunter2', mail: 'mail' });
+});
+
+test('a quiet pass asks little and writes nothing, and no body ever held a secret', async () => {
+  const { service, atAna, sync } = await twoPeople();
+  for (const name of ['bob', 'cid']) await openVaultShares(service.join(`${name}@example.org`)).sync();
+  for (let at = 0; at < 9; at++) {
+    await atAna.at.set('db', 'hunter2', `p${at}`);
+    const email = [EVA, 'bob@example.org', 'cid@example.org'][at % 3] as string;
+    expect(await atAna.at.share(email, { kind: 'project', project: `p${at}` })).toMatchObject({ ok: true });
+  }
+  await sync();
+  const [before, files] = [service.requests.length, filesIn(dirname(atAna.at.file))];
+  await atAna.at.sync();
+  expect(service.requests.length - before).toBeLessThanOrEqual(9 + 8);
+  expect(filesIn(dirname(atAna.at.file))).toEqual(files);
+  const { encPriv, sigPriv, sigEcPriv } = atAna.at.keys.vaultKeys();
+  const sent = service.requests.map(({ text }) => text).join();
+  for (const secret of ['hunter2', encPriv, sigPriv, sigEcPriv]) expect(sent).not.toContain(secret);
+});
+
+test('nothing is asked or made without an account; lost keys are named, and never replaced', async () => {
+  const { atAna, service, ana } = await sharing();
+  rmSync(join(dirname(atAna.at.file), 'vault-keys.json'));
+  atAna.restart();
+  expect(await atAna.at.sync()).toMatchObject({ problem: expect.stringContaining('Restaura vault-keys.json') });
+  expect(Object.keys(filesIn(dirname(atAna.at.file)))).not.toContain('vault-keys.json');
+
+  const https = vi.fn(ana.services.https);
+  const alone = openVaultShares({
+    ...ana,
+    services: { ...ana.services, https, shareSignIn: { email: '', uid: '', key: '' } },
+  });
+  await alone.clock.advance(600_000);
+  await alone.sync();
+  expect(await alone.share(EVA, ACME)).toEqual({ ok: false, error: 'not_set_up' });
+  expect([https.mock.calls, filesIn(alone.world.home), service.requests.length > 0]).toEqual([[], {}, true]);
+});

@@ -1,0 +1,87 @@
+// The one step of a pass that reads and writes vault and records: nothing interleaves with it.
+import { MiB } from '../../../base/sizes.ts';
+import type { Vault } from '../../records.ts';
+import { bury } from '../../shares/changes.ts';
+import { meet } from '../../shares/meeting.ts';
+import { vaultApplyItems } from '../../shares/merge.ts';
+import { bringHome, withOwnMirror } from '../../shares/mirror.ts';
+import { projectHere, withScope, workingScope } from '../../shares/places.ts';
+import type { VaultShareItem, VaultShareRecord, VaultShares } from '../../shares/records.ts';
+import type { OpenedShare } from './opening.ts';
+import type { SharingPorts } from './records.ts';
+import { vaultItemsFor } from './revision.ts';
+
+/** Of all that others share with this user. Strangers need only his address, and his vault has an end. */
+const MOST_RECEIVED = 4 * MiB;
+
+export interface TakenShare extends OpenedShare {
+  items: VaultShareItem[];
+  /** The service lacks something that stands here. */
+  publishes: boolean;
+}
+
+/** What was learned from the service goes over what is stored; the rest may have changed while it answered. */
+function current(shares: VaultShares, { record }: OpenedShare): VaultShareRecord {
+  const stored = shares.get(record.shareId);
+  if (!stored) return withOwnMirror(shares, record);
+  const { account, dek, signerPubs, awaitingPeer, reindex } = record;
+  return { ...stored, account, dek, signerPubs, awaitingPeer, reindex };
+}
+
+const sizeOf = (content: object) => Buffer.byteLength(JSON.stringify(content));
+
+/** What is here already keeps its room. */
+function roomForOthers() {
+  let room = MOST_RECEIVED;
+  return (before: object, after: object): boolean => {
+    const size = sizeOf(after);
+    const fits = size <= room;
+    room -= fits ? size : sizeOf(before);
+    return fits;
+  };
+}
+
+/** Undefined, and then nothing has changed, when there is no room for it. */
+function takeOne(entries: Vault, shares: VaultShares, opened: OpenedShare, fits: ReturnType<typeof roomForOthers>) {
+  const { revision, payload, signedByUser } = opened;
+  const { shareId } = opened.record;
+  const record = withScope(current(shares, opened), payload, signedByUser);
+  const project = projectHere(record);
+  const cameHome = bringHome(entries, shares, record);
+  const scope = workingScope(record, payload);
+  const local = vaultItemsFor(entries, scope, project);
+  const { items, publishes, ...met } = meet(record, scope, local, { ...revision, payload });
+  if (!record.owner && !fits([record, local], [met.record, items])) return undefined;
+  const here = new Set(local.map(({ id }) => id));
+  const hasChanged = vaultApplyItems(entries, project, items);
+  shares.set(shareId, met.record);
+  // The entry may be shared with others, too.
+  for (const { id, name, deleted, updatedAt } of items)
+    if (deleted && here.has(id)) bury(shares, project, name, updatedAt);
+  return {
+    taken: { ...opened, record: { ...met.record, shareId }, items, publishes },
+    hasChanged: hasChanged || cameHome,
+  };
+}
+
+/** Throws when it cannot be stored. The next pass then does it again. */
+export function takeIn({ vault, files }: SharingPorts, all: readonly OpenedShare[]) {
+  if (all.length === 0) return { taken: [], hadRoom: true };
+  const entries = vault.loadVault();
+  const shares = files.vaultShares();
+  const ignored = new Set(files.vaultIgnored());
+  // Some may have ended while the service answered.
+  const live = all.filter(({ record, isNew }) => {
+    const stored = shares.get(record.shareId);
+    return !ignored.has(record.shareId) && (stored ? !stored.leaving : isNew);
+  });
+  // Shares without a vault would say that it was lost.
+  if (live.some(({ record }) => !shares.has(record.shareId))) vault.saveVault(entries);
+  const fits = roomForOthers();
+  const results = live.flatMap((opened) => takeOne(entries, shares, opened, fits) ?? []);
+  // First, so that no deletion is lost.
+  files.saveVaultShares(shares);
+  if (results.some(({ hasChanged }) => hasChanged)) vault.saveVault(entries);
+  const taken = results.map<TakenShare>((result) => result.taken);
+  return { taken, hadRoom: taken.length === live.length };
+}

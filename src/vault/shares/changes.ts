@@ -1,0 +1,33 @@
+// A change of the vault by this user or his agents, as the shares of that entry must know it.
+import { dateOf } from '../document.ts';
+import type { Vault } from '../records.ts';
+import { projectHere } from './places.ts';
+import type { VaultShareRecord, VaultShares } from './records.ts';
+
+interface Sharing {
+  record: VaultShareRecord;
+  /** The entry's own, there. */
+  id: string;
+}
+
+/** Where this entry is shared, or was until it was deleted. */
+function sharingsOf(shares: VaultShares, project: string, name: string): Sharing[] {
+  return [...shares.values()].flatMap((record) => {
+    const shared = projectHere(record) === project && record.lastIds?.find((entry) => entry.name === name);
+    return shared ? [{ record, id: shared.id }] : [];
+  });
+}
+
+/** Later than whatever it replaces, also where another computer's clock is ahead of this one. */
+export function timeOfChange(shares: VaultShares, vault: Vault, project: string, name: string, now: number): number {
+  const entry = vault.get(project)?.get(name);
+  const deaths = sharingsOf(shares, project, name).map(({ record, id }) => record.deadAt?.[id] ?? 0);
+  return Math.max(now, ...[entry ? dateOf(entry) : 0, ...deaths].map((time) => time + 1));
+}
+
+/** Records a deletion with every share of the entry: only that deletes it for the others. */
+export function bury(shares: VaultShares, project: string, name: string, time: number): void {
+  for (const { record, id } of sharingsOf(shares, project, name)) {
+    if (time > (record.deadAt?.[id] ?? 0)) record.deadAt = { ...record.deadAt, [id]: time };
+  }
+}

@@ -1,0 +1,56 @@
+// What becomes of a mirror when its share ends here, or when its owner's true project is known.
+import { dateOf } from '../document.ts';
+import type { Vault } from '../records.ts';
+import { bury } from './changes.ts';
+import { vaultInScope } from './merge.ts';
+import { NO_LABEL, projectHere, vaultLocalProject } from './places.ts';
+import type { VaultShareRecord, VaultShares } from './records.ts';
+
+function firstFree(label: string, isTaken: (label: string) => boolean): string {
+  for (let at = 2, name = label; ; name = `${label} ${at++}`) if (!isTaken(name)) return name;
+}
+
+/** Neither a project of the user's own nor one that somebody else would read. */
+function freeProject(vault: Vault, shares: VaultShares, label: string): string {
+  const taken = new Set([...vault.keys(), ...[...shares.values()].map(projectHere)]);
+  return firstFree(label, (name) => taken.has(name));
+}
+
+/** Ids may begin alike. In one mirror, one person would get what another one shares. */
+export function withOwnMirror(shares: VaultShares, record: VaultShareRecord): VaultShareRecord {
+  const taken = new Set([...shares.values()].map(vaultLocalProject));
+  const label = firstFree(record.label || NO_LABEL, (name) => taken.has(vaultLocalProject({ ...record, label: name })));
+  return { ...record, label };
+}
+
+/** The mirror goes. What this user wrote there himself stays, in a project of its own. */
+export function takeDown(vault: Vault, shares: VaultShares, record: VaultShareRecord): void {
+  const mirror = vaultLocalProject(record);
+  const entries = [...(vault.get(mirror) ?? [])];
+  vault.delete(mirror);
+  // He may have shared the mirror in his turn.
+  for (const [name, item] of entries) bury(shares, mirror, name, dateOf(item) + 1);
+  const own = entries.filter(([, { received }]) => !received);
+  if (own.length > 0) vault.set(freeProject(vault, shares, record.label || NO_LABEL), new Map(own));
+}
+
+/**
+ * An owner's second computer may have kept the share in a mirror, before it knew the project. Only what is shared goes
+ * there: the other person may have put more into the mirror. Answers whether there was one.
+ */
+export function bringHome(vault: Vault, shares: VaultShares, record: VaultShareRecord): boolean {
+  const { owner, scope } = record;
+  const mirror = vault.get(vaultLocalProject(record));
+  if (!owner || !scope || !mirror) return false;
+  const { project } = scope;
+  const home = new Map(vault.get(project));
+  for (const [name, item] of mirror) {
+    if (!vaultInScope(scope, { project, name })) continue;
+    const there = home.get(name);
+    if (!there || dateOf(item) > dateOf(there)) home.set(name, item);
+    mirror.delete(name);
+  }
+  if (home.size > 0) vault.set(project, home);
+  takeDown(vault, shares, record);
+  return true;
+}
