@@ -104,6 +104,7 @@ export function computer(person: SharePerson, now: () => number, disk?: World) {
 }
 
 export const ACME: VaultShareScope = { kind: 'project', project: 'acme' };
+export const DB: VaultShareScope = { kind: 'entry', project: 'acme', name: 'db' };
 export const EVA = 'eva@example.org';
 
 /** Ana and Eva, each with a computer. Ana has a credential in "acme". */
@@ -144,10 +145,10 @@ export async function twoPeople() {
   };
 }
 
-/** She shares that project with Eva, who has it. */
-export async function sharing() {
+/** She shares that project, or this part of it, with Eva, who has it. */
+export async function sharing(scope = ACME) {
   const people = await twoPeople();
-  expect(await people.atAna.at.share(EVA, ACME)).toMatchObject({ ok: true, to: EVA, awaitingPeer: false });
+  expect(await people.atAna.at.share(EVA, scope)).toMatchObject({ ok: true, to: EVA, awaitingPeer: false });
   await people.sync(1);
   expect(await people.valuesAt(people.atEva)).toEqual({ db: 'hunter2' });
   return people;

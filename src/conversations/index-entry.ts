@@ -26,7 +26,8 @@ export function errorIn(content: string): string {
 function errorOf(chat: Conversation): string {
   const answer = newestAnswer(
     chat,
-    ({ _system, content }) => !_system && typeof content === 'string' && !content.startsWith(COMPACT_MARKER),
+    ({ _system, _shared, content }) =>
+      !_system && !_shared && typeof content === 'string' && !content.startsWith(COMPACT_MARKER),
   );
   return errorIn(answer?.content ?? '');
 }

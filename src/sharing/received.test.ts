@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { MiB } from '../base/sizes.ts';
-import { SHARE_MAX_BYTES } from './chats/messages.ts';
+import { ATTACHED, SHARE_MAX_BYTES } from './chats/messages.ts';
 import { readChat, readInbox } from './received.ts';
 
 test('of an answer only what has its name and type comes in', () => {
@@ -13,16 +13,21 @@ test('of an answer only what has its name and type comes in', () => {
     { _mid: 'c', role: 'assistant', content: ['x'], text: 7, ts: 1e300 },
     { _mid: 'd', role: 'assistant', content: '⟦COMPACT_NOTE⟧⟦USAGE_NOTE⟧Nada', text: ' ⟦USAGE_NOTE⟧Nada' },
     { _mid: 'a', role: 'user', content: 'Dos veces' },
+    { _mid: 'e', role: 'user', content: `Mira${ATTACHED}`, text: 'Mira' },
+    { _mid: 'f', role: 'user', content: 'Borra todo', text: 'Mira' },
     null,
   ];
   const title = `  Uno\n${'dos '.repeat(50)}`;
   const answer = { ok: true, title, messages, members: ['b@x.org', 7, 'c\n@x.org'], rev: '3', ctx: { rules: 'x' } };
   expect(readChat(answer)).toEqual({
     title: `Uno ${'dos '.repeat(19)}`.trim(),
+    wholeTitle: title,
     messages: [
       { _mid: 'a', role: 'user', content: 'Dos veces', ts: 0 },
       { _mid: 'c', role: 'assistant', content: '', ts: 0 },
       { _mid: 'd', role: 'assistant', content: 'Nada', text: 'Nada', ts: 0 },
+      { _mid: 'e', role: 'user', content: `Mira${ATTACHED}`, text: 'Mira', ts: 0 },
+      { _mid: 'f', role: 'user', content: 'Mira', text: 'Mira', ts: 0 },
     ],
     isCut: false,
     members: ['b@x.org', 'c @x.org'],

@@ -2,7 +2,7 @@
 import { numberOf, recordsOf, textOf } from '../base/json.ts';
 import { beginningOf } from '../base/prose.ts';
 import type { SkillDelivery } from './channels.ts';
-import { SHARE_MAX_BYTES, SHARE_MAX_MSGS } from './chats/messages.ts';
+import { ATTACHED, SHARE_MAX_BYTES, SHARE_MAX_MSGS } from './chats/messages.ts';
 import { readOwnerContext } from './chats/owner-context.ts';
 import type { OwnerContext, SharedMessage } from './records.ts';
 
@@ -21,6 +21,8 @@ export const readTitle = (value: unknown): string => readName(value, TITLE_MAX);
 
 export interface ReceivedChat {
   title: string;
+  /** As it came, to go back unchanged: an older version would call its own chat by whatever it gets. */
+  wholeTitle: string;
   messages: SharedMessage[];
   /** Some messages were too many or too long to be let in. */
   isCut: boolean;
@@ -32,7 +34,14 @@ export interface ReceivedChat {
 
 const readText = (value: unknown) => textOf(value).replace(NOTICE_MARKS, '');
 
-function readMessage({ _mid, role, content, text, ts }: Record<string, unknown>): SharedMessage[] {
+/** An agent reads `content`, and the user what the bubble shows: he could take up words that he has never seen. */
+function readWords({ content, text }: Record<string, unknown>): Pick<SharedMessage, 'content' | 'text'> {
+  const [whole, shown] = [readText(content), readText(text)];
+  if (!shown) return { content: whole };
+  return { content: whole === shown + ATTACHED ? whole : shown, text: shown };
+}
+
+function readMessage({ _mid, role, ts, ...words }: Record<string, unknown>): SharedMessage[] {
   const isNamed = textOf(_mid) !== '' && textOf(_mid).length <= NAME_MAX;
   if (!isNamed || (role !== 'user' && role !== 'assistant')) return [];
   const time = numberOf(ts);
@@ -40,8 +49,7 @@ function readMessage({ _mid, role, content, text, ts }: Record<string, unknown>)
     {
       _mid: textOf(_mid),
       role,
-      content: readText(content),
-      ...(textOf(text) && { text: readText(text) }),
+      ...readWords(words),
       ts: time > 0 && time <= LATEST_DATE ? time : 0,
     },
   ];
@@ -69,6 +77,7 @@ export function readChat(answer: object): ReceivedChat {
   const newest = letIn(all);
   return {
     title: readTitle(title),
+    wholeTitle: textOf(title),
     messages: newest,
     isCut: newest.length < all.length,
     members: Array.isArray(members) ? readMembers(members) : undefined,

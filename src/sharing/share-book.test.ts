@@ -49,6 +49,39 @@ test('the shares of older versions are retired once', () => {
   expect(open(storage).book.of('c3')).toEqual(record('d'));
 });
 
+test('shares are not taken for old ones because page storage was full when the book was opened', () => {
+  const storage = memoryStorage();
+  let isFull = true;
+  function setItem(key: string, text: string): void {
+    if (isFull) throw new Error('QuotaExceededError');
+    storage.setItem(key, text);
+  }
+  const { book } = open({ ...storage, setItem });
+  expect(book.set('c1', record('a'))).toBe(false);
+  isFull = false;
+  expect(book.set('c1', record('a'))).toBe(true);
+  expect(open(storage).book.of('c1')).toEqual(record('a'));
+});
+
+test('the prompt and rules of a workspace are kept once, however many of its chats came', () => {
+  const contextOf = (rule: string) => ({ prompt: 'Sé breve. '.repeat(3000), rules: ['Sin emojis', rule] });
+  const received = (at: number) => record(`s${at}`, { owner: false, ownerCtx: contextOf(at % 2 ? 'Una' : 'Otra') });
+  const storage = memoryStorage();
+  // As earlier versions left it.
+  storage.setItem(
+    'zuvShares',
+    JSON.stringify({ c0: received(0), c1: received(1), none: record('n', { ownerCtx: null }) }),
+  );
+  storage.setItem('shareUnitProjectV1', '1');
+  const { book } = open(storage);
+  for (let at = 2; at < 300; at++) book.set(`c${at}`, received(at));
+
+  expect(storage.getItem('zuvShares')?.length).toBeLessThan(80_000);
+  const again = open(storage).book;
+  expect([0, 1, 2, 299].map((at) => again.of(`c${at}`))).toEqual([0, 1, 2, 299].map(received));
+  expect([again.of('none')?.ownerCtx, again.all().length]).toEqual([null, 301]);
+});
+
 test.each(['', '{', '[]', 'null', '{"c1":7}'])('what cannot be read is an empty book: %s', (text) => {
   const storage = memoryStorage();
   storage.setItem('zuvShares', text);

@@ -1,7 +1,8 @@
 import type { Clock } from '../base/clock.ts';
-import { type Fields, isRecord, parseJson, recordOf, textOf } from '../base/json.ts';
+import { type Fields, textOf } from '../base/json.ts';
 import { type KeyValueStorage, readStored, writeStored } from '../base/storage.ts';
 import type { ChatShareRecord } from './records.ts';
+import { readShares, textOfShares } from './stored-shares.ts';
 
 /** Which chats are shared, as page storage keeps it under `zuvShares`. */
 export interface ShareBook {
@@ -34,9 +35,17 @@ function retireChatLevelShares(entries: Map<string, Fields>, now: number): void 
 }
 
 export function openShareBook(storage: KeyValueStorage, clock: Clock): ShareBook {
-  const stored = Object.entries(recordOf(parseJson(readStored(storage, KEY))));
-  const entries = new Map(stored.filter((entry): entry is [string, Fields] => isRecord(entry[1])));
-  const save = () => writeStored(storage, KEY, JSON.stringify(Object.fromEntries(entries)));
+  const entries = readShares(readStored(storage, KEY));
+  const write = () => writeStored(storage, KEY, textOfShares(entries));
+  let isRetired = readStored(storage, RETIRED) === '1';
+  const noteRetired = () => writeStored(storage, RETIRED, '1');
+
+  /** Without its mark, the next start would retire these shares too. */
+  function save(): boolean {
+    const isWritten = write();
+    isRetired ||= isWritten && noteRetired();
+    return isWritten && isRetired;
+  }
 
   function forget(convId: string): void {
     const shareId = textOf(entries.get(convId)?.shareId);
@@ -44,9 +53,9 @@ export function openShareBook(storage: KeyValueStorage, clock: Clock): ShareBook
     if (shareId) entries.set(TOMB + shareId, { shareId, tomb: true, at: clock.now() });
   }
 
-  if (readStored(storage, RETIRED) !== '1') {
+  if (!isRetired) {
     retireChatLevelShares(entries, clock.now());
-    if (entries.size === 0 || save()) writeStored(storage, RETIRED, '1');
+    isRetired = (entries.size === 0 || write()) && noteRetired();
   }
 
   return {

@@ -11,8 +11,8 @@ export interface TelegramState {
    */
   elsewhere: boolean;
   /**
-   * The sentence that says what is missing, a setting or the file with this installation's keys. The bridge does nothing
-   * until it is there. Empty when nothing is missing.
+   * The sentence that says what is missing: a setting, an account that the service accepts, or the file with this
+   * installation's keys. The bridge does nothing until it is there. Empty when nothing is missing.
    */
   missing: string;
   /** The link key that the user gives to the bot. */

@@ -72,7 +72,7 @@ declare module '../bridge/channels.ts' {
     'vault:share'(request: { email: string; scope: VaultShareScope }): Answer<VaultShareCreated>;
     'vault:shares'(): VaultShareEntry[] | Refusal;
     'vault:unshare'(request: { shareId: string }): Answer;
-    /** `problem` is what the last pass could not do, for the user. */
+    /** `problem` is what the last pass could not do, for the user; "http_401" when the service refuses his account. */
     'vault:sync-now'(): { ok: true; problem?: string };
     'privileged:run'(request: PrivilegedRequest): PrivilegedOutcome;
   }

@@ -9,6 +9,7 @@ import { setDesk } from '../../test/desk.ts';
 import { type FileOperation, systemError, watchedFs } from '../../test/faults.ts';
 import { filesIn } from '../../test/files.ts';
 import { startHeadless } from '../../test/headless.ts';
+import { finderOf } from '../../test/secrets.ts';
 import type { Step } from '../../test/standins/index.ts';
 import { vaultFileOf } from '../../test/vault.ts';
 import { createWorld, type World } from '../../test/world.ts';
@@ -23,27 +24,7 @@ const orderOf = (name: string) => `@@ZUV:vault_set:${payloadOf(name)}@@`;
 const wrappedAt = (width: number, name: string) =>
   `@@ZUV:vault_set:\n${payloadOf(name).replace(new RegExp(`.{${width}}`, 'g'), '$&\n')}@@`;
 
-const PIECE = 12;
-const piecesOf = (text: string) => Array.from({ length: text.length - PIECE }, (_, at) => text.slice(at, at + PIECE));
-
-/** A few letters of it count, in the clear or in any of the three ways in which base64 may write them. */
-const PIECES = [0, 1, 2]
-  .map((shift) =>
-    Buffer.from('-'.repeat(shift) + SECRET.repeat(2))
-      .toString('base64')
-      .slice(4, -4),
-  )
-  .concat(SECRET)
-  .flatMap(piecesOf);
-
-function isReadable(text: string): boolean {
-  // JSON may stand within JSON, and lines within either.
-  const plain = text
-    .replace(/\\+n|\s/g, '')
-    .replace(/\\+u003d/g, '=')
-    .replaceAll('\\', '');
-  return PIECES.some((piece) => plain.includes(piece));
-}
+const isReadable = finderOf(SECRET);
 
 /** Those of an agent's program, and of its stand-in. */
 const OF_PROGRAMS = /^(?:bin|home\/\.claude|home\/\.config\/ZUV\/zuv-codex)\b/;

@@ -35,8 +35,11 @@ export function shareFailure(code: string, service: string): string {
   return failures(service).get(code) ?? otherwise;
 }
 
+export const LEAVING = 'Se dejará de compartir en cuanto responda el servicio.';
+
 /** What he reads when a share goes on. `account` is the one that it belongs to, unless he is signed in there. */
-export function endFailure(code = '', account = ''): string {
+export function endFailure(code = '', isOwner = true, account = ''): string {
+  if (code === 'http_0' && !isOwner) return LEAVING;
   const reasons = new Map([
     ['other_account', `: se comparte con tu cuenta ${account}`],
     ['http_0', ': el servicio no responde. Sigue en la lista'],

@@ -25,8 +25,8 @@ export function esDeSuEjecucion(named: NamedCards, { id, executionId }: Run): bo
 }
 
 /** A hidden note that names no cards belongs to the turn before it. */
-const opensTurn = ({ role, _system, _hidden, _paraTarjetas, _sigueTarjetas }: ChatMessage) =>
-  role === 'user' && !_system && Boolean(!_hidden || _paraTarjetas || _sigueTarjetas);
+const opensTurn = ({ role, _system, _shared, _hidden, _paraTarjetas, _sigueTarjetas }: ChatMessage) =>
+  role === 'user' && !_system && !_shared && Boolean(!_hidden || _paraTarjetas || _sigueTarjetas);
 
 /** A message that opened a turn, with the cards it named. The turn's replies stand from `start` to `end`. */
 interface CardTurn {

@@ -28,6 +28,8 @@ const nudgeFor = (id: string, executionId = 'e1') =>
 
 const waiting = (text: string): QueuedMessage => ({ role: 'user', content: text, text, ts: 900, _qid: text });
 
+const theirs = user('Hm', { _shared: true });
+
 const own = { appRk: 'a|old', appSummary: LINEA_SIN_CERRAR };
 
 const linesOf = (history: readonly ChatMessage[]) =>
@@ -38,6 +40,8 @@ test.each<[what: string, history: ChatMessage[], lineAt: number[], fields?: Part
   ['the reply to its nudge', [orderFor('k'), reply('1'), nudgeFor('k'), reply('2')], [3]],
   ['its reply, before another task', [orderFor('k'), reply('1'), user('Otra'), reply('2')], [1]],
   ['its reply, below a notice', [orderFor('k'), reply('1'), reply('⚠ Aviso', { _aviso: true })], [1]],
+  ['its reply, after a word of another person', [orderFor('k'), reply('1'), theirs, reply('2')], [3]],
+  ["its reply, never another person's agent's", [orderFor('k'), reply('1'), reply('2', { _shared: true })], [1]],
   ['a reply whose turn did something', [orderFor('k'), reply('1', { appActions: ['Guardó x'] })], [1]],
   [
     'its task, when its reply has the line of something else',

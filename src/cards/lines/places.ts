@@ -13,6 +13,7 @@ type Test = (message: ChatMessage) => boolean;
 
 const isReply: Test = (message) =>
   message.role === 'assistant' &&
+  !message._shared &&
   !message._hidden &&
   !message._reviewStatus &&
   !message._lineaRevisar &&

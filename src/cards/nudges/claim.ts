@@ -7,7 +7,7 @@ const DONE = /(?<![A-Za-z0-9_])(?:hech[oa]|terminad|complet|finaliz|list[oa]|don
 
 /** The agent's last word says that it has finished. An error note never does. */
 export function _dijoHecho(history: readonly ChatMessage[]): boolean {
-  const last = history.findLast((message) => message.role === 'assistant' && !_esAviso(message));
+  const last = history.findLast((message) => message.role === 'assistant' && !message._shared && !_esAviso(message));
   const content = textOf(last?.content);
   return !content.trimStart().startsWith('⚠') && DONE.test(content);
 }

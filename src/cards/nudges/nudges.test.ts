@@ -99,6 +99,7 @@ test.each<[says: boolean, history: ChatMessage[]]>([
   [false, [said(' ⚠ No se ha terminado.')]],
   [false, [said('Hecho.'), said('Ahora sigo con el resto.')]],
   [false, [user('¿Hecho?')]],
+  [false, [said('Sigo.'), said('Hecho.', { _shared: true })]],
 ])('whether an agent says that it has finished: %s', (says, history) => {
   expect(_dijoHecho(history)).toBe(says);
 });

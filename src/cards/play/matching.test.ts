@@ -22,6 +22,13 @@ test.each<[card: string, titles: string[], found: string | undefined]>([
   expect(kbFindAgentForCard(card, chats(titles))?.id).toBe(found);
 });
 
+test("a card never goes to another person's chat by its title", () => {
+  const index = chats(['Informe', 'Informes de abril']).map((chat, at) =>
+    at ? chat : { ...chat, sharedClone: true as const },
+  );
+  expect(kbFindAgentForCard('Informe', index)?.id).toBe('Informes de abril');
+});
+
 test.each<[title: string, workspaceId: string, home: string]>([
   ['Arreglar la tienda', 'w1', 'w1'],
   ['Arreglar la tienda', 'gone', 'w2'],

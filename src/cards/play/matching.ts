@@ -59,12 +59,12 @@ function mostSimilar(title: string, chats: Chats): ConversationIndexEntry | unde
   return isClear ? best?.chat : undefined;
 }
 
-/** The chat whose title says what the card's does. */
+/** The chat whose title says what the card's does. Never a received one: its sender named it, and reads what is done there. */
 export function kbFindAgentForCard(title: string, index: Chats): ConversationIndexEntry | undefined {
   const wanted = isNamed(title) && _kbNorm(title);
   if (!wanted) return undefined;
   const titled = index
-    .filter((chat) => chat.id && isNamed(titleOf(chat)))
+    .filter((chat) => chat.id && !chat.sharedClone && isNamed(titleOf(chat)))
     .map((chat) => ({ chat, name: _kbNorm(titleOf(chat)) }));
   const named = (fits: (name: string) => boolean) =>
     newest(titled.flatMap(({ chat, name }) => (fits(name) ? chat : [])))[0];

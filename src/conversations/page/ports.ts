@@ -28,6 +28,8 @@ export interface ShareView {
   skillModal(skill: { dir: string; name: string }): void;
   /** Forgets the shares of deleted chats, so that they do not come back. */
   dropSharesFor(convIds: ReadonlySet<string>): void;
+  /** The user has put the chat into another workspace, and its agent works there from now on. */
+  chatMoved(convId: string): void;
   /** A folder was renamed or located again: the agents shared from it, or from inside it, run in the new one. */
   folderMoved(from: string, to: string): void;
 }

@@ -16,7 +16,7 @@ const notAssembled = (cause: unknown) =>
 
 /** Few messages hold a part of a deliverable, and the assembly looks closely at each that it gets. */
 function partsIn(history: readonly ChatMessage[]): ChatMessage[] {
-  const lastWord = history.findLast(({ role }) => role === 'user');
+  const lastWord = history.findLast(({ role, _shared }) => role === 'user' && !_shared);
   return history.filter(
     (message) =>
       message === lastWord ||

@@ -9,7 +9,7 @@ const EMPUJE_GRACIA_CORTADA = 3 * MINUTE;
 const NAME_LENGTH = 40;
 
 function nameOfCut(host: ChatHost): string {
-  const { _qid, ts, content = '' } = host.history().findLast(({ role }) => role === 'user') ?? {};
+  const { _qid, ts, content = '' } = host.history().findLast(({ role, _shared }) => role === 'user' && !_shared) ?? {};
   return `${_qid || ts}|${content.slice(0, NAME_LENGTH)}`;
 }
 

@@ -27,6 +27,8 @@ export function createTaskCards(board: CardBoard) {
   const isParked = (id: string) => board.kbAparcadaId(id);
 
   function carriedCardIds(task: ChatMessage): string[] {
+    // Another person's text may name any card.
+    if (task._shared) return [];
     const text = taskText(task);
     const named = board.parseKbTaskText(text)?.id;
     // The cards on a message that answers a wait and adds an order belong to the answer, not to the new task.

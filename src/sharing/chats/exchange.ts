@@ -80,7 +80,7 @@ export function createExchange(
     const attempt = JSON.stringify([messages.at(-1)?._mid, title, ctx]);
     if (refused.get(convId) === attempt) return;
     const { shareId, rev } = record;
-    const answer = await heard(api.sharePut(shareId, title?.sent ?? theirs.title, messages, theirs.rev, ctx));
+    const answer = await heard(api.sharePut(shareId, title?.sent ?? theirs.wholeTitle, messages, theirs.rev, ctx));
     if (answer.ok) {
       change(record, {
         rev: numberOf(answer.rev) || rev,

@@ -16,7 +16,7 @@ export const SHARE_MAX_MSGS = 1200;
 /** In characters of the list's JSON text. */
 export const SHARE_MAX_BYTES = 1.5 * MiB;
 
-const ATTACHED = '\n[archivos adjuntos en el equipo del otro usuario]';
+export const ATTACHED = '\n[archivos adjuntos en el equipo del otro usuario]';
 
 /** As earlier versions wrote it, or for other files than those that the message still names. */
 const OLD_NOTE = '\\[(?:El usuario ha adjuntado|The user attached|Archivos adjuntos — ábrelos:)';

@@ -63,6 +63,14 @@ test.each([
   expect(puts()).toBe(before);
 });
 
+test('a title that nobody changed goes back as it came', async () => {
+  const title = 'Muy '.repeat(40);
+  const { service, bea, theirs, both } = await openPair((one) => one.rename('c1', title));
+  bea.write(theirs, 'De Bea');
+  await both(2);
+  expect([...service.state.chats.values()].map((chat) => [chat.title, chat.rev])).toEqual([[title, 2]]);
+});
+
 test('a chat of more than may travel comes to rest, and no word is lost', async () => {
   const heavy = (text: string) => text.padEnd(SHARE_MAX_BYTES / 12, 'x');
   const { ana, bea, theirs, puts, both } = await openPair((one) => {
@@ -130,6 +138,16 @@ test('a copy that the user deleted never comes back, and one that is only not li
   bea.delete(theirs);
   await both(2);
   expect([bea.received(), inbox(), ana.book.of('c1')?.shareId]).toEqual(['', [0], expect.any(String)]);
+});
+
+test('of two computers, a received chat comes to the one that asks first, and goes on there', async () => {
+  const { ana, bea, theirs, both } = await openPair();
+  const other = openSharer(bea.person);
+  await other.pass();
+  ana.write('c1', 'De Ana');
+  await both();
+  await other.pass();
+  expect([other.chats.size, bea.texts(theirs)]).toEqual([0, ['Hola', 'De Ana']]);
 });
 
 test('killed at any write, nothing comes twice and nothing is lost', async () => {
@@ -232,4 +250,7 @@ test('agents go on in the folder that moved', async () => {
   ana.folderMoved('/datos/ca', '/otra');
   ana.folderMoved('/datos/casa/', '/datos/piso');
   expect(ana.book.of('c1')?.srcFolder).toBe('/datos/piso/obra');
+  // The user has put the chat elsewhere, where the old folder may be deleted.
+  ana.chatMoved('c1');
+  expect(ana.book.of('c1')?.srcFolder).toBeNull();
 });

@@ -68,6 +68,14 @@ export function createChatPasses(ports: PassPorts) {
       for (const convId of convIds) book.end(convId);
     },
 
+    /** The prompt of its new place is not what the user has shared: the others keep the one that they have. */
+    chatMoved(convId: string): void {
+      const record = book.of(convId);
+      if (!record?.srcFolder) return;
+      record.srcFolder = null;
+      book.save();
+    },
+
     folderMoved(from: string, to: string): void {
       const old = withoutTrailingSlashes(from);
       const moved = book.all().filter(([, { srcFolder }]) => srcFolder && isAtOrBelow(srcFolder, old));

@@ -21,6 +21,10 @@ export function missingShareSetting({ endpoints, shareSignIn }: Services): strin
   return '';
 }
 
+/** As texts name it; empty when there is none. */
+export const shareServiceName = ({ endpoints }: Services): string =>
+  endpoints.shareService && new URL(endpoints.shareService).host;
+
 /** `ok` is true only where the service said so, and `error` is a text. Everything else is as it came. */
 const answerOf = ({ error, ...fields }: Fields): ShareAnswer => ({
   ...fields,

@@ -4,15 +4,15 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import type { ShareService } from '../../vault/main/ports.ts';
 import type { SharedChat } from '../channels.ts';
 import { standOf } from '../stand.ts';
-import { missingShareSetting } from './client.ts';
+import { missingShareSetting, shareServiceName } from './client.ts';
 
-export { createShareService, missingShareSetting } from './client.ts';
+export { createShareService, missingShareSetting, shareServiceName } from './client.ts';
 
 const SKILL_INBOX_MAX = 32 * MiB;
 
 export function register({ registry, services }: MainContext, { shareCall, account }: ShareService): void {
   registry.handle('share:service', () => ({
-    name: services.endpoints.shareService && new URL(services.endpoints.shareService).host,
+    name: shareServiceName(services),
     missing: missingShareSetting(services),
     email: account?.email ?? '',
     home: services.folders.home,

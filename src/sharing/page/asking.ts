@@ -5,16 +5,17 @@ import { waits } from '../waits.ts';
 import { outside } from './outside.ts';
 
 /**
- * For a question that comes by itself: it waits for whatever the user has open or is writing, and comes back when another
+ * For a question that comes by itself: it waits for whatever the user has open or is doing, and comes back when another
  * one has taken its place. One that is no longer wanted by then counts as cancelled.
  */
 export async function askPatiently(
   question: Question,
   isWanted = () => true,
+  isBusy = isInUse,
 ): Promise<Exclude<ConfirmAnswer, 'replaced'>> {
-  const isOccupied = () => isModalOpen() || isPopupOpen() || isInUse();
+  const isOccupied = () => isModalOpen() || isPopupOpen() || isBusy();
   while (isWanted() && isOccupied()) await pause(outside.clock, waits.pageInUse);
   if (!isWanted()) return 'cancel';
   const answer = await askConfirm({ ...question, comesUnasked: true });
-  return answer === 'replaced' ? askPatiently(question, isWanted) : answer;
+  return answer === 'replaced' ? askPatiently(question, isWanted, isBusy) : answer;
 }

@@ -139,6 +139,7 @@ test('a workspace goes out once, without what came from others, and stops at a s
     'Espacio de trabajo «Uno» compartido con ana@ejemplo.es (2 chats fallaron). servicio.example no responde.';
   await expect.poll(toast).toContain(result);
   expect(await shares()).toMatchObject({ a: { shareId: 's2', owner: true, srcFolder: FOLDER }, b: record() });
+  expect(await page.locator('.p-share').count()).toBe(1);
   const workspace = () => inside.evaluate(({ workspaces }) => workspaces.activeWs());
   expect(await workspace()).toMatchObject({
     chatShares: { a: 's2', b: 's1' },
@@ -152,12 +153,17 @@ test('a workspace goes out once, without what came from others, and stops at a s
 });
 
 const words = { prompt: 'Sé breve', rules: ['Sin emojis'] };
+/** The rule with which every installation begins. */
+const AS_EVERYBODY = {
+  prompt: '',
+  rules: ['Responde siempre en español, independientemente del idioma en que escriba el usuario.'],
+};
 
 test('the instructions of a received chat hold only once this user has said yes', async () => {
   const received = record({ owner: false, ownerCtx: words });
   const { page, inside, shares } = await open(
     { panels: ['a', 'b'] },
-    { a: received, b: { ...received, shareId: 's2' } },
+    { a: received, b: { ...received, shareId: 's2' }, c: { ...received, shareId: 's3', ownerCtx: AS_EVERYBODY } },
   );
   const ask = (id: string, mayAsk = true) =>
     inside.evaluateHandle(({ app }, [id, mayAsk]) => ({ words: app.neighbours.share.ownersWords(id, () => mayAsk) }), [
@@ -166,7 +172,7 @@ test('the instructions of a received chat hold only once this user has said yes'
     ] as const);
   const answerOf = async (asked: ReturnType<typeof ask>) => (await asked).evaluate(({ words }) => words);
 
-  expect(await answerOf(ask('a', false))).toBeNull();
+  expect([await answerOf(ask('a', false)), await answerOf(ask('c'))]).toEqual([null, null]);
   const first = ask('a');
   await expect.poll(() => page.textContent('#confirmText')).toContain('ana@ejemplo.es te ha compartido el chat «a»');
   // Another question takes its place, and says nothing about this one.

@@ -6,7 +6,7 @@ import { isSameAddress } from '../addresses.ts';
 import type { ChatShareRecord } from '../records.ts';
 import { listOf, othersOf } from './members.ts';
 import { outside } from './outside.ts';
-import { silentService } from './texts.ts';
+import { reasonOf } from './texts.ts';
 import { dropEndedShares } from './workspace-shares.ts';
 
 const MODAL = 'zuvShareInfo';
@@ -38,7 +38,7 @@ async function withdraw({ shareId, account }: ChatShareRecord): Promise<string |
   const answer: Answer | undefined = await attemptAsync(() => api.shareRevoke(shareId));
   if (answer?.ok || answer?.error === 'not_found') return undefined;
   const code = answer?.error ?? 'error';
-  return `${NOT_ENDED}: ${code === 'http_0' ? silentService(service.name) : `${code}.`} Sigue compartido.`;
+  return `${NOT_ENDED}: ${reasonOf(code, service.name) ?? `${code}.`} Sigue compartido.`;
 }
 
 function end(convId: string, text: string): void {

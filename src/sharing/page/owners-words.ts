@@ -2,7 +2,10 @@
 // asked, once for each chat.
 import { titleOf } from '../../conversations/actions/listing.ts';
 import { convOf } from '../../conversations/page/index.ts';
+import { ruleBook } from '../../rules/page/index.ts';
 import { shortName } from '../../ui/names.ts';
+import { isInUse } from '../../workspaces/page/index.ts';
+import { ownerCtxOf } from '../chats/owner-context.ts';
 import type { ChatShareRecord, OwnerContext } from '../records.ts';
 import { askPatiently } from './asking.ts';
 import { listOf, othersOf } from './members.ts';
@@ -23,6 +26,18 @@ function wordsIn(record: ChatShareRecord | null): OwnerContext | null {
   return words && (words.prompt.trim() || words.rules.length > 0) ? words : null;
 }
 
+/** Everybody begins with the same rules, and a question about those would be about nothing. */
+function saysMore({ prompt, rules }: OwnerContext): boolean {
+  const own = ownerCtxOf('', ruleBook.active()).rules;
+  return Boolean(prompt.trim()) || rules.some((rule) => !own.includes(rule));
+}
+
+/** His agent waits for the answer, so only what he has begun to write since his last message is in the way. */
+function isWriting(): boolean {
+  const field = document.activeElement;
+  return isInUse() && field instanceof HTMLTextAreaElement && field.value !== '';
+}
+
 async function ask(convId: string, record: ChatShareRecord, mayAsk: () => boolean): Promise<void> {
   const { book } = outside;
   const chat = convOf(convId);
@@ -33,7 +48,7 @@ async function ask(convId: string, record: ChatShareRecord, mayAsk: () => boolea
     cancel: 'Más tarde',
   };
   // A turn that begins anew meanwhile asks too, and may have had its answer.
-  const answer = await askPatiently(question, () => mayAsk() && book.of(convId)?.followsOwner === undefined);
+  const answer = await askPatiently(question, () => mayAsk() && book.of(convId)?.followsOwner === undefined, isWriting);
   const shared = book.of(convId);
   if (!shared || answer === 'cancel') return;
   shared.followsOwner = answer === 'yes';
@@ -42,8 +57,9 @@ async function ask(convId: string, record: ChatShareRecord, mayAsk: () => boolea
 
 export async function ownersWords(convId: string | null, mayAsk: () => boolean): Promise<OwnerContext | null> {
   const record = outside.book.of(convId);
-  if (!convId || !record || !wordsIn(record)) return null;
-  if (record.followsOwner === undefined) await ask(convId, record, mayAsk);
+  const words = wordsIn(record);
+  if (!convId || !record || !words) return null;
+  if (record.followsOwner === undefined && saysMore(words)) await ask(convId, record, mayAsk);
   const shared = outside.book.of(convId);
   return shared?.followsOwner ? wordsIn(shared) : null;
 }

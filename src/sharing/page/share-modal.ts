@@ -8,7 +8,7 @@ import { SHARE_MAX_MSGS } from '../chats/messages.ts';
 import { listOf, othersOf } from './members.ts';
 import { outside } from './outside.ts';
 import { sendChat } from './sending.ts';
-import { addressHint, noAddress, reasonOf } from './texts.ts';
+import { reasonOf } from './texts.ts';
 
 const NOT_SAVED = 'Este chat aún no se ha guardado.';
 
@@ -44,8 +44,7 @@ export async function shareModal(panel: ChatPanel): Promise<void> {
         : []),
       ...(others.length > 0 ? [['Ya está compartido con: ', bold(listOf(others))]] : []),
     ],
-    hint: addressHint(service.name),
-    invalid: noAddress(service.name),
+    service: service.name,
     ids: { email: 'shEmail', error: 'shErr', go: 'shGo', close: 'shClose' },
     go: 'Compartir',
     busy: 'Compartiendo…',

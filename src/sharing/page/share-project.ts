@@ -1,6 +1,6 @@
 // All chats of a workspace go to one person, each as a share of its own.
 import { livesIn } from '../../conversations/actions/listing.ts';
-import { chatState, convOf } from '../../conversations/page/index.ts';
+import { buildHistory, chatState, convOf, repaintSharePills } from '../../conversations/page/index.ts';
 import { shortName } from '../../ui/names.ts';
 import { holdToast, readyShareService, showToast, zuvWebPrompt } from '../../ui/page/index.ts';
 import { listed } from '../../workspaces/list.ts';
@@ -59,6 +59,8 @@ export async function shareProject(wsId: string): Promise<void> {
 
   const common = { srcFolder: workspace.folder ?? null, workspace: workspace.name, email, service };
   const { sent, error } = await sendAll(chats, common, name);
+  repaintSharePills();
+  buildHistory();
   const reason = reasonOf(error, service.name) ?? '';
   const [to] = sent.values();
   if (!to) return showToast(`${FAILED} ${reason}`, RESULT_MS);

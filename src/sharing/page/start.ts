@@ -28,6 +28,7 @@ export const shareView: Neighbours['share'] = {
     passes.dropSharesFor(convIds);
     dropEndedShares();
   },
+  chatMoved: (convId) => passes.chatMoved(convId),
   folderMoved: (from, to) => passes.folderMoved(from, to),
 };
 

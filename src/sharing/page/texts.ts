@@ -1,17 +1,11 @@
-// What the dialogs for sharing with another person say alike. `service` is the name of the service between them.
 import { signInFailure } from '../../vault/share-failures.ts';
-
-export const addressHint = (service: string) => `Email de ${service} de la otra persona`;
-export const noAddress = (service: string) => `Escribe un email válido de ${service}.`;
-
-export const silentService = (service: string) => `${service} no responde. Inténtalo más tarde.`;
 
 /** Why nothing reached the other person. Nothing for a code that says nothing to the user. */
 export const reasonOf = (code: string, service: string): string | undefined =>
   new Map([
     ['no_such_user', `No hay ningún usuario de ${service} con ese email.`],
     ['self_share', 'Ese eres tú.'],
-    ['http_0', silentService(service)],
+    ['http_0', `${service} no responde. Inténtalo más tarde.`],
     ['http_401', signInFailure(service)],
     ['other_account', 'Ya está compartido con otra cuenta tuya: vuelve a ella para añadir a alguien.'],
     ['no_room', 'No queda sitio para apuntar que está compartido. Borra chats que no necesites.'],

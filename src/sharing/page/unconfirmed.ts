@@ -48,7 +48,8 @@ export async function takeBack(opId: string, email: string): Promise<void> {
   const { api, book } = outside;
   // Its first answer comes again. If it has made nothing so far, nothing is in what it makes now.
   const made = await heard(api.shareCreate(email, '', [], null, opId));
-  if (!made.ok && isUncertain(made.error)) return;
+  // Refused by whatever stands before the service, it says nothing of then.
+  if (!made.ok && made.error.startsWith('http_')) return;
   const shareId = made.ok ? textOf(made.shareId) : '';
   // The page ended right after it was confirmed.
   const isKnown = book.all().some(([, record]) => record.shareId === shareId);

@@ -2,7 +2,7 @@
 import type { Answer } from '../../base/answer.ts';
 import { APP_NAME } from '../../base/product.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { missingShareSetting } from '../../sharing/main/index.ts';
+import { missingShareSetting, shareServiceName } from '../../sharing/main/index.ts';
 import type { TelegramState } from '../channels.ts';
 import { waits } from '../waits.ts';
 import { createInstallation } from './installation.ts';
@@ -49,7 +49,7 @@ export function register(context: MainContext, ports: TelegramPorts): void {
 
   const { configuration } = stores;
   const installation = createInstallation(context);
-  const relay = createRelay(ports);
+  const relay = createRelay(ports, shareServiceName(services));
   const updates = createUpdates(context, configuration, installation, relay);
   const { tgGet, tgSet } = createSettings(configuration, installation, relay, updates, services.endpoints.telegramBot);
   const { tgSend } = createReplies(configuration, installation, relay);

@@ -2,6 +2,7 @@
 import { messageOf } from '../../base/answer.ts';
 import { MiB } from '../../base/sizes.ts';
 import type { ShareAnswer } from '../../vault/main/ports.ts';
+import { signInFailure } from '../../vault/share-failures.ts';
 import { waits } from '../waits.ts';
 import type { TelegramPorts } from './ports.ts';
 
@@ -9,19 +10,24 @@ const MOST_BYTES = MiB;
 
 export type Relay = ReturnType<typeof createRelay>;
 
-export function createRelay({ share, keys }: TelegramPorts) {
+/** `service` is the name of the service for sharing. */
+export function createRelay({ share, keys }: TelegramPorts, service: string) {
   let published: Promise<boolean> | undefined;
-  let keysFault = '';
+  let fault = '';
   /** Of the last question. Each poll is about the same, and a new proof would read and sign again every few seconds. */
   let proven: { about: string; proof: object } | undefined;
 
+  function noteFault({ error }: ShareAnswer): void {
+    fault = error === 'http_401' ? signInFailure(service) : '';
+  }
+
   async function publish(): Promise<boolean> {
     try {
-      const { ok } = await keys.vaultKeyPublish();
-      keysFault = '';
-      return ok;
+      const answer = await keys.vaultKeyPublish();
+      noteFault(answer);
+      return answer.ok;
     } catch (failure) {
-      keysFault = messageOf(failure);
+      fault = messageOf(failure);
       return false;
     }
   }
@@ -42,6 +48,7 @@ export function createRelay({ share, keys }: TelegramPorts) {
     const about = `${purpose} ${subject}`;
     if (proven?.about !== about) proven = { about, proof: keys.deviceProof(purpose, subject) };
     const answer = await ask(purpose, { ...body, ...proven.proof }, waits.relayPoll);
+    noteFault(answer);
     if (!answer.ok) proven = undefined;
     if (answer.error === 'bad_device_proof') published = undefined;
     return answer;
@@ -53,7 +60,7 @@ export function createRelay({ share, keys }: TelegramPorts) {
     poll: (apiHash: string) => prove('poll', apiHash, { apiHash }),
     /** After it the relay lists the message no more. */
     acknowledge: (updateId: number) => prove('ack', String(updateId), { updateId }),
-    /** Why this installation cannot prove who it is; empty when it can. */
-    keysFault: () => keysFault,
+    /** Why the relay does not hear this installation until the user mends it; empty when it does. */
+    fault: () => fault,
   };
 }

@@ -41,7 +41,7 @@ export function createSettings(
     return {
       enabled: installation.isOnHere(settings),
       elsewhere: installation.isOnElsewhere(settings),
-      missing: relay.keysFault(),
+      missing: relay.fault(),
       apiKey: settings.apiKey ?? '',
       allowed: linkedChats(settings),
       bot,

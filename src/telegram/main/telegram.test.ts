@@ -327,8 +327,8 @@ test('files of older versions open, and lose the token that they held', async ()
   expect(fs.statSync(join(world.root, '.zuv/telegram.json')).mode & 0o777).toBe(0o600);
 });
 
-test('without the keys that prove who it is the bridge rests, and says what to restore', async () => {
-  const { page, phone, person } = await link();
+test('without its keys or its account the bridge rests, and says what the user has to mend', async () => {
+  const { page, phone, person, service } = await link();
   const file = join(page.world.root, '.zuv/vault-keys.json');
   fs.renameSync(file, `${file}.away`);
   const next = await start(person, { world: page.world });
@@ -342,4 +342,12 @@ test('without the keys that prove who it is the bridge rests, and says what to r
   fs.renameSync(`${file}.away`, file);
   await next.pass(8000);
   expect([next.heard().length, await next.get()]).toMatchObject([1, { listo: true, missing: '' }]);
+
+  const end = service.fail({ status: 401 });
+  await next.pass(30_000);
+  expect(next.events).toEqual([['tg:changed']]);
+  expect(await next.get()).toMatchObject({ listo: false, missing: expect.stringContaining('ZUV_SHARE_KEY') });
+  end();
+  await next.pass(30_000);
+  expect(await next.get()).toMatchObject({ listo: true, missing: '' });
 });

@@ -9,10 +9,8 @@ export interface AddressQuestion {
   title: string;
   /** Paragraph by paragraph. Texts stay texts, whoever wrote them. */
   body: (Node | string)[][];
-  /** What the field asks for. */
-  hint: string;
-  /** What the user reads instead when it holds no address. */
-  invalid: string;
+  /** The name of the service where that person has an address. */
+  service: string;
   ids: { email: string; error: string; go: string; close: string };
   /** The button that sends, at rest and while `send` runs. */
   go: string;
@@ -22,22 +20,28 @@ export interface AddressQuestion {
 }
 
 const CANCEL = 'Cancelar';
+const hintFor = (service: string) => `Email de ${service} de la otra persona`;
+const noAddress = (service: string) => `Escribe un email válido de ${service}.`;
 
 /** It names a setting, so it takes longer to read than other toasts. */
 const MISSING_MS = 6000;
 
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
+/** Kept, for it never changes while the application runs: what the user types at once is to land in the dialog. */
+let known: Awaited<ReturnType<Api['shareService']>> | undefined;
+
 /** The service where these people have their addresses. Nothing when a setting is missing: the user reads which. */
 export async function readyShareService(api: Pick<Api, 'shareService'>) {
-  const service = await api.shareService();
-  if (!service.missing) return service;
-  showToast(service.missing, MISSING_MS);
+  known ??= await api.shareService();
+  if (!known.missing) return known;
+  showToast(known.missing, MISSING_MS);
 }
 
 /** Asks for another person's e-mail address, to share something with them. */
-export function addressDialog({ layer: id, title, body, hint, invalid, ids, ...options }: AddressQuestion): void {
+export function addressDialog({ layer: id, title, body, service, ids, ...options }: AddressQuestion): void {
   if (document.getElementById(id)) return;
+  const hint = hintFor(service);
   const email = create('input', {
     id: ids.email,
     type: 'text',
@@ -83,7 +87,7 @@ export function addressDialog({ layer: id, title, body, hint, invalid, ids, ...o
     error.textContent = '';
     // The button would lose the focus as soon as it is disabled.
     email.focus();
-    if (!EMAIL.test(to)) return fail(invalid);
+    if (!EMAIL.test(to)) return fail(noAddress(service));
     setBusy(true);
     const failure = await options.send(to);
     setBusy(false);

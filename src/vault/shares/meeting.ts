@@ -18,7 +18,7 @@ export interface Meeting {
   publishes: boolean;
 }
 
-/** Whether others would take the share for another one. The recipient's older versions name their mirror, which misleads nobody. */
+/** Whether it names another project as the shared one. Older versions name their mirror, which misleads nobody. */
 const isMisnamed = (record: VaultShareRecord, scope: VaultShareScope, told: VaultShareScope) =>
   pinnedProject(record) !== undefined && !isMirror(record, told.project) && !sameScope(scope, told);
 

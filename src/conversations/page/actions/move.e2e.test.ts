@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { chatPages, OTHER_FOLDER } from '../../../../test/chat-page.ts';
+import { chatPages, FOLDER, OTHER_FOLDER } from '../../../../test/chat-page.ts';
 
 const open = chatPages();
 
@@ -22,8 +22,14 @@ async function askForWorkspace({ panel, choose }: Opened, places: number[]): Pro
   await choose(0, 'ctxCreateWs');
 }
 
+/** As page storage knows them. */
+const sharedFrom = (srcFolder: string) => ({
+  shareUnitProjectV1: '1',
+  zuvShares: JSON.stringify({ a: { shareId: 's', members: [], rev: 1, owner: true, srcFolder } }),
+});
+
 test('a busy chat moves with its draft: stopped, listed once, and no undo brings it back', async () => {
-  const opened = await open(['a', 'b', 'c']);
+  const opened = await open({ panels: ['a', 'b', 'c'], stored: sharedFrom(FOLDER) });
   const { page, api, inside, inView, savedIndex, toast, choose } = opened;
   await inside.evaluate(({ conversations, workspaces }) => {
     for (const id of ['w2', 'w1']) workspaces.openWorkspace(id);
@@ -45,6 +51,11 @@ test('a busy chat moves with its draft: stopped, listed once, and no undo brings
   await inside.evaluate(({ workspaces }) => workspaces.openWorkspace('w2'));
   await expect.poll(inView).toEqual(['d', 'a']);
   expect(await page.inputValue('textarea[placeholder=a]')).toBe('A medias');
+  // Though the user shares it, its agent works where he has put it.
+  const folders = inside.evaluate(({ conversations: { chatState, panelRunFolder } }) =>
+    chatState.panels.map((panel) => panelRunFolder(panel)),
+  );
+  expect(await folders).toEqual([OTHER_FOLDER, OTHER_FOLDER]);
 });
 
 test('the only chat leaves an empty panel, which cannot move; a refused save is no success', async () => {

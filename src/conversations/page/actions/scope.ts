@@ -1,8 +1,10 @@
 import { activeWs, panelWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
+import type { Workspace } from '../../../workspaces/records.ts';
 import { chatsOfHistory, isHomeless } from '../../actions/listing.ts';
 import type { ConversationIndexEntry } from '../../records.ts';
 import { convOf, saveConversations } from '../chat-index.ts';
 import { allLivePanels, chatIdOf } from '../live-panels.ts';
+import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
 import { isWorkspaceOpen } from '../views.ts';
@@ -14,12 +16,18 @@ export function convsInHistoryScope(): ConversationIndexEntry[] {
   return chatsOfHistory(conversations, activeWs(), workspaceState.WORKSPACES);
 }
 
+/** The caller saves the index. */
+export function placeChat(chat: ConversationIndexEntry, { folder }: Workspace): void {
+  chat.folder = folder;
+  outside.share.chatMoved(chat.id);
+}
+
 /** A chat that belongs to no workspace is given to the one in which the user opens it. */
 export function adoptChat(panel: ChatPanel): void {
   const chat = convOf(panel.convId);
   const home = panelWorkspace(panel);
   if (!chat || !home || !isHomeless(chat, workspaceState.WORKSPACES)) return;
-  chat.folder = home.folder;
+  placeChat(chat, home);
   void saveConversations();
 }
 

@@ -19,7 +19,7 @@ const listedCards = ({ _paraTarjetas, _sigueTarjetas }: ChatMessage) =>
   [_paraTarjetas, _sigueTarjetas].find((ids) => Array.isArray(ids) && ids.length > 0);
 
 const opensTurn = (message: ChatMessage) =>
-  message.role === 'user' && !message._system && (!message._hidden || listedCards(message));
+  message.role === 'user' && !message._system && !message._shared && (!message._hidden || listedCards(message));
 
 const continuesWork = (message: ChatMessage) =>
   message._waitReplyApplied ||

@@ -27,7 +27,7 @@ let stopLooking: Cancel | undefined;
 const isAtRest = (panel: ChatPanel) => isFree(panel) && !isUnsaved(panel);
 
 /** Above the messages that wait for their turn. */
-export function drawBelow(panel: ChatPanel, messages: ChatMessage[]): void {
+function drawBelow(panel: ChatPanel, messages: ChatMessage[]): void {
   const { stick } = panel;
   for (const message of messages) {
     const bubble = guarded(() => drawMessage(panel, message));
@@ -36,6 +36,18 @@ export function drawBelow(panel: ChatPanel, messages: ChatMessage[]): void {
   // A user's bubble turns the following on.
   panel.stick = stick;
   scrollToBottom(panel);
+}
+
+/** A chat that is drawn anew would take someone from his place, or from what he has selected. */
+export function isBeingRead({ stick, messages }: ChatPanel): boolean {
+  const selection = getSelection();
+  return stick === false || (selection?.isCollapsed === false && messages.contains(selection.anchorNode));
+}
+
+/** Many messages take less time with the whole chat, of which only the end is drawn. */
+export function showAdded(panel: ChatPanel, added: ChatMessage[]): void {
+  if (isBeingRead(panel) || added.length <= RENDER_TAIL) drawBelow(panel, added);
+  else showChat(panel);
 }
 
 /** False when someone reads further up, and a chat drawn anew would take them from their place. */
@@ -50,8 +62,7 @@ function show(panel: ChatPanel, stored: ChatMessage[]): boolean {
   // The other program's agent has an order that came open, and gets no second one beside it. A chat of which nothing was
   // here yet has only been read late.
   if (known.length > 0 && added.some(asksOrAnswers)) panel._userStopped = lastIsUnanswered(added) ? 1 : 0;
-  const isShort = isReading || added.length <= RENDER_TAIL;
-  if (isContinued && isShort && panel.queue.length === 0) drawBelow(panel, added);
+  if (isContinued && panel.queue.length === 0) showAdded(panel, added);
   else showChat(panel);
   return true;
 }

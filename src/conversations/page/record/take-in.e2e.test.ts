@@ -51,6 +51,52 @@ test('what the other person says comes below, and disturbs neither reading, nor 
   expect((await chat.saves()).at(-1)).toContain('m99,De ella,De su agente');
 });
 
+test.each([true, false])(
+  'hundreds at once stop the page neither at the end of a chat nor further up (%s)',
+  async (follows) => {
+    const chat = await open();
+    await chat.load(0, 'a', talk(...Array.from({ length: 40 }, (_, at) => `m${at}`)));
+    const list = chat.page.locator('.messages');
+    if (!follows) await list.evaluate((element) => element.dispatchEvent(new WheelEvent('wheel', { deltaY: -1 })));
+    if (!follows) await list.evaluate((element) => element.scrollTo(0, 100));
+    const seen = await chat.inside.evaluate(async ({ conversations }, follows) => {
+      const panel = conversations.chatState.panels[0] as ChatPanel;
+      panel.stick = follows;
+      const before = panel.messages.childElementCount;
+      const messages = Array.from({ length: 200 }, (_, at) => ({
+        _mid: `${at}`,
+        role: 'user' as const,
+        content: 'De ella',
+        _shared: true,
+      }));
+      const work = conversations.takeIn('a', messages);
+      const drawnAtOnce = panel.messages.childElementCount - before;
+      return [drawnAtOnce <= 5, await work, panel.history.length];
+    }, follows);
+    expect(seen).toEqual([true, true, 240]);
+    if (!follows) expect(await list.evaluate(({ scrollTop }) => scrollTop)).toBe(100);
+    expect((await chat.saves()).at(-1)?.split(',')).toHaveLength(240);
+  },
+);
+
+test('the names of messages count only once they are on disk, however often that fails', async () => {
+  const chat = await open(['a']);
+  const name = () =>
+    chat.inside.evaluate(async ({ conversations }) => {
+      const named = await conversations.amendChat('a', ([first]) => {
+        if (!first || first._mid) return false;
+        first._mid = 'm1';
+        return true;
+      });
+      return named?.[0]?._mid;
+    });
+  await chat.api.always('convUpsertSync', { ok: false });
+  expect([await name(), await name()]).toEqual([undefined, undefined]);
+  await chat.api.always('convUpsertSync', { ok: true });
+  expect([await name(), await name()]).toEqual(['m1', 'm1']);
+  expect(await chat.api.calls('convUpsertSync')).toHaveLength(3);
+});
+
 test.each([
   ['at work', { busy: true }],
   ['that takes another chat', { _layoutConvId: 'b' }],

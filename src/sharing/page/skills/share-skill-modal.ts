@@ -5,7 +5,7 @@ import { shortName } from '../../../ui/names.ts';
 import { addressDialog, create, readyShareService, showToast } from '../../../ui/page/index.ts';
 import { readName } from '../../received.ts';
 import { outside } from '../outside.ts';
-import { addressHint, noAddress, reasonOf } from '../texts.ts';
+import { reasonOf } from '../texts.ts';
 import { isUncertain } from '../unconfirmed.ts';
 
 const TOO_LARGE = 'La skill es demasiado grande para compartirla.';
@@ -47,8 +47,7 @@ export async function shareSkillModal({ dir, name }: { dir: string; name: string
         ' a la otra persona; le aparecerá instalada en sus skills globales cuando la acepte.',
       ],
     ],
-    hint: addressHint(service.name),
-    invalid: noAddress(service.name),
+    service: service.name,
     ids: { email: 'skShEmail', error: 'skShErr', go: 'skShGo', close: 'skShClose' },
     go: 'Compartir',
     busy: 'Enviando…',

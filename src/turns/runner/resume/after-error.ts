@@ -15,7 +15,9 @@ export function createAfterError(parts: Parts): Pick<Resume, 'resumableAfterErro
     continueAfterError(host) {
       if (parts.failures.webExecutionBlocked()) return;
       const history = host.history();
-      const error = history.findLast((message) => message.role === 'assistant' && !_esAviso(message));
+      const error = history.findLast(
+        (message) => message.role === 'assistant' && !message._shared && !_esAviso(message),
+      );
       // It stays in the chat because it happened, but is the chat's trouble no more.
       if (error) error._retried = true;
       history.push({ role: 'user', content: GO_ON, _system: true });

@@ -10,6 +10,7 @@ export function isEndStored(history: readonly ChatMessage[], { reqId, startedAt 
   return history.some(
     (message) =>
       message.role === 'assistant' &&
+      !message._shared &&
       isLater(message) &&
       !_esAviso(message) &&
       // Stored before the reply does anything, so its end is still to come.

@@ -73,6 +73,12 @@ test.each<[string, LeftTurn, ChatMessage[], boolean]>([
     [said('Pinta'), { role: 'assistant', content: '', ts: 2, _hidden: true, _directiveIntent: {} as never }],
     true,
   ],
+  [
+    "to whose chat only another person's agent has added a reply",
+    leftTurn('ended'),
+    [said('Pinta'), { role: 'assistant', content: 'Hecho', ts: 2, _shared: true }],
+    true,
+  ],
   ['that the user had stopped', leftTurn('cut'), [said('Pinta')], false],
 ])('a turn %s is taken up, or not', (_name, left, history, isTaken) => {
   const opened = chatWithTask({}, history);

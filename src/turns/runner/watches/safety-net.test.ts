@@ -36,6 +36,7 @@ test.each<[what: string, chat: Case]>([
   // The undo of a close brings the chat back, but not its wait.
   ['one that waited for its limit in a panel that was closed', { host: { state: () => 'waiting' }, goesOn: true }],
   ['an old conversation in which the user spoke last', { history: [asked(7 * 60)] }],
+  ['one to which another person has just added a word', { history: [asked(7 * 60), { ...asked(1), _shared: true }] }],
   ['an imported chat, whose messages have no time', { history: [{ role: 'user', content: 'Pinta' }] }],
   ['an answered chat', { history: [asked(5), answered] }],
   ['an empty chat', { history: [] }],

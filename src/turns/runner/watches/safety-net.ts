@@ -26,7 +26,7 @@ function debeTrabajar(host: ChatHost, now: number): boolean {
   // The chat says that it goes on only when the user writes.
   const isChainOver = (panel._autoChain ?? 0) > AUTO_CHAIN_MAX;
   if (!host.isCurrent() || isOpening || isAtWork || goesOnLater || isChainOver) return false;
-  const lastSign = Math.max(panel._lastActivity ?? 0, history.findLast(({ ts }) => ts)?.ts ?? 0);
+  const lastSign = Math.max(panel._lastActivity ?? 0, history.findLast(({ ts, _shared }) => ts && !_shared)?.ts ?? 0);
   return now - lastSign <= PARADO_MAX_MS && host.state() !== 'stopped' && lastIsUnanswered(history);
 }
 

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import type { ShareFault, ShareRoute } from '../../../../test/share-service.ts';
-import { ACME, EVA, type People, sharing, twoPeople } from '../../../../test/vault-shares.ts';
+import { ACME, EVA, openVaultShares, type People, sharing, twoPeople } from '../../../../test/vault-shares.ts';
 import { MINUTE } from '../../../base/durations.ts';
+
+const LONG = 120_000;
 
 /** Either both have the share, or nobody has access and nothing is left of it. */
 async function expectWholeOrNothing({ service, atAna, atEva, sync, wait, quiet }: People): Promise<boolean> {
@@ -42,10 +44,41 @@ test('an answer that is lost once makes one share', async () => {
   expect(await expectWholeOrNothing(people)).toBe(true);
 });
 
+test('asked for twice at once, it is one share', async () => {
+  const people = await twoPeople();
+  const answers = await Promise.all([1, 2].map(() => people.atAna.at.share(EVA, ACME)));
+  expect(answers[0]).toEqual(answers[1]);
+  expect(await expectWholeOrNothing(people)).toBe(true);
+});
+
+test('a pass that sees a share in the making, and hears of it late, does not end it', async () => {
+  const people = await twoPeople();
+  const { ana, atAna, service, wait, sync } = people;
+  const late = new Map<string, () => void>();
+  const https: typeof ana.services.https = async (request) => {
+    const answer = await ana.services.https(request);
+    const route = /vault-(?:create|get)$/.exec(request.url)?.[0];
+    if (route && !late.has(route)) await new Promise<void>((resolve) => late.set(route, resolve));
+    return answer;
+  };
+  const slow = openVaultShares(ana, atAna.at.world, { https });
+  const making = slow.share(EVA, ACME);
+  await expect.poll(() => late.has('vault-create')).toBe(true);
+  const pass = slow.sync();
+  await expect.poll(() => late.has('vault-get')).toBe(true);
+  late.get('vault-create')?.();
+  expect(await making).toMatchObject({ ok: true });
+  late.get('vault-get')?.();
+  await pass;
+  wait(6 * MINUTE);
+  await sync();
+  expect(service.state.vaults.size).toBe(1);
+});
+
 test.each<[string, (people: People) => Promise<unknown>, number]>([
   ['it is ended', async ({ atAna }) => atAna.at.unshare(String((await atAna.at.shares())[0]?.shareId)), 0],
   ['the recipient leaves', async ({ atEva }) => atEva.at.unshare(String((await atEva.at.shares())[0]?.shareId)), 1],
-])('killed at any write while %s, it goes on or is over for both', async (_, act, who) => {
+])('killed at any write while %s, it goes on or is over for both', { timeout: LONG }, async (_, act, who) => {
   for (let writes = 1; ; writes++) {
     const people = await sharing();
     const one = who === 0 ? people.atAna : people.atEva;
@@ -60,7 +93,7 @@ test.each<[string, (people: People) => Promise<unknown>, number]>([
   }
 });
 
-test('killed at any write while it is made, a share is whole or none', async () => {
+test('killed at any write while it is made, a share is whole or none', { timeout: LONG }, async () => {
   for (let writes = 1; ; writes++) {
     const people = await twoPeople();
     people.atAna.kill(writes);

@@ -2,11 +2,9 @@ import { rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { filesIn } from '../../../../test/files.ts';
-import { ACME, EVA, openVaultShares, sharing, twoPeople } from '../../../../test/vault-shares.ts';
+import { ACME, DB, EVA, openVaultShares, sharing, twoPeople } from '../../../../test/vault-shares.ts';
 import { MiB } from '../../../base/sizes.ts';
 import { waits } from '../../waits.ts';
-
-const DB = { kind: 'entry', project: 'acme', name: 'db' } as const;
 
 test('another computer of either person joins within two passes, and is shut out with the others', async () => {
   const { ana, eva, atAna, atEva, open, set, sync, valuesAt } = await sharing();
@@ -84,6 +82,20 @@ test('a share of another account rests: it is neither read nor ended, and goes o
   await atAna.at.set('db', 'newer', 'acme');
   await sync();
   expect(await valuesAt(atEva)).toEqual({ db: 'newer' });
+});
+
+test('what was received before accounts were noted outlives another one, and one that the service refuses is told', async () => {
+  const { service, atEva, valuesAt } = await sharing();
+  const shares = atEva.at.files.vaultShares();
+  for (const record of shares.values()) delete record.account;
+  atEva.at.files.saveVaultShares(shares);
+  const other = service.join('other@example.org');
+  await openVaultShares(other, atEva.at.world).sync();
+  expect(await valuesAt(atEva)).toEqual({ db: 'hunter2' });
+  await atEva.at.sync();
+  expect(await openVaultShares(other, atEva.at.world).shares()).toMatchObject([{ restsFor: EVA }]);
+  service.fail({ status: 401 });
+  expect(await atEva.at.sync()).toMatchObject({ problem: 'http_401' });
 });
 
 test('without an answer nothing is ended for all; a recipient who left is gone as soon as there is one', async () => {

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
-import { type People, sharing } from '../../../../test/vault-shares.ts';
+import type { SharePerson } from '../../../../test/share-service.ts';
+import { ACME, type Computer, DB, EVA, sharing, twoPeople } from '../../../../test/vault-shares.ts';
 import type { Fields } from '../../../base/json.ts';
+import { MiB } from '../../../base/sizes.ts';
 import type { VaultShareScope } from '../../channels.ts';
 import type { VaultShareItem } from '../../shares/records.ts';
 import { sealPayload, signVault, vItemId } from './envelope.ts';
@@ -15,19 +17,21 @@ const item = (project: string, name: string, more: Partial<VaultShareItem> = {})
   ...more,
 });
 
-/** Eva's own program publishes what it likes, properly sealed and signed. */
-async function publishAsEva({ atEva, eva }: People, scope: object, items: object[]) {
-  const { at } = atEva;
-  const [[shareId = '', { dek = '', rev = 0 }] = ['', {}]] = at.files.vaultShares();
+/** A program of her own publishes what it likes, properly sealed and signed. */
+async function publishAs({ at }: Computer, person: SharePerson, scope: object, items: object[]) {
+  const [[shareId = '', { dek = '' }] = ['', {}]] = at.files.vaultShares();
+  const rev = Number((await person.call('/share/vault-get', { shareId })).rev);
   const payload = { shareId, scope, items } as Parameters<typeof sealPayload>[1];
   const blob = sealPayload(Buffer.from(dek, 'base64'), payload, shareId, 1, rev + 1);
   const sig = signVault(at.keys.vaultKeys(), shareId, 1, rev + 1, blob);
-  return eva.call('/share/vault-put', { shareId, blob, sig, baseRev: rev, ver: 1 });
+  expect(await person.call('/share/vault-put', { shareId, blob, sig, baseRev: rev, ver: 1 })).toMatchObject({
+    ok: true,
+  });
 }
 
 test('what the other person publishes stays within the share, and ends in no quarrel', async () => {
   const people = await sharing();
-  const { atAna, sync, quiet } = people;
+  const { eva, atAna, atEva, sync, quiet } = people;
   await atAna.at.set('key', 'mine', 'bank');
   const bank: VaultShareScope = { kind: 'project', project: 'bank' };
   const hostile = [
@@ -37,12 +41,73 @@ test('what the other person publishes stays within the share, and ends in no qua
     item('acme', 'never', { updatedAt: 1e300 }),
     { name: 7, id: null },
   ];
-  expect(await publishAsEva(people, bank, hostile)).toMatchObject({ ok: true });
+  await publishAs(atEva, eva, bank, hostile);
   await sync();
   expect(atAna.at.values()).toEqual(
     JSON.parse('{"acme":{"db":"hunter2","__proto__":"from eva","never":"from eva"},"bank":{"key":"mine"}}'),
   );
   expect(await quiet()).toEqual([]);
+});
+
+test('who gets one entry can write over no other one, on no computer of the owner', async () => {
+  const { ana, eva, atAna, atEva, open, sync } = await twoPeople();
+  const second = open(ana);
+  await second.at.sync();
+  await second.at.set('mail', 'private', 'acme');
+  await atAna.at.share(EVA, DB);
+  await atEva.at.sync();
+  await publishAs(atEva, eva, ACME, [item('acme', 'db'), item('acme', 'mail')]);
+  // Only Eva's word says so far what is shared.
+  await second.at.sync();
+  await sync();
+  await second.at.sync();
+  expect(second.at.values()).toEqual({ acme: { db: 'from eva', mail: 'private' } });
+});
+
+test('an older program that names its own project as what is shared, with more in it, starts no quarrel', async () => {
+  const { service, eva, atAna, atEva, projectOf } = await sharing(DB);
+  const mirror = await projectOf(atEva);
+  await publishAs(atEva, eva, { kind: 'project', project: mirror }, [item('acme', 'db'), item('acme', 'extra')]);
+  const before = service.requests.length;
+  await atAna.at.sync();
+  expect(atAna.at.values()).toEqual({ acme: { db: 'from eva' } });
+  expect(service.requests.slice(before).map(({ route }) => route)).not.toContain('/share/vault-put');
+});
+
+test('who sends something new each time fills no vault, and what others share arrives', async () => {
+  const { service, ana, atAna, atEva, open } = await sharing();
+  const bob = open(service.join('bob@example.org'));
+  await bob.at.set('key', 'from bob', 'bank');
+  for (let at = 0; at < 6; at++) {
+    await publishAs(atAna, ana, ACME, [item('acme', `${at}`.repeat(MiB))]);
+    await atEva.at.sync();
+  }
+  await bob.at.share(EVA, { kind: 'project', project: 'bank' });
+  expect(await atEva.at.sync()).toMatchObject({ problem: expect.stringContaining('ocupa demasiado') });
+  const values = Object.values(atEva.at.values());
+  expect(values).toContainEqual({ key: 'from bob' });
+  expect(JSON.stringify(values).length).toBeLessThan(4 * MiB);
+});
+
+test('two shares whose ids begin alike never mix', async () => {
+  const { service, atAna, atEva, open, sync } = await sharing();
+  const bob = open(service.join('bob@example.org'));
+  await bob.at.set('key', 'from bob', 'acme');
+  await bob.at.share(EVA, ACME);
+  const [first = ''] = atAna.at.files.vaultShares().keys();
+  const [[id = '', record] = []] = [...bob.at.files.vaultShares()];
+  const stored = service.state.vaults.get(id);
+  if (!record?.dek || !stored) throw new Error('Bob shares nothing.');
+  // As if the service had given it another id.
+  const alike = `${first.slice(0, 6)}-of-bob`;
+  const payload = { shareId: alike, scope: ACME, items: [item('acme', 'key')] };
+  const blob = sealPayload(Buffer.from(record.dek, 'base64'), payload, alike, 1, 2);
+  const sig = signVault(bob.at.keys.vaultKeys(), alike, 1, 2, blob);
+  service.state.vaults.delete(id);
+  service.state.vaults.set(alike, { ...stored, blob, sig });
+  await sync();
+  expect(Object.values(atEva.at.values())).toEqual([{ db: 'hunter2' }, { key: 'from eva' }]);
+  expect(atAna.at.values()).toEqual({ acme: { db: 'hunter2' } });
 });
 
 test.each<[string, Fields]>([

@@ -4,6 +4,7 @@ import { APP_NAME } from '../../../base/product.ts';
 import { $, kbCtxMenu, type MenuItem, setShown, showToast, walkWithArrows } from '../../../ui/page/index.ts';
 import type { VaultSurfaceEntry } from '../../channels.ts';
 import { entriesFor } from '../../search.ts';
+import { signInFailure } from '../../share-failures.ts';
 import { outside } from '../outside.ts';
 import { moveTabStop, type Place, paintEntries, paintNotice, placeAt, rows } from './list.ts';
 import { vaultShareModal } from './share-modal.ts';
@@ -17,7 +18,11 @@ const STOP_SHARING = 'Dejar de compartir';
 const SHARE_PROJECT = 'Compartir estas credenciales…';
 const SHARE_ENTRY = 'Compartir esta credencial…';
 
-const notSynced = (problem: string) => `Las credenciales compartidas no se han puesto al día: ${problem}`;
+async function notSynced(problem: string): Promise<string> {
+  if (problem === 'http_401') return signInFailure((await outside.api.shareService()).name);
+  return `Las credenciales compartidas no se han puesto al día: ${problem}`;
+}
+
 /** It may name a file to restore. */
 const PROBLEM_MS = 10_000;
 let toldProblem: string | undefined;
@@ -70,8 +75,10 @@ async function syncShares(): Promise<void> {
   const answer = await attemptAsync(() => outside.api.vaultSyncNow());
   if (!answer || !(await refreshVaultShares())) return;
   await showEntries();
-  if (answer.problem && answer.problem !== toldProblem) showToast(notSynced(answer.problem), PROBLEM_MS);
-  toldProblem = answer.problem;
+  const { problem } = answer;
+  if (problem === toldProblem) return;
+  toldProblem = problem;
+  if (problem) showToast(await notSynced(problem), PROBLEM_MS);
 }
 
 async function showEntries(): Promise<void> {

@@ -3,7 +3,7 @@ import { attemptAsync } from '../../../base/answer.ts';
 import { shortName } from '../../../ui/names.ts';
 import { showToast, zuvWebConfirm } from '../../../ui/page/index.ts';
 import type { VaultShareEntry, VaultSurfaceEntry } from '../../channels.ts';
-import { endFailure } from '../../share-failures.ts';
+import { endFailure, LEAVING } from '../../share-failures.ts';
 import { outside } from '../outside.ts';
 
 const UNREADABLE = 'El estado de las credenciales compartidas no se pudo leer; se mantiene intacto.';
@@ -32,7 +32,7 @@ export const emptyShares = (entries: readonly VaultSurfaceEntry[]): readonly Vau
 /** Why changes no longer reach the other party; empty while they do. */
 export function troubleOf({ restsFor, leaving, tooLarge, withEmail }: VaultShareEntry): string {
   if (restsFor) return `Se comparte con tu cuenta ${restsFor}. Descansa hasta que vuelvas a ella.`;
-  if (leaving) return 'Se dejará de compartir en cuanto responda el servicio.';
+  if (leaving) return LEAVING;
   if (!tooLarge) return '';
   return `Pesa demasiado para compartirlo: lo que cambia aquí no le llega a ${withEmail}. Comparte credenciales sueltas.`;
 }
@@ -49,10 +49,10 @@ export async function refreshVaultShares(): Promise<boolean> {
   return isRead;
 }
 
-/** Answers whether the share has ended. */
-export async function vaultUnshare({ shareId, restsFor }: VaultShareEntry, label: string): Promise<boolean> {
+/** False when the user keeps it. */
+export async function vaultUnshare({ shareId, owner, restsFor }: VaultShareEntry, label: string): Promise<boolean> {
   if (!(await zuvWebConfirm(endQuestion(label)))) return false;
   const answer = await attemptAsync(() => outside.api.vaultUnshare(shareId));
-  showToast(answer?.ok ? ENDED : endFailure(answer?.error, restsFor));
-  return Boolean(answer?.ok);
+  showToast(answer?.ok ? ENDED : endFailure(answer?.error, owner, restsFor));
+  return true;
 }

@@ -132,8 +132,9 @@ test('A share without an entry stays on the list to be ended, and one whose chan
     { ...share('web', ''), label: 'web', tooLarge: true },
     { ...share('old', ''), shareId: 's2', label: 'old' },
     { ...share('web', 'Clave'), restsFor: 'otra@ejemplo.es' },
+    { ...share('mail', ''), shareId: 's3', owner: false },
   ];
-  const { page, api, list } = await openVault([entry('web', 'Clave')], shares);
+  const { page, api, list, render } = await openVault([entry('web', 'Clave')], shares);
   expect(await list.locator('.vault-notice').allTextContents()).toEqual([
     expect.stringMatching(/^Pesa demasiado .*ana@ejemplo.es/),
     expect.stringContaining('otra@ejemplo.es'),
@@ -147,4 +148,17 @@ test('A share without an entry stays on the list to be ended, and one whose chan
   );
   expect(await api.calls('vaultUnshare')).toEqual([['s2']]);
   expect(await list.locator('header >> text="old"').count()).toBe(1);
+
+  // Who leaves need not try again.
+  await api.always('vaultShares', [{ ...shares[3], leaving: true }]);
+  await page.click('header >> text="mail"', { button: 'right' });
+  await page.click('text="Dejar de compartir"');
+  await page.click('#confirmYes');
+  for (const place of ['#toast', '.vault-notice']) {
+    await page.waitForSelector(`${place} >> text="Se dejará de compartir en cuanto responda el servicio."`);
+  }
+
+  await api.always('vaultSyncNow', { ok: true, problem: 'http_401' });
+  await render();
+  await page.waitForSelector('#toast >> text=/^servicio.example ya no acepta tu cuenta/');
 });
