@@ -1,5 +1,5 @@
 import { pause } from '../../base/clock.ts';
-import { askConfirm, type ConfirmAnswer, isModalOpen, isPopupOpen, type Question } from '../../ui/page/index.ts';
+import { askConfirm, type ConfirmAnswer, isModalOpen, isNaming, isPopupOpen, type Question } from '../../ui/page/index.ts';
 import { isInUse } from '../../workspaces/page/index.ts';
 import { waits } from '../waits.ts';
 import { outside } from './outside.ts';
@@ -13,7 +13,7 @@ export async function askPatiently(
   isWanted = () => true,
   isBusy = isInUse,
 ): Promise<Exclude<ConfirmAnswer, 'replaced'>> {
-  const isOccupied = () => isModalOpen() || isPopupOpen() || isBusy();
+  const isOccupied = () => isModalOpen() || isPopupOpen() || isNaming() || isBusy();
   while (isWanted() && isOccupied()) await pause(outside.clock, waits.pageInUse);
   if (!isWanted()) return 'cancel';
   const answer = await askConfirm({ ...question, comesUnasked: true });

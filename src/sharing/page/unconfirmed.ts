@@ -24,12 +24,15 @@ const attempts = () =>
 const store = (all: Map<string, Attempt>) =>
   writeStored(outside.storage, KEY, all.size > 0 ? JSON.stringify(Object.fromEntries(all)) : null);
 
+/** From then on, its name is for taking it back alone: a new try under it would be taken back too. */
+const isOld = ({ at }: Attempt) => outside.clock.now() - at > waits.unconfirmed;
+
 /** Answers the name to ask under; nothing when page storage has no room for it. */
 export function noteAttempt(attempt: Omit<Attempt, 'at'>): string | undefined {
   const all = attempts();
   const isSame = ({ convId, email, account }: Attempt) =>
     convId === attempt.convId && email === attempt.email && account === attempt.account;
-  const [opId = randomHex(16)] = [...all].find(([, earlier]) => isSame(earlier)) ?? [];
+  const [opId = randomHex(16)] = [...all].find(([, earlier]) => isSame(earlier) && !isOld(earlier)) ?? [];
   all.set(opId, { ...attempt, at: outside.clock.now() });
   return store(all) ? opId : undefined;
 }
@@ -40,16 +43,15 @@ export function forgetAttempt(opId: string): void {
   if (all.delete(opId)) store(all);
 }
 
-/** After such an answer, nobody knows. A status such as 401 is a refusal. */
-export const isUncertain = (error = '') => /^http_(?!4)/.test(error);
+/** A mere status may come from whatever stands before the service, and says nothing of what an earlier try has made. */
+export const isUncertain = (error = '') => error.startsWith('http_');
 
 /** Rejects when the service gives no answer. */
 export async function takeBack(opId: string, email: string): Promise<void> {
   const { api, book } = outside;
   // Its first answer comes again. If it has made nothing so far, nothing is in what it makes now.
   const made = await heard(api.shareCreate(email, '', [], null, opId));
-  // Refused by whatever stands before the service, it says nothing of then.
-  if (!made.ok && made.error.startsWith('http_')) return;
+  if (!made.ok && isUncertain(made.error)) return;
   const shareId = made.ok ? textOf(made.shareId) : '';
   // The page ended right after it was confirmed.
   const isKnown = book.all().some(([, record]) => record.shareId === shareId);
@@ -62,7 +64,7 @@ export async function takeBack(opId: string, email: string): Promise<void> {
 
 /** Not at once: the user may try again, and the other person would get the chat twice. */
 export const takeBackUnconfirmed = oneAtATime(async () => {
-  const left = [...attempts()].filter(([, { at }]) => outside.clock.now() - at > waits.unconfirmed);
+  const left = [...attempts()].filter(([, attempt]) => isOld(attempt));
   if (left.length === 0) return;
   const { missing, email: account } = await outside.api.shareService();
   if (missing) return;

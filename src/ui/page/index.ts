@@ -12,7 +12,7 @@ export { applyLabels } from './labels.ts';
 export { closeKbCtx, followMenuKeys, kbCtxMenu, type MenuItem } from './menu.ts';
 export { claimKeys, closeModal, isModalOpen, onBackdropClick, openModal } from './modal.ts';
 export { startMotion } from './motion.ts';
-export { editName } from './name-field.ts';
+export { editName, isNaming } from './name-field.ts';
 export { holdNotice } from './notice.ts';
 export { focusNextControl, isPopupOpen, placeAt, placeBelow, walkWithArrows } from './popup.ts';
 export { zuvWebConfirm, zuvWebPrompt } from './questions.ts';

@@ -10,6 +10,11 @@ interface NameField {
 /** `name`: empty when the rename was cancelled or nothing was typed. `byKey`: the focus has nowhere to go yet. */
 type OnEnd = (name: string, byKey: boolean) => void;
 
+let latest: HTMLInputElement | undefined;
+
+/** Whatever takes the focus now ends the rename, with as much of the name as is there. */
+export const isNaming = () => document.activeElement === latest;
+
 /** Puts a field for a name into `place`. It ends once, with Enter, Escape or by losing the focus. */
 export function editName(place: HTMLElement, { className, value, placeholder }: NameField, onEnd: OnEnd): void {
   const field = create('input', {
@@ -40,6 +45,7 @@ export function editName(place: HTMLElement, { className, value, placeholder }: 
   });
   // Later, because the blur may come from within the removal of the field's place, when nothing there may change.
   field.addEventListener('blur', () => queueMicrotask(() => end(field.value, false)));
+  latest = field;
   place.append(field);
   field.focus();
   // Backwards, so that a long name shows its beginning.
