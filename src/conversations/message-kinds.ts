@@ -16,3 +16,7 @@ export const hasBubble = ({ _system, _hidden, _reviewStatus, _lineaRevisar }: Ch
 /** The application's own word, which neither asks nor answers. */
 export const _esAviso = (message: ChatMessage) =>
   Boolean(message._system || message._aviso) || isCompactionNote(message);
+
+/** Of this chat's own agent, also when it is an error. */
+export const isAnswer = (message: ChatMessage) =>
+  message.role === 'assistant' && !message._shared && !_esAviso(message);

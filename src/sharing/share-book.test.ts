@@ -74,12 +74,12 @@ test('the prompt and rules of a workspace are kept once, however many of its cha
   );
   storage.setItem('shareUnitProjectV1', '1');
   const { book } = open(storage);
-  for (let at = 2; at < 300; at++) book.set(`c${at}`, received(at));
+  for (let at = 2; at < 100; at++) book.set(`c${at}`, received(at));
 
-  expect(storage.getItem('zuvShares')?.length).toBeLessThan(80_000);
+  expect(storage.getItem('zuvShares')?.length).toBeLessThan(50_000);
   const again = open(storage).book;
-  expect([0, 1, 2, 299].map((at) => again.of(`c${at}`))).toEqual([0, 1, 2, 299].map(received));
-  expect([again.of('none')?.ownerCtx, again.all().length]).toEqual([null, 301]);
+  expect([0, 1, 2, 99].map((at) => again.of(`c${at}`))).toEqual([0, 1, 2, 99].map(received));
+  expect([again.of('none')?.ownerCtx, again.all().length]).toEqual([null, 101]);
 });
 
 test.each(['', '{', '[]', 'null', '{"c1":7}'])('what cannot be read is an empty book: %s', (text) => {

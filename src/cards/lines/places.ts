@@ -2,7 +2,7 @@
 import { textOf } from '../../base/json.ts';
 import { allCards } from '../../board/live/general.ts';
 import type { KanbanCard } from '../../board/records.ts';
-import { _esAviso } from '../../conversations/message-kinds.ts';
+import { isAnswer } from '../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { isVisible } from '../../outcome/tasks/kinds.ts';
 import type { CardPorts } from '../ports.ts';
@@ -12,12 +12,7 @@ import { hasOldReason, saysNotClosed } from './summary.ts';
 type Test = (message: ChatMessage) => boolean;
 
 const isReply: Test = (message) =>
-  message.role === 'assistant' &&
-  !message._shared &&
-  !message._hidden &&
-  !message._reviewStatus &&
-  !message._lineaRevisar &&
-  !_esAviso(message);
+  isAnswer(message) && !message._hidden && !message._reviewStatus && !message._lineaRevisar;
 
 /** What its turn did may stand there still, without a line of its own. */
 const isFree: Test = ({ appRk, appSummary, appSoloRegistro }) => !appRk && !appSummary && !appSoloRegistro;

@@ -1,5 +1,5 @@
 import { textOf } from '../../base/json.ts';
-import { _esAviso } from '../../conversations/message-kinds.ts';
+import { isAnswer } from '../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 
 /** Each begins a word. */
@@ -7,7 +7,6 @@ const DONE = /(?<![A-Za-z0-9_])(?:hech[oa]|terminad|complet|finaliz|list[oa]|don
 
 /** The agent's last word says that it has finished. An error note never does. */
 export function _dijoHecho(history: readonly ChatMessage[]): boolean {
-  const last = history.findLast((message) => message.role === 'assistant' && !message._shared && !_esAviso(message));
-  const content = textOf(last?.content);
+  const content = textOf(history.findLast(isAnswer)?.content);
   return !content.trimStart().startsWith('⚠') && DONE.test(content);
 }

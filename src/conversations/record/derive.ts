@@ -2,7 +2,7 @@
 import { textOf } from '../../base/json.ts';
 import { beginningOf } from '../../base/prose.ts';
 import { errorIn } from '../index-entry.ts';
-import { _esAviso, dispText } from '../message-kinds.ts';
+import { dispText, isAnswer } from '../message-kinds.ts';
 import type { ChatMessage, ConversationState } from '../records.ts';
 
 /** From this many outside cuts in a row on, the overview shows them. */
@@ -27,8 +27,6 @@ export function lastActivity(history: readonly ChatMessage[], updatedAt: number,
   }
   return latest || now;
 }
-
-const isAnswer = (message: ChatMessage) => message.role === 'assistant' && !_esAviso(message) && !message._shared;
 
 export function newestLine(history: readonly ChatMessage[]): { summary: string; rk: string } {
   // The hidden copies of what was delivered follow the answer itself.

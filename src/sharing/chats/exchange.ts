@@ -111,10 +111,12 @@ export function createExchange(
     const news = newsIn(theirs.messages, history);
     if (news.length > 0 && !(await takeNews(convId, news))) return false;
     const hasChanged = Boolean(changes.title || changes.ctx);
-    if (!hasChanged && !hasNewsFor(theirs.messages, history)) return true;
+    // What has just come in may not be on disk yet: after a kill it has to come again.
+    const isDone = news.length === 0;
+    if (!hasChanged && !hasNewsFor(theirs.messages, history)) return isDone;
     const messages = await chats.shareable(convId);
     if (!messages || !isInBook(record)) return false;
-    if (!hasChanged && !bringsNews(messages, theirs.messages, history)) return true;
+    if (!hasChanged && !bringsNews(messages, theirs.messages, history)) return isDone;
     await publish(convId, record, theirs, messages, changes);
     return false;
   }

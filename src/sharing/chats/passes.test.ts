@@ -183,6 +183,18 @@ test('killed at any write, nothing comes twice and nothing is lost', async () =>
   }
 });
 
+test('what had come in but had not reached the disk at a kill comes again', async () => {
+  const { ana, bea, theirs } = await openPair();
+  const stored = bea.disk.chats.get(theirs) ?? '';
+  ana.write('c1', 'De Ana');
+  await ana.pass();
+  await bea.pass();
+  bea.disk.chats.set(theirs, stored);
+  const again = openSharer(bea.person, bea.disk);
+  await again.pass();
+  expect(again.texts(theirs)).toEqual(['Hola', 'De Ana']);
+});
+
 test('a withdrawn chat says so once, keeps its record, and is there again when the service has it again', async () => {
   const { service, bea, theirs, both } = await openPair();
   const before = service.copy();

@@ -1,5 +1,12 @@
 import { pause } from '../../base/clock.ts';
-import { askConfirm, type ConfirmAnswer, isModalOpen, isNaming, isPopupOpen, type Question } from '../../ui/page/index.ts';
+import {
+  askConfirm,
+  type ConfirmAnswer,
+  isModalOpen,
+  isNaming,
+  isPopupOpen,
+  type Question,
+} from '../../ui/page/index.ts';
 import { isInUse } from '../../workspaces/page/index.ts';
 import { waits } from '../waits.ts';
 import { outside } from './outside.ts';

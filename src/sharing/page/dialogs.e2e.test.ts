@@ -64,9 +64,15 @@ test('a chat is shared by keyboard, and other people are only text', async () =>
 test('a share that the service never confirmed is asked for once more, or else taken back', async () => {
   const { page, api, choose, inside, stored } = await open({ panels: ['a'] });
   const asked = async () => (await api.calls('shareCreate')).map(([email, title, , , opId]) => [email, title, opId]);
-  await api.always('shareCreate', { ok: false, error: 'http_0' });
   await choose(0, 'ctxShare');
-  for (const [at, name] of ['ana', 'ana', 'eva'].entries()) {
+  // Whatever refused the second try knows nothing of the first.
+  const tries = [
+    ['ana', 'http_0'],
+    ['ana', 'http_429'],
+    ['eva', 'http_0'],
+  ];
+  for (const [at, [name, error]] of tries.entries()) {
+    await api.always('shareCreate', { ok: false, error });
     await page.fill('#shEmail', `${name}@ejemplo.es`);
     await page.keyboard.press('Enter');
     await expect.poll(async () => [(await asked()).length, await page.isEnabled('#shGo')]).toEqual([at + 1, true]);
@@ -173,7 +179,13 @@ test('the instructions of a received chat hold only once this user has said yes'
   const answerOf = async (asked: ReturnType<typeof ask>) => (await asked).evaluate(({ words }) => words);
 
   expect([await answerOf(ask('a', false)), await answerOf(ask('c'))]).toEqual([null, null]);
+  await inside.evaluate(({ ui }) =>
+    ui.editName(document.body, { className: '', value: 'Plan', placeholder: '' }, () => {}),
+  );
   const first = ask('a');
+  await first;
+  expect(await page.isVisible('#confirmClose')).toBe(false);
+  await page.keyboard.press('Escape');
   await expect.poll(() => page.textContent('#confirmText')).toContain('ana@ejemplo.es te ha compartido el chat «a»');
   // Another question takes its place, and says nothing about this one.
   await inside.evaluate(({ ui }) => void ui.askConfirm({ text: 'Otra' }));

@@ -3,7 +3,7 @@ import { dateOf } from '../document.ts';
 import type { Vault } from '../records.ts';
 import { bury } from './changes.ts';
 import { vaultInScope } from './merge.ts';
-import { NO_LABEL, projectHere, vaultLocalProject } from './places.ts';
+import { NO_LABEL, pinnedProject, projectHere, vaultLocalProject } from './places.ts';
 import type { VaultShareRecord, VaultShares } from './records.ts';
 
 function firstFree(label: string, isTaken: (label: string) => boolean): string {
@@ -40,15 +40,18 @@ export function takeDown(vault: Vault, shares: VaultShares, record: VaultShareRe
  */
 export function bringHome(vault: Vault, shares: VaultShares, record: VaultShareRecord): boolean {
   const { owner, scope } = record;
-  const mirror = vault.get(vaultLocalProject(record));
+  const name = vaultLocalProject(record);
+  const mirror = vault.get(name);
   if (!owner || !scope || !mirror) return false;
+  // Whoever shares it in his turn has made it a project of his own.
+  if ([...shares.values()].some((other) => pinnedProject(other) === name)) return false;
   const { project } = scope;
   const home = new Map(vault.get(project));
-  for (const [name, item] of mirror) {
-    if (!vaultInScope(scope, { project, name })) continue;
-    const there = home.get(name);
-    if (!there || dateOf(item) > dateOf(there)) home.set(name, item);
-    mirror.delete(name);
+  for (const [entry, item] of mirror) {
+    if (!vaultInScope(scope, { project, name: entry })) continue;
+    const there = home.get(entry);
+    if (!there || dateOf(item) > dateOf(there)) home.set(entry, item);
+    mirror.delete(entry);
   }
   if (home.size > 0) vault.set(project, home);
   takeDown(vault, shares, record);

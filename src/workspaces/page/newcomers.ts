@@ -1,6 +1,6 @@
 // The window, as newcomers need it.
 import { chatView } from '../../chat/page/index.ts';
-import { askConfirm, isModalOpen, isShown, showToast } from '../../ui/page/index.ts';
+import { askConfirm, isModalOpen, isNaming, isShown, showToast } from '../../ui/page/index.ts';
 import { createNewcomers } from '../newcomers/index.ts';
 import type { NewcomerQuestion, Newcomers } from '../newcomers/records.ts';
 import { waits } from '../waits.ts';
@@ -47,7 +47,7 @@ export const newcomers: Newcomers = createNewcomers({
   },
   workspaces: () => workspaceState.WORKSPACES,
   isRootKnown: () => startState.isRootKnown,
-  canAsk: () => isShown(chatView()) && !isModalOpen() && !isInUse(),
+  canAsk: () => isShown(chatView()) && !isModalOpen() && !isInUse() && !isNaming(),
   ask,
   toast: (text) => showToast(text, waits.folderNotice),
 });

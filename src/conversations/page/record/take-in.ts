@@ -72,10 +72,12 @@ export async function amendChat(convId: string, change: Change): Promise<ChatMes
 export async function takeIn(convId: string, messages: ChatMessage[]): Promise<boolean> {
   const panel = holderOf(convId);
   if (!panel) return Boolean(await amendStored(convId, (history) => history.push(...messages) > 0, true));
+  const { history } = panel;
   for (let taken = 0; taken < messages.length; ) {
-    if (holderOf(convId) !== panel || panel.convId !== convId || !isFree(panel)) return false;
+    // The list is another one once the chat was read anew.
+    if (holderOf(convId) !== panel || panel.history !== history || !isFree(panel)) return false;
     const added = isBeingRead(panel) ? messages.slice(taken, taken + AT_ONCE) : messages.slice(taken);
-    panel.history.push(...added);
+    history.push(...added);
     showAdded(panel, added);
     taken += added.length;
     if (taken < messages.length) await pause(outside.clock, 0);

@@ -1,5 +1,5 @@
 // The user has chosen another model for a chat that ended on an error.
-import { _esAviso } from '../../../conversations/message-kinds.ts';
+import { isAnswer } from '../../../conversations/message-kinds.ts';
 import type { Parts, Resume } from '../parts.ts';
 import { resumableErrorAt } from './errors.ts';
 
@@ -15,9 +15,7 @@ export function createAfterError(parts: Parts): Pick<Resume, 'resumableAfterErro
     continueAfterError(host) {
       if (parts.failures.webExecutionBlocked()) return;
       const history = host.history();
-      const error = history.findLast(
-        (message) => message.role === 'assistant' && !message._shared && !_esAviso(message),
-      );
+      const error = history.findLast(isAnswer);
       // It stays in the chat because it happened, but is the chat's trouble no more.
       if (error) error._retried = true;
       history.push({ role: 'user', content: GO_ON, _system: true });

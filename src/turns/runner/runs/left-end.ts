@@ -1,4 +1,4 @@
-import { _esAviso } from '../../../conversations/message-kinds.ts';
+import { isAnswer } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import type { LeftTurn } from '../../records.ts';
 
@@ -9,10 +9,8 @@ export function isEndStored(history: readonly ChatMessage[], { reqId, startedAt 
     ts > startedAt || _completionDelivery?.requestId === reqId;
   return history.some(
     (message) =>
-      message.role === 'assistant' &&
-      !message._shared &&
+      isAnswer(message) &&
       isLater(message) &&
-      !_esAviso(message) &&
       // Stored before the reply does anything, so its end is still to come.
       !message._directiveIntent,
   );

@@ -87,7 +87,8 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
       // The last wait: a folder may get another name at any time, and only the page can follow it.
       const hasFolder = await chats.hasRunFolder(host);
       if (!hasPanel(run)) return null;
-      if (parts.stops.isUserStopped(host)) return stoppedBefore();
+      // The engine forgets the stop of a card sooner than the user may answer a question.
+      if (parts.stops.isUserStopped(host) || panel._corteDeTarjetaReq === reqId) return stoppedBefore();
       if (!hasFolder) return { ok: false, error: FOLDER_GONE, needsUser: true };
       if (!run.model) panel._turnModel = models.appModel();
       panel._sentAt = clock.now();

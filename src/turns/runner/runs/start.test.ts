@@ -141,6 +141,18 @@ test('what came with a received chat waits for the user, who is asked only in a 
   expect([questions[1]?.(), asked.map(({ request }) => request.ctx)]).toEqual([false, ['']]);
 });
 
+test('a turn whose card was deleted elsewhere while the user was asked is never sent', async () => {
+  const answer = held<OwnersWords>();
+  const { start, panel, clock, asked } = chatWithTask({ ownersWords: () => answer.promise });
+  start();
+  panel._corteDeTarjetaReq = panel.reqId;
+  // The engine has forgotten the stop by then.
+  await clock.advance(HOUR);
+  answer.end({ prompt: '', rules: [] });
+  await clock.advance(0);
+  expect([asked, panel.busy]).toEqual([[], false]);
+});
+
 test('a context that hangs is waited for no longer than 20 s, and the rules go along without it', async () => {
   const { start, host, clock, asked } = chatWithTask({ rules: { active: () => [], tail: () => 'Rules' } });
   host.context = () => new Promise(() => {});

@@ -26,6 +26,9 @@ export async function stepsFor(ports: SharingPorts, creation: ShareCreation, ask
   const { ask, account, keySet } = asking;
   const me = accountId(account.email);
 
+  const isOwn = (ownerUid: string, ownerEmail: string) =>
+    (account.uid !== '' && ownerUid === account.uid) || accountId(ownerEmail) === me;
+
   async function keysIfTold(email?: string): Promise<PublishedVaultKey[]> {
     try {
       return await asking.keysOf(email);
@@ -74,7 +77,7 @@ export async function stepsFor(ports: SharingPorts, creation: ShareCreation, ask
     if (!answer.ok) return undefined;
     const sealed = revisionIn(answer);
     const ownerEmail = sealed.ownerEmail || fromEmail;
-    const owner = (account.uid !== '' && sealed.ownerUid === account.uid) || accountId(ownerEmail) === me;
+    const owner = isOwn(sealed.ownerUid, ownerEmail);
     const record = { shareId, account: me, owner, at: clock.now() };
     if (owner && isUnfinished(sealed, keySet)) {
       changeShares(files, (now) => {
@@ -89,6 +92,17 @@ export async function stepsFor(ports: SharingPorts, creation: ShareCreation, ask
     return open({ ...record, label: name, withEmail, reindex: true }, sealed, true);
   }
 
+  /** An account may get another address. Its part in the share tells it from the other party's. */
+  async function recognise(key: string, { shareId, owner = false }: VaultShareRecord): Promise<undefined> {
+    const answer = await ask('/share/vault-get', { shareId });
+    const { ownerUid, ownerEmail } = revisionIn(answer);
+    if (!answer.ok || isOwn(ownerUid, ownerEmail) !== owner) return;
+    changeShares(files, (shares) => {
+      const record = shares.get(key);
+      if (record) shares.set(key, { ...record, account: me });
+    });
+  }
+
   for (const { shareId } of offersIn(await ask('/share/vault-gone'))) {
     const record = files.vaultShares().get(shareId);
     if (record && isOfAccount(record, account)) forgetShare(ports, shareId);
@@ -99,6 +113,9 @@ export async function stepsFor(ports: SharingPorts, creation: ShareCreation, ask
 
   const shares = files.vaultShares();
   const known = [...shares].filter(([, record]) => isComplete(record) && isOfAccount(record, account));
+  const resting = [...shares].filter(
+    ([, record]) => account.uid && !isOfAccount(record, account) && listed.has(record.shareId ?? ''),
+  );
   const ignored = new Set(files.vaultIgnored());
   const isUnknown = ({ shareId }: VaultOffer) =>
     !shares.has(shareId) && !shares.has(pendingKey(shareId)) && !ignored.has(shareId);
@@ -107,6 +124,11 @@ export async function stepsFor(ports: SharingPorts, creation: ShareCreation, ask
       ([shareId, record]) =>
         () =>
           visit({ ...record, shareId }),
+    ),
+    ...resting.map<Step>(
+      ([key, record]) =>
+        () =>
+          recognise(key, record),
     ),
     ...[...listed.values()].filter(isUnknown).map<Step>((offer) => () => accept(offer)),
   ];

@@ -84,6 +84,49 @@ test('a share of another account rests: it is neither read nor ended, and goes o
   expect(await valuesAt(atEva)).toEqual({ db: 'newer' });
 });
 
+test('a mirror that its owner shares in his turn stays, and nobody loses anything', async () => {
+  const { service, ana, atAna, atEva, open, set, projectOf } = await sharing();
+  const [second, bob] = [open(ana), open(service.join('bob@example.org'))];
+  await set(atEva, 'mail');
+  for (const one of [second, atEva, second, bob]) await one.at.sync();
+  const mirror = await projectOf(second);
+  expect(await second.at.share('bob@example.org', { kind: 'project', project: mirror })).toMatchObject({ ok: true });
+  await set(atAna, 'db', 'newer');
+  for (let pass = 0; pass < 3; pass++) for (const one of [atAna, second, bob]) await one.at.sync();
+  const before = filesIn(dirname(second.at.file));
+  await second.at.sync();
+  expect(filesIn(dirname(second.at.file))).toEqual(before);
+  const then = { db: 'hunter2', mail: 'mail' };
+  expect(second.at.values()).toEqual({ acme: { db: 'newer', mail: 'mail' }, [mirror]: then });
+  expect(Object.values(bob.at.values())).toEqual([then]);
+});
+
+test('an account keeps its shares under another address, and the other party never gets them', async () => {
+  const { service, ana, eva, atAna, atEva } = await sharing();
+  for (const [other, one] of [[eva, atAna] as const, [ana, atEva] as const]) {
+    const guest = openVaultShares(other, one.at.world);
+    await guest.sync();
+    await guest.sync();
+    expect(await guest.shares()).toMatchObject([{ restsFor: other === eva ? ana.email : EVA }]);
+  }
+  const renamed = (email: string) => `new.${email}`;
+  for (const [id, keys] of [...service.state.keys]) service.state.keys.set(renamed(id), keys);
+  for (const vault of service.state.vaults.values()) {
+    vault.owner = renamed(vault.owner);
+    for (const people of ['members', 'listed', 'offered'] as const) vault[people] = vault[people].map(renamed);
+  }
+  const [first, second] = [
+    openVaultShares(service.join(renamed(ana.email)), atAna.at.world),
+    openVaultShares(service.join(renamed(EVA)), atEva.at.world),
+  ];
+  for (const one of [first, second]) await one.sync();
+  await first.set('db', 'newer', 'acme');
+  for (const one of [first, second]) await one.sync();
+  expect(Object.values(second.values())).toEqual([{ db: 'newer' }]);
+  expect(await first.shares()).toMatchObject([{ owner: true, project: 'acme' }]);
+  expect((await first.shares())[0]).not.toHaveProperty('restsFor');
+});
+
 test('what was received before accounts were noted outlives another one, and one that the service refuses is told', async () => {
   const { service, atEva, valuesAt } = await sharing();
   const shares = atEva.at.files.vaultShares();

@@ -74,20 +74,33 @@ test('an older program that names its own project as what is shared, with more i
   expect(service.requests.slice(before).map(({ route }) => route)).not.toContain('/share/vault-put');
 });
 
-test('who sends something new each time fills no vault, and what others share arrives', async () => {
-  const { service, ana, atAna, atEva, open } = await sharing();
-  const bob = open(service.join('bob@example.org'));
-  await bob.at.set('key', 'from bob', 'bank');
-  for (let at = 0; at < 6; at++) {
-    await publishAs(atAna, ana, ACME, [item('acme', `${at}`.repeat(MiB))]);
-    await atEva.at.sync();
-  }
-  await bob.at.share(EVA, { kind: 'project', project: 'bank' });
-  expect(await atEva.at.sync()).toMatchObject({ problem: expect.stringContaining('ocupa demasiado') });
-  const values = Object.values(atEva.at.values());
-  expect(values).toContainEqual({ key: 'from bob' });
-  expect(JSON.stringify(values).length).toBeLessThan(4 * MiB);
-});
+test.each([
+  ['owner', false, 0.6],
+  ['invited person', true, 0.9],
+])(
+  'an %s who sends something new each time (deleted: %s) fills no file, and what others share goes on',
+  async (who, deleted, size) => {
+    const { service, ana, eva, atAna, atEva, open } = await sharing();
+    const [[sender, sending], receiver, email] =
+      who === 'owner' ? [[ana, atAna] as const, atEva, EVA] : [[eva, atEva] as const, atAna, ana.email];
+    const bob = open(service.join('bob@example.org'));
+    await bob.at.set('key', 'x'.repeat(MiB), 'bank');
+    expect(await bob.at.share(email, { kind: 'project', project: 'bank' })).toMatchObject({ ok: true });
+    for (let at = 0; at < 4; at++) {
+      await publishAs(sending, sender, ACME, [item('acme', `${at}`.padEnd(size * MiB, 'x'), { deleted })]);
+      await receiver.at.sync();
+    }
+    const newer = 'y'.repeat(MiB);
+    await bob.at.set('key', newer, 'bank');
+    await bob.at.sync();
+    expect(await receiver.at.sync()).toMatchObject({ problem: expect.stringContaining('ocupa demasiado') });
+    const values = receiver.at.values();
+    expect(Object.values(values)).toContainEqual({ key: newer });
+    const kept = [values, ...receiver.at.files.vaultShares().values()];
+    expect(JSON.stringify(kept).length).toBeLessThan(4 * MiB);
+  },
+  60_000,
+);
 
 test('two shares whose ids begin alike never mix', async () => {
   const { service, atAna, atEva, open, sync } = await sharing();

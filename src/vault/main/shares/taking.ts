@@ -11,8 +11,10 @@ import type { OpenedShare } from './opening.ts';
 import type { SharingPorts } from './records.ts';
 import { vaultItemsFor } from './revision.ts';
 
-/** Of all that others share with this user. Strangers need only his address, and his vault has an end. */
+/** Of the records, and of all that others put into shares. Strangers need only an address, and both files have an end. */
 const MOST_RECEIVED = 4 * MiB;
+/** Numbers of revisions grow, too. */
+const ALWAYS_FITS = 8;
 
 export interface TakenShare extends OpenedShare {
   items: VaultShareItem[];
@@ -30,13 +32,14 @@ function current(shares: VaultShares, { record }: OpenedShare): VaultShareRecord
 
 const sizeOf = (content: object) => Buffer.byteLength(JSON.stringify(content));
 
-/** What is here already keeps its room. */
-function roomForOthers() {
-  let room = MOST_RECEIVED;
-  return (before: object, after: object): boolean => {
-    const size = sizeOf(after);
-    const fits = size <= room;
-    room -= fits ? size : sizeOf(before);
+/** What is here already keeps its room, and may always change. Each share tells by how much it would grow. */
+function roomForOthers(vault: Vault, shares: VaultShares) {
+  const records = [...shares.values()];
+  const shared = [...new Set(records.map(projectHere))].flatMap((project) => [...(vault.get(project) ?? [])]);
+  let room = MOST_RECEIVED - sizeOf([records, shared.filter(([, { received }]) => received)]);
+  return (growth: number): boolean => {
+    const fits = growth <= Math.max(room, ALWAYS_FITS);
+    if (fits) room -= growth;
     return fits;
   };
 }
@@ -45,13 +48,17 @@ function roomForOthers() {
 function takeOne(entries: Vault, shares: VaultShares, opened: OpenedShare, fits: ReturnType<typeof roomForOthers>) {
   const { revision, payload, signedByUser } = opened;
   const { shareId } = opened.record;
+  const before = shares.get(shareId) ?? {};
   const record = withScope(current(shares, opened), payload, signedByUser);
   const project = projectHere(record);
   const cameHome = bringHome(entries, shares, record);
   const scope = workingScope(record, payload);
   const local = vaultItemsFor(entries, scope, project);
   const { items, publishes, ...met } = meet(record, scope, local, { ...revision, payload });
-  if (!record.owner && !fits([record, local], [met.record, items])) return undefined;
+  const living = items.filter(({ deleted }) => !deleted);
+  const growth = sizeOf([met.record, living]) - sizeOf([before, local]);
+  // What his own computer has let in comes to all of them.
+  if (!signedByUser && !fits(growth)) return undefined;
   const here = new Set(local.map(({ id }) => id));
   const hasChanged = vaultApplyItems(entries, project, items);
   shares.set(shareId, met.record);
@@ -77,7 +84,7 @@ export function takeIn({ vault, files }: SharingPorts, all: readonly OpenedShare
   });
   // Shares without a vault would say that it was lost.
   if (live.some(({ record }) => !shares.has(record.shareId))) vault.saveVault(entries);
-  const fits = roomForOthers();
+  const fits = roomForOthers(entries, shares);
   const results = live.flatMap((opened) => takeOne(entries, shares, opened, fits) ?? []);
   // First, so that no deletion is lost.
   files.saveVaultShares(shares);
