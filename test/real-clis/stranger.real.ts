@@ -117,7 +117,8 @@ test.each(['a copy of', 'an export copy of'])(
       rmSync(world.root, { recursive: true });
       renameSync(answer.path, world.root);
     }
-    rmSync(world.profile, { recursive: true });
+    // Chromium's last processes may still be writing there.
+    rmSync(world.profile, { recursive: true, maxRetries: 20, retryDelay: 50 });
     rmSync(join(world.home, '.claude/skills'), { recursive: true, force: true });
     const marks = join(world.folder, 'marks');
     mkdirSync(marks);
