@@ -34,10 +34,14 @@ const sizeOf = (content: object) => Buffer.byteLength(JSON.stringify(content));
 
 /** What is here already keeps its room, and may always change. Each share tells by how much it would grow. */
 function roomForOthers(vault: Vault, shares: VaultShares) {
-  const records = [...shares.values()];
-  const shared = [...new Set(records.map(projectHere))].flatMap((project) => [...(vault.get(project) ?? [])]);
-  let room = MOST_RECEIVED - sizeOf([records, shared.filter(([, { received }]) => received)]);
+  let room: number | undefined;
+  function measure(): number {
+    const records = [...shares.values()];
+    const shared = [...new Set(records.map(projectHere))].flatMap((project) => [...(vault.get(project) ?? [])]);
+    return MOST_RECEIVED - sizeOf([records, shared.filter(([, { received }]) => received)]);
+  }
   return (growth: number): boolean => {
+    room ??= measure();
     const fits = growth <= Math.max(room, ALWAYS_FITS);
     if (fits) room -= growth;
     return fits;
@@ -56,9 +60,9 @@ function takeOne(entries: Vault, shares: VaultShares, opened: OpenedShare, fits:
   const local = vaultItemsFor(entries, scope, project);
   const { items, publishes, ...met } = meet(record, scope, local, { ...revision, payload });
   const living = items.filter(({ deleted }) => !deleted);
-  const growth = sizeOf([met.record, living]) - sizeOf([before, local]);
-  // What his own computer has let in comes to all of them.
-  if (!signedByUser && !fits(growth)) return undefined;
+  // What his own computer has let in comes to all of them, and what was taken in before brings nothing more.
+  const mayGrow = !signedByUser && revision.rev !== before.rev;
+  if (mayGrow && !fits(sizeOf([met.record, living]) - sizeOf([before, local]))) return undefined;
   const here = new Set(local.map(({ id }) => id));
   const hasChanged = vaultApplyItems(entries, project, items);
   shares.set(shareId, met.record);
