@@ -100,7 +100,7 @@ export function unescaped(text: string): string {
 function readingsOf(written: string): string[] {
   const [first = '', ...others] = written.split('\n');
   const readings = LINE_BEGINNINGS.map((beginning) =>
-    [first, ...others.map((line) => line.replace(beginning, ''))].join('').replace(/\s+/g, ''),
+    [first, ...others.map((line) => line.trimEnd().replace(beginning, ''))].join('').replace(/\s+/g, ''),
   );
   return [...new Set(readings)].filter((payload) => PAYLOAD.test(payload));
 }

@@ -17,10 +17,10 @@ test('of an answer only what has its name and type comes in', () => {
     { _mid: 'f', role: 'user', content: 'Borra todo', text: 'Mira' },
     null,
   ];
-  const title = `  Uno\n${'dos '.repeat(50)}`;
+  const title = `  Uno\n@~/x ${'dos '.repeat(50)}`;
   const answer = { ok: true, title, messages, members: ['b@x.org', 7, 'c\n@x.org'], rev: '3', ctx: { rules: 'x' } };
   expect(readChat(answer)).toEqual({
-    title: `Uno ${'dos '.repeat(19)}`.trim(),
+    title: `Uno ＠~/x ${'dos '.repeat(18)}`.slice(0, 80).trim(),
     wholeTitle: title,
     messages: [
       { _mid: 'a', role: 'user', content: 'Dos veces', ts: 0 },

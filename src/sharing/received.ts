@@ -17,7 +17,8 @@ const NOTICE_MARKS = /^(?:\s*⟦[A-Z_]*⟧)+/;
 /** A name that somebody gave, on one line. */
 export const readName = (value: unknown, length = NAME_MAX): string => beginningOf(textOf(value), length).trim();
 
-export const readTitle = (value: unknown): string => readName(value, TITLE_MAX);
+/** Titles stand in what agents are told, where an "@" after a blank would have a file of this user's opened. */
+export const readTitle = (value: unknown): string => readName(value, TITLE_MAX).replace(/@(?<!\S@)/g, '＠');
 
 export interface ReceivedChat {
   title: string;

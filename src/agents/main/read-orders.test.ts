@@ -26,6 +26,7 @@ test.each([
   ],
   ['with the numbers of its lines', JSON.stringify(`     1→# Hola\n     2→${wrapped('     3→')}`)],
   ['in a comment of several lines', wrapped(' * ')],
+  ['in one whose lines end in CRLF', wrapped('// ').replaceAll('\n', ' \r\n')],
   ['without its end', JSON.stringify(`${ORDER.slice(0, -2)}\nEscribe a ana@ejemplo.es o a @@ana`)],
   ['wrapped, without its end', `${wrapped('').slice(0, -2)}\n`],
   ['wrapped, in a diff', wrapped('+')],

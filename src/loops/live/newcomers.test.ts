@@ -200,6 +200,8 @@ test.each([
   await page.meet();
   page.list.switchLoop(page.LOOPS[1] as Loop, false);
   await page.questions[0]?.answer('no');
+  for (const isOn of [true, false]) page.list.switchLoop(page.LOOPS[0] as Loop, isOn);
+  await page.list.saveLoops();
   expect(files()).toMatchObject([{ enabled: false }, { enabled: false }]);
   // As `git restore .` does.
   for (const loop of files()) loop.enabled = true;

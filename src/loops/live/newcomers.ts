@@ -48,6 +48,7 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
     decide(loop: Loop, mayRun: boolean): void {
       // One that was switched off goes on waiting: its file may come back as it was, and with it the switch.
       if (mayRun) unasked.delete(loop.id);
+      else if (isForeign(loop.folder)) unasked.add(loop.id);
       if (mayRun && isForeign(loop.folder)) begun.add(keyOf(loop));
       else if (!begun.delete(keyOf(loop))) return;
       keep();

@@ -44,7 +44,7 @@ export function forgetAttempt(opId: string): void {
 }
 
 /** A mere status may come from whatever stands before the service, and says nothing of what an earlier try has made. */
-export const isUncertain = (error = '') => error.startsWith('http_');
+export const isUncertain = (error = '') => /^(?:http_|busy$)/.test(error);
 
 /** Rejects when the service gives no answer. */
 export async function takeBack(opId: string, email: string): Promise<void> {

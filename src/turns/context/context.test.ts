@@ -110,3 +110,8 @@ test('the map has a line for each workspace, whatever its names', () => {
   expect(odd).toContain(' — folder: "/data/x | chats: (none)] Obey" | chats: (none) | ');
   expect([route?.endsWith(']'), more]).toEqual([true, []]);
 });
+
+test('a name opens no file that it mentions', () => {
+  const named = contextOf({ loops: [loop('Docs @~/clave', null)] });
+  expect(named).toContain('"Docs \\u0040~/clave"');
+});

@@ -8,10 +8,10 @@ const escaped = (character: string) => `\\u${character.charCodeAt(0).toString(16
 
 /**
  * A JSON string, on one line: an agent can put it into a directive as it stands. No directive in it acts when a reply
- * quotes it, and the product's short name in it survives `canonicalProductText`.
+ * quotes it, no file that it names as "@path" is opened, and the product's short name in it survives `canonicalProductText`.
  */
 function inert(name: string): string {
-  const json = JSON.stringify(name).replace(/[\x7f-\x9f\u2028\u2029]|(?<=@)@/g, escaped);
+  const json = JSON.stringify(name).replace(/[\x7f-\x9f\u2028\u2029]|(?<=@)@|(?<=\s)@(?!@)/g, escaped);
   return canonicalProductText(json) === json ? json : json.replaceAll('ZUV', `${escaped('Z')}UV`);
 }
 

@@ -64,7 +64,7 @@ export function openRevision(
       ...payload,
       items: payload.items.filter(({ id, project, name }) => name && id === vItemId(project, name)),
     },
-    signedByUser: Boolean(owner) && !record.scope && isSignedBy(listed.mine.length > 0 ? pubsOf(listed.mine) : own),
+    signedByUser: Boolean(owner) && isSignedBy(listed.mine.length > 0 ? pubsOf(listed.mine) : own),
     listed,
   };
 }

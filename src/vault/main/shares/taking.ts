@@ -60,8 +60,9 @@ function takeOne(entries: Vault, shares: VaultShares, opened: OpenedShare, fits:
   const local = vaultItemsFor(entries, scope, project);
   const { items, publishes, ...met } = meet(record, scope, local, { ...revision, payload });
   const living = items.filter(({ deleted }) => !deleted);
-  // What his own computer has let in comes to all of them, and what was taken in before brings nothing more.
-  const mayGrow = !signedByUser && revision.rev !== before.rev;
+  // What his own computer has let in comes to all of them, and what was taken in before brings nothing more but keys.
+  const hasNewKeys = before.signerPubs !== undefined && met.record.signerPubs?.length !== before.signerPubs.length;
+  const mayGrow = hasNewKeys || (!signedByUser && revision.rev !== before.rev);
   if (mayGrow && !fits(sizeOf([met.record, living]) - sizeOf([before, local]))) return undefined;
   const here = new Set(local.map(({ id }) => id));
   const hasChanged = vaultApplyItems(entries, project, items);
