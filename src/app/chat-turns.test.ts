@@ -35,10 +35,10 @@ test.each(['claude', 'codex'] as const)(
   'a steer stops %s, which goes on with both and knows what it did',
   async (house) => {
     const { write, runner, host, panel, cli, told, runs, said } = await open({ house });
-    cli.script([{ do: 'run', command: 'npm publish' }, { do: 'hang' }]);
+    cli.script([{ do: 'run', command: 'npm publish' }, { do: 'edit', path: 'casa.md' }, { do: 'hang' }]);
     await write('pinta la casa');
-    await expect.poll(() => told).toContain('Running: npm publish');
-    await expect.poll(() => runs()[0]?.waitingAt).toBe('hang');
+    // Not earlier: the end of the command may not have been read by then.
+    await expect.poll(() => told.at(-1)).toMatch(/^Editing/);
     await write('de azul');
     // The first message stands there too, until the disk has it.
     const waiting = panel.queue.at(-1);
