@@ -1,6 +1,7 @@
 import { APP_NAME } from '../base/product.ts';
 
-const WAITS = `La compartición se entregará cuando esa persona actualice ${APP_NAME} y se conecte.`;
+/** The service keeps nothing of it, so nothing would be delivered later. */
+const NOT_READY = `Todavía no se ha compartido nada: antes esa persona tiene que actualizar ${APP_NAME} y conectarse.`;
 
 /** The account stands in the settings: there is no window where the user could sign in again. */
 export const signInFailure = (service: string) =>
@@ -11,8 +12,8 @@ const failures = (service: string) =>
   new Map([
     ['self_share', 'Ese eres tú.'],
     ['empty', 'Ahí no hay ninguna credencial que compartir.'],
-    ['peer_not_ready', WAITS],
-    ['no_keys', WAITS],
+    ['peer_not_ready', NOT_READY],
+    ['no_keys', NOT_READY],
     ['busy', 'Hay otra operación en curso, prueba otra vez.'],
     [
       'too_large',

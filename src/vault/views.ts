@@ -1,5 +1,5 @@
 // What agents and the page are shown of the vault.
-import { beginningOf } from '../base/prose.ts';
+import { beginningOf, LINE_BREAK } from '../base/prose.ts';
 import { KiB } from '../base/sizes.ts';
 import type { VaultSurfaceEntry } from './channels.ts';
 import { isIncomplete } from './incomplete.ts';
@@ -23,8 +23,6 @@ const LONGEST_NAME = 80;
 const LONGEST_VALUE = 16 * KiB;
 /** Everything that others have written, together: it costs each request to the manager. */
 const MOST_OF_OTHERS = 64 * KiB;
-
-const LINE_BREAK = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/;
 
 export const onOneLine = (name: string): string => name.split(LINE_BREAK).join(' ');
 

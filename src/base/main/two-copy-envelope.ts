@@ -58,7 +58,7 @@ export interface Codec {
   bareValue?: true;
   /**
    * The document has no identity. Between two copies of one generation the main file wins, however old it is, and a copy
-   * that no cut save explains is another program's.
+   * that no cut save explains is another program's. Nobody takes back what was set aside.
    */
   mainFirst?: true;
   /** Whether older versions wrote these bytes: a save replaces them even when it changes nothing. */

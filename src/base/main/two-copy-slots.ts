@@ -52,17 +52,18 @@ export function createSlots<T>(
     return documents.sort((a, b) => b.gen - a.gen);
   }
 
-  /** A free slot, else the oldest corrupt one. Never one that holds a document or whose bytes were not read. */
+  /** What somebody may still take back: a document, or bytes that were not read. */
+  const isWanted = (slot: string) => !codec.mainFirst && readCopy(fs, slot, cap, valid, codec).kind !== 'corrupt';
+
+  /** A free slot, else the oldest that nobody wants. */
   function ranura(copia: string): string | undefined {
     const free = slotsOf(copia).find((path) => isAbsent(fs, path));
     if (free) return free;
-    const corrupt = slotsOf(copia).flatMap((path) => {
+    const unwanted = slotsOf(copia).flatMap((path) => {
       const status = statusIfAny(path);
-      return status && readCopy(fs, path, cap, valid, codec).kind === 'corrupt'
-        ? [{ path, mtime: status.mtimeMs }]
-        : [];
+      return status && !isWanted(path) ? [{ path, mtime: status.mtimeMs }] : [];
     });
-    return corrupt.sort((a, b) => a.mtime - b.mtime)[0]?.path;
+    return unwanted.sort((a, b) => a.mtime - b.mtime)[0]?.path;
   }
 
   /** While a repair keeps failing, every read meets the same copy again. It must not use up the slots. */

@@ -61,7 +61,7 @@ test.each([
   expect(files()).toEqual(before);
 });
 
-test('a copy that nobody can read just now steps aside, and is not lost', () => {
+test('a copy that nobody can read just now steps aside, and is not lost; saves go on however often that happens', () => {
   const { file, put, files } = place();
   put(copy(5, 'a'), copy(6, 'b'));
   const disk = watchedFs(({ name, path }) => {
@@ -71,6 +71,8 @@ test('a copy that nobody can read just now steps aside, and is not lost', () => 
   expect(document.read()).toEqual(['a']);
   document.save(['a', 'new']);
   expect(files()).toEqual({ ...BOTH(copy(6, 'a', 'new')), 'names.bak.inaccesible': copy(6, 'b') });
+  for (const name of ['c', 'd', 'e', 'f']) document.save([name]);
+  expect(open(file).read()).toEqual(['f']);
 });
 
 test('a save that changes nothing writes nothing, and a refused one neither; no folder is made', () => {

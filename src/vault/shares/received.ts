@@ -1,8 +1,9 @@
 // What the service for sharing answers is other people's data: one reader for each answer, and nothing else gets in.
+import { DAY } from '../../base/durations.ts';
 import { type Fields, numberOf, recordOf, recordsOf, textOf } from '../../base/json.ts';
 import { beginningOf } from '../../base/prose.ts';
 import type { VaultShareScope } from '../channels.ts';
-import { dateOf } from '../document.ts';
+import { dateOf, NO_DATE } from '../document.ts';
 import type { PublishedVaultKey, VaultKeyWrap, VaultShareItem, VaultSharePayload } from './records.ts';
 
 /** A share that the service lists for this user. */
@@ -29,6 +30,8 @@ export interface SealedRevision {
 
 const NAME_MAX = 80;
 const ADDRESS_MAX = 254;
+/** No clock is that far ahead. This end moves on with the time, so every date that gets in can be followed by a later one. */
+const MILLENNIUM = 365_000 * DAY;
 
 const nameIn = (value: unknown) => beginningOf(textOf(value), NAME_MAX).trim();
 const addressIn = (value: unknown) => beginningOf(textOf(value), ADDRESS_MAX);
@@ -89,18 +92,19 @@ function scopeIn(value: unknown): VaultShareScope | undefined {
   return kind === 'entry' && project && name ? { kind, project, name } : undefined;
 }
 
-function itemIn({ id, project, name, data, updatedAt, deleted }: Fields): VaultShareItem {
+function itemIn({ id, project, name, data, updatedAt, deleted }: Fields, now: number): VaultShareItem {
   const item = { id: textOf(id), project: textOf(project), name: textOf(name), deleted: deleted === true };
+  const date = dateOf({ data: '', updatedAt: numberOf(updatedAt) });
   return {
     ...item,
     data: item.deleted ? '' : textOf(data),
-    updatedAt: dateOf({ data: '', updatedAt: numberOf(updatedAt) }),
+    updatedAt: date > now + MILLENNIUM ? NO_DATE : date,
   };
 }
 
 /** What a revision held. Undefined when it names no scope. */
-export function payloadIn(opened: unknown): VaultSharePayload | undefined {
+export function payloadIn(opened: unknown, now: number): VaultSharePayload | undefined {
   const { shareId, items, ...payload } = recordOf(opened);
   const scope = scopeIn(payload.scope);
-  return scope && { shareId: textOf(shareId), scope, items: recordsOf(items).map(itemIn) };
+  return scope && { shareId: textOf(shareId), scope, items: recordsOf(items).map((item) => itemIn(item, now)) };
 }

@@ -40,7 +40,7 @@ export async function stepsFor(ports: SharingPorts, creation: ShareCreation, ask
 
   async function open(record: KnownShare, sealed: SealedRevision, isNew: boolean) {
     const theirs = record.withEmail ? await keysIfTold(record.withEmail) : [];
-    return openRevision(record, isNew, sealed, { mine: await keysIfTold(), theirs }, keySet);
+    return openRevision(record, isNew, sealed, { mine: await keysIfTold(), theirs }, keySet, clock.now());
   }
 
   /** A share from when the service kept ids as they were written. It no longer finds those. */
@@ -114,7 +114,9 @@ export async function stepsFor(ports: SharingPorts, creation: ShareCreation, ask
   const shares = files.vaultShares();
   const known = [...shares].filter(([, record]) => isComplete(record) && isOfAccount(record, account));
   const resting = [...shares].filter(
-    ([, record]) => account.uid && !isOfAccount(record, account) && listed.has(record.shareId ?? ''),
+    ([, record]) =>
+      // Without a number, only an owner's address tells whose part it is.
+      (account.uid || record.owner) && !isOfAccount(record, account) && listed.has(record.shareId ?? ''),
   );
   const ignored = new Set(files.vaultIgnored());
   const isUnknown = ({ shareId }: VaultOffer) =>

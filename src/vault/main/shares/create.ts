@@ -49,6 +49,8 @@ export function createShares(ports: SharingPorts) {
   const { clock, vault, files, keys, service } = ports;
   /** The second of two that are the same finds the first. */
   const inTurn = createQueue();
+  /** The share that is being opened, however long that takes: the computer may sleep meanwhile. */
+  let opening: string | undefined;
 
   function save(change: (shares: VaultShares) => void): void {
     try {
@@ -157,15 +159,19 @@ export function createShares(ports: SharingPorts) {
     };
     try {
       if (!isListed) throw new Error(refusal);
+      opening = shareId;
       await open(creation, record);
     } catch (failure) {
       await giveUp(record, failure instanceof Silence);
       throw failure;
+    } finally {
+      opening = undefined;
     }
     return { shareId, to: record.withEmail, awaitingPeer: record.awaitingPeer };
   }
 
   return {
+    isOpening: (shareId: string | undefined) => opening !== undefined && shareId === opening,
     async vaultShareCreate(email: string, scope: VaultShareScope): Promise<Answer<VaultShareCreated>> {
       try {
         return { ok: true, ...(await inTurn(() => create(email, scope))) };

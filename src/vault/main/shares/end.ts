@@ -32,7 +32,9 @@ export async function endShare(ports: SharingPorts, shareId: string): Promise<An
       changeShares(files, (shares) => void shares.set(shareId, { ...record, leaving: true }));
     }
     const answer = await service.shareCall(record.owner ? '/share/vault-revoke' : '/share/vault-leave', { shareId });
-    if (!isOver(answer)) return { ok: false, error: answer.error || 'offline' };
+    // Whose share it is may not be known yet. Another account is told that there is none, and the other party reads on.
+    const isEnded = record.owner && !record.account ? answer.ok : isOver(answer);
+    if (!isEnded) return { ok: false, error: answer.error || 'offline' };
     forgetShare(ports, shareId);
     return { ok: true };
   } catch (failure) {

@@ -75,6 +75,19 @@ test('a pass that sees a share in the making, and hears of it late, does not end
   expect(service.state.vaults.size).toBe(1);
 });
 
+test('a share in the making outlives the sleep of its computer', async () => {
+  const people = await twoPeople();
+  const { atAna, service, wait, sync } = people;
+  const wakeUp = service.fail('held', { route: '/share/vault-put' });
+  const making = atAna.at.share(EVA, ACME);
+  await expect.poll(() => service.requests.at(-1)?.route).toBe('/share/vault-put');
+  wait(60 * MINUTE);
+  await sync(1);
+  wakeUp();
+  expect(await making).toMatchObject({ ok: true });
+  expect(await expectWholeOrNothing(people)).toBe(true);
+});
+
 test.each<[string, (people: People) => Promise<unknown>, number]>([
   ['it is ended', async ({ atAna }) => atAna.at.unshare(String((await atAna.at.shares())[0]?.shareId)), 0],
   ['the recipient leaves', async ({ atEva }) => atEva.at.unshare(String((await atEva.at.shares())[0]?.shareId)), 1],

@@ -27,3 +27,29 @@ test('after the loss of the vault’s key a new one begins as the README says, a
   await next.sync();
   expect(Object.values(next.values())).toEqual([{ new: 'y' }, received]);
 });
+
+test('after the loss of the keys others are made as the README says, and what is shared comes back', async () => {
+  const service = await startShareService();
+  const [ana, eva] = [service.join('ana@example.org'), service.join('eva@example.org')];
+  const [hers, first] = [openVaultShares(ana), openVaultShares(eva)];
+  await first.sync();
+  await hers.set('db', 'hunter2', 'acme');
+  await hers.share(eva.email, { kind: 'project', project: 'acme' });
+  await first.set('own', 'x');
+  await first.sync();
+  const before = first.values();
+
+  const folder = dirname(first.file);
+  fs.rmSync(join(folder, 'vault-keys.json'));
+  const problem = expect.stringContaining('Restaura vault-keys.json');
+  expect(await openVaultShares(eva, first.world).sync()).toMatchObject({ problem });
+  for (const name of ['.vault-keys-initialized', 'vault-shares.json', 'vault-shares.json.bak']) {
+    fs.renameSync(join(folder, name), join(first.world.folder, name));
+  }
+  const next = openVaultShares(eva, first.world);
+  await next.sync();
+  await hers.set('db', 'hunter3', 'acme');
+  for (const side of [hers, next]) await side.sync();
+  const [mirror = ''] = Object.keys(before).filter((project) => 'db' in (before[project] ?? {}));
+  expect(next.values()).toEqual({ ...before, [mirror]: { db: 'hunter3' } });
+});

@@ -36,6 +36,7 @@ export function openRevision(
   sealed: SealedRevision,
   listed: ListedKeys,
   keys: VaultKeySet,
+  now: number,
 ): OpenedShare | undefined {
   const { shareId, owner, signerPubs = [] } = record;
   const { blob, sig, ver, rev, wraps, signerPub } = sealed;
@@ -47,7 +48,7 @@ export function openRevision(
   const isSignedBy = (pubs: string[]) => verifyVault(sig, pubs, shareId, ver, rev, blob);
   if (!isSignedBy([...known, ...own])) return undefined;
 
-  const payload = payloadIn(openPayload(dek, blob, shareId, ver, rev));
+  const payload = payloadIn(openPayload(dek, blob, shareId, ver, rev), now);
   if (!payload) return undefined;
   const hasPeer = listed.theirs.some(({ keyId }) => wraps.some((wrap) => wrap.keyId === keyId));
   return {

@@ -50,7 +50,7 @@ export function createPasses(ports: SharingPorts, creation: ShareCreation) {
     for (const [key, record] of files.vaultShares()) {
       const { shareId, orphan, preparing, at = 0 } = record;
       const isCut = orphan || (preparing && Math.abs(clock.now() - at) >= CREATION);
-      if (!isCut || !isOfAccount(record, service.account)) continue;
+      if (!isCut || creation.isOpening(shareId) || !isOfAccount(record, service.account)) continue;
       if (isOver(await ask('/share/vault-revoke', { shareId }))) {
         changeShares(files, (shares) => void shares.delete(key));
       }

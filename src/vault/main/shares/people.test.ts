@@ -115,8 +115,10 @@ test('an account keeps its shares under another address, and the other party nev
     vault.owner = renamed(vault.owner);
     for (const people of ['members', 'listed', 'offered'] as const) vault[people] = vault[people].map(renamed);
   }
+  const { services, ...owner } = service.join(renamed(ana.email));
+  const withoutNumber = { ...services, shareSignIn: { ...services.shareSignIn, uid: '' } };
   const [first, second] = [
-    openVaultShares(service.join(renamed(ana.email)), atAna.at.world),
+    openVaultShares({ ...owner, services: withoutNumber }, atAna.at.world),
     openVaultShares(service.join(renamed(EVA)), atEva.at.world),
   ];
   for (const one of [first, second]) await one.sync();
@@ -139,6 +141,17 @@ test('what was received before accounts were noted outlives another one, and one
   expect(await openVaultShares(other, atEva.at.world).shares()).toMatchObject([{ restsFor: EVA }]);
   service.fail({ status: 401 });
   expect(await atEva.at.sync()).toMatchObject({ problem: 'http_401' });
+});
+
+test('another account ends no share that was made before accounts were noted, and its own does', async () => {
+  const { service, atAna } = await sharing();
+  const shares = atAna.at.files.vaultShares();
+  for (const record of shares.values()) delete record.account;
+  atAna.at.files.saveVaultShares(shares);
+  const [shareId = ''] = shares.keys();
+  const other = openVaultShares(service.join('other@example.org'), atAna.at.world);
+  expect(await other.unshare(shareId)).toEqual({ ok: false, error: 'not_found' });
+  expect([await atAna.at.unshare(shareId), service.state.vaults.size]).toEqual([{ ok: true }, 0]);
 });
 
 test('without an answer nothing is ended for all; a recipient who left is gone as soon as there is one', async () => {

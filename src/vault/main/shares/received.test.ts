@@ -39,6 +39,7 @@ test('what the other person publishes stays within the share, and ends in no qua
     item('acme', 'db', { id: vItemId('acme', 'other') }),
     item('acme', '__proto__'),
     item('acme', 'never', { updatedAt: 1e300 }),
+    item('acme', 'db', { updatedAt: 8.64e15 }),
     { name: 7, id: null },
   ];
   await publishAs(atEva, eva, bank, hostile);

@@ -2,7 +2,7 @@
 import { messageOf } from '../../../base/answer.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import { shortName } from '../../../ui/names.ts';
-import { addressDialog, create, readyShareService, showToast } from '../../../ui/page/index.ts';
+import { addressDialog, create, readyShareService, showSentence } from '../../../ui/page/index.ts';
 import type { VaultShareScope } from '../../channels.ts';
 import { shareFailure } from '../../share-failures.ts';
 import { outside } from '../outside.ts';
@@ -36,7 +36,7 @@ export async function vaultShareModal(scope: VaultShareScope, onShared: () => vo
         .vaultShare(email, scope)
         .catch((failure: unknown) => ({ ok: false as const, error: messageOf(failure) }));
       if (!answer.ok) return shareFailure(answer.error, service.name);
-      showToast(answer.awaitingPeer ? WAITING : `Credenciales compartidas con ${answer.to || email}`);
+      showSentence(answer.awaitingPeer ? WAITING : `Credenciales compartidas con ${answer.to || email}`);
       onShared();
     },
   });

@@ -1,7 +1,7 @@
 // Which credentials are shared, and with whom, as the main process last told it.
 import { attemptAsync } from '../../../base/answer.ts';
 import { shortName } from '../../../ui/names.ts';
-import { showToast, zuvWebConfirm } from '../../../ui/page/index.ts';
+import { showSentence, zuvWebConfirm } from '../../../ui/page/index.ts';
 import type { VaultShareEntry, VaultSurfaceEntry } from '../../channels.ts';
 import { endFailure, LEAVING } from '../../share-failures.ts';
 import { outside } from '../outside.ts';
@@ -45,7 +45,7 @@ export async function readVaultShares(): Promise<boolean> {
 
 export async function refreshVaultShares(): Promise<boolean> {
   const isRead = await readVaultShares();
-  if (!isRead) showToast(UNREADABLE);
+  if (!isRead) showSentence(UNREADABLE);
   return isRead;
 }
 
@@ -53,6 +53,6 @@ export async function refreshVaultShares(): Promise<boolean> {
 export async function vaultUnshare({ shareId, owner, restsFor }: VaultShareEntry, label: string): Promise<boolean> {
   if (!(await zuvWebConfirm(endQuestion(label)))) return false;
   const answer = await attemptAsync(() => outside.api.vaultUnshare(shareId));
-  showToast(answer?.ok ? ENDED : endFailure(answer?.error, owner, restsFor));
+  showSentence(answer?.ok ? ENDED : endFailure(answer?.error, owner, restsFor));
   return true;
 }
