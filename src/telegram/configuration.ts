@@ -9,7 +9,7 @@ export interface Configuration extends Fields {
   allowed?: unknown[] | null;
   /** The updates that the page has stored and the relay has not yet forgotten. */
   vistos?: number[] | null;
-  /** The installation that switched the bridge on. Files of older versions name none. */
+  /** The installation that switched the bridge on. Files of older versions name none, and then it waits for the user. */
   installation?: unknown;
 }
 

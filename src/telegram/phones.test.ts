@@ -53,8 +53,8 @@ async function openPage(world: World, effects = Number.POSITIVE_INFINITY) {
   const gen = ++world.pages;
   const clock = manualClock(world.now);
   const toasts: string[] = [];
-  /** How the files and the relay behave. The relay takes so many pieces, and then answers the fault. */
-  const state = { isReadable: true, isWritable: true, takes: Number.POSITIVE_INFINITY, fault: {} };
+  /** How the files and the relay behave. The relay takes so many pieces, and then answers the fault; one text it never takes. */
+  const state = { isReadable: true, isWritable: true, takes: Number.POSITIVE_INFINITY, fault: {}, never: '' };
   const heard: { incoming?: (message: TelegramIncoming) => void; changed?: () => void } = {};
 
   const opened = openOwnChat({
@@ -70,7 +70,8 @@ async function openPage(world: World, effects = Number.POSITIVE_INFINITY) {
   async function tgSend(chatId: string, text: string, fromChunk: number, outId: string): Promise<TelegramSendAnswer> {
     const chunks = tgChunks(text);
     for (let sent = fromChunk; sent < chunks.length; sent++) {
-      if (state.takes-- <= 0) return { ok: false, error: 'http_0', failed: 1, ...state.fault, sent };
+      if (text === state.never || state.takes-- <= 0)
+        return { ok: false, error: 'http_0', failed: 1, ...state.fault, sent };
       act(() => world.arrived.set(JSON.stringify([chatId, outId, sent]), chunks[sent] ?? ''));
     }
     return { ok: true, sent: chunks.length, failed: 0 };
@@ -373,6 +374,22 @@ test.each([
   change();
   await pass(0);
   expect(answers(world)).toEqual(['Al uno', 'Al dos', 'Al tres']);
+});
+
+test('an answer that the relay never takes does not hold up the others for ever', async () => {
+  const world = newWorld();
+  const { say, reply, state, pass, toasts } = await openPage(world);
+  Object.assign(state, { never: 'Al uno', fault: { error: 'http_403' } });
+  for (const text of ['uno', 'dos', 'tres']) {
+    await say(text);
+    await reply(`Al ${text}`);
+  }
+  await pass(3 * waits.nextReplies);
+  expect([answers(world), world.outbox.length, toasts]).toEqual([
+    ['Al dos', 'Al tres'],
+    1,
+    ['No se pudo enviar la respuesta a Telegram'],
+  ]);
 });
 
 test('a long answer goes on where it broke off, and one that may have arrived is left to the user', async () => {

@@ -16,10 +16,13 @@ const NOT_DISCARDED = 'No se pudieron descartar todos los envíos inciertos. Int
 export type Reply = Pick<OutboxEntry, 'id' | 'chat' | 'text'>;
 
 const SETTLED = 'already_delivered';
+const NO_ANSWER = 'http_0';
 
 export function createSending({ api, clock, toast, showUncertain }: PhonePorts) {
   /** Also while no file takes their names. */
   const _tgSessionQuarantine = new Set<string>();
+  /** The replies that the relay did not take at the last try. */
+  const failing = new Set<string>();
   let isSending = false;
   let isDiscarding = false;
   /** Every pass meets the same trouble, which is told once for as long as it lasts. */
@@ -63,28 +66,32 @@ export function createSending({ api, clock, toast, showUncertain }: PhonePorts) 
     showUncertain();
   }
 
-  /** True when the next one may follow. The others wait behind one that failed, or they would overtake it. */
+  /**
+   * True when the next one may follow. The others wait behind one that failed, or they would overtake it, but only until
+   * it fails again by itself: the relay may never take it.
+   */
   async function sendOne(entry: OutboxEntry): Promise<boolean> {
     const { id, chat, text, sent } = entry;
     const answer = await attemptAsync(() => api.tgSend(chat, text, sent, id));
     if (!answer) return false;
+    const hasFailedBefore = failing.delete(id);
     const isRefused = !answer.ok && (answer.permanent || answer.error === 'other_bot');
     if (isRefused) toast(REFUSED, waits.notice);
     if (answer.ok || isRefused) {
-      tell(NOT_SENT, false);
+      tell(NOT_SENT, failing.size > 0);
       return drop([id]);
     }
     if (answer.ambiguous) {
       setAside(entry, answer.sent);
       return true;
     }
-    // The user knows that it is off here.
-    if (answer.error !== 'off') tell(NOT_SENT, true);
     if (answer.sent > sent) note(id, { sent: answer.sent, at: clock.now() });
-    return false;
+    // The user knows that it is off here.
+    if (answer.error === 'off') return false;
+    failing.add(id);
+    tell(NOT_SENT, true);
+    return hasFailedBefore && answer.error !== NO_ANSWER;
   }
-
-  const nextOne = () => load()?.find((entry) => !isUncertain(entry));
 
   return {
     /** False when they are not certain to be sent. */
@@ -100,7 +107,9 @@ export function createSending({ api, clock, toast, showUncertain }: PhonePorts) 
     async send(): Promise<void> {
       if (isSending) return;
       isSending = true;
-      for (let entry = nextOne(); entry && (await sendOne(entry)); entry = nextOne());
+      const tried = new Set<string>();
+      const nextOne = () => load()?.find((entry) => !isUncertain(entry) && !tried.has(entry.id));
+      for (let entry = nextOne(); entry && (await sendOne(entry)); entry = nextOne()) tried.add(entry.id);
       isSending = false;
     },
 

@@ -13,7 +13,8 @@ export function createInstallation({ services: { fs }, profile }: MainContext) {
   const file = join(profile, 'telegram-installation');
   const known = () => readNote(fs, file, KiB);
   const isOn = ({ enabled, apiKey }: Configuration) => enabled === true && Boolean(apiKey);
-  const isOurs = ({ installation }: Configuration) => !installation || installation === known();
+  // A file that names none may have come with a stranger's data root, and his phone would command this computer.
+  const isOurs = ({ installation }: Configuration) => Boolean(installation) && installation === known();
 
   return {
     /** Made at the first need. Empty when it cannot be kept, and then nothing may be named by it. */

@@ -314,14 +314,16 @@ test('a new link key replaces the old one only once the relay has let go of that
   expect(service.requests.some(({ text }) => text.includes(before.apiKey) || text.includes(apiKey))).toBe(false);
 });
 
-test('files of older versions open, and lose the token that they held', async () => {
+test('a file that names no installation starts nothing until the user says so, and loses the token that it held', async () => {
   const service = await startShareService();
   const world = createWorld();
-  const old = { token: '123:abc', offset: 7, enabled: true, apiKey: 'oldZUV', allowed: [42], vistos: null };
+  const old = { token: '123:abc', offset: 7, enabled: true, apiKey: 'oldZUV', allowed: [42], installation: '' };
   put(world.root, { '.zuv/telegram.json': JSON.stringify(old), '.zuv/telegram-out.json': '[]' });
   const page = await start(service.join('ana@example.org'), { world });
-  expect(await page.get()).toMatchObject({ enabled: true, elsewhere: false, apiKey: 'oldZUV', allowed: [CHAT] });
-  expect(await page.set({ enabled: true })).toMatchObject({ ok: true, apiKey: 'oldZUV' });
+  await page.pass(60_000);
+  expect(service.requests).toEqual([]);
+  expect(await page.get()).toMatchObject({ enabled: false, elsewhere: true, apiKey: 'oldZUV', allowed: [CHAT] });
+  expect(await page.set({ enabled: true })).toMatchObject({ ok: true, enabled: true, apiKey: 'oldZUV' });
   const { '.zuv/telegram.json': file = '', '.zuv/telegram.json.bak': twin } = filesIn(world.root);
   expect([file.includes('123:abc'), twin]).toEqual([false, file]);
   expect(fs.statSync(join(world.root, '.zuv/telegram.json')).mode & 0o777).toBe(0o600);

@@ -99,7 +99,6 @@ export function createUpdates(
   async function poll(gen: number): Promise<number> {
     const settings = tgReady ? settingsIfOn() : undefined;
     if (!settings?.apiKey) return 0;
-    if (!settings.installation) configuration.change((stored) => ({ ...stored, installation: installation.id() }));
     for (const updateId of storedUpdates(settings)) void tgAckServer(updateId);
     const answer = await relay.poll(tgApiHash(settings.apiKey));
     if (gen !== tgGen) return 0;
