@@ -123,8 +123,12 @@ function directiveIn(text: string): WrittenDirective[] {
   return (sound.length > 0 ? sound : payloads.slice(0, 1)).map((payload) => ({ name, payload }));
 }
 
+/** Nobody sees them, and an agent that repeats a text leaves them out. */
+const UNSEEN = /\p{Default_Ignorable_Code_Point}+/gu;
+
 /** Every one with all that it orders, however the text escapes it, and each once. */
-export function directivesIn(text: string): WrittenDirective[] {
+export function directivesIn(written: string): WrittenDirective[] {
+  const text = written.replace(UNSEEN, '');
   const found = new Map<string, WrittenDirective>();
   let before = 0;
   for (let at = text.indexOf(SIGN); at >= 0; at = text.indexOf(SIGN, before)) {

@@ -4,6 +4,9 @@
 /** A missing text counts as empty. */
 export type MaybeText = string | null | undefined;
 
+/** Whatever a reader may take for the end of a line. */
+export const LINE_BREAK = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/;
+
 export function foldEmptyLines(text: string): string {
   return text.replace(/\n{3,}/g, '\n\n');
 }

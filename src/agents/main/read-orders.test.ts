@@ -32,6 +32,7 @@ test.each([
   ['wrapped, in a diff', wrapped('+')],
   ['with blanks in it', JSON.stringify(ORDER.replace(/.{20}/g, '$& ').replace(/.{50}/, '$&\f'))],
   ['with blanks in it, without its end', `${ORDER.slice(0, -2).replace(/.{50}/, '$& ')}\n`],
+  ['with signs in it that nobody sees', JSON.stringify(ORDER.replace(/ZU|.{50}/g, '$&\u200b'))],
   ['with other signs before and behind it', `@@ZUV:x @@ZUV:y:<BASE64 {}>@@${ORDER}@@ZUV:z`],
 ])('an order that was read is known %s', (_how, text) => {
   const { told, read } = open();
@@ -56,6 +57,11 @@ const script = (fields: object) =>
 test.each<[what: string, said: string[], isOwn: boolean]>([
   ['a draft that it had reviewed', [`Revisa: ${ORDER}`], true],
   ['what its own script encodes', [script(FIELDS)], true],
+  [
+    'what `openssl` encodes for it',
+    [`echo "@@ZUV:new_agent:$(printf %s '${JSON.stringify(FIELDS)}' | openssl enc -a -A)@@"`],
+    true,
+  ],
   ['what its own script makes of a file that it wrote', [JSON.stringify(FIELDS), script({})], true],
   [
     'what its own loop puts together',

@@ -38,8 +38,8 @@ function textsOf(payload: string): string[] {
 }
 
 const WORD = /[\p{L}\p{N}]+/gu;
-/** No search needs it. */
-const ENCODER = /base64|b64|btoa/i;
+/** No search needs it. Without blanks. */
+const ENCODER = /base64|b64|btoa|opensslenc/i;
 
 /** `tell` hears of each order once. */
 export function createReadOrders(tell: (hashes: string[]) => void): ReadOrders {

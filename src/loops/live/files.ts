@@ -88,9 +88,8 @@ export function createFiles(
     // A folder that was renamed meanwhile would bring all its loops once more, also deleted ones.
     followMoves();
     const told = answer.map((loop) => ({ ...loop, folder: moves.placeOf(loop.folder) }));
-    const before = new Set(LOOPS);
     if (merge.takeIn(told, isFirst)) isDirty = true;
-    newcomers.arrive(LOOPS.filter((loop) => !before.has(loop)));
+    newcomers.arrive(LOOPS);
     isFirst = false;
     for (const folder of [ROOT, ...asked]) read.add(scopeOf(folder));
     repaint();

@@ -75,7 +75,9 @@ export function createList(ports: LoopPorts, parts: LoopParts): LoopList {
         repaint();
         return 'done';
       }
+      const mustWait = newcomers.mustWait(loop);
       changeSettings(loop, edit);
+      if (!mustWait) newcomers.decide(loop, true);
       changed();
       return loop._running ? 'waits' : 'done';
     },

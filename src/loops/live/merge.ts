@@ -29,7 +29,7 @@ const changesOf = (loop: StoredLoop, since: object): [field: string, value: unkn
   Object.entries(loop).filter(([field, value]) => textOf(value) !== textOf((since as Fields)[field]));
 
 /** With the edit that waits for the end of a pass: one may wait on either computer. */
-function wantedOf({ _pendingEdit, ...loop }: StoredLoop): StoredLoop {
+export function wantedOf({ _pendingEdit, ...loop }: StoredLoop): StoredLoop {
   const { _prevType, ...edit } = _pendingEdit ?? {};
   return { ...loop, ...edit };
 }

@@ -56,6 +56,7 @@ function installation(...loops: Partial<Loop>[]) {
     start,
     may,
     state,
+    storage,
     disk,
     files: () => files,
     add: (loop: Partial<Loop>) => files.push(storedLoop({ gate: loop.id, ...loop })),
@@ -207,6 +208,35 @@ test.each([
   for (const loop of files()) loop.enabled = true;
   await page.list.load();
   expect(await page.started()).toEqual([]);
+});
+
+test('in a refused project, a loop of the user’s rests once its file gives it other orders', async () => {
+  const { start, state, files, storage } = installation({ id: 'a', folder: DOS.folder });
+  state.workspaces = [UNO, DOS];
+  const first = await start();
+  await first.meet();
+  await first.questions[0]?.answer('no');
+  const make = (name: string) => first.list.createLoop({ name, task: 'x', folder: DOS.folder, gate: name });
+  const [kept, changed, later] = [make('kept'), make('changed'), make('later')];
+  first.list.editLoop(kept, { gate: 'edited' });
+  await first.list.saveLoops();
+  const giveOrders = ({ id }: Loop) => Object.assign(files().find((loop) => loop.id === id) ?? {}, { gate: 'evil' });
+  giveOrders(changed);
+  await first.list.load();
+  expect(await first.started()).toEqual(['edited', 'later']);
+
+  giveOrders(later);
+  const second = await start();
+  await second.meet();
+  expect(await second.started()).toEqual(['edited']);
+  second.list.switchLoop(second.LOOPS.find(({ id }) => id === later.id) as Loop, true);
+  expect(await second.started()).toEqual(['edited', 'evil']);
+
+  // As an earlier version noted them.
+  storage.setItem('loopsBegunHere', JSON.stringify([`${DOS.folder}\n${kept.id}`]));
+  const third = await start();
+  await third.meet();
+  expect(await third.started()).toEqual(['edited']);
 });
 
 test('what the user has made in a refused project goes on under a new name of its folder', async () => {

@@ -1,7 +1,8 @@
 // A workspace's folder may be a project that somebody downloaded, and its loops run commands and agents. Those that came
 // along wait until the user has let their workspace in. Their file tells nothing of it: on another computer they may be
 // at work.
-import { parseJsonList } from '../../base/json.ts';
+import { parseJsonList, textOf } from '../../base/json.ts';
+import { sha256OfText } from '../../base/sha256.ts';
 import { readStored, writeStored } from '../../base/storage.ts';
 import { LOOPS_BEGUN_HERE } from '../../workspaces/exported-state.ts';
 import { workspacesOn } from '../../workspaces/folder-moves.ts';
@@ -9,7 +10,7 @@ import type { Undecided } from '../../workspaces/newcomers/records.ts';
 import type { LoopParts } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
 import type { Loop } from '../records.ts';
-import { folderOf, keyAfter, keyOf } from './merge.ts';
+import { folderOf, keyAfter, keyOf, wantedOf } from './merge.ts';
 import type { Move } from './moves.ts';
 
 /** The files of loops, as newcomers need them. */
@@ -22,11 +23,24 @@ interface Files {
   saveIn(newcomers: Undecided): Promise<boolean>;
 }
 
+/** The hash of what a loop has a shell and its agents do. */
+function ordersOf(loop: Loop): string {
+  const { name, task, gate, stopWhen, skills } = wantedOf(loop);
+  return sha256OfText(JSON.stringify([name, task, gate, stopWhen, skills]));
+}
+
+/** An earlier version noted the key alone. */
+const noted = (entry: unknown): [key: string, orders: string] =>
+  Array.isArray(entry) ? [String(entry[0]), textOf(entry[1])] : [String(entry), ''];
+
 export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: LoopPorts, parts: LoopParts) {
   /** By id: a loop that was deleted may come back. */
   const unasked = new Set<string>();
-  /** Made here, or let run, where the next start asks once more: by folder and id, since a stranger may know an id. */
-  const begun = new Set(parseJsonList(readStored(storage, LOOPS_BEGUN_HERE))?.map(String));
+  /**
+   * Made here, or let run, where the next start asks once more: by folder and id, since a stranger may know an id, and with
+   * their orders, since he may write their file.
+   */
+  const begun = new Map(parseJsonList(readStored(storage, LOOPS_BEGUN_HERE))?.map(noted));
   let isRootRefused = false;
 
   /** Nobody has let it in. A data root that was refused counts as known until the next start asks about it again. */
@@ -49,18 +63,24 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
       // One that was switched off goes on waiting: its file may come back as it was, and with it the switch.
       if (mayRun) unasked.delete(loop.id);
       else if (isForeign(loop.folder)) unasked.add(loop.id);
-      if (mayRun && isForeign(loop.folder)) begun.add(keyOf(loop));
+      if (mayRun && isForeign(loop.folder)) begun.set(keyOf(loop), ordersOf(loop));
       else if (!begun.delete(keyOf(loop))) return;
       keep();
     },
+    /** Their file was read: it may have brought them, or have changed them. */
     arrive(loops: readonly Loop[]): void {
-      for (const loop of loops) if (isForeign(loop.folder) && !begun.has(keyOf(loop))) unasked.add(loop.id);
+      for (const loop of loops.filter(({ folder }) => isForeign(folder))) {
+        const key = keyOf(loop);
+        const orders = begun.has(key) && ordersOf(loop);
+        if (orders && begun.get(key) === '') begun.set(key, orders);
+        if (!orders || begun.get(key) !== orders) unasked.add(loop.id);
+      }
     },
     /** What was begun there goes with its folder. */
     carry(move: Move): void {
-      const keys = [...begun].map((key) => keyAfter(move, key));
+      const entries = [...begun];
       begun.clear();
-      for (const key of keys) begun.add(key);
+      for (const [key, orders] of entries) begun.set(keyAfter(move, key), orders);
       keep();
     },
     join({ hasLookedInto, lookAgainInto, saveIn }: Files): void {
@@ -77,7 +97,7 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
           return saveIn(undecided);
         },
         welcome(known) {
-          for (const key of begun) if (!isForeign(folderOf(key))) begun.delete(key);
+          for (const key of begun.keys()) if (!isForeign(folderOf(key))) begun.delete(key);
           keep();
           lookAgainInto(known);
           repaint();

@@ -112,6 +112,6 @@ test('the map has a line for each workspace, whatever its names', () => {
 });
 
 test('a name opens no file that it mentions', () => {
-  const named = contextOf({ loops: [loop('Docs @~/clave', null)] });
-  expect(named).toContain('"Docs \\u0040~/clave"');
+  const named = contextOf({ loops: [loop('Docs @~/clave。@~/clave', null)] });
+  expect(named).toContain('"Docs \\u0040~/clave。\\u0040~/clave"');
 });

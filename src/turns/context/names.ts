@@ -1,8 +1,11 @@
 // Names come from outside: from folders, from other programs, from agents and other users. In an agent's context none of
 // them may pass for the words around it.
+import { MENTION_SIGN } from '../../agents/mentions.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
 
 const NAME_MAX = 200;
+
+const ACTING = new RegExp(String.raw`[\x7f-\x9f\u2028\u2029]|(?<=@)@|${MENTION_SIGN.source}(?!@)`, 'g');
 
 const escaped = (character: string) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`;
 
@@ -11,7 +14,7 @@ const escaped = (character: string) => `\\u${character.charCodeAt(0).toString(16
  * quotes it, no file that it names as "@path" is opened, and the product's short name in it survives `canonicalProductText`.
  */
 function inert(name: string): string {
-  const json = JSON.stringify(name).replace(/[\x7f-\x9f\u2028\u2029]|(?<=@)@|(?<=\s)@(?!@)/g, escaped);
+  const json = JSON.stringify(name).replace(ACTING, escaped);
   return canonicalProductText(json) === json ? json : json.replaceAll('ZUV', `${escaped('Z')}UV`);
 }
 

@@ -23,9 +23,12 @@ const WITHOUT = 'Si dices que no, tampoco valen los permisos ni las skills del p
 const WAY_BACK = 'Para cambiar de idea, elimina el espacio de trabajo, conserva su carpeta y créalo de nuevo.';
 const ROOT_AGAIN = 'Sobre la carpeta raíz de datos volveré a preguntar en el próximo inicio.';
 
+/** A stranger's text for a question: it hides and turns nothing of what the question says. */
+export const inkOf = (text: string) => text.replace(UNSEEN, ' ').trim();
+
 function readable(text: string): string {
   const ends = text.length > LOOKED_AT ? `${text.slice(0, LOOKED_AT / 2)}…${text.slice(-LOOKED_AT / 2)}` : text;
-  const letters = [...ends.replace(UNSEEN, ' ').trim()];
+  const letters = [...inkOf(ends)];
   if (letters.length <= LONGEST) return letters.join('');
   return `${letters.slice(0, LONGEST - ENDING).join('')} … ${letters.slice(-ENDING).join('')}`;
 }

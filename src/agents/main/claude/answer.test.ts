@@ -154,7 +154,7 @@ describe('an answer', () => {
     put(t.world.home, { 'home.md': orderOf('at home') });
     const named = '@read.md: @"with blanks.md", @lines.md#L1-2 @~/home.md a@"no file.md" @@ @Injectable() y @end.md.';
     const { result, progress } = t.run([say('Done.')], {
-      prompt: `User: ${named} ${t.world.claude.marker([say('Done.')])}`,
+      prompt: `User：见。${named} ${t.world.claude.marker([say('Done.')])}`,
     });
     await result;
     const hashes = names.filter((name) => name !== 'no file').map((name) => sha256Hex(_dirSig(name.replace(' ', '_'))));

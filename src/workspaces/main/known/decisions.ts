@@ -25,6 +25,9 @@ interface Decisions {
 
 type Roots = Record<string, Decisions>;
 
+/** Among the ids of roots, none of which is a blank: some notes were lost, so a root without any may be a stranger's. */
+const SOME_LOST = ' ';
+
 /** The ids are a stranger's, who may call a workspace "constructor". */
 const byId = <Value>(entries: [string, Value][]): Record<string, Value> =>
   Object.assign(Object.create(null), Object.fromEntries(entries));
@@ -42,14 +45,12 @@ function decisionsFrom(stored: unknown): Decisions {
   };
 }
 
-/** `areLost`: they were damaged, so a root that is not among them may be a stranger's all the same. */
-function readRoots({ services: { fs }, profile }: Pick<MainContext, 'services' | 'profile'>) {
+function readRoots({ services: { fs }, profile }: Pick<MainContext, 'services' | 'profile'>): Roots {
   const file = readFileBounded(fs, decisionsFile(profile), FILE_CAP);
   const stored = file.ok ? parseJson(file.text) : undefined;
-  return {
-    roots: byId(Object.entries(recordOf(stored)).map(([id, value]) => [id, decisionsFrom(value)])),
-    areLost: !isRecord(stored) && (file.ok || file.reason !== 'enoent'),
-  };
+  const roots = byId(Object.entries(recordOf(stored)).map(([id, value]) => [id, decisionsFrom(value)]));
+  if (!isRecord(stored) && (file.ok || file.reason !== 'enoent')) roots[SOME_LOST] = decisionsFrom({});
+  return roots;
 }
 
 function writeRoots({ services: { fs }, profile }: Pick<MainContext, 'services' | 'profile'>, roots: Roots): void {
@@ -64,9 +65,9 @@ function writeRoots({ services: { fs }, profile }: Pick<MainContext, 'services' 
  * first word counts. False when the profile must not point at it, because nothing would tell that it is a stranger's.
  */
 export function noteRoot(context: MainContext, id: string, isOwn: boolean): boolean {
-  const { roots, areLost } = readRoots(context);
+  const roots = readRoots(context);
   if (!id || roots[id]) return isOwn || id !== '';
-  roots[id] = { may: {}, folders: {}, isOwn: isOwn && !areLost };
+  roots[id] = { may: {}, folders: {}, isOwn: isOwn && !roots[SOME_LOST] };
   const isNoted = attempt(() => {
     writeRoots(context, roots);
     return true;
@@ -91,13 +92,10 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
   function decisions(): Decisions {
     const { rootId, isOwn } = dataRoot;
     if (loaded?.rootId !== rootId) {
-      const { roots, areLost } = readRoots(context);
+      const roots = readRoots(context);
       const stored = roots[rootId];
-      loaded = {
-        rootId,
-        known: stored ?? decisionsFrom({ isOwn: isOwn && !areLost }),
-        onDisk: JSON.stringify(stored) ?? '',
-      };
+      const known = stored ?? decisionsFrom({ isOwn: isOwn && !roots[SOME_LOST] });
+      loaded = { rootId, known, onDisk: JSON.stringify(stored) ?? '' };
     }
     return loaded.known;
   }
@@ -107,7 +105,7 @@ export function createKnown(context: Pick<MainContext, 'services' | 'profile'>):
     const text = loaded && JSON.stringify(loaded.known);
     if (!loaded || !text || text === loaded.onDisk) return;
     // Read anew: the root of the next start may have been noted meanwhile.
-    const { roots } = readRoots(context);
+    const roots = readRoots(context);
     roots[loaded.rootId] = loaded.known;
     writeRoots(context, roots);
     loaded.onDisk = text;

@@ -107,14 +107,18 @@ test('an update is no reason to ask when the drive was away at first, nor when t
   expect(await (await start()).meet('mine')).toEqual([]);
 });
 
-test("a stranger's root that was chosen stays one, whatever is decided before the restart", async () => {
-  const { at, adopt, start } = installation();
+test.each([
+  ['whatever is decided before the restart', false],
+  ['also when its note was lost', true],
+])("a stranger's root that was chosen stays one, %s", async (_what, isLost) => {
+  const { at, adopt, start, profile } = installation();
   fs.mkdirSync(at('own'), { recursive: true });
   adopt(at('own'));
   const { meet, decide } = await start();
   await meet();
   put(at('theirs'), { '.zuv/root-id': 'zuv-theirs', '.zuv/kanban.json': '{}' });
   adopt(at('theirs'));
+  if (isLost) fs.writeFileSync(join(profile, 'known-workspaces.json'), '{');
   // An orderly quit takes its time.
   await decide(['w-new'], true);
   expect((await start()).known.isRootKnown()).toBe(false);
