@@ -9,7 +9,7 @@ import { randomHex, timedId } from '../src/base/ids.ts';
 import { createApi } from '../src/bridge/api.ts';
 import type { ChatMessage, ConversationIndexEntry } from '../src/conversations/records.ts';
 import { hidingPaths } from '../src/sharing/chats/local-paths.ts';
-import { createShareable, nameMessages } from '../src/sharing/chats/messages.ts';
+import { createShareable, nameMessages, regainNames } from '../src/sharing/chats/messages.ts';
 import { createChatPasses } from '../src/sharing/chats/passes.ts';
 import type { ChatsAtHand } from '../src/sharing/chats/ports.ts';
 import { createShareService, register } from '../src/sharing/main/index.ts';
@@ -92,10 +92,11 @@ export function openSharer(person: SharePerson, disk = newDisk()) {
     titleOf: (convId) => (sharer.isIndexWhole ? chats.get(convId)?.title : undefined),
     changedAt: (convId) => chats.get(convId)?.updatedAt ?? 0,
     isAtWork: (convId) => busy.has(convId),
-    async read(convId) {
+    async read(convId, theirs) {
       sharer.reads++;
       if (busy.has(convId)) return undefined;
-      const messages = chats.get(convId)?.messages;
+      const { messages } = chatOf(convId);
+      if (regainNames(messages, theirs, _noLocalPaths)) save(convId);
       // Those of a closed chat are read anew each time.
       return sharer.closed.has(convId) ? structuredClone(messages) : messages;
     },

@@ -20,3 +20,24 @@ export function oneAtATime(pass: () => Promise<void>): () => Promise<void> {
     isUnderWay = false;
   };
 }
+
+/**
+ * For the shares of a pass, one after another. What somebody has made too long to be read is as good as unanswered, so the
+ * share that ended a pass comes last in the next one.
+ */
+export function createRounds(): <Item>(
+  items: Item[],
+  shareIdOf: (item: Item) => string,
+  step: (item: Item) => Promise<void>,
+) => Promise<void> {
+  const unheard = new Set<string>();
+  return async function eachInTurn(items, shareIdOf, step) {
+    const isLast = (item: (typeof items)[number]) => unheard.has(shareIdOf(item));
+    for (const item of [...items.filter((item) => !isLast(item)), ...items.filter(isLast)]) {
+      const shareId = shareIdOf(item);
+      unheard.add(shareId);
+      await step(item);
+      unheard.delete(shareId);
+    }
+  };
+}

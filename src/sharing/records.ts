@@ -21,7 +21,7 @@ export interface ChatShareRecord {
   members: string[];
   /** This side's last publication, or the service's revision after a "stale" refusal. */
   rev: number;
-  /** This side created the share or added people to it. */
+  /** This user created the share. */
   owner: boolean;
   /** The user's own address at the service then. Signed in with another one, this side can neither read nor end it. */
   account?: string;
@@ -43,6 +43,8 @@ export interface ChatShareRecord {
 
   // Only on the side that received it.
   ownerCtx?: OwnerContext | null;
+  /** Characters that have come into it, until this user says something there himself. */
+  unanswered?: number;
   /** Whether this user lets his agent follow it. Absent until he was asked, and answered. */
   followsOwner?: boolean;
   /** The chat is not stored yet. Cut short, it is taken in once more, under the same id. */

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { manualClock } from '../../test/clock.ts';
 import { memoryStorage } from '../../test/runner.ts';
+import { MiB } from '../base/sizes.ts';
 import type { ChatShareRecord } from './records.ts';
 import { openShareBook } from './share-book.ts';
 
@@ -80,6 +81,18 @@ test('the prompt and rules of a workspace are kept once, however many of its cha
   const again = open(storage).book;
   expect([0, 1, 2, 99].map((at) => again.of(`c${at}`))).toEqual([0, 1, 2, 99].map(received));
   expect([again.of('none')?.ownerCtx, again.all().length]).toEqual([null, 101]);
+});
+
+test('strangers who send ever new texts leave room in page storage', () => {
+  const { storage, book } = open();
+  const received = (at: number) =>
+    record(`s${at}`, {
+      ownerCtx: { prompt: `${at}`.padEnd(32_000, 'x'), rules: [] },
+      settled: { mine: 1, theirs: 'a' },
+    });
+  for (let at = 0; at < 100; at++) book.set(`c${at}`, received(at));
+  expect([storage.getItem('zuvShares')?.length, book.of('c99')]).toEqual([expect.closeTo(MiB, -5), received(99)]);
+  expect([0, 99].map((at) => open(storage).book.of(`c${at}`))).toEqual([received(0), record('s99')]);
 });
 
 test.each(['', '{', '[]', 'null', '{"c1":7}'])('what cannot be read is an empty book: %s', (text) => {

@@ -1,8 +1,12 @@
 // How page storage holds the shares. Every chat of a workspace comes with the same prompt and rules, so their texts stand
 // there once, and each chat names their places.
 import { type Fields, isRecord, parseJson, recordOf } from '../base/json.ts';
+import { MiB } from '../base/sizes.ts';
 import { readOwnerContext } from './chats/owner-context.ts';
-import type { ChatShareRecord } from './records.ts';
+import type { ChatShareRecord, OwnerContext } from './records.ts';
+
+/** Everything else that the page stores needs the room, and anybody can send more of them. */
+const TEXTS_MAX = MiB;
 
 /** No chat has this id. */
 const TEXTS = 'texts:';
@@ -23,14 +27,24 @@ export function readShares(text: string | null): Map<string, Fields> {
 
 export function textOfShares(entries: ReadonlyMap<string, Fields>): string {
   const places = new Map<string, number>();
-  function placeOf(text: string): number {
-    const place = places.get(text) ?? places.size;
-    places.set(text, place);
-    return place;
+  let room = TEXTS_MAX;
+
+  /** Nothing when there is no room. */
+  function placesOf({ prompt, rules }: OwnerContext): number[] | undefined {
+    const texts = [prompt, ...rules];
+    const left = texts.reduce((sum, text) => sum - (places.has(text) ? 0 : text.length), room);
+    if (left < 0) return undefined;
+    room = left;
+    for (const text of texts) if (!places.has(text)) places.set(text, places.size);
+    return texts.map((text) => places.get(text) ?? 0);
   }
+
   const stored = [...entries].map(([key, entry]): [string, unknown] => {
     const { ownerCtx } = entry as Partial<ChatShareRecord>;
-    return [key, ownerCtx ? { ...entry, ownerCtx: [ownerCtx.prompt, ...ownerCtx.rules].map(placeOf) } : entry];
+    if (!ownerCtx) return [key, entry];
+    const texts = placesOf(ownerCtx);
+    // Without its last stand, the chat is read anew after the next start, and the texts with it.
+    return [key, { ...entry, ownerCtx: texts, ...(!texts && { settled: undefined }) }];
   });
   if (places.size > 0) stored.push([TEXTS, [...places.keys()]]);
   return JSON.stringify(Object.fromEntries(stored));

@@ -4,17 +4,20 @@ import { heard } from '../answers.ts';
 import { type ReceivedChat, readChat, readTitle } from '../received.ts';
 import type { ChatShareRecord, OwnerContext, SharedMessage } from '../records.ts';
 import { standOf } from '../stand.ts';
+import { waits } from '../waits.ts';
 import { bringsNews, hasNewsFor, newsIn, takenIn } from './merge.ts';
 import { hashOf } from './owner-context.ts';
 import type { PassPorts } from './ports.ts';
+import { hasRoom, isAnswered, unansweredWith } from './room.ts';
 import { slices } from './slices.ts';
 
 const WITHDRAWN = 'ya no está compartido. Tu copia se queda como está.';
 const CUT = 'trae más de lo que cabe: sus mensajes más antiguos se han quedado fuera.';
+const NO_ROOM = 'trae más de lo que cabe. Escribe en él para recibirlo, o borra chats compartidos que no necesites.';
 const REFUSED = 'no ha llegado entero a la otra persona: el servicio no acepta lo último';
 
 /** Refusals that say nothing of what was sent. */
-const PASSING = /^(?:http_|busy$)/;
+const PASSING = /^(?:http_|busy$|not_found$)/;
 
 /** What the others have to learn of a chat beside its messages. */
 interface Changes {
@@ -27,8 +30,8 @@ export function createExchange(
   change: (record: ChatShareRecord, fields: Partial<ChatShareRecord>) => void,
 ) {
   const { api, book, chats, clock, hidePaths, ownerCtxOf, repaint, tell } = ports;
-  /** By chat, what the service did not take and would not take again. */
-  const refused = new Map<string, string>();
+  /** By chat, what the service did not take, and when. It would hardly take it a moment later. */
+  const refused = new Map<string, { attempt: string; at: number }>();
   const told = new Set<string>();
 
   const nameOf = (convId: string) => `«${chats.titleOf(convId)}»`;
@@ -78,7 +81,8 @@ export function createExchange(
     { title, ctx }: Changes,
   ): Promise<void> {
     const attempt = JSON.stringify([messages.at(-1)?._mid, title, ctx]);
-    if (refused.get(convId) === attempt) return;
+    const last = refused.get(convId);
+    if (last?.attempt === attempt && clock.monotonic() - last.at < waits.refused) return;
     const { shareId, rev } = record;
     const answer = await heard(api.sharePut(shareId, title?.sent ?? theirs.wholeTitle, messages, theirs.rev, ctx));
     if (answer.ok) {
@@ -90,31 +94,39 @@ export function createExchange(
     } else if (answer.error === 'stale') {
       change(record, { rev: numberOf(answer.rev) || rev });
     } else if (!PASSING.test(answer.error)) {
-      refused.set(convId, attempt);
+      refused.set(convId, { attempt, at: clock.monotonic() });
       tellOnce(`⚠ ${nameOf(convId)} ${REFUSED} (${answer.error}).`);
     }
   }
 
-  /** False when the chat is at work. */
-  async function takeNews(convId: string, news: SharedMessage[]): Promise<boolean> {
+  /** False when the chat is at work, or there is no room for what nobody has asked for. */
+  async function takeNews(convId: string, record: ChatShareRecord, news: SharedMessage[]): Promise<boolean> {
+    const { unanswered } = record;
+    if (unanswered && !hasRoom(book)) {
+      tellOnce(`⚠ ${nameOf(convId)} ${NO_ROOM}`);
+      return false;
+    }
     const now = clock.now();
     const messages = news.map((message) => takenIn(message, now));
     if (!(await chats.takeIn(convId, messages))) return false;
+    if (unanswered) change(record, { unanswered: unansweredWith(news, record) });
     tell(`Chat compartido actualizado: ${chats.titleOf(convId)}`);
     return true;
   }
 
   /** True when nothing is left to exchange. */
   async function compareMessages(convId: string, record: ChatShareRecord, theirs: ReceivedChat, changes: Changes) {
-    const history = await chats.read(convId);
+    const history = await chats.read(convId, theirs.messages);
     if (!history || !isInBook(record)) return false;
+    if (record.unanswered && isAnswered(history)) change(record, { unanswered: undefined });
     const news = newsIn(theirs.messages, history);
-    if (news.length > 0 && !(await takeNews(convId, news))) return false;
+    if (news.length > 0 && !(await takeNews(convId, record, news))) return false;
     const hasChanged = Boolean(changes.title || changes.ctx);
     // What has just come in may not be on disk yet: after a kill it has to come again.
     const isDone = news.length === 0;
     if (!hasChanged && !hasNewsFor(theirs.messages, history)) return isDone;
-    const messages = await chats.shareable(convId);
+    // A turn that has begun meanwhile proves its messages on disk as they are, without new names.
+    const messages = chats.isAtWork(convId) ? undefined : await chats.shareable(convId);
     if (!messages || !isInBook(record)) return false;
     if (!hasChanged && !bringsNews(messages, theirs.messages, history)) return isDone;
     await publish(convId, record, theirs, messages, changes);

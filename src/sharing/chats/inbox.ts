@@ -1,18 +1,28 @@
 // Chats that somebody shares with this user become chats of his own, each once.
 import { timedId } from '../../base/ids.ts';
-import { heard } from '../answers.ts';
+import { createRounds, heard } from '../answers.ts';
 import { readChat, readInbox } from '../received.ts';
 import type { ChatShareRecord } from '../records.ts';
 import { takenIn } from './merge.ts';
 import type { PassPorts } from './ports.ts';
+import { hasRoom, unansweredWith } from './room.ts';
 
 const NO_TITLE = 'Chat compartido';
 const NO_ROOM = '⚠ Te han compartido un chat, pero no queda sitio para apuntarlo. Borra chats que no necesites.';
+const TOO_MANY =
+  '⚠ Te han compartido más chats de los que caben sin contestar. Borra los que no quieras, o escribe en ellos, y llegarán los demás.';
 
 export function createInbox({ api, book, chats, clock, repaint, tell }: PassPorts) {
+  const eachInTurn = createRounds();
   let toldOfRoom = false;
 
+  function tellOfRoom(text: string): void {
+    if (!toldOfRoom) tell(text);
+    toldOfRoom = true;
+  }
+
   async function receive(shareId: string, convId: string, account: string): Promise<void> {
+    if (!hasRoom(book)) return tellOfRoom(TOO_MANY);
     const answer = await heard(api.shareGet(shareId));
     if (!answer.ok) return;
     const { title, messages, members = [], rev, ctx } = readChat(answer);
@@ -28,14 +38,11 @@ export function createInbox({ api, book, chats, clock, repaint, tell }: PassPort
       seenTitle: title,
       ownTitle: chat.title,
       ownerCtx: ctx,
+      unanswered: unansweredWith(messages),
       arriving: true,
     };
     // The record first: without one, a chat that was stored would be taken in a second time.
-    if (!book.set(convId, record)) {
-      if (!toldOfRoom) tell(NO_ROOM);
-      toldOfRoom = true;
-      return;
-    }
+    if (!book.set(convId, record)) return tellOfRoom(NO_ROOM);
     const history = messages.map((message) => takenIn(message, 0));
     if (!(await chats.add({ ...chat, sharedClone: true }, history))) return;
     delete record.arriving;
@@ -48,13 +55,13 @@ export function createInbox({ api, book, chats, clock, repaint, tell }: PassPort
   return async function checkInbox(account: string): Promise<void> {
     const inbox = await heard(api.shareInbox());
     if (!inbox.ok) return;
-    for (const shareId of readInbox(inbox)) {
+    await eachInTurn(readInbox(inbox), String, async (shareId) => {
       const [convId, record] = book.all().find(([, shared]) => shared.shareId === shareId) ?? [];
       const isHere = convId !== undefined && chats.titleOf(convId) !== undefined;
       // The user has deleted his copy.
       if (convId && !isHere && !record?.arriving) book.end(convId);
       if (isHere || book.isEnded(shareId)) await heard(api.shareAck(shareId));
       else await receive(shareId, convId ?? timedId(clock, 'c', 6), account);
-    }
+    });
   };
 }

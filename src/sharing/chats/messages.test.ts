@@ -39,7 +39,8 @@ test('only what somebody said travels, under names that stay', async () => {
   ]);
   expect(history.filter(({ _mid }) => _mid)).toHaveLength(3);
   expect(nameMessages(history, clock)).toBe(false);
-  expect(await shareableMsgs(history)).toEqual(sent);
+  // The last one was said while the names of the others were being stored.
+  expect(await shareableMsgs([...history, said('Más')])).toEqual(sent);
 });
 
 test.each([

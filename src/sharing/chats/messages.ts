@@ -55,6 +55,31 @@ function withoutFiles({ content, attachments }: ChatMessage): string {
   return HAS_OLD_NOTE.test(whole) ? whole.replace(OLD_NOTES, ATTACHED) : whole;
 }
 
+/**
+ * A file from before, put back by the user or by another computer, lacks the names. This side's own words would come in
+ * again then, as somebody else's. False when nothing was missing.
+ */
+export function regainNames(
+  history: readonly ChatMessage[],
+  theirs: readonly SharedMessage[],
+  hide: HidePaths,
+): boolean {
+  const known = new Set(history.map(({ _mid }) => _mid));
+  const unknown = theirs.filter(({ _mid }) => !known.has(_mid));
+  const nameless = unknown.length > 0 ? history.filter((message) => !message._mid && isSaid(message)) : [];
+  for (const message of nameless) {
+    const time = numberOf(message.ts);
+    let words: string | undefined;
+    const at = unknown.findIndex(({ role, ts, content, text }) => {
+      if (role !== message.role || ts !== time) return false;
+      words ??= hide(textOf(message.text) || withoutFiles(message));
+      return (text || content) === words;
+    });
+    if (at >= 0) message._mid = unknown.splice(at, 1)[0]?._mid;
+  }
+  return nameless.some(({ _mid }) => _mid);
+}
+
 interface Travelling {
   message: SharedMessage;
   /** The texts that it was made of. */
@@ -96,6 +121,8 @@ export function createShareable(hide: HidePaths, clock: Clock) {
     const slice = slices(clock);
     const list: Travelling[] = [];
     for (const message of newestSaid(history)) {
+      // Said since the others got their names. Under none, it would arrive twice.
+      if (!message._mid) continue;
       list.push(prepare(message));
       await slice();
     }

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { startShareService } from '../../../test/share-service.ts';
 import { openSharer, type Sharer } from '../../../test/shared-chats.ts';
+import { MiB } from '../../base/sizes.ts';
+import { waits } from '../waits.ts';
 import { SHARE_MAX_BYTES } from './messages.ts';
 
 const [ANA, BEA] = ['ana@example.org', 'Bea@example.org'];
@@ -64,11 +66,13 @@ test.each([
 });
 
 test('a title that nobody changed goes back as it came', async () => {
-  const title = 'Muy '.repeat(40);
+  const title = 'Muy '.repeat(100_000);
   const { service, bea, theirs, both } = await openPair((one) => one.rename('c1', title));
   bea.write(theirs, 'De Bea');
   await both(2);
   expect([...service.state.chats.values()].map((chat) => [chat.title, chat.rev])).toEqual([[title, 2]]);
+  // Everything else that the page stores needs the room.
+  expect(bea.disk.storage.getItem('zuvShares')?.length).toBeLessThan(1000);
 });
 
 test('a chat of more than may travel comes to rest, and no word is lost', async () => {
@@ -195,6 +199,27 @@ test('what had come in but had not reached the disk at a kill comes again', asyn
   expect(again.texts(theirs)).toEqual(['Hola', 'De Ana']);
 });
 
+test('put back from before it was shared, a chat knows its own words again', async () => {
+  const { service, ana, bea, theirs, both } = await openPair((one) => {
+    // Imported ones have no time.
+    for (const words of ['Sí', 'Sí']) one.write('c1', words, { ts: undefined });
+    one.write('c1', 'Mira /home/ana/x', { text: 'Mira' });
+  });
+  const texts = ana.texts('c1');
+  bea.write(theirs, 'De Bea');
+  await both(2);
+  const chat = ana.chats.get('c1');
+  const messages = chat?.messages.slice(0, 4).map((message) => ({ ...message, _mid: undefined }));
+  ana.disk.chats.set('c1', JSON.stringify({ ...chat, updatedAt: 1, messages }));
+  const again = openSharer(ana.person, ana.disk);
+  again.write('c1', 'Sí');
+  const before = service.requests.length;
+  for (const one of [again, bea, again, bea]) await one.pass();
+  expect(again.texts('c1')).toEqual([...(texts ?? []), 'Sí', 'De Bea']);
+  expect(bea.texts(theirs)).toEqual(['Hola', 'Sí', 'Sí', 'Mira', 'De Bea', 'Sí']);
+  expect(service.requests.slice(before).filter(({ route }) => route === '/share/put')).toHaveLength(1);
+});
+
 test('a withdrawn chat says so once, keeps its record, and is there again when the service has it again', async () => {
   const { service, bea, theirs, both } = await openPair();
   const before = service.copy();
@@ -206,6 +231,10 @@ test('a withdrawn chat says so once, keeps its record, and is there again when t
   const again = openSharer(bea.person, bea.disk);
   await again.pass();
   expect(again.book.of(theirs)?.shareId).toEqual(expect.any(String));
+  // Nor does a page that stays open give it up.
+  await bea.clock.advance(waits.refused);
+  await bea.pass();
+  expect(bea.book.of(theirs)?.shareId).toEqual(expect.any(String));
 });
 
 test('signed in with another address, a share rests', async () => {
@@ -232,8 +261,45 @@ test('when the service is silent, the first question is the last one', async () 
   expect(ana.texts('c1')).toEqual(['Hola', 'De Ana']);
 });
 
+test('a chat that is too long to be read holds up no other', async () => {
+  const { service, ana, bea, theirs } = await openPair();
+  ana.write('c2', 'Largo');
+  await ana.share('c2', BEA);
+  for (const chat of service.state.chats.values()) chat.messages = [{ content: 'x'.repeat(8 * MiB) }];
+  ana.write('c3', 'Otro');
+  await ana.share('c3', BEA);
+  for (let pass = 0; pass < 2; pass++) await bea.pass();
+  const [other = ''] = [...bea.chats.keys()].filter((id) => id !== theirs);
+  bea.write(other, 'De Bea');
+  await bea.pass();
+  expect([...service.state.chats.values()].at(-1)?.messages).toMatchObject([
+    { content: 'Otro' },
+    { content: 'De Bea' },
+  ]);
+});
+
+test('what nobody has asked for comes in up to a limit', async () => {
+  const { ana, bea, theirs, both } = await openPair();
+  bea.book.set('gone', { shareId: 's1', members: [], rev: 1, owner: false, unanswered: 128 * MiB });
+  ana.write('c1', 'De Ana');
+  ana.write('c2', 'Otro');
+  await ana.share('c2', BEA);
+  await both(2);
+  expect([bea.chats.size, bea.texts(theirs)]).toEqual([1, ['Hola']]);
+  expect(bea.told.slice(1)).toEqual([
+    expect.stringMatching(/más chats de los que caben/),
+    expect.stringMatching(/«c1» trae más/),
+  ]);
+  bea.write(theirs, 'De Bea');
+  await both();
+  expect(bea.texts(theirs)).toEqual(['Hola', 'De Bea', 'De Ana']);
+  bea.book.end('gone');
+  await both();
+  expect(bea.chats.size).toBe(2);
+});
+
 test('what the service will not take is told once, and not sent again as it is', async () => {
-  const { service, ana, puts, both } = await openPair();
+  const { service, ana, bea, theirs, puts, both } = await openPair();
   const end = service.fail({ refuse: 'too_large' }, { route: '/share/put' });
   ana.write('c1', 'De Ana');
   await both(4);
@@ -242,6 +308,14 @@ test('what the service will not take is told once, and not sent again as it is',
   ana.write('c1', 'Más');
   await both(2);
   expect(puts()).toBe(2);
+
+  // The refusal may have been the service's own trouble, and these the last words of the chat.
+  service.fail({ refuse: 'internal' }, { route: '/share/put', times: 1 });
+  ana.write('c1', 'Adiós');
+  await both();
+  await ana.clock.advance(waits.refused);
+  await both();
+  expect(bea.texts(theirs)?.at(-1)).toBe('Adiós');
 });
 
 test("the owner's prompt and rules travel when they change, and stay when they cannot be read", async () => {

@@ -1,7 +1,7 @@
 // The passes that keep shared chats alike on all sides.
 import { isAtOrBelow, withoutTrailingSlashes } from '../../base/paths.ts';
 import { isSameAddress } from '../addresses.ts';
-import { oneAtATime } from '../answers.ts';
+import { createRounds, oneAtATime } from '../answers.ts';
 import type { ChatShareRecord } from '../records.ts';
 import { waits } from '../waits.ts';
 import { createExchange } from './exchange.ts';
@@ -12,8 +12,8 @@ export function createChatPasses(ports: PassPorts) {
   const { api, book, chats, clock } = ports;
   let isUnsaved = false;
   let savedAt = 0;
-  /** A share that was withdrawn may come back, as after a fault of the service: each page looks once. */
-  const lookedFor = new Set<ChatShareRecord>();
+  /** When each share was last asked for. One that was withdrawn may come back, as after a fault of the service. */
+  const askedAt = new Map<ChatShareRecord, number>();
 
   function change(record: ChatShareRecord, fields: Partial<ChatShareRecord>): void {
     const before = JSON.stringify(record);
@@ -24,12 +24,18 @@ export function createChatPasses(ports: PassPorts) {
   /** The time of the last exchange alone is not worth a write each time. */
   function save(): void {
     if (!isUnsaved && clock.now() - savedAt < waits.timesKept) return;
-    book.save();
-    [isUnsaved, savedAt] = [false, clock.now()];
+    [isUnsaved, savedAt] = [!book.save(), clock.now()];
+  }
+
+  function isDue(record: ChatShareRecord): boolean {
+    const isRefused = record.withdrawn && clock.monotonic() - (askedAt.get(record) ?? -Infinity) < waits.refused;
+    if (!isRefused) askedAt.set(record, clock.monotonic());
+    return !isRefused;
   }
 
   const checkInbox = createInbox(ports);
   const exchange = createExchange(ports, change);
+  const eachInTurn = createRounds();
 
   const shareInboxCheck = oneAtATime(async () => {
     const { missing, email } = await api.shareService();
@@ -40,14 +46,14 @@ export function createChatPasses(ports: PassPorts) {
     const { missing, email } = await api.shareService();
     if (missing) return;
     try {
-      for (const [convId, record] of book.all()) {
+      const shareIdOf = ([, { shareId }]: [string, ChatShareRecord]) => shareId;
+      await eachInTurn(book.all(), shareIdOf, async ([convId, record]) => {
         const isReadable = isSameAddress(record.account ?? email, email) && chats.titleOf(convId) !== undefined;
-        if (!isReadable || (record.withdrawn && lookedFor.has(record))) continue;
-        lookedFor.add(record);
+        if (!isReadable || !isDue(record)) return;
         // Its chat is stored, and only the record was cut short.
         if (record.arriving) change(record, { arriving: undefined });
         await exchange(convId, record);
-      }
+      });
     } finally {
       save();
     }

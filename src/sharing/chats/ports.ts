@@ -14,8 +14,8 @@ export interface ChatsAtHand {
   changedAt(convId: string): number;
   /** Its messages are for its turn alone. */
   isAtWork(convId: string): boolean;
-  /** Nothing while the chat is at work. */
-  read(convId: string): Promise<ChatMessage[] | undefined>;
+  /** Nothing while the chat is at work. Messages that have lost their names have those of `theirs` again. */
+  read(convId: string, theirs: SharedMessage[]): Promise<ChatMessage[] | undefined>;
   /** What of the chat travels, under names that are on disk by then. */
   shareable(convId: string): Promise<SharedMessage[] | undefined>;
   /** False for a chat at work. */

@@ -2,9 +2,11 @@
 import { expect, test } from 'vitest';
 import { startApp } from '../../../test/app.ts';
 import { answered, choose, onDisk, onScreen } from '../../../test/at-desk.ts';
+import { chatFile, said } from '../../../test/conversations.ts';
 import { setDesk } from '../../../test/desk.ts';
 import { startShareService } from '../../../test/share-service.ts';
 import { createWorld } from '../../../test/world.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
 
 test('a chat follows the other person while it is open and while it is closed, also across a kill', async () => {
   const service = await startShareService();
@@ -44,5 +46,21 @@ test('a chat follows the other person while it is open and while it is closed, a
   await say('Otra vez', 'Obra');
   await exchange(again.page);
   await expect.poll(() => onDisk(world, 'a')).toEqual([...all, 'Otra vez']);
-  expect([(await sent()).messages.length, world.claude.runs('turn')]).toEqual([5, []]);
+
+  // Another computer had the chat from before it was shared, and its file wins.
+  const withoutNames = ({ _mid, ...message }: ChatMessage) => (message._shared ? { ...message, _mid } : message);
+  const others = chatFile(world)
+    .chats()
+    .map((chat) => ({
+      ...chat,
+      updatedAt: Date.now(),
+      messages: [...(chat.messages ?? []).map(withoutNames), said('De otro ordenador', { ts: Date.now() })],
+    }));
+  chatFile(world).put(others.filter(({ id }) => id === 'a'));
+  await expect
+    .poll(() => exchange(again.page).then(async () => (await sent()).messages.length), { timeout: 20_000 })
+    .toBe(6);
+  await exchange(again.page);
+  expect([onDisk(world, 'a'), (await sent()).messages.length]).toEqual([[...all, 'Otra vez', 'De otro ordenador'], 6]);
+  expect(world.claude.runs('turn')).toEqual([]);
 });

@@ -16,10 +16,10 @@ import {
   takeIn,
 } from '../../conversations/page/index.ts';
 import { ruleBook } from '../../rules/page/index.ts';
-import { showToast } from '../../ui/page/index.ts';
+import { showSentence } from '../../ui/page/index.ts';
 import { startState } from '../../workspaces/page/index.ts';
 import { hidingPaths } from '../chats/local-paths.ts';
-import { createShareable, nameMessages } from '../chats/messages.ts';
+import { createShareable, nameMessages, regainNames } from '../chats/messages.ts';
 import { ownerCtxOf } from '../chats/owner-context.ts';
 import { type ChatPasses, createChatPasses } from '../chats/passes.ts';
 import type { ChatsAtHand } from '../chats/ports.ts';
@@ -68,7 +68,11 @@ const chats: ChatsAtHand = {
   },
   changedAt: (convId) => convOf(convId)?.updatedAt ?? 0,
   isAtWork: isChatAtWork,
-  read: async (convId) => (isChatAtWork(convId) ? undefined : amendChat(convId, () => false)),
+  async read(convId, theirs) {
+    const { _noLocalPaths } = await shapes();
+    if (isChatAtWork(convId)) return undefined;
+    return amendChat(convId, (history) => regainNames(history, theirs, _noLocalPaths));
+  },
   shareable: shareableOf,
   takeIn,
   followTitle,
@@ -86,7 +90,7 @@ export function startChatPasses(): ChatPasses {
     chats,
     ownerCtxOf: contextOf,
     hidePaths,
-    tell: showToast,
+    tell: showSentence,
     repaint() {
       repaintSharePills();
       buildHistory();

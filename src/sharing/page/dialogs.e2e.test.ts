@@ -34,9 +34,14 @@ async function open(scene: ChatScene, shares: Record<string, ChatShareRecord> = 
 test('a chat is shared by keyboard, and other people are only text', async () => {
   const chats = [{ id: 'a', title: HOSTILE, titleCustom: true }];
   const { page, api, choose, shares, toast } = await open({ panels: ['a'], chats });
+  // The answer to what was asked at the start. A dialog that waited for another would leave the first letters to the chat.
+  await api.answer('shareService', SERVICE);
+  await api.hold('shareService');
   await choose(0, 'ctxShare');
-  expect(await page.textContent('#zuvShareModal b')).toMatch(/^<img src=x .{50,70}…$/);
   await page.keyboard.type('ana');
+  expect(await page.inputValue('#shEmail')).toBe('ana');
+  await api.always('shareService', SERVICE);
+  expect(await page.textContent('#zuvShareModal b')).toMatch(/^<img src=x .{50,70}…$/);
   await page.keyboard.press('Enter');
   expect(await page.textContent('#shErr')).toBe('Escribe un email válido de servicio.example.');
 
@@ -44,6 +49,17 @@ test('a chat is shared by keyboard, and other people are only text', async () =>
   await api.always('shareCreate', { ok: false, error: 'no_such_user' });
   await page.keyboard.press('Enter');
   await expect.poll(() => page.textContent('#shErr')).toBe('No hay ningún usuario de servicio.example con ese email.');
+
+  // Closed before the answer, which then says what it is about.
+  await api.hold('shareCreate');
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await api.calls('shareCreate')).length).toBe(2);
+  await page.keyboard.press('Escape');
+  await api.answer('shareCreate', { ok: false, error: 'self_share' });
+  await expect.poll(toast).toBe('Compartir agente/contexto: Ese eres tú.');
+
+  await choose(0, 'ctxShare');
+  await page.keyboard.type('ana@ejemplo.es');
   await api.always('shareCreate', { ok: true, shareId: 's1', to: 'Ana@ejemplo.es' });
   await page.keyboard.press('Enter');
   await expect.poll(() => page.locator('#zuvShareModal').count()).toBe(0);
@@ -89,13 +105,15 @@ test('a share that the service never confirmed is asked for once more, or else t
   const pass = () => inside.evaluate(({ sharing }) => sharing.bootPorts.shareSyncNow());
   await pass();
   expect(await api.calls('shareRevoke')).toEqual([]);
-  await inside.evaluate(({ context }) => {
-    const later = context.storage.getItem('sharesUnconfirmed')?.replace(/"at":\d+/, '"at":1') ?? '';
-    context.storage.setItem('sharesUnconfirmed', later);
-  });
-  await pass();
-  expect([(await asked()).at(-1), await api.calls('shareRevoke')]).toEqual([['ana@ejemplo.es', '', first], [['s2']]]);
-  expect(await stored('sharesUnconfirmed')).toBeNull();
+  const attempt = JSON.stringify(await stored('sharesUnconfirmed'));
+  // Long ago, or on a clock that was wrong.
+  for (const at of [1, 8e15]) {
+    const then = attempt.replace(/"at":\d+/, `"at":${at}`);
+    await inside.evaluate(({ context }, text) => context.storage.setItem('sharesUnconfirmed', text), then);
+    await pass();
+    expect([(await asked()).at(-1), await stored('sharesUnconfirmed')]).toEqual([['ana@ejemplo.es', '', first], null]);
+  }
+  expect(await api.calls('shareRevoke')).toEqual([['s2'], ['s2']]);
 });
 
 test('a share ends for all only when the service says so', async () => {
@@ -167,8 +185,10 @@ const AS_EVERYBODY = {
 
 test('the instructions of a received chat hold only once this user has said yes', async () => {
   const received = record({ owner: false, ownerCtx: words });
+  // Left in, it would turn the rest of the question back to front.
+  const chats = [{ id: 'a', title: 'Obra\u202e', titleCustom: true }, { id: 'b' }, { id: 'c' }];
   const { page, inside, shares } = await open(
-    { panels: ['a', 'b'] },
+    { panels: ['a', 'b'], chats },
     { a: received, b: { ...received, shareId: 's2' }, c: { ...received, shareId: 's3', ownerCtx: AS_EVERYBODY } },
   );
   const ask = (id: string, mayAsk = true) =>
@@ -186,7 +206,7 @@ test('the instructions of a received chat hold only once this user has said yes'
   await first;
   expect(await page.isVisible('#confirmClose')).toBe(false);
   await page.keyboard.press('Escape');
-  await expect.poll(() => page.textContent('#confirmText')).toContain('ana@ejemplo.es te ha compartido el chat «a»');
+  await expect.poll(() => page.textContent('#confirmText')).toContain('ana@ejemplo.es te ha compartido el chat «Obra»');
   // Another question takes its place, and says nothing about this one.
   await inside.evaluate(({ ui }) => void ui.askConfirm({ text: 'Otra' }));
   await page.click('#confirmCancel');

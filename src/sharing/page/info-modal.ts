@@ -1,7 +1,7 @@
 // Who shares a chat, and the two ways to end that.
 import { type Answer, attemptAsync } from '../../base/answer.ts';
 import { buildHistory, chatState, repaintSharePills } from '../../conversations/page/index.ts';
-import { closeModal, create, onBackdropClick, openModal, showToast } from '../../ui/page/index.ts';
+import { closeModal, create, onBackdropClick, openModal, showSentence } from '../../ui/page/index.ts';
 import { isSameAddress } from '../addresses.ts';
 import type { ChatShareRecord } from '../records.ts';
 import { listOf, othersOf } from './members.ts';
@@ -48,7 +48,7 @@ function end(convId: string, text: string): void {
   buildHistory();
   // The pill that had the focus is gone.
   if (document.activeElement === document.body) chatState.activePanel?.input.focus();
-  showToast(isSaved ? text : UNSAVED);
+  showSentence(isSaved ? text : UNSAVED);
 }
 
 const fact = (label: string, value: string) =>
@@ -104,7 +104,7 @@ export function shareInfoModal(convId: string): void {
       if (layer.isConnected) close();
       end(convId, WITHDRAWN);
     } else if (layer.isConnected) error.textContent = failure;
-    else showToast(failure);
+    else showSentence(failure);
   });
   leave.addEventListener('click', close);
   onBackdropClick(layer, close);

@@ -4,6 +4,7 @@ import { titleOf } from '../../conversations/actions/listing.ts';
 import { convOf } from '../../conversations/page/index.ts';
 import { ruleBook } from '../../rules/page/index.ts';
 import { shortName } from '../../ui/names.ts';
+import { inkOf } from '../../workspaces/newcomers/question.ts';
 import { isInUse } from '../../workspaces/page/index.ts';
 import { ownerCtxOf } from '../chats/owner-context.ts';
 import type { ChatShareRecord, OwnerContext } from '../records.ts';
@@ -42,7 +43,7 @@ async function ask(convId: string, record: ChatShareRecord, mayAsk: () => boolea
   const { book } = outside;
   const chat = convOf(convId);
   const question = {
-    text: questionOf(senderOf(record), shortName(chat ? titleOf(chat) : '')),
+    text: questionOf(senderOf(record), inkOf(shortName(chat ? titleOf(chat) : ''))),
     yes: 'Seguirlas',
     no: 'No seguirlas',
     cancel: 'Más tarde',

@@ -2,7 +2,7 @@
 import { livesIn } from '../../conversations/actions/listing.ts';
 import { buildHistory, chatState, convOf, repaintSharePills } from '../../conversations/page/index.ts';
 import { shortName } from '../../ui/names.ts';
-import { holdToast, readyShareService, showToast, zuvWebPrompt } from '../../ui/page/index.ts';
+import { holdToast, readyShareService, showSentence, zuvWebPrompt } from '../../ui/page/index.ts';
 import { listed } from '../../workspaces/list.ts';
 import { workspaceState } from '../../workspaces/page/index.ts';
 import type { Workspace } from '../../workspaces/records.ts';
@@ -14,7 +14,6 @@ import { noteWorkspaceShares } from './workspace-shares.ts';
 const UNKNOWN = 'No encuentro ese espacio de trabajo.';
 const EMPTY = 'Ese espacio de trabajo todavía no tiene chats que compartir.';
 const FAILED = 'No se pudo compartir el espacio de trabajo.';
-const RESULT_MS = 6000;
 
 /** The next chat would be refused like this one, or wait as long in vain. */
 const ENDS_ALL = new Set(['http_0', 'http_401', 'no_such_user', 'self_share', 'no_room']);
@@ -47,7 +46,7 @@ async function sendAll(chats: Sending['chat'][], common: Omit<Sending, 'chat'>, 
 
 export async function shareProject(wsId: string): Promise<void> {
   const workspace = listed(workspaceState.WORKSPACES, wsId);
-  if (!workspace) return showToast(UNKNOWN);
+  if (!workspace) return showSentence(UNKNOWN);
   const service = await readyShareService(outside.api);
   if (!service) return;
   const name = shortName(workspace.name);
@@ -55,7 +54,7 @@ export async function shareProject(wsId: string): Promise<void> {
   const email = (await zuvWebPrompt(question))?.trim();
   if (!email) return;
   const chats = chatsOf(workspace);
-  if (chats.length === 0) return showToast(EMPTY);
+  if (chats.length === 0) return showSentence(EMPTY);
 
   const common = { srcFolder: workspace.folder ?? null, workspace: workspace.name, email, service };
   const { sent, error } = await sendAll(chats, common, name);
@@ -63,11 +62,11 @@ export async function shareProject(wsId: string): Promise<void> {
   buildHistory();
   const reason = reasonOf(error, service.name) ?? '';
   const [to] = sent.values();
-  if (!to) return showToast(`${FAILED} ${reason}`, RESULT_MS);
+  if (!to) return showSentence(`${FAILED} ${reason}`);
   // Its record may be another one by now.
   const now = listed(workspaceState.WORKSPACES, wsId);
   if (now) noteWorkspaceShares(now, [...sent.keys()], to);
   const failed = chats.length - sent.size;
   const missing = failed > 0 ? ` (${failed} chats fallaron). ${reason}` : '';
-  showToast(`Espacio de trabajo «${name}» compartido con ${shortName(to)}${missing}`, RESULT_MS);
+  showSentence(`Espacio de trabajo «${name}» compartido con ${shortName(to)}${missing}`);
 }

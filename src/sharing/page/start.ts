@@ -1,5 +1,7 @@
+import { attemptAsync } from '../../base/answer.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import type { Neighbours } from '../../conversations/page/index.ts';
+import { learnShareService } from '../../ui/page/index.ts';
 import type { ChatPasses } from '../chats/passes.ts';
 import { openShareBook } from '../share-book.ts';
 import { startChatPasses } from './chats.ts';
@@ -45,4 +47,5 @@ export const bootPorts = {
 export function start(context: PageContext, ports: Neighbours): void {
   Object.assign(outside, context, ports, { book: openShareBook(context.storage, context.clock) });
   passes = startChatPasses();
+  void attemptAsync(() => learnShareService(context.api));
 }

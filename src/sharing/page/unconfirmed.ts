@@ -3,6 +3,7 @@
 import { randomHex } from '../../base/ids.ts';
 import { parseJson, recordOf, textOf } from '../../base/json.ts';
 import { readStored, writeStored } from '../../base/storage.ts';
+import { isSameAddress } from '../addresses.ts';
 import { heard, oneAtATime } from '../answers.ts';
 import { waits } from '../waits.ts';
 import { outside } from './outside.ts';
@@ -24,14 +25,17 @@ const attempts = () =>
 const store = (all: Map<string, Attempt>) =>
   writeStored(outside.storage, KEY, all.size > 0 ? JSON.stringify(Object.fromEntries(all)) : null);
 
-/** From then on, its name is for taking it back alone: a new try under it would be taken back too. */
-const isOld = ({ at }: Attempt) => outside.clock.now() - at > waits.unconfirmed;
+/**
+ * From then on, its name is for taking it back alone: a new try under it would be taken back too. A time to come was read
+ * from a wrong clock.
+ */
+const isOld = ({ at }: Attempt) => Math.abs(outside.clock.now() - at) > waits.unconfirmed;
 
 /** Answers the name to ask under; nothing when page storage has no room for it. */
 export function noteAttempt(attempt: Omit<Attempt, 'at'>): string | undefined {
   const all = attempts();
   const isSame = ({ convId, email, account }: Attempt) =>
-    convId === attempt.convId && email === attempt.email && account === attempt.account;
+    convId === attempt.convId && isSameAddress(email, attempt.email) && isSameAddress(account, attempt.account);
   const [opId = randomHex(16)] = [...all].find(([, earlier]) => isSame(earlier) && !isOld(earlier)) ?? [];
   all.set(opId, { ...attempt, at: outside.clock.now() });
   return store(all) ? opId : undefined;
@@ -68,5 +72,5 @@ export const takeBackUnconfirmed = oneAtATime(async () => {
   if (left.length === 0) return;
   const { missing, email: account } = await outside.api.shareService();
   if (missing) return;
-  for (const [opId, attempt] of left) if (attempt.account === account) await takeBack(opId, attempt.email);
+  for (const [opId, attempt] of left) if (isSameAddress(attempt.account, account)) await takeBack(opId, attempt.email);
 });

@@ -1,7 +1,7 @@
 import type { Api } from '../../bridge/api.ts';
 import { create } from './elements.ts';
 import { closeModal, onBackdropClick, openModal } from './modal.ts';
-import { showToast } from './toast.ts';
+import { showSentence } from './toast.ts';
 
 export interface AddressQuestion {
   /** The id of the dialog's layer. It is open once at most. */
@@ -23,19 +23,22 @@ const CANCEL = 'Cancelar';
 const hintFor = (service: string) => `Email de ${service} de la otra persona`;
 const noAddress = (service: string) => `Escribe un email válido de ${service}.`;
 
-/** It names a setting, so it takes longer to read than other toasts. */
-const MISSING_MS = 6000;
-
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
-/** Kept, for it never changes while the application runs: what the user types at once is to land in the dialog. */
+/** It never changes while the application runs. */
 let known: Awaited<ReturnType<Api['shareService']>> | undefined;
+
+/** Asked for before the first dialog needs it: what the user types at once is to land there, not in the chat behind. */
+export async function learnShareService(api: Pick<Api, 'shareService'>) {
+  known ??= await api.shareService();
+  return known;
+}
 
 /** The service where these people have their addresses. Nothing when a setting is missing: the user reads which. */
 export async function readyShareService(api: Pick<Api, 'shareService'>) {
-  known ??= await api.shareService();
-  if (!known.missing) return known;
-  showToast(known.missing, MISSING_MS);
+  const service = await learnShareService(api);
+  if (!service.missing) return service;
+  showSentence(service.missing);
 }
 
 /** Asks for another person's e-mail address, to share something with them. */
@@ -79,7 +82,7 @@ export function addressDialog({ layer: id, title, body, service, ids, ...options
 
   function fail(text: string): void {
     if (layer.isConnected) error.textContent = text;
-    else showToast(text);
+    else showSentence(`${title}: ${text}`);
   }
 
   async function send(): Promise<void> {

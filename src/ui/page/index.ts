@@ -1,7 +1,7 @@
 export { escapeHtml } from '../escape.ts';
 export { canonicalProductText } from '../product-text.ts';
 export { fillPlaceholder, LANG, type TextKey, TR, t } from '../strings.ts';
-export { addressDialog, readyShareService } from './address-dialog.ts';
+export { addressDialog, learnShareService, readyShareService } from './address-dialog.ts';
 export { applyAppearance, loadFont } from './appearance.ts';
 export { type BusyHold, hideBusy, holdBusy, setBusyText, showBusy } from './busy.ts';
 export { askConfirm, type ConfirmAnswer, type Question, type Subject } from './confirm.ts';
@@ -17,4 +17,4 @@ export { holdNotice } from './notice.ts';
 export { focusNextControl, isPopupOpen, placeAt, placeBelow, walkWithArrows } from './popup.ts';
 export { zuvWebConfirm, zuvWebPrompt } from './questions.ts';
 export { start } from './start.ts';
-export { holdToast, showToast } from './toast.ts';
+export { holdToast, showSentence, showToast } from './toast.ts';

@@ -3,6 +3,7 @@ import { canonicalProductText } from '../product-text.ts';
 import { $, setShown } from './elements.ts';
 
 const SHOWN_MS = 1600;
+const LETTER_MS = 50;
 
 // The stored state is settled before any feature starts, and may already have something to say.
 let clock: Clock = systemClock;
@@ -26,6 +27,9 @@ export function showToast(text: string, shownMs = SHOWN_MS): void {
   draw(text ?? '');
   cancelHiding = clock.after(shownMs, () => draw(standing.at(-1)?.text));
 }
+
+/** For what comes while the user looks elsewhere, or is more than a few words: it stays until he can have read it. */
+export const showSentence = (text: string) => showToast(text, SHOWN_MS + text.length * LETTER_MS);
 
 /** For work that goes on behind the user's: the text stays, and returns after other toasts, until the answer is called. */
 export function holdToast(text: string): () => void {

@@ -1,7 +1,8 @@
 // The question about a skill that another person has sent.
 import { headOf } from '../../../skills/front-matter.ts';
 import { shortName } from '../../../ui/names.ts';
-import { showToast } from '../../../ui/page/index.ts';
+import { showSentence } from '../../../ui/page/index.ts';
+import { inkOf } from '../../../workspaces/newcomers/question.ts';
 import type { SkillDelivery } from '../../channels.ts';
 import { readName } from '../../received.ts';
 import { createSkillInbox } from '../../skills/inbox.ts';
@@ -18,7 +19,7 @@ async function ask({ name, files, fromEmail }: SkillDelivery): Promise<'yes' | '
   const { description } = headOf(files.find(({ p }) => p === 'SKILL.md')?.c ?? '');
   const answer = await askPatiently({
     text: questionOf(fromEmail),
-    about: [{ name: shortName(name), lines: [readName(description, DESCRIPTION_MAX)].filter(Boolean) }],
+    about: [{ name: inkOf(shortName(name)), lines: [inkOf(readName(description, DESCRIPTION_MAX))].filter(Boolean) }],
     yes: 'Instalar',
     no: 'No instalar',
     cancel: 'Más tarde',
@@ -30,6 +31,6 @@ let check: (() => Promise<void>) | undefined;
 
 /** Takes in what other people have sent. Returns at once while an earlier call is under way. */
 export function skillInboxCheck(): Promise<void> {
-  check ??= createSkillInbox({ ...outside, ask, tell: showToast });
+  check ??= createSkillInbox({ ...outside, ask, tell: showSentence });
   return check();
 }

@@ -2,7 +2,7 @@
 import { messageOf } from '../../../base/answer.ts';
 import { randomHex } from '../../../base/ids.ts';
 import { shortName } from '../../../ui/names.ts';
-import { addressDialog, create, readyShareService, showToast } from '../../../ui/page/index.ts';
+import { addressDialog, create, readyShareService, showSentence } from '../../../ui/page/index.ts';
 import { readName } from '../../received.ts';
 import { outside } from '../outside.ts';
 import { reasonOf } from '../texts.ts';
@@ -30,7 +30,7 @@ async function send(dir: string, email: string, service: string, opIds: Unconfir
   // To an id that it knows, the service may repeat its refusal.
   if (answer.ok || !isUncertain(answer.error)) opIds.delete(email);
   if (!answer.ok) return failureOf(answer.error || 'error', service);
-  showToast(`Skill enviada a ${shortName(readName(answer.to) || email)}${skill.partial ? PARTLY : ''}`);
+  showSentence(`Skill enviada a ${shortName(readName(answer.to) || email)}${skill.partial ? PARTLY : ''}`);
 }
 
 export async function shareSkillModal({ dir, name }: { dir: string; name: string }): Promise<void> {

@@ -88,6 +88,27 @@ test('a share in the making outlives the sleep of its computer', async () => {
   expect(await expectWholeOrNothing(people)).toBe(true);
 });
 
+test('a share that is opened while a pass undoes another one stays', async () => {
+  const people = await twoPeople();
+  const { atAna, service, wait } = people;
+  const shares = atAna.at.files.vaultShares();
+  atAna.at.files.saveVaultShares(shares.set('pending:old', { shareId: 'old', owner: true, orphan: true }));
+  const held = (route: ShareRoute) => service.fail('held', { route });
+  const isAsked = (route: ShareRoute) => expect.poll(() => service.requests.at(-1)?.route).toBe(route);
+  const wakeUp = held('/share/vault-put');
+  const making = atAna.at.share(EVA, ACME);
+  await isAsked('/share/vault-put');
+  wait(60 * MINUTE);
+  const undo = held('/share/vault-revoke');
+  const pass = atAna.at.sync();
+  await isAsked('/share/vault-revoke');
+  wakeUp();
+  expect(await making).toMatchObject({ ok: true });
+  undo();
+  await pass;
+  expect(await expectWholeOrNothing(people)).toBe(true);
+});
+
 test.each<[string, (people: People) => Promise<unknown>, number]>([
   ['it is ended', async ({ atAna }) => atAna.at.unshare(String((await atAna.at.shares())[0]?.shareId)), 0],
   ['the recipient leaves', async ({ atEva }) => atEva.at.unshare(String((await atEva.at.shares())[0]?.shareId)), 1],

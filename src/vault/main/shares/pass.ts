@@ -51,6 +51,8 @@ export function createPasses(ports: SharingPorts, creation: ShareCreation) {
       const { shareId, orphan, preparing, at = 0 } = record;
       const isCut = orphan || (preparing && Math.abs(clock.now() - at) >= CREATION);
       if (!isCut || creation.isOpening(shareId) || !isOfAccount(record, service.account)) continue;
+      // It may have been opened while the service answered about another one.
+      if (!files.vaultShares().has(key)) continue;
       if (isOver(await ask('/share/vault-revoke', { shareId }))) {
         changeShares(files, (shares) => void shares.delete(key));
       }

@@ -1,0 +1,23 @@
+// Anybody who knows this user's address can send him chats, and go on writing there. What he has never answered has one
+// limit for all of it, or it would fill his memory until nothing starts any more.
+import { KiB, MiB } from '../../base/sizes.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import type { ChatShareRecord, SharedMessage } from '../records.ts';
+import type { ShareBook } from '../share-book.ts';
+
+const UNANSWERED_MAX = 128 * MiB;
+/** A chat takes room also when it says nothing. */
+const OF_A_CHAT = 16 * KiB;
+
+export const hasRoom = (book: ShareBook) =>
+  book.all().reduce((sum, [, { unanswered = 0 }]) => sum + unanswered, 0) < UNANSWERED_MAX;
+
+/** With what has just come. */
+export function unansweredWith(
+  messages: readonly SharedMessage[],
+  { unanswered = OF_A_CHAT }: Pick<ChatShareRecord, 'unanswered'> = {},
+): number {
+  return messages.reduce((sum, { content, text = '' }) => sum + content.length + text.length, unanswered);
+}
+
+export const isAnswered = (history: readonly ChatMessage[]) => history.some(({ _shared }) => !_shared);
