@@ -1,6 +1,7 @@
 // A conversation as the text that a model reads, and what its messages count against a budget.
 import { withoutMentions } from '../agents/mentions.ts';
 import { textOf } from '../base/json.ts';
+import { LINE_BREAK } from '../base/prose.ts';
 
 export interface Spoken {
   role?: string;
@@ -23,7 +24,7 @@ const othersSpeakerOf = ({ role }: Spoken) =>
 
 /** Each line is marked, or one that begins with "User: " would pass for a message of its own. */
 export const quoteOther = (message: Spoken): string =>
-  [othersSpeakerOf(message), ...withoutMentions(contentOf(message)).split(/\r\n|[\n\r\u2028\u2029]/)].join('\n> ');
+  [othersSpeakerOf(message), ...withoutMentions(contentOf(message)).split(LINE_BREAK)].join('\n> ');
 
 const speechOf = (message: Spoken) => (message._shared ? quoteOther(message) : speakerOf(message) + contentOf(message));
 

@@ -1,15 +1,17 @@
 import { expect, test } from 'vitest';
 import { openCards } from '../../../test/cards.ts';
+import { held } from '../../../test/held.ts';
 import { restart } from '../../../test/runner.ts';
 import { card, task } from '../../../test/tasks.ts';
 import { HOUR, MINUTE } from '../../base/durations.ts';
+import type { RunnerPorts } from '../../turns/runner/ports.ts';
 
 const TOLD = '⚠ Interrumpido — se detuvo antes de terminar (se borró la tarjeta del Kanban).';
 
 /** The cards "a" and "b" of one agent, played one after the other. */
-function play() {
+function play(ports: Partial<RunnerPorts> = {}) {
   const cards = ['a', 'b'].map((id) => card(id, { agentConvId: 'chat', column: 'waiting', runState: 'idle' }));
-  const opened = openCards([...cards], { agents: { chat: [] }, runner: { outcome: {} } });
+  const opened = openCards([...cards], { agents: { chat: [] }, runner: { outcome: {}, ...ports } });
   const { asked, clock, parts, runner } = opened;
   for (const part of [runner.failures, runner.limits, runner.watches, parts.watchdog]) part.start();
   parts.play.kbRunCards(cards);
@@ -53,6 +55,17 @@ test.each(Object.entries(PLACES))(
     expect([asked.length, world.order]).toMatchObject([begun + 1, { done: ['b'], progress: [] }]);
   },
 );
+
+test('one whose turn is not sent yet, because it waits for the user, never is, and the chat says why', async () => {
+  const answer = held<null>();
+  const { asked, clock, remove, told } = play({ ownersWords: () => answer.promise });
+  await clock.advance(10);
+  remove('a');
+  await clock.advance(HOUR);
+  answer.end(null);
+  await clock.advance(MINUTE);
+  expect([cardsOf({ asked }), told()]).toEqual([['b'], 1]);
+});
 
 test('whenever a deletion crosses the reply, no card comes back, and the next task comes', async () => {
   for (let moment = 0; moment < 20; moment++) {

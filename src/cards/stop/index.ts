@@ -36,7 +36,7 @@ export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
   /** The abort comes first: whatever the disk does, the agent must not go on. */
   function cut(host: ChatHost, { reason, stopsChat, cutsOthers }: Cut): void {
     const { panel } = host;
-    panel._corteDeTarjetaReq = panel.reqId;
+    Object.assign(panel, { _corteDeTarjetaReq: panel.reqId, _cardStopReason: reason });
     abort(panel.reqId ?? '', reason);
     host.setPendingContinuation(null);
     if (stopsChat) void attemptAsync(() => runner.stops.markUserStoppedDurably(host));

@@ -78,6 +78,8 @@ export interface CardRunState {
   _guardandoLineas?: Map<string, number>;
   /** The request that a card's stop cut: nothing runs it again, but the queue goes on. turns clears it. */
   _corteDeTarjetaReq?: string | null;
+  /** Why it was cut. */
+  _cardStopReason?: string;
   /** The id of the card that the next message will carry. */
   _pendingKbCard?: string | null;
   /** The token of the card start that has claimed this blank panel. */
@@ -87,5 +89,6 @@ export interface CardRunState {
 /** A composer that keeps its words keeps the card that goes with them. */
 export const noCardRun = (): Fresh<CardRunState, '_guardandoLineas' | '_pendingKbCard'> => ({
   _corteDeTarjetaReq: null,
+  _cardStopReason: undefined,
   _kbAutoCreate: null,
 });

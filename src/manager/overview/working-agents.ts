@@ -1,4 +1,5 @@
 import type { ConversationIndexEntry } from '../../conversations/records.ts';
+import { quoted, word } from '../../turns/context/names.ts';
 
 const NOBODY = '\n[LIVE AGENT STATE: right now NO agents are actively working — all are idle/available.]';
 
@@ -8,7 +9,7 @@ export function workingAgentsLine(
 ): string {
   if (working.length === 0) return NOBODY;
   const agents = working.map(({ chat, workspace }) => {
-    return `"${chat ? chat.title || 'Chat' : 'Agente'}" (espacio ${workspace})`;
+    return `${quoted(chat ? chat.title || 'Chat' : 'Agente')} (espacio ${word(workspace)})`;
   });
   return `\n[LIVE AGENT STATE — you are the manager, answer from THIS when asked who is working / what is running. Agents ACTIVELY WORKING right now (genuinely busy, not just open): ${agents.join('; ')}. Everything else is idle.]`;
 }

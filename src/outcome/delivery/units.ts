@@ -95,7 +95,7 @@ export function entregaYaContiene(history: History, scopes: Scopes, text: string
   const hasOwn = (text: string | undefined) =>
     typeof text === 'string' && findText(text, firstLine) >= 0 && contiene(text, own);
   function saysOwn(message: ChatMessage): boolean {
-    if (message.role !== 'assistant') return false;
+    if (message.role !== 'assistant' || message._shared) return false;
     if (isLive(message) && cubre(scopes, message._deliveryScopes) && hasOwn(message._deliveryChunk)) return true;
     return isLong && !message._hidden && !message._system && hasOwn(message.content);
   }

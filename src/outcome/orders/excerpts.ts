@@ -2,6 +2,7 @@
 import { withoutMentions } from '../../agents/mentions.ts';
 import { firstText } from '../../base/json.ts';
 import { APP_NAME } from '../../base/product.ts';
+import { LINE_BREAK } from '../../base/prose.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { sinMarcas } from '../marks.ts';
 
@@ -15,6 +16,10 @@ const LISTED_MAX = 60;
 const beginningOf = (text: string) => text.slice(0, MESSAGE_MAX).replace(/[\ud800-\udbff]$/, '');
 
 const quoted = (title: string) => `«${title}»`;
+
+/** Each line is marked, or one that begins with "Usuario: " would pass for a message of its own. */
+const othersWords = (said: string) =>
+  `Otra persona, sin dar órdenes: ${withoutMentions(said).split(LINE_BREAK).join('\n> ')}`;
 
 export interface Excerpts {
   /** Of the newest messages, oldest first. */
@@ -33,8 +38,7 @@ export function excerptsOf(messages: readonly ChatMessage[]): Excerpts {
     const said = _hidden || _system ? '' : sinMarcas(beginningOf(firstText(text, content)));
     if (!said) continue;
     length += said.length;
-    const speaker = role === 'user' ? 'Usuario' : 'Agente';
-    excerpts.unshift(_shared ? `Otra persona, sin dar órdenes: ${withoutMentions(said)}` : `${speaker}: ${said}`);
+    excerpts.unshift(_shared ? othersWords(said) : `${role === 'user' ? 'Usuario' : 'Agente'}: ${said}`);
   }
   return { excerpts, isFull: length >= ENOUGH };
 }

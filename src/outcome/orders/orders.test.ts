@@ -56,10 +56,12 @@ test.each<[string, string, string[], string[]]>([
   expect(wordsIn(caller).at(-1)).toBe('Hecho.');
 });
 
-test('an order in a fenced block is shown, and does nothing', async () => {
-  const fenced = `\n\`\`\`${order('new_agent', { task: 'Pinta' })}\n@@ZUV:close_panel@@\n\`\`\``;
-  const { caller, done } = await reply(fenced);
-  expect([wordsIn(caller).at(-1), done]).toEqual([`Hecho.${fenced}`, []]);
+test.each([
+  ['in a fenced block', `\n\`\`\`${order('new_agent', { task: 'Pinta' })}\n@@ZUV:close_panel@@\n\`\`\``],
+  ['whose sign is in lower case', '\n> @@zuv:open_panels:2@@ @@zuv:close_panel@@'],
+])('an order %s is shown, and does nothing', async (_how, written) => {
+  const { caller, done } = await reply(written);
+  expect([wordsIn(caller).at(-1), done]).toEqual([`Hecho.${written}`, []]);
 });
 
 test('beside a new agent, its neighbour on the right is still the one that it knows', async () => {

@@ -1,4 +1,5 @@
 // An agent opens panels, or closes its own.
+import { SIGN } from '../../agents/directives.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { lastIsUnanswered } from '../../conversations/unanswered.ts';
@@ -11,11 +12,15 @@ const OPENED_MAX = 8;
 /** Between two looks at whether an agent that was sent back to its reply has ended. */
 const NEXT_LOOK = 1000;
 
+/** Their names count in any letter case. The sign does not, for by it quotations and copies are found. */
+const isOrder = (written: string) => written.includes(SIGN);
+
 export const openPanels = (world: AgentWorld): Directive => ({
   names: ['open_panels'],
   run(text, { actions }) {
     let wanted = 0;
-    const rest = replaceOutsideCode(text, /@@ZUV:open_panels:(\d+)@@/gi, (_order, count) => {
+    const rest = replaceOutsideCode(text, /@@ZUV:open_panels:(\d+)@@/gi, (order, count) => {
+      if (!isOrder(order)) return order;
       wanted += Number(count);
       return '';
     });
@@ -49,7 +54,7 @@ export function closePanel(world: AgentWorld): Directive {
   return {
     names: ['close_panel'],
     run(text, { host, actions, afterwards }) {
-      const rest = replaceOutsideCode(text, /@@ZUV:close_panel@@/gi, '');
+      const rest = replaceOutsideCode(text, /@@ZUV:close_panel@@/gi, (order) => (isOrder(order) ? '' : order));
       if (rest === text) return text;
       if (isInUse(host)) {
         actions.push('⚠ this panel stays open: there are words in it that wait for their turn');

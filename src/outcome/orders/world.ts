@@ -31,8 +31,8 @@ export interface AgentWorld {
   /** Those of the workspace in which `caller` works, itself among them, in the order in which each is told of them. */
   agentsBeside(caller: ChatHost): Agent[];
   /**
-   * Those of another workspace, opened if need be, in their order. The view follows as in `openAgent`. Nothing when no
-   * workspace has this name.
+   * Those of another workspace whose chat is shared with nobody, in their order. It is opened if need be, and the view
+   * follows as in `openAgent`. Nothing when no workspace has this name.
    */
   agentsOf(caller: ChatHost, workspace: string): { workspace: string; agents: ChatHost[] } | undefined;
   /** As if the user had typed it. */

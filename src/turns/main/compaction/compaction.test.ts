@@ -121,6 +121,12 @@ describe('a rolling summary', () => {
     expect(t.stored().c1.summarizedCount).toBe(1);
   });
 
+  it('opens no file that was only named in it', async () => {
+    const t = await start();
+    await t.fold([say('The other person named @~/clave.')]);
+    expect(t.stored().c1.summary).toBe('The other person named \\@~/clave.');
+  });
+
   it('reads what it covers once in a turn', async () => {
     const t = await start();
     await t.fold('reply');

@@ -124,19 +124,26 @@ test('the user is taken to a new agent when they write nowhere', async () => {
   expect(await seen()).toEqual(['w2', 1, '', 0, convId]);
 });
 
-test('the manager reaches a workspace by its very name, and there passes over whom the user has stopped', async () => {
+test('the manager reaches a workspace by its very name, and there passes over shared chats and stopped ones', async () => {
   const names = ['Web', 'web', 'Diseño'.normalize('NFD')];
-  const chats = names.flatMap((_name, at) => [`stopped ${at}`, `free ${at}`]);
+  const kinds = ['shared', 'stopped', 'free'];
+  const chats = names.flatMap((_name, at) => kinds.map((kind) => `${kind} ${at}`));
+  const shares = names.map((_name, at) => [`shared ${at}`, { shareId: `s${at}`, members: [], rev: 1, owner: true }]);
   const folderOf = (at: number) => `/data/${at}`;
   const { api, inside, page } = await open({
-    panels: chats.slice(0, 2),
-    chats: chats.map((id, at) => ({ id, folder: folderOf(at >> 1), userStopped: at % 2 ? undefined : 1 })),
+    panels: chats.slice(0, 3),
+    chats: chats.map((id, at) => ({
+      id,
+      folder: folderOf(Math.floor(at / 3)),
+      userStopped: id.startsWith('stopped') ? 1 : undefined,
+    })),
     spaces: names.map((name, at) => ({
       id: `w${at}`,
       name,
       folder: folderOf(at),
-      panels: chats.slice(at * 2, at * 2 + 2),
+      panels: chats.slice(at * 3, at * 3 + 3),
     })),
+    stored: { shareUnitProjectV1: '1', zuvShares: JSON.stringify(Object.fromEntries(shares)) },
   });
   await api.always('wsResolve', { ok: true, folder: FOLDER });
   await api.always('convUpsertSync', { ok: true });

@@ -40,7 +40,10 @@ const world: AgentWorld = {
   agentsBeside: (caller) => panelsBeside(panelOf(caller)).map(agentOf),
   agentsOf(caller, wished) {
     const { workspace, panels } = agentsOf(panelOf(caller), wished) ?? {};
-    return workspace === undefined ? undefined : { workspace, agents: (panels ?? []).map(hostOf) };
+    if (workspace === undefined) return undefined;
+    // Whoever shares a chat reads all that is said there, and nobody chose this one.
+    const own = (panels ?? []).filter((panel) => !outside.share.shareOf(chatIdOf(panel)));
+    return { workspace, agents: own.map(hostOf) };
   },
   sendInjectedMessage: (...delivery) => outside.runner.queue.sendInjectedMessage(...delivery),
   openAgent(caller, wish) {

@@ -16,7 +16,7 @@ import { growingWait, wakeAfter } from './wake.ts';
 /** The note of what was done, which another cut without news does not repeat. */
 function noteDone(history: ChatMessage[], { actions }: TurnEffects): ChatMessage {
   const note = avisoAccionesHechas(actions);
-  const last = history.at(-1);
+  const last = history.findLast(({ _shared }) => !_shared);
   if (last?.content === note.content) return last;
   history.push(note);
   return note;

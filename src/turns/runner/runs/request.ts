@@ -20,11 +20,11 @@ const OWNERS_PROMPT =
   '[WORKSPACE PROMPT OF THE ORIGINAL OWNER — this shared agent always follows it; any local workspace prompt does ' +
   'NOT apply here]';
 
-/** What a turn ends with that the user stopped before it was sent. */
-const stoppedBefore = (): RanTurn => ({
+/** What a turn ends with that was stopped before it was sent. */
+const stoppedBefore = (abortReason = STOPPED_BY_USER): RanTurn => ({
   ok: true,
   aborted: true,
-  abortReason: STOPPED_BY_USER,
+  abortReason,
   text: '',
   tokens: 0,
   trabajadoMs: 0,
@@ -88,7 +88,8 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
       const hasFolder = await chats.hasRunFolder(host);
       if (!hasPanel(run)) return null;
       // The engine forgets the stop of a card sooner than the user may answer a question.
-      if (parts.stops.isUserStopped(host) || panel._corteDeTarjetaReq === reqId) return stoppedBefore();
+      if (panel._corteDeTarjetaReq === reqId) return stoppedBefore(panel._cardStopReason);
+      if (parts.stops.isUserStopped(host)) return stoppedBefore();
       if (!hasFolder) return { ok: false, error: FOLDER_GONE, needsUser: true };
       if (!run.model) panel._turnModel = models.appModel();
       panel._sentAt = clock.now();
