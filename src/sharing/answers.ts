@@ -32,9 +32,11 @@ export function createRounds(): <Item>(
 ) => Promise<void> {
   const unheard = new Set<string>();
   return async function eachInTurn(items, shareIdOf, step) {
-    const isLast = (item: (typeof items)[number]) => unheard.has(shareIdOf(item));
-    for (const item of [...items.filter((item) => !isLast(item)), ...items.filter(isLast)]) {
+    const longestAgoFirst = [...unheard];
+    const placeOf = (item: (typeof items)[number]) => longestAgoFirst.indexOf(shareIdOf(item));
+    for (const item of items.toSorted((one, other) => placeOf(one) - placeOf(other))) {
       const shareId = shareIdOf(item);
+      unheard.delete(shareId);
       unheard.add(shareId);
       await step(item);
       unheard.delete(shareId);

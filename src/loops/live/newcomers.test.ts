@@ -211,7 +211,7 @@ test.each([
 });
 
 test('in a refused project, a loop of the user’s rests once its file gives it other orders', async () => {
-  const { start, state, files, storage } = installation({ id: 'a', folder: DOS.folder });
+  const { start, state, disk, files, storage } = installation({ id: 'a', folder: DOS.folder });
   state.workspaces = [UNO, DOS];
   const first = await start();
   await first.meet();
@@ -232,11 +232,19 @@ test('in a refused project, a loop of the user’s rests once its file gives it 
   second.list.switchLoop(second.LOOPS.find(({ id }) => id === later.id) as Loop, true);
   expect(await second.started()).toEqual(['edited', 'evil']);
 
-  // As an earlier version noted them.
+  // As an earlier version noted them, and on a drive that comes late.
   storage.setItem('loopsBegunHere', JSON.stringify([`${DOS.folder}\n${kept.id}`]));
+  disk.isThere = false;
   const third = await start();
   await third.meet();
+  disk.isThere = true;
+  await third.list.load();
   expect(await third.started()).toEqual(['edited']);
+
+  giveOrders(kept);
+  const fourth = await start();
+  await fourth.meet();
+  expect(await fourth.started()).toEqual([]);
 });
 
 test('what the user has made in a refused project goes on under a new name of its folder', async () => {

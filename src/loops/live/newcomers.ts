@@ -50,6 +50,11 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
 
   const keep = () => writeStored(storage, LOOPS_BEGUN_HERE, begun.size > 0 ? JSON.stringify([...begun]) : null);
 
+  function note(loop: Loop): void {
+    begun.set(keyOf(loop), ordersOf(loop));
+    keep();
+  }
+
   const waitingIn = ({ workspaces, root }: Undecided) =>
     LOOPS.filter((loop) => {
       const isHere = loop.folder ? workspacesOn(workspaces, loop.folder).length > 0 : root;
@@ -63,17 +68,15 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
       // One that was switched off goes on waiting: its file may come back as it was, and with it the switch.
       if (mayRun) unasked.delete(loop.id);
       else if (isForeign(loop.folder)) unasked.add(loop.id);
-      if (mayRun && isForeign(loop.folder)) begun.set(keyOf(loop), ordersOf(loop));
-      else if (!begun.delete(keyOf(loop))) return;
-      keep();
+      if (mayRun && isForeign(loop.folder)) note(loop);
+      else if (begun.delete(keyOf(loop))) keep();
     },
     /** Their file was read: it may have brought them, or have changed them. */
     arrive(loops: readonly Loop[]): void {
       for (const loop of loops.filter(({ folder }) => isForeign(folder))) {
-        const key = keyOf(loop);
-        const orders = begun.has(key) && ordersOf(loop);
-        if (orders && begun.get(key) === '') begun.set(key, orders);
-        if (!orders || begun.get(key) !== orders) unasked.add(loop.id);
+        const orders = begun.get(keyOf(loop));
+        if (orders === '') note(loop);
+        else if (!orders || orders !== ordersOf(loop)) unasked.add(loop.id);
       }
     },
     /** What was begun there goes with its folder. */

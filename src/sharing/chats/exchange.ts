@@ -102,7 +102,7 @@ export function createExchange(
   /** False when the chat is at work, or there is no room for what nobody has asked for. */
   async function takeNews(convId: string, record: ChatShareRecord, news: SharedMessage[]): Promise<boolean> {
     const { unanswered } = record;
-    if (unanswered && !hasRoom(book)) {
+    if (unanswered && !hasRoom(ports)) {
       tellOnce(`⚠ ${nameOf(convId)} ${NO_ROOM}`);
       return false;
     }

@@ -14,15 +14,15 @@ const TOO_MANY =
 
 export function createInbox({ api, book, chats, clock, repaint, tell }: PassPorts) {
   const eachInTurn = createRounds();
-  let toldOfRoom = false;
+  let told = '';
 
   function tellOfRoom(text: string): void {
-    if (!toldOfRoom) tell(text);
-    toldOfRoom = true;
+    if (text !== told) tell(text);
+    told = text;
   }
 
   async function receive(shareId: string, convId: string, account: string): Promise<void> {
-    if (!hasRoom(book)) return tellOfRoom(TOO_MANY);
+    if (!hasRoom({ book, chats })) return tellOfRoom(TOO_MANY);
     const answer = await heard(api.shareGet(shareId));
     if (!answer.ok) return;
     const { title, messages, members = [], rev, ctx } = readChat(answer);

@@ -3,7 +3,7 @@ import { manualClock } from '../../../test/clock.ts';
 import { stoppedBecause } from '../../chat/endings.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { contentWith } from '../../turns/attachment-note.ts';
-import { createShareable, nameMessages, SHARE_MAX_BYTES } from './messages.ts';
+import { createShareable, nameMessages, regainNames, SHARE_MAX_BYTES } from './messages.ts';
 
 const clock = manualClock();
 const shareableMsgs = createShareable((text) => text.replaceAll('/casa/ana', '…'), clock);
@@ -68,6 +68,13 @@ test('of a long chat the newest messages travel, and the oldest are left out a q
   expect(sent).toHaveLength(1200 - 300 - 225 - 169);
   expect(JSON.stringify(sent).length).toBeLessThanOrEqual(SHARE_MAX_BYTES);
   expect(await travels([said('x'.repeat(2 * SHARE_MAX_BYTES))])).toHaveLength(1);
+});
+
+test('of equal messages without a time, the newest are those that have travelled', () => {
+  const history = [said('Sigue'), said('Vale'), said('Sigue')];
+  const theirs = ['Vale', 'Sigue'].map((content) => ({ _mid: content, role: 'user' as const, content, ts: 0 }));
+  expect(regainNames(history, theirs, String)).toBe(true);
+  expect(history.map(({ _mid }) => _mid)).toEqual([undefined, 'Vale', 'Sigue']);
 });
 
 test('a message that changed in place travels as it is now', async () => {

@@ -67,10 +67,11 @@ export function regainNames(
   const known = new Set(history.map(({ _mid }) => _mid));
   const unknown = theirs.filter(({ _mid }) => !known.has(_mid));
   const nameless = unknown.length > 0 ? history.filter((message) => !message._mid && isSaid(message)) : [];
-  for (const message of nameless) {
+  // From the end, for the oldest of a long chat have never travelled.
+  for (const message of nameless.toReversed()) {
     const time = numberOf(message.ts);
     let words: string | undefined;
-    const at = unknown.findIndex(({ role, ts, content, text }) => {
+    const at = unknown.findLastIndex(({ role, ts, content, text }) => {
       if (role !== message.role || ts !== time) return false;
       words ??= hide(textOf(message.text) || withoutFiles(message));
       return (text || content) === words;

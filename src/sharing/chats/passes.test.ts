@@ -271,7 +271,11 @@ test('a chat that is too long to be read holds up no other', async () => {
   for (let pass = 0; pass < 2; pass++) await bea.pass();
   const [other = ''] = [...bea.chats.keys()].filter((id) => id !== theirs);
   bea.write(other, 'De Bea');
+  // The other one is then unanswered too, and the long one must not stay before it.
+  const end = service.fail('silent');
   await bea.pass();
+  end();
+  for (let pass = 0; pass < 2; pass++) await bea.pass();
   expect([...service.state.chats.values()].at(-1)?.messages).toMatchObject([
     { content: 'Otro' },
     { content: 'De Bea' },
@@ -280,12 +284,14 @@ test('a chat that is too long to be read holds up no other', async () => {
 
 test('what nobody has asked for comes in up to a limit', async () => {
   const { ana, bea, theirs, both } = await openPair();
-  bea.book.set('gone', { shareId: 's1', members: [], rev: 1, owner: false, unanswered: 128 * MiB });
+  const account = 'otra@example.org';
+  bea.write('full', 'Mucho');
+  bea.book.set('full', { shareId: 's1', members: [], rev: 1, owner: false, account, unanswered: 128 * MiB });
   ana.write('c1', 'De Ana');
   ana.write('c2', 'Otro');
   await ana.share('c2', BEA);
   await both(2);
-  expect([bea.chats.size, bea.texts(theirs)]).toEqual([1, ['Hola']]);
+  expect([bea.chats.size, bea.texts(theirs)]).toEqual([2, ['Hola']]);
   expect(bea.told.slice(1)).toEqual([
     expect.stringMatching(/más chats de los que caben/),
     expect.stringMatching(/«c1» trae más/),
@@ -293,7 +299,8 @@ test('what nobody has asked for comes in up to a limit', async () => {
   bea.write(theirs, 'De Bea');
   await both();
   expect(bea.texts(theirs)).toEqual(['Hola', 'De Bea', 'De Ana']);
-  bea.book.end('gone');
+  // Deleted on another computer.
+  bea.chats.delete('full');
   await both();
   expect(bea.chats.size).toBe(2);
 });

@@ -3,14 +3,17 @@
 import { KiB, MiB } from '../../base/sizes.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { ChatShareRecord, SharedMessage } from '../records.ts';
-import type { ShareBook } from '../share-book.ts';
+import type { PassPorts } from './ports.ts';
 
 const UNANSWERED_MAX = 128 * MiB;
 /** A chat takes room also when it says nothing. */
 const OF_A_CHAT = 16 * KiB;
 
-export const hasRoom = (book: ShareBook) =>
-  book.all().reduce((sum, [, { unanswered = 0 }]) => sum + unanswered, 0) < UNANSWERED_MAX;
+export function hasRoom({ book, chats }: Pick<PassPorts, 'book' | 'chats'>): boolean {
+  // What was deleted on another computer is still in the book, and the user could neither answer it nor delete it again.
+  const here = book.all().filter(([convId, { unanswered }]) => unanswered && chats.titleOf(convId) !== undefined);
+  return here.reduce((sum, [, { unanswered = 0 }]) => sum + unanswered, 0) < UNANSWERED_MAX;
+}
 
 /** With what has just come. */
 export function unansweredWith(

@@ -152,7 +152,8 @@ describe('an answer', () => {
     const orderOf = (name: string) => `@@ZUV:${name.replace(' ', '_')}@@`;
     put(t.world.folder, Object.fromEntries(names.map((name) => [`${name.replace('some ', '')}.md`, orderOf(name)])));
     put(t.world.home, { 'home.md': orderOf('at home') });
-    const named = '@read.md: @"with blanks.md", @lines.md#L1-2 @~/home.md a@"no file.md" @@ @Injectable() y @end.md.';
+    const named =
+      '@read.md: @"with blanks.md", @lines.md#L1-2 @~/home.md a@"no file.md" @@ @Injectable() y @end.md。谢谢';
     const { result, progress } = t.run([say('Done.')], {
       prompt: `User：见。${named} ${t.world.claude.marker([say('Done.')])}`,
     });

@@ -7,13 +7,17 @@ import { MENTION } from '../../mentions.ts';
 
 /** More than `claude` gives of one. */
 const READ_MAX = MiB;
-/** The lines that are meant, or what ends the sentence. */
-const BEHIND_NAME = /#.*$|(?<![^\p{L}\p{N}_])[^\p{L}\p{N}_]+$/su;
+/** The sentence may go on there. Without quotes, `claude` takes no name to end with anything but an ASCII letter or digit. */
+const BEHIND_NAME = /(?<!\W)\W+$/;
+const LINES_MEANT = /#.*$/s;
 
 /** What the files hold that the prompt names. */
 export function mentionedTexts({ fs, folders }: Services, prompt: string, folder: string): string[] {
-  const written = Array.from(prompt.matchAll(MENTION), ([, quoted, plain = '']) => quoted ?? plain);
-  const names = new Set(written.map((name) => name.replace(BEHIND_NAME, '')));
+  const written = Array.from(
+    prompt.matchAll(MENTION),
+    ([, quoted, plain = '']) => quoted ?? plain.replace(BEHIND_NAME, ''),
+  );
+  const names = new Set(written.map((name) => name.replace(LINES_MEANT, '')));
   return Array.from(names, (name) => {
     const file = name.startsWith('~/') ? join(folders.home, name.slice(2)) : resolve(folder, name);
     return readHeadUtf8(fs, file, READ_MAX);
