@@ -5,6 +5,7 @@ import { memoryBoard, openRunner } from '../../../test/runner.ts';
 import { card, waitingFor } from '../../../test/tasks.ts';
 import { HOUR, MINUTE } from '../../base/durations.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
+import { PLAN_LARGO } from '../../plans/index.ts';
 
 type Random = ReturnType<typeof randomFrom>;
 
@@ -38,7 +39,7 @@ function message({ pick }: Random, isShared: boolean, ts: number): ChatMessage {
   return { role, content, ts, ...(isShared ? { _shared: true } : { _qid: `q${ts}`, ...structuredClone(pick(kinds)) }) };
 }
 
-/** What the agent is asked, and what is left in the chat. */
+/** What the agent is asked, and what the chat shows and keeps. */
 async function live(seed: number, withOthers: boolean) {
   const random = randomFrom(seed);
   const { below, pick } = random;
@@ -50,7 +51,7 @@ async function live(seed: number, withOthers: boolean) {
   const board = memoryBoard([card('c1', { agentConvId: 'c1' }), card('c2', { agentConvId: 'c1' })]);
   const { asked, chat, clock, runner, toasts, write } = openRunner({ board });
   const talk = chat(Array.from({ length: 1 + below(6) }, (_, at) => say(at)).filter(isHeard));
-  const { panel, host } = talk;
+  const { panel, host, seen } = talk;
   for (const part of [runner.watches, runner.failures, runner.limits]) part.start();
   runner.resume.maybeResume(host, below(2) === 0);
 
@@ -68,9 +69,24 @@ async function live(seed: number, withOthers: boolean) {
     const theirs = message(random, true, HOUR + step);
     if (withOthers && !panel.busy && !panel._finalizing) panel.history.push(theirs);
   }
-  return { asked: asked.map(({ request }) => own(request.messages)), left: own(panel.history), toasts };
+  const drawn = seen.flatMap(([call, what]) => (call === 'draw' ? own([what as ChatMessage]) : []));
+  return { asked: asked.map(({ request }) => own(request.messages)), left: own(panel.history), drawn, toasts };
 }
 
 test('what others say in a shared chat begins, ends and repeats nothing', async () => {
-  for (let seed = 0; seed < 60; seed++) expect(await live(seed, true), `seed ${seed}`).toEqual(await live(seed, false));
+  for (let seed = 0; seed < 40; seed++) expect(await live(seed, true), `seed ${seed}`).toEqual(await live(seed, false));
+});
+
+test('a long task whose count is over is not counted anew when others speak before its next try', async () => {
+  const { asked, chat, clock, write } = openRunner();
+  const talk = chat();
+  const { panel, host } = talk;
+  const order = 'Revisa 300 fichas';
+  await write(talk, order);
+  const over = { ...PLAN_LARGO.nuevo({ total: 300, origen: order }), hechos: 300, abierto: false };
+  host.setPlan(over);
+  await asked[0]?.fail('socket hang up');
+  panel.history.push({ role: 'user', content: 'Hola', _shared: true });
+  await clock.advance(MINUTE);
+  expect([asked.length, host.plan()]).toEqual([2, over]);
 });

@@ -3,24 +3,13 @@
 import type { LiveChat } from '../../../conversations/live/chat.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
-import type { TurnEffects } from '../../../outcome/turn.ts';
 import type { FailedTurn } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import { hasOpenTask } from '../chat-state.ts';
 import type { Failures, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { hiddenNote } from './notes.ts';
+import { hiddenNote, noteDone } from './notes.ts';
 import { growingWait, wakeAfter } from './wake.ts';
-
-/** The note of what was done, which another cut without news does not repeat. */
-function noteDone(history: ChatMessage[], { actions }: TurnEffects): ChatMessage {
-  const note = avisoAccionesHechas(actions);
-  const last = history.findLast(({ _shared }) => !_shared);
-  if (last?.content === note.content) return last;
-  history.push(note);
-  return note;
-}
 
 /** Above the note: a chat that ended on the agent's side would count as answered. The last cut's gives way to it. */
 function announce(history: ChatMessage[], note: ChatMessage, announcement: ChatMessage): void {

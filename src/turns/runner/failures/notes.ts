@@ -11,6 +11,15 @@ export function hiddenNote(answer: TurnEffects, content: string, ts: number): Ch
   return { ...terminalTurnMessage([], answer, `↻ ${content}`, ts), _hidden: true };
 }
 
+/** The note of what was done, which another cut or restart without news does not repeat. */
+export function noteDone(history: ChatMessage[], { actions }: TurnEffects): ChatMessage {
+  const note = avisoAccionesHechas(actions);
+  const last = history.findLast(({ _shared }) => !_shared);
+  if (last?.content === note.content) return last;
+  history.push(note);
+  return note;
+}
+
 export function createNotes(
   { clock, repaintOverview }: RunnerPorts,
   parts: Parts,

@@ -68,7 +68,7 @@ export function createSteps(
 
   function tellOfLimit(host: ChatHost, content: string): void {
     // The manager's chat also has a notice of each limit.
-    const task = host.history().findLast((message) => !_esAviso(message));
+    const task = host.history().findLast((message) => !_esAviso(message) && !message._shared);
     if (task && told.get(task) === content) host.panel._tokenMsgShown = true;
     tellOnce(host, '_tokenMsgShown', content);
     if (task) told.set(task, content);

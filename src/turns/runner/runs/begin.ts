@@ -87,7 +87,7 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
   return function begin(host: ChatHost, isAutomatic: boolean, left?: LeftTurn): Run {
     const { panel } = host;
     parts.newcomers.beginChat(host);
-    const last = host.history().at(-1);
+    const last = host.history().findLast(({ _shared }) => !_shared);
     const isNudged = Boolean(left) || (last?.role === 'user' && Boolean(last._hidden || last._system));
     renewBudgets(panel, isAutomatic);
     const reqId = left?.reqId ?? randomBase36(11);

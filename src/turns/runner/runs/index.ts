@@ -5,8 +5,8 @@ import { readStored } from '../../../base/storage.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { checkpointKey } from '../../../conversations/record/sent.ts';
 import { isHeld, isVisible } from '../../../outcome/tasks/kinds.ts';
-import { avisoAccionesHechas } from '../../../outcome/terminal.ts';
 import type { LeftTurn, TurnAnswer } from '../../records.ts';
+import { noteDone } from '../failures/notes.ts';
 import type { Parts, Runs } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { createCardRevival } from '../resume/revived-cards.ts';
@@ -60,11 +60,9 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
   }
 
   /** The agent goes on in its session, if that is still there. */
-  function prepareRepeat(host: ChatHost, { actions }: LeftTurn): void {
+  function prepareRepeat(host: ChatHost, left: LeftTurn): void {
     attempt(() => reviveCards(host));
-    const note = avisoAccionesHechas(actions);
-    // A second restart may find the note of the first one.
-    if (host.history().at(-1)?.content !== note.content) host.history().push(note);
+    noteDone(host.history(), left);
   }
 
   /** After what the user has just said. Few chats have such a task, and each question about it reads a long one whole. */
