@@ -106,6 +106,8 @@ describe('starting', () => {
   });
 
   test.each(['has loaded', 'should have loaded'])('what the page does not ask for waits until it %s', async (end) => {
+    // The clock jumps, while a look at the data root takes as long as the disk does.
+    setWaits(workspaceWaits, { rootSilence: Number.POSITIVE_INFINITY });
     const begun: string[] = [];
     const app = application(
       {},
