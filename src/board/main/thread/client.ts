@@ -79,7 +79,8 @@ export function openThread(script: string, folder: StoreFolder, onDeath: (failur
   return {
     /**
      * Undefined while the folder is not there, also when it went away meanwhile: the store saw an empty place then, so
-     * the next question gets a store that knows nothing and tells its board anew.
+     * the next question gets a store that knows nothing and tells its board anew. A layout that was still written counts:
+     * the page would take it for somebody else's when the folder is back, and drop what it changed meanwhile.
      */
     ask: (isThere: () => boolean, call: Call, args: unknown[]): Promise<Reply | undefined> =>
       inTurn(async () => {
@@ -88,7 +89,7 @@ export function openThread(script: string, folder: StoreFolder, onDeath: (failur
         const reply = await thread.ask({ call, args });
         if (isThere()) return reply;
         thread.end();
-        return undefined;
+        return call === 'saveUi' && recordOf(reply.answer).ok === true ? { answer: reply.answer } : undefined;
       }),
     settled: () => inTurn(() => {}),
   };

@@ -127,6 +127,19 @@ test('a board that was read while its folder went away is told once it is back',
   expect(onDeath).not.toHaveBeenCalled();
 });
 
+test('a layout that was written just before its folder went away stays the one that the page goes on from', async () => {
+  const { folder } = createWorld();
+  const { ask } = openThread(SCRIPT, { dir: folder }, () => {});
+  const isThere = vi
+    .fn(() => true)
+    .mockReturnValueOnce(true)
+    .mockReturnValueOnce(false);
+  const save = (baseGen: number) =>
+    ask(isThere, 'saveUi', [{ baseGen, keys: { workspaces: `[{"id":"w${baseGen}"}]` } }]);
+  expect(await save(0)).toEqual({ answer: expect.objectContaining({ ok: true, gen: 1 }) });
+  expect(await save(1)).toMatchObject({ answer: { ok: true, gen: 2 } });
+});
+
 test('a thread that dies fails its own question alone', async () => {
   const folder = createWorld().folder;
   const [script, mark] = [join(folder, 'mortal.cjs'), join(folder, 'has-died')];
