@@ -49,6 +49,7 @@ export function testServices(world: World, changes: Partial<Services> = {}): Ser
     },
     endpoints: { ...testEndpoints },
     shareSignIn: { email: '', uid: '', key: '' },
+    webServer: { origin: '', port: 0, ownerUid: '', ownerFile: '' },
     packaged: false,
     version: '1.2.3',
     ...changes,

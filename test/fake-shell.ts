@@ -16,6 +16,8 @@ export function fakeWindow(options?: WindowOptions) {
     hide: vi.fn(),
     focus: vi.fn(),
     maximize: vi.fn(),
+    setContentSize: vi.fn<ShellWindow['setContentSize']>(),
+    addStyles: vi.fn<ShellWindow['addStyles']>(async () => {}),
     reload: vi.fn(),
     crash: vi.fn(),
     close: vi.fn(async () => {}),

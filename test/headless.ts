@@ -21,7 +21,7 @@ import { drainSoon, restoreQueue } from '../src/conversations/page/record/queue.
 import { readStoredHistory } from '../src/conversations/page/record/stored-history.ts';
 import * as rules from '../src/rules/page/index.ts';
 import { shareView } from '../src/sharing/page/index.ts';
-import { createPageStorage, type PageStorage } from '../src/shell/main/storage.ts';
+import { createPageStorage, type StorageLog } from '../src/shell/main/storage.ts';
 import { taskView, turnRunner } from '../src/turns/page/index.ts';
 import { outside as outsideOfTurns } from '../src/turns/page/outside.ts';
 import { runnerPorts } from '../src/turns/page/runner-ports.ts';
@@ -99,7 +99,7 @@ const idleNeighbours = {
   },
 };
 
-function storageOver(log: PageStorage): KeyValueStorage {
+function storageOver(log: StorageLog): KeyValueStorage {
   const items = new Map(log.read());
   return {
     get length() {

@@ -98,6 +98,7 @@ export function openRunner({ outcome = unjudged, ...ports }: Scripted = {}, cloc
 
   const runner = createRunner({
     clock,
+    isBoardOnDisk: () => true,
     storage,
     chats,
     models: {

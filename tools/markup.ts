@@ -13,6 +13,11 @@ function filesOf(feature: string, stem: string, ending: string): [name: string, 
     .map((suffix) => [feature + suffix, readFileSync(`${folder}/${stem}${suffix}.${ending}`, 'utf8')]);
 }
 
+const stylesOf = () => HOUSE.flatMap((feature) => filesOf(feature, 'style', 'css')).map(([, css]) => css);
+
+/** All of the page's styles, for a browser that shows what the page looks like. */
+export const joinStyles = () => stylesOf().join('\n');
+
 /**
  * Joins every feature's views and styles into the document that `app` frames.
  * `<!-- view: board -->` places a view, in the frame or in another view; the rest go to `<!-- views -->`.
@@ -27,9 +32,7 @@ export function joinPage(): string {
     return view.trim().replace(SLOT, (_, inner: string) => expand(inner));
   };
   const rest = [...views.keys()].filter((name) => !placed.has(name)).map(expand);
-  const styles = HOUSE.flatMap((feature) => filesOf(feature, 'style', 'css')).map(
-    ([, css]) => `<style>\n${css}</style>`,
-  );
+  const styles = stylesOf().map((css) => `<style>\n${css}</style>`);
   return expand('app')
     .replace('<!-- styles -->', () => styles.join('\n'))
     .replace('<!-- views -->', () => rest.join('\n'));

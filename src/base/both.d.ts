@@ -16,6 +16,8 @@ declare class URL {
   protocol: string;
   hostname: string;
   pathname: string;
+  username: string;
+  password: string;
 }
 
 declare const crypto: {

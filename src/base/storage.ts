@@ -11,6 +11,9 @@ export interface KeyValueStorage {
   clear(): void;
 }
 
+/** A value to set, a key to remove, or nothing to clear all. */
+export type StorageChange = [key: string, value: string] | [key: string] | [];
+
 /** A key that cannot be read counts as missing. */
 export function readStored(storage: KeyValueStorage, key: string): string | null {
   return attempt(() => storage.getItem(key)) ?? null;

@@ -86,11 +86,17 @@ describe('in the web worker', () => {
   });
 
   const never = new Promise(() => {});
+  const REFUSED = 'El efecto no tiene un resultado confirmado';
   test.each<[string, keyof Api, () => Promise<unknown>, string]>([
-    ['a refused write', 'convUpsert', async () => ({ ok: false }), 'El efecto no tiene un resultado confirmado'],
-    ['a rejected read', 'convGet', () => Promise.reject(new Error()), 'El efecto no tiene un resultado confirmado'],
+    ['a refused write', 'convUpsert', async () => ({ ok: false }), REFUSED],
+    ['a rejected read', 'convGet', () => Promise.reject(new Error()), REFUSED],
     ['a silent write', 'convUpsert', () => never, 'El efecto todavía no tiene un resultado confirmado'],
     ['a write that is made again', 'convUpsert', async () => ({ ok: false, error: 'unknown_history' }), 'settled'],
+    ['loops that were merged', 'loopsSave', async () => ({ ok: false, unread: ['/w'] }), 'settled'],
+    ['loops that cannot be saved', 'loopsSave', async () => ({ ok: false, unread: [] }), REFUSED],
+    ['a file that is no copy', 'attachDelete', async () => ({ ok: false, skipped: true }), 'settled'],
+    ['a copy that stays', 'attachDelete', async () => ({ ok: false }), REFUSED],
+    ['a pass that others share', 'vaultSyncNow', () => never, 'settled'],
     ['a refused read', 'wsResolve', async () => ({ ok: false }), 'settled'],
     ['a running turn', 'send', () => never, 'settled'],
   ])('a gesture whose first answer leads to %s', async (_name, member, answer, outcome) => {
@@ -108,5 +114,21 @@ describe('in the web worker', () => {
     );
     await clock.advance(30_000);
     expect(await settled).toBe(outcome);
+  });
+
+  test('all waits of a gesture end 25 s after its beginning, and who saves the chats judges that by himself', async () => {
+    const { api, line, clock } = bridge({ worker: true });
+    const outcomeOf = (work: Promise<void>) => work.then(() => 'settled', String);
+    line.invoke.mockResolvedValueOnce({ ok: false });
+    api.webBeginEffects();
+    void api.convUpsertSync({ id: 'c' }, { webCheckpoint: true });
+    const first = outcomeOf(api.webSettleEffects());
+    await clock.advance(20_000);
+    expect(await first).toBe('settled');
+    line.invoke.mockReturnValue(never);
+    void api.convUpsert({ id: 'c' });
+    const second = outcomeOf(api.webSettleEffects());
+    await clock.advance(5000);
+    expect(await second).toContain('todavía no tiene');
   });
 });

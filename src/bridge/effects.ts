@@ -1,11 +1,18 @@
 import { type Clock, within } from '../base/clock.ts';
-import { recordOf } from '../base/json.ts';
+import { type Fields, recordOf } from '../base/json.ts';
 import type { PageTransport } from '../shell/index.ts';
 import { TRACKED_READS, TRACKED_WRITES } from './tracked.ts';
 import { waits } from './waits.ts';
 
-/** For want of an earlier list of messages. The page makes such a call again, with all of them. */
-const MADE_AGAIN = 'unknown_history';
+/** Whether a write that answers `ok` false has failed for good. The page goes on by itself after the others. */
+function isFailure(channel: string, answer: Fields): boolean {
+  // For want of an earlier list of messages: the call is made again, with all of them.
+  if (answer.error === 'unknown_history') return false;
+  // What is no copy in the attachments folder stays.
+  if (channel === 'attach:delete') return answer.skipped !== true;
+  // Another program has written these scopes, so they are merged and saved again.
+  return !(channel === 'loops:save' && Array.isArray(answer.unread) && answer.unread.length > 0);
+}
 
 /** How the web gateway learns whether everything that one browser gesture started has succeeded. */
 export interface Effects {
@@ -15,16 +22,22 @@ export interface Effects {
 }
 
 interface Batch {
+  /** On the monotonic clock. */
+  began: number;
   pending: Set<Promise<void>>;
   failed: boolean;
 }
+
+/** Whoever saves a chat after an input looks at the answer himself, and may save it again. */
+const isCheckpoint = (channel: string, args: unknown[]) =>
+  channel === 'conv:upsert-sync' && recordOf(args[1]).webCheckpoint === true;
 
 function observe(batch: Batch, channel: string, call: Promise<unknown>): void {
   const isWrite = TRACKED_WRITES.has(channel);
   if (!isWrite && !TRACKED_READS.has(channel)) return;
   const refused = (answer: unknown) => {
-    const { ok, error } = recordOf(answer);
-    return isWrite && ok === false && error !== MADE_AGAIN;
+    const fields = recordOf(answer);
+    return isWrite && fields.ok === false && isFailure(channel, fields);
   };
   const observer = call
     .then(refused, () => true)
@@ -51,19 +64,20 @@ export function trackEffects(line: PageTransport, clock: Clock, webMode: boolean
     ...line,
     invoke(channel, args) {
       const call = line.invoke(channel, args);
-      if (open) observe(open, channel, call);
+      if (open && !isCheckpoint(channel, args)) observe(open, channel, call);
       return call;
     },
   };
   const effects: Effects = {
     webBeginEffects() {
       if (open) throw new Error('Otro efecto todavía está pendiente');
-      if (webMode) open = { pending: new Set(), failed: false };
+      if (webMode) open = { began: clock.monotonic(), pending: new Set(), failed: false };
     },
     async webSettleEffects() {
       const batch = open;
       if (!batch) return;
-      const settled = await within(clock, waits.effects, drain(batch, clock), false);
+      const left = Math.max(0, batch.began + waits.effects - clock.monotonic());
+      const settled = await within(clock, left, drain(batch, clock), false);
       if (!settled) throw new Error('El efecto todavía no tiene un resultado confirmado');
       if (batch.failed) throw new Error('El efecto no tiene un resultado confirmado');
     },

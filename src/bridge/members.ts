@@ -235,5 +235,8 @@ export const MEMBERS = {
   restartReady: send('zuv:restart-ready', 1),
   onRestartCancelled: event('zuv:restart-cancelled'),
   onUpdateStuck: event('zuv:update-stuck'),
+  onWebNotice: event('zuv:web-notice'),
+  onWebUpload: event('zuv:web-upload'),
+  webUploadResult: send('zuv:web-upload-result', 1),
   updateStuckShown: send('zuv:update-stuck-shown', ['version']),
 };

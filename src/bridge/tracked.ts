@@ -2,13 +2,15 @@ import type { Invokes } from './channels.ts';
 
 const channels = (...names: (keyof Invokes)[]): ReadonlySet<string> => new Set(names);
 
+// The passes that exchange shared chats, skills and credentials are not among them. They come by themselves, try again by
+// themselves, and take minutes while the service between people is silent.
+
 /** A browser gesture waits for these, and fails when one of them answers `ok` false. */
 export const TRACKED_WRITES = channels(
   'vault:share',
   'vault:unshare',
   'vault:set',
   'vault:delete',
-  'vault:sync-now',
   'conv:upsert',
   'conv:upsert-sync',
   'conv:delete',
@@ -17,12 +19,9 @@ export const TRACKED_WRITES = channels(
   'conv:save-meta',
   'chat:reply-stored',
   'share:create',
-  'share:put',
   'share:add',
   'share:revoke',
-  'share:ack',
   'share:skill-send',
-  'share:skill-ack',
   'prompt:save',
   'skill:setOrigin',
   'skill:delete',
@@ -59,9 +58,6 @@ export const TRACKED_READS = channels(
   'skills:pack',
   'skill:read',
   'prompt:read',
-  'share:get',
-  'share:inbox',
-  'share:skill-inbox',
   'vault:surface',
   'vault:shares',
   'conv:get',

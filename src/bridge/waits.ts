@@ -1,4 +1,7 @@
 export const waits = {
-  /** How long a browser gesture waits for the calls it started. */
-  effects: 30_000,
+  /**
+   * How long a browser gesture waits for the calls it started, from its beginning. The server takes a page that needs
+   * 30 s for one that hangs.
+   */
+  effects: 25_000,
 };

@@ -1,4 +1,5 @@
 // All that the application sees of the desktop. A different shell implements these and nothing else changes.
+export type * from './page-storage.ts';
 export type * from './surfaces.ts';
 export * from './window.ts';
 
@@ -22,8 +23,8 @@ export interface Lifecycle {
   /** Starts the browser in the background, so that the first window need not wait for it. */
   warmUp(): void;
   on<E extends keyof LifecycleEvents>(event: E, listener: (value: LifecycleEvents[E]) => void): void;
-  /** Runs when a quit begins, while the pages still live. */
-  beforeQuit(hook: () => void): void;
+  /** Runs when a quit begins. The pages live on until it is done. */
+  beforeQuit(hook: () => void | Promise<void>): void;
   /** Runs once every page has saved and closed. The process waits for it. */
   willQuit(hook: () => void | Promise<void>): void;
   /** The orderly end: `beforeQuit`, pages save and close, `willQuit`, exit code 0. Signals take this road too. */

@@ -175,3 +175,34 @@ test('a debugger that reloads the page and answers its dialogs disturbs nothing'
   expect(await shell.exitCode).toBe(0);
   expect(shell.noted(/save|pagehide/)).toEqual([...Array(6).fill('pagehide'), 'shell:save', 'pagehide']);
 });
+
+test('a page that only a program looks at has no menu bar, the size it is given and styles of its own', async () => {
+  const shell = await startShell({
+    body: '<p style="animation: turn 9s">Hola</p>',
+    env: { ZUV_STRICT_STORAGE: 'yes' },
+    window: { menuBar: false },
+  });
+  await shell.main(({ window }) => {
+    window.setContentSize({ width: 777, height: 555 });
+    return window.addStyles('*, ::before { animation: none !important }');
+  });
+  const seen = () =>
+    shell.page(() => {
+      const style = getComputedStyle(document.querySelector('p') as Element);
+      const top = getComputedStyle(document.documentElement).getPropertyValue('--shell-top');
+      return [innerWidth, innerHeight, style.animationName, top, document.styleSheets.length];
+    });
+  expect(await seen()).toEqual([777, 555, 'none', '', 0]);
+
+  const refused = await shell.page(() => {
+    localStorage.setItem('kept', 'yes');
+    try {
+      localStorage.setItem('kept', 'too much');
+    } catch (failure) {
+      return [(failure as Error).message, localStorage.getItem('kept')];
+    }
+  });
+  expect(refused).toEqual(['No space left', 'yes']);
+  await shell.reload();
+  expect(await shell.page(() => localStorage.getItem('kept'))).toBe('yes');
+});

@@ -61,6 +61,8 @@ export interface WindowOptions {
   backgroundThrottling: boolean;
   /** How it appears once there is something to see. */
   appear: 'maximized' | 'hidden';
+  /** False leaves out the menu bar and the room for it. */
+  menuBar?: boolean;
 }
 
 export interface ContextMenuRequest {
@@ -107,6 +109,10 @@ export interface ShellWindow {
   hide(): void;
   focus(): void;
   maximize(): void;
+  /** The page is laid out in this size from now on, whatever that of the window. */
+  setContentSize(size: { width: number; height: number }): void;
+  /** Styles that the present document neither sees among its own nor can take away. */
+  addStyles(css: string): Promise<void>;
   /** Also works after a crash of the page or of the whole browser. */
   reload(): void;
   /** Ends the page's process at once, even in an endless loop. `process-gone` follows. */

@@ -27,9 +27,6 @@ export const Mark = {
   last: '=',
 } as const;
 
-/** A value to set, a key to remove, or nothing to clear all. */
-export type StorageChange = [key: string, value: string] | [key: string] | [];
-
 /** `shell` requests are for the shell itself, and their channel is a `ShellChannel`. */
 export type Request = [
   kind: 'invoke' | 'send' | 'call-by-worker' | 'call-by-address',
@@ -59,6 +56,9 @@ export interface Slot {
   arguments: string[];
   title: string;
   bare: boolean;
+  menuBar: boolean;
+  /** The page waits until each change of its storage is on disk, or is refused. */
+  awaitsStorage: boolean;
 }
 
 export const withoutFragment = (url: string) => url.replace(/#.*/s, '');

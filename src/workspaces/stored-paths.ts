@@ -30,6 +30,7 @@ const WITH_PATHS = [
   'loopChatStuckBudget',
   'zuvExecutionCheckpoint:__zuv_loops__',
   'loopChatDone',
+  'zuvWebDrafts',
   LOOPS_BEGUN_HERE,
 ];
 

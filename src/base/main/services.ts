@@ -54,6 +54,17 @@ export interface ShareSignIn {
   key: string;
 }
 
+/** Where browsers find an application that runs on a server, and who may come in. */
+export interface WebServer {
+  /** As browsers see it, from the reverse proxy on. */
+  origin: string;
+  port: number;
+  /** The number of the system's user that owns the installation. */
+  ownerUid: string;
+  /** His sign-in; empty for its usual place in the profile. */
+  ownerFile: string;
+}
+
 /** The computer's size, and its processes other than this one. */
 export interface Machine {
   /** Logical processors; 0 when unknown. */
@@ -83,6 +94,7 @@ export interface Services {
   folders: StandardFolders;
   endpoints: Endpoints;
   shareSignIn: ShareSignIn;
+  webServer: WebServer;
   packaged: boolean;
   version: string;
 }

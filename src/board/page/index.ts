@@ -4,7 +4,15 @@ export { isAgentWorking, kbAgentPillState, kbRunningByConv, openPillStates } fro
 export { kbRespAbiertas } from './card/answer.ts';
 export { pulsePhase } from './card/run.ts';
 export { kbCardAttachments, kbEditorPaste, kbFilePaths, kbSerializedContent, kbText } from './content/index.ts';
-export { followDrops, followImageKey, followReading, showIfEmpty } from './editor/index.ts';
+export {
+  followDrops,
+  followImageKey,
+  followReading,
+  recordsOpen,
+  saveTyped,
+  showIfEmpty,
+} from './editor/index.ts';
+export { isBoardOnDisk } from './on-disk.ts';
 export { answerLines, session } from './outside.ts';
 export { bootPorts, kbEnRevision, start } from './start.ts';
 /** The language has changed. */

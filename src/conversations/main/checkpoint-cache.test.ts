@@ -3,6 +3,8 @@ import { dirname } from 'node:path';
 import { expect, test } from 'vitest';
 import { chatOf, startStore } from '../../../test/conversations.ts';
 import { MiB } from '../../base/sizes.ts';
+import type { SentConversation } from '../channels.ts';
+import { createSentLists } from '../record/sent-lists.ts';
 
 const REQUEST = { ...chatOf('a', 'one'), verifyTasks: [] };
 const NOT_DURABLE = 'El historial no tiene un guardado durable';
@@ -38,6 +40,39 @@ test.each<[string, (started: Checkpointed) => unknown]>([
   expect(await started.goesToDisk()).toBe(false);
   await disturb(started);
   expect([await started.goesToDisk(), await started.goesToDisk()]).toEqual([true, false]);
+});
+
+test('a page that saves an untouched chat again and again reaches the disk no more, whatever its messages', async () => {
+  const { ask, disk } = startStore({ web: true });
+  await ask('conv:load');
+  const page = createSentLists();
+  const chat = chatOf('a', 'one', 'two');
+  async function save() {
+    const before = disk.count('writev') + disk.count('read');
+    // As the page tells them of an agent at work.
+    const proofs = { verifyQueue: undefined, verifyRk: undefined, verifyTasks: [] };
+    const send = (sent: SentConversation) => ask('conv:upsert-sync', { ...sent, ...proofs }, { webCheckpoint: true });
+    expect(await page.save({ ...chat, messages: chat.messages ?? [] }, send)).toEqual({ ok: true, error: '' });
+    return disk.count('writev') + disk.count('read') > before;
+  }
+  expect([await save(), await save(), await save(), await save()]).toEqual([true, true, false, false]);
+  Object.assign(chat.messages?.[1] ?? {}, { _hidden: true });
+  expect([await save(), await save(), await save()]).toEqual([true, true, false]);
+});
+
+test('chats that are saved together prove each other, though they arrive one after another', async () => {
+  const { ask, disk } = startStore({ web: true });
+  await ask('conv:load');
+  async function saveAll(): Promise<boolean> {
+    const before = disk.count('writev');
+    const saves = Array.from({ length: 9 }, async (_, at) => {
+      await new Promise((resolve) => setTimeout(resolve, at));
+      return ask('conv:upsert-sync', { ...chatOf(`c${at}`, 'one'), verifyTasks: [] }, { webCheckpoint: true });
+    });
+    expect(await Promise.all(saves)).toEqual(Array(9).fill({ ok: true, error: '' }));
+    return disk.count('writev') > before;
+  }
+  expect([await saveAll(), await saveAll(), await saveAll()]).toEqual([true, false, false]);
 });
 
 test.each<[string, () => object, boolean]>([

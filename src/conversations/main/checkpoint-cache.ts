@@ -4,6 +4,7 @@ import { isAbsolute } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import type { Services } from '../../base/main/services.ts';
 import { MiB } from '../../base/sizes.ts';
+import type { SaveProofs } from '../proofs.ts';
 import { currentIdentity } from './identity.ts';
 
 const KEYS_MAX = 32 * MiB;
@@ -44,8 +45,8 @@ export function createCheckpointCache(services: Services, file: string) {
     invalidate,
 
     /** None for a request with queue proofs, which always goes to the disk. */
-    key(request: { id: string }): CheckpointKey | undefined {
-      return Object.hasOwn(request, 'verifyQueue') ? undefined : { id: request.id, text: JSON.stringify(request) };
+    key(request: { id: string } & SaveProofs): CheckpointKey | undefined {
+      return request.verifyQueue ? undefined : { id: request.id, text: JSON.stringify(request) };
     },
 
     hit({ id, text }: CheckpointKey): boolean {

@@ -106,9 +106,10 @@ function registerChannels({ registry, services }: MainContext, open: () => OpenS
   registry.handle('conv:delete', (id) => unverified(({ changes }) => changes.deleteChat(id).keep()));
   registry.handle('conv:delete-folder', (folder) => unverified(({ changes }) => changes.deleteFolder(folder).keep()));
 
-  registry.handle('conv:upsert-sync', (sent, options) =>
-    completed(sent, (patch) => loaded().verified.upsertSync(patch, options)),
-  );
+  registry.handle('conv:upsert-sync', (sent, options) => {
+    const { lists, verified } = loaded();
+    return verified.upsertSync(sent, options?.webCheckpoint === true, lists.complete);
+  });
   registry.handle('conv:delete-sync', (id) => loaded().verified.deleteSync(id));
   registry.handle('conv:save-meta', (index) => loaded().verified.saveMeta(index));
   registry.handle('conv:exists-sync', (id) => open().verified.existsSync(id));

@@ -3,10 +3,15 @@ import { type Answer, codeOf, messageOf, type Refusal } from '../../base/answer.
 import type { ExistsAnswer, ProvenAnswer } from '../channels.ts';
 import { lineKeysOf, linesIn, proofsHold, splitProofs } from '../proof-check.ts';
 import type { SaveProofs } from '../proofs.ts';
+import { UNKNOWN_HISTORY } from '../record/history-changes.ts';
 import type { Conversation, ConversationIndexEntry, ConversationPatch } from '../records.ts';
 import type { Change, Changes } from './changes.ts';
+import type { CheckpointKey } from './checkpoint-cache.ts';
 import type { StoreParts } from './parts.ts';
 import { NOT_DURABLE, type Writer } from './writer.ts';
+
+/** For checkpoints that left the page together to arrive. */
+const GATHERING = 30;
 
 const PROVEN = { ok: true, error: '' } as const;
 
@@ -48,12 +53,21 @@ export function createVerified({ context, checkpoints }: StoreParts, writer: Wri
     }
   }
 
-  async function upsert(sent: ConversationPatch & SaveProofs, isCheckpoint: boolean): Promise<ProvenAnswer> {
-    const key = isCheckpoint ? checkpoints?.key(sent) : undefined;
-    if (key && writer.isSettled() && checkpoints?.hit(key)) return PROVEN;
+  let gathering: Promise<void> | undefined;
+
+  /** The page saves all its chats at once. In one write they prove each other; of two, the second undoes the first's proof. */
+  function gathered(): Promise<void> {
+    gathering ??= new Promise<void>((resolve) => setTimeout(resolve, GATHERING)).finally(() => {
+      gathering = undefined;
+    });
+    return gathering;
+  }
+
+  async function upsert(sent: ConversationPatch & SaveProofs, key?: CheckpointKey): Promise<ProvenAnswer> {
     const { patch, proofs } = splitProofs(sent);
     changes.upsert(patch, { isProof: true });
     const merged = changes.find(patch.id);
+    if (key) await gathered();
     const outcome = await writeAndReadBack();
     if (!outcome) return refusal('not_on_disk');
     const stored = chatIn(outcome.disk, patch.id);
@@ -69,8 +83,17 @@ export function createVerified({ context, checkpoints }: StoreParts, writer: Wri
   }
 
   return {
-    upsertSync: (sent: ConversationPatch & SaveProofs, options?: { webCheckpoint?: boolean }) =>
-      changing(() => upsert(sent, options?.webCheckpoint === true)),
+    /** Does nothing for a checkpoint that is on disk as it is. Its messages are put together only when it has to be saved. */
+    async upsertSync<Sent extends { id: string }>(
+      sent: Sent,
+      isCheckpoint: boolean,
+      complete: (sent: Sent) => (ConversationPatch & SaveProofs) | undefined,
+    ): Promise<ProvenAnswer> {
+      const key = isCheckpoint ? checkpoints?.key(sent) : undefined;
+      if (key && writer.isSettled() && checkpoints?.hit(key)) return PROVEN;
+      const whole = complete(sent);
+      return whole ? changing(() => upsert(whole, key)) : refusal(UNKNOWN_HISTORY);
+    },
 
     deleteSync: (id: string): Promise<ProvenAnswer> =>
       changing(async () => {

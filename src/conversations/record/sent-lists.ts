@@ -30,6 +30,13 @@ interface Sent extends NamedList {
   parts: SentParts;
 }
 
+/** Nothing was added, taken out or changed. */
+function isAllOf({ messages }: KnownList, parts: SentParts): boolean {
+  const [run] = parts;
+  if (!run) return messages.length === 0;
+  return parts.length === 1 && Array.isArray(run) && run[1] === messages.length;
+}
+
 const messagesOf = ({ base, parts }: Sent) => joinParts(base?.messages ?? [], parts);
 
 const wholeOf = (sent: Sent): SentConversation => ({
@@ -88,6 +95,8 @@ export function createSentLists() {
       const base = known.get(id);
       const parts = changesIn(messages, base?.messages ?? []);
       const sent: Sent = { ...nextList(), fields, base, parts };
+      // So that two saves with nothing between them are told alike.
+      if (base && isAllOf(base, parts)) sent.name = base.name;
       const chat = underWay.get(id) ?? { saves: 0, newest: sent };
       underWay.set(id, chat);
       chat.saves++;

@@ -44,6 +44,13 @@ export function start(context: PageContext, ports: Ports): void {
   });
 }
 
+/** The user stops everything from afar. Answers how many loops there are. */
+export function stopLoops(): number {
+  const { list } = outside.loops;
+  for (const loop of list.LOOPS) list.switchLoop(loop, false);
+  return list.LOOPS.length;
+}
+
 /** Once the workspaces are known. */
 export async function loadLoops(): Promise<void> {
   const { list, loopTick } = outside.loops;

@@ -21,6 +21,7 @@ export interface Frame {
   hide(): void;
   focus(): void;
   maximize(): void;
+  setContentSize(size: Size): void;
   /** False after `hide`, until `show` or until the user brings it back. */
   isShown(): boolean;
   seenAgain(): void;
@@ -34,6 +35,7 @@ function colourOf(hex: string) {
 /** Chromium cannot take a window off the desktop, so a hidden one is a minimized one. */
 export function createFrame({ appear, backgroundColor, backgroundThrottling }: Looks): Frame {
   let target: Target | undefined;
+  let contentSize: Size | undefined;
   let shown = appear !== 'hidden';
   let whenShown: State = appear === 'maximized' ? 'maximized' : 'normal';
   let steps = Promise.resolve();
@@ -61,6 +63,11 @@ export function createFrame({ appear, backgroundColor, backgroundThrottling }: L
     });
   }
 
+  function applyContentSize(): void {
+    const metrics = { ...contentSize, deviceScaleFactor: 0, mobile: false };
+    if (contentSize) target?.page.tell('Emulation.setDeviceMetricsOverride', metrics);
+  }
+
   const focus = () => change((_state, _set, { page }) => page.tell('Page.bringToFront'));
 
   return {
@@ -68,6 +75,7 @@ export function createFrame({ appear, backgroundColor, backgroundThrottling }: L
       target = next;
       next.page.tell('Emulation.setDefaultBackgroundColorOverride', { color: colourOf(backgroundColor) });
       if (!backgroundThrottling) next.page.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
+      applyContentSize();
       if (typeof appear === 'object') change((_, set) => set({ windowState: 'normal' }).then(() => set(appear)));
       moveTo(() => (shown ? whenShown : 'minimized'));
     },
@@ -88,6 +96,10 @@ export function createFrame({ appear, backgroundColor, backgroundThrottling }: L
     maximize() {
       whenShown = 'maximized';
       if (shown) moveTo(() => 'maximized');
+    },
+    setContentSize(size) {
+      contentSize = size;
+      applyContentSize();
     },
     isShown: () => shown,
     seenAgain() {

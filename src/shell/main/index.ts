@@ -2,17 +2,18 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Environment, Services } from '../../base/main/services.ts';
 import type { LifecycleEvents, Shell, ShellWindow, WindowOptions } from '../index.ts';
+import type { PageStorage } from '../page-storage.ts';
 import { createBrowser } from './browser.ts';
 import { createEmitter } from './emitter.ts';
 import type { IsolatedWorld, SurfaceHost } from './host.ts';
 import { createLifecycle } from './lifecycle.ts';
-import { createPageStorage } from './storage.ts';
+import { createPageStorage, storageLogOf } from './storage.ts';
 import { createSurfaces, type SurfaceControl } from './surfaces/index.ts';
 import { isHeadless } from './switches.ts';
 import { openWindow, type WindowPlan } from './window.ts';
 
 export { baseSwitches, browserFolderOf } from './switches.ts';
-export type { SurfaceControl };
+export { createPageStorage, type SurfaceControl, storageLogOf };
 
 const BARE_DOCUMENT =
   '<!doctype html><meta name="color-scheme" content="dark"><link rel="icon" href="icon.png"><body></body>';
@@ -25,10 +26,11 @@ export interface ShellOptions {
   switches: readonly string[];
   /** What Chromium is started with, at the time of each start. */
   environment(): Environment;
+  storage: PageStorage;
 }
 
 /** Starts nothing. */
-export function createShell({ services, profile, switches, environment }: ShellOptions): {
+export function createShell({ services, profile, switches, environment, storage }: ShellOptions): {
   shell: Shell;
   control: SurfaceControl;
 } {
@@ -36,7 +38,6 @@ export function createShell({ services, profile, switches, environment }: ShellO
   const events = createEmitter<LifecycleEvents>();
   const created = createEmitter<{ window: IsolatedWorld }>();
   const windows = new Set<ShellWindow>();
-  const storage = createPageStorage(services, profile);
   const browser = createBrowser({
     services,
     profile,

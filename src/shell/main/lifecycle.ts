@@ -1,10 +1,10 @@
 import { attempt } from '../../base/answer.ts';
 import type { Services } from '../../base/main/services.ts';
 import type { Lifecycle, LifecycleEvents } from '../index.ts';
+import type { PageStorage } from '../page-storage.ts';
 import type { Browser } from './browser.ts';
 import type { Emitter } from './emitter.ts';
 import { takeLock } from './lock.ts';
-import type { PageStorage } from './storage.ts';
 import { lacksDisplay } from './switches.ts';
 
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGQUIT'] as const;

@@ -1,11 +1,11 @@
 import * as fs from 'node:fs';
 import { expect, test, vi } from 'vitest';
+import type { PageStorage } from '../page-storage.ts';
 import { encode } from '../values.ts';
 import type { Sender } from '../window.ts';
 import { ANSWER_PIECE, Mark } from '../wire.ts';
 import { createMessages } from './messages.ts';
 import type { Session } from './pipe.ts';
-import type { PageStorage } from './storage.ts';
 import type { World } from './world.ts';
 
 // A page that seems silent during its last save is stopped in the middle of it.

@@ -2,15 +2,16 @@ import { randomUUID } from 'node:crypto';
 import { attempt, messageOf } from '../../base/answer.ts';
 import { noteFault } from '../../base/faults.ts';
 import type { FileSystem } from '../../base/main/services.ts';
+import type { StorageChange } from '../../base/storage.ts';
+import type { PageStorage } from '../page-storage.ts';
 import { encode } from '../values.ts';
 import type { MessageReceiver, Sender } from '../window.ts';
-import { type Delivery, Mark, type Outcome, type Request, type ShellChannel, type StorageChange } from '../wire.ts';
+import { type Delivery, Mark, type Outcome, type Request, type ShellChannel } from '../wire.ts';
 import { answerByWorker, createCounter } from './answers.ts';
 import { createInbox } from './inbox.ts';
 import { createLane } from './lane.ts';
 import { toLines } from './lines.ts';
 import type { Session } from './pipe.ts';
-import type { PageStorage } from './storage.ts';
 import type { World } from './world.ts';
 
 /** The main process's end of one window's messages, through all its documents. */

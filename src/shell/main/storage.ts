@@ -1,31 +1,22 @@
 import { join } from 'node:path';
 import { attempt, attemptAsync, messageOf } from '../../base/answer.ts';
 import type { Services } from '../../base/main/services.ts';
-import type { StorageChange } from '../wire.ts';
+import { applyChange, lineOfChange, replayLog } from '../../base/main/storage-log.ts';
+import type { StorageChange } from '../../base/storage.ts';
+import type { PageStorage } from '../page-storage.ts';
 import { waits } from './waits.ts';
 
 const SLACK = 2 ** 20;
 
-/** The page's `localStorage` on disk: a log with one change a line, rewritten when most of it is out of date. */
-export interface PageStorage {
-  /** Reads the log now, so that the page need not wait for it. */
-  prepare(): void;
+/** The one in the profile, for the desktop. */
+export interface StorageLog extends PageStorage {
   read(): [key: string, value: string][];
-  /** In the file when it returns. What the disk refuses is kept and tried again. */
   change(change: StorageChange): void;
-  /** The last try for what the disk refused. */
-  flush(): void;
 }
 
 export const storageLogOf = (profile: string) => join(profile, 'page-storage.log');
 
-const lineOf = (change: StorageChange) => `${JSON.stringify(change)}\n`;
-
-function isChange(value: unknown): value is StorageChange {
-  return Array.isArray(value) && value.length <= 2 && value.every((part) => typeof part === 'string');
-}
-
-export function createPageStorage({ fs, clock }: Pick<Services, 'fs' | 'clock'>, profile: string): PageStorage {
+export function createPageStorage({ fs, clock }: Pick<Services, 'fs' | 'clock'>, profile: string): StorageLog {
   const file = storageLogOf(profile);
   const items = new Map<string, string>();
   /** Lines that are not in the file yet, by their key. */
@@ -41,28 +32,18 @@ export function createPageStorage({ fs, clock }: Pick<Services, 'fs' | 'clock'>,
   let meanwhile: string[] | undefined;
   let flushDue = false;
 
-  function apply([key, value]: StorageChange): void {
-    if (key === undefined) items.clear();
-    else if (value === undefined) items.delete(key);
-    else items.set(key, value);
-  }
-
   function load(): void {
     if (loaded) return;
     loaded = true;
     try {
       const bytes = fs.readFileSync(file);
-      const whole = bytes.lastIndexOf('\n') + 1;
-      const lines = bytes.toString('utf8', 0, whole).split('\n').filter(Boolean);
-      const changes = lines.map((line) => attempt(() => JSON.parse(line))).filter(isChange);
-      changes.forEach(apply);
-      const damaged = changes.length < lines.length || (whole < bytes.length && bytes[whole] !== '['.charCodeAt(0));
-      if (damaged) fs.copyFileSync(file, `${file}.damaged-${clock.now()}`);
-      if (whole < bytes.length) fs.truncateSync(file, whole);
-      logSize = whole;
+      const { size, isDamaged } = replayLog(bytes, items);
+      if (isDamaged) fs.copyFileSync(file, `${file}.damaged-${clock.now()}`);
+      if (size < bytes.length) fs.truncateSync(file, size);
+      logSize = size;
       for (const [key, value] of items) compactSize += key.length + value.length;
       replaceable = true;
-      if (damaged) void compact();
+      if (isDamaged) void compact();
     } catch (failure) {
       replaceable = (failure as NodeJS.ErrnoException).code === 'ENOENT';
       endsTorn = !replaceable;
@@ -74,7 +55,7 @@ export function createPageStorage({ fs, clock }: Pick<Services, 'fs' | 'clock'>,
     const draft = `${file}.new`;
     const entries = [...items];
     function* lines() {
-      for (const entry of entries) yield lineOf(entry);
+      for (const entry of entries) yield lineOfChange(entry);
     }
     meanwhile = [];
     try {
@@ -129,9 +110,9 @@ export function createPageStorage({ fs, clock }: Pick<Services, 'fs' | 'clock'>,
     },
     change(change) {
       load();
-      apply(change);
+      applyChange(items, change);
       if (change.length === 0) unwritten.clear();
-      unwritten.set(change[0], lineOf(change));
+      unwritten.set(change[0], lineOfChange(change));
       write();
       if (replaceable && !meanwhile && logSize > 2 * compactSize + SLACK) void compact();
     },

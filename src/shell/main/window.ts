@@ -1,6 +1,7 @@
 import { attemptAsync } from '../../base/answer.ts';
 import type { Cancel } from '../../base/clock.ts';
 import type { Services } from '../../base/main/services.ts';
+import type { PageStorage } from '../page-storage.ts';
 import type { MessageReceiver, Permission, ShellWindow, WindowEvents } from '../window.ts';
 import type { IsolatedReport } from '../wire.ts';
 import type { Browser, Target, Tenant } from './browser.ts';
@@ -12,7 +13,6 @@ import { startHeartbeat } from './heartbeat.ts';
 import type { IsolatedWorld } from './host.ts';
 import { createMessages } from './messages.ts';
 import { createPresence } from './presence.ts';
-import type { PageStorage } from './storage.ts';
 import { waits } from './waits.ts';
 import { createInjection, type World } from './world.ts';
 
@@ -20,6 +20,7 @@ export interface WindowPlan extends Looks {
   url: string;
   document(): Promise<Buffer>;
   title: string;
+  menuBar?: boolean;
   permissions: readonly Permission[];
   isolatedScript: string;
   /** A window without it holds only a dialog. */
@@ -42,7 +43,14 @@ export function openWindow({ services, profile, browser, storage }: WindowSurrou
   const presence = createPresence(frame, events);
   const sender = () => ({ window, mainFrame: true, url });
   const messages = createMessages({ fs, profile, storage, receiver: bridge?.receiver, sender });
-  const slot = { key: messages.key, arguments: bridge?.arguments ?? [], title, bare: !bridge };
+  const slot = {
+    key: messages.key,
+    arguments: bridge?.arguments ?? [],
+    title,
+    bare: !bridge,
+    menuBar: plan.menuBar ?? true,
+    awaitsStorage: storage.isAwaited ?? false,
+  };
   const injections = {
     main: createInjection(bridge?.script ?? '', slot),
     isolated: createInjection(plan.isolatedScript, slot, ISOLATED_WORLD),
@@ -210,6 +218,14 @@ export function openWindow({ services, profile, browser, storage }: WindowSurrou
     },
     focus: frame.focus,
     maximize: frame.maximize,
+    setContentSize: frame.setContentSize,
+    async addStyles(text) {
+      const { page } = await worldOf('main');
+      await page.send('DOM.enable');
+      await page.send('CSS.enable');
+      const made = await page.send<{ styleSheetId: string }>('CSS.createStyleSheet', { frameId: target?.id });
+      await page.send('CSS.setStyleSheetText', { ...made, text });
+    },
     reload: () => void reload(),
     crash: () => void crash('killed'),
     close() {

@@ -21,6 +21,7 @@ report({ kind: 'ready' });
 // In this order: a key goes to the menus before the guard takes it from the browser.
 startSurfaces({
   bare: slot.bare,
+  menuBar: slot.menuBar,
   post: (message) => report({ kind: 'surfaces', message }),
   onMessage: (listener) => void listeners.push(listener),
 });

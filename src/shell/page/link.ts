@@ -2,6 +2,7 @@
 export interface Link {
   /** True in a window that holds only a dialog. */
   bare: boolean;
+  menuBar: boolean;
   post(message: unknown): void;
   onMessage(listener: (message: unknown) => void): void;
 }

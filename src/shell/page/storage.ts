@@ -1,5 +1,5 @@
-import type { KeyValueStorage } from '../../base/storage.ts';
-import { STORAGE_LIMIT, type StorageChange } from '../wire.ts';
+import type { KeyValueStorage, StorageChange } from '../../base/storage.ts';
+import { STORAGE_LIMIT } from '../wire.ts';
 import { table } from './intrinsics.ts';
 
 export interface StorageKeeper {

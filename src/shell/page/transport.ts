@@ -18,6 +18,7 @@ export function connect(): PageTransport {
   if (!slot) throw new Error('Only the bridge script can connect, and only once');
   Reflect.deleteProperty(globalThis, SLOT);
 
+  const { awaitsStorage } = slot;
   const [Pledge, Notice, report, dispatch] = [Promise, Event, reportError, dispatchEvent];
   const secret = slot.key + crypto.randomUUID();
   const request = createOutbox(slot.post, secret);
@@ -66,7 +67,8 @@ export function connect(): PageTransport {
     read: () => call('shell', 'storage:read' satisfies ShellChannel, []) as ReturnType<StorageKeeper['read']>,
     change(change) {
       const channel: ShellChannel = 'storage:change';
-      if (change.length === 2 && change[1].length > LONGEST_UNAWAITED_VALUE) call('shell', channel, change);
+      const isLong = change.length === 2 && change[1].length > LONGEST_UNAWAITED_VALUE;
+      if (isLong || awaitsStorage) call('shell', channel, change);
       else request(['send', 'shell', 0, channel, change]);
     },
   });

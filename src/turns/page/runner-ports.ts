@@ -7,6 +7,7 @@ import {
   modelState,
   opusPorDefecto,
 } from '../../accounts/page/index.ts';
+import { isBoardOnDisk } from '../../board/page/index.ts';
 import { isPasting, nuevaClaveLinea } from '../../chat/page/index.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import { allPanels, chatState, hostOf, liveChats, saveClosedChat } from '../../conversations/page/index.ts';
@@ -81,5 +82,6 @@ export function runnerPorts(): RunnerPorts {
     isWeb: api.webMode,
     onOnline: (run) => window.addEventListener('online', run),
     board,
+    isBoardOnDisk,
   };
 }

@@ -58,8 +58,8 @@ export interface RunnerPorts extends OutcomePorts {
   /** What came with a new data root waits until the user has let it in. */
   newcomers: Pick<Newcomers, 'add' | 'isKnown'>;
   models: Models;
-  /** Once there is a board: false when it could not be written to the disk. */
-  kbWriteNow?(): boolean;
+  /** False when the board could not be written to the disk. */
+  isBoardOnDisk(): boolean;
   cardLines: CardLines;
   /** Whether a card stands in "Para revisar". */
   cards: { kbEnRevision(card: KanbanCard): boolean };

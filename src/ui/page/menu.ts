@@ -27,6 +27,11 @@ export interface MenuOptions {
 
 let open: { menu: HTMLElement; focusBefore: Element | null; about?: HTMLElement } | undefined;
 
+let openings = 0;
+
+/** The number of the menu that is open. */
+export const menuOpen = (): number | null => (open ? openings : null);
+
 /** What the item that is being chosen acts on. */
 let chosenFor: HTMLElement | undefined;
 
@@ -116,6 +121,7 @@ export function kbCtxMenu(x: number, y: number, items: MenuItem[], options: Menu
   followMenuKeys(menu, closeKbCtx);
   const { about = chosenFor } = options;
   open = { menu, focusBefore: document.activeElement, about };
+  openings++;
   about?.classList.add('has-menu');
   document.body.append(menu);
   placeAt(menu, x, y);

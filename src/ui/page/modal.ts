@@ -11,7 +11,11 @@ export interface ModalOptions {
 interface Modal extends ModalOptions {
   layer: HTMLElement;
   height: number;
+  /** Of all openings since the page began. */
+  opening: number;
 }
+
+let openings = 0;
 
 /** From back to front, as they are painted: the keyboard belongs to the layer that the user sees. */
 const modals: Modal[] = [];
@@ -28,6 +32,9 @@ export function startModals(): void {
 }
 
 export const isModalOpen = () => modals.length > 0;
+
+/** Also tells a layer from the same one that was opened anew, perhaps with another question. */
+export const modalsOpen = (): (string | number)[][] => modals.map(({ layer, opening }) => [layer.id, opening]);
 
 /**
  * While `holder` has the focus, every key is offered to `takes` first. One that it takes does nothing more, not in the
@@ -48,7 +55,8 @@ export function openModal(layer: HTMLElement, options: ModalOptions): void {
   if (modals.length === 0) focusBehind = document.activeElement;
   forget(layer);
   show(layer);
-  modals.push({ ...options, layer, height: Number(getComputedStyle(layer).zIndex) || 0 });
+  const height = Number(getComputedStyle(layer).zIndex) || 0;
+  modals.push({ ...options, layer, height, opening: ++openings });
   modals.sort((one, other) => one.height - other.height);
   if (modals.at(-1)?.layer === layer) options.focus.focus();
 }

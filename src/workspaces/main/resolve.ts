@@ -26,6 +26,7 @@ interface Resolved {
 }
 
 const WEB_ROOT_MISSING = 'Web data root is missing; restore the configured directory before starting the worker.';
+const WEB_ROOT_UNKNOWN = 'Web data root is missing; make one with "npm run web-owner".';
 
 function adoptLocalDevRoot(context: MainContext, ports: RootPorts, folder: string): string {
   const { fs, clock } = context.services;
@@ -44,7 +45,7 @@ async function promptZuvRoot(
   if (context.modes.ZUV_LOCAL) {
     return localDevRoot ? adoptLocalDevRoot(context, ports, localDevRoot) : ports.chooseLocalRoot();
   }
-  if (context.modes.ZUV_WEB_MODE) throw new Error(WEB_ROOT_MISSING);
+  if (context.modes.ZUV_WEB_MODE) throw new Error(lost ? `${lost.path}: ${WEB_ROOT_MISSING}` : WEB_ROOT_UNKNOWN);
   return lost ? recoverLostRoot(context, ports, lost) : chooseFirstRoot(context, ports);
 }
 

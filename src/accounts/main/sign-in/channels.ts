@@ -16,6 +16,11 @@ const STILL_FRESH = 1_000;
 const NOT_COMPLETED = 'Sign-in was not completed.';
 const NOT_SAVED = 'No se pudo guardar la sesión: ';
 
+/** The browser that a sign-in opens would stand on the server, where nobody sits. */
+const onServer = (program: string) =>
+  `Inicia sesión en el propio servidor: ejecuta allí «${program}» con el usuario de ${APP_NAME} y vuelve a pulsar aquí.`;
+const NOT_FROM_BROWSERS = 'Iniciar sesión en ChatGPT todavía no funciona desde el navegador.';
+
 const claudeFailure = (failure: unknown) =>
   `No se pudo iniciar sesión. Si el navegador no se abrió, vuelve a intentarlo desde el menú Cuentas. (${messageOf(failure)})`;
 
@@ -74,6 +79,7 @@ export function registerSignInChannels(context: MainContext, ports: SignInPorts,
   async function openClaudeSession(): Promise<Answer> {
     try {
       if (!(await status.claudeLoggedIn())) {
+        if (modes.ZUV_WEB_MODE) return { ok: false, error: onServer(await claudeProgram()) };
         await claude.claudeLogin();
         if (!(await status.claudeLoggedIn())) return { ok: false, error: NOT_COMPLETED };
       }
@@ -102,6 +108,7 @@ export function registerSignInChannels(context: MainContext, ports: SignInPorts,
   }
 
   async function signInToChatGpt(): Promise<Answer<{ email: string }>> {
+    if (modes.ZUV_WEB_MODE) return { ok: false, error: NOT_FROM_BROWSERS };
     try {
       await codex.codexLogin(tellStage);
     } catch (failure) {

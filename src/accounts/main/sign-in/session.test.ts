@@ -85,6 +85,17 @@ test('without the key seed no sign-in claims a session, and the user and the log
   expect(server.shell.dialogs.error).not.toHaveBeenCalled();
 });
 
+test('on a server no sign-in waits for a browser there, and one from its terminal counts', async () => {
+  const { invoke, claude, codex } = await openSignIn({ modes: { ZUV_WEB_MODE: true } });
+  expect([await invoke('auth:oauth'), await invoke('auth:codex-login')]).toEqual([
+    { ok: false, error: expect.stringContaining(`«${claude.path}»`) },
+    { ok: false, error: expect.stringContaining('todavía no funciona desde el navegador') },
+  ]);
+  expect([...claude.runs('login'), ...codex.runs('login')]).toEqual([]);
+  claude.signIn();
+  expect(await invoke('auth:oauth')).toEqual({ ok: true });
+});
+
 test('two presses install what is missing and open the browser once, in place of another session', async () => {
   const { invoke, signIn, claude, clis, window } = await openSignIn();
   signIn.saveSession({ type: 'codex' });

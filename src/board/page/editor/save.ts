@@ -53,6 +53,11 @@ export function kbAutosaveNow(): void {
   if (card) kbSyncEmbeds();
 }
 
+/** What was typed a moment ago goes into the board now. */
+export function saveTyped(): void {
+  if (editorState._kbAutoT) kbAutosaveNow();
+}
+
 /** For each word typed: it is saved at the first pause, and at the latest a second after. */
 export function kbAutosaveDebounced(): void {
   const { clock } = outside;

@@ -17,6 +17,9 @@ export const editorState = {
   _kbAutoFirst: 0,
 };
 
+/** By their ids. */
+export const recordsOpen = () => [editorState._kbEditId, editorState._kbTplId];
+
 /** A card or a template is open, and not only to be read. */
 export const isEditing = () => editorState._kbEditId !== null || editorState._kbTplId !== null;
 

@@ -22,10 +22,10 @@ function showTick(button: Element): void {
   ticks.set(button, endTick);
 }
 
-export function copyCodeOnClick(target: Element): void {
+export async function copyCodeOnClick(target: Element): Promise<void> {
   const button = target.closest('.code-copy');
   const code = button?.closest('.code-wrap')?.querySelector('code');
   if (!button || !code) return;
-  void attemptAsync(() => outside.api.clipWrite(code.textContent));
-  showTick(button);
+  const isCopied = await attemptAsync(() => outside.api.clipWrite(code.textContent).then(() => true));
+  if (isCopied) showTick(button);
 }

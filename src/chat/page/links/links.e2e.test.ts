@@ -85,6 +85,7 @@ test('both buttons copy the code, and the tick goes away also after two clicks',
   const code = '  a < b\n\n\t"c" &amp;\nd';
   const { page, api } = await withReply(`\`\`\`js\n${code}\n\`\`\``);
   const texts = () => page.locator('.code-copy').allTextContents();
+  await api.always('clipWrite');
   await page.clock.install();
   await page.clock.pauseAt(Date.now() + 60_000);
   await page.dblclick('.code-copy-top');

@@ -84,11 +84,11 @@ function recordOfPanel(panel: ChatPanel, { webCheckpoint }: SaveProof) {
 
 /** Nothing for a plain save. */
 function proofsOf(panel: ChatPanel, proof: SaveProof, checkpoint: ChatMessage | undefined): SaveProofs | undefined {
-  const { line, tasks, messages } = proof;
+  const { line, tasks, messages, webCheckpoint } = proof;
   const queue = checkpoint
     ? [...(messages ?? []).filter(({ _qid }) => _qid !== checkpoint._qid), checkpoint]
     : messages;
-  if (!line && !tasks && !queue) return undefined;
+  if (!line && !tasks && !queue) return webCheckpoint ? { verifyTasks: [] } : undefined;
   return {
     verifyQueue: queue && structuredClone(queue),
     verifyRk: line || undefined,

@@ -49,6 +49,9 @@ let open: Section | undefined;
 
 const brand = () => document.querySelector('.brandlabel');
 
+/** What of the manager's view is open, and for whom. */
+export const sectionOpen = () => [open?.name ?? null, dashScope];
+
 export const chatInView = (): ChatPanel => open?.chat ?? zuvPanel;
 
 /** A chat comes into the page when it is first shown. */

@@ -61,9 +61,10 @@ function takeChosenKey(event: KeyboardEvent): void {
   run(action, event);
 }
 
-/** The standard key of a new panel is the menu's. */
+/** The standard key of a new panel is the menu's, but for a browser's, which never reaches the menu. */
 function takeStandardKey(event: KeyboardEvent): void {
   if (isUndoKey(event)) routeUndo(event);
+  else if (outside.api.webMode && isStandardKey('newPanel', event) && isShown(chatView())) run('newPanel', event);
   else if (isStandardKey('dictate', event)) run('dictate', event);
   else if (isStandardKey('close', event) && isShown(chatView())) run('close', event);
 }

@@ -41,9 +41,9 @@ async function drawnImage(png: string): Promise<ImageData> {
   return pen.getImageData(0, 0, width, height);
 }
 
-export function createBar(layer: Layer): Bar {
+export function createBar(layer: Layer, isThere: boolean): Bar {
   // An adopted sheet needs no element, so the page has its room before the first one is parsed.
-  document.adoptedStyleSheets.push(sheetOf(`:root { --shell-top: ${HEIGHT}px !important; }`));
+  if (isThere) document.adoptedStyleSheets.push(sheetOf(`:root { --shell-top: ${HEIGHT}px !important; }`));
 
   const row = element('div', 'titles');
   const image = element('canvas', 'tray-image');
@@ -52,11 +52,12 @@ export function createBar(layer: Layer): Bar {
   const tray = element('div', 'tray');
   const bar = element('div', 'bar', row, tray);
   bar.role = 'menubar';
+  bar.hidden = !isThere;
   bar.style.height = `${HEIGHT}px`;
   image.width = image.height;
   layer.overlay.append(bar);
   layer.onRaise(() => {
-    bar.hidden = document.fullscreenElement !== null;
+    bar.hidden = !isThere || document.fullscreenElement !== null;
   });
 
   let menuTitles: Title[] = [];

@@ -23,7 +23,7 @@ export function startSurfaces(link: Link): void {
   Object.assign(globalThis, { [TOOLS]: tools });
 
   const layer = createLayer();
-  const menus = link.bare ? undefined : createMenus(layer, on, post);
+  const menus = link.bare ? undefined : createMenus(layer, link.menuBar, on, post);
   const dialog = createDialog(layer, { bare: link.bare, on, post, onOpen: () => menus?.leave() });
   routePointer(layer, dialog, menus);
   routeKeys(layer, dialog, menus);

@@ -40,8 +40,8 @@ function itemFor(entries: EntryView[], event: KeyboardEvent): ItemView | undefin
   return undefined;
 }
 
-export function createMenus(layer: Layer, on: Listen<ToPage>, post: (message: ToMain) => void): Menus {
-  const bar = createBar(layer);
+export function createMenus(layer: Layer, hasBar: boolean, on: Listen<ToPage>, post: (message: ToMain) => void): Menus {
+  const bar = createBar(layer, hasBar);
   const panels = createPanels(layer, (item) => choose(title?.menu ?? 'popup', item));
   let title: Title | undefined;
   let entries: EntryView[] = [];

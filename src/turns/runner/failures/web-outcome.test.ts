@@ -18,7 +18,7 @@ test.each<[name: string, stores: typeof works, reply: ChatMessage | undefined, i
   let end = '';
   const { runner, chat } = openRunner({
     isWeb,
-    kbWriteNow: () => stores.board,
+    isBoardOnDisk: () => stores.board,
     api: {
       webExecutionComplete: async (reqId: string) => {
         if (stores.ledger) end = reqId === 'r1' ? 'confirmed' : reqId;

@@ -9,7 +9,7 @@ const BOARD_UNSAVED = 'No se pudo guardar el tablero';
 const QUEUE_UNSAVED = 'No se pudo guardar la cola';
 const UNCONFIRMED = 'El intento sigue sin confirmar';
 
-export function createWebOutcome({ api, chats, isWeb, kbWriteNow }: RunnerPorts) {
+export function createWebOutcome({ api, chats, isWeb, isBoardOnDisk }: RunnerPorts) {
   return async function webCompleteOutcome(
     host: ChatHost,
     reqId: string,
@@ -18,7 +18,7 @@ export function createWebOutcome({ api, chats, isWeb, kbWriteNow }: RunnerPorts)
     if (!isWeb || message?._webExecutionId !== reqId) return;
     message._qid ??= `web-outcome:${reqId}`;
     if (!(await host.saveProven({ messages: [message] }))) throw new Error(UNPROVEN);
-    if (kbWriteNow?.() === false) throw new Error(BOARD_UNSAVED);
+    if (!isBoardOnDisk()) throw new Error(BOARD_UNSAVED);
     if (![host, ...chats.all()].every((chat) => chat.saveQueue())) throw new Error(QUEUE_UNSAVED);
     if (!(await api.webExecutionComplete(reqId)).ok) throw new Error(UNCONFIRMED);
   };
