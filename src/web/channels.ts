@@ -3,7 +3,7 @@ import type {} from '../bridge/channels.ts';
 export type StorageMutation =
   { op: 'set'; key: string; value: string } | { op: 'remove'; key: string } | { op: 'clear' };
 
-/** The `stateJSON` of "init" is the page's storage, used as a seed only while nothing durable exists. */
+/** The `stateJSON` of "init" is the page's own storage, which the durable state replaces. */
 export type WebStorageRequest = StorageMutation | { op: 'init'; stateJSON: string };
 
 /** Only "init" is answered with `stateJSON`: the whole durable state. */
@@ -33,7 +33,7 @@ declare module '../bridge/channels.ts' {
   }
 
   interface Calls {
-    /** A failure ends the process, so that the page never keeps a state that is not on disk. */
+    /** Answers when the change is on disk. A refused one has changed nothing. */
     'zuv:web-storage'(request: WebStorageRequest): WebStorageAnswer;
     /** Ends the process. */
     'zuv:web-storage-failed'(): { ok: false };
@@ -42,6 +42,8 @@ declare module '../bridge/channels.ts' {
   }
 
   interface Events {
+    /** Something that only a desktop can do was asked for, in the user's words. */
+    'zuv:web-notice': string;
     'zuv:web-upload': WebUpload;
   }
 }

@@ -1,57 +1,74 @@
-import type { Invokes } from '../../bridge/channels.ts';
+import { attemptAsync } from '../../base/answer.ts';
+import type { Fields } from '../../base/json.ts';
+import type { StorageChange } from '../../base/storage.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import type { Handler } from '../../bridge/main/registry.ts';
-import type { StorageMutation, WebStorageAnswer, WebStorageRequest } from '../channels.ts';
-
-type ExecutionChannel = 'chat:send' | 'loop:gate';
+import type { PageStorage } from '../../shell/index.ts';
+import type { WebStorageAnswer, WebStorageRequest } from '../channels.ts';
+import type { Executions } from './stores/executions.ts';
+import type { createGate } from './stores/gate.ts';
 
 /** What lets the worker page's state and its agent runs survive a crash of the process. */
 export interface WorkerStores {
-  /** Both operations throw unless the state is on disk. */
-  storage: {
-    /** Answers the whole durable state; the seed counts only while there is none. */
-    init(seed: unknown): Record<string, string>;
-    mutate(change: StorageMutation): void;
-  };
-  webExecutions: {
-    /** An execution of an earlier start still waits for the user's review. */
-    blocked(): boolean;
-    complete(reqId: string): void;
-  };
-  webExecutionHandler<C extends ExecutionChannel>(channel: C, handler: Handler<Invokes[C]>): Handler<Invokes[C]>;
+  /** A change that rejects has changed nothing. */
+  storage: Pick<PageStorage, 'read' | 'change'>;
+  executions: Pick<Executions, 'blocked' | 'complete'>;
+  webExecutionHandler: ReturnType<typeof createGate>;
+}
+
+/** A key that is missing must never make a removal of everything. */
+function changeOf({ op, key, value }: Fields): StorageChange {
+  if (op === 'clear') return [];
+  if (op !== 'set' && op !== 'remove') throw new Error('Invalid storage operation');
+  if (typeof key !== 'string') throw new Error('Invalid storage key');
+  if (op === 'remove') return [key];
+  if (typeof value !== 'string') throw new Error('Invalid storage value');
+  return [key, value];
 }
 
 /** Call it before any other channel is registered, so that no execution goes past the ledger. */
 export function registerWorkerChannels(
   { registry, shell }: MainContext,
-  { storage, webExecutions, webExecutionHandler }: WorkerStores,
+  { storage, executions, webExecutionHandler }: WorkerStores,
   convFlushedRef: () => Promise<void>,
 ): void {
-  /** The page must never go on with a state that is not on disk. The supervisor starts the process again. */
-  function fail(): { ok: false } {
-    shell.lifecycle.exit(1);
-    return { ok: false };
+  async function serve(request: WebStorageRequest): Promise<WebStorageAnswer> {
+    try {
+      if (request.op !== 'init') {
+        await storage.change(changeOf({ ...request }));
+        return { ok: true };
+      }
+      return { ok: true, stateJSON: JSON.stringify(Object.fromEntries(await storage.read())) };
+    } catch {
+      return { ok: false };
+    }
   }
 
-  function serve(request: WebStorageRequest): WebStorageAnswer {
-    try {
-      if (request.op === 'init')
-        return { ok: true, stateJSON: JSON.stringify(storage.init(JSON.parse(request.stateJSON))) };
-      storage.mutate(request);
-      return { ok: true };
-    } catch {
-      return fail();
-    }
+  /** Turns whose end stands in their chats. One that was stopped or has failed is over as well, once those are on disk. */
+  const ended = new Set<string>();
+
+  async function confirmEnded(): Promise<void> {
+    const stored = [...ended];
+    await convFlushedRef();
+    // One that is refused now comes again with the next.
+    for (const reqId of stored) await attemptAsync(() => executions.complete(reqId).then(() => ended.delete(reqId)));
   }
 
   registry.wrap('chat:send', (handler) => webExecutionHandler('chat:send', handler));
   registry.wrap('loop:gate', (handler) => webExecutionHandler('loop:gate', handler));
   registry.handleSync('zuv:web-storage', serve);
-  registry.handleSync('zuv:web-storage-failed', fail);
-  registry.handleSync('zuv:web-execution-state', () => ({ ok: true, blocked: webExecutions.blocked() }));
+  registry.handleSync('zuv:web-storage-failed', () => {
+    // The page could not begin with the state that is on disk. The supervisor starts the process again.
+    shell.lifecycle.exit(1);
+    return { ok: false };
+  });
+  registry.handleSync('zuv:web-execution-state', () => ({ ok: true, blocked: executions.blocked() }));
   registry.handle('zuv:web-execution-complete', async (reqId) => {
     await convFlushedRef();
-    webExecutions.complete(reqId);
+    await executions.complete(reqId);
     return { ok: true };
+  });
+  registry.on('chat:stored', (reqId) => {
+    ended.add(reqId);
+    void attemptAsync(confirmEnded);
   });
 }

@@ -1,0 +1,213 @@
+// From the first question for a session to a view that follows the server, through lost lines and new starts of it.
+import type { PageSnapshot } from '../records.ts';
+import { isField } from './edits.ts';
+import type { Parts } from './parts.ts';
+import type { Session } from './state.ts';
+import { checkGeneration, marksOf, textOfFailure } from './state.ts';
+
+const CHANGED = 'La conexión cambió';
+
+/** The line is down. The user is told after a moment, by the style sheet. */
+const AWAY = 'data-away';
+
+/** Follows this tab, whatever the classes that came from the server's window. */
+export function syncVisibility(): void {
+  const isInactive = document.hidden || !document.hasFocus();
+  document.documentElement.classList.toggle('zuv-motion-paused', isInactive);
+  document.documentElement.classList.remove('zuv-window-inactive');
+  document.body.classList.toggle('zuv-quieto', isInactive);
+}
+
+export function createConnection(parts: Parts) {
+  const { state, view, host } = parts;
+  let stream: EventSource | undefined;
+  let connecting: Promise<void> | undefined;
+  let isDoubtful = false;
+  /** When it was last looked at. */
+  let wasOpen = true;
+  /** Of the last state: where the server's focus is. */
+  let focus: PageSnapshot['focus'] = null;
+
+  /** The server may have moved on by itself: to the next field, along a menu, or to the card that a key has marked. */
+  function followFocus(): void {
+    // An older state would take the user back to where he has just come from.
+    if (state.lastRevision < state.revisionFloor) return;
+    const element = focus && view.nodes.get(focus.id);
+    const isBusy = !parts.queue.isIdle() || parts.edits.all().size > 0 || parts.edits.isComposing();
+    if (!focus || !(element instanceof HTMLElement) || isBusy || document.activeElement === element) return;
+    const isChoosing = document.activeElement instanceof HTMLOptionElement;
+    const isReading = String(getSelection() ?? '') !== '' && !isField(document.activeElement);
+    if (isChoosing || !state.isController || isReading || parts.tools.isOpen() || !document.hasFocus()) return;
+    state.isApplying = true;
+    try {
+      element.focus({ preventScroll: true });
+      if (isField(element) && focus.start !== null && !(element instanceof HTMLSelectElement)) {
+        element.setSelectionRange(focus.start, focus.end);
+      }
+    } catch {
+      // Not every field tells where its caret stands.
+    } finally {
+      state.isApplying = false;
+    }
+  }
+
+  function followControl({ controller, controlVersion, fence }: PageSnapshot): void {
+    if (!Number.isInteger(controlVersion) || controlVersion < state.controlVersion) return;
+    state.controlVersion = controlVersion;
+    if (state.isController && controller !== state.client) {
+      parts.control.lose();
+      parts.tools.notice('Recuperando la conexión…');
+    }
+    if (fence) state.fence = fence;
+  }
+
+  function changeView(change: () => void): void {
+    const wasApplying = state.isApplying;
+    state.isApplying = true;
+    try {
+      change();
+    } finally {
+      state.isApplying = wasApplying;
+    }
+  }
+
+  function apply(snapshot: PageSnapshot): void {
+    const isNewStart = snapshot.epoch !== state.epoch;
+    if (isNewStart && state.epoch) {
+      parts.drafts.preserve();
+      view.nodes.clear();
+      parts.queue.forgetTexts();
+      parts.control.lose();
+      parts.tools.notice('Recuperando la conexión…');
+    }
+    if (!isNewStart && snapshot.revision < Math.max(state.revisionFloor, state.lastRevision)) return;
+    if (isNewStart) state.revisionFloor = 0;
+    state.lastRevision = snapshot.revision;
+    followControl(snapshot);
+    state.epoch = snapshot.epoch;
+    state.context = snapshot.context;
+    changeView(() => view.apply(snapshot.tree, snapshot.document));
+    for (const [id, edit] of [...parts.edits.all()]) {
+      if (!edit.element.isConnected) parts.drafts.recover(id, edit);
+    }
+    parts.tools.follow(snapshot);
+    focus = snapshot.focus;
+    followFocus();
+  }
+
+  function openStream(): void {
+    isDoubtful = false;
+    wasOpen = true;
+    stream?.close();
+    const opened = new EventSource('/events');
+    stream = opened;
+    const when = (type: string, act: (event: MessageEvent<string>) => void) =>
+      opened.addEventListener(type, (event) => {
+        if (stream === opened && state.session) act(event as MessageEvent<string>);
+      });
+    when('state', ({ data }) => {
+      try {
+        apply(JSON.parse(data));
+      } catch (error) {
+        console.error(error);
+        parts.tools.notice('No se pudo actualizar la vista');
+      }
+    });
+    when('unavailable', () => parts.tools.notice('Recargando la vista del servidor…'));
+    when('error', () => {
+      host.setAttribute(AWAY, '');
+      parts.tools.notice('Reconectando · los agentes siguen en el servidor');
+      parts.request('/session').catch(() => {});
+    });
+    when('open', () => {
+      host.removeAttribute(AWAY);
+      parts.tools.notice(state.isController ? 'Conectado · ejecución en el servidor' : 'Preparando la vista…');
+    });
+  }
+
+  async function connect(): Promise<void> {
+    let { generation } = state;
+    const session = await parts.request<Session>('/session');
+    checkGeneration(state, generation, CHANGED);
+    const snapshot = await parts.request<PageSnapshot>('/snapshot');
+    checkGeneration(state, generation, CHANGED);
+    state.session = session;
+    parts.tools.begin();
+    apply(snapshot);
+    parts.tools.offerDrafts();
+    try {
+      generation = await parts.control.take(false);
+    } catch (error) {
+      if (marksOf(error).isStale) throw error;
+      parts.control.lose();
+      parts.tools.notice(textOfFailure(error));
+    }
+    openStream();
+  }
+
+  return {
+    apply,
+    /** What the user did has been answered, so the last state may be how things are now. */
+    settled(): void {
+      if (!parts.queue.isIdle() || state.lastRevision < state.revisionFloor) return;
+      changeView(view.catchUp);
+      followFocus();
+    },
+    isOpen: () => stream !== undefined,
+
+    connect(): Promise<void> {
+      connecting ??= connect().finally(() => {
+        connecting = undefined;
+      });
+      return connecting;
+    },
+    connecting: async () => connecting,
+
+    /** Something did not get through, so the stream may be a dead line too, which looks like a quiet one. */
+    doubt(): void {
+      isDoubtful = true;
+    },
+
+    /** A proxy that answers for a server which is away ends the stream for good, and a browser may try for minutes. */
+    revive(): void {
+      if (!stream) return;
+      const isOpen = stream.readyState === EventSource.OPEN;
+      const isOver = stream.readyState === EventSource.CLOSED || !(isOpen || wasOpen);
+      wasOpen = isOpen;
+      if (isDoubtful || isOver) openStream();
+    },
+
+    tellSize(): void {
+      const { innerWidth: width, innerHeight: height } = window;
+      if (state.isController) parts.request('/viewport', { client: state.client, width, height }).catch(() => {});
+    },
+
+    /** Nothing of the session stays in the tab, but words that were never sent where it has just run out. */
+    teardown(keepsDrafts = false): void {
+      if (keepsDrafts) parts.drafts.preserve();
+      state.generation++;
+      stream?.close();
+      stream = undefined;
+      focus = null;
+      parts.gestures.forget();
+      parts.edits.clear();
+      parts.tools.end(keepsDrafts);
+      parts.queue.forgetTexts();
+      view.nodes.clear();
+      host.replaceChildren();
+      host.setAttribute('aria-busy', 'true');
+      host.removeAttribute(AWAY);
+      Object.assign(state, {
+        isController: false,
+        session: undefined,
+        epoch: '',
+        context: '',
+        fence: '',
+        revisionFloor: 0,
+        lastRevision: -1,
+      });
+    },
+  };
+}
+
+export type Connection = ReturnType<typeof createConnection>;

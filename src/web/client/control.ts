@@ -1,0 +1,199 @@
+// One tab may act. Control goes to the one that the user is in; there is no button for it.
+import type { PageSnapshot } from '../records.ts';
+import type { Parts } from './parts.ts';
+import { checkGeneration, failure, marksOf, type Session } from './state.ts';
+
+const RENEWAL = 5000;
+/** Also as long as an answer to a renewal is worth waiting for. */
+const FRESH = 10_000;
+/** So long without a tick of the timer, and the computer has slept. */
+const SLEEP = 3 * RENEWAL;
+
+const CHANGED = 'El control cambió durante la conexión';
+
+interface Lease {
+  epoch: string;
+  fence: string;
+  controlVersion: number;
+  next: number;
+}
+
+/** One clock may be set, and the other stands still while the computer sleeps. */
+const now = () => [Date.now(), performance.now()] as const;
+
+export function createControl(parts: Parts) {
+  const { state, host } = parts;
+  let lastLease = now();
+  let lastTick = Date.now();
+  let acquiring: Promise<number> | undefined;
+  let isForcing = false;
+  let isRenewing = false;
+  /** The user has decided something, and the tab has control only for that. */
+  let isDeciding = false;
+
+  const isYoung = (age: number) => age >= 0 && age < FRESH;
+
+  function isFresh(): boolean {
+    const [date, steady] = now();
+    return state.isController && isYoung(date - lastLease[0]) && isYoung(steady - lastLease[1]);
+  }
+
+  function lose(): void {
+    state.generation++;
+    state.isController = false;
+    acquiring = undefined;
+    host.setAttribute('aria-busy', 'true');
+    parts.gestures.forget();
+    parts.edits.pause();
+  }
+
+  async function claim(activate: boolean): Promise<Lease> {
+    const { generation } = state;
+    // Somebody may have signed in anew in another tab.
+    const session = await parts.request<Session>('/session');
+    checkGeneration(state, generation, CHANGED);
+    state.session = session;
+    state.fence = session.fence;
+    const lease = await parts.request<Lease>('/control', { client: state.client, activate });
+    checkGeneration(state, generation, CHANGED);
+    const { next: seq, fence, controlVersion } = lease;
+    Object.assign(state, { seq, fence, controlVersion });
+    return lease;
+  }
+
+  async function take(activate: boolean): Promise<number> {
+    if (!state.session) throw failure(CHANGED, { isStale: true });
+    lose();
+    const { generation } = state;
+    const check = () => checkGeneration(state, generation, CHANGED);
+    const { epoch } = await claim(activate);
+    const settled = await parts.delivery.recover().finally(check);
+    if (settled?.client === state.client) state.seq = settled.next;
+    parts.queue.learn(settled?.receipt?.result);
+    if (epoch !== state.epoch) {
+      // No field is what it was, so nothing may act on what the view still shows.
+      parts.connection.doubt();
+      const snapshot = await parts.request<PageSnapshot>('/snapshot');
+      check();
+      parts.connection.apply(snapshot);
+    }
+    state.isController = true;
+    lastLease = now();
+    host.setAttribute('aria-busy', 'false');
+    parts.tools.notice('Conectado · ejecución en el servidor');
+    parts.connection.revive();
+    parts.connection.tellSize();
+    parts.edits.resume();
+    return state.generation;
+  }
+
+  async function ensure(activate = false): Promise<number> {
+    await parts.connection.connecting();
+    if (isFresh()) return state.generation;
+    if (acquiring && activate && !isForcing) {
+      // That one asks politely, and may be refused.
+      await acquiring.catch(() => {});
+      return ensure(true);
+    }
+    if (acquiring) return acquiring;
+    isForcing = activate;
+    const taking = take(activate).finally(() => {
+      if (acquiring === taking) acquiring = undefined;
+    });
+    acquiring = taking;
+    return taking;
+  }
+
+  async function renew(): Promise<void> {
+    const { generation, client } = state;
+    isRenewing = true;
+    try {
+      await parts.request('/control', { client, renew: true }, { limit: FRESH });
+      if (state.generation === generation) lastLease = now();
+    } catch {
+      parts.connection.doubt();
+      if (state.generation === generation) lose();
+    } finally {
+      isRenewing = false;
+    }
+  }
+
+  function tick(): void {
+    const isVisible = document.visibilityState === 'visible';
+    // Timers of a hidden tab are slow in any case.
+    if (isVisible && Date.now() - lastTick > SLEEP) parts.connection.doubt();
+    lastTick = Date.now();
+    if (!state.session) return;
+    parts.connection.revive();
+    if (isRenewing || isDeciding) return;
+    if (state.isController) void renew();
+    else if (isVisible && document.hasFocus()) ensure().catch(() => {});
+  }
+
+  function comeBack(): void {
+    const isInUse = parts.connection.isOpen() && document.visibilityState === 'visible';
+    if (state.session && isInUse && !isDeciding) ensure(true).catch(() => {});
+  }
+
+  /** `changed`: for the user, who has pressed a button and waits. */
+  async function decide(path: string, decision: object, changed: string): Promise<void> {
+    lose();
+    isDeciding = true;
+    try {
+      await claim(false);
+      await parts.request(path, { client: state.client, ...decision });
+    } catch (error) {
+      throw marksOf(error).isStale ? failure(changed) : error;
+    } finally {
+      isDeciding = false;
+    }
+  }
+
+  return {
+    isFresh,
+    lose,
+    take,
+    ensure,
+
+    start(): void {
+      setInterval(tick, RENEWAL);
+      window.addEventListener('focus', comeBack);
+      document.addEventListener('visibilitychange', comeBack);
+      // A reload makes another tab of this one, which would wait for the lease to run out. What is on its way needs it.
+      window.addEventListener('pagehide', () => {
+        if (!state.isController || !parts.queue.isIdle()) return;
+        parts.request('/control', { client: state.client, release: true }, { keepalive: true }).catch(() => {});
+        lose();
+      });
+    },
+
+    /** The user has looked at what became of an input, and it is not done again. */
+    async review(key: string): Promise<void> {
+      await decide('/reconcile', { key, reviewed: true }, 'El control cambió durante la revisión');
+      await ensure();
+    },
+
+    /** The server begins anew for it, so the tab leaves control alone. */
+    async retry(ids: string[]): Promise<void> {
+      await parts.edits.flushAll();
+      await decide('/execution-recovery', { ids, decision: 'retry' }, 'El control cambió durante la recuperación');
+      parts.tools.notice('Reintento autorizado. El trabajador se reinicia para recuperar las tareas.');
+    },
+
+    async stopAll(): Promise<void> {
+      lose();
+      const { generation, client } = state;
+      parts.tools.notice('Deteniendo agentes…');
+      try {
+        const { fence } = await parts.request<{ fence: string }>('/stop', { client });
+        if (state.generation !== generation) return;
+        state.fence = fence;
+        parts.tools.notice('Agentes detenidos.');
+      } catch (error) {
+        parts.edits.tell(error);
+      }
+    },
+  };
+}
+
+export type Control = ReturnType<typeof createControl>;

@@ -1,0 +1,100 @@
+// One input at a time, with a receipt in the tab: whatever gets lost on the way, the server says what became of it, and
+// it never acts twice.
+import { failure, marksOf } from './state.ts';
+
+export interface Receipt {
+  client: string;
+  id: string;
+  seq: number;
+  epoch: string;
+}
+
+export interface ReceiptStore {
+  get(): Receipt | undefined;
+  set(receipt: Receipt | undefined): void;
+}
+
+/** What the server knows of an input. */
+export interface ReceiptAnswer {
+  receipt: { status: 'pending' | 'committed' | 'reviewed'; result: unknown; seq: number } | null;
+  next: number;
+  fence: string;
+  controlVersion: number;
+}
+
+/** Their inputs were refused before anything was written down. */
+const NOT_BEGUN = [
+  'stale context',
+  'stale node',
+  'stale action',
+  'drag session missing',
+  'invalid drag source',
+  'editor changed; reload its current version before editing',
+  'Nombre inválido',
+  'La carpeta ya existe',
+  'Código inválido',
+];
+
+const PENDING = 'La última acción sigue sin confirmación. Revisa su resultado antes de continuar.';
+
+export function createDelivery(store: ReceiptStore, read: (receipt: Receipt) => Promise<ReceiptAnswer>) {
+  function isKept({ client, id, seq, epoch }: Receipt): boolean {
+    const kept = store.get();
+    return kept?.client === client && kept.id === id && kept.seq === seq && kept.epoch === epoch;
+  }
+
+  function clear(receipt: Receipt): void {
+    if (isKept(receipt)) store.set(undefined);
+  }
+
+  async function recover(): Promise<(ReceiptAnswer & { client: string }) | undefined> {
+    const kept = store.get();
+    if (!kept) return undefined;
+    const answer = await read(kept);
+    if (answer.receipt?.status === 'pending') throw failure(PENDING);
+    clear(kept);
+    return { ...answer, client: kept.client };
+  }
+
+  return {
+    recover,
+
+    async perform<Answer extends { next?: unknown }>(receipt: Receipt, send: () => Promise<Answer>): Promise<Answer> {
+      if (store.get()) throw failure('Hay una acción sin confirmación; recupera su recibo antes de continuar.');
+      store.set(receipt);
+      try {
+        const answer = await send();
+        if (!Number.isSafeInteger(answer.next)) throw failure('Recibo incompleto');
+        clear(receipt);
+        return answer;
+      } catch (error) {
+        // Control was taken anew meanwhile, which has settled it.
+        if (!isKept(receipt)) throw error;
+        const known = await recover();
+        if (known?.receipt?.status === 'committed') {
+          const { result } = known.receipt;
+          return { ...(result as object), result, next: known.next, recovered: true } as unknown as Answer;
+        }
+        const isNotDispatched =
+          !known?.receipt && marksOf(error).status === 409 && NOT_BEGUN.includes(String((error as Error).message));
+        throw Object.assign(error as Error, { isNotDispatched });
+      }
+    },
+  };
+}
+
+export type Delivery = ReturnType<typeof createDelivery>;
+
+const KEY = 'zuv-web-inflight';
+
+/** It outlives a reload of the tab, and goes with the tab. */
+export const tabReceipts: ReceiptStore = {
+  get() {
+    const text = sessionStorage.getItem(KEY);
+    return text ? (JSON.parse(text) as Receipt) : undefined;
+  },
+  set(receipt) {
+    if (receipt) sessionStorage.setItem(KEY, JSON.stringify(receipt));
+    else sessionStorage.removeItem(KEY);
+  },
+};

@@ -1,0 +1,42 @@
+// Text that can no longer reach the place where it was typed. It is kept to be copied, and never sent anywhere else.
+import type { Edit } from './edits.ts';
+import type { Parts } from './parts.ts';
+
+const SAVED = 'El texto de la vista anterior está guardado en Borradores recuperados (F10).';
+
+/** What somebody writes into: no password, and nothing that is chosen. */
+const WORDS = /^(text|textarea|search|url|email|tel)$/;
+
+export function createDrafts(parts: Parts) {
+  function textOf({ element }: Edit): string {
+    // biome-ignore lint/performance/useDomNodeTextContent: with its line breaks
+    if (element.isContentEditable) return element.innerText;
+    const { type, value } = element as HTMLInputElement;
+    return WORDS.test(type) ? value : '';
+  }
+
+  function save(edit: Edit): boolean {
+    const text = textOf(edit);
+    if (text) parts.tools.addDraft(text);
+    return text !== '';
+  }
+
+  return {
+    recover(id: string, edit: Edit): void {
+      if (parts.edits.all().get(id) !== edit) return;
+      parts.edits.drop(id);
+      if (save(edit)) parts.tools.notice(SAVED);
+    },
+
+    /** The server has begun anew, and no field is what it was. */
+    preserve(): void {
+      parts.state.generation++;
+      parts.gestures.forget();
+      const saved = [...parts.edits.all().values()].map(save);
+      parts.edits.clear();
+      if (saved.includes(true)) parts.tools.show();
+    },
+  };
+}
+
+export type Drafts = ReturnType<typeof createDrafts>;

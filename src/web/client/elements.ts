@@ -1,0 +1,14 @@
+/** An element with some of its properties, and what is in it. */
+export function make<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  properties: Partial<HTMLElementTagNameMap[Tag]> = {},
+  ...children: (Node | string)[]
+): HTMLElementTagNameMap[Tag] {
+  const element = Object.assign(document.createElement(tag), properties);
+  element.append(...children);
+  return element;
+}
+
+export function button(label: string, press: () => unknown): HTMLButtonElement {
+  return make('button', { type: 'button', textContent: label, onclick: () => void press() });
+}

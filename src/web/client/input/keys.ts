@@ -1,0 +1,159 @@
+// Typing is the browser's own. Every other key does at the server what it does on the desktop.
+import { isEditable, selectionOf } from '../edits.ts';
+import type { Parts } from '../parts.ts';
+import { type InputData, VIEW_CHANGED } from '../queue.ts';
+import { failure } from '../state.ts';
+import { keyFieldsOf, targetOf } from './target.ts';
+
+/** Parts of a letter, and what only changes the next key. */
+const SILENT = [
+  'Dead',
+  'Process',
+  'Unidentified',
+  'Compose',
+  'AltGraph',
+  'Shift',
+  'Alt',
+  'CapsLock',
+  'Control',
+  'Meta',
+];
+const EDITING = ['Backspace', 'Delete', 'ArrowLeft', 'ArrowRight', 'Home', 'End', 'Insert'];
+const UP_AND_DOWN = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown'];
+const FIELD_SHORTCUTS = ['a', 'c', 'v', 'x', 'z', 'y'];
+const RICH_SHORTCUTS = ['b', 'i', 'u'];
+/** The last sign of an input method, which some browsers tell only after the word has ended. */
+const COMPOSED = 229;
+
+const LINE = 40;
+const PAGE = 0.85;
+
+const isMac = /^(Mac|iP)/.test(navigator.platform);
+
+/** Alt and AltGr write signs such as @ and { on many keyboards; Windows calls the second one Ctrl and Alt. */
+function isCommand(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, metaKey, altKey } = event;
+  const isSign = event.getModifierState('AltGraph') || (ctrlKey && altKey && !/^[a-z\d]$/i.test(key));
+  return (ctrlKey || metaKey) && !isSign;
+}
+
+const isLong = ({ scrollHeight, clientHeight }: Element) => scrollHeight > clientHeight + 1;
+
+/** Whether a key up or down moves the caret. In a single line it is for the list below it. */
+function movesCaret({ key, ctrlKey, metaKey }: KeyboardEvent, field: HTMLElement): boolean {
+  if (field.isContentEditable) return true;
+  if (field instanceof HTMLInputElement) return !/^(text|search|url|email|tel|password)$/.test(field.type);
+  return key.startsWith('Page') ? isLong(field) : !ctrlKey && !metaKey;
+}
+
+function isTyping(event: KeyboardEvent, field: HTMLElement): boolean {
+  const { key, altKey, shiftKey } = event;
+  const letter = key.toLowerCase();
+  // With Alt, arrows go through words on a Mac alone. Elsewhere they would leave the page.
+  if (altKey && !isMac && key.startsWith('Arrow')) return false;
+  if (EDITING.includes(key)) return true;
+  if (UP_AND_DOWN.includes(key)) return movesCaret(event, field);
+  if (key === 'Enter') {
+    // A text that begins with a single line is sent by this key.
+    const isText = field instanceof HTMLTextAreaElement;
+    return field.isContentEditable || (isText && (shiftKey || (field.rows !== 1 && !isCommand(event))));
+  }
+  if (!isCommand(event)) return key.length === 1;
+  return FIELD_SHORTCUTS.includes(letter) || (field.isContentEditable && RICH_SHORTCUTS.includes(letter));
+}
+
+/** To load the page anew, or to copy what is selected: the browser's own in any place. */
+function isBrowsers({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
+  if (key === 'F5' || key === 'F10') return true;
+  if (!ctrlKey && !metaKey) return false;
+  const letter = key.toLowerCase();
+  return letter === 'r' || (letter === 'c' && !shiftKey && String(getSelection() ?? '') !== '');
+}
+
+/** An open list has its own keys. A closed one leaves Escape to what it stands in. */
+function isLists({ key }: KeyboardEvent, element: Element): boolean {
+  const list = element.closest('select');
+  if (!list) return false;
+  return key !== 'Escape' || !CSS.supports('selector(:open)') || list.matches(':open');
+}
+
+/** The board's editor jumps to its beginning or end by itself. */
+function jump(event: KeyboardEvent, element: HTMLElement): boolean {
+  const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
+  const isJump = (ctrlKey || metaKey) && !shiftKey && !altKey && (key === 'ArrowUp' || key === 'ArrowDown');
+  if (!isJump || element.id !== 'kbEdContent') return false;
+  event.preventDefault();
+  event.stopPropagation();
+  if (event.type !== 'keydown') return true;
+  const selection = getSelection();
+  selection?.selectAllChildren(element);
+  if (key === 'ArrowUp') selection?.collapseToStart();
+  else selection?.collapseToEnd();
+  const top = key === 'ArrowUp' ? 0 : element.scrollHeight + 9999;
+  for (const box of [element.closest('.kb-ed-body') ?? element, element]) box.scrollTop = top;
+  return true;
+}
+
+/** What a browser does by itself for a key that the page leaves alone. */
+function scrollByKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, from: Element): void {
+  if (!UP_AND_DOWN.includes(key) || ctrlKey || metaKey || altKey) return;
+  const isScroller = (box: Element) => isLong(box) && /auto|scroll/.test(getComputedStyle(box).overflowY);
+  let box: Element | null = from;
+  while (box && !isScroller(box)) box = box.parentElement;
+  const step = key.startsWith('Page') ? (box?.clientHeight ?? 0) * PAGE : LINE;
+  box?.scrollBy({ top: key.endsWith('Up') ? -step : step, behavior: 'instant' });
+}
+
+export function forwardKeys(parts: Parts): void {
+  const { state, host, edits, queue, tools } = parts;
+
+  /** While the server still works on what came before, the focus is where that takes it, not where it stands here. */
+  function aimOf(element: HTMLElement): Element {
+    const isBehind = !queue.isIdle() || state.lastRevision < state.revisionFloor;
+    return isBehind && !isEditable(element) ? (host.firstElementChild ?? element) : element;
+  }
+
+  /** The first key in a tab that is being taken into use again. */
+  async function afterControl(element: HTMLElement, data: InputData): Promise<void> {
+    const { context } = state;
+    await parts.control.ensure(true);
+    if (state.context !== context || !element.isConnected) throw failure(VIEW_CHANGED);
+    await edits.after(element, 'keydown', data);
+  }
+
+  async function press(event: KeyboardEvent, element: HTMLElement): Promise<void> {
+    const data = { ...keyFieldsOf(event), ...selectionOf(element) };
+    if (!state.isController) return afterControl(element, data);
+    const answer = await edits.after(aimOf(element), 'keydown', data);
+    if (answer && !answer.result.prevented && !isEditable(element)) scrollByKey(event, element);
+  }
+
+  function onKey(event: KeyboardEvent): void {
+    const { target, type, key, shiftKey } = event;
+    const isComposing = edits.isComposing() || event.isComposing || event.keyCode === COMPOSED;
+    if (!state.session || isComposing || isBrowsers(event)) return;
+    if (tools.isOpen() || (target instanceof Node && tools.contains(target))) return;
+    // With the focus nowhere, a shortcut is for the page as a whole.
+    const element = targetOf(event, host) ?? (host.firstElementChild as HTMLElement | null);
+    if (!element || element.closest('.web-login') || isLists(event, element)) return;
+    if (type === 'keyup') {
+      // Nothing in the page hears any other key go up.
+      const isHeard = key === 'Meta' || key === 'Control' || (key === ' ' && !isEditable(element));
+      if (!isHeard || !state.isController) return;
+      event.preventDefault();
+      edits.after(aimOf(element), type, keyFieldsOf(event)).catch(edits.tell);
+      return;
+    }
+    if (SILENT.includes(key) || jump(event, element) || (isEditable(element) && isTyping(event, element))) return;
+    if (key === 'Tab' && (shiftKey || element.id !== 'kbAgentSearch')) return;
+    // The browser presses it, and the click opens it here.
+    if (key === 'Enter' && element.matches('a[href]')) return;
+    event.preventDefault();
+    // A key that is held moves along, no faster than the server follows. It does nothing twice.
+    if (event.repeat && !(/^(Arrow|Page)/.test(key) && queue.isIdle())) return;
+    press(event, element).catch(edits.tell);
+  }
+
+  document.addEventListener('keydown', onKey, true);
+  document.addEventListener('keyup', onKey, true);
+}

@@ -1,0 +1,171 @@
+// Presses and clicks.
+import { isEditable } from '../edits.ts';
+import type { Parts } from '../parts.ts';
+import { type InputData, idOf, VIEW_CHANGED } from '../queue.ts';
+import { failure } from '../state.ts';
+import { forwardDrags } from './drags.ts';
+import { createMoves } from './moves.ts';
+import { forwardSizes } from './sizes.ts';
+import { fieldsOf, placedFieldsOf, pointerIdOf, targetOf } from './target.ts';
+
+/** They act on a click alone, so everything else that a press tells would be for nothing. */
+const CLICK_ONLY =
+  '#wsMenuBtn, #wsMenu .ws-chip, #historyBtn, .brandlabel, #tbKanban, #tbPrompts, #tbSkills, #tbLoops, #tbVault';
+/** The browser opens something for them by itself. */
+const OPENS = 'select, option, input[type=color]';
+
+const PRESS_EVENTS = ['pointerdown', 'pointerup', 'pointercancel', 'mousedown', 'mouseup'] as const;
+
+interface Press {
+  node: string;
+  context: string;
+  pointerId: number;
+  isUp?: boolean;
+  /** The page kept the browser from its own reaction, so it has none here either. */
+  isPrevented?: boolean;
+}
+
+export interface Gestures {
+  isPressing(): boolean;
+  forget(): void;
+}
+
+const selectedText = () => String(getSelection() ?? '');
+
+export function forwardPointer(parts: Parts): Gestures {
+  const { state, host, edits, queue } = parts;
+  const moves = createMoves();
+  const drags = forwardDrags(parts, moves);
+  forwardSizes(parts);
+  let press: Press | undefined;
+  /** Before the last press. */
+  let selectedBefore = '';
+  const ignore = () => {};
+
+  /** Its element, unless that has a press to itself: in fields a press is for the caret. */
+  function pressedIn(event: Event): HTMLElement | undefined {
+    const element = targetOf(event, host);
+    return !element || element.closest(CLICK_ONLY) || isEditable(element) ? undefined : element;
+  }
+
+  /** That the event belongs to. */
+  function pressOf(event: MouseEvent): Press | undefined {
+    return press && (!(event instanceof PointerEvent) || pointerIdOf(event) === press.pointerId) ? press : undefined;
+  }
+
+  /** The button went up where nobody told it, or the user has turned to something else. */
+  function breakOff(): void {
+    if (!press) return;
+    const { node, context, pointerId } = press;
+    press = undefined;
+    moves.forget();
+    queue.enqueue(node, 'pointercancel', { pointerId }, context).catch(ignore);
+    queue.enqueue(node, 'mouseup', { button: 0, buttons: 0 }, context).catch(ignore);
+  }
+
+  function begin(event: PointerEvent): void {
+    breakOff();
+    selectedBefore = selectedText();
+    const node = idOf(pressedIn(event));
+    if (node && state.isController) press = { node, context: state.context, pointerId: pointerIdOf(event) };
+  }
+
+  function onPress(event: MouseEvent): void {
+    const { type } = event;
+    if (event instanceof PointerEvent && type === 'pointerdown') begin(event);
+    const own = pressOf(event);
+    const element = pressedIn(event);
+    if (!state.isController || !(own || element)) return;
+    moves.flush();
+    const data = type.endsWith('down') && element ? placedFieldsOf(event, element) : fieldsOf(event);
+    queue.enqueue(own?.node ?? idOf(element), type, data, own?.context).then((answer) => {
+      if (own && type === 'mousedown') own.isPrevented = answer?.result.prevented;
+    }, ignore);
+    if (!own || (type !== 'pointerup' && type !== 'pointercancel')) return;
+    own.isUp = true;
+    // The mouse goes up only after its pointer.
+    setTimeout(() => {
+      if (press === own) press = undefined;
+    });
+  }
+
+  function onMove(event: MouseEvent): void {
+    const own = pressOf(event);
+    if (!own || own.isUp) return;
+    if (event.buttons === 0) {
+      breakOff();
+      return;
+    }
+    // Dragging a divider marks no text, for one.
+    const isMarking = own.isPrevented && selectedText() !== '' && !isEditable(document.activeElement);
+    if (isMarking) getSelection()?.removeAllRanges();
+    const data = fieldsOf(event);
+    moves.add(event.type, () => void queue.enqueue(own.node, event.type, data, own.context).catch(ignore));
+  }
+
+  for (const type of PRESS_EVENTS) document.addEventListener(type, onPress, true);
+  for (const type of ['pointermove', 'mousemove'] as const) document.addEventListener(type, onMove, true);
+  document.addEventListener('selectstart', (event) => press?.isPrevented && event.preventDefault(), true);
+  window.addEventListener('blur', () => {
+    breakOff();
+    drags.end({});
+  });
+
+  async function clickAfterControl(element: HTMLElement, data: InputData): Promise<void> {
+    const { context } = state;
+    await parts.control.ensure(true);
+    if (state.context !== context || !element.isConnected) throw failure(VIEW_CHANGED);
+    if (isEditable(element)) {
+      element.focus();
+      await edits.flushAll();
+    } else {
+      await edits.after(element, 'click', data);
+    }
+  }
+
+  function onClick(event: MouseEvent): void {
+    const element = targetOf(event, host);
+    const target = event.target as Element;
+    if (!element) return;
+    const link = target.closest<HTMLAnchorElement>('a[href]');
+    if (link && /^https?:/i.test(link.href)) {
+      event.preventDefault();
+      window.open(link.href, '_blank', 'noopener,noreferrer');
+      return;
+    }
+    // Who marks text wants to copy it.
+    const selected = event.detail > 0 && !isEditable(element) ? selectedText() : '';
+    if (selected !== '' && selected !== selectedBefore) return;
+    const data = placedFieldsOf(event, element);
+    if (!parts.control.isFresh()) {
+      event.preventDefault();
+      clickAfterControl(element, data).catch(edits.tell);
+      return;
+    }
+    if (target.closest(OPENS)) return;
+    event.preventDefault();
+    edits.after(element, 'click', data).catch(edits.tell);
+  }
+
+  function onOtherClick(event: MouseEvent): void {
+    const { type, target } = event;
+    const element = targetOf(event, host);
+    if (!element || !state.isController) return;
+    const isSelected = selectedText() !== '' && getSelection()?.containsNode(target as Node, true);
+    if (type === 'contextmenu' && (isEditable(element) || isSelected)) return;
+    event.preventDefault();
+    edits.after(element, type, placedFieldsOf(event, element)).catch(ignore);
+  }
+
+  host.addEventListener('click', onClick, true);
+  for (const type of ['dblclick', 'contextmenu'] as const) host.addEventListener(type, onOtherClick, true);
+
+  return {
+    isPressing: () => press !== undefined,
+    forget(): void {
+      press = undefined;
+      drags.forget();
+      moves.forget();
+    },
+  };
+}

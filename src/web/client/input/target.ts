@@ -1,0 +1,43 @@
+// Which element of the server's page an event is for.
+import type { InputData } from '../queue.ts';
+import { NODE } from '../view.ts';
+
+const MODIFIERS = ['ctrlKey', 'metaKey', 'shiftKey', 'altKey'];
+const KEY_FIELDS = ['key', 'code', ...MODIFIERS, 'isComposing'];
+const FIELDS = ['button', 'buttons', 'detail', 'clientX', 'clientY', ...MODIFIERS, 'pointerType'];
+
+/** A rich field is one target, but for the pictures and files in it. */
+export function targetOf({ target }: Event, host: Element): HTMLElement | undefined {
+  if (!(target instanceof Element) || !host.contains(target)) return undefined;
+  const editor = target.closest<HTMLElement>('[contenteditable="true"]');
+  if (editor && host.contains(editor)) {
+    const attachment = target.closest<HTMLElement>(`img[${NODE}], .kb-file[${NODE}]`);
+    return attachment && editor.contains(attachment) ? attachment : editor;
+  }
+  return target.closest<HTMLElement>(`[${NODE}]`) ?? undefined;
+}
+
+function pick(event: Event, names: readonly string[]): InputData {
+  const data: InputData = {};
+  for (const name of names) {
+    const value: unknown = Reflect.get(event, name);
+    if (['string', 'number', 'boolean'].includes(typeof value)) data[name] = value;
+  }
+  return data;
+}
+
+/** Some browsers count their pointers from a billion on, and the server takes no such number. */
+export const pointerIdOf = (event: PointerEvent) => event.pointerId % 1_000_000;
+
+/** What of a press the server's page may need. */
+export function fieldsOf(event: Event): InputData {
+  return { ...pick(event, FIELDS), ...(event instanceof PointerEvent && { pointerId: pointerIdOf(event) }) };
+}
+
+export const keyFieldsOf = (event: KeyboardEvent): InputData => pick(event, KEY_FIELDS);
+
+/** Also where in the element it happened: things stand at slightly different places there. */
+export function placedFieldsOf(event: MouseEvent, element: Element): InputData {
+  const { left, top } = element.getBoundingClientRect();
+  return { ...fieldsOf(event), offsetX: event.clientX - left, offsetY: event.clientY - top };
+}

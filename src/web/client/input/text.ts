@@ -1,0 +1,83 @@
+// Typing, and the fields that it goes into.
+import { ANYWHERE, inputData, isEditable, selectionOf } from '../edits.ts';
+import type { Parts } from '../parts.ts';
+import { idOf } from '../queue.ts';
+import { targetOf } from './target.ts';
+
+export function forwardText(parts: Parts): void {
+  const { state, host, view, edits, queue, gestures } = parts;
+  /** How often each element has got the focus: what a blur has begun ends nothing of a later visit. */
+  const visits = new WeakMap<Element, number>();
+  const ignore = () => {};
+
+  const on = <Type extends keyof HTMLElementEventMap>(type: Type, hear: (event: HTMLElementEventMap[Type]) => void) =>
+    host.addEventListener(type, hear, true);
+
+  on('input', (event) => {
+    const element = targetOf(event, host);
+    if (state.session && element && isEditable(element)) edits.mark(element);
+  });
+
+  on('compositionstart', (event) => {
+    edits.compose(true);
+    const element = targetOf(event, host);
+    if (!element || !state.session) return;
+    if (isEditable(element)) view.editing.add(idOf(element));
+    // What is still on its way must not take half a word along.
+    queue.freeze(idOf(element));
+    queue.enqueue(element, 'compositionstart', {}, ANYWHERE).catch(ignore);
+  });
+
+  on('compositionend', (event) => {
+    edits.compose(false);
+    queue.catchUp();
+    const element = targetOf(event, host);
+    if (!element || !isEditable(element)) return;
+    edits.mark(element);
+    queue.enqueue(element, 'compositionend', {}, ANYWHERE).catch(ignore);
+  });
+
+  on('change', (event) => {
+    const element = targetOf(event, host);
+    if (state.isApplying || !element || !state.isController) return;
+    edits.flush(idOf(element)).catch(ignore);
+    queue.enqueue(element, 'change', () => inputData(element), ANYWHERE).catch(edits.tell);
+  });
+
+  on('focusin', (event) => {
+    const element = targetOf(event, host);
+    // Within an open list the focus is the browser's.
+    if (!element || !state.isController || element instanceof HTMLOptionElement) return;
+    visits.set(element, (visits.get(element) ?? 0) + 1);
+    // A press moves the focus there as well, unless the page keeps it where it is.
+    if (state.isApplying || (gestures.isPressing() && !isEditable(element))) return;
+    queue.enqueue(element, 'focusin', selectionOf(element)).catch(ignore);
+  });
+
+  /** `isTold`: the server hears of it by something else. */
+  async function leave(element: HTMLElement, isTold: boolean): Promise<void> {
+    const { context, generation } = state;
+    const visit = visits.get(element);
+    const isStill = () => state.generation === generation && visits.get(element) === visit;
+    const id = idOf(element);
+    await edits.flush(id);
+    if (!isTold && isStill() && state.context === context && element.isConnected) {
+      await queue.enqueue(element, 'focusout', {}, context);
+    }
+    if (isStill() && !edits.all().has(id)) edits.release(id);
+  }
+
+  on('focusout', (event) => {
+    const element = targetOf(event, host);
+    if (!element) return;
+    if (state.isApplying) {
+      if (!edits.all().has(idOf(element))) view.editing.delete(idOf(element));
+      return;
+    }
+    if (!state.isController) return;
+    const { relatedTarget } = event;
+    // The next element tells of itself, and so does a press.
+    const isWithin = relatedTarget instanceof Node && host.contains(relatedTarget);
+    leave(element, isWithin || gestures.isPressing()).catch(ignore);
+  });
+}

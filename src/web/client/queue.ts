@@ -1,0 +1,231 @@
+// What the user does, on its way to the server: one after another, each once.
+import type { CommandResult } from '../records.ts';
+import { type FieldText, withoutSent } from './input/typed.ts';
+import type { Parts } from './parts.ts';
+import { checkGeneration, failure, marksOf, textOfFailure } from './state.ts';
+import { editorVersions, NODE } from './view.ts';
+
+export type InputData = Record<string, unknown>;
+
+interface CommandAnswer {
+  next: number;
+  result: CommandResult;
+}
+
+interface Waiting {
+  node: string;
+  event: string;
+  context: string;
+  generation: number;
+  data: InputData | (() => InputData);
+  hasLeft?: boolean;
+  /** The text that it was for has not reached the server. */
+  isVoid?: boolean;
+  job: Promise<CommandAnswer | undefined>;
+}
+
+/** Of these only the newest counts while one waits. */
+const MERGED = ['scroll', 'pointermove', 'mousemove', 'dragover', 'input'];
+/** They act. What else goes with a press is not worth a word when it comes too late. */
+const ACTIONS = ['click', 'dblclick', 'contextmenu', 'keydown', 'drop'];
+
+const CONFLICT = 'Cambio pendiente: vuelve a conectar antes de repetir la acción.';
+export const VIEW_CHANGED = 'La vista ha cambiado; vuelve a seleccionar el destino.';
+
+export const idOf = (element: Element | null | undefined) => element?.getAttribute(NODE) ?? '';
+
+export function createQueue(parts: Parts) {
+  const { state, view } = parts;
+  /** In the order in which they leave. */
+  const waiting: Waiting[] = [];
+  /** What the server's fields hold, by what was sent last or told back. */
+  const texts = new Map<string, string>();
+  /** Texts that are gone at the server, while an input method is at work in their fields. */
+  let late: { node: string; before: string; value: string }[] = [];
+  let last: { generation: number; job: Promise<unknown> } = { generation: 0, job: Promise.resolve() };
+
+  /** Behind what was begun before control changed hands nobody waits: the answer to it counts no more. */
+  function inTurn<Result>(job: () => Promise<Result>): Promise<Result> {
+    const { generation } = state;
+    const done = last.generation === generation ? last.job.then(job) : job();
+    last = { generation, job: done.catch(() => {}) };
+    return done;
+  }
+
+  function cutField(node: string, before: string, value: string): void {
+    const field = view.nodes.get(node);
+    if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
+    const { selectionStart, selectionEnd } = field;
+    const hasCaret = selectionStart !== null && selectionEnd !== null;
+    const end = field.value.length;
+    const caret = hasCaret ? { selectionStart, selectionEnd } : { selectionStart: end, selectionEnd: end };
+    const next = withoutSent({ value: field.value, ...caret }, before, value);
+    if (field.value === next.value) return;
+    field.value = next.value;
+    if (hasCaret && document.activeElement === field) field.setSelectionRange(next.selectionStart, next.selectionEnd);
+  }
+
+  /** The server has taken the text away that the user sent. What he has typed since stays, here and in what waits. */
+  function cutSent({ node, value }: NonNullable<CommandResult['edited']>): void {
+    const before = texts.get(node);
+    texts.set(node, value);
+    if (before === undefined || before === value) return;
+    for (const { node: target, data } of waiting) {
+      if (target !== node || typeof data !== 'object' || typeof data.value !== 'string') continue;
+      const end = data.value.length;
+      Object.assign(data, withoutSent({ selectionStart: end, selectionEnd: end, ...data } as FieldText, before, value));
+    }
+    if (parts.edits.isComposing()) late.push({ node, before, value });
+    else cutField(node, before, value);
+  }
+
+  /** One that has not left yet, and behind which nothing else waits that its place in the row matters to. */
+  function earlier(node: string, event: string): Waiting | undefined {
+    const first = waiting.findLastIndex((entry) => entry.hasLeft || !MERGED.includes(entry.event)) + 1;
+    return waiting.slice(first).find((entry) => entry.node === node && entry.event === event);
+  }
+
+  /** What was begun before control changed hands is over, though its answer may still come. */
+  const isIdle = () => waiting.every(({ generation }) => generation !== state.generation);
+
+  async function deliver(entry: Waiting): Promise<CommandAnswer | undefined> {
+    const { node, event, context, generation, data, isVoid } = entry;
+    if (isVoid || !state.isController || state.generation !== generation) {
+      throw failure('Sin control: la acción sigue pendiente', { isStale: true });
+    }
+    entry.hasLeft = true;
+    const element = view.nodes.get(node);
+    if (event === 'scroll' && !element?.isConnected) return undefined;
+    const content = typeof data === 'function' ? data() : { ...data };
+    // An edit before this one may have been answered only now.
+    const version = element instanceof Element && content.html !== undefined ? editorVersions.get(element) : undefined;
+    if (version !== undefined) content.editorVersion = version;
+    if (typeof content.value === 'string') texts.set(node, content.value);
+    const { client, seq, epoch } = state;
+    const command = { id: crypto.randomUUID(), seq, epoch, node, event, data: content, context };
+    const receipt = { client, id: command.id, seq, epoch };
+    const answer = await parts.delivery.perform(receipt, () =>
+      parts.request<CommandAnswer>('/command', { client, command }),
+    );
+    checkGeneration(state, generation, 'Servidor reiniciado durante el envío');
+    state.seq = answer.next;
+    state.revisionFloor = Math.max(state.revisionFloor, answer.result?.revision ?? 0);
+    if (answer.result?.edited) cutSent(answer.result.edited);
+    const { editorVersion } = answer.result ?? {};
+    if (content.html !== undefined && element instanceof Element && typeof editorVersion === 'number') {
+      if (editorVersions.get(element) === version) editorVersions.set(element, editorVersion);
+    }
+    return answer;
+  }
+
+  /** Nobody knows what has become of the input. */
+  function loseControl(): void {
+    parts.connection.doubt();
+    parts.control.lose();
+  }
+
+  function fail(error: unknown, { event, generation }: Waiting): undefined {
+    const { status, isNotDispatched, isStale } = marksOf(error);
+    if (isStale || state.generation !== generation) throw error;
+    if (!isNotDispatched) {
+      loseControl();
+      parts.tools.notice(status === 409 ? CONFLICT : textOfFailure(error));
+    } else if (event === 'scroll') {
+      return undefined;
+    } else if (event === 'input') {
+      // A press on "Enviar" must not send what stood there before.
+      for (const entry of waiting) entry.isVoid ||= ACTIONS.includes(entry.event);
+      parts.tools.notice(VIEW_CHANGED);
+    } else if (ACTIONS.includes(event)) {
+      parts.tools.notice(VIEW_CHANGED);
+    }
+    throw Object.assign(error as Error, { isTold: true });
+  }
+
+  return {
+    /** Nothing is on its way, so what the server says is how things are. */
+    isIdle,
+
+    /**
+     * `data` may be a function, which is asked when the input leaves. Answers nothing when the input has become
+     * pointless.
+     */
+    enqueue(
+      target: Element | string,
+      event: string,
+      data: Waiting['data'] = {},
+      context = state.context,
+    ): Promise<CommandAnswer | undefined> {
+      if (!state.isController) return Promise.reject(failure('Esta pestaña está en modo lectura', { isStale: true }));
+      const node = typeof target === 'string' ? target : idOf(target);
+      if (!node) return Promise.reject(failure('Control no disponible', { isStale: true }));
+      const { generation } = state;
+      const before = MERGED.includes(event) ? earlier(node, event) : undefined;
+      if (before && before.context === context && before.generation === generation) {
+        before.data = data;
+        return before.job;
+      }
+      const entry = { node, event, context, generation, data } as Waiting;
+      waiting.push(entry);
+      entry.job = inTurn(() => deliver(entry))
+        .catch((error) => fail(error, entry))
+        .finally(() => {
+          waiting.splice(waiting.indexOf(entry), 1);
+          parts.connection.settled();
+        });
+      return entry.job;
+    },
+
+    /** What waits for this field says what stands in it now, whatever is typed before it leaves. */
+    freeze(node: string): void {
+      for (const entry of waiting) {
+        if (entry.node === node && typeof entry.data === 'function') entry.data = entry.data();
+      }
+    },
+
+    /** Anything else that acts on the server: `task` delivers it under the number that is next by then. */
+    queueOperation<Answer extends { next: number; revision?: number; result?: { revision?: number } }>(
+      task: () => Promise<Answer>,
+    ): Promise<Answer> {
+      const { generation } = state;
+      return inTurn(async () => {
+        if (!state.isController || state.generation !== generation) {
+          throw failure('Esta pestaña no tiene el control', { isStale: true });
+        }
+        try {
+          const answer = await task();
+          checkGeneration(state, generation, 'Servidor reiniciado durante la operación');
+          state.seq = answer.next;
+          state.revisionFloor = Math.max(state.revisionFloor, answer.revision ?? answer.result?.revision ?? 0);
+          return answer;
+        } catch (error) {
+          const { isStale, isNotDispatched } = marksOf(error);
+          if (isStale || state.generation !== generation) throw error;
+          if (!isNotDispatched) loseControl();
+          parts.tools.notice(textOfFailure(error));
+          throw Object.assign(error as Error, { isTold: true });
+        }
+      });
+    },
+
+    /** What has become of the last input that was on its way when control was lost. */
+    learn(result: unknown): void {
+      const { edited } = (result ?? {}) as Partial<CommandResult>;
+      if (edited) cutSent(edited);
+    },
+
+    /** The input method has done its work. */
+    catchUp(): void {
+      for (const { node, before, value } of late) cutField(node, before, value);
+      late = [];
+    },
+
+    /** The server has begun anew, or somebody else may have written. */
+    forgetTexts(): void {
+      texts.clear();
+      late = [];
+    },
+  };
+}
+
+export type Queue = ReturnType<typeof createQueue>;

@@ -1,0 +1,69 @@
+import { failure, marksOf, type State } from './state.ts';
+
+const PATIENCE = 45_000;
+
+const UNREACHABLE = 'Error de conexión';
+
+interface Options {
+  method?: string;
+  headers?: Record<string, string>;
+  body?: BodyInit;
+  keepalive?: boolean;
+}
+
+async function contentOf(response: Response): Promise<unknown> {
+  try {
+    return await response.json();
+  } catch {
+    throw failure('Respuesta incompleta', response.ok ? {} : { status: response.status });
+  }
+}
+
+/** The server's answer. The limit holds until its last byte. */
+export async function fetchJSON<Answer>(url: string, options: Options = {}, limit = PATIENCE): Promise<Answer> {
+  const cancel = new AbortController();
+  let isLate = false;
+  const timer = setTimeout(() => {
+    isLate = true;
+    cancel.abort();
+  }, limit);
+  try {
+    const given = { credentials: 'same-origin', ...options, signal: cancel.signal } as const;
+    const response = await fetch(url, given).catch(() => {
+      // Each browser has words of its own for it.
+      throw failure(UNREACHABLE);
+    });
+    const answer = await contentOf(response);
+    if (response.ok) return answer as Answer;
+    const { error } = (answer ?? {}) as { error?: string };
+    throw failure(error || UNREACHABLE, { status: response.status });
+  } catch (error) {
+    throw isLate ? failure('Se agotó el tiempo de respuesta; comprobando el recibo.') : error;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+export interface Terms {
+  limit?: number;
+  /** A word on leaving has to outlive the page. */
+  keepalive?: boolean;
+}
+
+export type Request = <Answer = unknown>(url: string, body?: object, terms?: Terms) => Promise<Answer>;
+
+/** `onSignedOut`: the session that the request was made in has ended. */
+export function createRequest(state: State, onSignedOut: () => void): Request {
+  return async (url, body, { limit, keepalive } = {}) => {
+    const { generation, session, fence } = state;
+    const headers = { 'Content-Type': 'application/json', 'X-CSRF-Token': session?.csrf ?? '', 'X-ZUV-Fence': fence };
+    const options = body && { method: 'POST', headers, body: JSON.stringify(body), keepalive };
+    try {
+      return await fetchJSON(url, options, limit);
+    } catch (error) {
+      const isCurrent = session !== undefined && state.session === session && state.generation === generation;
+      if (isCurrent && marksOf(error).status === 401) onSignedOut();
+      throw state.generation === generation ? error : Object.assign(error as Error, { isStale: true });
+    }
+  };
+}

@@ -1,0 +1,129 @@
+// Where everything that scrolls stands. The user's own place comes first, and whoever is at an end goes on following it.
+// Heights differ between two browsers, so an end is told as an end, never as a number of pixels.
+import type { ElementRecord } from '../records.ts';
+
+const AT_END = 4;
+/** What differs between the two ends may change by this much from one state to the next. */
+const NEARLY = 40;
+/** Further than any end. */
+const BEYOND = 10_000_000;
+
+interface Place {
+  /** Where the element was left, by the view or by the user. */
+  top: number;
+  left: number;
+  isAtEnd: boolean;
+  /** What the server told last, until the user has scrolled: the next it tells is its answer to that. */
+  told?: { top: number; left: number };
+  /** How much further its end lies here than at the server. Unknown until the server has been seen at its end. */
+  gap?: number;
+  /** The user's last move is on its way to the server, which may still tell an older place. */
+  isHeld: boolean;
+}
+
+/** A move of the user's, on its way to the server. */
+export interface Move {
+  scrollTop: number;
+  scrollLeft: number;
+  /** The server has it. */
+  release(): void;
+}
+
+const AT_START = { top: 0, left: 0, isAtEnd: false, isHeld: false };
+
+const endOf = ({ scrollHeight, clientHeight }: Element) => scrollHeight - clientHeight;
+
+export function createScrolling() {
+  const places = new WeakMap<Element, Place>();
+  /** Of the last state. */
+  let told: { element: Element; top: number; left: number }[] = [];
+  /** The user has just moved them, and the browser has not told it yet. */
+  let moving = new Set<Element>();
+
+  function isWhereItWas(element: Element): boolean {
+    const place = places.get(element);
+    return place !== undefined && place.top === element.scrollTop && place.left === element.scrollLeft;
+  }
+
+  function put(element: Element, top: number, left: number): void {
+    if (element.scrollTop !== top || element.scrollLeft !== left) {
+      element.scrollTo({ top, left, behavior: 'instant' });
+    }
+  }
+
+  /** Whether the server is at its end too, as far as can be told from here. */
+  function follows(place: Place, top: number, end: number): boolean {
+    if (place.isAtEnd) return place.gap === undefined || end - top <= place.gap + NEARLY;
+    return top > (place.told?.top ?? place.top) && end - top <= NEARLY;
+  }
+
+  function settle(element: Element, top: number, left: number, end: number): void {
+    const place = places.get(element) ?? { ...AT_START, told: AT_START };
+    if (place.isHeld) {
+      if (place.isAtEnd) put(element, end, element.scrollLeft);
+      return;
+    }
+    const isFollowing = follows(place, top, end);
+    const isMoved = place.told && (place.told.top !== top || place.told.left !== left);
+    if (isFollowing) put(element, end, left);
+    else if (isMoved) put(element, top, left);
+    Object.assign(place, { isAtEnd: isFollowing, told: { top, left }, gap: isFollowing ? end - top : undefined });
+    places.set(element, place);
+  }
+
+  /** What the browser itself moves, because the content has shrunk, is no move of the user's. */
+  function note(element: Element): void {
+    const place = places.get(element);
+    if (place) Object.assign(place, { top: element.scrollTop, left: element.scrollLeft });
+  }
+
+  return {
+    /** Before anything changes. */
+    begin(): void {
+      moving = new Set(told.map(({ element }) => element).filter((element) => !isWhereItWas(element)));
+      told = [];
+    },
+
+    tell(element: Element, { scrollTop, scrollLeft }: ElementRecord['props']): void {
+      if (scrollTop !== undefined) told.push({ element, top: Number(scrollTop), left: Number(scrollLeft ?? 0) });
+    },
+
+    /** Once the whole tree stands: what is not in the page cannot scroll. All is measured before anything moves. */
+    finish(): void {
+      const still = told.filter(({ element }) => !moving.has(element));
+      const ends = still.map(({ element }) => endOf(element));
+      for (const [at, { element, top, left }] of still.entries()) settle(element, top, left, ends[at] ?? 0);
+      for (const { element } of still) note(element);
+    },
+
+    /** A picture has arrived, and what it stands in has grown. */
+    grow(inner: Element): void {
+      for (let element = inner.parentElement; element; element = element.parentElement) {
+        const place = places.get(element);
+        if (!place?.isAtEnd) continue;
+        put(element, endOf(element), element.scrollLeft);
+        place.gap = undefined;
+        note(element);
+      }
+    },
+
+    /** Nothing when it was the view that has moved the element. */
+    byUser(element: Element): Move | undefined {
+      if (isWhereItWas(element)) return undefined;
+      const { scrollTop: top, scrollLeft: left } = element;
+      const end = endOf(element);
+      const isAtEnd = end > 0 && top >= end - AT_END;
+      const place: Place = { top, left, isAtEnd, isHeld: true };
+      places.set(element, place);
+      return {
+        scrollTop: isAtEnd ? BEYOND : top,
+        scrollLeft: left,
+        release() {
+          place.isHeld = false;
+        },
+      };
+    },
+  };
+}
+
+export type Scrolling = ReturnType<typeof createScrolling>;

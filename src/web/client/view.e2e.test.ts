@@ -1,0 +1,141 @@
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { launchBrowser, webScripts } from '../../../test/mirrored.ts';
+import type { ElementRecord, PageRecord } from '../records.ts';
+import type { View } from './view.ts';
+
+declare const ZUVWebClient: { createView(host: Element): View };
+declare const view: View;
+
+let browser: Browser;
+let page: Page;
+beforeAll(async () => {
+  browser = await launchBrowser();
+  page = await browser.newPage();
+});
+afterAll(() => browser.close());
+
+const text = (id: string, content: string): PageRecord => ({ id, text: content });
+const element = (id: string, tag: string, more: Partial<ElementRecord> = {}): ElementRecord => ({
+  id,
+  tag,
+  attrs: {},
+  props: {},
+  children: [],
+  ...more,
+});
+const body = (...children: PageRecord[]) => element('n1', 'body', { children });
+
+async function open(): Promise<void> {
+  const { client } = await webScripts();
+  await page.setContent('<main id="host"></main>');
+  await page.addScriptTag({ content: client });
+  await page.evaluate(() => {
+    const host = document.getElementById('host') as HTMLElement;
+    Object.assign(globalThis, { view: ZUVWebClient.createView(host) });
+  });
+}
+
+const apply = (...children: PageRecord[]) => page.evaluate((tree) => view.apply(tree), body(...children));
+const html = () => page.locator('#host').innerHTML();
+
+test('what the user is typing into stays his, and gets the server’s state once he is done', async () => {
+  await open();
+  const field = (value: string) => element('n2', 'textarea', { props: { value } });
+  await apply(field('del servidor'), text('n3', 'uno'));
+  await page.evaluate(() => {
+    view.editing.add('n2');
+    const area = document.querySelector('textarea') as HTMLTextAreaElement;
+    area.value = 'añadido 東京';
+    area.setSelectionRange(2, 4);
+  });
+  await apply(field('más nuevo'), text('n3', 'dos'));
+  const now = () =>
+    page.evaluate(() => {
+      const { value, selectionStart, nextSibling } = document.querySelector('textarea') as HTMLTextAreaElement;
+      return [value, selectionStart, nextSibling?.textContent];
+    });
+  expect(await now()).toEqual(['añadido 東京', 2, 'dos']);
+  await page.evaluate(() => {
+    view.editing.delete('n2');
+    view.catchUp();
+  });
+  expect((await now())[0]).toBe('más nuevo');
+});
+
+test('elements are moved, not made anew, unless their kind changes', async () => {
+  await open();
+  const rows = ['n2', 'n3', 'n4'].map((id) => element(id, 'p', { children: [text(`${id}0`, id)] }));
+  await apply(...rows);
+  await page.evaluate(() => {
+    for (const row of document.querySelectorAll('p')) Object.assign(row, { mark: row.textContent });
+  });
+  await apply(...rows.toReversed());
+  const marks = () => page.evaluate(() => [...document.querySelectorAll('p')].map((row) => Reflect.get(row, 'mark')));
+  expect(await marks()).toEqual(['n4', 'n3', 'n2']);
+  await apply(text('n2', 'texto'), element('n3', 'section'));
+  expect(await html()).toBe('<div data-zuv-node="n1">texto<section data-zuv-node="n3"></section></div>');
+});
+
+test('nothing that could run gets in, and drawings keep their own names', async () => {
+  await open();
+  const attrs = { onclick: 'x()', ONLOAD: 'x()', srcdoc: '<b>', title: 'sí' };
+  const stops = element('n4', 'lineargradient', { attrs: { id: 'g' } });
+  await apply(element('n2', 'p', { attrs }), element('n3', 'svg', { children: [stops] }));
+  expect(await html()).toContain('<p data-zuv-node="n2" title="sí"></p>');
+  const names = await page.evaluate(() => {
+    const drawn = document.querySelector('svg')?.firstElementChild;
+    return [drawn?.localName, drawn?.namespaceURI];
+  });
+  expect(names).toEqual(['linearGradient', 'http://www.w3.org/2000/svg']);
+});
+
+test('a list shows the server’s choice, however its options move', async () => {
+  await open();
+  const list = (options: string[], value: string) => {
+    const children = options.map((name) =>
+      element(`n${name.charCodeAt(0)}`, 'option', { attrs: { value: name }, children: [text(`n9${name}`, name)] }),
+    );
+    return element('n2', 'select', { props: { value, selectedIndex: options.indexOf(value) }, children });
+  };
+  const chosen = () => page.locator('select').evaluate((one) => [(one as HTMLSelectElement).value]);
+  for (const [options, value] of [
+    [['a', 'b', 'c'], 'c'],
+    [['a', 'c', 'b'], 'c'],
+    [['x', 'y'], 'y'],
+  ] as const) {
+    await apply(list([...options], value));
+    expect(await chosen()).toEqual([value]);
+  }
+});
+
+test('an uploaded picture goes where the caret was, into the words that were typed since, once', async () => {
+  await open();
+  const editor = (version: number, ...children: PageRecord[]) =>
+    element('n2', 'div', {
+      attrs: { contenteditable: 'true' },
+      props: { editorVersion: version },
+      children: [element('n3', 'span', { children })],
+    });
+  await apply(editor(1, text('n4', 'AB')));
+  const after = editor(2, text('n4', 'AB'), element('n5', 'img'));
+  const merged = await page.evaluate((tree) => {
+    view.editing.add('n2');
+    const words = document.querySelector('span')?.firstChild as Text;
+    const anchor = document.createRange();
+    anchor.setStart(words, 1);
+    anchor.collapse(true);
+    getSelection()?.collapse(words, 1);
+    document.execCommand('insertText', false, 'X');
+    const receipt = { node: 'n2', from: 1, to: 2 };
+    for (let count = 0; count < 2; count++) view.mergeUpload(tree, 'n2', receipt, anchor);
+    const span = document.querySelector('span') as Element;
+    return [...span.childNodes].map((node) => (node instanceof Text ? node.data : node.nodeName));
+  }, body(after));
+  expect(merged).toEqual(['A', 'IMG', 'XB']);
+  const refused = page.evaluate(
+    (tree) => view.mergeUpload(tree, 'n2', { node: 'n2', from: 7, to: 8 }, undefined),
+    body(after),
+  );
+  await expect(refused).rejects.toThrow('El contenido cambió durante la subida');
+});

@@ -1,0 +1,230 @@
+// A living copy of the page that runs on the server. Each new state changes only what differs, so caret, selection and
+// loaded pictures stay, and what the user is typing into is left alone.
+import type { ElementRecord, PageRecord, PageSnapshot } from '../records.ts';
+import { createScrolling, type Scrolling } from './scrolling.ts';
+
+const SVG = 'http://www.w3.org/2000/svg';
+
+/** By the names in the records: those that SVG knows only in its own spelling have it here. */
+const SVG_NAMES: Record<string, string> = {
+  ...Object.fromEntries(
+    ['svg', 'path', 'circle', 'rect', 'line', 'polyline', 'polygon', 'ellipse', 'g', 'defs', 'stop', 'mask'].map(
+      (name) => [name, name],
+    ),
+  ),
+  lineargradient: 'linearGradient',
+  radialgradient: 'radialGradient',
+  clippath: 'clipPath',
+  animatetransform: 'animateTransform',
+};
+
+const PROPERTIES = ['value', 'checked', 'selectedIndex', 'open'] as const;
+const DOCUMENT_ATTRIBUTES = ['class', 'style', 'dir', 'lang'];
+
+export const NODE = 'data-zuv-node';
+
+/** Of the rich field's content, as the server counts them. */
+export const editorVersions = new WeakMap<Element, number>();
+
+export interface View {
+  nodes: Map<string, Node>;
+  /** Fields that no state may write to. */
+  editing: Set<string>;
+  apply(tree: PageRecord | null, document?: PageSnapshot['document']): void;
+  /** Gives fields that the user has done with what the last state had for them. */
+  catchUp(): void;
+  scrolling: Scrolling;
+  mergeUpload(tree: PageRecord, id: string, receipt: EditorReceipt | undefined, anchor: Range | undefined): void;
+}
+
+/** What an upload into a rich field has made of it. */
+export interface EditorReceipt {
+  node: string;
+  from: number;
+  to: number;
+}
+
+const isText = (record: PageRecord): record is { id: string; text: string } => 'text' in record;
+
+const isAttachment = ({ tag, attrs }: ElementRecord) => tag === 'img' || /(^|\s)kb-file(\s|$)/.test(attrs.class ?? '');
+
+function attachmentsIn(record: PageRecord): ElementRecord[] {
+  if (isText(record)) return [];
+  return isAttachment(record) ? [record] : record.children.flatMap(attachmentsIn);
+}
+
+function find(record: PageRecord, id: string): PageRecord | undefined {
+  if (record.id === id) return record;
+  if (isText(record)) return undefined;
+  for (const child of record.children) {
+    const found = find(child, id);
+    if (found) return found;
+  }
+  return undefined;
+}
+
+function make(record: PageRecord): Node {
+  if (isText(record)) return document.createTextNode(record.text);
+  const svg = SVG_NAMES[record.tag];
+  if (svg) return document.createElementNS(SVG, svg);
+  return document.createElement(record.tag === 'body' ? 'div' : record.tag);
+}
+
+const isSameKind = (one: PageRecord, other: PageRecord) =>
+  isText(one) ? isText(other) : !isText(other) && one.tag === other.tag;
+
+function write(element: Element, name: string, value: unknown): void {
+  try {
+    if (Reflect.get(element, name) !== value) Reflect.set(element, name, value);
+  } catch {
+    // What the element refuses costs nothing else.
+  }
+}
+
+/** `afterBody`: the document's own classes follow this tab, not the server's window. */
+export function createView(host: Element, afterBody: () => void = () => {}): View {
+  const nodes = new Map<string, Node>();
+  const editing = new Set<string>();
+  const shown = new WeakMap<Node, PageRecord>();
+  const known = new WeakMap<Element, Set<string>>();
+  const scrolling = createScrolling();
+  /** Of the last state, what it had for fields that were being edited. */
+  const skipped = new Map<string, ElementRecord>();
+
+  function syncAttributes(element: Element, { id, attrs }: ElementRecord, last: ElementRecord | undefined): void {
+    if (!last) element.setAttribute(NODE, id);
+    for (const name of element.getAttributeNames()) {
+      if (name !== NODE && !Object.hasOwn(attrs, name)) element.removeAttribute(name);
+    }
+    for (const [name, value] of Object.entries(attrs)) {
+      if (/^on/i.test(name) || name.toLowerCase() === 'srcdoc' || element.getAttribute(name) === String(value))
+        continue;
+      element.setAttribute(name, String(value));
+    }
+  }
+
+  const isAlike = (one: Record<string, unknown>, other: Record<string, unknown>) => {
+    const names = Object.keys(one);
+    return names.length === Object.keys(other).length && names.every((name) => one[name] === other[name]);
+  };
+
+  function syncChildren(element: Element, children: readonly PageRecord[]): void {
+    let cursor = element.firstChild;
+    for (const record of children) {
+      const node = patch(record);
+      if (node !== cursor) element.insertBefore(node, cursor);
+      cursor = node.nextSibling;
+    }
+    while (cursor) {
+      const next = cursor.nextSibling;
+      cursor.remove();
+      cursor = next;
+    }
+  }
+
+  function patch(record: PageRecord): Node {
+    const found = nodes.get(record.id);
+    const last = found && shown.get(found);
+    const node = found && last && isSameKind(last, record) ? found : make(record);
+    if (node !== found) nodes.set(record.id, node);
+    shown.set(node, record);
+    if (isText(record)) {
+      if ((node as Text).data !== record.text) (node as Text).data = record.text;
+      return node;
+    }
+    const element = node as Element;
+    const before = node === found && last && !isText(last) ? last : undefined;
+    const { props } = record;
+    const { editorVersion } = props;
+    // In a rich field the browser changes attributes itself.
+    const isTouched = editorVersion !== undefined && !editing.has(record.id);
+    if (!before || isTouched || !isAlike(before.attrs, record.attrs)) syncAttributes(element, record, before);
+    if (editing.has(record.id)) {
+      skipped.set(record.id, record);
+      return element;
+    }
+    if (typeof editorVersion === 'number') {
+      editorVersions.set(element, editorVersion);
+      known.set(element, new Set(attachmentsIn(record).map(({ id }) => id)));
+    }
+    // A field scrolls with its caret.
+    if (!('value' in props || 'editorVersion' in props)) scrolling.tell(element, props);
+    syncChildren(element, record.children);
+    for (const name of PROPERTIES) if (name in props) write(element, name, props[name]);
+    return element;
+  }
+
+  function syncDocument(body: ElementRecord, root: Record<string, string>): void {
+    for (const [element, attrs] of [
+      [document.body, body.attrs],
+      [document.documentElement, root],
+    ] as const) {
+      for (const name of DOCUMENT_ATTRIBUTES) {
+        const value = attrs[name];
+        if (value === undefined) element.removeAttribute(name);
+        else if (element.getAttribute(name) !== value) element.setAttribute(name, value);
+      }
+    }
+    afterBody();
+  }
+
+  // Pictures tell it to nobody around them.
+  host.addEventListener('load', ({ target }) => target instanceof Element && scrolling.grow(target), true);
+
+  return {
+    nodes,
+    editing,
+    scrolling,
+
+    apply(tree, state) {
+      if (!tree) return;
+      if (host.id === 'web-root' && !isText(tree) && tree.tag === 'body') syncDocument(tree, state?.attrs ?? {});
+      skipped.clear();
+      scrolling.begin();
+      const root = patch(tree);
+      if (host.firstChild !== root) host.replaceChildren(root);
+      scrolling.finish();
+      for (const [id, node] of nodes) if (!node.isConnected && !editing.has(id)) nodes.delete(id);
+    },
+
+    catchUp() {
+      for (const [id, record] of skipped) {
+        if (editing.has(id)) continue;
+        skipped.delete(id);
+        if (nodes.get(id)?.isConnected) patch(record);
+      }
+    },
+
+    mergeUpload(tree, id, receipt, anchor) {
+      const record = find(tree, id);
+      const element = nodes.get(id);
+      const version = element instanceof Element ? editorVersions.get(element) : undefined;
+      const isRight =
+        record &&
+        !isText(record) &&
+        element instanceof Element &&
+        receipt?.node === id &&
+        (version === receipt.from || version === receipt.to) &&
+        record.props.editorVersion === receipt.to;
+      if (!isRight) {
+        throw new Error('El contenido cambió durante la subida; conserva el borrador y vuelve a abrir la tarjeta');
+      }
+      const all = attachmentsIn(record);
+      const seen = known.get(element) ?? new Set<string>();
+      const fresh = all.filter((one) => !seen.has(one.id) && !element.querySelector(`[${NODE}="${one.id}"]`));
+      const isInside = anchor && element.contains(anchor.startContainer) && element.contains(anchor.endContainer);
+      if (fresh.length > 0 && !isInside) {
+        throw new Error('El punto de inserción cambió; conserva el borrador y vuelve a abrir la tarjeta');
+      }
+      for (const attachment of fresh) {
+        const node = patch(attachment);
+        anchor?.insertNode(node);
+        anchor?.setStartAfter(node);
+        anchor?.collapse(true);
+      }
+      for (const { id: attachment } of all) seen.add(attachment);
+      known.set(element, seen);
+      editorVersions.set(element, receipt.to);
+    },
+  };
+}

@@ -1,0 +1,69 @@
+// Files whose every change is on disk before anything goes on, written in the background.
+import { dirname } from 'node:path';
+import { attemptAsync } from '../../base/answer.ts';
+import { flushFolderAsync } from '../../base/main/flush.ts';
+import type { Disk } from '../../base/main/services.ts';
+import { PRIVATE } from '../../base/main/write.ts';
+
+/** A file that only grows. `size` is that of its whole lines: what stands behind them was cut as it was written. */
+export function createLog(disk: Disk, file: string, size: number) {
+  let end = size;
+  /** A line would go on in the middle of what stands there, and neither could be read again. */
+  let endsTorn = true;
+  // The system flushes what it writes before it answers. Web mode runs on Linux alone, which knows how.
+  const { O_APPEND, O_CREAT, O_WRONLY, O_DSYNC } = disk.fs.constants;
+  const flags = O_APPEND | O_CREAT | O_WRONLY | O_DSYNC;
+
+  return {
+    size: () => end,
+
+    /** On disk when it resolves. When it rejects, nothing has changed. */
+    async append(lines: string): Promise<void> {
+      const bytes = Buffer.from(lines);
+      const handle = await disk.fs.promises.open(file, flags, PRIVATE);
+      try {
+        if (endsTorn) await handle.truncate(end);
+        endsTorn = true;
+        const { bytesWritten } = await handle.write(bytes);
+        // A disk that fills up in the middle reports no failure. The rest is offered again to get the reason.
+        if (bytesWritten < bytes.length) await handle.appendFile(bytes.subarray(bytesWritten));
+        if (end === 0) await flushFolderAsync(disk, dirname(file));
+        end += bytes.length;
+        endsTorn = false;
+      } catch (failure) {
+        // A start that comes before the next line should find nothing of this one.
+        await attemptAsync(() => handle.truncate(end));
+        throw failure;
+      } finally {
+        void attemptAsync(() => handle.close());
+      }
+    },
+
+    /** Another file has its name now, or none. */
+    replaced(newSize: number): void {
+      end = newSize;
+      endsTorn = false;
+    },
+  };
+}
+
+/** Replaces a file, or leaves the old one in place and rejects. Answers the new size. */
+export async function replaceDurably(disk: Disk, file: string, pieces: Iterable<string>): Promise<number> {
+  const { promises } = disk.fs;
+  // A fixed name, so that the next attempt clears what a crash left.
+  const draft = `${file}.tmp`;
+  const discard = () => promises.rm(draft, { force: true });
+  await discard();
+  try {
+    // Piece by piece, so that the main loop goes on in between.
+    await promises.writeFile(draft, pieces, { flag: 'wx', mode: PRIVATE, flush: true });
+    const { size } = await promises.stat(draft);
+    await promises.rename(draft, file);
+    // The name is given either way.
+    await attemptAsync(() => flushFolderAsync(disk, dirname(file)));
+    return size;
+  } catch (failure) {
+    await attemptAsync(discard);
+    throw failure;
+  }
+}

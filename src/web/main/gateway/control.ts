@@ -1,0 +1,121 @@
+// Several tabs may watch, one may act. Whatever was sent before control changed hands acts no more: it carries an
+// older fence.
+import type { GatewayOptions } from '../ports.ts';
+import { waits } from '../waits.ts';
+import { refuse } from './failure.ts';
+import { randomToken, type Sessions } from './sessions.ts';
+
+export const CLIENT = /^[A-Za-z\d-]{8,80}$/;
+
+const RESTARTING = 'El trabajador se está reiniciando';
+
+export interface Tab {
+  token: string;
+  client: string;
+  /** What its request carries. */
+  fence: unknown;
+}
+
+export function createControl({ services: { clock }, host }: GatewayOptions, sessions: Sessions) {
+  /** `until` is on the monotonic clock: a changed clock or a suspended server hands control to nobody. */
+  let holder: { token: string; client: string; until: number } | undefined;
+  let fence = randomToken();
+  let version = 0;
+  let isRestarting = false;
+
+  function renewFence(): void {
+    fence = randomToken();
+    version++;
+  }
+
+  /** Nobody has control from now on. Answers the version that says so. */
+  async function clear(): Promise<number> {
+    holder = undefined;
+    renewFence();
+    const cleared = version;
+    await host.cancelGestures();
+    return cleared;
+  }
+
+  const holds = (token: string, client: string) =>
+    holder?.token === token && holder.client === client && holder.until > clock.monotonic();
+
+  function requireSession(token: string): void {
+    if (isRestarting) refuse(503, RESTARTING);
+    if (!sessions.get(token)) refuse(401, 'Sesión caducada');
+  }
+
+  function checkFence(presented: unknown): void {
+    if (presented !== fence) refuse(409, 'La acción fue cancelada por Detener todo');
+  }
+
+  return {
+    state: () => ({ controller: holder?.client ?? null, controlVersion: version, fence }),
+    fence: () => fence,
+    isRestarting: () => isRestarting,
+    requireSession,
+    checkFence,
+    clear,
+
+    /** Throws unless this tab may act now. */
+    lease({ token, client, fence: presented }: Tab): void {
+      requireSession(token);
+      if (!holds(token, client)) refuse(409, 'Esta pestaña no tiene el control');
+      checkFence(presented);
+    },
+
+    extend(): void {
+      if (holder) holder.until = clock.monotonic() + waits.lease;
+    },
+
+    async claim({ token, client }: Tab, { renew, activate }: { renew: boolean; activate: boolean }): Promise<void> {
+      const isHolder = holds(token, client);
+      if (renew && !isHolder) refuse(409, 'El control terminó');
+      const isTaken = holder !== undefined && holder.until > clock.monotonic() && !isHolder;
+      if (isTaken && !activate) refuse(409, 'Otra pestaña tiene el control');
+      if (!isHolder) {
+        const cleared = await clear();
+        if (version !== cleared || holder) refuse(409, 'El control cambió durante la recuperación');
+        requireSession(token);
+        version++;
+      }
+      holder = { token, client, until: clock.monotonic() + waits.lease };
+    },
+
+    async release({ token, client }: Tab): Promise<void> {
+      if (holds(token, client)) await clear();
+    },
+
+    /**
+     * The session has ended, whether or not its tab still had control. Whoever leaves waits for no page: the next tab
+     * ends its gestures once more.
+     */
+    signedOut(token: string): void {
+      if (holder?.token === token) clear().catch(() => {});
+    },
+
+    /** A copy of a lost input that is still on its way must not act any more. */
+    fenceOff({ token, client, fence: presented }: Tab): void {
+      if (holds(token, client) && presented === fence) renewFence();
+    },
+
+    /** At once, before anything waits. */
+    dropAll(): void {
+      holder = undefined;
+      renewFence();
+    },
+
+    restart(): void {
+      isRestarting = true;
+      holder = undefined;
+      renewFence();
+    },
+
+    async expire(): Promise<void> {
+      if (!holder || holder.until > clock.monotonic()) return;
+      await clear().catch(host.onEffectTimeout);
+    },
+  };
+}
+
+export type Control = ReturnType<typeof createControl>;

@@ -1,0 +1,371 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { get } from 'node:http';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { brotliDecompressSync } from 'node:zlib';
+import { describe, expect, test } from 'vitest';
+import { put } from '../../../../test/files.ts';
+import { div, startGateway } from '../../../../test/web-gateway.ts';
+import { DAY, MINUTE } from '../../../base/durations.ts';
+import { MiB } from '../../../base/sizes.ts';
+import { waits } from '../waits.ts';
+
+const PIXELS = 'iVBORw0KGgo'.padEnd(9000, 'A');
+const picture = `data:image/png;base64,${PIXELS}`;
+
+test.each<[string, string, string, Record<string, string | undefined>, number, string]>([
+  ['another host', 'GET', '/health', { host: 'evil.example' }, 403, 'Invalid host'],
+  ['a query', 'GET', '/health?x', {}, 400, 'Invalid URL'],
+  ['another place', 'GET', '//evil.example/', {}, 400, 'Invalid URL'],
+  ['dots', 'GET', '/blob/../health', {}, 404, 'Ruta no encontrada'],
+  ['hidden dots', 'GET', '/blob/%2e%2e/health', {}, 404, 'Ruta no encontrada'],
+  ['an empty query', 'GET', '/health?', {}, 404, 'Ruta no encontrada'],
+  ['another method', 'PUT', '/health', {}, 405, 'Method not allowed'],
+  ['a page of somebody else', 'GET', '/health', { origin: 'https://evil.example' }, 403, 'Origin rejected'],
+  ['a post from nowhere', 'POST', '/login', { origin: undefined }, 403, 'Origin rejected'],
+  ['a form', 'POST', '/login', { 'content-type': 'text/plain' }, 415, 'JSON required'],
+  ['nobody', 'GET', '/snapshot', {}, 401, 'Inicia sesión'],
+  ['nobody, for what is not there', 'POST', '/health', {}, 401, 'Inicia sesión'],
+])('a request from or with %s is refused', async (_, method, path, headers, status, error) => {
+  const { send } = await startGateway();
+  expect(await send(method, path, { headers })).toMatchObject({ status, json: { error } });
+});
+
+describe('signing in', () => {
+  test('opens a session that a restart keeps, and only for the one cookie and its own page', async () => {
+    const { signIn, send, directory, begin } = await startGateway();
+    const { reply, cookie, get, post } = await signIn();
+    expect(String(reply.headers['set-cookie'])).toMatch(
+      /^__Host-zuv=[\w-]{43}; Path=\/; Secure; HttpOnly; SameSite=Strict; Max-Age=86400$/,
+    );
+    expect((await get('/session')).json).toMatchObject({ uid: '1000', csrf: reply.json.csrf, controller: null });
+    expect((await get('/nothing')).status).toBe(404);
+    expect((await send('GET', '/session', { headers: { cookie: `${cookie}; ${cookie}` } })).status).toBe(401);
+    expect((await post('/stop', {}, { 'x-csrf-token': 'other' })).json).toEqual({ error: 'CSRF rejected' });
+    const stored = readFileSync(join(directory, 'sessions', 'sessions.json'), 'utf8');
+    expect(stored).not.toContain(cookie?.split('=')[1]);
+    begin().close();
+    expect((await post('/logout')).json).toEqual({ ok: true });
+    expect((await get('/session')).status).toBe(401);
+  });
+
+  test('ends after a day, and everybody signs in anew where the list of sessions is damaged', async () => {
+    const { signIn, clock, directory, begin } = await startGateway();
+    const { get } = await signIn();
+    clock.setNow(clock.now() + DAY);
+    expect((await get('/session')).status).toBe(401);
+    const file = join(directory, 'sessions', 'sessions.json');
+    for (const damaged of ['{"a":null}', '{"a":{"uid":"10']) {
+      writeFileSync(file, damaged);
+      begin().close();
+      expect(existsSync(file)).toBe(false);
+    }
+  });
+
+  test('out again waits for no page', async () => {
+    const { openTab, host } = await startGateway();
+    const tab = await openTab();
+    await tab.control();
+    host.cancelGestures.mockReturnValue(new Promise(() => {}));
+    expect((await tab.post('/logout')).json).toEqual({ ok: true });
+  });
+
+  test('says so when the server cannot keep the session', async () => {
+    const { signIn, directory } = await startGateway();
+    mkdirSync(join(directory, 'sessions', 'sessions.json'));
+    expect((await signIn()).reply).toMatchObject({ status: 500, json: { error: /disco/ } });
+  });
+
+  test('twelve wrong passwords close the door for a minute, whatever the clock says', async () => {
+    const { send, host, clock } = await startGateway();
+    const attempt = (login = ' Ana', from = '10.0.0.1') =>
+      send('POST', '/login', { body: { login, password: 'wrong' }, headers: { 'x-forwarded-for': from } });
+    for (let tried = 0; tried < 12; tried++) expect((await attempt()).status).toBe(401);
+    host.authenticate.mockClear();
+    clock.setNow(clock.now() + DAY);
+    expect((await attempt('ana')).json).toEqual({ error: 'Demasiados intentos; espera un minuto.' });
+    expect(host.authenticate).not.toHaveBeenCalled();
+    expect([(await attempt('ana', '10.0.0.2')).status, (await attempt('eva')).status]).toEqual([401, 401]);
+    await clock.advance(MINUTE);
+    expect((await attempt()).status).toBe(401);
+  });
+});
+
+describe('control', () => {
+  test('is held by one tab, goes to whoever takes it, and what was sent before acts no more', async () => {
+    const { openTab, host } = await startGateway();
+    const [one, two] = [await openTab('tab-number-one'), await openTab('tab-number-two')];
+    expect((await one.act()).json).toEqual({ error: 'Esta pestaña no tiene el control' });
+    await one.control();
+    expect((await one.act()).json).toEqual({ ok: true, result: { state: 'persisted', revision: 2 }, next: 2 });
+    expect((await two.control()).json).toEqual({ error: 'Otra pestaña tiene el control' });
+    expect((await two.control({ activate: true })).status).toBe(200);
+    expect((await one.act()).json).toEqual({ error: 'Esta pestaña no tiene el control' });
+    await one.control({ activate: true });
+    await one.post('/stop');
+    expect((await one.act()).status).toBe(409);
+    expect((await one.control()).status).toBe(200);
+    expect(host.dispatch).toHaveBeenCalledOnce();
+  });
+
+  test('ends without a word from its tab, which then cannot just renew it', async () => {
+    const { openTab, clock, host } = await startGateway();
+    const tab = await openTab();
+    await tab.control();
+    await clock.advance(waits.lease - 1);
+    expect((await tab.control({ renew: true })).status).toBe(200);
+    host.cancelGestures.mockClear();
+    await clock.advance(waits.lease + waits.heartbeat);
+    expect(host.cancelGestures).toHaveBeenCalledOnce();
+    expect((await tab.control({ renew: true })).json).toEqual({ error: 'El control terminó' });
+  });
+
+  test("is nobody's after the epoch has changed, and inputs of the earlier one act no more", async () => {
+    const { openTab, gateway } = await startGateway();
+    const tab = await openTab();
+    await tab.control();
+    expect(gateway.resetEpoch()).not.toBe(tab.state.epoch);
+    expect((await tab.act()).json).toEqual({ error: 'Esta pestaña no tiene el control' });
+    await tab.control();
+    expect((await tab.act()).json).toEqual({ error: 'stale epoch' });
+  });
+
+  test('an input whose answer was lost is told of once, and a copy that is still on its way is too late', async () => {
+    const { openTab, host } = await startGateway();
+    const tab = await openTab();
+    await tab.control();
+    const command = tab.commandOf();
+    await tab.post('/command', { command });
+    const { json } = await tab.post('/receipt', { id: command.id });
+    expect(json).toMatchObject({ receipt: { status: 'committed', seq: 1 }, next: 2, fence: tab.state.fence });
+    const late = tab.commandOf({ id: 'never-arrived-yet', seq: 2 });
+    expect((await tab.post('/receipt', { id: late.id })).json.receipt).toBeNull();
+    expect((await tab.post('/command', { command: late })).json).toEqual({
+      error: 'La acción fue cancelada por Detener todo',
+    });
+    expect(host.dispatch).toHaveBeenCalledOnce();
+  });
+});
+
+test.each([
+  ['/command', { command: { id: 'short' } }, 400, 'Invalid command'],
+  ['/viewport', { width: 99, height: 800 }, 400, 'Invalid viewport'],
+  ['/native', { action: 'open' }, 409, 'invalid command'],
+  ['/reconcile', { key: 'x' }, 400, 'Confirma que has revisado el resultado antes de continuar'],
+  ['/execution-recovery', { ids: ['x'] }, 400, 'Confirma explícitamente los intentos que autorizas reintentar'],
+])('%s refuses what is malformed, but first a tab without control', async (path, body, status, error) => {
+  const tab = await (await startGateway()).openTab();
+  expect((await tab.post(path, body)).json).toEqual({ error: 'Esta pestaña no tiene el control' });
+  await tab.control();
+  expect(await tab.post(path, body)).toMatchObject({ status, json: { error } });
+});
+
+test('an answer to a dialog keeps the id of the dialog, and looking into a folder takes no number', async () => {
+  const { openTab, host } = await startGateway();
+  const tab = await openTab();
+  await tab.control();
+  const { seq, epoch } = tab.state;
+  expect((await tab.post('/native', { action: 'list', id: 'dialog' })).json).toEqual({ ok: true });
+  const operation = { operationId: 'an-operation-of-its-own', seq, epoch, context: 'here' };
+  expect((await tab.post('/native', { id: 'dialog', action: 'pick', ...operation })).json).toEqual({
+    ok: true,
+    next: 2,
+  });
+  expect(host.native.mock.calls.at(-1)?.[0]).toEqual({ action: 'pick', id: 'dialog' });
+});
+
+test('an input that fails in the page holds up the next ones until the user has looked', async () => {
+  const { openTab, host } = await startGateway();
+  const tab = await openTab();
+  await tab.control();
+  host.validateTarget.mockRejectedValueOnce(new Error('stale node'));
+  expect(await tab.act()).toMatchObject({ status: 409, json: { error: 'stale node' } });
+  host.dispatch.mockRejectedValueOnce(new Error('No se pudo guardar el estado'));
+  expect((await tab.act()).json).toEqual({ error: 'No se pudo guardar el estado' });
+  expect((await tab.act(tab.commandOf({ id: 'another-input-now' }))).status).toBe(409);
+  const { pending } = (await tab.get('/snapshot')).json;
+  expect(pending).toMatchObject([{ event: 'click' }]);
+  const [{ key }] = pending;
+  expect((await tab.post('/reconcile', { key })).status).toBe(400);
+  expect((await tab.post('/reconcile', { key, reviewed: true })).json).toEqual({ ok: true });
+  tab.state.seq = 2;
+  expect((await tab.act()).status).toBe(200);
+});
+
+test('interrupted tasks go on only when all of them are named, and then the server begins anew', async () => {
+  const { openTab, host } = await startGateway();
+  host.recovery.mockReturnValue(['a', 'b'].map((reqId) => ({ reqId, convId: 'c', owners: [], at: 1 })));
+  const tab = await openTab();
+  await tab.control();
+  const retry = (ids: unknown) => tab.post('/execution-recovery', { decision: 'retry', ids });
+  expect([(await retry([])).status, (await retry(['a', 'a'])).status]).toEqual([400, 400]);
+  expect((await retry(['a'])).json).toEqual({ error: 'La lista de intentos pendientes cambió' });
+  host.prepareRecovery.mockRejectedValueOnce(Object.assign(new Error('Espera'), { status: 409 }));
+  expect((await retry(['b', 'a'])).json).toEqual({ error: 'Espera' });
+  expect((await retry(['b', 'a'])).json).toEqual({ ok: true, restarting: true });
+  expect(host.authorizeRecovery.mock.calls).toEqual([[['b', 'a']]]);
+  expect((await tab.get('/session')).json).toEqual({ error: 'El trabajador se está reiniciando' });
+});
+
+describe('the view', () => {
+  test('holds no large picture, but its address, under which it stays the same', async () => {
+    const { signIn, page, host } = await startGateway();
+    const { get } = await signIn();
+    const token = 'zuv-inline:1';
+    const show = (...sources: string[]) => {
+      page.tree = div('n1', { children: sources.map((src, at) => div(`n${at + 2}`, { tag: 'img', attrs: { src } })) });
+    };
+    show(token, picture, 'https://evil.example/spy.png', 'data:image/png;base64,AAAA');
+    page.inline = { [token]: picture };
+    const { children } = (await get('/snapshot')).json.tree;
+    const [first, second] = children.map(({ attrs }: { attrs: { src?: string } }) => attrs.src);
+    expect(children.slice(2).map(({ attrs }: { attrs: object }) => attrs)).toEqual([
+      {},
+      { src: 'data:image/png;base64,AAAA' },
+    ]);
+    const image = await get(first);
+    expect(image.headers).toMatchObject({ 'content-type': 'image/png', 'cache-control': /immutable/ });
+    expect(image.bytes.equals(Buffer.from(PIXELS, 'base64'))).toBe(true);
+
+    page.inline = {};
+    show(token, picture, 'https://evil.example/other.png');
+    const again = (await get('/snapshot')).json.tree.children;
+    expect([again[0].attrs.src, again[1].attrs.src]).toEqual([first, second]);
+    expect(host.snapshot).toHaveBeenLastCalledWith([token]);
+
+    show(...Array.from({ length: 513 }, (_, at) => `${picture}${String(at).padStart(4, '0')}`));
+    expect((await get('/snapshot')).json.error).toContain('demasiadas imágenes');
+  });
+
+  test('comes at each change in a few bytes, and not at all when nothing has changed', async () => {
+    const { signIn, page, clock, openTab, watch } = await startGateway();
+    const { cookie, get } = await signIn();
+    const texts = Array.from({ length: 3000 }, (_, at) => div(`n${at + 2}`, { attrs: { title: `card ${at * 7919}` } }));
+    page.tree = div('n1', { children: texts });
+    const whole = await get('/snapshot', { 'accept-encoding': 'br' });
+    expect(JSON.parse(brotliDecompressSync(whole.bytes).toString()).tree.children).toHaveLength(3000);
+    const line = watch(cookie);
+    const count = () => line.states().length;
+    await expect.poll(count).toBe(1);
+    const first = line.bytes();
+    await clock.advance(waits.snapshot);
+    page.tree = div('n1', { children: [div('n9999', { attrs: { title: 'new' } }), ...texts.slice(1)] });
+    page.revision++;
+    await clock.advance(waits.snapshot);
+    await expect.poll(count).toBe(2);
+    expect([whole.bytes.length < 60_000, first < 60_000, line.bytes() - first < 1024]).toEqual([true, true, true]);
+
+    const tab = await openTab();
+    await tab.control();
+    await tab.act();
+    await expect.poll(count).toBe(3);
+    expect(line.states().at(-1)?.controller).toBe('tab-number-one');
+  });
+
+  test('waits for a line that stands still, which then gets the newest state, however large it is', async () => {
+    const { signIn, page, clock, host, watch } = await startGateway();
+    const line = watch((await signIn()).cookie, 'identity');
+    await expect.poll(() => line.states().length).toBe(1);
+    line.hold();
+    page.tree = div('n1', { children: [{ id: 'n2', text: 'x'.repeat(12 * MiB) }] });
+    for (let look = 0; look < 5; look++) {
+      const looks = host.snapshot.mock.calls.length;
+      page.revision++;
+      await clock.advance(waits.snapshot);
+      await expect.poll(() => host.snapshot.mock.calls.length).toBe(looks + 1);
+    }
+    line.goOn();
+    await expect.poll(() => line.states().at(-1)?.revision).toBe(page.revision);
+    expect(line.states().length).toBeLessThan(4);
+  });
+
+  test('ends with its session, and goes on for everybody else', async () => {
+    const { signIn, page, clock, watch } = await startGateway();
+    const [one, two] = [await signIn(), await signIn()];
+    const lines = [watch(one.cookie), watch(one.cookie, 'identity'), watch(two.cookie)] as const;
+    for (const line of lines) await expect.poll(() => line.states().length).toBe(1);
+    expect((await one.post('/logout')).status).toBe(200);
+    page.revision++;
+    await clock.advance(waits.heartbeat);
+    await expect.poll(() => lines.map((line) => line.isOver())).toEqual([true, true, false]);
+    await expect.poll(() => lines[2].states().length).toBe(2);
+  });
+});
+
+describe('files', () => {
+  test.each([
+    [undefined, 200, 'hello', undefined],
+    ['bytes=1-2', 206, 'el', 'bytes 1-2/5'],
+    ['bytes=3-', 206, 'lo', 'bytes 3-4/5'],
+    ['bytes=5-', 416, '', 'bytes */5'],
+    ['bytes=-2', 416, '', undefined],
+  ])('range %s answers %i', async (range, status, text, contentRange) => {
+    const { gateway, world, signIn } = await startGateway();
+    put(world.root, { 'año.txt': 'hello' });
+    const { get } = await signIn();
+    const reply = await get(gateway.resourceFor(join(world.root, 'año.txt')), { range });
+    expect([reply.status, reply.headers['content-range']]).toEqual([status, contentRange]);
+    if (status < 300) expect(reply.text).toBe(text);
+    if (status === 200) expect(reply.headers['content-disposition']).toBe("attachment; filename*=UTF-8''a%C3%B1o.txt");
+  });
+
+  test.each(['.git/config', 'credentials.json', 'Auth.txt', '.zuv/loops.json', 'link.txt'])(
+    '%s is never served, nor anything outside the data root',
+    async (name) => {
+      const { gateway, world } = await startGateway();
+      put(world.root, { '.git/config': '', 'credentials.json': '', 'Auth.txt': '', '.zuv/loops.json': '' });
+      put(world.home, { 'secret.txt': '' });
+      symlinkSync(join(world.home, 'secret.txt'), join(world.root, 'link.txt'));
+      expect(() => gateway.resourceFor(join(world.root, name))).toThrow(/private|outside/);
+    },
+  );
+
+  test('a file that is cut while it is on its way never looks whole', async () => {
+    const { gateway, world, signIn, port } = await startGateway();
+    const file = join(world.root, 'log.txt');
+    put(world.root, { 'log.txt': '' });
+    truncateSync(file, 64 * MiB);
+    const headers = { host: 'agents.example', cookie: (await signIn()).cookie };
+    const outcome = new Promise((resolve) => {
+      get({ port, host: '127.0.0.1', path: gateway.resourceFor(file), headers }, (response) => {
+        truncateSync(file, 0);
+        response.on('end', () => resolve('whole')).on('error', () => resolve('cut'));
+        response.resume();
+      });
+    });
+    expect(await outcome).toBe('cut');
+  });
+
+  test('a file that was swapped for a link since it was shown is gone', async () => {
+    const { world, signIn, page } = await startGateway();
+    put(world.root, { '.zuv/attachments/a.png': 'picture' });
+    const file = join(world.root, '.zuv/attachments/a.png');
+    page.tree = div('n1', { children: [div('n2', { tag: 'img', attrs: { src: pathToFileURL(file).href } })] });
+    const { get } = await signIn();
+    const { src } = (await get('/snapshot')).json.tree.children[0].attrs;
+    expect(await get(src)).toMatchObject({ status: 200, text: 'picture', headers: { 'content-type': 'image/png' } });
+    put(world.home, { 'secret.txt': '' });
+    rmSync(file);
+    symlinkSync(join(world.home, 'secret.txt'), file);
+    expect((await get(src)).json).toEqual({ error: 'Archivo no disponible' });
+  });
+});
+
+test('an upload reaches the page whole, and one that is too large or badly named does not begin', async () => {
+  const { openTab, host } = await startGateway();
+  const tab = await openTab();
+  await tab.control();
+  const upload = (name: string, more: object = {}) =>
+    tab.post('/upload', Buffer.from('bytes') as never, {
+      'x-zuv-client': 'tab-number-one',
+      'x-zuv-node': 'n5',
+      'x-zuv-filename': encodeURIComponent(name),
+      'x-zuv-id': 'upload-with-a-long-id',
+      'x-zuv-seq': '1',
+      'x-zuv-epoch': tab.state.epoch,
+      ...more,
+    });
+  expect((await upload('a/b')).json).toEqual({ error: 'Invalid upload target' });
+  expect((await upload('ñ.png')).status).toBe(200);
+  expect(host.upload.mock.calls[0]?.[0]).toMatchObject({ name: 'ñ.png', node: 'n5' });
+});

@@ -1,0 +1,126 @@
+// Large pictures of the page. Each crosses to the browser once, and is then known by its address.
+import { sha256Hex } from '../../../base/main/hash.ts';
+import { MiB } from '../../../base/sizes.ts';
+import { refuse } from './failure.ts';
+import { randomToken } from './sessions.ts';
+
+const INLINE_LENGTH_MAX = 8192;
+const IMAGE_LENGTH_MAX = 8_000_000;
+const IMAGES_MAX = 512;
+const BYTES_MAX = 128 * MiB;
+
+const TOO_MANY = 'La vista tiene demasiadas imágenes grandes para enviarla';
+
+const TOKEN = /^zuv-inline:/;
+const IMAGE = /^data:image\/(png|jpeg|webp|gif);base64,([A-Za-z\d+/=]+)$/;
+
+interface StoredImage {
+  key: string;
+  type: string;
+  bytes: Buffer;
+  /** The last view that showed it. */
+  view: number;
+}
+
+function decoded(base64: string): Buffer | undefined {
+  const rest = base64.length % 4;
+  const isWhole = rest !== 1 && !(rest > 1 && base64.includes('=')) && /^[^=]+={0,2}$/.test(base64);
+  return isWhole ? Buffer.from(base64, 'base64') : undefined;
+}
+
+export function createImages() {
+  /** By the ids in their addresses; the one shown longest ago is the first. */
+  const images = new Map<string, StoredImage>();
+  /** By what stands for them in the page. */
+  const ids = new Map<string, string>();
+  let size = 0;
+  let view = 0;
+  let inline: Record<string, unknown> = {};
+  /** Of this view: what stands for each address. */
+  let keys = new Map<string, string>();
+
+  function keyOf(address: string): string {
+    if (TOKEN.test(address)) return address;
+    const key = keys.get(address) ?? sha256Hex(address);
+    keys.set(address, key);
+    return key;
+  }
+
+  function show(key: string): string | undefined {
+    const id = ids.get(key);
+    const image = id && images.get(id);
+    if (!image) return undefined;
+    image.view = view;
+    images.delete(id);
+    images.set(id, image);
+    return `/blob/${id}`;
+  }
+
+  function makeRoom(bytes: number): void {
+    while (images.size >= IMAGES_MAX || size + bytes > BYTES_MAX) {
+      const [oldest] = images;
+      // All that is left belongs to this view.
+      if (!oldest || oldest[1].view === view) refuse(503, TOO_MANY);
+      const [id, { key, bytes: freed }] = oldest;
+      images.delete(id);
+      ids.delete(key);
+      size -= freed.length;
+    }
+  }
+
+  function keep(key: string, address: string): string | undefined {
+    const shown = show(key);
+    if (shown) return shown;
+    const [, subtype = '', base64 = ''] = IMAGE.exec(address) ?? [];
+    const bytes = decoded(base64);
+    if (!subtype || !bytes) return undefined;
+    makeRoom(bytes.length);
+    const id = randomToken();
+    images.set(id, { key, type: `image/${subtype}`, bytes, view });
+    ids.set(key, id);
+    size += bytes.length;
+    return `/blob/${id}`;
+  }
+
+  return {
+    held: (): string[] => [...ids.keys()].filter((key) => TOKEN.test(key)),
+
+    /** A new view. None of its pictures that are here already gives way to one that comes with it. */
+    beginView(addresses: readonly string[], images: unknown): void {
+      view++;
+      keys = new Map();
+      inline = typeof images === 'object' && images !== null ? (images as Record<string, unknown>) : {};
+      for (const address of addresses) {
+        const isLarge = address.length > INLINE_LENGTH_MAX && address.length < IMAGE_LENGTH_MAX;
+        if (TOKEN.test(address) || (isLarge && IMAGE.test(address))) show(keyOf(address));
+      }
+    },
+
+    endView(): void {
+      keys = new Map();
+      inline = {};
+    },
+
+    /** Nothing for what is no picture. */
+    addressFor(address: string): string | undefined {
+      if (TOKEN.test(address)) {
+        const image = Object.hasOwn(inline, address) ? inline[address] : undefined;
+        return show(address) ?? (isSendable(image) ? keep(address, image) : undefined);
+      }
+      if (!isSendable(address) || !IMAGE.test(address)) return undefined;
+      return address.length <= INLINE_LENGTH_MAX ? address : keep(keyOf(address), address);
+    },
+
+    get: (id: string): Pick<StoredImage, 'type' | 'bytes'> | undefined => images.get(id),
+
+    clear(): void {
+      images.clear();
+      ids.clear();
+      size = 0;
+    },
+  };
+}
+
+const isSendable = (image: unknown): image is string => typeof image === 'string' && image.length < IMAGE_LENGTH_MAX;
+
+export type Images = ReturnType<typeof createImages>;

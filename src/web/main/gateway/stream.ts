@@ -1,0 +1,85 @@
+// One browser that watches. On a slow line it gets fewer states, and always the newest.
+import type { ServerResponse } from 'node:http';
+import { constants } from 'node:zlib';
+import { createStatePacker } from './packing.ts';
+
+export interface Stream {
+  token: string;
+  /** False when nobody hears it any more. */
+  isLive(): boolean;
+  /** Waits for the one before, and gives way to a newer one meanwhile. A state that was told last is not told again. */
+  tell(state: Buffer): void;
+  /** A line for the browser that changes nothing in what it knows. */
+  note(text: string): void;
+  end(): void;
+}
+
+export function openStream(response: ServerResponse, token: string, isPacked: boolean): Stream {
+  const packer = isPacked ? createStatePacker() : undefined;
+  response.writeHead(200, {
+    'Content-Type': 'text/event-stream',
+    Connection: 'keep-alive',
+    'X-Accel-Buffering': 'no',
+    ...(isPacked && { 'Content-Encoding': 'br' }),
+  });
+  let last: Buffer | undefined;
+  let next: Buffer | undefined;
+  /** Texts on their way into the line. They belong to one state, so a line that stands still piles nothing up. */
+  let unsent = 0;
+  let turn = 0;
+
+  packer?.on('data', (piece: Buffer) => send(piece));
+  packer?.on('end', () => response.end());
+  packer?.on('error', () => response.destroy());
+  response.once('close', () => packer?.destroy());
+
+  function passed(): void {
+    unsent--;
+    goOn();
+  }
+
+  function send(piece: string | Buffer): void {
+    unsent++;
+    response.write(piece, passed);
+  }
+
+  function write(...pieces: (string | Buffer)[]): void {
+    if (!packer) {
+      pieces.forEach(send);
+      return;
+    }
+    unsent++;
+    for (const piece of pieces) packer.write(piece);
+    packer.flush(constants.BROTLI_OPERATION_FLUSH, passed);
+  }
+
+  function goOn(): void {
+    if (unsent > 0 || next === undefined) return;
+    const state = next;
+    next = undefined;
+    if (last?.equals(state)) return;
+    last = state;
+    write('event: state\ndata: ', state, '\n\n');
+  }
+
+  write(': connected\n\n');
+  return {
+    token,
+    isLive: () => !response.destroyed && !response.writableEnded,
+    tell(state) {
+      next = state;
+      // Unpacked each one goes out whole, so every second has to do.
+      if (packer || turn++ % 2 === 0) goOn();
+    },
+    note(text) {
+      if (unsent === 0) write(text);
+    },
+    end() {
+      next = undefined;
+      // What is still on its way is for nobody any more.
+      if (unsent > 0) response.destroy();
+      else if (packer) packer.end();
+      else response.end();
+    },
+  };
+}

@@ -1,0 +1,91 @@
+// Everybody who watches. The page is looked at once for all of them, and not at all while there are none.
+import { messageOf } from '../../../base/answer.ts';
+import { takesBrotli } from './packing.ts';
+import type { Visit } from './requests.ts';
+import type { Sessions } from './sessions.ts';
+import { openStream, type Stream } from './stream.ts';
+
+const UNAVAILABLE = 'event: unavailable\ndata: {}\n\n';
+
+interface Parts {
+  sessions: Sessions;
+  snapshot(): Promise<Buffer>;
+  logError(line: string): void;
+}
+
+export function createStreams({ sessions, snapshot, logError }: Parts) {
+  const streams = new Set<Stream>();
+  let isClosed = false;
+  let isBuilding = false;
+  let isWanted = false;
+  let isAwake = false;
+  /** Why the last look failed: it is tried four times a second, and told once. */
+  let trouble = '';
+
+  function drop(stream: Stream): void {
+    streams.delete(stream);
+    stream.end();
+  }
+
+  async function flush(): Promise<void> {
+    if (isClosed) return;
+    for (const stream of streams) if (!sessions.get(stream.token) || !stream.isLive()) drop(stream);
+    if (isBuilding) return;
+    isWanted = false;
+    if (streams.size === 0) return;
+    isBuilding = true;
+    try {
+      const state = await snapshot();
+      trouble = '';
+      for (const stream of streams) if (sessions.get(stream.token)) stream.tell(state);
+    } catch (failure) {
+      const reason = messageOf(failure);
+      if (reason !== trouble && !isClosed) logError(`browsers get no view: ${reason}`);
+      trouble = reason;
+      for (const stream of streams) stream.note(UNAVAILABLE);
+    } finally {
+      isBuilding = false;
+      if (isWanted) wake();
+    }
+  }
+
+  /** Whatever is answered now goes out before the next look at the page. */
+  function wake(): void {
+    if (isClosed) return;
+    isWanted = true;
+    if (isBuilding || isAwake) return;
+    isAwake = true;
+    setImmediate(() => {
+      isAwake = false;
+      void flush();
+    });
+  }
+
+  function endAll(those: (stream: Stream) => boolean = () => true): void {
+    for (const stream of streams) if (those(stream)) drop(stream);
+  }
+
+  return {
+    flush,
+    wake,
+
+    open({ request, response }: Visit, token: string): void {
+      const stream = openStream(response, token, takesBrotli(request));
+      streams.add(stream);
+      response.on('close', () => streams.delete(stream));
+      wake();
+    },
+
+    /** So that neither the proxy nor the browser takes a quiet line for a dead one. */
+    beat(): void {
+      for (const stream of streams) stream.note(': heartbeat\n\n');
+    },
+
+    signedOut: (token: string) => endAll((stream) => stream.token === token),
+
+    close(): void {
+      isClosed = true;
+      endAll();
+    },
+  };
+}

@@ -1,0 +1,108 @@
+// Ties the gateway to the page: each input acts there, and counts once all that came of it is on disk.
+import { join } from 'node:path';
+import { attemptAsync } from '../../../base/answer.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
+import type { ShellWindow } from '../../../shell/index.ts';
+import type { CommandResult, WebCommand } from '../../records.ts';
+import { HttpFailure } from '../gateway/failure.ts';
+import { createAuthenticator, OWNER_FILE } from '../owner.ts';
+import type { BridgeHost, GatewayHost, Guard } from '../ports.ts';
+import type { Executions } from '../stores/executions.ts';
+import { createPage } from './page.ts';
+import { createUploads } from './uploads.ts';
+
+/** They change nothing that has to be saved. */
+const INTERACTIONS = ['pointermove', 'mousemove', 'scroll', 'focusin', 'compositionstart', 'compositionupdate'];
+
+const SIZE = { width: [360, 3840], height: [400, 2160] } as const;
+const BEFORE_RESTART = 100;
+
+const NOT_YET = 'Esto todavía no funciona desde el navegador.';
+
+const conflict = (message: string) => new HttpFailure(409, message);
+
+const clamp = (value: number, [least, most]: readonly [number, number]) => Math.min(most, Math.max(least, value));
+
+export interface HostPorts {
+  window: ShellWindow;
+  /** The data root. */
+  root: string;
+  executions: Executions;
+  /** No execution begins from now on. */
+  freeze(): void;
+  /** No agent, and no program of one, is at work. */
+  isIdle(): boolean;
+  /** Rejects when the chats are not on disk. */
+  flush(): Promise<void>;
+  /** Ends the agents and lets the stores write. */
+  endWork(): Promise<void>;
+}
+
+interface Parts extends HostPorts {
+  bridge: BridgeHost;
+  restart(reason: string): void;
+}
+
+export function createHost(context: MainContext, parts: Parts): GatewayHost {
+  const { services, profile, shell, logError } = context;
+  const { clock, webServer } = services;
+  const { window, bridge, executions, flush } = parts;
+  const page = createPage({ clock, window, bridge, flush });
+  const uploads = createUploads(context, { window, bridge, page });
+
+  async function dispatch(command: WebCommand, guard: Guard): Promise<CommandResult> {
+    const done = await bridge.dispatch(command, await page.place(), guard);
+    const { revision, editorVersion, prevented } = done;
+    if (INTERACTIONS.includes(command.event) || done.released) {
+      await page.settle();
+      return { state: 'interaction', revision, prevented };
+    }
+    return { ...(await page.commit()), editorVersion, prevented };
+  }
+
+  return {
+    ready: () => bridge.ready,
+    authenticate: createAuthenticator(services, {
+      file: webServer.ownerFile || join(profile, 'web', OWNER_FILE),
+      uid: webServer.ownerUid,
+      logError(line) {
+        console.error(line);
+        logError(line);
+      },
+    }),
+    async snapshot(held) {
+      const capture = await bridge.snapshot(await page.place(), held);
+      return { ...capture, native: null, auth: null, links: [], menu: [] };
+    },
+    validateTarget: async (command) => bridge.validate(command, await page.place()),
+    dispatch: (command, guard) => page.withEffects(() => dispatch(command, guard)),
+    validateNative: () => Promise.reject(conflict(NOT_YET)),
+    native: () => Promise.reject(conflict(NOT_YET)),
+    validateUpload: async ({ node, context }) => bridge.validateFiles({ node, context }, await page.place()),
+    upload: (file, guard) => page.withEffects(() => uploads.deliver(file, guard)),
+    async viewport({ width, height }) {
+      window.setContentSize({ width: clamp(width, SIZE.width), height: clamp(height, SIZE.height) });
+      return { ok: true };
+    },
+    cancelGestures: bridge.cancelGestures,
+    async stop() {
+      const stopped = await page.stopAll();
+      // They have ended, also on a full disk. What a stop could not note there, the page has told.
+      await attemptAsync(flush);
+      return stopped;
+    },
+    onEffectTimeout: () => parts.restart('The page has not finished an input in time'),
+    recovery: executions.pending,
+    async prepareRecovery() {
+      if (!executions.blocked() || !parts.isIdle()) throw conflict('Espera a que termine la operación activa');
+      if (!(await page.isIdle())) throw conflict('Espera a que termine el guardado activo');
+      await page.withEffects(page.commit);
+      if (!parts.isIdle() || !(await page.isIdle())) throw conflict('La ejecución cambió durante el guardado');
+    },
+    async authorizeRecovery(reqIds) {
+      await executions.authorizeRetry(reqIds);
+      parts.freeze();
+    },
+    restartRecovery: () => void clock.after(BEFORE_RESTART, () => shell.lifecycle.exit(0)),
+  };
+}

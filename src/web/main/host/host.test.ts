@@ -1,0 +1,187 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { testContext } from '../../../../test/context.ts';
+import { held } from '../../../../test/held.ts';
+import { recordOf } from '../../../base/json.ts';
+import { sha256Hex } from '../../../base/main/hash.ts';
+import type { WebServer } from '../../../base/main/services.ts';
+import type { WebCommand } from '../../records.ts';
+import type { BridgeHost, UploadedDocument } from '../ports.ts';
+import { waits } from '../waits.ts';
+import { createHost } from './gateway-host.ts';
+import { startWebGateway } from './index.ts';
+
+const SETTINGS: WebServer = { origin: 'https://zuv.example', port: 0, ownerUid: '1000', ownerFile: '' };
+
+beforeEach(() => {
+  for (const line of ['log', 'error'] as const) vi.spyOn(console, line).mockImplementation(() => {});
+  return () => vi.restoreAllMocks();
+});
+
+function setUp(settings: Partial<WebServer> = {}) {
+  const context = testContext({ services: { webServer: { ...SETTINGS, ...settings } } });
+  const { services, window, world } = context;
+  mkdirSync(join(services.folders.application, 'web'), { recursive: true });
+  writeFileSync(join(services.folders.application, 'web', 'mirror.js'), '');
+  const ports = {
+    window,
+    root: world.folder,
+    executions: { pending: () => [], blocked: () => true, authorizeRetry: async () => {} } as never,
+    freeze: vi.fn(),
+    isIdle: vi.fn(() => true),
+    flush: vi.fn(async () => {}),
+    endWork: vi.fn(async () => {}),
+  };
+  return { context, window, ports, exit: context.shell.lifecycle.exit };
+}
+
+describe('serving browsers', () => {
+  async function start(settings?: Partial<WebServer>) {
+    const parts = setUp(settings);
+    const serving = startWebGateway(parts.context, parts.ports);
+    parts.window.emit('navigation-start');
+    parts.window.emit('load-finished');
+    const gateway = await serving;
+    onTestFinished(gateway.close);
+    return { ...parts, gateway };
+  }
+
+  test('a setting that is missing or wrong is told in words that mend it', async () => {
+    const taken = createServer();
+    await new Promise<void>((listening) => taken.listen(0, '127.0.0.1', listening));
+    onTestFinished(() => void taken.close());
+    const { port } = taken.address() as { port: number };
+    await expect(start({ ownerUid: 'ana' })).rejects.toThrow(
+      /^Configured Linux owner installation required.*ZUV_WEB_OWNER_UID/,
+    );
+    for (const origin of ['', 'http://zuv.example']) await expect(start({ origin })).rejects.toThrow('ZUV_WEB_ORIGIN');
+    await expect(start({ port })).rejects.toThrow(/EADDRINUSE.*ZUV_WEB_PORT/);
+  });
+
+  test.each(['navigation-start', 'process-gone', 'closed'])(
+    'after "%s" everything begins anew, once, when the work has ended',
+    async (ending) => {
+      const { window, ports, exit, gateway } = await start();
+      const ended = held<void>();
+      ports.endWork.mockReturnValue(ended.promise);
+      window.emit(ending);
+      window.emit('closed');
+      await vi.waitFor(() => expect(gateway.server.listening).toBe(false));
+      expect([ports.freeze.mock.calls.length, exit.mock.calls]).toEqual([1, []]);
+      ended.end(undefined);
+      await expect.poll(() => exit.mock.calls).toEqual([[1]]);
+    },
+  );
+
+  test('a page that never comes does not leave a server that answers nobody', async () => {
+    const { context, ports, exit } = setUp();
+    void startWebGateway(context, ports);
+    await context.clock.advance(waits.load);
+    await expect.poll(() => exit.mock.calls).toEqual([[1]]);
+  });
+
+  test('a quit waits for the input that is in hand, and takes no other', async () => {
+    const { context, window, exit, gateway } = await start();
+    const last = held<void>();
+    const done = gateway.journal.observe(() => last.promise);
+    const quitting = context.shell.emit('before-quit');
+    await context.clock.advance(waits.lastInput / 2);
+    expect(gateway.server.listening).toBe(true);
+    last.end(undefined);
+    await Promise.all([done, quitting]);
+    window.emit('closed');
+    expect([gateway.server.listening, exit.mock.calls]).toEqual([false, []]);
+  });
+});
+
+describe('an input', () => {
+  function host(answers: Record<string, unknown> = {}) {
+    const parts = setUp();
+    const { context, window, ports } = parts;
+    const calls: string[] = [];
+    window.evaluate.mockImplementation(async (script) => {
+      calls.push(script.replace(/\(.*/, ''));
+      if (answers[script] instanceof Error) throw answers[script];
+      return answers[script] ?? (script === 'zuvWebCommit()' ? { state: 'persisted', at: 1 } : true);
+    });
+    const bridge = {
+      dispatch: vi.fn<BridgeHost['dispatch']>(async () => ({ revision: 4, editorVersion: 2 })),
+      mark: async () => ({ revision: 5 }),
+      editorState: async () => ({ node: 'n1', version: 7 }),
+      prepareFiles: vi.fn<BridgeHost['prepareFiles']>(async () => {}),
+    } as unknown as BridgeHost;
+    const restart = vi.fn();
+    return { ...parts, calls, bridge, host: createHost(context, { ...ports, bridge, restart }) };
+  }
+
+  const inputOf = (event: string) => ({ event, node: 'n1', data: {}, context: '' }) as unknown as WebCommand;
+
+  test('counts once chats and page are saved, and a mere movement saves nothing', async () => {
+    const { host: served, calls, ports, context } = host();
+    const click = served.dispatch(inputOf('click'), () => {});
+    await context.clock.advance(0);
+    expect(await click).toEqual({ state: 'persisted', at: 1, revision: 5, editorVersion: 2 });
+    expect([ports.flush.mock.calls.length, calls[0], calls.at(-1)]).toEqual([
+      1,
+      'api.webBeginEffects',
+      'api.webEndEffects',
+    ]);
+    calls.length = 0;
+    expect(await served.dispatch(inputOf('scroll'), () => {})).toEqual({ state: 'interaction', revision: 4 });
+    expect(calls).not.toContain('zuvWebCommit');
+  });
+
+  test('fails with the words of the page alone, and leaves the next one free', async () => {
+    const failure = new Error('Error: No se pudo guardar el estado\n    at commit (index.js:1)');
+    const { host: served, calls, context } = host({ 'zuvWebCommit()': failure });
+    const click = served.dispatch(inputOf('click'), () => {}).catch(({ message }) => message);
+    await context.clock.advance(0);
+    expect([await click, calls.at(-1)]).toEqual(['No se pudo guardar el estado', 'api.webEndEffects']);
+  });
+
+  const file: UploadedDocument = {
+    name: 'a.txt',
+    type: 'text/plain',
+    node: 'n1',
+    context: '',
+    bytes: Buffer.from('ñ'),
+  };
+
+  test('that brings a file counts once the page has taken that very file', async () => {
+    const { host: served, window, context } = host({ 'zuvWebSemanticContext()': 'here' });
+    await expect(served.upload(file, () => {})).rejects.toThrow('Vista obsoleta');
+    async function upload(ok: boolean): Promise<unknown> {
+      window.send.mockClear();
+      const here = { ...file, context: sha256Hex('here') };
+      const answer = served.upload(here, () => {}).catch(({ message }) => message);
+      await context.clock.advance(0);
+      const { ticket } = recordOf(window.send.mock.lastCall?.[1]);
+      context.send('zuv:web-upload-result', { ticket: 'another', ok: false });
+      context.send('zuv:web-upload-result', { ticket, ok });
+      await context.clock.advance(0);
+      return answer;
+    }
+    expect(await upload(true)).toEqual({
+      state: 'persisted',
+      at: 1,
+      revision: 5,
+      editor: { node: 'n1', from: 7, to: 7 },
+    });
+    expect(await upload(false)).toBe('El adjunto no se pudo entregar');
+  });
+
+  test('cannot make the window smaller or larger than the page can be', async () => {
+    const { host: served, window } = host();
+    await served.viewport({ width: 100, height: 100 });
+    await served.viewport({ width: 5000, height: 3000 });
+    expect(window.setContentSize.mock.calls).toEqual([[{ width: 360, height: 400 }], [{ width: 3840, height: 2160 }]]);
+  });
+
+  test('"Detener todo" has stopped the agents also when the disk is full', async () => {
+    const { host: served, ports } = host({ 'zuvWebStop()': { stopped: 2, loopsPaused: 0 } });
+    ports.flush.mockRejectedValue(new Error('disk full'));
+    expect(await served.stop()).toEqual({ stopped: 2, loopsPaused: 0 });
+  });
+});

@@ -1,0 +1,180 @@
+import { appendFileSync, chmodSync, readdirSync, readFileSync, truncateSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { manualClock } from '../../../../test/clock.ts';
+import { type FileOperation, systemError, watchedFs } from '../../../../test/faults.ts';
+import { createWorld } from '../../../../test/world.ts';
+import { waits } from '../waits.ts';
+import { createJournal } from './index.ts';
+
+const CLIENT = 'tab-one';
+
+function open(folder = join(createWorld().profile, 'journal')) {
+  const clock = manualClock();
+  const disk = { see: (_: FileOperation): void => {} };
+  const onTimeout = vi.fn();
+  const fs = watchedFs((operation) => disk.see(operation));
+  const services = { fs, clock, platform: process.platform };
+  const begin = (epoch = 'one') => createJournal({ services, folder, epoch, onTimeout });
+  const journal = begin();
+  let last = journal;
+  async function start(epoch?: string) {
+    await last.observe(() => {});
+    last = begin(epoch);
+    return last;
+  }
+  return { folder, file: join(folder, 'commands.jsonl'), clock, disk, onTimeout, start, journal };
+}
+
+const command = (seq: number, more: object = {}) => ({
+  id: `command-${String(seq).padStart(10, '0')}`,
+  seq,
+  epoch: 'one',
+  node: 'n1',
+  event: 'click',
+  data: {},
+  context: '',
+  ...more,
+});
+
+const steps = (act: () => unknown = () => 'done', validate: () => unknown = () => {}) => ({
+  act: vi.fn(async () => act()),
+  validate: async () => validate(),
+});
+
+const fail = (message: string) => () => {
+  throw new Error(message);
+};
+
+test('an input acts once, however often it comes, also over starts', async () => {
+  const { journal, start } = open();
+  const [first, again, later] = [steps(), steps(), steps()];
+  expect(
+    await Promise.all([journal.execute(CLIENT, command(1), first), journal.execute(CLIENT, command(1), again)]),
+  ).toEqual(['done', 'done']);
+  const next = await start('two');
+  expect(await next.execute(CLIENT, command(1), later)).toBe('done');
+  expect([first, again, later].map(({ act }) => act.mock.calls.length)).toEqual([1, 0, 0]);
+  expect([next.next(CLIENT), next.hasPending()]).toEqual([2, false]);
+  await expect(next.execute(CLIENT, command(1, { data: { key: 'x' } }), steps())).rejects.toThrow('command conflict');
+  await expect(next.execute(CLIENT, command(2), steps())).rejects.toThrow('stale epoch');
+  await expect(next.execute(CLIENT, command(3, { epoch: 'two' }), steps())).rejects.toThrow('sequence gap');
+});
+
+test('what failed on the way holds up everybody until the user has looked, and never runs again', async () => {
+  const { journal, start } = open();
+  await expect(journal.execute(CLIENT, command(1), steps(fail('page broke')))).rejects.toThrow('page broke');
+  const next = await start();
+  for (const each of [journal, next]) {
+    await expect(each.execute('tab-two', command(1), steps())).rejects.toThrow('ambiguous earlier command');
+    await expect(each.execute(CLIENT, command(1), steps())).rejects.toThrow('ambiguous command');
+  }
+  const [row] = next.reviewPending();
+  expect(row).toMatchObject({ event: 'click', node: 'n1' });
+  await expect(next.reconcile(row?.key ?? '', fail('no control'))).rejects.toThrow('no control');
+  await next.reconcile(row?.key ?? '', () => {});
+  await expect(next.execute(CLIENT, command(1), steps())).rejects.toThrow('reviewed command will not repeat');
+  expect(await next.execute(CLIENT, command(2), steps())).toBe('done');
+});
+
+test('a refusal in time leaves no trace', async () => {
+  const { journal, file } = open();
+  await expect(journal.execute(CLIENT, command(1), steps(undefined, fail('stale node')))).rejects.toThrow('stale node');
+  expect([journal.next(CLIENT), journal.hasPending(), readdirSync(join(file, '..'))]).toEqual([
+    1,
+    false,
+    ['digest-key.json'],
+  ]);
+});
+
+test('a page that hangs is told of, and its late end is waited for before a review', async () => {
+  const { journal, clock, onTimeout } = open();
+  let end = () => {};
+  const acting = steps(() => new Promise<void>((resolve) => (end = resolve)));
+  const failed = expect(journal.execute(CLIENT, command(1), acting)).rejects.toThrow('operation deadline exceeded');
+  await vi.waitFor(() => expect(acting.act).toHaveBeenCalled());
+  await clock.advance(waits.effect);
+  await failed;
+  expect([onTimeout.mock.calls.length, journal.reviewPending()]).toEqual([1, []]);
+  const key = `${CLIENT}:${command(1).id}`;
+  await expect(journal.reconcile(key, () => {})).rejects.toThrow('original effect is still running');
+  end();
+  await expect.poll(journal.reviewPending).toHaveLength(1);
+});
+
+test.each([
+  ['is full', ['write']],
+  ['cannot be reached', ['open']],
+  ['takes nothing any more, not even half a row back', ['write', 'truncate']],
+])('a disk that %s costs only the input in hand, and the next one acts as soon as it can', async (_, refused) => {
+  const { journal, disk, start } = open();
+  await journal.execute(CLIENT, command(1), steps());
+  disk.see = ({ name, tear }) => {
+    if (!refused.includes(name)) return;
+    tear?.();
+    throw systemError('ENOSPC');
+  };
+  const lost = steps();
+  await expect(journal.execute(CLIENT, command(2), lost)).rejects.toThrow('ENOSPC');
+  expect(lost.act).not.toHaveBeenCalled();
+  disk.see = () => {};
+  expect(await journal.execute(CLIENT, command(2), steps())).toBe('done');
+  const next = await start();
+  expect([next.next(CLIENT), next.reviewPending()]).toEqual([3, []]);
+});
+
+test('a lost answer comes again whole, but what the user typed is in no file', async () => {
+  const { journal, file, start } = open();
+  const answer = { state: 'persisted', revision: 1, edited: { node: 'n7', value: 'the vault password' } };
+  await journal.execute(
+    CLIENT,
+    command(1, { data: { value: 'the vault password' } }),
+    steps(() => answer),
+  );
+  expect(journal.status(CLIENT, command(1).id)?.result).toEqual(answer);
+  expect(readFileSync(file, 'utf8')).not.toContain('password');
+  const next = await start();
+  expect(next.status(CLIENT, command(1).id)?.result).toEqual({ state: 'persisted', revision: 1 });
+});
+
+test.each<[string, (file: string) => void]>([
+  ['was cut', (file) => truncateSync(file, readFileSync(file).length - 9)],
+  ['cannot be read', (file) => appendFileSync(file, '{"key":\n')],
+])('a journal whose last line %s asks the user once and goes on', async (_, damage) => {
+  const { journal, start, file, folder } = open();
+  await journal.execute(CLIENT, command(1), steps());
+  damage(file);
+  const whole = readFileSync(file);
+  const [once, twice] = [(await start()).reviewPending(), (await start()).reviewPending()];
+  const next = await start();
+  const kept = JSON.parse(readFileSync(join(folder, 'torn-recovery.json'), 'utf8'));
+  expect(Buffer.from(kept.originalBase64, 'base64').equals(whole)).toBe(true);
+  const unconfirmed = next.reviewPending();
+  expect(unconfirmed.map(({ event }) => event)).toContain('recovery');
+  expect([once, twice]).toEqual([unconfirmed, unconfirmed]);
+  for (const { key } of unconfirmed) await next.reconcile(key, () => {});
+  expect((await start()).reviewPending()).toEqual([]);
+  expect(await next.execute('tab-two', command(1), steps())).toBe('done');
+});
+
+test('a long life leaves a short file, which still knows how far each tab was', async () => {
+  const { file, journal, start } = open();
+  await journal.execute('other-tab', command(1), steps());
+  const [, committed = ''] = readFileSync(file, 'utf8').split('\n');
+  const row = JSON.parse(committed);
+  const rows = Array.from({ length: 13_000 }, (_, at) =>
+    JSON.stringify({ ...row, client: CLIENT, key: `${CLIENT}:${at}`, seq: at + 1 }),
+  );
+  appendFileSync(file, `${rows.join('\n')}\n`);
+  const next = await start();
+  await next.observe(() => {});
+  expect(readFileSync(file, 'utf8').split('\n')).toHaveLength(10_002);
+  const last = await start();
+  expect([last.next('other-tab'), last.next(CLIENT)]).toEqual([2, 13_001]);
+});
+
+test('a folder that others can read is refused', () => {
+  const { folder } = open();
+  chmodSync(folder, 0o755);
+  expect(() => open(folder)).toThrow('Private directory required');
+});

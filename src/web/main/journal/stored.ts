@@ -1,0 +1,122 @@
+// What an earlier start has left in the journal's folder.
+import { createHmac, randomBytes } from 'node:crypto';
+import { join } from 'node:path';
+import { isRecord, parseJson } from '../../../base/json.ts';
+import { sha256Hex } from '../../../base/main/hash.ts';
+import { readFileBufStrict, readJsonBounded } from '../../../base/main/read.ts';
+import type { FileSystem } from '../../../base/main/services.ts';
+import { PRIVATE, writeFileWhole } from '../../../base/main/write.ts';
+import { GiB, KiB } from '../../../base/sizes.ts';
+import type { StoredInput } from '../ports.ts';
+
+export interface Row extends Pick<StoredInput, 'status' | 'seq'> {
+  /** The client's id, a colon, and the input's. */
+  key: string;
+  client: string;
+  hash: string;
+  epoch: string;
+  event: string;
+  node: string;
+  at: number;
+  reviewedAt?: number;
+  result?: unknown;
+}
+
+export type Digest = (data: string | Buffer) => string;
+
+/** What could not be read of a journal, with the row by which the user is asked to look at the page. */
+interface Barrier {
+  tailHash: string;
+  originalBase64: string;
+  record: Row;
+}
+
+export interface StoredJournal {
+  rows: Row[];
+  sequences: Record<string, number>;
+  /** Asks the user to look at the page, after a line that could not be read. */
+  barrier?: Row;
+  /** The file holds something that cannot be read, and has to be written anew. */
+  isDamaged: boolean;
+  size: number;
+}
+
+const NEWLINE = 0x0a;
+
+const randomId = () => randomBytes(32).toString('base64url');
+
+const writeJson = (fs: FileSystem, file: string, value: unknown) =>
+  writeFileWhole(fs, file, JSON.stringify(value), PRIVATE);
+
+/** Answers the digest of an input's text, as its row has it. Nobody can guess from it what was typed. */
+export function createDigest(fs: FileSystem, folder: string): Digest {
+  const file = join(folder, 'digest-key.json');
+  let key = readJsonBounded(fs, file, KiB);
+  if (typeof key !== 'string' || !/^[\w-]{43}$/.test(key)) {
+    // Without the old one, repeats of earlier inputs count as others. They are refused, and never run again.
+    key = randomId();
+    writeJson(fs, file, key);
+  }
+  return (data) => `hmac-sha256:${createHmac('sha256', String(key)).update(data).digest('hex')}`;
+}
+
+export function createBarriers(fs: FileSystem, folder: string, digest: Digest) {
+  const file = join(folder, 'torn-recovery.json');
+
+  function read(): Barrier | undefined {
+    const stored = parseJson(readFileBufStrict(fs, file, GiB)?.toString());
+    return isRecord(stored) && isRow(stored.record) ? (stored as unknown as Barrier) : undefined;
+  }
+
+  return {
+    read: () => read()?.record,
+
+    /** The same one as before for the same file, so that a crash in between asks the user once. */
+    raise(whole: Buffer, damage: Buffer, epoch: string, at: number): Row {
+      const hash = digest(whole);
+      const earlier = read()?.record;
+      if (earlier?.hash === hash) return earlier;
+      const client = `recovery-${randomId()}`;
+      const key = `${client}:${randomId()}`;
+      const record: Row = { key, client, seq: 1, hash, epoch, event: 'recovery', node: 'n0', status: 'pending', at };
+      writeJson(fs, file, { tailHash: sha256Hex(damage), originalBase64: whole.toString('base64'), record });
+      return record;
+    },
+
+    /** The user has looked, so it is not raised again. */
+    settle(record: Row): void {
+      const barrier = read();
+      if (barrier?.record.key === record.key) writeJson(fs, file, { ...barrier, record });
+    },
+  };
+}
+
+export type Barriers = ReturnType<typeof createBarriers>;
+
+const isRow = (value: unknown): value is Row =>
+  isRecord(value) && typeof value.key === 'string' && typeof value.client === 'string' && Number.isInteger(value.seq);
+
+/** A line that was cut, or that cannot be read, is kept in the barrier, and the rest counts. */
+export function readJournal(
+  fs: FileSystem,
+  file: string,
+  barriers: Barriers,
+  start: { epoch: string; now: number },
+): StoredJournal {
+  const whole = readFileBufStrict(fs, file, GiB) ?? Buffer.alloc(0);
+  const sequences: Record<string, number> = Object.create(null);
+  const rows: Row[] = [];
+  const damaged: Buffer[] = [];
+  for (let at = 0; at < whole.length; ) {
+    const end = whole.indexOf(NEWLINE, at);
+    const line = whole.subarray(at, end < 0 ? whole.length : end);
+    at += line.length + 1;
+    const value = end < 0 ? undefined : parseJson(line.toString());
+    if (isRow(value)) rows.push(value);
+    else if (isRecord(value) && value.checkpoint === 1) Object.assign(sequences, value.sequence);
+    else if (line.length > 0) damaged.push(line);
+  }
+  const isDamaged = damaged.length > 0;
+  const barrier = isDamaged ? barriers.raise(whole, Buffer.concat(damaged), start.epoch, start.now) : barriers.read();
+  return { rows, sequences, barrier, isDamaged, size: whole.length };
+}

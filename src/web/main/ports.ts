@@ -1,0 +1,157 @@
+// What the parts of web mode ask of each other in the main process.
+import type { Server } from 'node:http';
+import type { Services } from '../../base/main/services.ts';
+import type {
+  AuthAttempt,
+  CommandResult,
+  InterruptedExecution,
+  LinkEntry,
+  MenuEntry,
+  NativeDialog,
+  PageCapture,
+  UnconfirmedInput,
+  WebCommand,
+} from '../records.ts';
+
+/** Who the authenticator says has signed in, until when (in seconds). */
+export interface Claim {
+  uid: string | number;
+  exp: number;
+}
+
+/** Throws when the tab that asked has lost control meanwhile. */
+export type Guard = () => void;
+
+/** An answer of the host, which reaches the browser with its fields as they are. */
+export type HostAnswer = Record<string, unknown>;
+
+export interface UploadedDocument {
+  name: string;
+  type: string;
+  node: string;
+  context: string;
+  bytes: Buffer;
+}
+
+/** The page, and what waits beside it for the user. */
+export interface WorkerState extends PageCapture {
+  native: NativeDialog | null;
+  auth: AuthAttempt | null;
+  links: LinkEntry[];
+  menu: MenuEntry[];
+}
+
+/**
+ * What the gateway asks of the application. An error with a `status` is answered as it is; the text of any other reaches
+ * the browser only where an input has failed.
+ */
+export interface GatewayHost {
+  /** False while the page cannot be reached. */
+  ready(): boolean;
+  /** Null for a wrong login or password. */
+  authenticate(login: string, password: string): Promise<Claim | null>;
+  /** `held`: the tokens of the images that the gateway has. */
+  snapshot(held: string[]): Promise<WorkerState>;
+  /** Fails before anything is written down, when the input cannot act. */
+  validateTarget(command: WebCommand): Promise<unknown>;
+  dispatch(command: WebCommand, guard: Guard): Promise<CommandResult>;
+  validateNative(action: HostAnswer, command: WebCommand): Promise<unknown>;
+  /** Without a guard only for a list of a folder. */
+  native(action: HostAnswer, guard?: Guard): Promise<HostAnswer>;
+  validateUpload(upload: Omit<UploadedDocument, 'bytes'>): Promise<unknown>;
+  upload(upload: UploadedDocument, guard: Guard): Promise<HostAnswer>;
+  viewport(size: { width: number; height: number }): Promise<HostAnswer>;
+  /** Ends an open press and an open drag. */
+  cancelGestures(): Promise<unknown>;
+  /** Stops all agents and loops. */
+  stop(): Promise<HostAnswer>;
+  /** An effect has taken too long, or a gesture could not be ended. */
+  onEffectTimeout(): void;
+  recovery(): InterruptedExecution[];
+  /** Fails with the user's sentence while something is at work. */
+  prepareRecovery(): Promise<void>;
+  authorizeRecovery(reqIds: string[]): Promise<void>;
+  /** Ends the process, so that its supervisor starts it again. */
+  restartRecovery(): void;
+}
+
+export interface GatewayOptions {
+  services: Pick<Services, 'fs' | 'clock' | 'platform' | 'folders'>;
+  /** Where browsers find it: an https address. */
+  origin: string;
+  /** Only this user signs in. */
+  ownerUid: string;
+  /** Its own folder in the profile. */
+  directory: string;
+  /** Files below these may be shown and downloaded. */
+  roots: string[];
+  /** Take a client's address from the reverse proxy. */
+  trustedLoopbackProxy: boolean;
+  host: GatewayHost;
+  logError(line: string): void;
+}
+
+export interface Gateway {
+  /** Not listening yet. */
+  server: Server;
+  journal: Journal;
+  /** An address for a file that the application hands to the browser. Throws when it may not be served. */
+  resourceFor(file: string): string;
+  readonly epoch: string;
+  resetEpoch(): string;
+  close(): void;
+}
+
+export interface StoredInput {
+  status: 'pending' | 'committed' | 'reviewed';
+  result: unknown;
+  seq: number;
+}
+
+/** An input in hand: its checks, which leave no trace when they fail, and what it does. */
+export interface InputSteps<Result> {
+  validate(): Promise<unknown>;
+  act(): Promise<Result>;
+}
+
+/** Each input acts once, whatever is lost on the way. All of its work runs one after another. */
+export interface Journal {
+  epoch: string;
+  /** Repeats are answered with what the first one has brought about. */
+  execute<Result>(client: string, command: WebCommand, steps: InputSteps<Result>): Promise<Result>;
+  /** An upload or an answer to a dialog, told as a command with the event "native" or "upload". */
+  executeOperation<Result>(client: string, operation: WebCommand, steps: InputSteps<Result>): Promise<Result>;
+  /** The user has looked at what came of an input. */
+  reconcile(key: string, guard: Guard): Promise<void>;
+  /** Runs `work` after everything before it. */
+  observe<Result>(work: () => Result | Promise<Result>): Promise<Result>;
+  /** Ends the process by `onTimeout` when `work` takes too long. */
+  deadline<Result>(work: Promise<Result>): Promise<Result>;
+  hasPending(): boolean;
+  /** Without those whose effect still runs. */
+  reviewPending(): UnconfirmedInput[];
+  status(client: string, id: string): StoredInput | null;
+  /** The number of the client's next input. */
+  next(client: string): number;
+}
+
+/** The page's capture and dispatch, reached from here. Every failure has the page's own message. */
+export interface BridgeHost {
+  readonly ready: boolean;
+  install(): Promise<void>;
+  invalidate(): void;
+  snapshot(context: string, have: string[]): Promise<PageCapture>;
+  mark(context: string): Promise<Pick<CommandResult, 'revision' | 'edited'>>;
+  validate(command: WebCommand, context: string): Promise<unknown>;
+  dispatch(command: WebCommand, context: string, guard?: Guard): Promise<DispatchResult>;
+  validateFiles(target: { node: string; context: string }, context: string): Promise<unknown>;
+  prepareFiles(target: { node: string; context: string; ticket: string }): Promise<unknown>;
+  editorState(node: string): Promise<{ node: string; version: number | null }>;
+  cancelGestures(): Promise<unknown>;
+}
+
+export interface DispatchResult extends Pick<CommandResult, 'revision' | 'editorVersion' | 'prevented'> {
+  dispatched?: true;
+  /** The release of a key for a view that is gone. */
+  released?: true;
+}

@@ -1,0 +1,118 @@
+// Texts by their keys, each change on disk before anything goes on. The whole map lies in one file, what has changed
+// since in a log beside it.
+import { join } from 'node:path';
+import { isRecord, parseJson, textEntries } from '../../../base/json.ts';
+import { readFileBufStrict } from '../../../base/main/read.ts';
+import type { FileSystem, Services } from '../../../base/main/services.ts';
+import { applyChange, isStorageChange, lineOfChange, replayLog } from '../../../base/main/storage-log.ts';
+import { PRIVATE, writeFileWhole } from '../../../base/main/write.ts';
+import { createQueue } from '../../../base/queue.ts';
+import { GiB, MiB } from '../../../base/sizes.ts';
+import type { StorageChange } from '../../../base/storage.ts';
+import { createLog, replaceDurably } from '../durable-file.ts';
+import { ensurePrivateFolder } from '../private-folder.ts';
+
+type Entry = [key: string, value: string];
+
+export interface DurableMap {
+  /** Some of it could not be read. That is kept beside it, and the rest counts. */
+  readonly isDamaged: boolean;
+  get(key: string): string | undefined;
+  entries(): Entry[];
+  /** When it rejects, nothing has changed. */
+  change(change: StorageChange): Promise<void>;
+}
+
+/** The map, and what has changed since it was written. */
+export const STATE_FILES = ['durable-state.json', 'durable-state.log'] as const;
+
+const KEY_LENGTH_MAX = 8192;
+const SLACK = MiB;
+
+/** With a key "__proto__" a plain record would lose its value. */
+function* piecesOf(entries: Iterable<Entry>): Iterable<string> {
+  let before = '{"format":1,"state":{';
+  for (const entry of entries) {
+    yield before + entry.map((text) => JSON.stringify(text)).join(':');
+    before = ',';
+  }
+  yield before === ',' ? '}}' : `${before}}}`;
+}
+
+/** Makes this the whole map, in one file. Nobody may have it open. */
+export function writeState(fs: FileSystem, folder: string, entries: Iterable<Entry>): void {
+  ensurePrivateFolder(fs, folder);
+  const [file, log] = STATE_FILES;
+  writeFileWhole(fs, join(folder, file), [...piecesOf(entries)].join(''), PRIVATE);
+  fs.rmSync(join(folder, log), { force: true });
+}
+
+export function openDurableMap(services: Pick<Services, 'fs' | 'clock' | 'platform'>, folder: string): DurableMap {
+  const { fs, clock } = services;
+  ensurePrivateFolder(fs, folder);
+  const [file, logFile] = STATE_FILES.map((name) => join(folder, name)) as [string, string];
+  const place = placeNow();
+  const inTurn = createQueue();
+
+  function placeNow(): string {
+    const { dev, ino } = fs.lstatSync(folder);
+    return `${dev}:${ino}`;
+  }
+
+  function checkPlace(): void {
+    if (placeNow() !== place) throw new Error('Storage directory changed');
+  }
+
+  const setAside = (path: string) => fs.renameSync(path, `${path}.damaged-${clock.now()}`);
+
+  /** Nothing when there is no map, or none that can be read. */
+  function readMap(whole: Buffer | null): Entry[] | undefined {
+    const stored = parseJson(whole?.toString());
+    const { format, state } = isRecord(stored) ? stored : {};
+    // A later version wrote it, and goes on with it one day.
+    if (typeof format === 'number' && format !== 1) throw new Error(`Unknown storage checkpoint: ${file}`);
+    return format === 1 && isRecord(state) ? textEntries(state) : undefined;
+  }
+
+  const whole = readFileBufStrict(fs, file, GiB);
+  const stored = readMap(whole);
+  const isMapDamaged = !stored && Boolean(whole?.length);
+  if (isMapDamaged) setAside(file);
+  const logged = replayLog(readFileBufStrict(fs, logFile, GiB) ?? Buffer.alloc(0), new Map(stored));
+  const { items } = logged;
+  let isLogDamaged = logged.isDamaged;
+  const log = createLog(services, logFile, logged.size);
+  /** The log may grow so long. Without a map, or behind damage, the next change makes a new one. */
+  let longestLog = stored && !isLogDamaged ? (whole?.length ?? 0) + SLACK : 0;
+
+  /** Everything into the one file. The log says nothing new then, so a death in between loses and doubles nothing. */
+  async function fold(): Promise<void> {
+    if (log.size() <= longestLog) return;
+    checkPlace();
+    longestLog = SLACK + (await replaceDurably(services, file, piecesOf(items)));
+    if (isLogDamaged) setAside(logFile);
+    else await fs.promises.rm(logFile, { force: true });
+    log.replaced(0);
+    isLogDamaged = false;
+  }
+
+  async function carryOut(change: StorageChange): Promise<void> {
+    if (!isStorageChange(change)) throw new Error('Invalid storage value');
+    const [key, value] = change;
+    if (key !== undefined && key.length > KEY_LENGTH_MAX) throw new Error('Invalid storage key');
+    const isNews = key === undefined ? items.size > 0 : items.get(key) !== value;
+    if (!isNews) return;
+    checkPlace();
+    await log.append(lineOfChange(change));
+    applyChange(items, change);
+    // Nobody waits for it, and while it fails the log goes on.
+    if (log.size() > longestLog) void inTurn(fold).catch(() => {});
+  }
+
+  return {
+    isDamaged: isMapDamaged || isLogDamaged,
+    get: (key) => items.get(key),
+    entries: () => [...items],
+    change: (change) => inTurn(() => carryOut(change)),
+  };
+}

@@ -1,0 +1,33 @@
+import type { Answer } from '../../../base/answer.ts';
+import type { Clock } from '../../../base/clock.ts';
+import type { KeyValueStorage } from '../../../base/storage.ts';
+import type { Api } from '../../../bridge/api.ts';
+import type { Attachment } from '../../../chat/records.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import type { ChatPanel } from '../../../conversations/page/index.ts';
+
+/** The page, as far as a browser that works in it from afar has to know it. */
+export interface PagePorts {
+  api: Pick<Api, 'webExecutionBlocked' | 'webSettleEffects'>;
+  storage: KeyValueStorage;
+  clock: Clock;
+  /** Every chat that lives: those of all workspaces, the manager's and the loop agent's. */
+  panels(): ChatPanel[];
+  hostOf(panel: ChatPanel): ChatHost;
+  /** It has no place in the grid, and lives in page storage. */
+  isOwn(panel: ChatPanel): boolean;
+  /** Saves the chat as it stands, and counts as no activity. */
+  checkpoint(panel: ChatPanel): Promise<Answer | undefined>;
+  drawAttachments(panel: ChatPanel, attachments: Attachment[]): void;
+  stop(panel: ChatPanel): Promise<void>;
+  /** True when the disk has the board as it stands. */
+  saveBoard(): boolean;
+  /** The messages that wait for agents. False when page storage refused. */
+  saveQueues(): boolean;
+  saveLayout(): void;
+  /** Turns all loops off and ends their passes. Answers how many there are. */
+  stopLoops(): number;
+  isLoopRunning(): boolean;
+  /** What is open and could take an input that was meant for something else. Equal states give equal texts. */
+  place(): unknown;
+}

@@ -1,0 +1,22 @@
+// A file from a browser comes into the page as if it had been pasted there.
+import { attempt } from '../../../base/answer.ts';
+import type { Api } from '../../../bridge/api.ts';
+import type { WebUpload } from '../../channels.ts';
+import { TAKES_FILES, UPLOAD_TICKET } from '../upload-target.ts';
+
+/** False when the field is gone, or takes no files any more. */
+function paste({ ticket, files }: WebUpload): boolean {
+  const field = document.querySelector(`[${UPLOAD_TICKET}="${CSS.escape(ticket)}"]`);
+  field?.removeAttribute(UPLOAD_TICKET);
+  if (!field?.matches(TAKES_FILES)) return false;
+  const clipboardData = new DataTransfer();
+  for (const { name, type, bytes } of files) {
+    clipboardData.items.add(new File([bytes as Uint8Array<ArrayBuffer>], name, { type }));
+  }
+  field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
+  return true;
+}
+
+export function takeUploads({ onWebUpload, webUploadResult }: Pick<Api, 'onWebUpload' | 'webUploadResult'>): void {
+  onWebUpload((upload) => webUploadResult({ ticket: upload.ticket, ok: attempt(() => paste(upload)) === true }));
+}

@@ -1,0 +1,249 @@
+// The page as records, taken again and again at the price of what has changed.
+import type { ElementRecord, FocusRecord, PageCapture, PageRecord, TextRecord } from '../../records.ts';
+import { followChanges } from './changes.ts';
+import type { Editors } from './editors.ts';
+import { ACTION_KEY, type Identity } from './identity.ts';
+import { createPictures } from './pictures.ts';
+
+/** A record that the server has already. */
+interface Reference {
+  ref: string;
+}
+
+type ToldRecord = TextRecord | Reference | (Omit<ElementRecord, 'children'> & { children: ToldRecord[] });
+
+export interface CaptureRequest {
+  /** The server holds no record. */
+  full?: boolean;
+  /** The pictures that it holds. */
+  have?: unknown[];
+}
+
+export interface CaptureAnswer extends Omit<PageCapture, 'tree'> {
+  root: ToldRecord;
+  /** Ids that mean nothing any more. */
+  retired: string[];
+}
+
+const SKIPPED = new Set(['script', 'style', 'link', 'meta', 'iframe', 'object', 'embed', 'template']);
+const LIVE_PROPERTIES = ['value', 'checked', 'selectedIndex', 'open'] as const;
+/** Their properties are attributes, of which the browser tells. */
+const TOLD = 'button, li';
+const OFFSETS = ['scrollTop', 'scrollLeft'] as const;
+const ROOT_ATTRIBUTES = ['class', 'style', 'dir', 'lang'];
+const SCROLLS = /auto|scroll|hidden|overlay/;
+
+type Properties = ElementRecord['props'];
+
+export const isPassword = (element: Element) => element instanceof HTMLInputElement && element.type === 'password';
+
+function livePropertiesOf(element: Element): Properties {
+  const props: Properties = {};
+  for (const name of LIVE_PROPERTIES) {
+    const value: unknown = Reflect.get(element, name);
+    const isPlain = typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean';
+    if (isPlain && !(name === 'value' && isPassword(element))) props[name] = value;
+  }
+  return props;
+}
+
+function isScroller(element: Element): boolean {
+  const { overflowX, overflowY } = getComputedStyle(element);
+  return SCROLLS.test(overflowX) || SCROLLS.test(overflowY);
+}
+
+/** Measuring what is not drawn would lay it out. */
+const isDrawn = (element: Element) => element.checkVisibility({ contentVisibilityAuto: true });
+
+/** Nothing for a box without more in it than it shows. */
+function offsetsOf(element: Element): Properties {
+  if (!isDrawn(element)) return {};
+  const { scrollHeight, clientHeight, scrollWidth, clientWidth, scrollTop, scrollLeft } = element;
+  return scrollHeight > clientHeight || scrollWidth > clientWidth ? { scrollTop, scrollLeft } : {};
+}
+
+/** JSON cannot write it as it is. */
+const isOdd = (value: unknown) => typeof value === 'number' && (!Number.isFinite(value) || Object.is(value, -0));
+
+const isSkipped = (node: Node) => !(node instanceof Element) || SKIPPED.has(node.localName);
+
+export function createCapture(identity: Identity, editors: Editors) {
+  const pictures = createPictures();
+  const records = new WeakMap<Node, PageRecord>();
+  /** Their properties change without a word, so these are compared. */
+  const fields = new Set<Element>();
+  const scrollers = new Set<Element>();
+  /** Not drawn when they were captured, so nobody knows yet what scrolls in them. */
+  const hidden = new Set<Element>();
+  let revision = 0;
+  let context = '';
+  let seenContext = '';
+  /** What the server has, but for what was told last. */
+  let held = new WeakSet<PageRecord>();
+  let told: PageRecord[] = [];
+  let isPlain = true;
+
+  const step = () => ++revision;
+  const changes = followChanges(step);
+  const markShown = ({ target }: Event) => target instanceof Element && changes.mark(target, 'all');
+  document.addEventListener('contentvisibilityautostatechange', markShown, true);
+
+  function compare(watched: Set<Element>, read: (element: Element) => Properties, names: readonly string[]): void {
+    for (const element of watched) {
+      const { props } = (records.get(element) ?? {}) as Partial<ElementRecord>;
+      const now = read(element);
+      if (!element.isConnected) watched.delete(element);
+      else if (names.some((name) => !Object.is(props?.[name], now[name]))) changes.mark(element, 'own');
+    }
+  }
+
+  function lookAtHidden(): void {
+    for (const element of hidden) {
+      if (element.isConnected && !isDrawn(element)) continue;
+      hidden.delete(element);
+      if (element.isConnected) changes.mark(element, 'all');
+    }
+  }
+
+  /** Of what waits out of view in a long list, the browser tells when it comes into view. */
+  function noteHidden(element: Element): void {
+    const { parentElement } = element;
+    if (parentElement && getComputedStyle(parentElement).contentVisibility !== 'auto') hidden.add(element);
+  }
+
+  function textRecord(node: Text, binding: string): TextRecord {
+    const id = identity.idOf(node, binding);
+    const last = records.get(node) as TextRecord | undefined;
+    if (last?.id === id && last.text === node.data) return last;
+    const record = { id, text: node.data };
+    records.set(node, record);
+    return record;
+  }
+
+  /** What of an element is its own. */
+  function describe(element: Element, id: string, isSeen: boolean): Omit<ElementRecord, 'children'> {
+    const attrs: Record<string, string> = {};
+    for (const { name, value } of element.attributes) if (name !== '__proto__') attrs[name] = value;
+    pictures.withTokens(element, attrs);
+    if (isPassword(element)) delete attrs.value;
+    const props = livePropertiesOf(element);
+    if (Object.keys(props).length > 0 && !element.matches(TOLD)) fields.add(element);
+    if (isSeen && isScroller(element)) {
+      scrollers.add(element);
+      Object.assign(props, offsetsOf(element));
+    } else {
+      scrollers.delete(element);
+    }
+    const editorVersion = editors.versionOf(element);
+    if (editorVersion !== null) props.editorVersion = editorVersion;
+    return { id, tag: element.localName, attrs, props };
+  }
+
+  /** Something in it has changed, and with that the content of a rich field. */
+  function renew({ tag, attrs, props }: ElementRecord, element: Element, id: string): Omit<ElementRecord, 'children'> {
+    const editorVersion = 'editorVersion' in props ? editors.versionOf(element) : null;
+    return { id, tag, attrs, props: editorVersion === null ? props : { ...props, editorVersion } };
+  }
+
+  /** `around`: the binding of what the element is in. `within`: that is captured anew, with all in it, and is drawn. */
+  function capture(element: Element, around: string, within?: { isSeen: boolean }): ElementRecord {
+    const last = records.get(element) as ElementRecord | undefined;
+    const extent = within || !last ? 'all' : changes.extentOf(element);
+    if (last && !extent) return last;
+    const binding = element.getAttribute(ACTION_KEY) ?? around;
+    const id = identity.idOf(element, binding);
+    const isSeen = within?.isSeen !== false && extent !== 'inside' && isDrawn(element);
+    if (extent === 'all' && !isSeen && within?.isSeen !== false) noteHidden(element);
+    const inner = extent === 'all' ? { isSeen } : undefined;
+    const children: PageRecord[] = [];
+    for (const child of element.childNodes) {
+      if (child instanceof Text) children.push(textRecord(child, binding));
+      else if (!isSkipped(child)) children.push(capture(child as Element, binding, inner));
+    }
+    const own = last && extent === 'inside' ? renew(last, element, id) : describe(element, id, isSeen);
+    const record = { ...own, children };
+    records.set(element, record);
+    return record;
+  }
+
+  function captureBody(): ElementRecord {
+    let isCaptured = false;
+    try {
+      const tree = capture(document.body, document.documentElement.getAttribute(ACTION_KEY) ?? '');
+      isCaptured = true;
+      return tree;
+    } finally {
+      changes.settle(isCaptured);
+    }
+  }
+
+  function tell(record: PageRecord): ToldRecord {
+    if (held.has(record)) return { ref: record.id };
+    told.push(record);
+    if ('text' in record) return record;
+    if (Object.values(record.props).some(isOdd)) isPlain = false;
+    return { ...record, children: record.children.map(tell) };
+  }
+
+  function focusNow(): FocusRecord | null {
+    const element = document.activeElement;
+    if (!element || element === document.body || !document.body.contains(element)) return null;
+    const { selectionStart = null, selectionEnd = null } = element as Partial<HTMLInputElement>;
+    return { id: identity.idOf(element), start: selectionStart, end: selectionEnd };
+  }
+
+  function followContext(): void {
+    if (context === seenContext) return;
+    seenContext = context;
+    step();
+  }
+
+  function rootAttributes(): Record<string, string> {
+    const root = document.documentElement;
+    const names = ROOT_ATTRIBUTES.filter((name) => root.hasAttribute(name));
+    return Object.fromEntries(names.map((name) => [name, root.getAttribute(name) ?? '']));
+  }
+
+  return {
+    snapshot({ full = false, have = [] }: CaptureRequest): CaptureAnswer {
+      followContext();
+      changes.catchUp();
+      lookAtHidden();
+      compare(fields, livePropertiesOf, LIVE_PROPERTIES);
+      compare(scrollers, offsetsOf, OFFSETS);
+      if (full) held = new WeakSet();
+      else for (const record of told) held.add(record);
+      told = [];
+      isPlain = true;
+      const tree = captureBody();
+      return {
+        revision,
+        context,
+        focus: focusNow(),
+        inline: pictures.missing(new Set(have)),
+        document: { attrs: rootAttributes() },
+        root: tell(tree),
+        retired: identity.retireGone(),
+      };
+    },
+
+    mark(): number {
+      followContext();
+      return revision;
+    },
+
+    /** JSON tells the last snapshot as it is. */
+    isPlain: () => isPlain,
+
+    /** Something was done in the page. Answers what the next snapshot has at least. */
+    step,
+
+    context: () => context,
+
+    setContext(next: string): void {
+      context = next;
+    },
+  };
+}
+
+export type Capture = ReturnType<typeof createCapture>;

@@ -1,0 +1,324 @@
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { currentKit } from '../../../../test/kit.ts';
+import { randomFrom } from '../../../../test/random.ts';
+import { createWorld } from '../../../../test/world.ts';
+import { bundleForPage } from '../../../../tools/build.ts';
+import { createBridgeHost } from '../../main/bridge-host.ts';
+import type { ElementRecord, PageRecord } from '../../records.ts';
+
+const MARKUP = `<!doctype html><body>
+<form id="form" onsubmit="return false"><input id="name" value="Ana"><input id="secret" type="password" value="secret word"><button id="send">Enviar</button></form>
+<textarea id="words"></textarea>
+<div id="editor" contenteditable="true"><b>Hola</b> <img id="pic" src="data:image/gif;base64,AAAA"></div>
+<div id="view"><div id="list" style="height: 40px; overflow: auto"><p>uno</p><p>dos</p><p>tres</p><p>cuatro</p></div></div>
+<details id="more"><summary>Más</summary>texto</details>
+<div id="chip" draggable="true">arrástrame</div><script>var secret = 1;</script>`;
+
+let browser: Awaited<ReturnType<typeof chromium.launch>>;
+let source: string;
+
+beforeAll(async () => {
+  const kit = currentKit();
+  const folder = mkdtempSync(join(kit.folder, 'mirror'));
+  await bundleForPage({ mirror: 'src/web/page/mirror/entry.ts' }, folder);
+  source = readFileSync(join(folder, 'mirror.js'), 'utf8');
+  const env = { ...createWorld(kit).env, TMPDIR: '/tmp' };
+  browser = await chromium.launch({ executablePath: kit.chromium, env });
+});
+afterAll(() => browser.close());
+
+async function open(markup = MARKUP) {
+  const page = await browser.newPage();
+  await page.setContent(markup);
+  let told = 0;
+  const evaluate = async (script: string) => {
+    const answer = await page.evaluate(script);
+    told = String(answer).length;
+    return answer;
+  };
+  const host = createBridgeHost({ evaluate }, source);
+  await host.install();
+  const snapshot = (context = 'here', have: string[] = []) => host.snapshot(context, have);
+  async function idOf(id: string): Promise<string> {
+    const found = elementsIn((await snapshot()).tree).find(({ attrs }) => attrs.id === id);
+    if (!found) throw new Error(`No element ${id}`);
+    return found.id;
+  }
+  async function act(id: string, event: string, data: object = {}, context = 'here') {
+    const node = id.startsWith('n') && /^n\d+$/.test(id) ? id : await idOf(id);
+    const command = { id: '', seq: 1, epoch: '', node, event, data: data as Record<string, unknown>, context };
+    await host.validate(command, 'here');
+    return host.dispatch(command, 'here');
+  }
+  return { page, host, snapshot, idOf, act, told: () => told };
+}
+
+function elementsIn(record: PageRecord): ElementRecord[] {
+  return 'text' in record ? [] : [record, ...record.children.flatMap(elementsIn)];
+}
+
+/** What two captures of one page have in common. */
+function plain(record: PageRecord): unknown {
+  if ('text' in record) return record.text;
+  const { editorVersion: _, ...props } = record.props;
+  return [record.tag, record.attrs, props, record.children.map(plain)];
+}
+
+async function fromScratch(page: Page): Promise<PageRecord> {
+  const answer = await page.evaluate((script) => {
+    const own = Reflect.get(globalThis, '__zuvDomBridge');
+    new Function(script)();
+    const fresh = Reflect.get(globalThis, '__zuvDomBridge');
+    Object.assign(globalThis, { __zuvDomBridge: own });
+    return fresh.snapshot({ full: true }, '');
+  }, source);
+  return JSON.parse(answer).value.root;
+}
+
+describe('the page as records', () => {
+  test('whatever changes, the next records are those of a fresh look, and unchanged parts the very same', async () => {
+    const { page, snapshot } = await open();
+    const { below } = randomFrom(7);
+    let last = await snapshot();
+    expect(await snapshot()).toEqual(last);
+    for (let round = 0; round < 200; round++) {
+      await page.evaluate(
+        ([what, which]) => {
+          const all = [...document.body.querySelectorAll<HTMLElement>('*:not(script)')];
+          const element = all[which % all.length] as HTMLElement;
+          const other = all[(which * 7) % all.length] as HTMLElement;
+          const changes = [
+            () => element.setAttribute('title', String(which)),
+            () => element.removeAttribute('title'),
+            () => element.append(`text ${which}`),
+            () => other.contains(element) || element.append(other),
+            () => all.length > 12 && element.remove(),
+            () => element.insertAdjacentHTML('beforebegin', `<ul><li value="3">${which}</li></ul>`),
+            () => 'value' in element && Reflect.set(element, 'value', String(which)),
+            () => 'open' in element && Reflect.set(element, 'open', which % 2 === 0),
+            () => element.scrollTo(0, which),
+            () => element.style.setProperty('height', `${which % 50}px`),
+            () => element.style.setProperty('overflow', which % 2 ? 'auto' : 'visible'),
+            () => element.style.setProperty('display', which % 2 ? 'none' : ''),
+            () => element.style.setProperty('content-visibility', ['hidden', 'auto', ''][which % 3] ?? ''),
+            () => element.replaceWith(...element.childNodes),
+            () => element.setAttribute('data-zuv-action-key', String(which % 3)),
+            () => element.replaceChildren(...[...element.childNodes].reverse()),
+          ];
+          changes[what % changes.length]?.();
+        },
+        [below(1000), below(1000)] as const,
+      );
+      const next = await snapshot();
+      expect(plain(next.tree), `round ${round}`).toEqual(plain(await fromScratch(page)));
+      expect(next.revision).toBeGreaterThanOrEqual(last.revision);
+      const ids = elementsIn(next.tree).map(({ id }) => id);
+      expect(new Set(ids).size).toBe(ids.length);
+      last = next;
+    }
+  });
+
+  test('hold no password, no script, and a large picture once', async () => {
+    const { page, snapshot } = await open();
+    const address = `data:image/png;base64,${'A'.repeat(9000)}`;
+    await page.evaluate((src) => document.querySelector('#pic')?.setAttribute('src', src), address);
+    const { tree, inline } = await snapshot();
+    const [[token, bytes] = []] = Object.entries(inline);
+    expect(bytes).toBe(address);
+    expect(JSON.stringify(tree)).not.toMatch(/secret word|var secret|AAAAAAAA/);
+    expect((await snapshot('here', [token ?? ''])).inline).toEqual({});
+  });
+
+  test('tell only what has changed, and begin anew when much has while nobody looked', async () => {
+    const { page, snapshot, told } = await open();
+    await page.evaluate(() => {
+      for (let group = 0; group < 60; group++) {
+        const element = document.createElement('ul');
+        for (let at = 0; at < 50; at++) element.append(document.createElement('li'), String(at));
+        document.body.append(element);
+      }
+    });
+    await snapshot();
+    await page.evaluate(() => document.querySelector('li')?.append('!'));
+    await snapshot();
+    expect(told()).toBeLessThan(10_000);
+    await page.evaluate(async () => {
+      for (const element of document.querySelectorAll('li')) {
+        const { parentElement } = element;
+        element.remove();
+        await Promise.resolve();
+        element.append(document.createElement('b'), document.createElement('i'));
+        parentElement?.append(element);
+      }
+    });
+    expect(plain((await snapshot()).tree)).toEqual(plain(await fromScratch(page)));
+  });
+});
+
+describe('what the user does', () => {
+  test('reaches the page as an event of its own, with the text first', async () => {
+    const { page, host, act, snapshot, idOf } = await open();
+    await page.evaluate(() => {
+      const seen: unknown[] = [];
+      Object.assign(window, { seen });
+      document.querySelector('#form')?.addEventListener('submit', (event) => {
+        event.preventDefault();
+        seen.push(['submit', (document.querySelector('#name') as HTMLInputElement).value]);
+      });
+      document.querySelector('#words')?.addEventListener('keydown', (event) => {
+        if ((event as KeyboardEvent).key !== 'Enter') return;
+        event.preventDefault();
+        const field = event.target as HTMLTextAreaElement;
+        seen.push(['sent', field.value]);
+        field.value = '';
+      });
+      document.body.addEventListener('click', ({ detail }) => seen.push(['click', detail]));
+    });
+    await act('name', 'input', { value: 'Eva ñ\n', selectionStart: 1, selectionEnd: 2 });
+    await act('name', 'keydown', { key: 'Enter', code: 'Enter' });
+    await act('words', 'input', { value: 'hola' });
+    expect(await host.mark('here')).not.toHaveProperty('edited.value');
+    expect(await act('words', 'keydown', { key: 'Enter', code: 'Enter' })).toMatchObject({ prevented: true });
+    expect(await host.mark('here')).toMatchObject({ edited: { node: await idOf('words'), value: '' } });
+    await act('send', 'mousedown', { button: 0, detail: 1 });
+    await act('send', 'click', { button: 0, detail: 1 });
+    expect(await page.evaluate(() => Reflect.get(window, 'seen'))).toEqual([
+      ['submit', 'Eva ñ'],
+      ['sent', 'hola'],
+      ['click', 1],
+      ['submit', 'Eva ñ'],
+    ]);
+    expect((await snapshot()).focus).toMatchObject({ id: await idOf('send') });
+  });
+
+  test.each<[string, string, string, object, (page: Page) => Promise<unknown>]>([
+    ['stale node', 'send', 'click', {}, (page) => page.evaluate(() => document.querySelector('#send')?.remove())],
+    [
+      'stale action',
+      'send',
+      'click',
+      {},
+      (page) => page.evaluate(() => document.querySelector('#send')?.setAttribute('data-zuv-action-key', 'stop')),
+    ],
+    [
+      'stale action',
+      'send',
+      'click',
+      {},
+      (page) => page.evaluate(() => document.querySelector('#send')?.setAttribute('disabled', '')),
+    ],
+    ['stale action', 'send', 'click', {}, (page) => page.evaluate(() => document.body.setAttribute('inert', ''))],
+    ['drag session missing', 'list', 'drop', {}, async () => {}],
+    ['invalid drag source', 'list', 'dragstart', {}, async () => {}],
+    ['target is not a form field', 'list', 'input', { value: 'x' }, async () => {}],
+    ['editor changed', 'editor', 'input', { html: 'x', editorVersion: 7 }, async () => {}],
+  ])('is refused with "%s" where the page has changed or cannot take it', async (message, id, event, data, change) => {
+    const { page, act, idOf } = await open();
+    const node = await idOf(id);
+    await change(page);
+    await expect(act(node, event, data)).rejects.toThrow(message);
+  });
+
+  test('a press goes on in what it has changed itself, and a click of another view is refused', async () => {
+    const { page, host, act, idOf } = await open();
+    await page.evaluate(() => {
+      const seen: string[] = [];
+      Object.assign(window, { seen });
+      for (const type of ['click', 'mouseup']) document.addEventListener(type, () => seen.push(type));
+    });
+    const [send, list] = [await idOf('send'), await idOf('list')];
+    const input = { id: '', seq: 1, epoch: '', data: {}, context: 'menu' };
+    await host.dispatch({ ...input, node: send, event: 'pointerdown' }, 'menu');
+    // The menu has closed by that.
+    for (const event of ['mousedown', 'pointerup', 'mouseup', 'click']) await act(send, event, {}, 'menu');
+    await expect(act(send, 'click', {}, 'menu')).rejects.toThrow('stale context');
+
+    await act(list, 'mousedown');
+    await page.evaluate(() => document.querySelector('#list')?.remove());
+    await act(list, 'mouseup');
+    await expect(act(list, 'click', { detail: 1 })).rejects.toThrow('stale node');
+    expect(await act(list, 'click', { detail: 2 })).toMatchObject({ released: true });
+    expect(await page.evaluate(() => Reflect.get(window, 'seen'))).toEqual(['mouseup', 'click', 'mouseup']);
+  });
+
+  test('text stays where it was typed, and the page hears that it is meant to', async () => {
+    const { page, host, act, idOf } = await open();
+    await page.evaluate(() => {
+      const heard: string[] = [];
+      Object.assign(window, { heard });
+      document.addEventListener('change', ({ target }) => heard.push((target as HTMLInputElement).value));
+      document.querySelector('#words')?.addEventListener('keydown', ({ target }) => (target as HTMLElement).blur());
+    });
+    await act('words', 'focusin');
+    await act('words', 'input', { value: 'un nombre' });
+    await act('words', 'keydown', { key: 'Enter' });
+    await act('name', 'input', { value: 'Eva' });
+    await act('name', 'keydown', { key: 'Enter' });
+    await act('name', 'input', { value: 'Eva' });
+    await act('name', 'focusout');
+    expect(await page.evaluate(() => Reflect.get(window, 'heard'))).toEqual(['un nombre', 'Eva']);
+
+    await page.evaluate(() => document.querySelector('#view')?.append(document.querySelector('#words') as Element));
+    await page.evaluate(() => document.querySelector('#view')?.setAttribute('inert', ''));
+    await act('words', 'input', { value: 'más' });
+    expect(await page.inputValue('#words')).toBe('más');
+
+    await act('secret', 'input', { value: 'una clave' });
+    await page.evaluate(() => Reflect.set(document.querySelector('#secret') as Element, 'value', 'otra clave'));
+    expect(await host.mark('here')).not.toHaveProperty('edited.value');
+    await page.evaluate(() => Reflect.set(document.querySelector('#secret') as Element, 'value', ''));
+    expect(await host.mark('here')).toMatchObject({ edited: { node: await idOf('secret'), value: '' } });
+  });
+
+  test('a key that goes up in a view that is gone only hides the zoom badge', async () => {
+    const { page, host, act } = await open();
+    await page.evaluate(() => {
+      Object.assign(window, { ups: [] });
+      window.addEventListener('keyup', ({ key }) => Reflect.get(window, 'ups').push(key));
+    });
+    const flags = { ctrlKey: false, metaKey: false, shiftKey: false, altKey: false, isComposing: false };
+    const up = (key: string, code: string) => act('n99999', 'keyup', { key, code, ...flags }, 'gone');
+    expect(await up(' ', 'Space')).toMatchObject({ released: true });
+    expect(await up('Control', 'KeyT')).toMatchObject({ released: true });
+    expect(await up('Meta', 'MetaLeft')).toMatchObject({ released: true });
+    expect(await page.evaluate(() => Reflect.get(window, 'ups'))).toEqual(['Meta']);
+    await expect(act('n99999', 'keyup', { key: ' ', code: 'Space', ...flags, value: 'x' })).rejects.toThrow('stale');
+    expect(host.ready).toBe(true);
+  });
+
+  test('a rich field keeps its own pictures and takes no others, nor anything that could run', async () => {
+    const { page, act, idOf, snapshot } = await open();
+    const html = `<section><b style="color: red; background-image: url(x)">Adiós</b></section><img src="file:///etc/x" onerror="alert(1)">
+      <img data-zuv-node="${await idOf('pic')}"><img data-zuv-node="${await idOf('pic')}"><a href="javascript:x">l</a><script>x</script>`;
+    const answer = await act('editor', 'input', { html, editorVersion: 1 });
+    expect(answer.editorVersion).toBe(2);
+    expect(await page.evaluate(() => document.querySelector('#editor')?.innerHTML.replace(/\s+/g, ' '))).toBe(
+      '<b style="color: red;">Adiós</b> <img id="pic" src="data:image/gif;base64,AAAA"><a>l</a>',
+    );
+
+    const pic = await idOf('pic');
+    await act('editor', 'input', { html: 'sin nada', editorVersion: 2 });
+    expect(JSON.stringify((await snapshot()).tree)).not.toContain('"pic"');
+    // By the user's undo.
+    await act('editor', 'input', { html: `<img data-zuv-node="${pic}">`, editorVersion: 3 });
+    expect(await idOf('pic')).toBe(pic);
+  });
+
+  test('a drag carries its data from start to drop, and a change of the view ends it', async () => {
+    const { page, act, host } = await open();
+    await page.evaluate(() => {
+      const seen: unknown[] = [];
+      Object.assign(window, { seen });
+      document.addEventListener('dragstart', (event) => event.dataTransfer?.setData('text/plain', 'chip'));
+      document.addEventListener('drop', (event) => seen.push(event.dataTransfer?.getData('text/plain')));
+      for (const type of ['zuv:web-drag-cancel', 'dragend']) document.addEventListener(type, () => seen.push(type));
+    });
+    await act('chip', 'dragstart');
+    await act('list', 'drop');
+    await host.mark('elsewhere');
+    expect(await page.evaluate(() => Reflect.get(window, 'seen'))).toEqual(['chip', 'zuv:web-drag-cancel', 'dragend']);
+  });
+});

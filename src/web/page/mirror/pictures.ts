@@ -1,0 +1,62 @@
+// A large picture stands in the page's records as a short token. Its bytes cross once.
+const LENGTH_MIN = 8192;
+const LENGTH_MAX = 8_000_000;
+const KEPT_MAX = 64 * 2 ** 20;
+
+const PICTURE = /^data:image\/(png|jpeg|webp|gif);base64,[A-Za-z\d+/=]+$/;
+
+export function createPictures() {
+  /** In the order in which they came. */
+  const byToken = new Map<string, string>();
+  const byAddress = new Map<string, string>();
+  /** The tokens that each element shows. */
+  const shown = new Map<Element, string[]>();
+  let size = 0;
+  let serial = 0;
+
+  function makeRoom(length: number): void {
+    if (size + length <= KEPT_MAX) return;
+    const used = new Set([...shown.values()].flat());
+    for (const [token, address] of byToken) {
+      if (size + length <= KEPT_MAX) return;
+      if (used.has(token)) continue;
+      byToken.delete(token);
+      byAddress.delete(address);
+      size -= address.length;
+    }
+  }
+
+  function tokenOf(address: string): string | undefined {
+    if (address.length <= LENGTH_MIN || address.length >= LENGTH_MAX) return undefined;
+    const known = byAddress.get(address);
+    if (known || !PICTURE.test(address)) return known;
+    makeRoom(address.length);
+    const token = `zuv-inline:${++serial}`;
+    byToken.set(token, address);
+    byAddress.set(address, token);
+    size += address.length;
+    return token;
+  }
+
+  return {
+    /** The element's attributes with tokens in the place of large pictures. */
+    withTokens(element: Element, attrs: Record<string, string>): void {
+      const tokens: string[] = [];
+      for (const name of ['src', 'poster']) {
+        const token = attrs[name] === undefined ? undefined : tokenOf(attrs[name]);
+        if (!token) continue;
+        attrs[name] = token;
+        tokens.push(token);
+      }
+      if (tokens.length > 0) shown.set(element, tokens);
+      else shown.delete(element);
+    },
+
+    /** Of all pictures that the page shows, those that the server lacks. */
+    missing(have: ReadonlySet<unknown>): Record<string, string> {
+      for (const element of shown.keys()) if (!element.isConnected) shown.delete(element);
+      const tokens = [...shown.values()].flat().filter((token) => !have.has(token));
+      return Object.fromEntries(tokens.map((token) => [token, byToken.get(token) ?? '']));
+    },
+  };
+}

@@ -1,0 +1,135 @@
+// What the server and a browser say to each other, and how both know the page that runs on the server.
+
+export interface TextRecord {
+  /** "n" and a number that no other node of the page ever gets. */
+  id: string;
+  text: string;
+}
+
+export interface ElementRecord {
+  id: string;
+  /** In lower case, but for some names of SVG. */
+  tag: string;
+  attrs: Record<string, string>;
+  /** Live properties: `value`, `checked`, `selectedIndex`, `open`, `scrollTop`, `scrollLeft`, `editorVersion`. */
+  props: Record<string, string | number | boolean>;
+  children: PageRecord[];
+}
+
+/** Never changes once it is made, so the same object always means the same content. */
+export type PageRecord = TextRecord | ElementRecord;
+
+export interface FocusRecord {
+  id: string;
+  start: number | null;
+  end: number | null;
+}
+
+/** The page as its own side captures it. */
+export interface PageCapture {
+  /** Grows with every change. */
+  revision: number;
+  /** Changes when the page comes to ask or to show something else, so that no input lands on what took its place. */
+  context: string;
+  focus: FocusRecord | null;
+  /** Large images of the tree by the token that stands for them there, unless the server holds them already. */
+  inline: Record<string, string>;
+  /** Those of the document's root element. */
+  document: { attrs: Record<string, string> };
+  tree: ElementRecord;
+}
+
+/** A folder question of the server, or a look through its files. */
+export interface NativeDialog {
+  id: string;
+  kind: 'folder' | 'browse';
+  title: string;
+  /** Stands for a folder, as everywhere here: a browser never names a path. */
+  defaultFolder: string;
+}
+
+/** Something that the application opens or copies, and that only the browser can. */
+export type LinkEntry = { id: string; at: number } & (
+  | { kind: 'link' | 'download'; url: string }
+  | { kind: 'folder'; folder: string }
+  | { kind: 'clipboard'; text: string }
+);
+
+export interface MenuEntry {
+  id: string;
+  label: string;
+}
+
+/** A sign-in to a provider that waits for the user. */
+export interface AuthAttempt {
+  id: string;
+  provider: string;
+  url?: string;
+  code?: string;
+  needsCode?: boolean;
+}
+
+/** An input whose effect began and was never confirmed. It blocks every other until the user has looked at it. */
+export interface UnconfirmedInput {
+  key: string;
+  event: string;
+  node: string;
+  at: number;
+}
+
+/** An agent's task that an earlier start of the server left without an outcome. */
+export interface InterruptedExecution {
+  reqId: string;
+  convId: string;
+  owners: string[];
+  at: number;
+}
+
+/** What a browser gets. Equal states give equal texts, so the order of its fields is fixed. */
+export interface PageSnapshot {
+  /** New with every start of the server. */
+  epoch: string;
+  revision: number;
+  context: string;
+  tree: PageRecord | null;
+  document: { attrs: Record<string, string> };
+  focus: FocusRecord | null;
+  native: NativeDialog | null;
+  auth: AuthAttempt | null;
+  links: LinkEntry[];
+  menu: MenuEntry[];
+  /** The tab that may act. */
+  controller: string | null;
+  controlVersion: number;
+  /** Replaced whenever earlier input must not act any more. */
+  fence: string;
+  pending: UnconfirmedInput[];
+  recovery: InterruptedExecution[];
+}
+
+/** One input of the user. */
+export interface WebCommand {
+  id: string;
+  seq: number;
+  epoch: string;
+  /** The record that it is for. */
+  node: string;
+  event: string;
+  data: Record<string, unknown>;
+  /** That of the view in which the user made it. */
+  context: string;
+}
+
+/** What an input has brought about. */
+export interface CommandResult {
+  /** "interaction": nothing had to be saved. */
+  state: 'persisted' | 'interaction';
+  revision: number;
+  at?: number;
+  /** Of the rich field that it was for. */
+  editorVersion?: number | null;
+  /** The page kept the browser from its own reaction. */
+  prevented?: boolean;
+  /** What the field that was edited last holds now, after a key or a click. */
+  edited?: { node: string; value: string };
+}

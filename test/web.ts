@@ -1,0 +1,245 @@
+// A browser somewhere else, in front of an application that runs on a server: the real application in web mode, a
+// reverse proxy that can lose what passes through it, and a second Chromium.
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
+import { type IncomingHttpHeaders, request } from 'node:http';
+import { constants, createSecureServer } from 'node:http2';
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
+import { join } from 'node:path';
+import { type Browser, chromium, type Locator, type Page } from 'playwright-core';
+import { onTestFinished } from 'vitest';
+import { OWNER_FILE, saveOwner } from '../src/web/main/owner.ts';
+import { type AppOptions, type Launch, launchApp } from './app.ts';
+import { eventually } from './attach.ts';
+import { currentKit, type Kit } from './kit.ts';
+import { pointAtRoot } from './profile.ts';
+import { createWorld, type World } from './world.ts';
+
+export const OWNER = { login: 'ana', password: 'una clave larga' };
+
+/** What the proxy does to the next request for a path: nothing reaches the server, or its answer is cut or lost. */
+export type Loss = 'request' | 'answer' | 'half' | 502;
+
+let certificate: { key: Buffer; cert: Buffer } | undefined;
+
+function ownCertificate(kit: Kit) {
+  if (certificate) return certificate;
+  const folder = mkdtempSync(join(kit.folder, 'certificate'));
+  const [key, cert] = [join(folder, 'key.pem'), join(folder, 'cert.pem')];
+  const subject = ['-subj', '/CN=localhost', '-days', '2', '-nodes'];
+  execFileSync('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-keyout', key, '-out', cert, ...subject], {
+    stdio: 'ignore',
+  });
+  certificate = { key: readFileSync(key), cert: readFileSync(cert) };
+  return certificate;
+}
+
+/** Below those that the system gives to whoever asks for any, so that nobody takes it before the server does. */
+export async function freePort(): Promise<number> {
+  for (;;) {
+    const port = 15_000 + Math.floor(Math.random() * 15_000);
+    const server = createServer();
+    const isFree = await new Promise<boolean>((settle) => {
+      server.once('error', () => settle(false));
+      server.listen(port, '127.0.0.1', () => settle(true));
+    });
+    if (!isFree) continue;
+    await new Promise((closed) => server.close(closed));
+    return port;
+  }
+}
+
+/** What a stream may carry, but not what belongs to one line only. */
+const ofTheLine = ['connection', 'keep-alive', 'transfer-encoding', 'upgrade'];
+
+const withoutLine = (headers: IncomingHttpHeaders) =>
+  Object.fromEntries(Object.entries(headers).filter(([name]) => !name.startsWith(':') && !ofTheLine.includes(name)));
+
+/** As the README's sample does it, with faults on demand. */
+export async function startProxy(kit: Kit, target: number) {
+  const losses: { path: string; loss: Loss }[] = [];
+  const line = { isUp: true, delay: 0 };
+  /** How many bytes went out to the browsers, by the path that they asked for. */
+  const sent: Record<string, number> = {};
+  const server = createSecureServer({ ...ownCertificate(kit), allowHTTP1: true }, (asked, answer) => {
+    const at = losses.findIndex(({ path }) => path === asked.url);
+    const loss = at >= 0 ? losses.splice(at, 1)[0]?.loss : undefined;
+    const { method, url: path, stream } = asked;
+    const cut = () => (stream ? stream.close(constants.NGHTTP2_INTERNAL_ERROR) : asked.socket.destroy());
+    if (!line.isUp || loss === 502) {
+      answer.writeHead(502).end('<h1>Bad Gateway</h1>');
+      return;
+    }
+    if (loss === 'request') {
+      cut();
+      return;
+    }
+    const visitor = { host: asked.authority || asked.headers.host, 'x-forwarded-for': asked.socket.remoteAddress };
+    const headers = { ...withoutLine(asked.headers), ...visitor };
+    const forward = () => {
+      const passed = request({ port: target, host: '127.0.0.1', method, path, headers }, (got) => {
+        if (loss === 'answer') {
+          got.resume().on('end', cut);
+          return;
+        }
+        answer.writeHead(got.statusCode ?? 502, withoutLine(got.headers));
+        got.on('data', (piece) => {
+          sent[String(path)] = (sent[String(path)] ?? 0) + piece.length;
+        });
+        if (loss === 'half') got.once('data', (piece) => answer.write(piece.subarray(0, 5), cut));
+        else got.pipe(answer);
+        answer.on('close', () => got.destroy());
+      });
+      passed.on('error', () => (answer.headersSent ? cut() : answer.writeHead(502).end()));
+      asked.pipe(passed);
+    };
+    if (line.delay > 0) setTimeout(forward, line.delay);
+    else forward();
+  });
+  server.on('sessionError', () => {});
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  const inside = (server.address() as AddressInfo).port;
+
+  const wires = new Set<[Socket, Socket]>();
+  const outside = createServer((near) => {
+    const far = connect(inside, '127.0.0.1');
+    const wire: [Socket, Socket] = [near, far];
+    wires.add(wire);
+    near.pipe(far).pipe(near);
+    for (const [end, other] of [wire, [far, near]] as const) {
+      end.on('error', () => {});
+      end.on('close', () => wires.has(wire) && other.destroy());
+    }
+  });
+  await new Promise<void>((listening) => outside.listen(0, '127.0.0.1', listening));
+  const dead: Socket[] = [];
+  /** What is connected now never hears another word, as after a night or in another network. */
+  function fallSilent(): void {
+    for (const [near, far] of wires) {
+      near.unpipe(far);
+      far.unpipe(near);
+      near.resume();
+      dead.push(near);
+      far.destroy();
+    }
+    wires.clear();
+  }
+  function stop(): void {
+    fallSilent();
+    for (const end of dead) end.destroy();
+    outside.close();
+    server.close();
+  }
+  const { port } = outside.address() as AddressInfo;
+  return {
+    origin: `https://localhost:${port}`,
+    line,
+    sent,
+    fallSilent,
+    lose: (path: string, loss: Loss) => void losses.push({ path, loss }),
+    stop,
+  };
+}
+
+export interface Web {
+  world: World;
+  server: Launch;
+  origin: string;
+  line: { isUp: boolean; delay: number };
+  lose(path: string, loss: Loss): void;
+  fallSilent(): void;
+  /** What the supervisor does: a new start on the same profile. */
+  restart(): Promise<Launch>;
+  open(): Promise<Page>;
+  browser: Browser;
+}
+
+/** Resolves once the tab may act. */
+export const inControl = (page: Page) =>
+  page.locator('#web-root[aria-busy="false"]').waitFor({ state: 'attached', timeout: 40_000 });
+
+export async function signIn(page: Page): Promise<void> {
+  await page.getByLabel('usuario').fill(OWNER.login);
+  await page.getByLabel('contraseña').fill(OWNER.password);
+  await page.getByRole('button', { name: 'Entrar' }).click();
+  await inControl(page);
+}
+
+/** Makes the owner's sign-in, and answers the environment that turns a start in this world into a server. */
+export async function prepareServer(world: World, origin: string, port: number): Promise<Record<string, string>> {
+  const folder = join(world.profile, 'web');
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  await saveOwner({ fs: process.getBuiltinModule('fs') }, join(folder, OWNER_FILE), OWNER.login, OWNER.password);
+  return {
+    ZUV_WEB_MODE: '1',
+    ZUV_WEB_USER_DATA: world.profile,
+    ZUV_WEB_ORIGIN: origin,
+    ZUV_WEB_PORT: String(port),
+    ZUV_WEB_OWNER_UID: '1000',
+  };
+}
+
+export function startBrowser(kit: Kit): Promise<Browser> {
+  return chromium.launch({
+    executablePath: kit.chromium,
+    args: ['--ignore-certificate-errors'],
+    env: { ...createWorld(kit).env, TMPDIR: '/tmp' },
+  });
+}
+
+/** A tab that has signed in and has control. */
+export async function openTab(browser: Browser, origin: string): Promise<Page> {
+  const context = await browser.newContext({ ignoreHTTPSErrors: true, viewport: { width: 1280, height: 800 } });
+  const page = await context.newPage();
+  await eventually('the server', async () => (await page.goto(`${origin}/health`))?.ok());
+  await page.goto(origin);
+  await signIn(page);
+  return page;
+}
+
+/** As a user does who finds his tab after some trouble: he looks at what it asks, and waits until he may act. */
+export async function recover(web: Pick<Web, 'server' | 'restart'>, page: Page): Promise<void> {
+  const tools = page.locator('#web-tools');
+  const [retry, review, close] = [/autorizar reintentos/, /continuar sin repetir/, /^Cerrar$/].map((name) =>
+    tools.getByRole('button', { name }).first(),
+  ) as [Locator, Locator, Locator];
+  const isFree = async () => (await page.locator('#web-root').getAttribute('aria-busy')) === 'false';
+  let calm = 0;
+  await eventually('a tab that may act', async () => {
+    const asks = [await review.isVisible(), await retry.isVisible(), await close.isVisible()];
+    calm = !asks.includes(true) && (await isFree()) ? calm + 1 : 0;
+    if (asks[0]) await review.click();
+    else if (asks[1] && (await retry.isEnabled())) {
+      await retry.click();
+      await web.server.exitCode;
+      await web.restart();
+    } else if (asks[2]) await close.click();
+    return calm > 5;
+  });
+}
+
+export async function startWeb({ env, ...options }: AppOptions = {}): Promise<Web> {
+  const world = options.world ?? createWorld();
+  if (!options.world) pointAtRoot(world);
+  const port = await freePort();
+  const { origin, line, lose, fallSilent, stop } = await startProxy(currentKit(), port);
+  onTestFinished(stop);
+  const given = { ...options, world, env: { ...(await prepareServer(world, origin, port)), ...env } };
+  const browser = await startBrowser(currentKit());
+  onTestFinished(() => browser.close());
+  const web: Web = {
+    world,
+    server: await launchApp(given),
+    origin,
+    line,
+    lose,
+    fallSilent,
+    browser,
+    async restart() {
+      web.server = await launchApp(given);
+      return web.server;
+    },
+    open: () => openTab(browser, origin),
+  };
+  return web;
+}
