@@ -13,6 +13,7 @@ import { benchReplies } from '../test/bench/replies.ts';
 import { benchSaving } from '../test/bench/saving.ts';
 import { benchSharing } from '../test/bench/sharing.ts';
 import { benchTurns } from '../test/bench/turns.ts';
+import { benchWeb } from '../test/bench/web.ts';
 import { benchWorkspaces } from '../test/bench/workspaces.ts';
 import { openTestKit } from './scratch.ts';
 import { setUp } from './setup.ts';
@@ -23,6 +24,7 @@ const BENCHES = {
   workspaces: benchWorkspaces,
   board: benchBoard,
   manager: benchManager,
+  web: benchWeb,
   sharing: benchSharing,
   credentials: benchCredentials,
   // Before the large stores, whose memory would hide its own.

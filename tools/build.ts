@@ -1,8 +1,9 @@
-import { copyFileSync, cpSync, mkdirSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { copyFileSync, cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { type BuildOptions, build } from 'esbuild';
 import { OLDEST_CHROMIUM } from '../src/shell/index.ts';
-import { joinPage } from './markup.ts';
+import { joinPage, joinStyles } from './markup.ts';
 
 const MAIN_SCRIPTS = {
   main: 'src/app/main/entry.ts',
@@ -51,10 +52,39 @@ async function bundle(options: BuildOptions): Promise<void> {
   await build({ bundle: true, charset: 'utf8', logLevel: 'warning', ...options });
 }
 
+/** What browsers get from an application that runs on a server. Fonts go by their content, so they are kept for good. */
+async function buildForBrowsers(folder: string): Promise<void> {
+  mkdirSync(join(folder, 'fonts'), { recursive: true });
+  const shared = { bundle: true, charset: 'utf8', logLevel: 'warning', format: 'iife' } as const;
+  await Promise.all([
+    build({
+      ...shared,
+      entryPoints: { client: 'src/web/client/index.ts' },
+      outdir: folder,
+      target: 'es2022',
+      minify: true,
+    }),
+    bundleForPage({ mirror: 'src/web/page/mirror/entry.ts' }, folder),
+  ]);
+  let styles = joinStyles();
+  for (const font of FONTS) {
+    const file = `node_modules/@fontsource/${font}`;
+    const name = `${createHash('sha256').update(readFileSync(file)).digest('hex').slice(0, 20)}.woff2`;
+    copyFileSync(file, join(folder, 'fonts', name));
+    styles = styles.replaceAll(`fonts/${basename(font)}`, `/fonts/${name}`);
+  }
+  writeFileSync(join(folder, 'app.css'), styles);
+  copyFileSync('src/web/client/web.css', join(folder, 'web.css'));
+}
+
 /** Writes the whole application into `folder`; `main.cjs` starts it. */
 export async function buildApplication(folder: string): Promise<void> {
   mkdirSync(join(folder, 'fonts'), { recursive: true });
-  await Promise.all([bundleForNode(MAIN_SCRIPTS, folder), bundleForPage(PAGE_SCRIPTS, folder)]);
+  await Promise.all([
+    bundleForNode(MAIN_SCRIPTS, folder),
+    bundleForPage(PAGE_SCRIPTS, folder),
+    buildForBrowsers(join(folder, 'web')),
+  ]);
   writeFileSync(join(folder, 'index.html'), joinPage());
   cpSync('src/app/assets', folder, { recursive: true });
   cpSync('skills', join(folder, 'skills'), { recursive: true });

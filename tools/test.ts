@@ -6,7 +6,13 @@ import { openTestKit } from './scratch.ts';
 import { concerns, select } from './selection.ts';
 import { setUp } from './setup.ts';
 
-const TARGETS = ['tools/targets/pure.json', 'tools/targets/main.json', 'tools/targets/page.json', 'tsconfig.json'];
+const TARGETS = [
+  'tools/targets/pure.json',
+  'tools/targets/main.json',
+  'tools/targets/page.json',
+  'tools/targets/client.json',
+  'tsconfig.json',
+];
 
 /** What a tool printed when it failed; nothing when it passed. */
 function complaintOf(tool: string, args: string[]): Promise<string> {

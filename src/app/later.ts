@@ -33,10 +33,6 @@ export const later = {
   },
   citations: { conFlujos: unchanged, conNotas: unchanged, sinNotas: unchanged },
 
-  // web
-  openWorkerStores: () => missing('web mode'),
-  startWebGateway: nothingToWaitFor,
-
   // updates
   migrateLegacyBundleName: () => false,
   setupAutoUpdate: nothing,

@@ -44,9 +44,6 @@ function application(modesGiven: Partial<RunModes> = {}, servicesGiven: Partial<
   pointAtRoot(world);
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(later, 'relayPage').mockReturnValue({ page: '/relay.html', bridgeScript: '/relay.js' } as never);
-  vi.spyOn(later, 'openWorkerStores').mockReturnValue({
-    webExecutionHandler: (_: string, handler: unknown) => handler,
-  } as never);
   const context = createContext(services, { modes, profile, rootPreset: {} }, shell, menuPorts);
   restUpkeep(context);
   const window = () => shell.created.at(-1) ?? expect.fail('There is no window.');
@@ -242,16 +239,11 @@ describe('starting', () => {
     expect([app.shell.dialogs.error.mock.calls, app.shell.lifecycle.exit.mock.calls]).toEqual([[], [[1]]]);
   });
 
-  test('web mode starts one gateway, after the first load, and ends when that fails', async () => {
-    const gateway = vi.spyOn(later, 'startWebGateway').mockRejectedValue(new Error('port taken'));
+  test('web mode ends with a sentence when a setting is wrong, before its page works', async () => {
     const app = await started(WEB);
     expect(app.window().options).toMatchObject({ bridgeArguments: ['--zuv-web-worker'], backgroundThrottling: false });
-    expect(gateway).not.toHaveBeenCalled();
-    app.window().emit('load-finished');
-    app.window().emit('load-finished');
-    await app.clock.advance(0);
-    expect(gateway).toHaveBeenCalledOnce();
-    expect(app.shell.lifecycle.exit).toHaveBeenCalledWith(1);
+    expect(console.error).toHaveBeenCalledWith('Web gateway failed:', expect.stringContaining('owner'));
+    expect(app.shell.lifecycle.exit.mock.calls).toEqual([[1]]);
   });
 
   test('the local platform shows only its own window, and outlives a failed start of it', async () => {

@@ -18,6 +18,7 @@ import * as telegram from '../telegram/page/index.ts';
 import * as turns from '../turns/page/index.ts';
 import * as ui from '../ui/page/index.ts';
 import * as vault from '../vault/page/index.ts';
+import * as web from '../web/page/index.ts';
 import * as workspaces from '../workspaces/page/index.ts';
 import { boot } from './page/boot.ts';
 import { directives } from './page/directives.ts';
@@ -37,6 +38,7 @@ export const neighbours: conversations.Neighbours = {
   tasks: turns.taskView,
   subtaskModel: settings.subtaskModel,
   turnContext: turns.turnContext,
+  web: web.webPort,
 };
 
 function redrawModelNames(): void {
@@ -98,7 +100,7 @@ export function startPage(context: PageContext): void {
     renderLoginForm: accounts.renderLoginForm,
     applyI18n,
   }).then(() => performance.mark('booted'));
-  later.start.webAdapter(context);
+  web.start(context);
 }
 
 function showChat(context: PageContext): void {

@@ -13,7 +13,7 @@ import { besideLimit, type Figure, median, percentile } from './figures.ts';
 import { longestTask, watchMain } from './saving.ts';
 import { inWindow, type Running } from './window.ts';
 
-const CARDS = 2_000;
+export const CARDS = 2_000;
 const COLUMNS = ['waiting', 'progress', 'review', 'done'];
 const TIMES = 9;
 const DRAG_MOVES = 400;
@@ -22,7 +22,7 @@ const UNDER_WAY = 1_000;
 const SHORT = 600;
 const LONG = 5_000;
 
-function putBoard(world: World, length: number): void {
+export function putBoard(world: World, length = SHORT): void {
   const line = '<div>El formulario no valida el <b>correo</b>… añade también el teléfono 📞.</div>';
   const content = line.repeat(Math.ceil(length / line.length));
   const ids = Array.from({ length: CARDS }, (_, n) => `k${n}`);
@@ -44,7 +44,7 @@ function putBoard(world: World, length: number): void {
 }
 
 /** From the click to the end of the first frame that shows the cards. */
-async function timeToOpen(page: Page): Promise<number> {
+export async function timeToOpen(page: Page): Promise<number> {
   const time = await page.locator('#tbKanban').evaluate(async (tab: HTMLElement) => {
     const start = performance.now();
     tab.click();
@@ -153,7 +153,7 @@ async function measureSaves(app: Running): Promise<Figure[]> {
 export async function benchBoard(kit: Kit): Promise<Figure[]> {
   const spaces = { uno: [null] };
   return [
-    ...(await inWindow(kit, spaces, [], measureHand, (world) => putBoard(world, SHORT))),
+    ...(await inWindow(kit, spaces, [], measureHand, (world) => putBoard(world))),
     ...(await inWindow(kit, spaces, [], measureSaves, (world) => putBoard(world, LONG))),
   ];
 }

@@ -6,7 +6,7 @@ import { besideLimit, type Figure, median, percentile } from './figures.ts';
 import { memoryOfTree } from './memory.ts';
 import { inWindow, longChats, MESSAGES, type Running, SETTLED } from './window.ts';
 
-const WORKING = 8;
+export const WORKING = 8;
 const EVENTS_A_SECOND = 10;
 const TYPED = 'Mientras trabajan, escribo la siguiente tarea con calma. '.repeat(4);
 
@@ -34,7 +34,7 @@ async function timeToOpen(page: Page, title: string): Promise<number> {
   return time;
 }
 
-async function framesWhileTyping(page: Page): Promise<number[]> {
+export async function framesWhileTyping(page: Page): Promise<number[]> {
   const frames = await page.evaluateHandle(() => {
     const times: number[] = [];
     const note = () => {
@@ -49,15 +49,25 @@ async function framesWhileTyping(page: Page): Promise<number[]> {
   return times.slice(1).map((time, index) => time - Number(times[index]));
 }
 
-/** From the event to the end of the first frame in which the element shows the chat's first message, which holds "(0)". */
-async function timeToFirst(page: Page, event: 'keydown' | 'input', selector: string, act: () => Promise<void>) {
+interface Wanted {
+  selector: string;
+  text: string;
+}
+
+/** From the event to the end of the first frame that shows such an element with the text in it. */
+export async function timeToShow(
+  page: Page,
+  event: 'keydown' | 'input' | 'pointerdown',
+  wanted: Wanted,
+  act: () => Promise<void>,
+): Promise<number> {
   const measured = await page.evaluateHandle(
-    ([event, selector]) => {
-      const isShown = () => {
-        const element = document.querySelector(selector);
-        const top = element?.getBoundingClientRect().top ?? -1;
-        return top > 0 && top < innerHeight && element?.textContent.includes('(0)');
-      };
+    ([event, { selector, text }]) => {
+      const isShown = () =>
+        [...document.querySelectorAll(selector)].some((element) => {
+          const { top } = element.getBoundingClientRect();
+          return top > 0 && top < innerHeight && element.textContent.includes(text);
+        });
       const time = new Promise<number>((resolve) => {
         const measure = async () => {
           const start = performance.now();
@@ -69,11 +79,13 @@ async function timeToFirst(page: Page, event: 'keydown' | 'input', selector: str
       });
       return { time };
     },
-    [event, selector] as const,
+    [event, wanted] as const,
   );
   await act();
   return measured.evaluate(({ time }) => time);
 }
+
+const firstMessage = (selector: string): Wanted => ({ selector, text: '(0)' });
 
 async function jumpsToFirst({ page }: Running) {
   const times = { key: [] as number[], find: [] as number[] };
@@ -83,11 +95,13 @@ async function jumpsToFirst({ page }: Running) {
   };
   await page.focus('.panel textarea');
   for (let jump = 0; jump < JUMPS; jump++) {
-    times.key.push(await timeToFirst(page, 'keydown', '.msg', () => page.keyboard.press('Control+ArrowUp')));
+    times.key.push(
+      await timeToShow(page, 'keydown', firstMessage('.msg'), () => page.keyboard.press('Control+ArrowUp')),
+    );
     await press('Control+ArrowDown');
     await press('Control+f');
     const find = () => page.fill('#findInput', '(0)');
-    times.find.push(await timeToFirst(page, 'input', '.find-hit.current', find));
+    times.find.push(await timeToShow(page, 'input', firstMessage('.find-hit.current'), find));
     await press('Escape');
     await press('Control+ArrowDown');
   }
@@ -95,7 +109,7 @@ async function jumpsToFirst({ page }: Running) {
 }
 
 /** The turns are real, but most wait for a slot, so the main process sends the progress of all of them itself. */
-async function setToWork({ page, main }: Running): Promise<void> {
+export async function setToWork({ page, main }: Running): Promise<void> {
   for (const input of (await page.locator('.panel textarea').all()).slice(0, WORKING)) {
     await input.fill('Sigue');
     await input.press('Enter');

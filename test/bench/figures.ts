@@ -8,11 +8,13 @@ export interface Figure {
   aim?: number;
   /** The same as a difference, in the figure's unit. */
   aimAbove?: number;
+  /** The most that the figure should be, whatever the yardstick. */
+  limit?: number;
 }
 
-/** A time that has a limit of its own. */
-export function besideLimit(name: string, value: number, limit: number): Figure {
-  return { name, unit: 'ms', value, yardstick: { name: 'limit', value: limit }, aim: 1 };
+/** A value that has a limit of its own. */
+export function besideLimit(name: string, value: number, limit: number, unit = 'ms'): Figure {
+  return { name, unit, value, yardstick: { name: 'limit', value: limit }, aim: 1 };
 }
 
 export function percentile(values: number[], percent: number): number {
@@ -21,8 +23,9 @@ export function percentile(values: number[], percent: number): number {
 
 export const median = (values: number[]): number => percentile(values, 50);
 
-function verdictOn({ unit, value, yardstick, aim, aimAbove }: Figure): string {
+function verdictOn({ unit, value, yardstick, aim, aimAbove, limit }: Figure): string {
   const judged = (goal: string, most: number) => `  aim ${goal}: ${value <= most ? 'met' : 'MISSED'}`;
+  if (limit !== undefined) return judged(`${limit} ${unit}`, limit);
   if (aimAbove !== undefined) return judged(`+${aimAbove} ${unit}`, yardstick.value + aimAbove);
   return aim === undefined ? '' : judged(`${aim}×`, yardstick.value * aim);
 }

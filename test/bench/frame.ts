@@ -35,7 +35,7 @@ const timeOf = (page: Page, entry: string) =>
     entry,
   );
 
-function application(kit: Kit, DISPLAY: string): Contender {
+export function application(kit: Kit, DISPLAY: string): Contender {
   const world = createWorld(kit);
   pointAtRoot(world);
   const roundTrip = (page: Page, member: 'zuvRoot' | 'zuvRootSync') =>
@@ -88,7 +88,13 @@ function bareWindow(kit: Kit, DISPLAY: string): Contender {
   };
 }
 
-async function measure({ command, args, env, browserFolder, more }: Contender): Promise<Record<string, number>> {
+export async function measureStart({
+  command,
+  args,
+  env,
+  browserFolder,
+  more,
+}: Contender): Promise<Record<string, number>> {
   const startedAt = performance.timeOrigin + performance.now();
   const child = spawn(command, args, { env, stdio: 'ignore' });
   const ended = once(child, 'exit');
@@ -115,7 +121,7 @@ export async function benchFrame(kit: Kit): Promise<Figure[]> {
   const samples = { ours: [] as Record<string, number>[], bare: [] as Record<string, number>[] };
   try {
     for (let start = 0; start < STARTS; start++) {
-      for (const who of ['ours', 'bare'] as const) samples[who].push(await measure(contenders[who]));
+      for (const who of ['ours', 'bare'] as const) samples[who].push(await measureStart(contenders[who]));
     }
   } finally {
     await display.stop();

@@ -31,21 +31,17 @@ export interface Running extends MainProcess {
   world: World;
 }
 
-export async function inWindow<Result>(
+/** Starts the application in that world, and ends it when the work is done. */
+export async function whileRunning<Result>(
   kit: Kit,
-  spaces: Spaces,
-  chats: Conversation[],
+  world: World,
+  env: Record<string, string>,
   work: (app: Running) => Promise<Result>,
-  prepare: (world: World) => void = () => {},
-) {
-  const display = await startDisplay();
-  const world = setDesk(createWorld(kit), spaces, chats);
-  world.claude.always([{ do: 'hang' }]);
-  prepare(world);
+): Promise<Result> {
   const socket = join(world.folder, 'driver');
   const server = createServer().listen(socket);
   const child = spawn(process.execPath, [join(applicationOf(kit), 'driver.cjs')], {
-    env: { ...world.env, DISPLAY: display.name, ZUV_DRIVER: socket, ZUV_BROWSER_ARGS: DEBUGGING_PORT },
+    env: { ...world.env, ...env, ZUV_DRIVER: socket, ZUV_BROWSER_ARGS: DEBUGGING_PORT },
     stdio: 'ignore',
   });
   const ended = once(child, 'exit');
@@ -62,6 +58,29 @@ export async function inWindow<Result>(
     child.kill();
     await ended;
     server.close();
+  }
+}
+
+/** A user who is signed in, and whose agents never end. */
+export function deskWith(kit: Kit, spaces: Spaces, chats: Conversation[]): World {
+  const world = setDesk(createWorld(kit), spaces, chats);
+  world.claude.always([{ do: 'hang' }]);
+  return world;
+}
+
+export async function inWindow<Result>(
+  kit: Kit,
+  spaces: Spaces,
+  chats: Conversation[],
+  work: (app: Running) => Promise<Result>,
+  prepare: (world: World) => void = () => {},
+) {
+  const display = await startDisplay();
+  const world = deskWith(kit, spaces, chats);
+  prepare(world);
+  try {
+    return await whileRunning(kit, world, { DISPLAY: display.name }, work);
+  } finally {
     await display.stop();
   }
 }

@@ -2,7 +2,8 @@ import { logFaults } from '../../base/faults.ts';
 import type { Services } from '../../base/main/services.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { createRegistry } from '../../bridge/main/registry.ts';
-import type { Shell, ShellWindow } from '../../shell/index.ts';
+import type { PageStorage, Shell, ShellWindow } from '../../shell/index.ts';
+import { type Executions, webShell } from '../../web/main/index.ts';
 import { createKnown, type Known } from '../../workspaces/main/index.ts';
 import { type AgentWork, chatMemoryOf, createAgentWork, turnFoldersOf } from './agent-work.ts';
 import { appendToErrorLog, traceOf } from './error-log.ts';
@@ -22,6 +23,12 @@ export interface Frame {
   prepareAgents(): Promise<unknown>;
   /** The page asks for project links as it boots, and waits for none. */
   linksAllowed?: Promise<void>;
+  /** In web mode. */
+  executions?: Executions;
+  /** The server is about to begin anew: no agent starts any more. */
+  isFrozen: boolean;
+  /** Ends the agents and lets the stores write, for an end without a page. */
+  endWork(): Promise<void>;
 }
 
 export interface AppContext extends MainContext, AgentWork {
@@ -29,6 +36,7 @@ export interface AppContext extends MainContext, AgentWork {
   rootPreset: RunMode['rootPreset'];
   frame: Frame;
   stores: Stores;
+  pageStorage?: PageStorage;
 }
 
 export function createContext(
@@ -36,8 +44,15 @@ export function createContext(
   runMode: RunMode,
   shell: Shell,
   menuPorts: (context: AppContext) => MenuPorts,
+  pageStorage?: PageStorage,
 ): AppContext {
-  const frame: Frame = { newPanelAccel: 'CmdOrCtrl+T', tellLoaded() {}, prepareAgents: async () => {} };
+  const frame: Frame = {
+    newPanelAccel: 'CmdOrCtrl+T',
+    tellLoaded() {},
+    prepareAgents: async () => {},
+    isFrozen: false,
+    endWork: async () => {},
+  };
   const mainWin = () => (frame.mainWin?.isDestroyed() ? undefined : frame.mainWin);
   const logError = (line: string) => appendToErrorLog(services, runMode.profile, line);
   logFaults((trace) => logError(`fault ${trace}`));
@@ -45,8 +60,9 @@ export function createContext(
     ...runMode,
     services,
     known: createKnown({ services, profile: runMode.profile }),
-    shell,
+    shell: runMode.modes.ZUV_WEB_MODE ? webShell(shell, (text) => context.sendToPage('zuv:web-notice', text)) : shell,
     frame,
+    pageStorage,
     mainWin,
     pageLoaded: new Promise((resolve) => {
       frame.tellLoaded = resolve;

@@ -4,11 +4,12 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { errorLog } from '../../../test/profile.ts';
+import type { RunModes } from '../../bridge/main/context.ts';
 import { installCrashNet, stripFatalReport } from './crash-net.ts';
 import { appendToErrorLog } from './error-log.ts';
 
-function setUp() {
-  const context = testContext();
+function setUp(modes: Partial<RunModes> = {}) {
+  const context = testContext({ modes });
   const runtime = new EventEmitter();
   const killAllRuns = vi.fn();
   installCrashNet(context, runtime, killAllRuns);
@@ -35,6 +36,12 @@ test('an uncaught error during a quit does not bring the application back', asyn
   const { context, runtime, relaunch, exit } = setUp();
   await context.shell.emit('before-quit');
   runtime.emit('uncaughtException', new Error('late'));
+  expect([relaunch.mock.calls, exit.mock.calls]).toEqual([[], [[1]]]);
+});
+
+test('after an uncaught error of a server, its supervisor starts it again', () => {
+  const { runtime, relaunch, exit } = setUp({ ZUV_WEB_MODE: true });
+  runtime.emit('uncaughtException', new Error('any'));
   expect([relaunch.mock.calls, exit.mock.calls]).toEqual([[], [[1]]]);
 });
 

@@ -30,7 +30,8 @@ function claimRelaunch({ services: { fs, clock }, profile }: MainContext): boole
 
 export function installCrashNet(context: MainContext, runtime: Runtime, killAllRuns: () => void): void {
   const { lifecycle } = context.shell;
-  let mayRelaunch = true;
+  // A server has a supervisor for that, and a second process would hold the profile.
+  let mayRelaunch = !context.modes.ZUV_WEB_MODE;
   // Whoever has chosen to quit does not want the application back.
   lifecycle.beforeQuit(() => {
     mayRelaunch = false;

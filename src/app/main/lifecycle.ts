@@ -27,7 +27,8 @@ export function showInterface(context: MainContext, { showUi }: Pick<LifecyclePo
   context.mainWin()?.focus();
 }
 
-export function installLifecycle(context: MainContext, ports: LifecyclePorts): void {
+/** Answers what ends all work of the main process. */
+export function installLifecycle(context: MainContext, ports: LifecyclePorts): () => Promise<void> {
   const { services, modes, shell } = context;
 
   /** The page's last saves have been answered by now, but a store answers before it writes. */
@@ -60,6 +61,7 @@ export function installLifecycle(context: MainContext, ports: LifecyclePorts): v
   // The pages save and close meanwhile.
   shell.lifecycle.beforeQuit(() => void attemptAsync(ports.endAllRuns));
   shell.lifecycle.willQuit(endWork);
+  return endWork;
 }
 
 export function showStartFailure({ shell }: MainContext, failure: unknown): Promise<void> {

@@ -8,6 +8,7 @@ import type { Services } from '../../base/main/services.ts';
 import { outliveOutput } from '../../base/main/terminal.ts';
 import { keepOthersOut } from '../../base/main/umask.ts';
 import { createShell } from '../../shell/main/index.ts';
+import { openPageStorage } from './page-state.ts';
 import { browserSwitches, decideRunMode } from './run-mode.ts';
 
 export type Opening = ReturnType<typeof open>;
@@ -23,7 +24,8 @@ export function open(given: Services) {
   const switches = browserSwitches(services, profile);
   // Any local program of the user can read Chromium's environment, and Chromium has no use for a key.
   const environment = () => scrubProviderCredentialEnv(services.env);
-  return { services, runMode, ...createShell({ services, profile, switches, environment }) };
+  const storage = openPageStorage(services, profile, runMode.modes.ZUV_WEB_MODE);
+  return { services, runMode, storage, ...createShell({ services, profile, switches, environment, storage }) };
 }
 
 /** Only a head start: `runMain` asks for the lock and the browser again, and deals with whatever fails. */

@@ -39,7 +39,9 @@ function ZUV_LOCAL_PERFIL(services: Services): string {
 
 function webProfile({ env }: Services): string {
   const folder = env.ZUV_WEB_USER_DATA ?? '';
-  if (!isAbsolute(folder)) throw new Error('Absolute private web profile required');
+  if (!isAbsolute(folder)) {
+    throw new Error('Absolute private web profile required: ZUV_WEB_USER_DATA takes its whole path, from "/" on');
+  }
   return folder;
 }
 

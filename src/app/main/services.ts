@@ -73,6 +73,12 @@ export function systemServices(application: string): Services {
       uid: process.env.ZUV_SHARE_UID?.trim() ?? '',
       key: process.env.ZUV_SHARE_KEY?.trim() ?? '',
     },
+    webServer: {
+      origin: process.env.ZUV_WEB_ORIGIN?.trim() ?? '',
+      port: Number(process.env.ZUV_WEB_PORT) || 8787,
+      ownerUid: process.env.ZUV_WEB_OWNER_UID?.trim() ?? '',
+      ownerFile: process.env.ZUV_WEB_OWNER_FILE?.trim() ?? '',
+    },
     packaged: false,
     version,
   };

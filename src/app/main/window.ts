@@ -49,13 +49,17 @@ export function createWindow(context: AppContext, ports: WindowPorts): ShellWind
     permissions: PERMISSIONS,
     backgroundThrottling: isDesktop(modes),
     appear: modes.ZUV_LOCAL ? 'hidden' : 'maximized',
+    menuBar: !modes.ZUV_WEB_MODE,
   });
   frame.mainWin = window;
-  frame.health = watchHealth(window, {
-    clock: context.services.clock,
-    log: context.logError,
-    hasInterface: !modes.ZUV_ENGINE_RELAY,
-  });
+  // There a new page means a new start of the server, with all its agents, so a slow one is left alone.
+  if (!modes.ZUV_WEB_MODE) {
+    frame.health = watchHealth(window, {
+      clock: context.services.clock,
+      log: context.logError,
+      hasInterface: !modes.ZUV_ENGINE_RELAY,
+    });
+  }
   for (const event of ['focus', 'blur', 'show', 'hide', 'load-finished'] as const) {
     window.on(event, () => syncMotionState(context));
   }

@@ -3,21 +3,18 @@
 import type { PageContext } from '../../bridge/page/index.ts';
 import type { Neighbours } from '../../conversations/page/index.ts';
 
-const nothing = () => {};
 const no = () => false;
 const notStarted = (_context: PageContext) => {};
 
 /** What of the neighbours is not there yet. */
-type Later = Pick<Neighbours, 'updates' | 'web'>;
+type Later = Pick<Neighbours, 'updates'>;
 
 export const later = {
   start: {
     updates: notStarted,
-    webAdapter: notStarted,
   },
 
   neighbours: {
     updates: { holdsInput: no },
-    web: { zuvWebTrack: nothing },
   } satisfies Later,
 };

@@ -1,0 +1,67 @@
+import * as fs from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { manualClock } from '../../../test/clock.ts';
+import { crashMatrix } from '../../../test/crash.ts';
+import { createWorld } from '../../../test/world.ts';
+import { openPageStorage } from './page-state.ts';
+
+const open = (profile: string, isWeb: boolean) =>
+  openPageStorage({ fs, clock: manualClock(), platform: process.platform }, profile, isWeb);
+
+const draftIn = async (profile: string, isWeb: boolean) =>
+  Object.fromEntries(await open(profile, isWeb).read()).draft as string | undefined;
+
+function filesIn(profile: string): string[] {
+  return fs.readdirSync(profile, { recursive: true }).map(String).sort();
+}
+
+test('a profile that serves the desktop and the web by turns goes on with what is newer, whatever the clock says', async () => {
+  const { profile } = createWorld();
+  fs.mkdirSync(profile, { recursive: true, mode: 0o700 });
+  let words: string | undefined;
+  let year = 2030;
+  for (const isWeb of [false, true, true, false, false, true, false]) {
+    const storage = open(profile, isWeb);
+    expect(Object.fromEntries(await storage.read()).draft).toBe(words);
+    words = `written ${isWeb ? 'from a browser' : 'at the desk'} in ${year--}`;
+    await storage.change(['draft', words]);
+    await storage.change(['gone', 'x']);
+    await storage.change(['gone']);
+    const then = new Date(year, 0);
+    for (const name of filesIn(profile)) fs.utimesSync(join(profile, name), then, then);
+  }
+  expect(await draftIn(profile, true)).toBe(words);
+  const kept = fs.readFileSync(join(profile, 'page-storage.log.older'), 'utf8');
+  expect(kept).toContain(words);
+});
+
+test('a second start that finds the profile in use has touched nothing', async () => {
+  const { profile } = createWorld();
+  fs.mkdirSync(profile, { recursive: true, mode: 0o700 });
+  await open(profile, true).change(['draft', 'from a browser']);
+  const before = filesIn(profile);
+  open(profile, false).flush();
+  expect(filesIn(profile)).toEqual(before);
+});
+
+test.each([
+  ['web', 'takeOverForWeb', false],
+  ['desktop', 'takeOverForDesktop', true],
+])('a first start of the %s that is cut loses no word', (_, act, wasWeb) =>
+  crashMatrix({
+    script: 'web',
+    act,
+    async prepare({ profile }) {
+      fs.mkdirSync(profile, { recursive: true, mode: 0o700 });
+      await open(profile, !wasWeb).change(['draft', 'older']);
+      const storage = open(profile, wasWeb);
+      await storage.change(['draft', 'newer']);
+      await storage.change(['more', 'words']);
+    },
+    async check({ profile }) {
+      expect(await draftIn(profile, !wasWeb)).toBe('newer');
+      expect(await draftIn(profile, wasWeb)).toBe('newer');
+    },
+  }),
+);
