@@ -76,7 +76,7 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
       for (const loop of loops.filter(({ folder }) => isForeign(folder))) {
         const orders = begun.get(keyOf(loop));
         if (orders === '') note(loop);
-        else if (!orders || orders !== ordersOf(loop)) unasked.add(loop.id);
+        else if (orders !== ordersOf(loop)) unasked.add(loop.id);
       }
     },
     /** What was begun there goes with its folder. */

@@ -14,6 +14,7 @@ const TOO_MANY =
 
 export function createInbox({ api, book, chats, clock, repaint, tell }: PassPorts) {
   const eachInTurn = createRounds();
+  /** Why the last chat found no room. */
   let told = '';
 
   function tellOfRoom(text: string): void {
@@ -45,6 +46,7 @@ export function createInbox({ api, book, chats, clock, repaint, tell }: PassPort
     if (!book.set(convId, record)) return tellOfRoom(NO_ROOM);
     const history = messages.map((message) => takenIn(message, 0));
     if (!(await chats.add({ ...chat, sharedClone: true }, history))) return;
+    told = '';
     delete record.arriving;
     book.save();
     repaint();

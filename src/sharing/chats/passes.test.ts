@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { startShareService } from '../../../test/share-service.ts';
 import { openSharer, type Sharer } from '../../../test/shared-chats.ts';
 import { MiB } from '../../base/sizes.ts';
@@ -285,8 +285,11 @@ test('a chat that is too long to be read holds up no other', async () => {
 test('what nobody has asked for comes in up to a limit', async () => {
   const { ana, bea, theirs, both } = await openPair();
   const account = 'otra@example.org';
-  bea.write('full', 'Mucho');
-  bea.book.set('full', { shareId: 's1', members: [], rev: 1, owner: false, account, unanswered: 128 * MiB });
+  function fill(): void {
+    bea.write('full', 'Mucho');
+    bea.book.set('full', { shareId: 's1', members: [], rev: 1, owner: false, account, unanswered: 128 * MiB });
+  }
+  fill();
   ana.write('c1', 'De Ana');
   ana.write('c2', 'Otro');
   await ana.share('c2', BEA);
@@ -299,10 +302,21 @@ test('what nobody has asked for comes in up to a limit', async () => {
   bea.write(theirs, 'De Bea');
   await both();
   expect(bea.texts(theirs)).toEqual(['Hola', 'De Bea', 'De Ana']);
-  // Deleted on another computer.
+  // Deleted on another computer, but there is no room to note who shares the next one.
   bea.chats.delete('full');
+  const writing = vi.spyOn(bea.disk.storage, 'setItem').mockImplementation(() => {
+    throw new Error('full');
+  });
+  await both(2);
+  writing.mockRestore();
+  expect([bea.chats.size, bea.told.at(-1)]).toEqual([1, expect.stringMatching(/no queda sitio/)]);
   await both();
   expect(bea.chats.size).toBe(2);
+  fill();
+  ana.write('c3', 'Otro más');
+  await ana.share('c3', BEA);
+  await both(2);
+  expect(bea.told.filter((text) => /más chats de los que caben/.test(text))).toHaveLength(2);
 });
 
 test('what the service will not take is told once, and not sent again as it is', async () => {

@@ -4,7 +4,8 @@ import { expect, test } from 'vitest';
 import { startShareService } from '../../../../test/share-service.ts';
 import { openVaultShares } from '../../../../test/vault-shares.ts';
 
-test('after the loss of the vault’s key a new one begins as the README says, and what is shared comes back', async () => {
+/** Eva has a credential of her own, and one that Ana shares with her. */
+async function openPair() {
   const service = await startShareService();
   const [ana, eva] = [service.join('ana@example.org'), service.join('eva@example.org')];
   const [hers, first] = [openVaultShares(ana), openVaultShares(eva)];
@@ -13,6 +14,11 @@ test('after the loss of the vault’s key a new one begins as the README says, a
   await hers.share(eva.email, { kind: 'project', project: 'acme' });
   await first.set('own', 'x');
   await first.sync();
+  return { eva, hers, first };
+}
+
+test('after the loss of the vault’s key a new one begins as the README says, and what is shared comes back', async () => {
+  const { eva, first } = await openPair();
   const { world, file } = first;
   const received = { db: 'hunter2' };
   expect(Object.values(first.values())).toEqual([{ own: 'x' }, received]);
@@ -29,14 +35,7 @@ test('after the loss of the vault’s key a new one begins as the README says, a
 });
 
 test('after the loss of the keys others are made as the README says, and what is shared comes back', async () => {
-  const service = await startShareService();
-  const [ana, eva] = [service.join('ana@example.org'), service.join('eva@example.org')];
-  const [hers, first] = [openVaultShares(ana), openVaultShares(eva)];
-  await first.sync();
-  await hers.set('db', 'hunter2', 'acme');
-  await hers.share(eva.email, { kind: 'project', project: 'acme' });
-  await first.set('own', 'x');
-  await first.sync();
+  const { eva, hers, first } = await openPair();
   const before = first.values();
 
   const folder = dirname(first.file);
