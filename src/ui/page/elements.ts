@@ -15,6 +15,13 @@ export const hide = (element: Element) => setShown(element, false);
 
 export const isShown = (element: Element) => !element.classList.contains('hidden');
 
+/** Tells the style sheets how tall the element is, whatever width and so whatever lines it gets. */
+export function tellHeight(element: HTMLElement, property: string): void {
+  new ResizeObserver(() => {
+    document.documentElement.style.setProperty(property, `${element.offsetHeight}px`);
+  }).observe(element, { box: 'border-box' });
+}
+
 /** A copy of what the markup's template holds. */
 export const fromTemplate = (id: string) =>
   document.importNode($<HTMLTemplateElement>(id).content.firstElementChild as HTMLElement, true);

@@ -6,7 +6,7 @@ export { applyAppearance, loadFont } from './appearance.ts';
 export { type BusyHold, hideBusy, holdBusy, setBusyText, showBusy } from './busy.ts';
 export { askConfirm, type ConfirmAnswer, type Question, type Subject } from './confirm.ts';
 export { createDropDown } from './drop-down.ts';
-export { $, create, fromTemplate, hide, isShown, setShown, show } from './elements.ts';
+export { $, create, fromTemplate, hide, isShown, setShown, show, tellHeight } from './elements.ts';
 export { borrowFocus, returnFocus } from './focus.ts';
 export { applyLabels } from './labels.ts';
 export { closeKbCtx, followMenuKeys, kbCtxMenu, type MenuItem, menuOpen } from './menu.ts';

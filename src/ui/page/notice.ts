@@ -1,16 +1,11 @@
 // Notices that stand until what they tell of is over. They have a line of their own, so they cover nothing.
 import { canonicalProductText } from '../product-text.ts';
-import { $, create } from './elements.ts';
+import { $, create, tellHeight } from './elements.ts';
 
 let standing: HTMLElement[] = [];
 
-/** The page begins below them, whatever width and so whatever lines they get. */
-export function startNotices(): void {
-  const place = $('notices');
-  new ResizeObserver(() => {
-    document.documentElement.style.setProperty('--notices-height', `${place.offsetHeight}px`);
-  }).observe(place, { box: 'border-box' });
-}
+/** The page begins below them. */
+export const startNotices = () => tellHeight($('notices'), '--notices-height');
 
 const draw = () => $('notices').replaceChildren(...standing);
 
