@@ -17,7 +17,7 @@ import * as workspaces from '../workspaces/main/index.ts';
 import { later } from './later.ts';
 import { type AppContext, createContext } from './main/context.ts';
 import { installCrashNet, type Runtime } from './main/crash-net.ts';
-import { handleFailedStart, installLifecycle, showStartFailure } from './main/lifecycle.ts';
+import { handleFailedStart, installLifecycle, showFullDisk, showStartFailure } from './main/lifecycle.ts';
 import type { MenuPorts } from './main/menu.ts';
 import type { Opening } from './main/opening.ts';
 import { followPowerEvents } from './main/power.ts';
@@ -144,6 +144,8 @@ async function startUp(context: AppContext): Promise<void> {
   registerChannels(context);
   createWindow(context, windowPorts(context));
   startServerSide(context);
+  // Otherwise a desktop never waits for it.
+  if (!modes.ZUV_WEB_MODE && context.pageStorage?.isAwaited) void context.pageLoaded.then(() => showFullDisk(context));
 
   followPowerEvents(context);
   createTray(context, { showUi: later.showUi, icon: context.trayIcon });

@@ -7,6 +7,9 @@ import { waits } from '../waits.ts';
 import { traceOf } from './error-log.ts';
 import { settleUnsaved, type UnsavedPorts } from './unsaved.ts';
 
+const FULL_DISK =
+  'No queda sitio en el disco. Todo lo tuyo sigue aquí, pero lo que escribas ahora puede no guardarse: libera espacio.';
+
 export interface LifecyclePorts extends UnsavedPorts {
   /** With the time that a stop gives them. Settles when none is left. */
   endAllRuns(): Promise<void>;
@@ -66,6 +69,10 @@ export function installLifecycle(context: MainContext, ports: LifecyclePorts): (
 
 export function showStartFailure({ shell }: MainContext, failure: unknown): Promise<void> {
   return shell.dialogs.error(APP_NAME, `No se pudo arrancar: ${messageOf(failure)}`);
+}
+
+export function showFullDisk({ shell }: MainContext): Promise<void> {
+  return shell.dialogs.error(APP_NAME, FULL_DISK);
 }
 
 /** A process without a window would keep the single-instance lock and make every later launch show nothing. */

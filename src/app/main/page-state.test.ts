@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { manualClock } from '../../../test/clock.ts';
 import { crashMatrix } from '../../../test/crash.ts';
+import { systemError, watchedFs } from '../../../test/faults.ts';
 import { createWorld } from '../../../test/world.ts';
 import { openPageStorage } from './page-state.ts';
 
@@ -32,8 +33,25 @@ test('a profile that serves the desktop and the web by turns goes on with what i
     for (const name of filesIn(profile)) fs.utimesSync(join(profile, name), then, then);
   }
   expect(await draftIn(profile, true)).toBe(words);
-  const kept = fs.readFileSync(join(profile, 'page-storage.log.older'), 'utf8');
-  expect(kept).toContain(words);
+  const replaced = fs.readFileSync(join(profile, 'web', 'durable-state.json.older'), 'utf8');
+  expect(replaced).toContain('from a browser');
+});
+
+test('after a server, the desktop starts on a full disk too, with all words, and keeps new ones once there is room', async () => {
+  const { profile } = createWorld();
+  fs.mkdirSync(profile, { recursive: true, mode: 0o700 });
+  await open(profile, true).change(['draft', 'from a browser']);
+  const disk = { isFull: true };
+  const full = watchedFs(({ name }) => {
+    if (disk.isFull && /^(write|appendFile)/.test(name)) throw systemError('ENOSPC');
+  });
+  const storage = openPageStorage({ fs: full, clock: manualClock(), platform: process.platform }, profile, false);
+  expect([storage.isAwaited, await storage.read()]).toEqual([true, [['draft', 'from a browser']]]);
+  await expect(storage.change(['draft', 'at the desk'])).rejects.toThrow('ENOSPC');
+  disk.isFull = false;
+  await storage.change(['draft', 'at the desk']);
+  const next = open(profile, false);
+  expect([await next.read(), next.isAwaited]).toEqual([[['draft', 'at the desk']], false]);
 });
 
 test('a second start that finds the profile in use has touched nothing', async () => {
@@ -60,6 +78,9 @@ test.each([
       await storage.change(['more', 'words']);
     },
     async check({ profile }) {
+      const copy = `${profile}-copy`;
+      fs.cpSync(profile, copy, { recursive: true });
+      expect(await draftIn(copy, wasWeb)).toBe('newer');
       expect(await draftIn(profile, !wasWeb)).toBe('newer');
       expect(await draftIn(profile, wasWeb)).toBe('newer');
     },

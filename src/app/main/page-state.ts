@@ -1,70 +1,71 @@
-// Where the page's `localStorage` lies: the desktop and web mode keep it each in its own way. A start takes over what the
-// other mode has left, and leaves nothing of it in place. So whatever is there of the other is newer, and no clock is
-// asked. A copy of it, and what it replaces, stay beside.
-import { dirname, join } from 'node:path';
+// Where the page's `localStorage` lies: the desktop and web mode keep it each in its own way. Each start goes on with what
+// the other mode has left. The desktop's log, where there is one, is always the newer, so no clock is asked: a server
+// takes it away, and the desktop makes it whole, in one step, from what a server has left.
+import { join } from 'node:path';
+import { attempt } from '../../base/answer.ts';
 import { flushFolder } from '../../base/main/flush.ts';
-import type { Disk, FileSystem, Services } from '../../base/main/services.ts';
-import { lineOfChange, replayLog } from '../../base/main/storage-log.ts';
+import type { Services } from '../../base/main/services.ts';
+import { lineOfChange } from '../../base/main/storage-log.ts';
 import { PRIVATE, writeFileWhole } from '../../base/main/write.ts';
 import type { PageStorage } from '../../shell/index.ts';
 import { createPageStorage, storageLogOf } from '../../shell/main/index.ts';
-import { openDurableMap, STATE_FILES, writeState } from '../../web/main/stores/durable-map.ts';
-
-type Needs = Pick<Services, 'fs' | 'clock' | 'platform'>;
-
-const isThere = (fs: FileSystem, file: string) => fs.statSync(file, { throwIfNoEntry: false }) !== undefined;
-
-function keepAside(disk: Disk, files: readonly string[]): void {
-  for (const file of files.filter((name) => isThere(disk.fs, name))) {
-    disk.fs.renameSync(file, `${file}.older`);
-    // After a power cut it would come back, and count as newer.
-    flushFolder(disk, dirname(file));
-  }
-}
-
-function openForWeb(services: Needs, folder: string, webs: string[], desktops: string): PageStorage {
-  const { fs } = services;
-  if (isThere(fs, desktops)) {
-    const { items } = replayLog(fs.readFileSync(desktops));
-    keepAside(services, webs);
-    writeState(fs, folder, items);
-    keepAside(services, [desktops]);
-  }
-  const { entries, change } = openDurableMap(services, folder);
-  return { prepare() {}, read: entries, change, flush() {} };
-}
-
-function takeOverFromWeb(services: Needs, folder: string, webs: string[], desktops: string): void {
-  const { fs } = services;
-  if (!webs.some((file) => isThere(fs, file))) return;
-  const entries = openDurableMap(services, folder).entries();
-  // In one file, so that a single rename ends it.
-  writeState(fs, folder, entries);
-  keepAside(services, [desktops]);
-  writeFileWhole(fs, desktops, entries.map(lineOfChange).join(''), PRIVATE);
-  keepAside(services, webs);
-}
+import { ensurePrivateFolder } from '../../web/main/private-folder.ts';
+import { openDurableMap, STATE_FILES } from '../../web/main/stores/durable-map.ts';
 
 /** Touches nothing before its first use: another process may still be at work in the profile. */
-export function openPageStorage(services: Needs, profile: string, isWeb: boolean): PageStorage {
+export function openPageStorage(
+  services: Pick<Services, 'fs' | 'clock' | 'platform'>,
+  profile: string,
+  isWeb: boolean,
+): PageStorage {
+  const { fs } = services;
   const folder = join(profile, 'web');
-  const webs = STATE_FILES.map((name) => join(folder, name));
-  const desktops = storageLogOf(profile);
+  const [map, mapLog] = STATE_FILES.map((name) => join(folder, name)) as [string, string];
+  const desktopLog = storageLogOf(profile);
   let storage: PageStorage | undefined;
 
-  function open(): PageStorage {
-    if (isWeb) return openForWeb(services, folder, webs, desktops);
-    takeOverFromWeb(services, folder, webs, desktops);
+  const isThere = (file: string) => fs.statSync(file, { throwIfNoEntry: false }) !== undefined;
+  const wasWeb = () => !isThere(desktopLog) && (isThere(map) || isThere(mapLog));
+
+  function openMap() {
+    const { entries, change } = openDurableMap(services, folder);
+    return { isAwaited: true, prepare() {}, read: entries, change, flush() {} } satisfies PageStorage;
+  }
+
+  function openForWeb(): PageStorage {
+    if (!isThere(desktopLog)) return openMap();
+    ensurePrivateFolder(fs, folder);
+    for (const file of [map, mapLog].filter(isThere)) fs.renameSync(file, `${file}.older`);
+    // After a power cut they would come back, and mix with what takes their place.
+    flushFolder(services, folder);
+    // Both logs are alike, so this needs no room on the disk.
+    fs.renameSync(desktopLog, mapLog);
+    for (const changed of [folder, profile]) flushFolder(services, changed);
+    return openMap();
+  }
+
+  function openForDesktop(): PageStorage {
+    if (wasWeb()) {
+      const left = openMap();
+      try {
+        writeFileWhole(fs, desktopLog, left.read().map(lineOfChange).join(''), PRIVATE);
+      } catch {
+        // There is no room for a second copy. Until a later start finds some, the desktop goes on with the first.
+        return left;
+      }
+    }
     return createPageStorage(services, profile);
   }
 
   function opened(): PageStorage {
-    storage ??= open();
+    storage ??= isWeb ? openForWeb() : openForDesktop();
     return storage;
   }
 
   return {
-    isAwaited: isWeb,
+    get isAwaited() {
+      return isWeb || (wasWeb() && attempt(opened)?.isAwaited === true);
+    },
     prepare: () => opened().prepare(),
     read: () => opened().read(),
     change: (change) => opened().change(change),

@@ -11,29 +11,34 @@ export interface OpenFolder {
 
 const pathOf = (fd: number) => `/proc/self/fd/${fd}`;
 
+/** What it opens can be gone through, but not read. Linux alone has it, and Node has no name for it. */
+const O_PATH = 0o10_000_000;
+
 /**
  * Opens a folder in which others work too, and who might swap it for a link to somewhere else. On Linux no step of the
- * way may be a link; other systems can only refuse the last.
+ * way may be a link; other systems can only refuse the last. Like any path, the way needs no right to read the parents.
  */
 export function openFolderWithoutLinks(
   { fs, platform }: Pick<Services, 'fs' | 'platform'>,
   folder: string,
 ): OpenFolder {
   const { O_RDONLY, O_DIRECTORY, O_NOFOLLOW } = fs.constants;
-  const open = (path: string) => fs.openSync(path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
+  const open = (path: string, access = O_RDONLY) => fs.openSync(path, access | O_DIRECTORY | O_NOFOLLOW);
   const close = (fd: number) => void attempt(() => fs.closeSync(fd));
   if (platform !== 'linux') {
     const fd = open(folder);
     return { fd, path: folder, close: () => close(fd) };
   }
-  let fd = open('/');
-  for (const name of resolve(folder).split('/').filter(Boolean)) {
+  let fd = open('/', O_PATH);
+  function enter(name: string, access?: number): void {
     const parent = fd;
     try {
-      fd = open(`${pathOf(parent)}/${name}`);
+      fd = open(`${pathOf(parent)}/${name}`, access);
     } finally {
       close(parent);
     }
   }
+  for (const name of resolve(folder).split('/').filter(Boolean)) enter(name, O_PATH);
+  enter('.');
   return { fd, path: pathOf(fd), close: () => close(fd) };
 }

@@ -1,3 +1,4 @@
+import { messageOf } from '../../base/answer.ts';
 import type { KeyValueStorage, StorageChange } from '../../base/storage.ts';
 import { STORAGE_LIMIT } from '../wire.ts';
 import { table } from './intrinsics.ts';
@@ -32,6 +33,15 @@ export function createStorage(keeper: StorageKeeper): KeyValueStorage {
     return names;
   }
 
+  /** Whatever the disk's reason was: this is the one failure that code expects of page storage. */
+  function change(news: StorageChange): void {
+    try {
+      keeper.change(news);
+    } catch (failure) {
+      throw new DOMException(messageOf(failure), 'QuotaExceededError');
+    }
+  }
+
   function setItem(key: string, value: string): void {
     const old = items()[key];
     if (old === value) return;
@@ -39,7 +49,7 @@ export function createStorage(keeper: StorageKeeper): KeyValueStorage {
     if (growth > 0 && used + growth > STORAGE_LIMIT) {
       throw new DOMException(`Setting the value of '${key}' exceeded the quota.`, 'QuotaExceededError');
     }
-    keeper.change([key, value]);
+    change([key, value]);
     items()[key] = value;
     used += growth;
     if (old === undefined) names = undefined;
@@ -48,7 +58,7 @@ export function createStorage(keeper: StorageKeeper): KeyValueStorage {
   function removeItem(key: string): void {
     const old = items()[key];
     if (old === undefined) return;
-    keeper.change([key]);
+    change([key]);
     delete items()[key];
     used -= key.length + old.length;
     names = undefined;
@@ -63,7 +73,7 @@ export function createStorage(keeper: StorageKeeper): KeyValueStorage {
     setItem: (key, value) => setItem(`${key}`, `${value}`),
     removeItem: (key) => removeItem(`${key}`),
     clear() {
-      keeper.change([]);
+      change([]);
       copy = table<string>();
       names = undefined;
       used = 0;

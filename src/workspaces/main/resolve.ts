@@ -58,11 +58,21 @@ function followMovedRoot(context: MainContext, { path: oldRoot, lastId }: LostRo
   return { root, oldRoot };
 }
 
+/** Web mode follows no link on the way to what it writes, so it goes on in the same folder by its real path. */
+function atRealPath(context: MainContext, known: string): Resolved {
+  const { fs } = context.services;
+  const root = context.modes.ZUV_WEB_MODE ? fs.realpathSync(known) : known;
+  if (root === known) return { root };
+  noteRootMoved(context, known);
+  writeNote(fs, zuvRootPointer(context), root);
+  return { root, oldRoot: known };
+}
+
 async function findRoot(context: MainContext, ports: RootPorts, preset: RootPreset): Promise<Resolved> {
   if (preset.selfTestRoot) return { root: resolve(preset.selfTestRoot) };
   const lost = lostRoot(context);
   const known = lost ? undefined : getZuvRoot(context);
-  if (known) return { root: known };
+  if (known) return atRealPath(context, known);
   // A backup is a copy of the folder, with its id. While something stands at the root's path, or its drive is not
   // plugged in, a folder with that id elsewhere is no sign that the root has moved.
   const mayHaveMoved = lost?.trouble === 'missing' && !isOnMissingDrive(context.services.fs, lost.path);

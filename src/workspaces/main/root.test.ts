@@ -104,6 +104,17 @@ describe('finding the root', () => {
     expect(pickFolder).not.toHaveBeenCalled();
   });
 
+  test('web mode takes a root behind a link by its real path, with all that is stored there', async () => {
+    const { start, folder, home, profile, root } = setUp({ modes: { ZUV_WEB_MODE: true } });
+    const linked = join(folder, 'link/Documents/Telvano');
+    fs.symlinkSync(home, join(folder, 'link'));
+    put(root, { '.zuv/root-id': 'id' });
+    put(profile, { 'zuv-root': linked });
+    for (const _start of ['finds it', 'reads the note']) {
+      expect([await start(), dataRoot.zuvRootMovedFrom]).toEqual([root, linked]);
+    }
+  });
+
   test('a self-test uses its own root and leaves the pointer alone', async () => {
     const { context, start, home, root } = setUp();
     await start();

@@ -21,8 +21,7 @@ const onServer = (program: string) =>
   `Inicia sesión en el propio servidor: ejecuta allí «${program}» con el usuario de ${APP_NAME} y vuelve a pulsar aquí.`;
 const NOT_FROM_BROWSERS = 'Iniciar sesión en ChatGPT todavía no funciona desde el navegador.';
 
-const claudeFailure = (failure: unknown) =>
-  `No se pudo iniciar sesión. Si el navegador no se abrió, vuelve a intentarlo desde el menú Cuentas. (${messageOf(failure)})`;
+const BY_THE_MENU = ' Si el navegador no se abrió, vuelve a intentarlo desde el menú Cuentas.';
 
 type ProviderSession = 'cli' | 'codex' | 'grok';
 
@@ -43,6 +42,10 @@ export function registerSignInChannels(context: MainContext, ports: SignInPorts,
   let loggedFailure: string | undefined;
   let hasWarned = false;
   let firstSignIn: Promise<Answer> | undefined;
+
+  /** A browser elsewhere has no menu bar. */
+  const claudeFailure = (failure: unknown) =>
+    `No se pudo iniciar sesión.${modes.ZUV_WEB_MODE ? '' : BY_THE_MENU} (${messageOf(failure)})`;
 
   function openSession(type: ProviderSession): Answer {
     try {

@@ -25,7 +25,7 @@ import { drawQueue, restoreQueue } from './queue.ts';
 import { renderConversation } from './window.ts';
 
 /** An index that may lack chats proves nothing. */
-function isGone(convId: string): boolean {
+export function isChatGone(convId: string): boolean {
   const { deletedConvs, _convsLoaded, _convStorePartial } = chatState;
   return deletedConvs.has(convId) || (_convsLoaded && !_convStorePartial && !convOf(convId));
 }
@@ -33,7 +33,7 @@ function isGone(convId: string): boolean {
 function changeChat(panel: ChatPanel, convId: string): void {
   saveIfUnsaved(panel);
   if (panel.queue.length > 0) savePanelQueues();
-  if (panel.convId && isGone(panel.convId)) dropPersistedQueues([panel.convId]);
+  if (panel.convId && isChatGone(panel.convId)) dropPersistedQueues([panel.convId]);
   if (isHalfPanel(panel)) setHalfConv(convId);
   leaveDraftBehind(panel);
   leaveChat(panel);

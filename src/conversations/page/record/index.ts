@@ -1,3 +1,4 @@
+export { isChatGone } from './bind.ts';
 export { catchUp } from './catch-up.ts';
 export { clearPanel } from './clear.ts';
 export { closePanel } from './close.ts';
