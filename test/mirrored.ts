@@ -54,7 +54,7 @@ export async function openMirrored(browser: Browser, markup: string): Promise<Mi
   await worker.setContent(markup);
   const bridge = createBridgeHost({ evaluate: (script) => worker.evaluate(script) }, mirror);
   await bridge.install();
-  const { sanitizeTree } = createSanitizer();
+  const { sanitizeTree } = createSanitizer(Buffer.from);
   const inTurn = createQueue();
   const inputs: WebCommand[] = [];
   const line = { delay: 0, isUp: true };
@@ -67,7 +67,8 @@ export async function openMirrored(browser: Browser, markup: string): Promise<Mi
   async function snapshot(): Promise<string> {
     const { tree, inline: _, ...state } = await bridge.snapshot(CONTEXT, []);
     const rest = { ...control, controller, native: null, auth: null, links: [], menu: [], pending: [], recovery: [] };
-    return JSON.stringify({ ...state, ...rest, tree: JSON.parse(sanitizeTree(tree, () => undefined)) });
+    const shown = Buffer.concat(sanitizeTree(tree, () => undefined)).toString();
+    return JSON.stringify({ ...state, ...rest, tree: JSON.parse(shown) });
   }
 
   async function act(command: WebCommand) {
@@ -81,12 +82,14 @@ export async function openMirrored(browser: Browser, markup: string): Promise<Mi
 
   const next = () => receipts.size + 1;
 
-  async function answer(path: string, body: { client: string; id: string; command: WebCommand }): Promise<unknown> {
+  async function answer(path: string, body: { client: string; id: string; commands: WebCommand[] }): Promise<unknown> {
     if (path === '/session') return { uid: '1', csrf: 'csrf', ...control };
     if (path === '/control') controller = body.client;
     if (path === '/receipt') return { receipt: receipts.get(body.id) ?? null, ...control, next: next() };
     if (path !== '/command') return { ...control, next: next() };
-    return { ok: true, result: await act(body.command), next: next() };
+    const results = [];
+    for (const command of body.commands) results.push(await act(command));
+    return { ok: true, results, next: next() };
   }
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {

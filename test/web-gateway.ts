@@ -63,8 +63,9 @@ export async function startGateway() {
         : null,
     ),
     snapshot: vi.fn<GatewayHost['snapshot']>(async () => page),
-    validateTarget: vi.fn(async () => {}),
+    validateTarget: vi.fn<GatewayHost['validateTarget']>(async () => {}),
     dispatch: vi.fn<GatewayHost['dispatch']>(async () => ({ state: 'persisted', revision: ++page.revision })),
+    save: vi.fn<GatewayHost['save']>(async () => ({})),
     validateNative: vi.fn(async () => {}),
     native: vi.fn<GatewayHost['native']>(async () => ({ ok: true })),
     validateUpload: vi.fn(async () => {}),
@@ -141,7 +142,10 @@ export async function startGateway() {
     const browser = await signIn();
     const state = { fence: '', seq: 1, epoch: gateway.epoch };
     const post = (path: string, body: object = {}, headers: Question['headers'] = {}) =>
-      browser.post(path, { client, ...body }, { 'x-zuv-fence': state.fence, ...headers });
+      browser.post(path, Buffer.isBuffer(body) ? body : { client, ...body }, {
+        'x-zuv-fence': state.fence,
+        ...headers,
+      });
     async function control(body: object = {}) {
       state.fence = (await browser.get('/session')).json.fence;
       const reply = await post('/control', body);

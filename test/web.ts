@@ -6,7 +6,9 @@ import { type IncomingHttpHeaders, request } from 'node:http';
 import { constants, createSecureServer } from 'node:http2';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
-import { type Browser, chromium, type Locator, type Page } from 'playwright-core';
+import { Transform } from 'node:stream';
+import { setTimeout as pause } from 'node:timers/promises';
+import { type Browser, type BrowserContextOptions, chromium, type Locator, type Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { OWNER_FILE, saveOwner } from '../src/web/main/owner.ts';
 import { type AppOptions, type Launch, launchApp } from './app.ts';
@@ -19,6 +21,16 @@ export const OWNER = { login: 'ana', password: 'una clave larga' };
 
 /** What the proxy does to the next request for a path: nothing reaches the server, or its answer is cut or lost. */
 export type Loss = 'request' | 'answer' | 'half' | 502;
+
+export interface Line {
+  isUp: boolean;
+  /** Of each request, in ms. */
+  delay: number;
+  /** Bytes a second for all browsers together; 0 for as many as there are. */
+  rate: number;
+}
+
+const PACKET = 1400;
 
 let certificate: { key: Buffer; cert: Buffer } | undefined;
 
@@ -58,7 +70,7 @@ const withoutLine = (headers: IncomingHttpHeaders) =>
 /** As the README's sample does it, with faults on demand. */
 export async function startProxy(kit: Kit, target: number) {
   const losses: { path: string; loss: Loss }[] = [];
-  const line = { isUp: true, delay: 0 };
+  const line: Line = { isUp: true, delay: 0, rate: 0 };
   /** How many bytes went out to the browsers, by the path that they asked for. */
   const sent: Record<string, number> = {};
   const server = createSecureServer({ ...ownCertificate(kit), allowHTTP1: true }, (asked, answer) => {
@@ -101,11 +113,27 @@ export async function startProxy(kit: Kit, target: number) {
   const inside = (server.address() as AddressInfo).port;
 
   const wires = new Set<[Socket, Socket]>();
+  /** When the line has carried all that it has taken. */
+  let freeAt = 0;
+  function slowly(): Transform {
+    return new Transform({
+      async transform(all: Buffer, _, done) {
+        for (let start = 0; start < all.length; start += PACKET) {
+          const packet = all.subarray(start, start + PACKET);
+          const now = performance.now();
+          freeAt = Math.max(now, freeAt) + (line.rate && (packet.length / line.rate) * 1000);
+          if (freeAt > now) await pause(freeAt - now);
+          this.push(packet);
+        }
+        done();
+      },
+    });
+  }
   const outside = createServer((near) => {
     const far = connect(inside, '127.0.0.1');
     const wire: [Socket, Socket] = [near, far];
     wires.add(wire);
-    near.pipe(far).pipe(near);
+    near.pipe(far).pipe(slowly()).pipe(near);
     for (const [end, other] of [wire, [far, near]] as const) {
       end.on('error', () => {});
       end.on('close', () => wires.has(wire) && other.destroy());
@@ -117,7 +145,7 @@ export async function startProxy(kit: Kit, target: number) {
   function fallSilent(): void {
     for (const [near, far] of wires) {
       near.unpipe(far);
-      far.unpipe(near);
+      far.unpipe();
       near.resume();
       dead.push(near);
       far.destroy();
@@ -145,7 +173,7 @@ export interface Web {
   world: World;
   server: Launch;
   origin: string;
-  line: { isUp: boolean; delay: number };
+  line: Line;
   lose(path: string, loss: Loss): void;
   fallSilent(): void;
   /** What the supervisor does: a new start on the same profile. */
@@ -188,8 +216,12 @@ export function startBrowser(kit: Kit): Promise<Browser> {
 }
 
 /** A tab that has signed in and has control. */
-export async function openTab(browser: Browser, origin: string): Promise<Page> {
-  const context = await browser.newContext({ ignoreHTTPSErrors: true, viewport: { width: 1280, height: 800 } });
+export async function openTab(
+  browser: Browser,
+  origin: string,
+  screen: BrowserContextOptions = { viewport: { width: 1280, height: 800 } },
+): Promise<Page> {
+  const context = await browser.newContext({ ignoreHTTPSErrors: true, ...screen });
   const page = await context.newPage();
   await eventually('the server', async () => (await page.goto(`${origin}/health`))?.ok());
   await page.goto(origin);
@@ -197,18 +229,24 @@ export async function openTab(browser: Browser, origin: string): Promise<Page> {
   return page;
 }
 
-/** As a user does who finds his tab after some trouble: he looks at what it asks, and waits until he may act. */
+/**
+ * As a user does who finds his tab after some trouble: he looks at what it asks, and waits until he may act and nothing
+ * of his is on its way any more.
+ */
 export async function recover(web: Pick<Web, 'server' | 'restart'>, page: Page): Promise<void> {
   const tools = page.locator('#web-tools');
   const [retry, review, close] = [/autorizar reintentos/, /continuar sin repetir/, /^Cerrar$/].map((name) =>
     tools.getByRole('button', { name }).first(),
   ) as [Locator, Locator, Locator];
-  const isFree = async () => (await page.locator('#web-root').getAttribute('aria-busy')) === 'false';
+  const isFree = () =>
+    page
+      .locator('#web-root')
+      .evaluate((root) => root.ariaBusy === 'false' && sessionStorage.getItem('zuv-web-inflight') === null);
   let calm = 0;
   await eventually('a tab that may act', async () => {
     const asks = [await review.isVisible(), await retry.isVisible(), await close.isVisible()];
     calm = !asks.includes(true) && (await isFree()) ? calm + 1 : 0;
-    if (asks[0]) await review.click();
+    if (asks[0]) await review.click({ timeout: 1000 });
     else if (asks[1] && (await retry.isEnabled())) {
       await retry.click();
       await web.server.exitCode;

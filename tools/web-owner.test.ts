@@ -22,6 +22,10 @@ test('the owner gets a sign-in without a password in it, and a data folder that 
 
   for (const args of [[], ['data']]) expect(run(['ana', 'x', 'x'], ...args).stderr).toContain('npm run web-owner');
   expect(run(['ana', 'one', 'other'], join(folder, 'link/data')).stderr).toContain('differ');
+  expect(run(['ana', 'x', 'x'], '/proc/telvano/data')).toMatchObject({
+    status: 1,
+    stderr: expect.stringContaining('/proc'),
+  });
   expect(run(['ana', 'la clave', 'la clave'], join(folder, 'link/data')).status).toBe(0);
   const first = stored();
   expect([root(), first.includes('clave')]).toEqual([join(folder, 'disk/data'), false]);

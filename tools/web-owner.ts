@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import * as fs from 'node:fs';
-import { isAbsolute, join } from 'node:path';
+import { dirname, isAbsolute, join } from 'node:path';
 import { createInterface } from 'node:readline/promises';
 import { messageOf } from '../src/base/answer.ts';
 import { PRIVATE_FOLDER, writeFileWhole } from '../src/base/main/write.ts';
@@ -45,14 +45,21 @@ async function readAnswers(): Promise<string[]> {
   return answers;
 }
 
+/** Node's own way to make the parents as well never ends where nothing can be made, as in /proc. */
+function makeFolder(path: string, mode?: number): void {
+  if (fs.statSync(path, { throwIfNoEntry: false })?.isDirectory()) return;
+  makeFolder(dirname(path), mode);
+  fs.mkdirSync(path, { mode });
+}
+
 /** Answers where the data lies. */
 async function prepare(profile: string, root: string | undefined, login: string, password: string): Promise<string> {
   const pointer = join(profile, 'zuv-root');
   const folder = join(profile, 'web');
-  for (const made of [profile, folder]) fs.mkdirSync(made, { recursive: true, mode: PRIVATE_FOLDER });
+  for (const made of [profile, folder]) makeFolder(made, PRIVATE_FOLDER);
   fs.chmodSync(folder, PRIVATE_FOLDER);
   if (root) {
-    fs.mkdirSync(root, { recursive: true });
+    makeFolder(root);
     // Links on the way are for people: the server keeps to the real place.
     writeFileWhole(fs, pointer, fs.realpathSync(root));
   }

@@ -1,33 +1,32 @@
 // The application's own views, used from a browser elsewhere while life goes on.
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { answered, onDisk, panelAt } from '../../test/at-desk.ts';
 import { boardOf, cardOf, places, putBoard, storedBoard } from '../../test/board-file.ts';
-import { said } from '../../test/conversations.ts';
+import { chatFile, said } from '../../test/conversations.ts';
 import { setDesk } from '../../test/desk.ts';
 import { startShareService } from '../../test/share-service.ts';
 import { startWeb } from '../../test/web.ts';
-import { createWorld, type World } from '../../test/world.ts';
+import { createWorld } from '../../test/world.ts';
 
-async function say(page: Page, at: number, text: string): Promise<void> {
-  await panelAt(page, at).locator('textarea').click();
-  await page.keyboard.type(text);
-  await page.keyboard.press('Enter');
-}
-
-const waitsAt = (world: World, name: string) =>
-  expect.poll(() => world.claude.runs('turn').at(-1)?.waitingAt).toBe(name);
-
-test('the board by keys and by hand on a slow line, with texts that would like to be more than that', async () => {
+test('menus, questions and the board by keys and by hand on a slow line, with texts that would like to be more than that', async () => {
   const hostile = '<img src=x onerror="ran=1"><script>ran=1</script>';
   const messages = [said('Hola'), said(`Toma ${hostile}`, { role: 'assistant' })];
-  const world = setDesk(createWorld(), { uno: ['a'] }, [{ id: 'a', title: hostile, updatedAt: 1, messages }]);
+  const chats = [{ id: 'a', title: hostile, updatedAt: 1, messages }, answered('b')];
+  const world = setDesk(createWorld(), { uno: ['a', 'b'] }, chats);
   const cards = ['k1', 'k2', 'k3', 'k4', 'k5'].map((id) => cardOf(id));
   const review = [cardOf('k8', { title: hostile, content: hostile })];
   putBoard(world, boardOf({ waiting: cards, review, done: [cardOf('k6'), cardOf('k7')] }));
   const web = await startWeb({ world });
   const page = await web.open();
   web.line.delay = 100;
+  await panelAt(page, 1).locator('.messages').focus();
+  await page.keyboard.press('Shift+F10');
+  await page.getByRole('menuitem', { name: 'Eliminar' }).waitFor();
+  for (const key of ['ArrowUp', 'Enter']) await page.keyboard.press(key);
+  await page.locator('#confirmYes').waitFor();
+  for (const key of ['Tab', 'Enter']) await page.keyboard.press(key);
+  await expect.poll(() => onDisk(world, 'b')).toBeUndefined();
+
   const stored = () => storedBoard(world).value.boards[0]?.cardOrder;
   await page.click('#tbKanban');
   await page.locator('#kbBoard .kb-card').first().focus();
@@ -55,6 +54,10 @@ test('the board by keys and by hand on a slow line, with texts that would like t
     const made = () => [Reflect.get(window, 'ran'), document.querySelectorAll('[onerror], #web-root script').length];
     expect(await side.evaluate(made)).toEqual([undefined, 0]);
   }
+
+  // Of these buttons the browser sends a click alone, and a drag of the board ends for good with the next press.
+  await page.click('#tbVault');
+  await page.locator('#zuvVault').waitFor();
 });
 
 test('a click counts while another program writes, the share service is silent and page storage is full', async () => {
@@ -70,8 +73,11 @@ test('a click counts while another program writes, the share service is silent a
     { do: 'gate', name: 'work' },
     { do: 'say', text: 'Listo.' },
   ]);
-  await say(page, 0, 'Sigue');
-  await waitsAt(world, 'work');
+  await panelAt(page, 0).locator('textarea').click();
+  await page.keyboard.type('Sigue');
+  // The second half of it would stop the agent.
+  await panelAt(page, 0).getByRole('button', { name: 'Enviar' }).dblclick();
+  await expect.poll(() => world.claude.runs('turn').at(-1)?.waitingAt).toBe('work');
   await page.click('#tbVault');
   await page.locator('#zuvVault').waitFor();
   const inside = await web.server.openPage();
@@ -97,6 +103,9 @@ test('a click counts while another program writes, the share service is silent a
     board.cardOrder.done = ['k2'];
   }
   putBoard(world, value, _zuvTgGen + 1);
+  const chats = chatFile(world).chats();
+  chats.find(({ id }) => id === 'b')?.messages?.push(said('de otro programa'));
+  chatFile(world).put(chats);
   await page.locator('#kbBoard .kb-inline-agent').waitFor();
   await page.keyboard.type('Pan');
   await page.keyboard.press('Enter');
@@ -104,5 +113,6 @@ test('a click counts while another program writes, the share service is silent a
 
   world.claude.open('work');
   await expect.poll(() => onDisk(world, 'a')?.at(-1)).toBe('Listo.');
+  expect(onDisk(world, 'b')).toContain('de otro programa');
   expect(await page.locator('#web-tools').isVisible()).toBe(false);
 });

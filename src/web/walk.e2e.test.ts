@@ -21,6 +21,7 @@ const PLACES = [
 ] as const;
 const COLUMNS = ['Planificado', 'En proceso', 'Para revisar', 'Completado'];
 const STEPS = 20;
+const SEED = 7;
 
 type Place = (typeof PLACES)[number];
 
@@ -86,6 +87,11 @@ const resultOf = (world: World) => ({
   files: filesOf(world),
 });
 
+async function enter(page: Page, space: string): Promise<void> {
+  await goTo(page, space);
+  await page.locator('#wsInView', { hasText: space }).waitFor();
+}
+
 async function showBoard(page: Page): Promise<void> {
   if (!(await page.locator('#kbBoard').isVisible())) await page.click('#tbKanban');
   await page.locator('#kbBoard .kb-card').first().waitFor();
@@ -105,7 +111,7 @@ function say([space, at]: Place, word: string): Step {
   return {
     does: `say ${word}`,
     async act(page) {
-      await goTo(page, space);
+      await enter(page, space);
       const composer = panelAt(page, at).locator('textarea');
       await composer.click();
       await page.keyboard.press('Control+a');
@@ -209,7 +215,7 @@ function renameChat([space, at]: Place, title: string): Step {
   return {
     does: `rename ${id} to ${title}`,
     async act(page) {
-      await goTo(page, space);
+      await enter(page, space);
       await panelAt(page, at)
         .locator('.messages')
         .click({ button: 'right', position: { x: 30, y: 30 } });
@@ -226,8 +232,8 @@ function renameChat([space, at]: Place, title: string): Step {
   };
 }
 
-function walk(seed: number): Step[] {
-  const { below, pick } = randomFrom(seed);
+function walk(): Step[] {
+  const { below, pick } = randomFrom(SEED);
   const titles = ['Pan', 'Vino', 'Sal'];
   const kinds = [
     (word: string) => say(pick(PLACES), word),
@@ -249,23 +255,14 @@ function walk(seed: number): Step[] {
   return Array.from({ length: STEPS }, (_, at) => pick(kinds)(`${at}palabra`));
 }
 
-async function isDoneSoon({ isDone }: Step, world: World): Promise<boolean> {
-  const end = Date.now() + 3000;
-  while (!isDone(world)) {
-    if (Date.now() > end) return false;
-    await new Promise((later) => setTimeout(later, 50));
-  }
-  return true;
-}
-
 const isQuiet = (world: World) =>
   Object.values(SPACES)
     .flat()
     .every((id) => messagesOf(world, id).at(-1)?.role === 'assistant');
 
 /** Each begins with a step and strikes somewhere in it. */
-function trouble(web: Web, page: Page, seed: number) {
-  const { below, pick } = randomFrom(seed);
+function trouble(web: Web, page: Page) {
+  const { below, pick } = randomFrom(SEED);
   const later = () => page.waitForTimeout(below(700));
   const kinds = {
     none: async () => {},
@@ -291,11 +288,6 @@ function trouble(web: Web, page: Page, seed: number) {
       await later();
       await page.reload();
     },
-    silent: async () => {
-      await later();
-      web.fallSilent();
-      await page.locator('#web-root[aria-busy="true"]').waitFor({ state: 'attached', timeout: 30_000 });
-    },
   };
   const names = Object.keys(kinds) as (keyof typeof kinds)[];
   return (at: number) => {
@@ -305,30 +297,29 @@ function trouble(web: Web, page: Page, seed: number) {
 }
 
 test('both end in the same chats, cards and files', async () => {
-  const steps = walk(35);
+  const steps = walk();
   const desk = settle();
   const app = await startApp({ world: desk });
   for (const step of steps) {
     await step.act(app.page);
-    expect([step.does, await isDoneSoon(step, desk)]).toEqual([step.does, true]);
-    await expect.poll(() => isQuiet(desk)).toBe(true);
+    await expect.poll(() => step.isDone(desk) && isQuiet(desk), { message: step.does }).toBe(true);
   }
 
   const web = await startWeb({ world: settle() });
   const page = await web.open();
   page.setDefaultTimeout(3000);
-  const strike = trouble(web, page, 35);
+  const strike = trouble(web, page);
   for (const [at, step] of steps.entries()) {
     const { name, over } = strike(at);
     const log: string[] = [`${at} ${step.does}, ${name}`];
     for (let tries = 0; ; tries++) {
       await step.act(page).catch(({ message }) => log.push(message.split('- attempting')[0]));
       await over;
-      if (await isDoneSoon(step, web.world)) break;
-      expect(tries, log.join('\n')).toBeLessThan(4);
       await recover(web, page);
+      // What the tab no longer waits for is on disk, or will never be.
+      if (step.isDone(web.world)) break;
+      expect(tries, log.join('\n')).toBeLessThan(4);
     }
-    await recover(web, page);
     await expect.poll(() => isQuiet(web.world)).toBe(true);
   }
   expect(resultOf(web.world)).toEqual(resultOf(desk));

@@ -94,14 +94,20 @@ export async function measureCapture({ main, page }: Served): Promise<Figure[]> 
           return JSON.stringify({ time, size: (typeof answer === 'string' ? answer : JSON.stringify(answer)).length });
         })()`),
       );
+    /** With all that it has to tell. */
+    const capture = (request: string) => `(() => {
+      const told = [__zuvDomBridge.snapshot(${request}, 'bench')];
+      while (!told.at(-1).endsWith('"left":0}}')) told.push(__zuvDomBridge.more());
+      return told.join('');
+    })()`;
     const taken = { walk: [] as number[], full: [] as number[], next: [] as { time: number; size: number }[] };
     for (let round = 0; round < rounds; round++) {
       const count = 'let count = 0; for (const each of document.querySelectorAll("*")) count += each.childNodes.length';
       taken.walk.push((await measure(`(() => { ${count}; return count; })()`)).time);
       await inMirror(mirror);
-      taken.full.push((await measure('__zuvDomBridge.snapshot({ full: true }, "bench")')).time);
+      taken.full.push((await measure(capture('{ full: true }'))).time);
       await inMirror(`document.querySelector('.kb-card').querySelector('*').append('Otro texto ${round}')`);
-      taken.next.push(await measure('__zuvDomBridge.snapshot({}, "bench")'));
+      taken.next.push(await measure(capture('{}')));
     }
     return taken;
   }, CAPTURES);

@@ -29,6 +29,25 @@ export const actOnce: CrashAct = async ({ services, world }, arm) => {
   return true;
 };
 
+/** What each of two does, and that all of it is saved, stands in one file. */
+export const actTogether: CrashAct = async ({ services, world }, arm) => {
+  const journal = journalOf(services, world);
+  const note = (text: string) => services.fs.appendFileSync(join(world.home, 'effects'), text);
+  arm();
+  await journal.executeAll('tab-one', [inputOf(1), inputOf(2)], {
+    validate: async () => {},
+    act: async ({ seq }) => {
+      note(String(seq));
+      return { seq };
+    },
+    async save() {
+      note(' saved');
+      return {};
+    },
+  });
+  return true;
+};
+
 /** The journal that it finds ends in half a line. */
 export const reviewDamage: CrashAct = async ({ services, world }, arm) => {
   arm();

@@ -1,6 +1,7 @@
 // From the first question for a session to a view that follows the server, through lost lines and new starts of it.
 import type { PageSnapshot } from '../records.ts';
 import { isField } from './edits.ts';
+import { windowSize } from './input/sizes.ts';
 import type { Parts } from './parts.ts';
 import type { Session } from './state.ts';
 import { checkGeneration, marksOf, textOfFailure } from './state.ts';
@@ -74,10 +75,10 @@ export function createConnection(parts: Parts) {
   function apply(snapshot: PageSnapshot): void {
     const isNewStart = snapshot.epoch !== state.epoch;
     if (isNewStart && state.epoch) {
+      parts.control.lose();
       parts.drafts.preserve();
       view.nodes.clear();
       parts.queue.forgetTexts();
-      parts.control.lose();
       parts.tools.notice('Recuperando la conexión…');
     }
     if (!isNewStart && snapshot.revision < Math.max(state.revisionFloor, state.lastRevision)) return;
@@ -154,6 +155,8 @@ export function createConnection(parts: Parts) {
       followFocus();
     },
     isOpen: () => stream !== undefined,
+    /** What has the focus at the server, by its last state. */
+    focused: () => focus && view.nodes.get(focus.id),
 
     connect(): Promise<void> {
       connecting ??= connect().finally(() => {
@@ -163,9 +166,13 @@ export function createConnection(parts: Parts) {
     },
     connecting: async () => connecting,
 
-    /** Something did not get through, so the stream may be a dead line too, which looks like a quiet one. */
-    doubt(): void {
+    /**
+     * Something did not get through, so the stream may be a dead line too, which looks like a quiet one. `isSilent`:
+     * nobody has answered at all.
+     */
+    doubt(isSilent = false): void {
       isDoubtful = true;
+      if (isSilent) host.setAttribute(AWAY, '');
     },
 
     /** A proxy that answers for a server which is away ends the stream for good, and a browser may try for minutes. */
@@ -178,8 +185,7 @@ export function createConnection(parts: Parts) {
     },
 
     tellSize(): void {
-      const { innerWidth: width, innerHeight: height } = window;
-      if (state.isController) parts.request('/viewport', { client: state.client, width, height }).catch(() => {});
+      if (state.isController) parts.request('/viewport', { client: state.client, ...windowSize() }).catch(() => {});
     },
 
     /** Nothing of the session stays in the tab, but words that were never sent where it has just run out. */
@@ -191,6 +197,7 @@ export function createConnection(parts: Parts) {
       focus = null;
       parts.gestures.forget();
       parts.edits.clear();
+      parts.ahead.take();
       parts.tools.end(keepsDrafts);
       parts.queue.forgetTexts();
       view.nodes.clear();

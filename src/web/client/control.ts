@@ -6,10 +6,13 @@ import { checkGeneration, failure, marksOf, type Session } from './state.ts';
 const RENEWAL = 5000;
 /** Also as long as an answer to a renewal is worth waiting for. */
 const FRESH = 10_000;
+/** A browser looks after a silent line only when it has something new to send. */
+const REMINDER = 2000;
 /** So long without a tick of the timer, and the computer has slept. */
 const SLEEP = 3 * RENEWAL;
 
 const CHANGED = 'El control cambió durante la conexión';
+const UNSURE = 'Tu última acción quedó sin confirmación. Mira si se ha hecho antes de repetirla.';
 
 interface Lease {
   epoch: string;
@@ -39,6 +42,7 @@ export function createControl(parts: Parts) {
   }
 
   function lose(): void {
+    if (parts.queue.isActing()) parts.tools.notice(UNSURE);
     state.generation++;
     state.isController = false;
     acquiring = undefined;
@@ -69,14 +73,16 @@ export function createControl(parts: Parts) {
     const { epoch } = await claim(activate);
     const settled = await parts.delivery.recover().finally(check);
     if (settled?.client === state.client) state.seq = settled.next;
-    parts.queue.learn(settled?.receipt?.result);
-    if (epoch !== state.epoch) {
-      // No field is what it was, so nothing may act on what the view still shows.
-      parts.connection.doubt();
+    // No field is what it was, so nothing may act on what the view still shows.
+    const isNewStart = epoch !== state.epoch;
+    if (isNewStart) parts.connection.doubt();
+    // Somebody else may have written where words wait here.
+    if (isNewStart || parts.edits.all().size > 0 || !parts.ahead.isEmpty()) {
       const snapshot = await parts.request<PageSnapshot>('/snapshot');
       check();
       parts.connection.apply(snapshot);
     }
+    parts.queue.learn(settled?.receipt);
     state.isController = true;
     lastLease = now();
     host.setAttribute('aria-busy', 'false');
@@ -84,6 +90,8 @@ export function createControl(parts: Parts) {
     parts.connection.revive();
     parts.connection.tellSize();
     parts.edits.resume();
+    parts.ahead.resume(Boolean(settled?.receipt));
+    parts.connection.settled();
     return state.generation;
   }
 
@@ -107,15 +115,24 @@ export function createControl(parts: Parts) {
   async function renew(): Promise<void> {
     const { generation, client } = state;
     isRenewing = true;
+    const reminder = setInterval(() => parts.request('/session').catch(() => {}), REMINDER);
     try {
       await parts.request('/control', { client, renew: true }, { limit: FRESH });
       if (state.generation === generation) lastLease = now();
-    } catch {
-      parts.connection.doubt();
-      if (state.generation === generation) lose();
+    } catch (error) {
+      if (marksOf(error).status === undefined) parts.connection.doubt(true);
+      if (state.generation !== generation) return;
+      lose();
+      askAgain();
     } finally {
+      clearInterval(reminder);
       isRenewing = false;
     }
+  }
+
+  /** Politely: another tab may have control. */
+  function askAgain(): void {
+    if (document.visibilityState === 'visible' && document.hasFocus()) ensure().catch(() => {});
   }
 
   function tick(): void {
@@ -127,7 +144,7 @@ export function createControl(parts: Parts) {
     parts.connection.revive();
     if (isRenewing || isDeciding) return;
     if (state.isController) void renew();
-    else if (isVisible && document.hasFocus()) ensure().catch(() => {});
+    else askAgain();
   }
 
   function comeBack(): void {
@@ -153,7 +170,13 @@ export function createControl(parts: Parts) {
     isFresh,
     lose,
     take,
-    ensure,
+
+    /** Once more where a new start of the server has overtaken it: whoever has pressed something waits for it. */
+    ensure: (activate = false) =>
+      ensure(activate).catch((error) => {
+        if (!marksOf(error).isStale || !state.session || isDeciding) throw error;
+        return ensure(activate);
+      }),
 
     start(): void {
       setInterval(tick, RENEWAL);

@@ -1,5 +1,6 @@
 // One input at a time, with a receipt in the tab: whatever gets lost on the way, the server says what became of it, and
 // it never acts twice.
+import { UNSAVED } from '../protocol/commands.ts';
 import { failure, marksOf } from './state.ts';
 
 export interface Receipt {
@@ -70,7 +71,10 @@ export function createDelivery(store: ReceiptStore, read: (receipt: Receipt) => 
       } catch (error) {
         // Control was taken anew meanwhile, which has settled it.
         if (!isKept(receipt)) throw error;
-        const known = await recover();
+        const known = await recover().catch((doubt) => {
+          // The server's reason says more than the doubt that it has left.
+          throw marksOf(error).status === UNSAVED ? error : doubt;
+        });
         if (known?.receipt?.status === 'committed') {
           const { result } = known.receipt;
           return { ...(result as object), result, next: known.next, recovered: true } as unknown as Answer;

@@ -15,24 +15,30 @@ export function createDrafts(parts: Parts) {
     return WORDS.test(type) ? value : '';
   }
 
-  function save(edit: Edit): boolean {
-    const text = textOf(edit);
+  function keep(text: string): boolean {
     if (text) parts.tools.addDraft(text);
     return text !== '';
   }
 
+  function recover(text: string): void {
+    if (keep(text)) parts.tools.notice(SAVED);
+  }
+
   return {
+    recoverText: recover,
+
     recover(id: string, edit: Edit): void {
       if (parts.edits.all().get(id) !== edit) return;
       parts.edits.drop(id);
-      if (save(edit)) parts.tools.notice(SAVED);
+      recover(textOf(edit));
     },
 
     /** The server has begun anew, and no field is what it was. */
     preserve(): void {
       parts.state.generation++;
       parts.gestures.forget();
-      const saved = [...parts.edits.all().values()].map(save);
+      const texts = [...[...parts.edits.all().values()].map(textOf), parts.ahead.take()];
+      const saved = texts.map(keep);
       parts.edits.clear();
       if (saved.includes(true)) parts.tools.show();
     },

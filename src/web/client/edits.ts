@@ -11,6 +11,8 @@ export const ANYWHERE = '';
 
 export interface Edit {
   element: HTMLElement;
+  /** The server's text when the user began. */
+  base: unknown;
   sending?: Promise<unknown>;
 }
 
@@ -46,7 +48,10 @@ export function createEdits(parts: Parts) {
   const { state, view } = parts;
   const edits = new Map<string, Edit>();
   const timers = new Map<string, ReturnType<typeof setTimeout>>();
-  let isComposing = false;
+  /** Where an input method is at work. */
+  let composed: Element | undefined;
+  /** The browser tells no end of a word whose field is gone. */
+  const isComposing = () => composed?.isConnected === true;
 
   function clearTimer(id: string): void {
     clearTimeout(timers.get(id));
@@ -55,7 +60,7 @@ export function createEdits(parts: Parts) {
 
   function schedule(id: string): void {
     clearTimer(id);
-    if (!isComposing)
+    if (!isComposing())
       timers.set(
         id,
         setTimeout(() => void flush(id).catch(() => {}), QUIET),
@@ -70,23 +75,27 @@ export function createEdits(parts: Parts) {
   async function send(id: string, edit: Edit, data: InputData | (() => InputData)): Promise<void> {
     try {
       await parts.queue.enqueue(id, 'input', data, ANYWHERE);
-      if (edits.get(id) !== edit) return;
-      edits.delete(id);
-      const { element } = edit;
-      // A rich field keeps its caret for as long as somebody is in it.
-      if (!(element.isContentEditable && document.activeElement === element)) release(id);
     } catch (error) {
-      edit.sending = undefined;
-      if (marksOf(error).isNotDispatched) parts.drafts.recover(id, edit);
-      else throw error;
+      const { isNotDispatched, hasActed } = marksOf(error);
+      if (!hasActed) {
+        edit.sending = undefined;
+        if (!isNotDispatched) throw error;
+        parts.drafts.recover(id, edit);
+        return;
+      }
     }
+    if (edits.get(id) !== edit) return;
+    edits.delete(id);
+    const { element } = edit;
+    // A rich field keeps its caret for as long as somebody is in it.
+    if (!(element.isContentEditable && document.activeElement === element)) release(id);
   }
 
   /** `now`: the text as it stands, not as it will when its turn comes. */
   function flush(id: string, now = false): Promise<unknown> {
     clearTimer(id);
     const edit = edits.get(id);
-    if (!edit || isComposing || !state.isController) return Promise.resolve();
+    if (!edit || isComposing() || !state.isController) return Promise.resolve();
     if (!edit.element.isConnected) {
       parts.drafts.recover(id, edit);
       return Promise.resolve();
@@ -98,18 +107,26 @@ export function createEdits(parts: Parts) {
     return edit.sending;
   }
 
+  /** Another tab has written there meanwhile. */
+  function isOthers(id: string, { element, base }: Edit): boolean {
+    const text = view.textOf(id);
+    if (typeof text !== 'string' || text === '' || text === base) return false;
+    return text !== (element as Field).value && !parts.queue.hasSent(id, text);
+  }
+
   return {
     all: (): ReadonlyMap<string, Edit> => edits,
-    isComposing: () => isComposing,
-    compose(active: boolean): void {
-      isComposing = active;
+    isComposing,
+    compose(field?: Element): void {
+      composed = field;
     },
 
     mark(element: HTMLElement): void {
       const id = idOf(element);
       if (!id) return;
       view.editing.add(id);
-      edits.set(id, { element });
+      const { base } = edits.get(id) ?? { base: view.textOf(id) };
+      edits.set(id, { element, base });
       schedule(id);
     },
 
@@ -119,11 +136,11 @@ export function createEdits(parts: Parts) {
     flushAll: () => Promise.all([...edits.keys()].map((id) => flush(id))),
 
     /** Text first, then the key or click that may use it, without an answer in between. */
-    after(target: Element, event: string, data: InputData): ReturnType<Queue['enqueue']> {
+    after(target: Element, event: string, data: InputData | (() => InputData)): ReturnType<Queue['enqueue']> {
       // Whoever acts has done with the text that he marked, and the focus may go where the page takes it.
       const isPress = event === 'click' || event === 'keydown';
       // Not every browser ends a word of an input method for a press elsewhere.
-      if (isPress && isComposing) (document.activeElement as HTMLElement | null)?.blur();
+      if (isPress && isComposing()) (document.activeElement as HTMLElement | null)?.blur();
       if (isPress && !isEditable(document.activeElement)) getSelection()?.removeAllRanges();
       for (const id of edits.keys()) flush(id, true).catch(() => {});
       return parts.queue.enqueue(target, event, data);
@@ -132,11 +149,14 @@ export function createEdits(parts: Parts) {
     /** Control is back: what was typed meanwhile goes out. */
     resume(): void {
       const focused = document.activeElement;
-      // Or the server would take the user from there to where it believes him to be.
-      if (focused && idOf(focused)) parts.queue.enqueue(focused, 'focusin', selectionOf(focused)).catch(() => {});
+      // Or the server would take the user from there to where it believes him to be. Where he does not write, it may be
+      // ahead of him, in a field that his last key has opened.
+      if (isEditable(focused) && idOf(focused))
+        parts.queue.enqueue(focused, 'focusin', selectionOf(focused)).catch(() => {});
       for (const [id, edit] of edits) {
         edit.sending = undefined;
-        if (edit.element.isConnected) schedule(id);
+        if (isOthers(id, edit)) parts.drafts.recover(id, edit);
+        else if (edit.element.isConnected) schedule(id);
       }
     },
 
@@ -154,7 +174,7 @@ export function createEdits(parts: Parts) {
       for (const id of [...edits.keys()]) this.drop(id);
       this.pause();
       view.editing.clear();
-      isComposing = false;
+      composed = undefined;
     },
 
     tell(error: unknown): void {

@@ -1,4 +1,5 @@
 // The entry of client.js, which the server hands to every browser.
+import { createAhead } from './ahead.ts';
 import { createConnection, syncVisibility } from './connection.ts';
 import { createControl } from './control.ts';
 import { createDelivery, type ReceiptAnswer, tabReceipts } from './delivery.ts';
@@ -49,6 +50,7 @@ function start(host: HTMLElement): void {
   parts.queue = createQueue(parts);
   parts.edits = createEdits(parts);
   parts.drafts = createDrafts(parts);
+  parts.ahead = createAhead(parts);
   parts.control = createControl(parts);
   parts.connection = createConnection(parts);
   parts.gestures = forwardPointer(parts);

@@ -1,3 +1,4 @@
+import type { Ahead } from './ahead.ts';
 import type { Connection } from './connection.ts';
 import type { Control } from './control.ts';
 import type { Delivery } from './delivery.ts';
@@ -20,6 +21,7 @@ export interface Parts {
   queue: Queue;
   edits: Edits;
   drafts: Drafts;
+  ahead: Ahead;
   control: Control;
   gestures: Gestures;
   tools: Tools;

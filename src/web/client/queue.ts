@@ -1,5 +1,6 @@
 // What the user does, on its way to the server: one after another, each once.
 import type { CommandResult } from '../records.ts';
+import type { ReceiptAnswer } from './delivery.ts';
 import { type FieldText, withoutSent } from './input/typed.ts';
 import type { Parts } from './parts.ts';
 import { checkGeneration, failure, marksOf, textOfFailure } from './state.ts';
@@ -8,8 +9,15 @@ import { editorVersions, NODE } from './view.ts';
 export type InputData = Record<string, unknown>;
 
 interface CommandAnswer {
+  result: Partial<CommandResult>;
+}
+
+interface RequestAnswer {
   next: number;
-  result: CommandResult;
+  /** Fewer than inputs when the next one is refused: it comes again by itself, and those behind it with it. */
+  results?: CommandResult[];
+  /** All that is known of the last one's when the answer was lost. */
+  result?: CommandResult;
 }
 
 interface Waiting {
@@ -19,6 +27,10 @@ interface Waiting {
   generation: number;
   data: InputData | (() => InputData);
   hasLeft?: boolean;
+  /** There is once it has acted. */
+  answer?: CommandAnswer;
+  /** So many operations came before it. */
+  operations: number;
   /** The text that it was for has not reached the server. */
   isVoid?: boolean;
   job: Promise<CommandAnswer | undefined>;
@@ -28,6 +40,10 @@ interface Waiting {
 const MERGED = ['scroll', 'pointermove', 'mousemove', 'dragover', 'input'];
 /** They act. What else goes with a press is not worth a word when it comes too late. */
 const ACTIONS = ['click', 'dblclick', 'contextmenu', 'keydown', 'drop'];
+/** What they tell hangs on the answer to what came before them. */
+const FIRST = ['input', 'change', 'scroll'];
+/** The browser tells the rest of the press right after them. */
+const PRESSES = ['pointerdown', 'mousedown', 'pointerup', 'mouseup'];
 
 const CONFLICT = 'Cambio pendiente: vuelve a conectar antes de repetir la acción.';
 export const VIEW_CHANGED = 'La vista ha cambiado; vuelve a seleccionar el destino.';
@@ -40,8 +56,13 @@ export function createQueue(parts: Parts) {
   const waiting: Waiting[] = [];
   /** What the server's fields hold, by what was sent last or told back. */
   const texts = new Map<string, string>();
+  /** What they held before, should the last one not have arrived. */
+  const textsBefore = new Map<string, string | undefined>();
   /** Texts that are gone at the server, while an input method is at work in their fields. */
   let late: { node: string; before: string; value: string }[] = [];
+  /** Left last, as long as nobody knows what has come of them. */
+  let unsettled: Waiting[] = [];
+  let operations = 0;
   let last: { generation: number; job: Promise<unknown> } = { generation: 0, job: Promise.resolve() };
 
   /** Behind what was begun before control changed hands nobody waits: the answer to it counts no more. */
@@ -88,34 +109,79 @@ export function createQueue(parts: Parts) {
   /** What was begun before control changed hands is over, though its answer may still come. */
   const isIdle = () => waiting.every(({ generation }) => generation !== state.generation);
 
-  async function deliver(entry: Waiting): Promise<CommandAnswer | undefined> {
-    const { node, event, context, generation, data, isVoid } = entry;
-    if (isVoid || !state.isController || state.generation !== generation) {
-      throw failure('Sin control: la acción sigue pendiente', { isStale: true });
+  /** What leaves together with an input. Whatever follows an action is for what that brings about. */
+  function groupOf(first: Waiting): Waiting[] {
+    const group = [first];
+    for (const entry of waiting.slice(waiting.indexOf(first) + 1)) {
+      const isOver = ACTIONS.includes(String(group.at(-1)?.event)) || entry.operations !== first.operations;
+      if (isOver || FIRST.includes(entry.event) || entry.isVoid || entry.generation !== first.generation) break;
+      group.push(entry);
     }
-    entry.hasLeft = true;
-    const element = view.nodes.get(node);
-    if (event === 'scroll' && !element?.isConnected) return undefined;
+    return group;
+  }
+
+  /** As it stands when the input leaves. */
+  function contentOf({ node, data }: Waiting): InputData {
     const content = typeof data === 'function' ? data() : { ...data };
+    const element = view.nodes.get(node);
     // An edit before this one may have been answered only now.
     const version = element instanceof Element && content.html !== undefined ? editorVersions.get(element) : undefined;
     if (version !== undefined) content.editorVersion = version;
-    if (typeof content.value === 'string') texts.set(node, content.value);
-    const { client, seq, epoch } = state;
-    const command = { id: crypto.randomUUID(), seq, epoch, node, event, data: content, context };
-    const receipt = { client, id: command.id, seq, epoch };
-    const answer = await parts.delivery.perform(receipt, () =>
-      parts.request<CommandAnswer>('/command', { client, command }),
-    );
-    checkGeneration(state, generation, 'Servidor reiniciado durante el envío');
-    state.seq = answer.next;
-    state.revisionFloor = Math.max(state.revisionFloor, answer.result?.revision ?? 0);
-    if (answer.result?.edited) cutSent(answer.result.edited);
-    const { editorVersion } = answer.result ?? {};
-    if (content.html !== undefined && element instanceof Element && typeof editorVersion === 'number') {
-      if (editorVersions.get(element) === version) editorVersions.set(element, editorVersion);
+    if (typeof content.value === 'string') {
+      textsBefore.set(node, texts.get(node));
+      texts.set(node, content.value);
     }
-    return answer;
+    return content;
+  }
+
+  async function send(group: Waiting[]): Promise<void> {
+    const { client, seq, epoch, generation } = state;
+    const commands = group.map((entry, at) => {
+      const { node, event, context } = entry;
+      entry.hasLeft = true;
+      return { id: crypto.randomUUID(), seq: seq + at, epoch, node, event, data: contentOf(entry), context };
+    });
+    const { id = '' } = commands.at(-1) ?? {};
+    const receipt = { client, id, seq: seq + group.length - 1, epoch };
+    unsettled = group;
+    const answer = await parts.delivery.perform(receipt, () =>
+      parts.request<RequestAnswer>('/command', { client, commands }),
+    );
+    const results: Partial<CommandResult>[] = answer.results ?? group.map(() => ({}));
+    // All have acted when the last one has, which is the only one that a lost answer leaves something of.
+    if (!answer.results) Object.assign(results.at(-1) ?? {}, answer.result);
+    for (const [at, entry] of group.entries()) entry.answer = results[at] && { result: results[at] };
+    // Whoever has taken control anew meanwhile has learnt of it by the receipt.
+    if (unsettled !== group) return;
+    unsettled = [];
+    // Also without control, or the words would be sent once more when it is back.
+    for (const { edited } of results) if (edited) cutSent(edited);
+    if (state.generation !== generation) return;
+    state.seq = answer.next;
+    for (const { revision = 0 } of results) state.revisionFloor = Math.max(state.revisionFloor, revision);
+    // A rich text always comes first.
+    const element = view.nodes.get(String(group[0]?.node));
+    const [sent, known] = [commands[0]?.data.editorVersion, results[0]?.editorVersion];
+    if (element instanceof Element && typeof known === 'number' && editorVersions.get(element) === sent) {
+      editorVersions.set(element, known);
+    }
+  }
+
+  async function deliver(entry: Waiting): Promise<CommandAnswer | undefined> {
+    const { node, event, generation } = entry;
+    if (!entry.answer) {
+      if (PRESSES.includes(event)) await new Promise((told) => setTimeout(told));
+      if (entry.isVoid || !state.isController || state.generation !== generation) {
+        throw failure('Sin control: la acción sigue pendiente', { isStale: true });
+      }
+      if (event === 'scroll' && !view.nodes.get(node)?.isConnected) return undefined;
+      await send(groupOf(entry));
+    }
+    if (state.generation !== generation) {
+      const hasActed = entry.answer !== undefined;
+      throw failure('Servidor reiniciado durante el envío', { isStale: true, hasActed });
+    }
+    return entry.answer;
   }
 
   /** Nobody knows what has become of the input. */
@@ -146,6 +212,16 @@ export function createQueue(parts: Parts) {
     /** Nothing is on its way, so what the server says is how things are. */
     isIdle,
 
+    /** A press or a key of the user's is on its way. Letters are kept by themselves. */
+    isActing: () =>
+      waiting.some(
+        ({ event, generation, data }) =>
+          generation === state.generation && ACTIONS.includes(event) && typeof data !== 'function',
+      ),
+
+    /** The server has this text in the field from here. */
+    hasSent: (node: string, text: string) => texts.get(node) === text || textsBefore.get(node) === text,
+
     /**
      * `data` may be a function, which is asked when the input leaves. Answers nothing when the input has become
      * pointless.
@@ -165,7 +241,7 @@ export function createQueue(parts: Parts) {
         before.data = data;
         return before.job;
       }
-      const entry = { node, event, context, generation, data } as Waiting;
+      const entry = { node, event, context, generation, data, operations } as Waiting;
       waiting.push(entry);
       entry.job = inTurn(() => deliver(entry))
         .catch((error) => fail(error, entry))
@@ -188,6 +264,7 @@ export function createQueue(parts: Parts) {
       task: () => Promise<Answer>,
     ): Promise<Answer> {
       const { generation } = state;
+      operations++;
       return inTurn(async () => {
         if (!state.isController || state.generation !== generation) {
           throw failure('Esta pestaña no tiene el control', { isStale: true });
@@ -208,10 +285,17 @@ export function createQueue(parts: Parts) {
       });
     },
 
-    /** What has become of the last input that was on its way when control was lost. */
-    learn(result: unknown): void {
-      const { edited } = (result ?? {}) as Partial<CommandResult>;
+    /** What has become of the inputs that were on their way when control was lost. The view shows the fields as they are. */
+    learn(receipt: ReceiptAnswer['receipt'] = null): void {
+      const { edited } = (receipt?.result ?? {}) as Partial<CommandResult>;
       if (edited) cutSent(edited);
+      // Once the last one is written down, all before it have acted.
+      const acted = receipt?.status === 'committed' ? unsettled : unsettled.slice(0, -1);
+      for (const { node, event } of receipt ? acted : []) {
+        const value = view.textOf(node);
+        if (event === 'input' && typeof value === 'string') cutSent({ node, value });
+      }
+      unsettled = [];
     },
 
     /** The input method has done its work. */
@@ -223,7 +307,9 @@ export function createQueue(parts: Parts) {
     /** The server has begun anew, or somebody else may have written. */
     forgetTexts(): void {
       texts.clear();
+      textsBefore.clear();
       late = [];
+      unsettled = [];
     },
   };
 }

@@ -1,12 +1,8 @@
 // Where everything that scrolls stands. The user's own place comes first, and whoever is at an end goes on following it.
-// Heights differ between two browsers, so an end is told as an end, never as a number of pixels.
+import { SCROLLED_TO_END } from '../protocol/scrolled.ts';
 import type { ElementRecord } from '../records.ts';
 
 const AT_END = 4;
-/** What differs between the two ends may change by this much from one state to the next. */
-const NEARLY = 40;
-/** Further than any end. */
-const BEYOND = 10_000_000;
 
 interface Place {
   /** Where the element was left, by the view or by the user. */
@@ -15,8 +11,6 @@ interface Place {
   isAtEnd: boolean;
   /** What the server told last, until the user has scrolled: the next it tells is its answer to that. */
   told?: { top: number; left: number };
-  /** How much further its end lies here than at the server. Unknown until the server has been seen at its end. */
-  gap?: number;
   /** The user's last move is on its way to the server, which may still tell an older place. */
   isHeld: boolean;
 }
@@ -51,23 +45,19 @@ export function createScrolling() {
     }
   }
 
-  /** Whether the server is at its end too, as far as can be told from here. */
-  function follows(place: Place, top: number, end: number): boolean {
-    if (place.isAtEnd) return place.gap === undefined || end - top <= place.gap + NEARLY;
-    return top > (place.told?.top ?? place.top) && end - top <= NEARLY;
-  }
-
-  function settle(element: Element, top: number, left: number, end: number): void {
+  function settle(element: Element, toldTop: number, left: number, end: number): void {
     const place = places.get(element) ?? { ...AT_START, told: AT_START };
     if (place.isHeld) {
       if (place.isAtEnd) put(element, end, element.scrollLeft);
       return;
     }
-    const isFollowing = follows(place, top, end);
-    const isMoved = place.told && (place.told.top !== top || place.told.left !== left);
+    const { told: before, isAtEnd } = place;
+    const top = toldTop % SCROLLED_TO_END;
+    // The page may have got new text a moment ago, and be about to follow it.
+    const isFollowing = before ? toldTop >= SCROLLED_TO_END || (isAtEnd && top >= before.top) : isAtEnd;
     if (isFollowing) put(element, end, left);
-    else if (isMoved) put(element, top, left);
-    Object.assign(place, { isAtEnd: isFollowing, told: { top, left }, gap: isFollowing ? end - top : undefined });
+    else if (before && (before.top !== top || before.left !== left)) put(element, top, left);
+    Object.assign(place, { isAtEnd: isFollowing, told: { top, left } });
     places.set(element, place);
   }
 
@@ -102,7 +92,6 @@ export function createScrolling() {
         const place = places.get(element);
         if (!place?.isAtEnd) continue;
         put(element, endOf(element), element.scrollLeft);
-        place.gap = undefined;
         note(element);
       }
     },
@@ -116,7 +105,7 @@ export function createScrolling() {
       const place: Place = { top, left, isAtEnd, isHeld: true };
       places.set(element, place);
       return {
-        scrollTop: isAtEnd ? BEYOND : top,
+        scrollTop: isAtEnd ? SCROLLED_TO_END : top,
         scrollLeft: left,
         release() {
           place.isHeld = false;

@@ -55,6 +55,8 @@ export interface Marks {
   isTold?: boolean;
   /** The input never began, so nothing has to be found out about it. */
   isNotDispatched?: boolean;
+  /** The input has acted all the same. */
+  hasActed?: boolean;
 }
 
 export const failure = (message: string, marks: Marks = {}) => Object.assign(new Error(message), marks);

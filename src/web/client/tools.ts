@@ -55,10 +55,11 @@ export function createTools(parts: Parts, signOut: () => void) {
     if (state.session && !dialog.open) dialog.showModal();
   }
 
-  function retryButton(ids: string[]): HTMLButtonElement {
-    const press = button('He revisado: autorizar reintentos y reiniciar', async () => {
+  /** Pressed twice, it would overtake itself. */
+  function decision(label: string, decide: () => Promise<void>): HTMLButtonElement {
+    const press = button(label, async () => {
       press.disabled = true;
-      await parts.control.retry(ids).catch((error) => {
+      await decide().catch((error) => {
         press.disabled = false;
         tell(error);
       });
@@ -70,25 +71,23 @@ export function createTools(parts: Parts, signOut: () => void) {
     const now = JSON.stringify([pending, executions]);
     if (now === signature) return;
     signature = now;
-    const rows = pending.map(({ key }) =>
-      make(
-        'p',
-        {},
-        UNCONFIRMED,
-        button('He revisado: continuar sin repetir', () => parts.control.review(key).catch(tell)),
-      ),
-    );
-    const tasks = executions.map(({ convId, reqId }) => make('li', { textContent: `${convId} · ${reqId}` }));
-    const ids = executions.map(({ reqId }) => reqId);
-    const paused =
-      ids.length > 0 ? [make('p', {}, interrupted(ids.length)), make('ul', {}, ...tasks), retryButton(ids)] : [];
-    recovery.replaceChildren(...rows, ...paused);
+    const questions: HTMLElement[] = pending.map(({ key }) => {
+      const press = decision('He revisado: continuar sin repetir', () => parts.control.review(key));
+      return make('p', {}, UNCONFIRMED, press);
+    });
+    if (executions.length > 0) {
+      const tasks = executions.map(({ convId, reqId }) => make('li', { textContent: `${convId} · ${reqId}` }));
+      const ids = executions.map(({ reqId }) => reqId);
+      const press = decision('He revisado: autorizar reintentos y reiniciar', () => parts.control.retry(ids));
+      questions.push(make('p', {}, interrupted(ids.length)), make('ul', {}, ...tasks), press);
+    }
+    recovery.replaceChildren(...questions);
     recovery.hidden = recovery.childElementCount === 0;
     if (!recovery.hidden) show();
   }
 
   window.addEventListener('keydown', (event) => {
-    if (event.key !== 'F10' || !state.session) return;
+    if (event.key !== 'F10' || event.shiftKey || !state.session) return;
     event.preventDefault();
     show();
   });

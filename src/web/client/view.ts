@@ -31,6 +31,8 @@ export interface View {
   /** Fields that no state may write to. */
   editing: Set<string>;
   apply(tree: PageRecord | null, document?: PageSnapshot['document']): void;
+  /** The text that the last state had for a field, also while the user is typing there. */
+  textOf(id: string): unknown;
   /** Gives fields that the user has done with what the last state had for them. */
   catchUp(): void;
   scrolling: Scrolling;
@@ -185,6 +187,12 @@ export function createView(host: Element, afterBody: () => void = () => {}): Vie
       if (host.firstChild !== root) host.replaceChildren(root);
       scrolling.finish();
       for (const [id, node] of nodes) if (!node.isConnected && !editing.has(id)) nodes.delete(id);
+    },
+
+    textOf(id) {
+      const node = nodes.get(id);
+      const record = node && shown.get(node);
+      return record && !isText(record) ? record.props.value : undefined;
     },
 
     catchUp() {

@@ -3,8 +3,10 @@ import type { WebCommand } from '../records.ts';
 import { createBridgeHost } from './bridge-host.ts';
 
 const text = (id: string) => ({ id, text: id });
-const body = (...children: object[]) => ({ id: 'n1', tag: 'body', attrs: {}, props: {}, children });
-const capture = (root: object, retired: string[] = []) => JSON.stringify({ value: { revision: 1, root, retired } });
+const body = (...children: unknown[]) => ({ id: 'n1', tag: 'body', attrs: {}, props: {}, children });
+const capture = (records: object[], retired: string[] = [], left = 0) =>
+  JSON.stringify({ value: { revision: 1, root: 'n1', retired, records, left } });
+const rest = (records: object[], left = 0) => JSON.stringify({ value: { records, left } });
 
 /** The page answers with these in turn; an error stands for a lost line. */
 async function open(...answers: unknown[]) {
@@ -22,19 +24,21 @@ async function open(...answers: unknown[]) {
     'the source',
   );
   await host.install();
-  return { host, asked, isFull: () => asked.at(-1)?.includes('"full":true') };
+  const isFull = () => asked.findLast((script) => script.includes('snapshot'))?.includes('"full":true');
+  return { host, asked, isFull };
 }
 
 describe('the page, asked from the main process', () => {
   test('tells what has changed, which is joined with what is known; after any failure, everything', async () => {
-    const whole = capture(body(text('n2'), text('n3')));
+    const whole = [capture([text('n2')], [], 2), rest([text('n3')], 1), rest([body('n2', 'n3')])];
     const { host, isFull } = await open(
-      whole,
-      capture(body({ ref: 'n3' }), ['n2']),
-      capture(body({ ref: 'n2' })),
-      whole,
+      ...whole,
+      capture([body('n3')], ['n2']),
+      capture([body('n2')]),
+      ...whole,
+      capture([text('n4')], [], 1),
       new Error('The document is gone'),
-      whole,
+      ...whole,
     );
     const first = await host.snapshot('', []);
     expect(isFull()).toBe(true);

@@ -1,5 +1,5 @@
 // The page's capture and dispatch, as the main process calls them. Nothing that a browser sends is ever run as code.
-import { type Fields, isRecord, recordOf } from '../../base/json.ts';
+import { recordOf } from '../../base/json.ts';
 import type { ShellWindow } from '../../shell/index.ts';
 import type { ElementRecord, PageCapture, PageRecord } from '../records.ts';
 import type { BridgeHost } from './ports.ts';
@@ -18,6 +18,12 @@ export function createBridgeHost(window: Pick<ShellWindow, 'evaluate'>, source: 
     isFull = true;
   }
 
+  function known(id: string): PageRecord {
+    const record = mirror.get(id);
+    if (!record) throw new Error('snapshot delta out of sync');
+    return record;
+  }
+
   async function evaluate(name: string, ...args: unknown[]): Promise<unknown> {
     if (!isReady) throw new Error('worker not ready');
     const call = `__zuvDomBridge.${name}(${args.map(literal).join()})`;
@@ -30,17 +36,12 @@ export function createBridgeHost(window: Pick<ShellWindow, 'evaluate'>, source: 
   const call = (name: string, argument?: unknown, context?: string) =>
     evaluate('call', name, argument, context) as Promise<never>;
 
-  /** The whole record for one that may name others by their ids. Unchanged ones stay the very same objects. */
-  function resolve(told: Fields): PageRecord {
-    if ('ref' in told) {
-      const known = mirror.get(told.ref as string);
-      if (!known) throw new Error('snapshot delta out of sync');
-      return known;
+  /** Each comes after those in it, which it names by their ids. Unchanged ones stay the very same objects. */
+  function take(records: unknown): void {
+    for (const record of records as PageRecord[]) {
+      if ('children' in record) record.children = (record.children as unknown as string[]).map(known);
+      mirror.set(record.id, record);
     }
-    const record = told as unknown as PageRecord;
-    if ('children' in record) record.children = record.children.map((child) => resolve(child as unknown as Fields));
-    mirror.set(record.id, record);
-    return record;
   }
 
   return {
@@ -62,14 +63,20 @@ export function createBridgeHost(window: Pick<ShellWindow, 'evaluate'>, source: 
     async snapshot(context, have) {
       try {
         const wasFull = isFull;
-        const state = recordOf(await evaluate('snapshot', { full: isFull, have }, context));
+        const { records, left, root, retired, ...state } = recordOf(
+          await evaluate('snapshot', { full: isFull, have }, context),
+        );
         if (wasFull) mirror.clear();
-        const { root, retired, ...rest } = state;
-        if (!isRecord(root)) throw new Error('The page has answered nothing');
-        const tree = resolve(root) as ElementRecord;
+        take(records);
+        for (let more = left; more; ) {
+          const next = recordOf(await evaluate('more'));
+          take(next.records);
+          more = next.left;
+        }
+        const tree = known(root as string) as ElementRecord;
         for (const id of retired as string[]) mirror.delete(id);
         isFull = false;
-        return { ...rest, tree } as unknown as PageCapture;
+        return { ...state, tree } as unknown as PageCapture;
       } catch (failure) {
         forget();
         throw failure;

@@ -64,6 +64,19 @@ test('an input that dies on the way has acted at most once, and waits for the us
     },
   }));
 
+test('of several inputs in one go nothing has acted that is neither saved nor asked of', () =>
+  crashMatrix({
+    script: 'web',
+    act: 'actTogether',
+    prepare() {},
+    check({ profile, home }, { confirmed }) {
+      const [journal, effects] = [journalIn(profile), effectsIn(home)];
+      const isAsked = journal.reviewPending().length > 0;
+      if (!isAsked) expect(effects).toMatch(/^(12? saved)?$/);
+      if (confirmed) expect([effects.endsWith('saved'), isAsked]).toEqual([true, false]);
+    },
+  }));
+
 test('a damaged journal asks until the user has looked, and then never again', () =>
   crashMatrix({
     script: 'web',

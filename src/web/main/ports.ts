@@ -2,13 +2,10 @@
 import type { Server } from 'node:http';
 import type { Services } from '../../base/main/services.ts';
 import type {
-  AuthAttempt,
   CommandResult,
   InterruptedExecution,
-  LinkEntry,
-  MenuEntry,
-  NativeDialog,
   PageCapture,
+  PageSnapshot,
   UnconfirmedInput,
   WebCommand,
 } from '../records.ts';
@@ -34,15 +31,10 @@ export interface UploadedDocument {
 }
 
 /** The page, and what waits beside it for the user. */
-export interface WorkerState extends PageCapture {
-  native: NativeDialog | null;
-  auth: AuthAttempt | null;
-  links: LinkEntry[];
-  menu: MenuEntry[];
-}
+export type WorkerState = PageCapture & Pick<PageSnapshot, 'native' | 'auth' | 'links' | 'menu'>;
 
 /**
- * What the gateway asks of the application. An error with a `status` is answered as it is; the text of any other reaches
+ * What the gateway asks of the application. An `HttpFailure` is answered as it is; the text of any other error reaches
  * the browser only where an input has failed.
  */
 export interface GatewayHost {
@@ -54,7 +46,10 @@ export interface GatewayHost {
   snapshot(held: string[]): Promise<WorkerState>;
   /** Fails before anything is written down, when the input cannot act. */
   validateTarget(command: WebCommand): Promise<unknown>;
+  /** Acts, and saves nothing yet. */
   dispatch(command: WebCommand, guard: Guard): Promise<CommandResult>;
+  /** Resolves once all is on disk that has come of the inputs since the last time. */
+  save(): Promise<Partial<CommandResult>>;
   validateNative(action: HostAnswer, command: WebCommand): Promise<unknown>;
   /** Without a guard only for a list of a folder. */
   native(action: HostAnswer, guard?: Guard): Promise<HostAnswer>;
@@ -110,8 +105,10 @@ export interface StoredInput {
 
 /** An input in hand: its checks, which leave no trace when they fail, and what it does. */
 export interface InputSteps<Result> {
-  validate(): Promise<unknown>;
-  act(): Promise<Result>;
+  validate(input: WebCommand): Promise<unknown>;
+  act(input: WebCommand): Promise<Result>;
+  /** Comes once, after the last of several, and adds to its result. */
+  save?(): Promise<Partial<Result>>;
 }
 
 /** Each input acts once, whatever is lost on the way. All of its work runs one after another. */
@@ -119,6 +116,8 @@ export interface Journal {
   epoch: string;
   /** Repeats are answered with what the first one has brought about. */
   execute<Result>(client: string, command: WebCommand, steps: InputSteps<Result>): Promise<Result>;
+  /** What the user did in one go. Ends before the first that is refused, with the results of those before it. */
+  executeAll<Result>(client: string, commands: WebCommand[], steps: InputSteps<Result>): Promise<Result[]>;
   /** An upload or an answer to a dialog, told as a command with the event "native" or "upload". */
   executeOperation<Result>(client: string, operation: WebCommand, steps: InputSteps<Result>): Promise<Result>;
   /** The user has looked at what came of an input. */

@@ -6,6 +6,7 @@ import { abortMessage, renderAttachs } from '../../chat/page/index.ts';
 import {
   allPanels,
   hostOf,
+  isChatGone,
   type Neighbours,
   ownPanels,
   persistConversation,
@@ -13,7 +14,7 @@ import {
 } from '../../conversations/page/index.ts';
 import { loopView, stopLoops } from '../../loops/page/index.ts';
 import { sectionOpen } from '../../manager/page/index.ts';
-import { menuOpen, modalsOpen, showToast } from '../../ui/page/index.ts';
+import { $, menuOpen, modalsOpen, showToast } from '../../ui/page/index.ts';
 import { persistWs, workspaceState } from '../../workspaces/page/index.ts';
 import { createAdapter, type PagePorts } from './adapter/index.ts';
 import { takeUploads } from './adapter/uploads.ts';
@@ -40,6 +41,7 @@ function portsOf({ api, storage, clock }: PageContext): PagePorts {
     panels: allPanels,
     hostOf,
     isOwn: (panel) => ownPanels().includes(panel),
+    isChatGone,
     checkpoint: (panel) => persistConversation(panel, { tasks: panel.busy, webCheckpoint: true }),
     drawAttachments(panel, attachments) {
       panel.attachments = attachments;
@@ -51,6 +53,8 @@ function portsOf({ api, storage, clock }: PageContext): PagePorts {
     saveLayout: () => void attempt(persistWs),
     stopLoops,
     isLoopRunning: loopView.isRunning,
+    // The card editor and the forms are made anew each time.
+    sharedFields: () => [[$('kbBoardName'), session.live.KB.activeId]],
     place: () => [
       workspaceState.activeWsId,
       session.live.KB.activeId,

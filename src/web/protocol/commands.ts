@@ -7,6 +7,9 @@ export const COMMAND_BYTES_MAX = 1_100_000;
 
 export const CLIENT_ID = /^[\w-]{1,80}$/;
 
+/** The status that answers an input which cannot be saved: "Insufficient Storage". The user reads why in its words. */
+export const UNSAVED = 507;
+
 /** What the page hears of, as the event of that name. */
 export const PAGE_EVENTS: readonly string[] = [
   'click',

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { randomFrom } from '../../../test/random.ts';
 import type { PageRecord } from '../records.ts';
 import { validateCommand, validateOperation } from './commands.ts';
 import { createSanitizer } from './sanitizer.ts';
@@ -60,8 +61,9 @@ describe('what reaches a browser', () => {
   const element = (tag: string, attrs: object = {}, props: object = {}, ...children: PageRecord[]) =>
     ({ id: 'n1', tag, attrs, props, children }) as PageRecord;
   const text = { id: 'n2', text: 'kept' };
-  const sanitized = (record: PageRecord, mapAddress = (address: string): string | undefined => `/blob/${address}`) =>
-    JSON.parse(createSanitizer().sanitizeTree(record, mapAddress));
+  const toBlob = (address: string): string | undefined => `/blob/${address}`;
+  const joined = (pieces: Uint8Array[]) => JSON.parse(Buffer.concat(pieces).toString());
+  const sanitized = (record: PageRecord) => joined(createSanitizer(Buffer.from).sanitizeTree(record, toBlob));
 
   test.each(['script', 'style', 'link', 'iframe', 'object', 'embed', 'template', 'foreignObject', 'use', 'image'])(
     'is no <%s>, nor what is in it',
@@ -130,17 +132,22 @@ describe('what reaches a browser', () => {
     expect(JSON.stringify(sanitized(record))).not.toContain('secret');
   });
 
-  test('is worked out once, and follows what its pictures are mapped to', () => {
-    const { sanitizeTree } = createSanitizer();
-    const still = element('div', {}, {}, element('img', { src: 'one' }), text);
-    let place = 'a';
-    const map = () => place;
-    const first = sanitizeTree(still, map);
-    expect(sanitizeTree(still, map)).toBe(first);
-    place = 'b';
-    expect(JSON.parse(sanitizeTree(still, map)).children[0].attrs.src).toBe('b');
-    expect(JSON.parse(sanitizeTree(element('p', {}, {}, still, text), map)).children[0].children[0].attrs.src).toBe(
-      'b',
-    );
+  test('is encoded where it has changed, and follows what its pictures are mapped to', () => {
+    const encoded: string[] = [];
+    const { sanitizeTree } = createSanitizer((text) => {
+      encoded.push(text);
+      return Buffer.from(text);
+    });
+    const { below } = randomFrom(5);
+    const card = (at: number): PageRecord => ({ id: `n${at}`, text: `ñ${at}`.repeat(below(300)) });
+    let cards = Array.from({ length: 800 }, (_, at) => card(at));
+    for (let round = 0; round < 40; round++) {
+      const [at, src] = [below(cards.length), String(round % 3)];
+      cards = cards.toSpliced(at, below(3), ...[card(round), card(round)].slice(below(3)));
+      const list = element('p', {}, {}, element('img', { src: 'one' }), element('p', {}, {}, ...cards), text);
+      const shown = element('p', {}, {}, element('img', { src }), element('p', {}, {}, ...cards), text);
+      expect(joined(sanitizeTree(list, () => src))).toEqual(shown);
+    }
+    expect(encoded.join('').length / 40).toBeLessThan(100_000);
   });
 });

@@ -3,6 +3,7 @@
 import { attempt } from '../../base/answer.ts';
 import { isRecord } from '../../base/json.ts';
 import type { ElementRecord, PageRecord } from '../records.ts';
+import { createJoiner, type Pieces, type Written } from './pieces.ts';
 
 const words = (text: string): ReadonlySet<string> => new Set(text.split(/\s+/));
 
@@ -43,16 +44,13 @@ export type MapAddress = (address: string) => string | undefined;
 
 type Attributes = Record<string, string>;
 
-/** A record without what may not leave. It is worked out once, since a record never changes. */
-interface Clean {
-  /** Of all pictures and sounds in it. */
-  addresses: readonly string[];
-  /** Its JSON. */
-  text: string;
-  /** Makes the text anew, when what the pictures are mapped to has changed. */
-  write?(): string;
-  /** The number of the mapping that the text was made with. */
-  mapping: number;
+/** A picture or a sound. Where the browser gets it may change while its record stays. */
+interface Media {
+  id: string;
+  tag: string;
+  attrs: Attributes;
+  props: ElementRecord['props'];
+  sources: [name: string, address: string][];
 }
 
 function safeLink(address: string): string | undefined {
@@ -109,51 +107,45 @@ const mediaIn = (attrs: object): [name: string, address: string][] =>
 const childrenOf = (record: PageRecord): PageRecord[] =>
   'children' in record && Array.isArray(record.children) ? record.children.filter(isRecord) : [];
 
-const NONE: readonly string[] = [];
+const isMedia = (piece: Uint8Array | Media): piece is Media => 'sources' in piece;
 
 /** So many records are worked out at once. */
 const SLICE = 200;
 
+/** The JSON of an element up to its children. */
+const opening = (own: Omit<ElementRecord, 'children'>) => `${JSON.stringify(own).slice(0, -1)},"children":[`;
+
 /** Remembers what it has made of each record, so its cost follows what has changed since the last time. */
-export function createSanitizer() {
-  const known = new WeakMap<object, Clean | null>();
-  /** What each address was mapped to last. */
-  let mapped = new Map<string, string | undefined>();
-  let mapping = 0;
+export function createSanitizer(encode: (text: string) => Uint8Array) {
+  const known = new WeakMap<object, Written<Media> | null>();
+  const join = createJoiner<Media>(encode);
 
-  const finished = (record: object): Clean => ({ addresses: NONE, text: JSON.stringify(record), mapping: 0 });
-
-  function make(record: PageRecord): Clean | null {
+  function make(record: PageRecord): Written<Media> | null {
     const { id } = record;
-    if ('text' in record) return finished({ id, text: String(record.text) });
+    if ('text' in record) return JSON.stringify({ id, text: String(record.text) });
     const tag = String(record.tag).toLowerCase();
     if (!TAGS.has(tag)) return null;
     const given = record.attrs ?? {};
     if (tag === 'animatetransform') {
       const attrs = movingGradient(lowerCased(given));
-      return attrs ? finished({ id, tag, attrs, props: {}, children: [] }) : null;
+      return attrs ? `${opening({ id, tag, attrs, props: {} })}]}` : null;
     }
     const attrs = keptAttributes(tag, given);
     const props = keptProperties(record.props ?? {});
     if (tag === 'input' && /^password$/i.test(attrs.type ?? '')) delete props.value;
-    const media = MEDIA.has(tag) ? mediaIn(given) : [];
-    const children = childrenOf(record).flatMap((child) => clean(child) ?? []);
-    const inside = [...media.map(([, address]) => address), ...children.flatMap(({ addresses }) => addresses)];
-
-    function write(): string {
-      const shown = media.flatMap(([name, address]) => {
-        const url = mapped.get(address);
-        return url === undefined ? [] : [[name, url]];
-      });
-      const all = shown.length > 0 ? { ...attrs, ...Object.fromEntries(shown) } : attrs;
-      const own = JSON.stringify({ id, tag, attrs: all, props });
-      return `${own.slice(0, -1)},"children":[${children.map(textOf).join()}]}`;
-    }
-    if (inside.length === 0) return { addresses: NONE, text: write(), mapping };
-    return { addresses: [...new Set(inside)], text: '', write, mapping: -1 };
+    const sources = MEDIA.has(tag) ? mediaIn(given) : [];
+    const own = { id, tag, attrs, props };
+    const children = childrenOf(record).flatMap((child) => {
+      const text = clean(child);
+      return text === null ? [] : [{ of: child, text }];
+    });
+    const made = join(sources.length > 0 ? { ...own, sources } : opening(own), children, ']}');
+    // A short text holds theirs.
+    if (typeof made === 'string') for (const { of } of children) known.delete(of);
+    return made;
   }
 
-  function clean(record: PageRecord): Clean | null {
+  function clean(record: PageRecord): Written<Media> | null {
     if (!isRecord(record)) return null;
     let made = known.get(record);
     if (made === undefined) {
@@ -163,43 +155,47 @@ export function createSanitizer() {
     return made;
   }
 
-  function textOf(node: Clean): string {
-    if (node.write && node.mapping !== mapping) {
-      node.text = node.write();
-      node.mapping = mapping;
-    }
-    return node.text;
+  function piecesOf(record: PageRecord): Pieces<Media> {
+    const tree = clean(record) ?? 'null';
+    return typeof tree === 'string' ? [encode(tree)] : tree;
   }
 
   return {
     /** Works out what is new, and lets others go on in between: a large view comes with thousands of records. */
     async prepare(tree: PageRecord, rest: () => Promise<void>): Promise<void> {
       const news = [tree];
-      for (const record of news) news.push(...childrenOf(record).filter((child) => !known.has(child)));
+      for (const [at, record] of news.entries()) {
+        news.push(...childrenOf(record).filter((child) => !known.has(child)));
+        if (at % SLICE === SLICE - 1) await rest();
+      }
       // What is in a record comes behind it, and has to be ready first.
-      for (let at = news.length - 1; at >= 0; at--) {
-        clean(news[at] as PageRecord);
-        if (at % SLICE === 0) await rest();
+      for (const [at, record] of news.reverse().entries()) {
+        clean(record);
+        if (at % SLICE === SLICE - 1) await rest();
       }
     },
 
     /** The pictures and sounds that a browser will ask for. */
-    addressesIn: (record: PageRecord): readonly string[] => clean(record)?.addresses ?? [],
+    addressesIn(record: PageRecord): string[] {
+      const media = piecesOf(record).filter(isMedia);
+      return [...new Set(media.flatMap(({ sources }) => sources.map(([, address]) => address)))];
+    },
 
-    /** The JSON of what may leave; "null" when nothing of it may. */
-    sanitizeTree(record: PageRecord, mapAddress: MapAddress): string {
-      const tree = clean(record);
-      if (!tree) return 'null';
-      const now = new Map(tree.addresses.map((address) => [address, mapAddress(address)]));
-      const isSame = [...now].every(([address, url]) => mapped.get(address) === url);
-      mapped = now;
-      if (!isSame) mapping++;
-      return textOf(tree);
+    /** The JSON of what may leave, in pieces; "null" when nothing of it may. */
+    sanitizeTree(record: PageRecord, mapAddress: MapAddress): Uint8Array[] {
+      return piecesOf(record).map((piece) => {
+        if (!isMedia(piece)) return piece;
+        const { sources, ...own } = piece;
+        const attrs = { ...own.attrs };
+        for (const [name, address] of sources) {
+          const url = mapAddress(address);
+          if (url !== undefined) attrs[name] = url;
+        }
+        return encode(opening({ ...own, attrs }));
+      });
     },
   };
 }
-
-export type Sanitizer = ReturnType<typeof createSanitizer>;
 
 /** Of the document's root element. */
 export const sanitizeAttributes = (attrs: Attributes): Attributes => keptAttributes('html', attrs);

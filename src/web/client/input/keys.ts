@@ -62,9 +62,12 @@ function isTyping(event: KeyboardEvent, field: HTMLElement): boolean {
   return FIELD_SHORTCUTS.includes(letter) || (field.isContentEditable && RICH_SHORTCUTS.includes(letter));
 }
 
-/** To load the page anew, or to copy what is selected: the browser's own in any place. */
+/**
+ * To load the page anew, or to copy what is selected: the browser's own in any place. For a menu by key it tells of a
+ * right click.
+ */
 function isBrowsers({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
-  if (key === 'F5' || key === 'F10') return true;
+  if (['F5', 'F10', 'ContextMenu'].includes(key)) return true;
   if (!ctrlKey && !metaKey) return false;
   const letter = key.toLowerCase();
   return letter === 'r' || (letter === 'c' && !shiftKey && String(getSelection() ?? '') !== '');
@@ -123,8 +126,11 @@ export function forwardKeys(parts: Parts): void {
 
   async function press(event: KeyboardEvent, element: HTMLElement): Promise<void> {
     const data = { ...keyFieldsOf(event), ...selectionOf(element) };
+    const aim = aimOf(element);
+    const isLetter = event.key.length === 1 && !isCommand(event) && !isEditable(element);
+    if (isLetter && (!state.isController || aim === host.firstElementChild)) return parts.ahead.type(data);
     if (!state.isController) return afterControl(element, data);
-    const answer = await edits.after(aimOf(element), 'keydown', data);
+    const answer = await edits.after(aim, 'keydown', data);
     if (answer && !answer.result.prevented && !isEditable(element)) scrollByKey(event, element);
   }
 

@@ -14,9 +14,13 @@ const CLICK_ONLY =
 /** The browser opens something for them by itself. */
 const OPENS = 'select, option, input[type=color]';
 
+/** Further than a hand trembles. */
+const DRAG = 5;
+
 const PRESS_EVENTS = ['pointerdown', 'pointerup', 'pointercancel', 'mousedown', 'mouseup'] as const;
 
 interface Press {
+  begun: PointerEvent;
   node: string;
   context: string;
   pointerId: number;
@@ -67,7 +71,8 @@ export function forwardPointer(parts: Parts): Gestures {
     breakOff();
     selectedBefore = selectedText();
     const node = idOf(pressedIn(event));
-    if (node && state.isController) press = { node, context: state.context, pointerId: pointerIdOf(event) };
+    if (node && state.isController)
+      press = { begun: event, node, context: state.context, pointerId: pointerIdOf(event) };
   }
 
   function onPress(event: MouseEvent): void {
@@ -111,6 +116,12 @@ export function forwardPointer(parts: Parts): Gestures {
     drags.end({});
   });
 
+  /** The button went up elsewhere. What lies around both places gets a click for it, which nobody has meant. */
+  function endsDrag({ clientX, clientY, target }: MouseEvent): boolean {
+    if (!press || press.begun.target === target || (target as Element).closest('button, a, summary')) return false;
+    return Math.hypot(clientX - press.begun.clientX, clientY - press.begun.clientY) > DRAG;
+  }
+
   async function clickAfterControl(element: HTMLElement, data: InputData): Promise<void> {
     const { context } = state;
     await parts.control.ensure(true);
@@ -126,7 +137,7 @@ export function forwardPointer(parts: Parts): Gestures {
   function onClick(event: MouseEvent): void {
     const element = targetOf(event, host);
     const target = event.target as Element;
-    if (!element) return;
+    if (!element || endsDrag(event)) return;
     const link = target.closest<HTMLAnchorElement>('a[href]');
     if (link && /^https?:/i.test(link.href)) {
       event.preventDefault();

@@ -7,6 +7,17 @@ const SIZE_PAUSE = 200;
 /** After the last move, the finger may still be at it. */
 const SCROLL_REST = 200;
 
+let size = { width: 0, height: 0 };
+
+/** The keyboard of a phone comes with every field and covers what the window keeps. */
+export function windowSize(): { width: number; height: number } {
+  const { innerWidth: width, innerHeight } = window;
+  const isTouched = matchMedia('(pointer: coarse)').matches;
+  const isCovered = isTouched && width === size.width && isEditable(document.activeElement);
+  size = { width, height: isCovered ? Math.max(innerHeight, size.height) : innerHeight };
+  return size;
+}
+
 export function forwardSizes(parts: Parts): void {
   const { state, host, queue, view } = parts;
 
@@ -26,12 +37,7 @@ export function forwardSizes(parts: Parts): void {
   );
 
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let width = window.innerWidth;
   window.addEventListener('resize', () => {
-    // The keyboard of a phone comes and goes with every field.
-    const isPhone = matchMedia('(pointer: coarse)').matches;
-    if (isPhone && window.innerWidth === width && isEditable(document.activeElement)) return;
-    width = window.innerWidth;
     clearTimeout(timer);
     timer = setTimeout(parts.connection.tellSize, SIZE_PAUSE);
   });

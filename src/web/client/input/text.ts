@@ -19,8 +19,8 @@ export function forwardText(parts: Parts): void {
   });
 
   on('compositionstart', (event) => {
-    edits.compose(true);
     const element = targetOf(event, host);
+    edits.compose(element);
     if (!element || !state.session) return;
     if (isEditable(element)) view.editing.add(idOf(element));
     // What is still on its way must not take half a word along.
@@ -29,7 +29,7 @@ export function forwardText(parts: Parts): void {
   });
 
   on('compositionend', (event) => {
-    edits.compose(false);
+    edits.compose();
     queue.catchUp();
     const element = targetOf(event, host);
     if (!element || !isEditable(element)) return;

@@ -28,10 +28,15 @@ export function createControl({ services: { clock }, host }: GatewayOptions, ses
     version++;
   }
 
-  /** Nobody has control from now on. Answers the version that says so. */
-  async function clear(): Promise<number> {
+  /** Nobody has control from now on, and nothing that was sent until now acts any more. */
+  function dropAll(): void {
     holder = undefined;
     renewFence();
+  }
+
+  /** Answers the version that says so. */
+  async function clear(): Promise<number> {
+    dropAll();
     const cleared = version;
     await host.cancelGestures();
     return cleared;
@@ -51,11 +56,9 @@ export function createControl({ services: { clock }, host }: GatewayOptions, ses
 
   return {
     state: () => ({ controller: holder?.client ?? null, controlVersion: version, fence }),
-    fence: () => fence,
-    isRestarting: () => isRestarting,
     requireSession,
     checkFence,
-    clear,
+    dropAll,
 
     /** Throws unless this tab may act now. */
     lease({ token, client, fence: presented }: Tab): void {
@@ -99,16 +102,9 @@ export function createControl({ services: { clock }, host }: GatewayOptions, ses
       if (holds(token, client) && presented === fence) renewFence();
     },
 
-    /** At once, before anything waits. */
-    dropAll(): void {
-      holder = undefined;
-      renewFence();
-    },
-
     restart(): void {
       isRestarting = true;
-      holder = undefined;
-      renewFence();
+      dropAll();
     },
 
     async expire(): Promise<void> {

@@ -7,14 +7,13 @@ import { refuse } from './failure.ts';
 import type { Images } from './images.ts';
 import type { Visit } from './requests.ts';
 import { type OpenResource, type Resources, typeOf } from './resources.ts';
-import { TOKEN } from './sessions.ts';
 
 const SHOWN = /^(image|audio|video)\//;
 const A_YEAR = 31_536_000;
 
-export function sendImage({ path, method, response }: Visit, images: Images): void {
+export function sendImage({ path, response }: Visit, images: Images): void {
   const id = path.slice('/blob/'.length);
-  const image = method === 'GET' && TOKEN.test(id) ? images.get(id) : undefined;
+  const image = images.get(id);
   if (!image) refuse(404, 'Imagen no disponible');
   response.setHeader('Cache-Control', `private, max-age=${A_YEAR}, immutable`);
   response.setHeader('Content-Type', image.type);

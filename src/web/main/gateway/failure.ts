@@ -1,4 +1,7 @@
-import { messageOf } from '../../../base/answer.ts';
+import { codeOf, messageOf } from '../../../base/answer.ts';
+import { UNSAVED } from '../../protocol/commands.ts';
+
+const FULL_DISK = 'El servidor no puede escribir en su disco. Libera espacio y vuelve a intentarlo.';
 
 /** An answer that refuses, in the words that the browser gets. */
 export class HttpFailure extends Error {
@@ -10,17 +13,17 @@ export class HttpFailure extends Error {
   }
 }
 
+/** The tab lost control before its input could act, so nothing has come of that. */
+export class CalledOff extends HttpFailure {}
+
 export function refuse(status: number, message: string): never {
   throw new HttpFailure(status, message);
 }
 
-/** Of a failure that says how to answer it. */
-export function statusOfFailure(failure: unknown): number | undefined {
-  const status = (failure as { status?: unknown } | null)?.status;
-  return typeof status === 'number' && status >= 400 && status < 600 ? status : undefined;
-}
-
 /** What the journal or the page says is the browser's to know: it tells whether the input has acted. */
 export function asConflict(failure: unknown): never {
-  throw new HttpFailure(statusOfFailure(failure) ?? 409, messageOf(failure));
+  if (failure instanceof HttpFailure) throw failure;
+  // Only the journal's own writes fail with one.
+  if (codeOf(failure)) throw new HttpFailure(UNSAVED, FULL_DISK);
+  throw new HttpFailure(409, messageOf(failure));
 }

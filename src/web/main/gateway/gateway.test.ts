@@ -1,14 +1,18 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
-import { get } from 'node:http';
+import { existsSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { get, request } from 'node:http';
 import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
 import { pathToFileURL } from 'node:url';
 import { brotliDecompressSync } from 'node:zlib';
 import { describe, expect, test } from 'vitest';
 import { put } from '../../../../test/files.ts';
-import { div, startGateway } from '../../../../test/web-gateway.ts';
-import { DAY, MINUTE } from '../../../base/durations.ts';
+import { held } from '../../../../test/held.ts';
+import { div, ORIGIN, startGateway } from '../../../../test/web-gateway.ts';
+import { DAY, HOUR, MINUTE } from '../../../base/durations.ts';
 import { MiB } from '../../../base/sizes.ts';
+import type { CommandResult } from '../../records.ts';
 import { waits } from '../waits.ts';
+import { HttpFailure } from './failure.ts';
 
 const PIXELS = 'iVBORw0KGgo'.padEnd(9000, 'A');
 const picture = `data:image/png;base64,${PIXELS}`;
@@ -25,10 +29,26 @@ test.each<[string, string, string, Record<string, string | undefined>, number, s
   ['a post from nowhere', 'POST', '/login', { origin: undefined }, 403, 'Origin rejected'],
   ['a form', 'POST', '/login', { 'content-type': 'text/plain' }, 415, 'JSON required'],
   ['nobody', 'GET', '/snapshot', {}, 401, 'Inicia sesión'],
+  ['nobody, before the application is built', 'GET', '/client.js', {}, 503, 'Web client is being prepared'],
+  ['nobody, for a font that is not there', 'GET', `/fonts/${'0'.repeat(20)}.ttf`, {}, 404, 'Font not found'],
   ['nobody, for what is not there', 'POST', '/health', {}, 401, 'Inicia sesión'],
 ])('a request from or with %s is refused', async (_, method, path, headers, status, error) => {
   const { send } = await startGateway();
   expect(await send(method, path, { headers })).toMatchObject({ status, json: { error } });
+});
+
+test.each([
+  ['POST', '/login'],
+  ['POST', '/command'],
+  ['GET', '/health'],
+])('a stranger who never stops sending is heard no longer: %s %s', async (method, path) => {
+  const { port } = await startGateway();
+  const headers = { host: 'agents.example', origin: ORIGIN, 'content-type': 'application/json' };
+  const asked = request({ port, host: '127.0.0.1', method, path, headers });
+  function* endless() {
+    for (;;) yield Buffer.alloc(65_536);
+  }
+  await expect(pipeline(endless, asked)).rejects.toThrow();
 });
 
 describe('signing in', () => {
@@ -70,10 +90,14 @@ describe('signing in', () => {
     expect((await tab.post('/logout')).json).toEqual({ ok: true });
   });
 
-  test('says so when the server cannot keep the session', async () => {
+  test('says so when the server cannot keep the session, and whoever is in gets out all the same', async () => {
     const { signIn, directory } = await startGateway();
-    mkdirSync(join(directory, 'sessions', 'sessions.json'));
+    const { get, post } = await signIn();
+    const file = join(directory, 'sessions', 'sessions.json');
+    rmSync(file);
+    put(file, { 'in the way': '' });
     expect((await signIn()).reply).toMatchObject({ status: 500, json: { error: /disco/ } });
+    expect([(await post('/logout')).status, (await get('/session')).status]).toEqual([200, 401]);
   });
 
   test('twelve wrong passwords close the door for a minute, whatever the clock says', async () => {
@@ -89,6 +113,17 @@ describe('signing in', () => {
     await clock.advance(MINUTE);
     expect((await attempt()).status).toBe(401);
   });
+
+  test('a visitor who names addresses of his own is still one visitor', async () => {
+    const { send } = await startGateway();
+    const statuses: number[] = [];
+    for (let tried = 0; tried < 13; tried++) {
+      const headers = { 'x-forwarded-for': `10.0.0.${tried}, 10.9.9.9` };
+      const { status } = await send('POST', '/login', { body: { login: 'ana', password: 'wrong' }, headers });
+      statuses.push(status);
+    }
+    expect([statuses[11], statuses[12]]).toEqual([401, 429]);
+  });
 });
 
 describe('control', () => {
@@ -102,16 +137,17 @@ describe('control', () => {
     expect((await two.control({ activate: true })).status).toBe(200);
     expect((await one.act()).json).toEqual({ error: 'Esta pestaña no tiene el control' });
     await one.control({ activate: true });
-    await one.post('/stop');
+    await two.post('/stop');
     expect((await one.act()).status).toBe(409);
     expect((await one.control()).status).toBe(200);
     expect(host.dispatch).toHaveBeenCalledOnce();
   });
 
-  test('ends without a word from its tab, which then cannot just renew it', async () => {
+  test('ends without a word from its tab, which then cannot just renew it, whatever the clock says', async () => {
     const { openTab, clock, host } = await startGateway();
     const tab = await openTab();
     await tab.control();
+    clock.setNow(clock.now() + HOUR);
     await clock.advance(waits.lease - 1);
     expect((await tab.control({ renew: true })).status).toBe(200);
     host.cancelGestures.mockClear();
@@ -192,6 +228,28 @@ test('an input that fails in the page holds up the next ones until the user has 
   expect((await tab.act()).status).toBe(200);
 });
 
+test('what the user does in one go comes in one request, is seen before it is saved, and ends at a refusal', async () => {
+  const { openTab, host, watch } = await startGateway();
+  const tab = await openTab();
+  await tab.control();
+  const stream = watch(tab.cookie);
+  await expect.poll(stream.states).toHaveLength(1);
+  const saving = held<Partial<CommandResult>>();
+  host.save.mockReturnValueOnce(saving.promise);
+  host.validateTarget.mockImplementation(async ({ node }) => {
+    if (node === 'n9') throw new Error('stale node');
+  });
+  const inputs = ['n1', 'n2', 'n9'].map((node, at) =>
+    tab.commandOf({ id: `input-of-a-press-${at}`, seq: 1 + at, node }),
+  );
+  const answer = tab.post('/command', { commands: inputs });
+  await expect.poll(() => stream.states().at(-1)?.revision).toBe(3);
+  saving.end({ state: 'persisted', revision: 4 });
+  expect((await answer).json).toMatchObject({ results: [{ revision: 2 }, { revision: 4 }], next: 3 });
+  expect((await tab.post('/command', { commands: [{ ...inputs[2], seq: 3 }] })).json).toEqual({ error: 'stale node' });
+  expect((await tab.post('/command', { commands: [] })).json).toEqual({ error: 'Invalid command' });
+});
+
 test('interrupted tasks go on only when all of them are named, and then the server begins anew', async () => {
   const { openTab, host } = await startGateway();
   host.recovery.mockReturnValue(['a', 'b'].map((reqId) => ({ reqId, convId: 'c', owners: [], at: 1 })));
@@ -200,7 +258,7 @@ test('interrupted tasks go on only when all of them are named, and then the serv
   const retry = (ids: unknown) => tab.post('/execution-recovery', { decision: 'retry', ids });
   expect([(await retry([])).status, (await retry(['a', 'a'])).status]).toEqual([400, 400]);
   expect((await retry(['a'])).json).toEqual({ error: 'La lista de intentos pendientes cambió' });
-  host.prepareRecovery.mockRejectedValueOnce(Object.assign(new Error('Espera'), { status: 409 }));
+  host.prepareRecovery.mockRejectedValueOnce(new HttpFailure(409, 'Espera'));
   expect((await retry(['b', 'a'])).json).toEqual({ error: 'Espera' });
   expect((await retry(['b', 'a'])).json).toEqual({ ok: true, restarting: true });
   expect(host.authorizeRecovery.mock.calls).toEqual([[['b', 'a']]]);
@@ -232,9 +290,33 @@ describe('the view', () => {
     const again = (await get('/snapshot')).json.tree.children;
     expect([again[0].attrs.src, again[1].attrs.src]).toEqual([first, second]);
     expect(host.snapshot).toHaveBeenLastCalledWith([token]);
+  });
 
-    show(...Array.from({ length: 513 }, (_, at) => `${picture}${String(at).padStart(4, '0')}`));
-    expect((await get('/snapshot')).json.error).toContain('demasiadas imágenes');
+  test('shows without those large pictures that find no room, and with them as soon as there is some', async () => {
+    const { signIn, page, host } = await startGateway();
+    const { get } = await signIn();
+    const sent: number[] = [];
+    host.snapshot.mockImplementation(async (held) => {
+      const missing = page.tree.children.flatMap((one) => ('attrs' in one ? (one.attrs.src ?? []) : []));
+      const inline = Object.fromEntries(missing.filter((one) => !held.includes(one)).map((one) => [one, picture]));
+      sent.push(Object.keys(inline).length);
+      return { ...page, inline };
+    });
+    const tokens = Array.from({ length: 515 }, (_, at) => `zuv-inline:${at}`);
+    const look = async (shown: string[]) => {
+      page.tree = div('n1', { children: shown.map((src, at) => div(`n${at + 2}`, { tag: 'img', attrs: { src } })) });
+      const { children } = (await get('/snapshot')).json.tree;
+      return children.filter(({ attrs }: { attrs: { src: string } }) => !attrs.src.startsWith('/blob/'));
+    };
+    const leftOut = await look(tokens);
+    expect(leftOut).toHaveLength(3);
+    expect(decodeURIComponent(leftOut[0].attrs.src)).toContain('Hay demasiadas imágenes');
+    expect(await look(tokens)).toEqual(leftOut);
+    await look(tokens.slice(1));
+    expect(await look(tokens.slice(1))).toHaveLength(2);
+    await look(tokens.slice(3));
+    expect(await look(tokens.slice(3))).toEqual([]);
+    expect(sent).toEqual([515, 0, 0, 3, 0, 2]);
   });
 
   test('comes at each change in a few bytes, and not at all when nothing has changed', async () => {
@@ -355,17 +437,17 @@ test('an upload reaches the page whole, and one that is too large or badly named
   const { openTab, host } = await startGateway();
   const tab = await openTab();
   await tab.control();
-  const upload = (name: string, more: object = {}) =>
-    tab.post('/upload', Buffer.from('bytes') as never, {
+  const upload = (name: string, bytes = Buffer.from('bytes')) =>
+    tab.post('/upload', bytes, {
       'x-zuv-client': 'tab-number-one',
       'x-zuv-node': 'n5',
       'x-zuv-filename': encodeURIComponent(name),
       'x-zuv-id': 'upload-with-a-long-id',
       'x-zuv-seq': '1',
       'x-zuv-epoch': tab.state.epoch,
-      ...more,
     });
   expect((await upload('a/b')).json).toEqual({ error: 'Invalid upload target' });
+  expect((await upload('a.png', Buffer.alloc(64 * MiB + 1))).status).toBe(413);
   expect((await upload('ñ.png')).status).toBe(200);
-  expect(host.upload.mock.calls[0]?.[0]).toMatchObject({ name: 'ñ.png', node: 'n5' });
+  expect(host.upload.mock.calls[0]?.[0]).toMatchObject({ name: 'ñ.png', node: 'n5', bytes: Buffer.from('bytes') });
 });

@@ -1,7 +1,6 @@
 // Large pictures of the page. Each crosses to the browser once, and is then known by its address.
 import { sha256Hex } from '../../../base/main/hash.ts';
 import { MiB } from '../../../base/sizes.ts';
-import { refuse } from './failure.ts';
 import { randomToken } from './sessions.ts';
 
 const INLINE_LENGTH_MAX = 8192;
@@ -9,7 +8,15 @@ const IMAGE_LENGTH_MAX = 8_000_000;
 const IMAGES_MAX = 512;
 const BYTES_MAX = 128 * MiB;
 
-const TOO_MANY = 'La vista tiene demasiadas imágenes grandes para enviarla';
+const TOO_MANY = 'Hay demasiadas imágenes para mostrarla';
+
+/** Stands where a picture has found no room. */
+const LEFT_OUT = `data:image/svg+xml,${encodeURIComponent(
+  `<svg xmlns="http://www.w3.org/2000/svg" width="300" height="40">
+<rect width="300" height="40" fill="#888"/>
+<text x="150" y="25" font-family="sans-serif" font-size="14" text-anchor="middle" fill="#fff">${TOO_MANY}</text>
+</svg>`,
+)}`;
 
 const TOKEN = /^zuv-inline:/;
 const IMAGE = /^data:image\/(png|jpeg|webp|gif);base64,([A-Za-z\d+/=]+)$/;
@@ -33,6 +40,8 @@ export function createImages() {
   const images = new Map<string, StoredImage>();
   /** By what stands for them in the page. */
   const ids = new Map<string, string>();
+  /** Pictures that are not kept, with the room that they would need: there is none for a damaged one. */
+  const refused = new Map<string, number>();
   let size = 0;
   let view = 0;
   let inline: Record<string, unknown> = {};
@@ -56,25 +65,36 @@ export function createImages() {
     return `/blob/${id}`;
   }
 
-  function makeRoom(bytes: number): void {
+  /** False when all that is left belongs to this view. */
+  function makeRoom(bytes: number): boolean {
     while (images.size >= IMAGES_MAX || size + bytes > BYTES_MAX) {
       const [oldest] = images;
-      // All that is left belongs to this view.
-      if (!oldest || oldest[1].view === view) refuse(503, TOO_MANY);
+      if (!oldest || oldest[1].view === view) return false;
       const [id, { key, bytes: freed }] = oldest;
       images.delete(id);
       ids.delete(key);
       size -= freed.length;
     }
+    return true;
   }
 
+  /** Beside all that the view shows. */
+  function fits(bytes: number): boolean {
+    const shown = [...images.values()].filter((image) => image.view === view);
+    return shown.length < IMAGES_MAX && shown.reduce((sum, image) => sum + image.bytes.length, bytes) <= BYTES_MAX;
+  }
+
+  /** Of a picture that the page has sent before. */
+  const known = (key: string) => show(key) ?? (Number.isFinite(refused.get(key)) ? LEFT_OUT : undefined);
+
   function keep(key: string, address: string): string | undefined {
-    const shown = show(key);
-    if (shown) return shown;
+    if (ids.has(key) || refused.has(key)) return known(key);
     const [, subtype = '', base64 = ''] = IMAGE.exec(address) ?? [];
     const bytes = decoded(base64);
-    if (!subtype || !bytes) return undefined;
-    makeRoom(bytes.length);
+    if (!subtype || !bytes || !makeRoom(bytes.length)) {
+      refused.set(key, bytes?.length ?? Number.POSITIVE_INFINITY);
+      return known(key);
+    }
     const id = randomToken();
     images.set(id, { key, type: `image/${subtype}`, bytes, view });
     ids.set(key, id);
@@ -83,7 +103,11 @@ export function createImages() {
   }
 
   return {
-    held: (): string[] => [...ids.keys()].filter((key) => TOKEN.test(key)),
+    /** The tokens of those that the page need not send. */
+    held(): string[] {
+      for (const [key, bytes] of refused) if (fits(bytes)) refused.delete(key);
+      return [...ids.keys(), ...refused.keys()].filter((key) => TOKEN.test(key));
+    },
 
     /** A new view. None of its pictures that are here already gives way to one that comes with it. */
     beginView(addresses: readonly string[], images: unknown): void {
@@ -105,7 +129,7 @@ export function createImages() {
     addressFor(address: string): string | undefined {
       if (TOKEN.test(address)) {
         const image = Object.hasOwn(inline, address) ? inline[address] : undefined;
-        return show(address) ?? (isSendable(image) ? keep(address, image) : undefined);
+        return isSendable(image) ? keep(address, image) : known(address);
       }
       if (!isSendable(address) || !IMAGE.test(address)) return undefined;
       return address.length <= INLINE_LENGTH_MAX ? address : keep(keyOf(address), address);

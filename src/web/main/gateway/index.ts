@@ -9,7 +9,7 @@ import { ensurePrivateFolder } from '../private-folder.ts';
 import { waits } from '../waits.ts';
 import { createControl } from './control.ts';
 import { sendImage, sendResource } from './downloads.ts';
-import { refuse } from './failure.ts';
+import { HttpFailure, refuse } from './failure.ts';
 import { serveFile } from './files.ts';
 import { createInputs } from './inputs.ts';
 import { pack, takesBrotli } from './packing.ts';
@@ -41,11 +41,11 @@ export function createGateway(options: GatewayOptions): Gateway {
   const resources = createResources(services, roots);
   const control = createControl(options, sessions);
   const { images, snapshot } = createSnapshots({ host, epoch, journal, control, resources });
-  const inputs = createInputs({ host, journal, control });
   const recovery = createRecovery({ host, journal, control, epoch });
   const signIn = createSignIn(options, sessions);
 
   const streams = createStreams({ sessions, snapshot, logError });
+  const inputs = createInputs({ host, journal, control, show: streams.show });
 
   async function logIn({ request, response }: Visit): Promise<void> {
     const { login, password } = await readJson(request, 16_384, 'Credenciales inválidas');
@@ -67,7 +67,7 @@ export function createGateway(options: GatewayOptions): Gateway {
 
   async function sendView({ request, response }: Visit, token: string): Promise<void> {
     const isPacked = takesBrotli(request);
-    const view = await snapshot();
+    const view = Buffer.concat(await snapshot());
     const body = isPacked ? await pack(view) : view;
     control.requireSession(token);
     if (isPacked) response.setHeader('Content-Encoding', 'br');
@@ -77,7 +77,7 @@ export function createGateway(options: GatewayOptions): Gateway {
   /** False when the request is for somebody who has signed in. */
   async function serveOpenly(visit: Visit): Promise<boolean> {
     const { method, path, response } = visit;
-    if (method === 'GET' && serveFile(fs, folders.application, visit)) return true;
+    if (method === 'GET' && (await serveFile(fs, folders.application, visit))) return true;
     if (method === 'GET' && path === '/health') {
       const ok = host.ready();
       answerJson(response, ok ? 200 : 503, { ok, version: 1 });
@@ -132,8 +132,9 @@ export function createGateway(options: GatewayOptions): Gateway {
       case 'POST /viewport':
         return inputs.viewport(request, token);
       default:
-        if (method !== 'GET' || !path.startsWith('/resource/')) refuse(404, 'No encontrado');
-        return void sendResource(fs, visit, resources);
+        if (method === 'GET' && path.startsWith('/blob/')) return void sendImage(visit, images);
+        if (method === 'GET' && path.startsWith('/resource/')) return void sendResource(fs, visit, resources);
+        return refuse(404, 'No encontrado');
     }
   }
 
@@ -142,14 +143,9 @@ export function createGateway(options: GatewayOptions): Gateway {
     if (await serveOpenly(visit)) return;
     const session = sessions.get(token);
     if (!token || !session) return refuse(401, 'Inicia sesión');
-    if (visit.path.startsWith('/blob/')) {
-      control.requireSession(token);
-      sendImage(visit, images);
-      return;
-    }
     if (visit.method === 'POST') {
       if (!sessions.isOwnRequest(session, request.headers['x-csrf-token'])) refuse(403, 'CSRF rejected');
-      if (control.isRestarting()) control.requireSession(token);
+      control.requireSession(token);
     }
     const answer = await answerFor(visit, token, session.csrfValue);
     if (answer === undefined) return;
@@ -160,8 +156,12 @@ export function createGateway(options: GatewayOptions): Gateway {
   const server = createServer(TIMEOUTS, (request, response) => {
     const token = tokenOf(request);
     const isIn = sessions.get(token) !== null;
+    // A stranger who goes on sending after his answer would keep the application from its work.
+    if (!isIn) response.shouldKeepAlive = false;
     serve(request, response, token).catch((failure) => {
-      if (!(failure instanceof Error && 'status' in failure)) logError(`web request failed: ${String(failure)}`);
+      if (!(failure instanceof HttpFailure)) logError(`web request failed: ${String(failure)}`);
+      // What is still to come is read away, so that the browser hears the answer.
+      request.resume();
       answerFailure(response, failure, isIn && !sessions.get(token));
     });
   });

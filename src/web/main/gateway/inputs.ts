@@ -7,9 +7,9 @@ import { sha256Hex } from '../../../base/main/hash.ts';
 import { MiB } from '../../../base/sizes.ts';
 import { COMMAND_BYTES_MAX, validateCommand } from '../../protocol/commands.ts';
 import type { WebCommand } from '../../records.ts';
-import type { GatewayHost, Guard, HostAnswer, Journal } from '../ports.ts';
+import type { GatewayHost, Guard, HostAnswer, InputSteps, Journal } from '../ports.ts';
 import type { Control, Tab } from './control.ts';
-import { asConflict, refuse } from './failure.ts';
+import { asConflict, CalledOff, HttpFailure, refuse } from './failure.ts';
 import { readBytes, readJson } from './requests.ts';
 
 const SMALL_BODY = 16_384;
@@ -24,18 +24,40 @@ export function tabOf(request: IncomingMessage, token: string, client: unknown):
   return { token, client: textOf(client), fence: header(request, 'fence') };
 }
 
-export function createInputs({ host, journal, control }: { host: GatewayHost; journal: Journal; control: Control }) {
+interface Parts {
+  host: GatewayHost;
+  journal: Journal;
+  control: Control;
+  /** The view, to whoever watches. */
+  show(): Promise<void>;
+}
+
+export function createInputs({ host, journal, control, show }: Parts) {
+  const guardFor =
+    (tab: Tab): Guard =>
+    () => {
+      try {
+        control.lease(tab);
+      } catch (failure) {
+        throw failure instanceof HttpFailure ? new CalledOff(failure.status, failure.message) : failure;
+      }
+    };
+
   /** The two halves of every input, with control asked for around them. */
-  function steps<Result>(guard: Guard, validate: () => Promise<unknown>, act: () => Promise<Result>) {
+  function steps<Result>(
+    guard: Guard,
+    validate: InputSteps<Result>['validate'],
+    act: InputSteps<Result>['act'],
+  ): InputSteps<Result> {
     return {
-      async validate() {
+      async validate(input) {
         guard();
-        await validate();
+        await validate(input);
         guard();
       },
-      act() {
+      act(input) {
         guard();
-        return act();
+        return act(input);
       },
     };
   }
@@ -43,31 +65,34 @@ export function createInputs({ host, journal, control }: { host: GatewayHost; jo
   const withNext = (answer: HostAnswer, client: string) => ({ ...answer, next: journal.next(client) });
 
   return {
+    /** One input, or all that the user did in one go. Then fewer results than inputs mean that the next is refused. */
     async command(request: IncomingMessage, token: string): Promise<HostAnswer> {
-      const body = await readJson(request, COMMAND_BYTES_MAX, 'Invalid command');
-      const tab = tabOf(request, token, body.client);
-      const guard = () => control.lease(tab);
+      const { client, command, commands } = await readJson(request, COMMAND_BYTES_MAX, 'Invalid command');
+      const tab = tabOf(request, token, client);
+      const guard = guardFor(tab);
       guard();
-      const command = attempt(() => validateCommand(body.command)) ?? refuse(400, 'Invalid command');
+      const sent = attempt(() => (Array.isArray(commands) ? commands : [command]).map(validateCommand));
+      const [first] = sent ?? [];
+      if (!sent || !first) return refuse(400, 'Invalid command');
       control.extend();
-      const result = await journal
-        .execute(
-          tab.client,
-          command,
-          steps(
-            guard,
-            () => host.validateTarget(command),
-            () => host.dispatch(command, guard),
-          ),
-        )
-        .catch(asConflict);
-      return withNext({ ok: true, result }, tab.client);
+      const acting = {
+        ...steps(guard, host.validateTarget, (input) => host.dispatch(input, guard)),
+        async save() {
+          // What the user has done is to be seen at once, and saving would hold that up.
+          await show();
+          return host.save();
+        },
+      };
+      const answer = commands
+        ? { results: await journal.executeAll(tab.client, sent, acting).catch(asConflict) }
+        : { result: await journal.execute(tab.client, first, acting).catch(asConflict) };
+      return withNext({ ok: true, ...answer }, tab.client);
     },
 
     async native(request: IncomingMessage, token: string): Promise<{ answer: HostAnswer; isListing: boolean }> {
       const body = await readJson(request, SMALL_BODY, 'Invalid request');
       const tab = tabOf(request, token, body.client);
-      const guard = () => control.lease(tab);
+      const guard = guardFor(tab);
       guard();
       if (body.action === 'list') return { answer: await host.native(body), isListing: true };
       const { operation, action } = operationOf(body);
@@ -87,7 +112,7 @@ export function createInputs({ host, journal, control }: { host: GatewayHost; jo
 
     async upload(request: IncomingMessage, token: string): Promise<HostAnswer> {
       const tab = tabOf(request, token, header(request, 'client'));
-      const guard = () => control.lease(tab);
+      const guard = guardFor(tab);
       guard();
       const decode = (name: string) => attempt(() => decodeURIComponent(header(request, name)));
       const [name, context, node] = [decode('filename'), decode('context'), header(request, 'node')];

@@ -11,8 +11,6 @@ export const takesBrotli = ({ headers }: IncomingMessage) => /\bbr\b/.test(Strin
 
 export const pack = (text: Buffer) => compress(text, { params: QUALITY });
 
-export const createPacker = () => createBrotliCompress({ params: QUALITY });
-
 /** It remembers enough of what has passed through it that the next state is told by what has changed. */
 export const createStatePacker = () =>
   createBrotliCompress({

@@ -71,7 +71,7 @@ export function createRecovery({ host, journal, control, epoch }: Parts) {
       control.dropAll();
       const answer = await host.stop();
       await host.cancelGestures();
-      return { ...answer, fence: control.fence() };
+      return { ...answer, fence: control.state().fence };
     },
 
     async reconcile(request: IncomingMessage, token: string): Promise<HostAnswer> {

@@ -1,8 +1,8 @@
 // What every request has to pass before a route sees it, and how routes read and answer.
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { attempt, messageOf } from '../../../base/answer.ts';
+import { attempt } from '../../../base/answer.ts';
 import { type Fields, recordOf } from '../../../base/json.ts';
-import { refuse, statusOfFailure } from './failure.ts';
+import { HttpFailure, refuse } from './failure.ts';
 
 const COOKIE = '__Host-zuv';
 const COOKIE_ATTRIBUTES = '; Path=/; Secure; HttpOnly; SameSite=Strict; Max-Age=';
@@ -57,19 +57,17 @@ export function receive(request: IncomingMessage, response: ServerResponse, home
   return { request, response, method, path: target };
 }
 
-/** Takes no more than `limit` bytes. What comes beyond is read away, so that the browser hears the answer. */
+/** Refuses what has more than `limit` bytes, as soon as it is known. */
 export async function readBytes(request: IncomingMessage, limit: number, tooLarge: string): Promise<Buffer> {
-  if (Number(request.headers['content-length']) > limit) {
-    request.resume();
-    refuse(413, tooLarge);
-  }
+  if (Number(request.headers['content-length']) > limit) refuse(413, tooLarge);
   const pieces: Buffer[] = [];
   let size = 0;
   try {
-    for await (const piece of request as AsyncIterable<Buffer>) {
+    // To leave the loop must not cut the line: the answer has yet to go out.
+    for await (const piece of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
       size += piece.length;
-      if (size <= limit) pieces.push(piece);
-      else pieces.length = 0;
+      if (size > limit) break;
+      pieces.push(piece);
     }
   } catch {
     refuse(400, 'Interrupted request');
@@ -80,10 +78,7 @@ export async function readBytes(request: IncomingMessage, limit: number, tooLarg
 
 /** `empty` refuses a body that is nothing, false, zero or an empty text. */
 export async function readJson(request: IncomingMessage, limit: number, empty?: string): Promise<Fields> {
-  if (!/^application\/json\s*(;|$)/i.test(request.headers['content-type'] ?? '')) {
-    request.resume();
-    refuse(415, 'JSON required');
-  }
+  if (!/^application\/json\s*(;|$)/i.test(request.headers['content-type'] ?? '')) refuse(415, 'JSON required');
   const bytes = await readBytes(request, limit, 'Request too large');
   let value: unknown;
   try {
@@ -108,7 +103,7 @@ export function answerFailure(response: ServerResponse, failure: unknown, isSign
     response.end();
     return;
   }
-  const status = statusOfFailure(failure);
   if (isSignedOut) answerJson(response, 401, { error: 'Sesión caducada' });
-  else answerJson(response, status ?? 500, { error: status ? messageOf(failure) : 'Error interno' });
+  else if (failure instanceof HttpFailure) answerJson(response, failure.status, { error: failure.message });
+  else answerJson(response, 500, { error: 'Error interno' });
 }

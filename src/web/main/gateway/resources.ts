@@ -59,6 +59,8 @@ export function createResources(services: Needs, givenRoots: readonly string[], 
   /** The one asked for longest ago is the first. */
   const files = new Map<string, string>();
   const ids = new Map<string, string>();
+  /** By the addresses in the page, which shows the same ones again and again. */
+  const shown = new Map<string, string>();
 
   /** The real path of a file that may be served. */
   function checked(given: string): string {
@@ -91,7 +93,12 @@ export function createResources(services: Needs, givenRoots: readonly string[], 
     /** The address in place of a file's own in the page. */
     addressFor(address: string): string | undefined {
       if (!/^file:/i.test(address)) return undefined;
-      const id = attempt(() => issue(fileURLToPath(address)));
+      let id = shown.get(address);
+      if (!id || !files.has(id)) {
+        id = attempt(() => issue(fileURLToPath(address)));
+        if (shown.size >= limit) shown.clear();
+        if (id) shown.set(address, id);
+      }
       return id && `/resource/${id}`;
     },
 

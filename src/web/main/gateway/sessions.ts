@@ -81,9 +81,11 @@ export function createSessions({ services: { fs, clock }, ownerUid, logError }: 
     isOwnRequest: (row: SessionRow, csrf: unknown): boolean =>
       typeof csrf === 'string' && timingSafeEqual(Buffer.from(sha256Hex(csrf)), Buffer.from(row.csrf)),
 
+    /** Whoever leaves is out, also on a full disk: the next sign-in writes it down then. */
     revoke(token: string): void {
       const { [sha256Hex(token)]: _, ...others } = rows;
-      save(others);
+      rows = others;
+      attempt(() => save(others));
     },
   };
 }

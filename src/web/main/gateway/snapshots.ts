@@ -7,7 +7,15 @@ import type { Control } from './control.ts';
 import { createImages } from './images.ts';
 import type { Resources } from './resources.ts';
 
+/** So many pictures are looked at before others may go on. */
+const SLICE = 20;
+
 const LOGO = /^zuv-logo\.svg$|\/src\/zuv-logo\.svg$/;
+
+/** The JSON of a `PageSnapshot`, in pieces, of which each state has most in common with the last. */
+export type State = readonly Uint8Array[];
+
+const encode = (text: string) => Buffer.from(text);
 
 interface Parts {
   host: GatewayHost;
@@ -19,22 +27,31 @@ interface Parts {
 
 export function createSnapshots({ host, epoch, journal, control, resources }: Parts) {
   const images = createImages();
-  const { prepare, addressesIn, sanitizeTree } = createSanitizer();
+  const { prepare, addressesIn, sanitizeTree } = createSanitizer(encode);
   const inTurn = createQueue();
 
   const addressFor = (address: string) =>
     images.addressFor(address) ?? resources.addressFor(address) ?? (LOGO.test(address) ? '/zuv-logo.svg' : undefined);
 
-  async function build(): Promise<Buffer> {
-    const state = await host.snapshot(images.held());
-    await prepare(state.tree, yieldToLoop);
-    images.beginView(addressesIn(state.tree), state.inline);
-    let tree: string;
+  async function placesOf(addresses: readonly string[], inline: unknown): Promise<Map<string, string | undefined>> {
+    const places = new Map<string, string | undefined>();
+    images.beginView(addresses, inline);
     try {
-      tree = sanitizeTree(state.tree, addressFor);
+      for (const address of addresses) {
+        places.set(address, addressFor(address));
+        if (places.size % SLICE === 0) await yieldToLoop();
+      }
     } finally {
       images.endView();
     }
+    return places;
+  }
+
+  async function build(): Promise<State> {
+    const state = await host.snapshot(images.held());
+    await prepare(state.tree, yieldToLoop);
+    const places = await placesOf(addressesIn(state.tree), state.inline);
+    const tree = sanitizeTree(state.tree, (address) => places.get(address));
     const { revision, context, focus, native, auth, links, menu } = state;
     const head = JSON.stringify({ epoch: epoch(), revision, context });
     const { controller, controlVersion, fence } = control.state();
@@ -51,13 +68,12 @@ export function createSnapshots({ host, epoch, journal, control, resources }: Pa
       pending: journal.reviewPending(),
       recovery: host.recovery(),
     });
-    // Encoded once for everybody who watches: that takes longer than all the rest when a large board is in front.
-    return Buffer.from(`${head.slice(0, -1)},"tree":${tree},${rest.slice(1)}`);
+    return [encode(`${head.slice(0, -1)},"tree":`), ...tree, encode(`,${rest.slice(1)}`)];
   }
 
   return {
     images,
-    /** The JSON of a `PageSnapshot`. One is built at a time: each tells the page which pictures are here by now. */
+    /** One is built at a time: each tells the page which pictures are here by now. */
     snapshot: () => inTurn(build),
   };
 }

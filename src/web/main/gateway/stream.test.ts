@@ -18,7 +18,7 @@ test.each([true, false])(
     const failed = vi.fn();
     response.on('error', failed);
     const stream = openStream(response, 'token', isPacked);
-    stream.tell(Buffer.from(randomBytes(12 * MiB).toString('hex')));
+    stream.tell([Buffer.from(randomBytes(12 * MiB).toString('hex'))]);
     await expect.poll(() => response.writableLength, { interval: 1, timeout: 9000 }).toBeGreaterThan(0);
     stream.end();
     await expect.poll(() => response.closed).toBe(true);

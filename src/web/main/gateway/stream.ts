@@ -2,17 +2,22 @@
 import type { ServerResponse } from 'node:http';
 import { constants } from 'node:zlib';
 import { createStatePacker } from './packing.ts';
+import type { State } from './snapshots.ts';
 
 export interface Stream {
   token: string;
   /** False when nobody hears it any more. */
   isLive(): boolean;
   /** Waits for the one before, and gives way to a newer one meanwhile. A state that was told last is not told again. */
-  tell(state: Buffer): void;
+  tell(state: State): void;
   /** A line for the browser that changes nothing in what it knows. */
   note(text: string): void;
   end(): void;
 }
+
+const isSame = (one: State, other: State) =>
+  one.length === other.length &&
+  one.every((piece, at) => piece === other[at] || Buffer.compare(piece, other[at] as Uint8Array) === 0);
 
 export function openStream(response: ServerResponse, token: string, isPacked: boolean): Stream {
   const packer = isPacked ? createStatePacker() : undefined;
@@ -22,8 +27,8 @@ export function openStream(response: ServerResponse, token: string, isPacked: bo
     'X-Accel-Buffering': 'no',
     ...(isPacked && { 'Content-Encoding': 'br' }),
   });
-  let last: Buffer | undefined;
-  let next: Buffer | undefined;
+  let last: State | undefined;
+  let next: State | undefined;
   /** Texts on their way into the line. They belong to one state, so a line that stands still piles nothing up. */
   let unsent = 0;
   let turn = 0;
@@ -38,12 +43,12 @@ export function openStream(response: ServerResponse, token: string, isPacked: bo
     goOn();
   }
 
-  function send(piece: string | Buffer): void {
+  function send(piece: string | Uint8Array): void {
     unsent++;
     response.write(piece, passed);
   }
 
-  function write(...pieces: (string | Buffer)[]): void {
+  function write(...pieces: (string | Uint8Array)[]): void {
     if (!packer) {
       pieces.forEach(send);
       return;
@@ -57,9 +62,9 @@ export function openStream(response: ServerResponse, token: string, isPacked: bo
     if (unsent > 0 || next === undefined) return;
     const state = next;
     next = undefined;
-    if (last?.equals(state)) return;
+    if (last && isSame(last, state)) return;
     last = state;
-    write('event: state\ndata: ', state, '\n\n');
+    write('event: state\ndata: ', ...state, '\n\n');
   }
 
   write(': connected\n\n');

@@ -3,20 +3,21 @@ import { messageOf } from '../../../base/answer.ts';
 import { takesBrotli } from './packing.ts';
 import type { Visit } from './requests.ts';
 import type { Sessions } from './sessions.ts';
+import type { State } from './snapshots.ts';
 import { openStream, type Stream } from './stream.ts';
 
 const UNAVAILABLE = 'event: unavailable\ndata: {}\n\n';
 
 interface Parts {
   sessions: Sessions;
-  snapshot(): Promise<Buffer>;
+  snapshot(): Promise<State>;
   logError(line: string): void;
 }
 
 export function createStreams({ sessions, snapshot, logError }: Parts) {
   const streams = new Set<Stream>();
   let isClosed = false;
-  let isBuilding = false;
+  let building: Promise<void> | undefined;
   let isWanted = false;
   let isAwake = false;
   /** Why the last look failed: it is tried four times a second, and told once. */
@@ -30,10 +31,15 @@ export function createStreams({ sessions, snapshot, logError }: Parts) {
   async function flush(): Promise<void> {
     if (isClosed) return;
     for (const stream of streams) if (!sessions.get(stream.token) || !stream.isLive()) drop(stream);
-    if (isBuilding) return;
-    isWanted = false;
-    if (streams.size === 0) return;
-    isBuilding = true;
+    if (!building) {
+      isWanted = false;
+      if (streams.size === 0) return;
+      building = build();
+    }
+    await building;
+  }
+
+  async function build(): Promise<void> {
     try {
       const state = await snapshot();
       trouble = '';
@@ -44,7 +50,7 @@ export function createStreams({ sessions, snapshot, logError }: Parts) {
       trouble = reason;
       for (const stream of streams) stream.note(UNAVAILABLE);
     } finally {
-      isBuilding = false;
+      building = undefined;
       if (isWanted) wake();
     }
   }
@@ -53,7 +59,7 @@ export function createStreams({ sessions, snapshot, logError }: Parts) {
   function wake(): void {
     if (isClosed) return;
     isWanted = true;
-    if (isBuilding || isAwake) return;
+    if (building || isAwake) return;
     isAwake = true;
     setImmediate(() => {
       isAwake = false;
@@ -68,6 +74,12 @@ export function createStreams({ sessions, snapshot, logError }: Parts) {
   return {
     flush,
     wake,
+
+    /** Resolves once everybody has been told how things are now, or will be by a line that is slow. */
+    async show(): Promise<void> {
+      await building;
+      await flush();
+    },
 
     open({ request, response }: Visit, token: string): void {
       const stream = openStream(response, token, takesBrotli(request));

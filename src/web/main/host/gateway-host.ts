@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { attemptAsync } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
-import type { CommandResult, WebCommand } from '../../records.ts';
+import type { CommandResult, PageCapture, WebCommand } from '../../records.ts';
 import { HttpFailure } from '../gateway/failure.ts';
 import { createAuthenticator, OWNER_FILE } from '../owner.ts';
 import type { BridgeHost, GatewayHost, Guard } from '../ports.ts';
@@ -50,14 +50,42 @@ export function createHost(context: MainContext, parts: Parts): GatewayHost {
   const page = createPage({ clock, window, bridge, flush });
   const uploads = createUploads(context, { window, bridge, page });
 
+  /** There is, between the first input of several and the moment when all that came of them is saved. */
+  let unsaved: { isChange: boolean } | undefined;
+
   async function dispatch(command: WebCommand, guard: Guard): Promise<CommandResult> {
-    const done = await bridge.dispatch(command, await page.place(), guard);
-    const { revision, editorVersion, prevented } = done;
-    if (INTERACTIONS.includes(command.event) || done.released) {
-      await page.settle();
-      return { state: 'interaction', revision, prevented };
+    try {
+      const [place] = await Promise.all([page.place(), unsaved ?? page.beginEffects()]);
+      unsaved ??= { isChange: false };
+      const { revision, editorVersion, prevented, released } = await bridge.dispatch(command, place, guard);
+      unsaved.isChange ||= !INTERACTIONS.includes(command.event) && !released;
+      return { state: 'interaction', revision, editorVersion, prevented };
+    } catch (failure) {
+      endEffects();
+      throw failure;
     }
-    return { ...(await page.commit()), editorVersion, prevented };
+  }
+
+  function endEffects(): void {
+    unsaved = undefined;
+    page.endEffects();
+  }
+
+  async function save(): Promise<Partial<CommandResult>> {
+    try {
+      if (unsaved?.isChange) return await page.commit();
+      await page.settle();
+      return {};
+    } finally {
+      endEffects();
+    }
+  }
+
+  /** A menu that opens meanwhile must not stand under the place before it: the first key for it would be refused. */
+  async function capture(held: string[]): Promise<PageCapture> {
+    const place = await page.place();
+    const view = await bridge.snapshot(place, held);
+    return (await page.place()) === place ? view : capture(held);
   }
 
   return {
@@ -71,14 +99,20 @@ export function createHost(context: MainContext, parts: Parts): GatewayHost {
       },
     }),
     async snapshot(held) {
-      const capture = await bridge.snapshot(await page.place(), held);
-      return { ...capture, native: null, auth: null, links: [], menu: [] };
+      return { ...(await capture(held)), native: null, auth: null, links: [], menu: [] };
     },
-    validateTarget: async (command) => bridge.validate(command, await page.place()),
-    dispatch: (command, guard) => page.withEffects(() => dispatch(command, guard)),
+    async validateTarget(command) {
+      if (!INTERACTIONS.includes(command.event)) await page.checkSaving(unsaved !== undefined);
+      return bridge.validate(command, await page.place());
+    },
+    dispatch,
+    save,
     validateNative: () => Promise.reject(conflict(NOT_YET)),
     native: () => Promise.reject(conflict(NOT_YET)),
-    validateUpload: async ({ node, context }) => bridge.validateFiles({ node, context }, await page.place()),
+    async validateUpload({ node, context }) {
+      await page.checkSaving();
+      return bridge.validateFiles({ node, context }, await page.place());
+    },
     upload: (file, guard) => page.withEffects(() => uploads.deliver(file, guard)),
     async viewport({ width, height }) {
       window.setContentSize({ width: clamp(width, SIZE.width), height: clamp(height, SIZE.height) });

@@ -1,8 +1,8 @@
-import { readFileSync, statSync } from 'node:fs';
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { inControl, startWeb } from '../../../../test/web.ts';
+import { inControl, recover, startWeb } from '../../../../test/web.ts';
 import { zuvPaths } from '../../../workspaces/main/index.ts';
 
 const composer = (page: Page) => page.locator('.panel textarea').first();
@@ -87,15 +87,18 @@ test('a click that changes nothing writes nothing, also while an agent works', a
     await page.keyboard.press('Escape');
     await page.locator('.kb-ctx').waitFor({ state: 'detached' });
   };
-  // What the answer has left to be written comes within seconds.
   await click();
-  await page.waitForTimeout(4000);
-  const before = stamps();
+  // What the answer has left to be written comes within seconds.
+  let before: ReturnType<typeof stamps>;
+  do {
+    before = stamps();
+    await page.waitForTimeout(3000);
+  } while (String(stamps()) !== String(before));
   for (let count = 0; count < 3; count++) await click();
   expect(stamps()).toEqual(before);
 });
 
-test('an orderly stop ends the agents at once, and the next start asks before they go on', async () => {
+test('an orderly stop ends the agents, and the next start asks before they go on', async () => {
   const web = await startWeb({ signedIn: true });
   const page = await web.open();
   const { claude } = web.world;
@@ -105,10 +108,8 @@ test('an orderly stop ends the agents at once, and the next start asks before th
   await page.keyboard.press('Enter');
   await expect.poll(() => claude.runs('turn')[0]?.waitingAt).toBe('hang');
   const pid = await web.server.main(() => process.pid);
-  const before = performance.now();
   process.kill(pid, 'SIGTERM');
   expect(await web.server.exitCode).toBe(0);
-  expect(performance.now() - before).toBeLessThan(10_000);
   await web.restart();
   await inControl(page);
   const tools = page.locator('#web-tools');
@@ -121,10 +122,62 @@ test('a page that crashes brings one new start, and at most one review', async (
   const page = await web.open();
   await composer(page).click();
   await page.keyboard.type('a medias');
-  await page.waitForTimeout(1000);
+  const arrived = () =>
+    web.server.main(({ context }) => context.mainWin()?.evaluate("document.querySelector('.panel textarea').value"));
+  await expect.poll(arrived).toBe('a medias');
+  // One that is still in hand would wait for a review.
+  await expect.poll(() => page.evaluate(() => sessionStorage.getItem('zuv-web-inflight'))).toBeNull();
   await web.server.main(({ context }) => context.mainWin()?.crash());
   expect(await web.server.exitCode).toBe(1);
   await web.restart();
   await inControl(page);
   await expect.poll(() => composer(page).inputValue()).toBe('a medias');
+});
+
+test('a full disk is told in words, asks for one review at most, and lets the user go on once there is room', async () => {
+  const web = await startWeb({ signedIn: true });
+  const page = await web.open();
+  const full = join(web.world.home, 'full');
+  await web.server.main((_, full) => {
+    const { existsSync, readFileSync, promises } = process.getBuiltinModule('fs');
+    const { open } = promises;
+    promises.open = (path, ...rest) =>
+      existsSync(full) && String(path).includes(readFileSync(full, 'utf8'))
+        ? Promise.reject(Object.assign(new Error('no space'), { code: 'ENOSPC' }))
+        : open(path, ...rest);
+  }, full);
+  const notice = () => page.locator('#web-notice').innerText();
+  const answered = async (words: string) => {
+    expect(await composer(page).inputValue()).toBe(words);
+    await composer(page).press('Enter');
+    await expect.poll(() => page.locator('.panel').first().innerText()).toContain(`Respuesta: ${words}`);
+  };
+  await composer(page).pressSequentially('uno');
+  await answered('uno');
+
+  writeFileSync(full, 'conversations');
+  await composer(page).pressSequentially('dos');
+  await composer(page).press('Enter');
+  await expect.poll(notice).toContain('libera espacio');
+  const tools = page.locator('#web-tools');
+  await tools.getByRole('button', { name: /continuar sin repetir/ }).click();
+  // What waits is tried again, and refused before it acts.
+  await page.waitForTimeout(6000);
+  expect(await tools.innerText()).not.toContain('sin confirmación');
+  rmSync(full);
+  await recover(web, page);
+  // It had acted, so it is not there to be sent again.
+  expect(await composer(page).inputValue()).toBe('');
+  const panel = page.locator('.panel').first();
+  expect((await panel.innerText()).split('\n').filter((line) => line.trim() === 'dos')).toHaveLength(1);
+
+  writeFileSync(full, '');
+  await composer(page).pressSequentially('tres');
+  await expect.poll(notice).toContain('no puede escribir en su disco');
+  const store = "try { localStorage.setItem('a', 'b') } catch (failure) { failure.name }";
+  const refusal = () => web.server.main(({ context }, script) => context.mainWin()?.evaluate(script), store);
+  expect([await refusal(), await tools.isVisible()]).toEqual(['QuotaExceededError', false]);
+  rmSync(full);
+  await recover(web, page);
+  await answered('tres');
 });

@@ -7,7 +7,7 @@ import { held } from '../../../../test/held.ts';
 import { recordOf } from '../../../base/json.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
 import type { WebServer } from '../../../base/main/services.ts';
-import type { WebCommand } from '../../records.ts';
+import type { PageCapture, WebCommand } from '../../records.ts';
 import type { BridgeHost, UploadedDocument } from '../ports.ts';
 import { waits } from '../waits.ts';
 import { createHost } from './gateway-host.ts';
@@ -40,6 +40,7 @@ function setUp(settings: Partial<WebServer> = {}) {
 describe('serving browsers', () => {
   async function start(settings?: Partial<WebServer>) {
     const parts = setUp(settings);
+    parts.window.addStyles.mockReturnValue(new Promise(() => {}));
     const serving = startWebGateway(parts.context, parts.ports);
     parts.window.emit('navigation-start');
     parts.window.emit('load-finished');
@@ -108,6 +109,7 @@ describe('an input', () => {
     });
     const bridge = {
       dispatch: vi.fn<BridgeHost['dispatch']>(async () => ({ revision: 4, editorVersion: 2 })),
+      validate: async () => ({ ok: true }),
       mark: async () => ({ revision: 5 }),
       editorState: async () => ({ node: 'n1', version: 7 }),
       prepareFiles: vi.fn<BridgeHost['prepareFiles']>(async () => {}),
@@ -118,27 +120,52 @@ describe('an input', () => {
 
   const inputOf = (event: string) => ({ event, node: 'n1', data: {}, context: '' }) as unknown as WebCommand;
 
-  test('counts once chats and page are saved, and a mere movement saves nothing', async () => {
+  test('counts once chats and page are saved, with those before it, and a mere movement saves nothing', async () => {
     const { host: served, calls, ports, context } = host();
-    const click = served.dispatch(inputOf('click'), () => {});
+    const free = () => {};
+    expect(await served.dispatch(inputOf('mousedown'), free)).toMatchObject({ state: 'interaction', revision: 4 });
+    await served.dispatch(inputOf('focusin'), free);
+    expect(ports.flush).not.toHaveBeenCalled();
+    const saved = served.save();
     await context.clock.advance(0);
-    expect(await click).toEqual({ state: 'persisted', at: 1, revision: 5, editorVersion: 2 });
-    expect([ports.flush.mock.calls.length, calls[0], calls.at(-1)]).toEqual([
-      1,
-      'api.webBeginEffects',
-      'api.webEndEffects',
-    ]);
+    expect(await saved).toEqual({ state: 'persisted', at: 1, revision: 5 });
+    const [begun, ended] = ['Begin', 'End'].map((name) => calls.filter((call) => call === `api.web${name}Effects`));
+    expect([ports.flush.mock.calls.length, begun?.length, ended?.length]).toEqual([1, 1, 1]);
     calls.length = 0;
-    expect(await served.dispatch(inputOf('scroll'), () => {})).toEqual({ state: 'interaction', revision: 4 });
+    await served.dispatch(inputOf('scroll'), free);
+    expect(await served.save()).toEqual({});
     expect(calls).not.toContain('zuvWebCommit');
   });
 
-  test('fails with the words of the page alone, and leaves the next one free', async () => {
+  test('that cannot be saved tells why, and until that is made up for the next is refused before it acts', async () => {
     const failure = new Error('Error: No se pudo guardar el estado\n    at commit (index.js:1)');
-    const { host: served, calls, context } = host({ 'zuvWebCommit()': failure });
-    const click = served.dispatch(inputOf('click'), () => {}).catch(({ message }) => message);
-    await context.clock.advance(0);
-    expect([await click, calls.at(-1)]).toEqual(['No se pudo guardar el estado', 'api.webEndEffects']);
+    const answers: Record<string, unknown> = { 'zuvWebCommit()': failure };
+    const { host: served, calls, context } = host(answers);
+    const outcome = async (work: Promise<unknown>) => {
+      const told = work.then(
+        () => 'fine',
+        ({ status, message }) => `${status} ${message}`,
+      );
+      await context.clock.advance(0);
+      return told;
+    };
+    const refusal = /^507 No se pudo guardar el estado\. Si el disco/;
+    await served.dispatch(inputOf('click'), () => {});
+    expect(await outcome(served.save())).toMatch(refusal);
+    expect(calls.at(-1)).toBe('api.webEndEffects');
+    expect(await outcome(served.validateTarget(inputOf('click')))).toMatch(refusal);
+    expect(await outcome(served.validateTarget(inputOf('scroll')))).toBe('fine');
+    calls.length = 0;
+    await served.dispatch(inputOf('mousemove'), () => {});
+    expect(await outcome(served.validateTarget(inputOf('click')))).toMatch(refusal);
+    expect(calls.filter((call) => call === 'api.webBeginEffects')).toHaveLength(1);
+    await served.save();
+    delete answers['zuvWebCommit()'];
+    calls.length = 0;
+    for (let input = 0; input < 2; input++) {
+      expect(await outcome(served.validateTarget(inputOf('click')))).toBe('fine');
+    }
+    expect(calls.filter((call) => call === 'zuvWebCommit')).toHaveLength(1);
   });
 
   const file: UploadedDocument = {
@@ -170,6 +197,17 @@ describe('an input', () => {
       editor: { node: 'n1', from: 7, to: 7 },
     });
     expect(await upload(false)).toBe('El adjunto no se pudo entregar');
+  });
+
+  test('right after a menu has opened finds it where the browser has been told that it stands', async () => {
+    const { host: served, window, bridge } = host();
+    let place = 'chat';
+    window.evaluate.mockImplementation(async () => place);
+    bridge.snapshot = vi.fn(async (context) => {
+      place = 'menu';
+      return { context } as PageCapture;
+    });
+    expect(await served.snapshot([])).toMatchObject({ context: sha256Hex('menu') });
   });
 
   test('cannot make the window smaller or larger than the page can be', async () => {

@@ -78,7 +78,6 @@ export async function startWebGateway(context: MainContext, ports: HostPorts): P
   bridge = createBridgeHost(window, fs.readFileSync(join(folders.application, 'web', 'mirror.js'), 'utf8'));
   await bridge.install();
   if (isEnding) throw new Error('Private renderer restarted during gateway setup');
-  await window.addStyles(STILL);
   gateway = createGateway({
     services,
     origin,
@@ -90,6 +89,8 @@ export async function startWebGateway(context: MainContext, ports: HostPorts): P
     logError,
   });
   await listen(gateway, port);
+  // It only spares the server some work, so no browser waits for it.
+  void attemptAsync(() => window.addStyles(STILL));
   console.log(`ZUV web gateway ready on loopback, port ${port}, for ${origin}`);
   return gateway;
 }

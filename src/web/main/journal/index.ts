@@ -7,6 +7,7 @@ import type { Services } from '../../../base/main/services.ts';
 import { createQueue } from '../../../base/queue.ts';
 import { CLIENT_ID, validateCommand, validateOperation } from '../../protocol/commands.ts';
 import type { WebCommand } from '../../records.ts';
+import { CalledOff } from '../gateway/failure.ts';
 import type { InputSteps, Journal } from '../ports.ts';
 import { ensurePrivateFolder } from '../private-folder.ts';
 import { waits } from '../waits.ts';
@@ -65,36 +66,86 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
     return resultOf(row);
   }
 
-  async function perform<Result>(client: string, command: WebCommand, steps: InputSteps<Result>): Promise<Result> {
-    if (!CLIENT_ID.test(client)) throw new Error('invalid client');
-    const { id, seq, event, node } = command;
-    const key = `${client}:${id}`;
-    const text = JSON.stringify(command);
-    const earlier = rows.get(key);
-    if (earlier) return repeated(earlier, text) as Result;
-    if (rows.pending().length > 0) throw new Error('ambiguous earlier command; reconciliation required');
-    if (command.epoch !== journal.epoch) throw new Error('stale epoch');
-    if (seq !== rows.next(client)) throw new Error('sequence gap');
-    await deadline(steps.validate());
+  /** Its late end is waited for before anybody reviews it. */
+  function run<Result>(key: string, effect: () => Promise<Result>): Promise<Result> {
+    live.add(key);
+    const running = Promise.resolve()
+      .then(effect)
+      .finally(() => live.delete(key));
+    return deadline(running);
+  }
 
-    const at = clock.now();
-    const row: Row = { key, client, seq, hash: digest(text), epoch: command.epoch, event, node, status: 'pending', at };
-    settling.add(key);
+  /** The row of an input that may act. Throws when it may not, and nothing has been written down then. */
+  async function admit(client: string, input: WebCommand, validate: () => Promise<unknown>): Promise<Row> {
+    const { id, seq, event, node, epoch } = input;
+    if (epoch !== journal.epoch) throw new Error('stale epoch');
+    if (seq !== rows.next(client)) throw new Error('sequence gap');
+    await deadline(validate());
+    const hash = digest(JSON.stringify(input));
+    return { key: `${client}:${id}`, client, seq, hash, epoch, event, node, status: 'pending', at: clock.now() };
+  }
+
+  const closed = (row: Row): Row => ({
+    ...row,
+    status: 'reviewed',
+    reviewedAt: clock.now(),
+    result: { repeated: false },
+  });
+
+  /**
+   * The row that confirms an input is written together with the one that notes the next, and the last only when all is
+   * saved. So a crash on the way always leaves one that asks the user to look.
+   */
+  async function perform<Result>(client: string, inputs: WebCommand[], steps: InputSteps<Result>): Promise<Result[]> {
+    if (!CLIENT_ID.test(client)) throw new Error('invalid client');
+    const results: Result[] = [];
+    for (const input of inputs) {
+      const earlier = rows.get(`${client}:${input.id}`);
+      if (!earlier) break;
+      results.push(repeated(earlier, JSON.stringify(input)) as Result);
+    }
+    if (results.length > 0) return results;
+    if (rows.pending().length > 0) throw new Error('ambiguous earlier command; reconciliation required');
+    let last: Row | undefined;
+    let calledOff: CalledOff | undefined;
+    const confirmed = () =>
+      last ? [{ ...last, status: 'committed', result: withoutWords(results.at(-1)) } as Row] : [];
     try {
-      await rows.append(row);
-      live.add(key);
-      const effect = Promise.resolve()
-        .then(steps.act)
-        .finally(() => live.delete(key));
-      const result = await deadline(effect);
-      await rows.append({ ...row, status: 'committed', result: withoutWords(result) });
-      answers.set(client, { key, result });
+      for (const input of inputs) {
+        try {
+          const row = await admit(client, input, () => steps.validate(input));
+          settling.add(row.key);
+          await rows.append(...confirmed(), row);
+          last = row;
+        } catch (refusal) {
+          if (!last) throw refusal;
+          break;
+        }
+        try {
+          results.push(await run(last.key, () => steps.act(input)));
+        } catch (failure) {
+          if (!(failure instanceof CalledOff)) throw failure;
+          calledOff = failure;
+          break;
+        }
+      }
+      if (!last) return results;
+      if (steps.save && results.length > 0) {
+        const saved = await run(last.key, steps.save);
+        results.push({ ...results.pop(), ...saved } as Result);
+      }
+      await rows.append(...(calledOff ? [closed(last)] : confirmed()));
+      if (calledOff && results.length === 0) throw calledOff;
+      if (!calledOff) answers.set(client, { key: last.key, result: results.at(-1) });
       void inTurn(rows.tidy);
-      return result;
+      return results;
     } finally {
-      settling.delete(key);
+      for (const { id } of inputs) settling.delete(`${client}:${id}`);
     }
   }
+
+  const performOne = async <Result>(client: string, input: () => WebCommand, steps: InputSteps<Result>) =>
+    (await inTurn(() => perform(client, [input()], steps)))[0] as Result;
 
   async function review(key: string): Promise<void> {
     const row = rows.get(key);
@@ -102,7 +153,7 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
     if (row.status === 'reviewed') return;
     if (row.status === 'committed') throw new Error('command is already committed');
     if (live.has(key)) throw new Error('original effect is still running');
-    const reviewed: Row = { ...row, status: 'reviewed', reviewedAt: clock.now(), result: { repeated: false } };
+    const reviewed = closed(row);
     // First, so that no later start asks once more for what has left the journal by then.
     if (row.event === 'recovery') barriers.settle(reviewed);
     await rows.append(reviewed);
@@ -110,8 +161,9 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
 
   const journal: Journal = {
     epoch,
-    execute: (client, command, steps) => inTurn(() => perform(client, validateCommand(command), steps)),
-    executeOperation: (client, operation, steps) => inTurn(() => perform(client, validateOperation(operation), steps)),
+    execute: (client, command, steps) => performOne(client, () => validateCommand(command), steps),
+    executeOperation: (client, operation, steps) => performOne(client, () => validateOperation(operation), steps),
+    executeAll: (client, commands, steps) => inTurn(() => perform(client, commands.map(validateCommand), steps)),
     reconcile: (key, guard) =>
       inTurn(() => {
         guard();
@@ -126,7 +178,8 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
         .filter(({ key }) => !live.has(key) && !settling.has(key))
         .map(({ key, event = 'unknown', node, at }) => ({ key, event, node, at })),
     status(client, id) {
-      const row = rows.get(`${client}:${id}`);
+      // Of several in one go, one before it may wait for a review.
+      const row = rows.get(`${client}:${id}`) ?? rows.pending().find((one) => one.client === client);
       return row ? { status: row.status, result: resultOf(row), seq: row.seq } : null;
     },
     next: rows.next,

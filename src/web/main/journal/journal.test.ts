@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { manualClock } from '../../../../test/clock.ts';
 import { type FileOperation, systemError, watchedFs } from '../../../../test/faults.ts';
 import { createWorld } from '../../../../test/world.ts';
+import type { WebCommand } from '../../records.ts';
 import { waits } from '../waits.ts';
 import { createJournal } from './index.ts';
 
@@ -75,6 +76,35 @@ test('what failed on the way holds up everybody until the user has looked, and n
   await next.reconcile(row?.key ?? '', () => {});
   await expect(next.execute(CLIENT, command(1), steps())).rejects.toThrow('reviewed command will not repeat');
   expect(await next.execute(CLIENT, command(2), steps())).toBe('done');
+});
+
+test('of several in one go the last waits until all is saved, and those behind a refused one come again', async () => {
+  const { journal, start, folder } = open();
+  const seen: string[] = [];
+  const onDisk = () =>
+    readFileSync(join(folder, 'commands.jsonl'), 'utf8')
+      .split('\n')
+      .flatMap((line) => (line ? `${JSON.parse(line).seq} ${JSON.parse(line).status}` : []));
+  const together = {
+    validate: async ({ node }: WebCommand) => node === 'n3' && fail('stale node')(),
+    act: async ({ seq }: WebCommand) => ({ seq, saved: false }),
+    save: async () => {
+      seen.push(...onDisk());
+      return { saved: true };
+    },
+  };
+  const inputs = [command(1), command(2), command(3, { node: 'n3' }), command(4)];
+  const results = [
+    { seq: 1, saved: false },
+    { seq: 2, saved: true },
+  ];
+  expect(await journal.executeAll(CLIENT, inputs, together)).toEqual(results);
+  expect(await journal.executeAll(CLIENT, inputs, together)).toMatchObject(results);
+  expect(seen).toEqual(['1 pending', '1 committed', '2 pending']);
+  expect([journal.next(CLIENT), journal.hasPending()]).toEqual([3, false]);
+  const unsaved = { ...together, save: async () => fail('disk full')() };
+  await expect(journal.executeAll(CLIENT, [command(3), command(4)], unsaved)).rejects.toThrow('disk full');
+  expect((await start()).reviewPending()).toMatchObject([{ key: `${CLIENT}:${command(4).id}` }]);
 });
 
 test('a refusal in time leaves no trace', async () => {

@@ -69,10 +69,10 @@ export function openRows(
     next: (client: string): number => (sequences.get(client) ?? 0) + 1,
 
     /** On disk when it resolves. When it rejects, nothing has changed. */
-    async append(row: Row): Promise<void> {
+    async append(...added: Row[]): Promise<void> {
       if (isRewriteDue) await compact();
-      await log.append(lineOf(row));
-      take(row);
+      await log.append(added.map(lineOf).join(''));
+      added.forEach(take);
     },
 
     /** A journal that stays long is no reason to refuse an input. */

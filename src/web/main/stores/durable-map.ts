@@ -3,9 +3,8 @@
 import { join } from 'node:path';
 import { isRecord, parseJson, textEntries } from '../../../base/json.ts';
 import { readFileBufStrict } from '../../../base/main/read.ts';
-import type { FileSystem, Services } from '../../../base/main/services.ts';
+import type { Services } from '../../../base/main/services.ts';
 import { applyChange, isStorageChange, lineOfChange, replayLog } from '../../../base/main/storage-log.ts';
-import { PRIVATE, writeFileWhole } from '../../../base/main/write.ts';
 import { createQueue } from '../../../base/queue.ts';
 import { GiB, MiB } from '../../../base/sizes.ts';
 import type { StorageChange } from '../../../base/storage.ts';
@@ -37,14 +36,6 @@ function* piecesOf(entries: Iterable<Entry>): Iterable<string> {
     before = ',';
   }
   yield before === ',' ? '}}' : `${before}}}`;
-}
-
-/** Makes this the whole map, in one file. Nobody may have it open. */
-export function writeState(fs: FileSystem, folder: string, entries: Iterable<Entry>): void {
-  ensurePrivateFolder(fs, folder);
-  const [file, log] = STATE_FILES;
-  writeFileWhole(fs, join(folder, file), [...piecesOf(entries)].join(''), PRIVATE);
-  fs.rmSync(join(folder, log), { force: true });
 }
 
 export function openDurableMap(services: Pick<Services, 'fs' | 'clock' | 'platform'>, folder: string): DurableMap {

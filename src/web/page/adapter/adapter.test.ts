@@ -40,7 +40,8 @@ function page(panels: Panel[], changes: Partial<PagePorts> = {}, storage = memor
   const manager = panelOf();
   const loopAgent = panelOf();
   const hosts = { save: () => true, saveQueue: () => true };
-  const state = { place: 'board', blocked: true, isLoopRunning: false };
+  const state = { place: 'board', blocked: true, isLoopRunning: false, gone: '' };
+  const nameField = element();
   const ports = {
     api: { webSettleEffects: async () => {}, webExecutionBlocked: () => state.blocked },
     storage,
@@ -48,6 +49,7 @@ function page(panels: Panel[], changes: Partial<PagePorts> = {}, storage = memor
     panels: () => [...panels, manager, loopAgent],
     hostOf: (panel: unknown) => ({ ...hosts, mode: panel === manager ? 'manager' : undefined }),
     isOwn: (panel: unknown) => panel === manager || panel === loopAgent,
+    isChatGone: (id: string) => id === state.gone,
     checkpoint: vi.fn(async () => ({ ok: true })),
     drawAttachments(panel: Panel, files: Panel['attachments']) {
       panel.attachments = files;
@@ -58,6 +60,7 @@ function page(panels: Panel[], changes: Partial<PagePorts> = {}, storage = memor
     saveLayout() {},
     stopLoops: () => 2,
     isLoopRunning: () => state.isLoopRunning,
+    sharedFields: () => [[nameField, state.place]],
     place: () => state.place,
     ...changes,
   } as unknown as PagePorts;
@@ -68,6 +71,7 @@ function page(panels: Panel[], changes: Partial<PagePorts> = {}, storage = memor
     storage,
     state,
     manager,
+    nameField,
     ports,
     committed: () => adapter.zuvWebCommit().then(({ state }) => state, String),
   };
@@ -154,6 +158,16 @@ describe('what stands in a composer', () => {
     ]);
   });
 
+  test('goes with its chat, unless that is only out of sight', async () => {
+    const { storage } = page([]);
+    const drafts = (...ids: string[]) => JSON.stringify(Object.fromEntries(ids.map((id) => [`conv:${id}`, {}])));
+    storage.setItem('zuvWebDrafts', drafts('deleted', 'elsewhere'));
+    const { state, committed } = page([], {}, storage);
+    state.gone = 'deleted';
+    await committed();
+    expect(storage.getItem('zuvWebDrafts')).toBe(drafts('elsewhere'));
+  });
+
   test('is not written over when it cannot be read', async () => {
     const storage = memoryStorage();
     storage.setItem('zuvWebDrafts', '[]');
@@ -182,6 +196,15 @@ test('a press on "Enviar" cannot become a stop, nor reach another chat, but a ne
   expect(other).not.toBe(chat);
   state.place = 'a question';
   expect(look()[0]).not.toBe(place);
+});
+
+test('a name that was typed for one board cannot become that of the next', () => {
+  const { zuvWebSemanticContext, state, nameField } = page([]);
+  const look = () => [zuvWebSemanticContext(), nameField.mark()][1];
+  const first = look();
+  expect(look()).toBe(first);
+  state.place = 'another board';
+  expect(look()).not.toBe(first);
 });
 
 test('a stop reaches every chat, and tells how many there are', async () => {

@@ -7,13 +7,14 @@ import type { PagePorts } from './ports.ts';
 
 const KEY = 'zuvWebDrafts';
 const MANAGER = 'zuv';
+const CHAT = 'conv:';
 
 interface Draft {
   text: string;
   attachments: Attachment[];
 }
 
-export function createDrafts({ storage, panels, isOwn, hostOf, drawAttachments }: PagePorts) {
+export function createDrafts({ storage, panels, isOwn, hostOf, isChatGone, drawAttachments }: PagePorts) {
   /** The chat whose draft each panel got last: text typed since is never written over. */
   const restored = new WeakMap<ChatPanel, string>();
   /** What was stored last, of the panels that were there. */
@@ -22,7 +23,7 @@ export function createDrafts({ storage, panels, isOwn, hostOf, drawAttachments }
   /** The loop agent's chat has none. */
   function keyOf(panel: ChatPanel): string | undefined {
     if (isOwn(panel)) return hostOf(panel).mode === 'manager' ? MANAGER : undefined;
-    return panel.convId ? `conv:${panel.convId}` : undefined;
+    return panel.convId ? CHAT + panel.convId : undefined;
   }
 
   const keyed = () =>
@@ -66,12 +67,15 @@ export function createDrafts({ storage, panels, isOwn, hostOf, drawAttachments }
       }
     },
 
-    /** False when page storage refused. The drafts of chats that are not on screen stay. */
+    /** False when page storage refused. The drafts of chats that are not on screen stay as long as those. */
     remember(): boolean {
       const now = keyed().map(([panel, key]) => [key, draftOf(panel)] as const);
       const text = JSON.stringify(now);
       if (text === noted) return true;
       const drafts = read();
+      for (const key of Object.keys(drafts)) {
+        if (key.startsWith(CHAT) && isChatGone(key.slice(CHAT.length))) delete drafts[key];
+      }
       for (const [key, draft] of now) {
         if (draft.text || draft.attachments.length > 0) drafts[key] = draft;
         else delete drafts[key];

@@ -47,6 +47,11 @@ export function createAdapter(ports: PagePorts) {
     }
   }
 
+  /** Nor must the name that was typed for one board become another's. */
+  function markFields(): void {
+    for (const [field, what] of ports.sharedFields()) mark(field, what);
+  }
+
   /** A message on its way from a queue into its chat stands in neither as it should. */
   async function queuesSettle(end: number): Promise<void> {
     while (ports.panels().some(({ _queueCommitting }) => _queueCommitting)) {
@@ -87,6 +92,7 @@ export function createAdapter(ports: PagePorts) {
     zuvWebSemanticContext(): string {
       drafts.restore();
       markPanels();
+      markFields();
       return JSON.stringify(ports.place());
     },
 

@@ -16,6 +16,8 @@ export interface PagePorts {
   hostOf(panel: ChatPanel): ChatHost;
   /** It has no place in the grid, and lives in page storage. */
   isOwn(panel: ChatPanel): boolean;
+  /** It was deleted, and not only missing from what is known so far. */
+  isChatGone(convId: string): boolean;
   /** Saves the chat as it stands, and counts as no activity. */
   checkpoint(panel: ChatPanel): Promise<Answer | undefined>;
   drawAttachments(panel: ChatPanel, attachments: Attachment[]): void;
@@ -28,6 +30,8 @@ export interface PagePorts {
   /** Turns all loops off and ends their passes. Answers how many there are. */
   stopLoops(): number;
   isLoopRunning(): boolean;
+  /** Those that serve for one thing after another, each with what it is for now. */
+  sharedFields(): [field: HTMLElement, what: unknown][];
   /** What is open and could take an input that was meant for something else. Equal states give equal texts. */
   place(): unknown;
 }

@@ -1,16 +1,21 @@
 // The page as records, taken again and again at the price of what has changed.
-import type { ElementRecord, FocusRecord, PageCapture, PageRecord, TextRecord } from '../../records.ts';
+import { SCROLLED_TO_END } from '../../protocol/scrolled.ts';
+import type { ElementRecord, FocusRecord, PageCapture, TextRecord } from '../../records.ts';
 import { followChanges } from './changes.ts';
 import type { Editors } from './editors.ts';
 import { ACTION_KEY, type Identity } from './identity.ts';
 import { createPictures } from './pictures.ts';
 
-/** A record that the server has already. */
-interface Reference {
-  ref: string;
-}
+/** An element as it is told: what is in it goes by ids. */
+type Told = Omit<ElementRecord, 'children'> & { children: string[] };
 
-type ToldRecord = TextRecord | Reference | (Omit<ElementRecord, 'children'> & { children: ToldRecord[] });
+/** Some of the records that are new to the server. All of a large view at once would hold it up. */
+export interface Portion {
+  /** Each comes after those in it. */
+  records: (Told | TextRecord)[];
+  /** So many are still to come. */
+  left: number;
+}
 
 export interface CaptureRequest {
   /** The server holds no record. */
@@ -19,8 +24,8 @@ export interface CaptureRequest {
   have?: unknown[];
 }
 
-export interface CaptureAnswer extends Omit<PageCapture, 'tree'> {
-  root: ToldRecord;
+export interface CaptureAnswer extends Omit<PageCapture, 'tree'>, Portion {
+  root: string;
   /** Ids that mean nothing any more. */
   retired: string[];
 }
@@ -31,15 +36,31 @@ const LIVE_PROPERTIES = ['value', 'checked', 'selectedIndex', 'open'] as const;
 const TOLD = 'button, li';
 const OFFSETS = ['scrollTop', 'scrollLeft'] as const;
 const ROOT_ATTRIBUTES = ['class', 'style', 'dir', 'lang'];
+const PORTION = 1000;
 const SCROLLS = /auto|scroll|hidden|overlay/;
+
+/** An element whose content is captured anew. */
+interface Around {
+  isSeen: boolean;
+  /** The browser tells when that comes into view. */
+  isTold?: boolean;
+}
 
 type Properties = ElementRecord['props'];
 
 export const isPassword = (element: Element) => element instanceof HTMLInputElement && element.type === 'password';
 
+/** By the names of elements: most have none of these. */
+const liveNames = new Map<string, readonly string[]>();
+
 function livePropertiesOf(element: Element): Properties {
+  let names = liveNames.get(element.localName);
+  if (!names) {
+    names = LIVE_PROPERTIES.filter((name) => name in element);
+    liveNames.set(element.localName, names);
+  }
   const props: Properties = {};
-  for (const name of LIVE_PROPERTIES) {
+  for (const name of names) {
     const value: unknown = Reflect.get(element, name);
     const isPlain = typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean';
     if (isPlain && !(name === 'value' && isPassword(element))) props[name] = value;
@@ -59,7 +80,9 @@ const isDrawn = (element: Element) => element.checkVisibility({ contentVisibilit
 function offsetsOf(element: Element): Properties {
   if (!isDrawn(element)) return {};
   const { scrollHeight, clientHeight, scrollWidth, clientWidth, scrollTop, scrollLeft } = element;
-  return scrollHeight > clientHeight || scrollWidth > clientWidth ? { scrollTop, scrollLeft } : {};
+  if (scrollHeight <= clientHeight && scrollWidth <= clientWidth) return {};
+  const isAtEnd = scrollTop > 0 && scrollTop >= scrollHeight - clientHeight - 1;
+  return { scrollTop: isAtEnd ? scrollTop + SCROLLED_TO_END : scrollTop, scrollLeft };
 }
 
 /** JSON cannot write it as it is. */
@@ -69,7 +92,9 @@ const isSkipped = (node: Node) => !(node instanceof Element) || SKIPPED.has(node
 
 export function createCapture(identity: Identity, editors: Editors) {
   const pictures = createPictures();
-  const records = new WeakMap<Node, PageRecord>();
+  /** The last of each node: the server has it, or is about to be told. */
+  let records = new WeakMap<Node, Told | TextRecord>();
+  let untold: (Told | TextRecord)[] = [];
   /** Their properties change without a word, so these are compared. */
   const fields = new Set<Element>();
   const scrollers = new Set<Element>();
@@ -78,9 +103,6 @@ export function createCapture(identity: Identity, editors: Editors) {
   let revision = 0;
   let context = '';
   let seenContext = '';
-  /** What the server has, but for what was told last. */
-  let held = new WeakSet<PageRecord>();
-  let told: PageRecord[] = [];
   let isPlain = true;
 
   const step = () => ++revision;
@@ -90,7 +112,7 @@ export function createCapture(identity: Identity, editors: Editors) {
 
   function compare(watched: Set<Element>, read: (element: Element) => Properties, names: readonly string[]): void {
     for (const element of watched) {
-      const { props } = (records.get(element) ?? {}) as Partial<ElementRecord>;
+      const { props } = (records.get(element) ?? {}) as Partial<Told>;
       const now = read(element);
       if (!element.isConnected) watched.delete(element);
       else if (names.some((name) => !Object.is(props?.[name], now[name]))) changes.mark(element, 'own');
@@ -106,24 +128,33 @@ export function createCapture(identity: Identity, editors: Editors) {
   }
 
   /** Of what waits out of view in a long list, the browser tells when it comes into view. */
-  function noteHidden(element: Element): void {
+  function noteHidden(element: Element, around: Around | undefined): void {
     const { parentElement } = element;
-    if (parentElement && getComputedStyle(parentElement).contentVisibility !== 'auto') hidden.add(element);
+    if (!parentElement) return;
+    const isTold = around?.isTold ?? getComputedStyle(parentElement).contentVisibility === 'auto';
+    if (around) around.isTold = isTold;
+    if (!isTold) hidden.add(element);
   }
 
-  function textRecord(node: Text, binding: string): TextRecord {
+  function keep(node: Node, record: Told | TextRecord): string {
+    records.set(node, record);
+    untold.push(record);
+    if ('props' in record && Object.values(record.props).some(isOdd)) isPlain = false;
+    return record.id;
+  }
+
+  function captureText(node: Text, binding: string): string {
     const id = identity.idOf(node, binding);
     const last = records.get(node) as TextRecord | undefined;
-    if (last?.id === id && last.text === node.data) return last;
-    const record = { id, text: node.data };
-    records.set(node, record);
-    return record;
+    return last?.id === id && last.text === node.data ? id : keep(node, { id, text: node.data });
   }
 
   /** What of an element is its own. */
   function describe(element: Element, id: string, isSeen: boolean): Omit<ElementRecord, 'children'> {
     const attrs: Record<string, string> = {};
-    for (const { name, value } of element.attributes) if (name !== '__proto__') attrs[name] = value;
+    for (const name of element.getAttributeNames()) {
+      if (name !== '__proto__') attrs[name] = element.getAttribute(name) ?? '';
+    }
     pictures.withTokens(element, attrs);
     if (isPassword(element)) delete attrs.value;
     const props = livePropertiesOf(element);
@@ -140,49 +171,44 @@ export function createCapture(identity: Identity, editors: Editors) {
   }
 
   /** Something in it has changed, and with that the content of a rich field. */
-  function renew({ tag, attrs, props }: ElementRecord, element: Element, id: string): Omit<ElementRecord, 'children'> {
+  function renew({ tag, attrs, props }: Told, element: Element, id: string): Omit<ElementRecord, 'children'> {
     const editorVersion = 'editorVersion' in props ? editors.versionOf(element) : null;
     return { id, tag, attrs, props: editorVersion === null ? props : { ...props, editorVersion } };
   }
 
   /** `around`: the binding of what the element is in. `within`: that is captured anew, with all in it, and is drawn. */
-  function capture(element: Element, around: string, within?: { isSeen: boolean }): ElementRecord {
-    const last = records.get(element) as ElementRecord | undefined;
+  function capture(element: Element, around: string, within?: Around): string {
+    const last = records.get(element) as Told | undefined;
     const extent = within || !last ? 'all' : changes.extentOf(element);
-    if (last && !extent) return last;
+    if (last && !extent) return last.id;
     const binding = element.getAttribute(ACTION_KEY) ?? around;
     const id = identity.idOf(element, binding);
     const isSeen = within?.isSeen !== false && extent !== 'inside' && isDrawn(element);
-    if (extent === 'all' && !isSeen && within?.isSeen !== false) noteHidden(element);
+    if (extent === 'all' && !isSeen && within?.isSeen !== false) noteHidden(element, within);
     const inner = extent === 'all' ? { isSeen } : undefined;
-    const children: PageRecord[] = [];
-    for (const child of element.childNodes) {
-      if (child instanceof Text) children.push(textRecord(child, binding));
+    const children: string[] = [];
+    for (let child = element.firstChild; child; child = child.nextSibling) {
+      if (child instanceof Text) children.push(captureText(child, binding));
       else if (!isSkipped(child)) children.push(capture(child as Element, binding, inner));
     }
     const own = last && extent === 'inside' ? renew(last, element, id) : describe(element, id, isSeen);
-    const record = { ...own, children };
-    records.set(element, record);
-    return record;
+    return keep(element, { ...own, children });
   }
 
-  function captureBody(): ElementRecord {
+  function captureBody(): string {
     let isCaptured = false;
     try {
-      const tree = capture(document.body, document.documentElement.getAttribute(ACTION_KEY) ?? '');
+      const root = capture(document.body, document.documentElement.getAttribute(ACTION_KEY) ?? '');
       isCaptured = true;
-      return tree;
+      return root;
     } finally {
       changes.settle(isCaptured);
     }
   }
 
-  function tell(record: PageRecord): ToldRecord {
-    if (held.has(record)) return { ref: record.id };
-    told.push(record);
-    if ('text' in record) return record;
-    if (Object.values(record.props).some(isOdd)) isPlain = false;
-    return { ...record, children: record.children.map(tell) };
+  function more(): Portion {
+    const records = untold.splice(0, PORTION);
+    return { records, left: untold.length };
   }
 
   function focusNow(): FocusRecord | null {
@@ -211,21 +237,23 @@ export function createCapture(identity: Identity, editors: Editors) {
       lookAtHidden();
       compare(fields, livePropertiesOf, LIVE_PROPERTIES);
       compare(scrollers, offsetsOf, OFFSETS);
-      if (full) held = new WeakSet();
-      else for (const record of told) held.add(record);
-      told = [];
+      if (full) records = new WeakMap();
+      untold = [];
       isPlain = true;
-      const tree = captureBody();
+      const root = captureBody();
       return {
         revision,
         context,
         focus: focusNow(),
         inline: pictures.missing(new Set(have)),
         document: { attrs: rootAttributes() },
-        root: tell(tree),
+        root,
         retired: identity.retireGone(),
+        ...more(),
       };
     },
+
+    more,
 
     mark(): number {
       followContext();

@@ -114,6 +114,8 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
   const replaceContent = createEditorContent(identity);
   /** The view in which the press under way began. What it has changed itself, by closing a menu, does not end it. */
   let pressedIn: string | undefined;
+  /** Until its click. */
+  let pressed: Element | undefined;
 
   /** A key for the page as a whole is for what has the focus by now, which the user's browser may not show yet. */
   const isForFocus = ({ node, event }: Input) => KEY_EVENT.test(event) && identity.nodeOf(node) === document.body;
@@ -228,12 +230,21 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
     const shift = { x: clientX - Number(data.clientX ?? 0), y: clientY - Number(data.clientY ?? 0) };
     gestures.beginPress(element, Number(data.pointerId ?? 0), shift);
     pressedIn = context;
+    pressed = element;
+  }
+
+  /** Of some clicks a browser tells nothing else. The page counts on the press: it ends a drag for good, for one. */
+  function pressFirst({ event, data }: Input, element: Element, place: Place | undefined): void {
+    const isPressed = pressed !== undefined && element.contains(pressed);
+    if (event !== 'click' || Number(data.detail ?? 0) === 0 || isPressed) return;
+    for (const type of ['pointerdown', 'pointerup']) element.dispatchEvent(eventOf({ event: type, data }, place));
   }
 
   function end({ event }: Input, isPrevented: boolean): void {
     if (event === 'pointerup' || event === 'pointercancel') gestures.endPress();
     if (event === 'dragend' || (event === 'dragstart' && isPrevented)) gestures.endDrag();
     if (event === 'click' || event === 'keydown') pressedIn = undefined;
+    if (event === 'click') pressed = undefined;
   }
 
   return {
@@ -257,6 +268,7 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
       if (event === 'change') typing.forget(element);
       const place = placeOf(element, data);
       begin(input, element, place);
+      pressFirst(input, element, place);
       const isPrevented = !element.dispatchEvent(eventOf(input, place, gestures.transfer()));
       if (!isPrevented) {
         activate(input, element);

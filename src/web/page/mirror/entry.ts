@@ -14,13 +14,14 @@ function call(bridge: ReturnType<typeof createDomBridge>, name: string, argument
 
 const bridge = createDomBridge();
 
+/** As JSON, which is the quickest way out, unless that would lose something. */
+const asText = (answer: unknown) => (bridge.isPlain() ? JSON.stringify(answer) : answer);
+
 Object.assign(globalThis, {
   __zuvDomBridge: {
     call: (name: string, argument: unknown, context?: string) => call(bridge, name, argument, context),
-    /** As JSON, which is the quickest way out, unless that would lose something. */
-    snapshot(request: object, context: string) {
-      const answer = call(bridge, 'snapshot', request, context);
-      return bridge.isPlain() ? JSON.stringify(answer) : answer;
-    },
+    snapshot: (request: object, context: string) => asText(call(bridge, 'snapshot', request, context)),
+    /** What the last snapshot has left to tell. */
+    more: () => asText(call(bridge, 'more', undefined)),
   },
 });

@@ -28,6 +28,7 @@ export function createDomBridge() {
     snapshot: (request: CaptureRequest) => capture.snapshot(request),
     /** Also tells what has become of the text that the user typed last, once the page has done with his key or click. */
     mark: () => ({ revision: capture.mark(), edited: edited() }),
+    more: capture.more,
     isPlain: capture.isPlain,
     validate: (command: WebCommand) => validate(command),
     dispatch: (command: WebCommand) => dispatch(command),

@@ -68,14 +68,10 @@ function plain(record: PageRecord): unknown {
 }
 
 async function fromScratch(page: Page): Promise<PageRecord> {
-  const answer = await page.evaluate((script) => {
-    const own = Reflect.get(globalThis, '__zuvDomBridge');
-    new Function(script)();
-    const fresh = Reflect.get(globalThis, '__zuvDomBridge');
-    Object.assign(globalThis, { __zuvDomBridge: own });
-    return fresh.snapshot({ full: true }, '');
-  }, source);
-  return JSON.parse(answer).value.root;
+  const evaluate = (script: string) => page.evaluate(script.replace('__zuvDomBridge', 'freshBridge'));
+  const fresh = createBridgeHost({ evaluate }, source);
+  await fresh.install();
+  return (await fresh.snapshot('', [])).tree;
 }
 
 describe('the page as records', () => {
@@ -130,6 +126,23 @@ describe('the page as records', () => {
     expect(bytes).toBe(address);
     expect(JSON.stringify(tree)).not.toMatch(/secret word|var secret|AAAAAAAA/);
     expect((await snapshot('here', [token ?? ''])).inline).toEqual({});
+  });
+
+  test('hold many large pictures a few at a time, so that the text comes first', async () => {
+    const { page, snapshot } = await open();
+    await page.evaluate(() => {
+      for (const letter of 'ABCD') {
+        const picture = document.createElement('img');
+        picture.src = `data:image/png;base64,${letter.repeat(1_600_000)}`;
+        document.body.append(picture);
+      }
+    });
+    const have: string[] = [];
+    for (const count of [2, 2, 0]) {
+      const tokens = Object.keys((await snapshot('here', have)).inline);
+      expect(tokens).toHaveLength(count);
+      have.push(...tokens);
+    }
   });
 
   test('tell only what has changed, and begin anew when much has while nobody looked', async () => {

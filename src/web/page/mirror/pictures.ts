@@ -2,6 +2,7 @@
 const LENGTH_MIN = 8192;
 const LENGTH_MAX = 8_000_000;
 const KEPT_MAX = 64 * 2 ** 20;
+const AT_ONCE = 4 * 2 ** 20;
 
 const PICTURE = /^data:image\/(png|jpeg|webp|gif);base64,[A-Za-z\d+/=]+$/;
 
@@ -52,11 +53,19 @@ export function createPictures() {
       else shown.delete(element);
     },
 
-    /** Of all pictures that the page shows, those that the server lacks. */
+    /** Of all pictures that the page shows, those that the server lacks: as many as it takes at once. */
     missing(have: ReadonlySet<unknown>): Record<string, string> {
       for (const element of shown.keys()) if (!element.isConnected) shown.delete(element);
-      const tokens = [...shown.values()].flat().filter((token) => !have.has(token));
-      return Object.fromEntries(tokens.map((token) => [token, byToken.get(token) ?? '']));
+      const missing: Record<string, string> = {};
+      let length = 0;
+      for (const token of [...shown.values()].flat()) {
+        const address = byToken.get(token) ?? '';
+        if (have.has(token) || token in missing) continue;
+        length += address.length;
+        if (length > AT_ONCE && length > address.length) break;
+        missing[token] = address;
+      }
+      return missing;
     },
   };
 }
