@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { systemClock } from '../src/base/clock.ts';
 import type { AnswerOf, Invokes } from '../src/bridge/channels.ts';
 import type { MergedChats } from '../src/conversations/channels.ts';
 import { type ChatThreads, createConversationStore, type PurgeFilter } from '../src/conversations/main/index.ts';
@@ -111,6 +112,8 @@ export function startStore({ stored, world, web = false, purgeFilter }: StoreOpt
   const context = testContext({ world, modes: { ZUV_WEB_MODE: web }, services: { fs } });
   let elapsed = 0;
   context.clock.monotonic = () => (elapsed += 1000);
+  // There a save waits for others.
+  if (web) context.clock.after = systemClock.after;
   useRoot(context);
   const file = chatFile(context.world);
   if (stored !== undefined) file.put(stored);

@@ -5,7 +5,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { text as readText } from 'node:stream/consumers';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { createQueue } from '../src/base/queue.ts';
 import { createBridgeHost } from '../src/web/main/bridge-host.ts';
@@ -13,7 +13,6 @@ import { createSanitizer } from '../src/web/protocol/sanitizer.ts';
 import type { WebCommand } from '../src/web/records.ts';
 import { bundleForPage } from '../tools/build.ts';
 import { currentKit } from './kit.ts';
-import { createWorld } from './world.ts';
 
 const FIXED_PAGE = `<!doctype html><html lang="es"><body><main id="web-root"></main><script src="/client.js"></script>`;
 const CONTEXT = 'here';
@@ -32,11 +31,6 @@ export const webScripts = () => {
   return scripts;
 };
 
-export async function launchBrowser(): Promise<Browser> {
-  const kit = currentKit();
-  return chromium.launch({ executablePath: kit.chromium, env: { ...createWorld(kit).env, TMPDIR: '/tmp' } });
-}
-
 export interface Mirrored {
   /** What runs on the server. */
   worker: Page;
@@ -44,8 +38,8 @@ export interface Mirrored {
   page: Page;
   /** All inputs that have arrived. */
   inputs: WebCommand[];
-  /** `delay`: ms for each input. */
-  line: { delay: number; isUp: boolean };
+  /** `delay`: ms for each input. `isDeaf`: whatever is asked gets there, and no answer comes back. */
+  line: { delay: number; isUp: boolean; isDeaf: boolean };
 }
 
 export async function openMirrored(browser: Browser, markup: string): Promise<Mirrored> {
@@ -57,7 +51,7 @@ export async function openMirrored(browser: Browser, markup: string): Promise<Mi
   const { sanitizeTree } = createSanitizer(Buffer.from);
   const inTurn = createQueue();
   const inputs: WebCommand[] = [];
-  const line = { delay: 0, isUp: true };
+  const line = { delay: 0, isUp: true, isDeaf: false };
   const receipts = new Map<string, unknown>();
   const streams = new Set<ServerResponse>();
   const control = { epoch: 'one', fence: 'fence', controlVersion: 1 };
@@ -109,7 +103,7 @@ export async function openMirrored(browser: Browser, markup: string): Promise<Mi
       if (path === '/command') await new Promise((done) => setTimeout(done, line.delay));
       const answered = await inTurn(() => answer(path, body));
       // The input has acted, and nobody hears of it.
-      if (!line.isUp) request.socket.destroy();
+      if (line.isDeaf || !line.isUp) request.socket.destroy();
       response.end(JSON.stringify(answered));
     } catch (failure) {
       response.writeHead(409).end(JSON.stringify({ error: (failure as Error).message }));

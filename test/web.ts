@@ -20,7 +20,7 @@ import { createWorld, type World } from './world.ts';
 export const OWNER = { login: 'ana', password: 'una clave larga' };
 
 /** What the proxy does to the next request for a path: nothing reaches the server, or its answer is cut or lost. */
-export type Loss = 'request' | 'answer' | 'half' | 502;
+type Loss = 'request' | 'answer' | 'half' | 502;
 
 export interface Line {
   isUp: boolean;
@@ -207,10 +207,11 @@ export async function prepareServer(world: World, origin: string, port: number):
   };
 }
 
-export function startBrowser(kit: Kit): Promise<Browser> {
+/** One that is somewhere else, with a home of its own. */
+export function startBrowser(kit: Kit = currentKit(), ...switches: string[]): Promise<Browser> {
   return chromium.launch({
     executablePath: kit.chromium,
-    args: ['--ignore-certificate-errors'],
+    args: ['--ignore-certificate-errors', ...switches],
     env: { ...createWorld(kit).env, TMPDIR: '/tmp' },
   });
 }
@@ -229,6 +230,16 @@ export async function openTab(
   return page;
 }
 
+/** Nothing that the user did is on its way any more. */
+export const isSettled = (page: Page) => page.evaluate(() => sessionStorage.getItem('zuv-web-inflight') === null);
+
+/** Resolves once these words stand in the server's first composer, and the tab knows it. */
+export async function arrived({ server }: Pick<Web, 'server'>, page: Page, words: string): Promise<void> {
+  const typed = () =>
+    server.main(({ context }) => context.mainWin()?.evaluate("document.querySelector('.panel textarea').value"));
+  await eventually(`"${words}" on the server`, async () => (await typed()) === words && (await isSettled(page)));
+}
+
 /**
  * As a user does who finds his tab after some trouble: he looks at what it asks, and waits until he may act and nothing
  * of his is on its way any more.
@@ -238,14 +249,11 @@ export async function recover(web: Pick<Web, 'server' | 'restart'>, page: Page):
   const [retry, review, close] = [/autorizar reintentos/, /continuar sin repetir/, /^Cerrar$/].map((name) =>
     tools.getByRole('button', { name }).first(),
   ) as [Locator, Locator, Locator];
-  const isFree = () =>
-    page
-      .locator('#web-root')
-      .evaluate((root) => root.ariaBusy === 'false' && sessionStorage.getItem('zuv-web-inflight') === null);
+  const mayAct = () => page.locator('#web-root').evaluate((root) => root.ariaBusy === 'false');
   let calm = 0;
   await eventually('a tab that may act', async () => {
     const asks = [await review.isVisible(), await retry.isVisible(), await close.isVisible()];
-    calm = !asks.includes(true) && (await isFree()) ? calm + 1 : 0;
+    calm = !asks.includes(true) && (await mayAct()) && (await isSettled(page)) ? calm + 1 : 0;
     if (asks[0]) await review.click({ timeout: 1000 });
     else if (asks[1] && (await retry.isEnabled())) {
       await retry.click();
@@ -263,7 +271,7 @@ export async function startWeb({ env, ...options }: AppOptions = {}): Promise<We
   const { origin, line, lose, fallSilent, stop } = await startProxy(currentKit(), port);
   onTestFinished(stop);
   const given = { ...options, world, env: { ...(await prepareServer(world, origin, port)), ...env } };
-  const browser = await startBrowser(currentKit());
+  const browser = await startBrowser();
   onTestFinished(() => browser.close());
   const web: Web = {
     world,

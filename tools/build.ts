@@ -55,15 +55,9 @@ async function bundle(options: BuildOptions): Promise<void> {
 /** What browsers get from an application that runs on a server. Fonts go by their content, so they are kept for good. */
 async function buildForBrowsers(folder: string): Promise<void> {
   mkdirSync(join(folder, 'fonts'), { recursive: true });
-  const shared = { bundle: true, charset: 'utf8', logLevel: 'warning', format: 'iife' } as const;
+  const entryPoints = { client: 'src/web/client/index.ts' };
   await Promise.all([
-    build({
-      ...shared,
-      entryPoints: { client: 'src/web/client/index.ts' },
-      outdir: folder,
-      target: 'es2022',
-      minify: true,
-    }),
+    bundle({ entryPoints, outdir: folder, format: 'iife', target: 'es2022', minify: true }),
     bundleForPage({ mirror: 'src/web/page/mirror/entry.ts' }, folder),
   ]);
   let styles = joinStyles();

@@ -56,7 +56,7 @@ function makeFolder(path: string, mode?: number): void {
 async function prepare(profile: string, root: string | undefined, login: string, password: string): Promise<string> {
   const pointer = join(profile, 'zuv-root');
   const folder = join(profile, 'web');
-  for (const made of [profile, folder]) makeFolder(made, PRIVATE_FOLDER);
+  makeFolder(folder, PRIVATE_FOLDER);
   fs.chmodSync(folder, PRIVATE_FOLDER);
   if (root) {
     makeFolder(root);

@@ -108,8 +108,11 @@ async function jumpsToFirst({ page }: Running) {
   return times;
 }
 
-/** The turns are real, but most wait for a slot, so the main process sends the progress of all of them itself. */
-export async function setToWork({ page, main }: Running): Promise<void> {
+/**
+ * The turns are real, but most wait for a slot, so the main process sends the progress of all of them itself. It tells
+ * what time it is.
+ */
+export async function setToWork({ page, main }: Pick<Running, 'page' | 'main'>): Promise<void> {
   for (const input of (await page.locator('.panel textarea').all()).slice(0, WORKING)) {
     await input.fill('Sigue');
     await input.press('Enter');
@@ -118,9 +121,9 @@ export async function setToWork({ page, main }: Running): Promise<void> {
   const requests = await page.evaluate(() => window.zuv.chatState.panels.flatMap(({ reqId }) => reqId ?? []));
   await main(
     ({ context }, { requests, every }) => {
-      let step = 0;
+      let tokens = 0;
       for (const reqId of requests) {
-        const progress = () => ({ reqId, label: '', summary: `Reading src/file-${step++}.ts`, tokens: step });
+        const progress = () => ({ reqId, label: '', summary: `Reading ${Date.now()}.ts`, tokens: tokens++ });
         setInterval(() => context.sendToPage('chat:progress', progress()), every).unref();
       }
     },

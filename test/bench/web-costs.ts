@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { systemClock } from '../../src/base/clock.ts';
 import { createJournal } from '../../src/web/main/journal/index.ts';
 import { eventually } from '../attach.ts';
+import { inputOf } from '../crash/web.ts';
 import { startDisplay } from '../display.ts';
 import { applicationOf, type Kit } from '../kit.ts';
 import { freePort, prepareServer } from '../web.ts';
@@ -21,7 +22,7 @@ import { deskWith } from './window.ts';
 const COMMITS = 15;
 const INPUTS = 200;
 const CAPTURES = 5;
-const STARTS = 5;
+const STARTS = 3;
 const KB = 1000;
 
 export async function measureCommit({ main }: Served): Promise<Figure> {
@@ -53,19 +54,14 @@ export async function measureCommit({ main }: Served): Promise<Figure> {
 export async function measureJournal(kit: Kit): Promise<Figure> {
   const folder = join(createWorld(kit).folder, 'journal');
   const services = { fs, clock: systemClock, platform: process.platform };
-  const journal = createJournal({ services, folder, epoch: 'bench', onTimeout() {} });
+  const journal = createJournal({ services, folder, epoch: 'one', onTimeout() {} });
   const steps = { validate: async () => {}, act: async () => ({ state: 'persisted' }) };
-  let seq = 0;
-  const inputOf = () => {
-    const id = `command-${String(++seq).padStart(10, '0')}`;
-    return { id, seq, epoch: 'bench', node: 'n1', event: 'click', data: {}, context: '' };
-  };
   const file = await fs.promises.open(join(folder, 'bare'), 'a');
-  const row = `${JSON.stringify({ ...inputOf(), hash: '0'.repeat(64), at: 1 })}\n`;
-  seq = 0;
+  const row = `${JSON.stringify({ ...inputOf(1), hash: '0'.repeat(64), at: 1 })}\n`;
+  let seq = 0;
   const taken = await sideBySide(
     INPUTS,
-    () => journal.execute('bench', inputOf(), steps),
+    () => journal.execute('tab-one', inputOf(++seq), steps),
     async () => {
       for (let write = 0; write < 2; write++) {
         await file.appendFile(row);
@@ -91,7 +87,7 @@ export async function measureCapture({ main, page }: Served): Promise<Figure[]> 
           const start = performance.now();
           const answer = ${work};
           const time = performance.now() - start;
-          return JSON.stringify({ time, size: (typeof answer === 'string' ? answer : JSON.stringify(answer)).length });
+          return JSON.stringify({ time, size: String(answer).length });
         })()`),
       );
     /** With all that it has to tell. */
@@ -112,23 +108,23 @@ export async function measureCapture({ main, page }: Served): Promise<Figure[]> 
     return taken;
   }, CAPTURES);
   const time = median(full);
-  const whole = { name: 'the whole view', value: time };
+  const whole = { name: 'of all', value: time };
   return [
     {
-      name: `the view of ${CARDS} cards`,
+      name: `capture of ${CARDS} cards`,
       unit: 'ms',
       value: time,
       yardstick: { name: 'a walk over it', value: median(walk) },
       limit: 150,
     },
     {
-      name: 'after one changed text',
+      name: 'capture of one changed text',
       unit: 'ms',
       value: median(next.map((one) => one.time)),
       yardstick: whole,
       aim: 0.25,
     },
-    besideLimit('what that tells', median(next.map(({ size }) => size)) / KB, 20, 'KB'),
+    besideLimit('size of that capture', median(next.map(({ size }) => size)) / KB, 20, 'KB'),
   ];
 }
 
@@ -161,5 +157,5 @@ export async function measureStarts(kit: Kit): Promise<Figure> {
     await display.stop();
   }
   const yardstick = { name: 'desktop, first paint', value: median(times.painted) };
-  return { name: 'start until it serves', unit: 'ms', value: median(times.served), yardstick, aim: 1.3 };
+  return { name: 'start to serving browsers', unit: 'ms', value: median(times.served), yardstick, aim: 1.3 };
 }

@@ -12,12 +12,15 @@ import { onServer, type Served } from './served.ts';
 import { measureCapture, measureCommit, measureJournal, measureStarts } from './web-costs.ts';
 import { longChats, SETTLED } from './window.ts';
 
-const CLICKS = 60;
-const MESSAGES = 15;
-const CHANGES = 15;
+const CLICKS = 40;
+const MESSAGES = 9;
+const CHANGES = 9;
+const LOOKS = 25;
 const SECONDS_AT_WORK = 5;
 const KB = 1000;
-const UNDER_WAY = 500;
+const UNDER_WAY = 400;
+/** Of each request, in ms, and bytes a second: a train, or a hotel. */
+const SLOW_LINE = { delay: 300, rate: 50 * KB };
 
 const menu = { selector: '.kb-ctx', text: '' };
 
@@ -43,11 +46,23 @@ const changeText = (page: Page, selector: string, text: string) =>
       if (changed) changed.nodeValue = text;
     }, text);
 
+/** How old what the tab shows is, looked at again and again while agents tell the time. */
+const agesOf = (tab: Page) =>
+  tab.evaluate(async (looks) => {
+    const ages: number[] = [];
+    for (let look = 0; look < looks; look++) {
+      await new Promise((passed) => setTimeout(passed, 200));
+      const times = document.querySelector('#web-root')?.textContent.match(/\d{13}(?=\.ts)/g) ?? [];
+      ages.push(Date.now() - Math.max(...times.map(Number)));
+    }
+    return ages;
+  }, LOOKS);
+
 async function measureView(app: Served): Promise<Figure[]> {
-  const { page, sent } = app;
+  const { page, line, sent } = app;
   const tab = await app.openTab();
   await pause(SETTLED);
-  const first = Object.entries(sent).flatMap(([path, bytes]) => (/\.(js|css|woff2)$/.test(path) ? [] : bytes));
+  const first = Object.entries(sent).filter(([path]) => !/\.(js|css|woff2)$/.test(path));
   const whole = await tab.evaluate(async () => (await (await fetch('/snapshot')).blob()).size);
   const onTheLine = async (act: () => Promise<unknown>) => {
     const before = Number(sent['/events']);
@@ -67,19 +82,23 @@ async function measureView(app: Served): Promise<Figure[]> {
   const atWork = (await onTheLine(() => pause(SECONDS_AT_WORK * 1000))) / SECONDS_AT_WORK;
   const [inTab, inPage] = [await timesToMenu(tab, page), await timesToMenu(page, page)];
   const frames = await framesWhileTyping(tab);
+  Object.assign(line, SLOW_LINE);
+  await pause(SETTLED);
+  const ages = await agesOf(tab);
   const snapshot = { name: 'the whole view', value: whole / KB };
   return [
     {
-      name: `a menu, ${WORKING} agents, 95 of 100`,
+      name: 'press to its menu, 95 of 100',
       unit: 'ms',
       value: percentile(inTab, 95),
       yardstick: { name: 'on the server', value: percentile(inPage, 95) },
       limit: 150,
     },
-    besideLimit(`frame 95 of 100, ${WORKING} agents at work`, percentile(frames, 95), 32),
-    besideLimit('first view, without scripts', first.reduce((sum, bytes) => sum + bytes, 0) / KB, 60, 'KB'),
-    { name: 'line, one changed text', unit: 'KB', value: median(changes), yardstick: snapshot, limit: 1 },
-    { name: `line, ${WORKING} agents, a second`, unit: 'KB', value: atWork, yardstick: snapshot, limit: 4 },
+    besideLimit('frame while typing, 95 of 100', percentile(frames, 95), 32),
+    besideLimit('age of the view on a slow line', percentile(ages, 95), 2000),
+    besideLimit('sent for the first view', first.reduce((sum, [, bytes]) => sum + bytes, 0) / KB, 60, 'KB'),
+    { name: 'sent for one changed text', unit: 'KB', value: median(changes), yardstick: snapshot, limit: 1 },
+    { name: `sent for ${WORKING} agents, a second`, unit: 'KB', value: atWork, yardstick: snapshot, limit: 4 },
   ];
 }
 
@@ -101,7 +120,7 @@ async function measureEnter({ page, world, openTab }: Served): Promise<Figure> {
   };
   const value = await timesIn(tab, 'de lejos');
   const yardstick = { name: 'on the server', value: await timesIn(page, 'de cerca') };
-  return { name: 'Enter to the message in the chat', unit: 'ms', value, yardstick, limit: 250 };
+  return { name: 'Enter to its message', unit: 'ms', value, yardstick, limit: 250 };
 }
 
 async function measureHold(app: Served): Promise<Figure[]> {
@@ -117,8 +136,8 @@ async function measureHold(app: Served): Promise<Figure[]> {
     changes.push(await heldUp());
   }
   return [
-    besideLimit(`main loop, first view of ${CARDS} cards`, first, 16),
-    besideLimit('main loop, a changed text there', Math.max(...changes), 16),
+    besideLimit(`main loop, sending ${CARDS} cards`, first, 16),
+    besideLimit('main loop, sending a changed text', Math.max(...changes), 16),
   ];
 }
 

@@ -1,8 +1,8 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startApp } from '../../../test/app.ts';
-import { pointAtRoot } from '../../../test/profile.ts';
+import { launchApp, startApp } from '../../../test/app.ts';
+import { errorLog, pointAtRoot } from '../../../test/profile.ts';
 import { createWorld } from '../../../test/world.ts';
 import { lineOfChange } from '../../base/main/storage-log.ts';
 
@@ -27,4 +27,16 @@ test('the first start at the desk after a server tells of a full disk once, and 
   await expect
     .poll(() => app.control.dialogs())
     .toMatchObject([{ message: expect.stringContaining('libera espacio') }]);
+});
+
+test('a server of a later version has left what this desktop cannot read: it says so, and touches nothing', async () => {
+  const world = createWorld();
+  pointAtRoot(world);
+  const folder = join(world.profile, 'web');
+  mkdirSync(folder, { mode: 0o700 });
+  writeFileSync(join(folder, 'durable-state.json'), '{"format":2}');
+  const { exitCode } = await launchApp({ world });
+  expect(await exitCode).toBe(1);
+  expect(errorLog(world)).toEqual([expect.stringMatching(/durable-state/)]);
+  expect(readFileSync(join(folder, 'durable-state.json'), 'utf8')).toBe('{"format":2}');
 });

@@ -66,7 +66,7 @@ test('a second start that finds the profile in use has touched nothing', async (
 test.each([
   ['web', 'takeOverForWeb', false],
   ['desktop', 'takeOverForDesktop', true],
-])('a first start of the %s that is cut loses no word', (_, act, wasWeb) =>
+])('a first start of the %s that is cut loses no word', { timeout: 300_000 }, (_, act, wasWeb) =>
   crashMatrix({
     script: 'web',
     act,

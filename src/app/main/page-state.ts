@@ -2,7 +2,6 @@
 // the other mode has left. The desktop's log, where there is one, is always the newer, so no clock is asked: a server
 // takes it away, and the desktop makes it whole, in one step, from what a server has left.
 import { join } from 'node:path';
-import { attempt } from '../../base/answer.ts';
 import { flushFolder } from '../../base/main/flush.ts';
 import type { Services } from '../../base/main/services.ts';
 import { lineOfChange } from '../../base/main/storage-log.ts';
@@ -63,8 +62,9 @@ export function openPageStorage(
   }
 
   return {
+    /** Throws for what no start may go on without. */
     get isAwaited() {
-      return isWeb || (wasWeb() && attempt(opened)?.isAwaited === true);
+      return isWeb || (wasWeb() && opened().isAwaited === true);
     },
     prepare: () => opened().prepare(),
     read: () => opened().read(),

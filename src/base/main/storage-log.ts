@@ -14,7 +14,7 @@ export function applyChange(items: Map<string, string>, [key, value]: StorageCha
   else items.set(key, value);
 }
 
-export interface LoggedChanges {
+interface LoggedChanges {
   items: Map<string, string>;
   /** Of the whole lines. What follows them was cut as it was written. */
   size: number;

@@ -1,5 +1,6 @@
 // The channels whose answer speaks of the file, not of memory.
 import { type Answer, codeOf, messageOf, type Refusal } from '../../base/answer.ts';
+import { pause } from '../../base/clock.ts';
 import type { ExistsAnswer, ProvenAnswer } from '../channels.ts';
 import { lineKeysOf, linesIn, proofsHold, splitProofs } from '../proof-check.ts';
 import type { SaveProofs } from '../proofs.ts';
@@ -57,7 +58,7 @@ export function createVerified({ context, checkpoints }: StoreParts, writer: Wri
 
   /** The page saves all its chats at once. In one write they prove each other; of two, the second undoes the first's proof. */
   function gathered(): Promise<void> {
-    gathering ??= new Promise<void>((resolve) => setTimeout(resolve, GATHERING)).finally(() => {
+    gathering ??= pause(context.services.clock, GATHERING).finally(() => {
       gathering = undefined;
     });
     return gathering;

@@ -79,9 +79,11 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
 
     async askGate(): Promise<GateAnswer> {
       enter('loopgate');
-      const gate = await still(attemptAsync(() => api.loopGate(loop.gate, loop.folder, reqId)));
+      const gate = await still(
+        attemptAsync(async () => confirmLater(await api.loopGate(loop.gate, loop.folder, reqId))),
+      );
       loop.lastRunAt = clock.now();
-      return gate ? confirmLater(gate) : { fired: false, output: '', error: 'gate error' };
+      return gate ?? { fired: false, output: '', error: 'gate error' };
     },
 
     /** Model, rules and context are the same for all agents of a pass. */

@@ -1,4 +1,4 @@
-import { attempt, messageOf } from '../../base/answer.ts';
+import { attempt, attemptAsync, messageOf } from '../../base/answer.ts';
 import type { LoopParts, LoopPasses } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
 import type { Loop } from '../records.ts';
@@ -41,6 +41,8 @@ export function createPasses(ports: LoopPorts, parts: LoopParts): LoopPasses {
     const ending = await runPhases({ loop, calls, outcome }, manual);
     if (!ending) {
       free(loop);
+      // The user has stopped it himself.
+      void attemptAsync(outcome.confirm);
       return;
     }
     const unsaved = await close(ending);

@@ -12,6 +12,8 @@ interface Execution {
 
 export interface Outcome {
   confirmLater<Answer extends Execution>(answer: Answer): Answer;
+  /** Of all that has answered, so that no later start of the server asks what came of it. */
+  confirm(): Promise<void>;
   /** Web mode: rejects when the pass may not count as done. Elsewhere nobody waits for the disk. */
   saveLoopOutcome(): Promise<void>;
 }
@@ -19,7 +21,16 @@ export interface Outcome {
 export function openOutcome({ api }: LoopPorts, { list }: LoopParts): Outcome {
   const executions: string[] = [];
 
+  async function confirm(): Promise<void> {
+    for (const id of [...executions]) {
+      const confirmed = await attemptAsync(() => api.webExecutionComplete(id));
+      if (!confirmed?.ok) throw new Error(UNCONFIRMED);
+      executions.shift();
+    }
+  }
+
   return {
+    confirm,
     confirmLater(answer) {
       if (answer.webExecutionId) executions.push(answer.webExecutionId);
       return answer;
@@ -29,11 +40,7 @@ export function openOutcome({ api }: LoopPorts, { list }: LoopParts): Outcome {
       const saving = attemptAsync(() => list.saveLoops());
       if (!api.webMode) return;
       if (!(await saving)?.ok) throw new Error(UNSAVED);
-      for (const id of [...executions]) {
-        const confirmed = await attemptAsync(() => api.webExecutionComplete(id));
-        if (!confirmed?.ok) throw new Error(UNCONFIRMED);
-        executions.shift();
-      }
+      await confirm();
     },
   };
 }

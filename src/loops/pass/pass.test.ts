@@ -344,6 +344,27 @@ test.each([
   ]).toEqual([state, lastError, false, way === 'saved']);
 });
 
+test.each([false, true])(
+  'in web mode no later start asks about a pass that was stopped (at its gate: %s)',
+  async (isAtGate) => {
+    const webExecutionId = 'w';
+    const seen: string[] = [];
+    async function webExecutionComplete(id: string) {
+      seen.push(id);
+      return { ok: true } as const;
+    }
+    const { at, gates, loop, list, passing } = await begin(
+      { gate: 'true' },
+      { api: { webMode: true, webExecutionComplete } },
+      !isAtGate,
+    );
+    list.switchLoop(loop, false);
+    await (isAtGate ? gates[0]?.answer({ fired: true, webExecutionId }) : at(0).answer('Hecho', { webExecutionId }));
+    await passing;
+    expect(seen).toEqual([webExecutionId]);
+  },
+);
+
 test('the backstage shows what a pass sends', async () => {
   const chats = { titleOf: () => undefined, messages: () => Promise.reject(new Error()), isAgentWorking: () => false };
   const { at, loop, passes } = await begin({ ctxConv: 'gone', gate: 'true' }, { ports: { chats } });

@@ -8,7 +8,7 @@ import { waits } from './waits.ts';
 
 const SLACK = 2 ** 20;
 
-/** The one in the profile, for the desktop. */
+/** For the desktop: a log with one change a line, rewritten when most of it is out of date. */
 export interface StorageLog extends PageStorage {
   read(): [key: string, value: string][];
   change(change: StorageChange): void;

@@ -49,7 +49,7 @@ export function openWindow({ services, profile, browser, storage }: WindowSurrou
     title,
     bare: !bridge,
     menuBar: plan.menuBar ?? true,
-    awaitsStorage: storage.isAwaited ?? false,
+    awaitsStorage: Boolean(bridge && storage.isAwaited),
   };
   const injections = {
     main: createInjection(bridge?.script ?? '', slot),

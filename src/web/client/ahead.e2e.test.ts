@@ -1,7 +1,8 @@
 // Words for a field that a key has opened, typed before this tab has shown it.
 import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { launchBrowser, openMirrored } from '../../../test/mirrored.ts';
+import { openMirrored } from '../../../test/mirrored.ts';
+import { startBrowser } from '../../../test/web.ts';
 
 /** A key opens a small field, which goes when the focus leaves it. */
 const MARKUP = `<!doctype html><body>
@@ -18,7 +19,7 @@ const MARKUP = `<!doctype html><body>
 
 let browser: Browser;
 beforeAll(async () => {
-  browser = await launchBrowser();
+  browser = await startBrowser();
 });
 afterAll(() => browser.close());
 

@@ -26,29 +26,29 @@ export function createConnection(parts: Parts) {
   let isDoubtful = false;
   /** When it was last looked at. */
   let wasOpen = true;
+  /** What the user has done without control, which the server has to hear of once that is back. */
+  const late = new Map<Element, () => void>();
   /** Of the last state: where the server's focus is. */
   let focus: PageSnapshot['focus'] = null;
 
   /** The server may have moved on by itself: to the next field, along a menu, or to the card that a key has marked. */
   function followFocus(): void {
-    // An older state would take the user back to where he has just come from.
-    if (state.lastRevision < state.revisionFloor) return;
     const element = focus && view.nodes.get(focus.id);
     const isBusy = !parts.queue.isIdle() || parts.edits.all().size > 0 || parts.edits.isComposing();
     if (!focus || !(element instanceof HTMLElement) || isBusy || document.activeElement === element) return;
     const isChoosing = document.activeElement instanceof HTMLOptionElement;
     const isReading = String(getSelection() ?? '') !== '' && !isField(document.activeElement);
     if (isChoosing || !state.isController || isReading || parts.tools.isOpen() || !document.hasFocus()) return;
-    state.isApplying = true;
+    const { start, end } = focus;
     try {
-      element.focus({ preventScroll: true });
-      if (isField(element) && focus.start !== null && !(element instanceof HTMLSelectElement)) {
-        element.setSelectionRange(focus.start, focus.end);
-      }
+      changeView(() => {
+        element.focus({ preventScroll: true });
+        if (isField(element) && start !== null && !(element instanceof HTMLSelectElement)) {
+          element.setSelectionRange(start, end);
+        }
+      });
     } catch {
       // Not every field tells where its caret stands.
-    } finally {
-      state.isApplying = false;
     }
   }
 
@@ -96,6 +96,13 @@ export function createConnection(parts: Parts) {
     followFocus();
   }
 
+  function actLate(): void {
+    if (!state.isController) return;
+    const acts = [...late];
+    late.clear();
+    for (const [element, act] of acts) if (element.isConnected) act();
+  }
+
   function openStream(): void {
     isDoubtful = false;
     wasOpen = true;
@@ -127,7 +134,7 @@ export function createConnection(parts: Parts) {
   }
 
   async function connect(): Promise<void> {
-    let { generation } = state;
+    const { generation } = state;
     const session = await parts.request<Session>('/session');
     checkGeneration(state, generation, CHANGED);
     const snapshot = await parts.request<PageSnapshot>('/snapshot');
@@ -137,11 +144,14 @@ export function createConnection(parts: Parts) {
     apply(snapshot);
     parts.tools.offerDrafts();
     try {
-      generation = await parts.control.take(false);
+      await parts.control.take(false);
     } catch (error) {
-      if (marksOf(error).isStale) throw error;
-      parts.control.lose();
-      parts.tools.notice(textOfFailure(error));
+      if (!state.session) throw error;
+      // What the user decides in the tools meanwhile overtakes it, and he goes on watching.
+      if (!marksOf(error).isStale) {
+        parts.control.lose();
+        parts.tools.notice(textOfFailure(error));
+      }
     }
     openStream();
   }
@@ -150,19 +160,29 @@ export function createConnection(parts: Parts) {
     apply,
     /** What the user did has been answered, so the last state may be how things are now. */
     settled(): void {
+      actLate();
+      // An older state would take the user back to where he has just come from.
       if (!parts.queue.isIdle() || state.lastRevision < state.revisionFloor) return;
       changeView(view.catchUp);
       followFocus();
     },
     isOpen: () => stream !== undefined,
+    /** At once, or when this tab may act again. Of each element only the last counts. */
+    withControl(element: Element, act: () => void): void {
+      late.set(element, act);
+      actLate();
+    },
     /** What has the focus at the server, by its last state. */
     focused: () => focus && view.nodes.get(focus.id),
 
     connect(): Promise<void> {
-      connecting ??= connect().finally(() => {
-        connecting = undefined;
-      });
-      return connecting;
+      const task: Promise<void> =
+        connecting ??
+        connect().finally(() => {
+          if (connecting === task) connecting = undefined;
+        });
+      connecting = task;
+      return task;
     },
     connecting: async () => connecting,
 
@@ -192,9 +212,11 @@ export function createConnection(parts: Parts) {
     teardown(keepsDrafts = false): void {
       if (keepsDrafts) parts.drafts.preserve();
       state.generation++;
+      connecting = undefined;
       stream?.close();
       stream = undefined;
       focus = null;
+      late.clear();
       parts.gestures.forget();
       parts.edits.clear();
       parts.ahead.take();

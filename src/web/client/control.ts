@@ -1,7 +1,7 @@
 // One tab may act. Control goes to the one that the user is in; there is no button for it.
 import type { PageSnapshot } from '../records.ts';
 import type { Parts } from './parts.ts';
-import { checkGeneration, failure, marksOf, type Session } from './state.ts';
+import { checkGeneration, failure, marksOf, type Session, textOfFailure } from './state.ts';
 
 const RENEWAL = 5000;
 /** Also as long as an answer to a renewal is worth waiting for. */
@@ -203,17 +203,17 @@ export function createControl(parts: Parts) {
       parts.tools.notice('Reintento autorizado. El trabajador se reinicia para recuperar las tareas.');
     },
 
+    /** Says how it has ended also when control is back by then: agents take their time. */
     async stopAll(): Promise<void> {
       lose();
       const { generation, client } = state;
       parts.tools.notice('Deteniendo agentes…');
       try {
         const { fence } = await parts.request<{ fence: string }>('/stop', { client });
-        if (state.generation !== generation) return;
-        state.fence = fence;
+        if (state.generation === generation) state.fence = fence;
         parts.tools.notice('Agentes detenidos.');
       } catch (error) {
-        parts.edits.tell(error);
+        parts.tools.notice(textOfFailure(error));
       }
     },
   };

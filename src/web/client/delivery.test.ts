@@ -42,7 +42,7 @@ test.each<[Known, number | undefined, string, boolean]>([
   const { perform, store } = open(receipt);
   const refused = perform(FIRST, () => Promise.reject(failure(text, { status })));
   await expect(refused).rejects.toMatchObject({ message: text, isNotDispatched: isSure });
-  expect(store.get()).toBeUndefined();
+  expect(store.get()).toEqual(receipt ? FIRST : undefined);
 });
 
 test('nothing else leaves while the outcome of an input is open', async () => {

@@ -79,6 +79,8 @@ export function createDelivery(store: ReceiptStore, read: (receipt: Receipt) => 
           const { result } = known.receipt;
           return { ...(result as object), result, next: known.next, recovered: true } as unknown as Answer;
         }
+        // Reviewed already, in another tab. Whoever takes control next has to learn of it too.
+        if (known?.receipt) store.set(receipt);
         const isNotDispatched =
           !known?.receipt && marksOf(error).status === 409 && NOT_BEGUN.includes(String((error as Error).message));
         throw Object.assign(error as Error, { isNotDispatched });

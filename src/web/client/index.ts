@@ -5,6 +5,7 @@ import { createControl } from './control.ts';
 import { createDelivery, type ReceiptAnswer, tabReceipts } from './delivery.ts';
 import { createDrafts } from './drafts.ts';
 import { createEdits } from './edits.ts';
+import { refuseFiles } from './input/files.ts';
 import { forwardKeys } from './input/keys.ts';
 import { forwardPointer } from './input/pointer.ts';
 import { forwardText } from './input/text.ts';
@@ -56,6 +57,7 @@ function start(host: HTMLElement): void {
   parts.gestures = forwardPointer(parts);
   forwardText(parts);
   forwardKeys(parts);
+  refuseFiles(parts);
   parts.control.start();
   host.setAttribute('aria-busy', 'true');
   for (const type of ['focus', 'blur'] as const) window.addEventListener(type, syncVisibility);

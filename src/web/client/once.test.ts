@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { div, startGateway } from '../../../test/web-gateway.ts';
+import { HttpFailure } from '../main/gateway/failure.ts';
+import { UNSAVED } from '../protocol/commands.ts';
 import type { CommandResult, PageSnapshot, WebCommand } from '../records.ts';
 import { createAhead } from './ahead.ts';
 import { createControl } from './control.ts';
@@ -41,12 +43,14 @@ async function open() {
   const { host, page, gateway, signIn, send } = await startGateway();
   const { cookie } = await signIn();
   const chat: string[] = [];
+  const acted: string[] = [];
   let text = '';
   let typed = '';
   const line = { before: async (_url: string) => {}, after: async (_url: string) => {} };
   const composer = () => div(FIELD, { tag: 'textarea', props: { value: text } });
   host.snapshot.mockImplementation(async () => ({ ...page, tree: div('n1', { tag: 'body', children: [composer()] }) }));
   async function act({ event, data }: WebCommand): Promise<CommandResult> {
+    acted.push(event);
     if (event === 'input') {
       typed = String(data.value);
       text = typed;
@@ -76,12 +80,13 @@ async function open() {
   async function openTab() {
     const state = createState();
     const field = new Field();
-    const [told, drafts]: string[][] = [[], []];
+    const told: string[] = [];
+    const drafts: string[] = [];
     let shown: unknown;
     let kept: Receipt | undefined;
     const view = { nodes: new Map([[FIELD, field]]), editing: new Set<string>(), textOf: () => shown };
     const parts = { state, view: view as unknown as View, host: new Field() } as unknown as Parts;
-    parts.request = createRequest(state, () => told?.push('signed out'));
+    parts.request = createRequest(state, () => told.push('signed out'));
     const store = {
       get: () => kept,
       set(next?: Receipt) {
@@ -102,7 +107,10 @@ async function open() {
     }
     Object.assign(parts, {
       connection: { apply, settled: nothing, doubt: nothing, revive: nothing, tellSize: nothing, focused: nothing },
-      tools: { notice: (words: string) => told?.push(words), addDraft: (words: string) => drafts?.push(words) },
+      tools: {
+        notice: (words: string) => words.startsWith('Conectado') || told.push(words),
+        addDraft: (words: string) => drafts.push(words),
+      },
       gestures: { forget: nothing },
     });
     parts.connection.connecting = async () => {};
@@ -145,116 +153,145 @@ async function open() {
     };
   }
 
-  return { chat, host, line, act, dispatch, gateway, openTab, text: () => text };
+  return { chat, acted, host, line, act, dispatch, gateway, openTab, text: () => text };
 }
 
 type Scene = Awaited<ReturnType<typeof open>>;
 type Tab = Awaited<ReturnType<Scene['openTab']>>;
 
-const once = (scene: Scene, at: 'before' | 'after', path: string, what: () => unknown) => {
-  scene.line[at] = async (url) => {
+const FIRST = ['input', 'pointerdown'];
+const LAST = ['keydown', 'contextmenu'];
+
+const fail = (message: string) => () => {
+  throw new Error(message);
+};
+const lose = fail('lost');
+
+function once({ line }: Scene, at: 'before' | 'after', path: string, what: () => unknown): void {
+  line[at] = async (url) => {
     if (url !== path) return;
-    scene.line[at] = async () => {};
+    line[at] = async () => {};
     await what();
   };
-};
-const lose = () => {
-  throw new Error('lost');
-};
-const isOf = (event: string) => (input: WebCommand) => input.event === event;
-
-/** Which of the two inputs fails, and whether it has acted by then. */
-function breakAt(scene: Scene, event: string, hasActed: boolean, message = 'page broke') {
-  scene.host.dispatch.mockImplementation(async (input, guard) => {
-    guard();
-    if (hasActed || !isOf(event)(input)) await scene.act(input);
-    if (!isOf(event)(input)) return { state: 'interaction', revision: 1 };
-    scene.host.dispatch.mockImplementation(async (next) => scene.act(next));
-    throw new Error(message);
-  });
 }
 
-/** In another tab, right before one of the inputs acts. */
-function interrupt(scene: Scene, event: string, what: () => unknown) {
-  scene.host.dispatch.mockImplementation(async (input, guard) => {
-    if (isOf(event)(input)) {
-      scene.host.dispatch.mockImplementation(scene.dispatch);
-      await what();
+/** Right before one of the inputs acts. */
+function disturb({ host, dispatch }: Scene, events: string[], what: (input: WebCommand) => unknown): void {
+  host.dispatch.mockImplementation(async (input, guard) => {
+    if (events.includes(input.event)) {
+      host.dispatch.mockImplementation(dispatch);
+      await what(input);
     }
-    return scene.dispatch(input, guard);
+    return dispatch(input, guard);
   });
 }
 
-test.each<[string, (scene: Scene, tab: Tab, other: Tab) => void]>([
-  ['nothing', () => {}],
-  ['the request is lost', (scene) => once(scene, 'before', '/command', lose)],
-  ['the answer is lost', (scene) => once(scene, 'after', '/command', lose)],
-  [
-    'answer and receipt are lost',
-    (scene) => {
-      once(scene, 'after', '/command', () => {
-        once(scene, 'after', '/receipt', lose);
-        lose();
-      });
-    },
-  ],
-  ['control goes while the answer comes', (scene, tab) => once(scene, 'after', '/command', tab.control.lose)],
-  [
-    'control goes and the answer is lost',
-    (scene, tab) => {
-      once(scene, 'after', '/command', () => {
-        tab.control.lose();
-        lose();
-      });
-    },
-  ],
-  [
-    'it cannot be saved',
-    (scene) => void scene.host.save.mockRejectedValueOnce(Object.assign(new Error('full'), { status: 507 })),
-  ],
-  ['the text fails', (scene) => breakAt(scene, 'input', false)],
-  ['the text fails late', (scene) => breakAt(scene, 'input', true)],
-  ['the text fails as if its view had changed', (scene) => breakAt(scene, 'input', false, 'stale node')],
-  ['the key fails', (scene) => breakAt(scene, 'keydown', false)],
-  ['the key fails late', (scene) => breakAt(scene, 'keydown', true)],
-  ['the key fails as if its view had changed', (scene) => breakAt(scene, 'keydown', false, 'stale node')],
-  ['control is taken before the text acts', (scene, _, other) => interrupt(scene, 'input', other.takeOver)],
-  ['control is taken before the key acts', (scene, _, other) => interrupt(scene, 'keydown', other.takeOver)],
-  [
-    'another tab sends the words',
-    (scene, _, other) =>
-      interrupt(scene, 'keydown', async () => {
-        await other.takeOver();
-        void other.press();
-      }),
-  ],
-  [
-    'the key is refused',
-    (scene) => {
-      scene.host.validateTarget.mockImplementation(async (input) => {
-        if (input.event === 'keydown') {
-          scene.host.validateTarget.mockImplementation(async () => {});
-          throw new Error('stale node');
-        }
-      });
-    },
-  ],
-])('a text and the key that sends it act once: %s', async (_, spoil) => {
+type Trouble = (scene: Scene, tab: Tab, other: Tab) => unknown;
+
+const troubles: Record<string, Trouble> = {
+  'nothing is wrong': () => {},
+  'the request is lost': (scene) => once(scene, 'before', '/command', lose),
+  'the answer is lost': (scene) => once(scene, 'after', '/command', lose),
+  'the answer is lost with the line': (scene) =>
+    once(scene, 'after', '/command', () => {
+      once(scene, 'after', '/receipt', lose);
+      lose();
+    }),
+  'control goes before the answer comes': (scene, { control }) => once(scene, 'after', '/command', control.lose),
+  'control goes, and the answer is lost': (scene, { control }) =>
+    once(scene, 'after', '/command', () => {
+      control.lose();
+      lose();
+    }),
+  'it cannot be saved': ({ host }) => host.save.mockRejectedValueOnce(new HttpFailure(UNSAVED, 'full')),
+  'it cannot be saved, and another tab looks at it first': (scene, _, other) => {
+    scene.host.save.mockRejectedValueOnce(new HttpFailure(UNSAVED, 'full'));
+    once(scene, 'after', '/command', other.comeBack);
+  },
+  'the first one is refused': ({ host }) => host.validateTarget.mockRejectedValueOnce(new Error('stale node')),
+  'the last one is refused': ({ host }) =>
+    host.validateTarget.mockImplementation(async ({ event }) => {
+      if (!LAST.includes(event)) return;
+      host.validateTarget.mockImplementation(async () => {});
+      throw new Error('stale node');
+    }),
+  'the first one fails': (scene) => disturb(scene, FIRST, fail('stale node')),
+  'the last one fails': (scene) => disturb(scene, LAST, fail('stale node')),
+  'the first one fails after it has acted': (scene) =>
+    disturb(scene, FIRST, (input) => scene.act(input).then(fail('page broke'))),
+  'the last one fails after it has acted': (scene) =>
+    disturb(scene, LAST, (input) => scene.act(input).then(fail('page broke'))),
+  'another tab takes control before the first one acts': (scene, _, other) => disturb(scene, FIRST, other.takeOver),
+  'another tab takes control before the last one acts': (scene, _, other) => disturb(scene, LAST, other.takeOver),
+  'another tab sends the words': (scene, _, other) =>
+    disturb(scene, LAST, async () => {
+      await other.takeOver();
+      void other.press();
+    }),
+};
+
+async function begin(trouble: Trouble) {
   const scene = await open();
   const other = await scene.openTab();
   const tab = await scene.openTab();
   tab.type('uno');
   await tab.press();
-  tab.told?.splice(0);
-  spoil(scene, tab, other);
+  tab.told.length = 0;
+  trouble(scene, tab, other);
+  return { scene, tab };
+}
+
+test.each(Object.entries(troubles))('a text and the key that sends it: %s', async (name, trouble) => {
+  const { scene, tab } = await begin(trouble);
   tab.type('dos');
   await tab.press();
   await tab.comeBack();
-  const seen = JSON.stringify([scene.chat, scene.text(), tab.field.value, tab.told, tab.drafts]);
   expect(tab.field.value).toBe(scene.text());
+  const isLeft = scene.chat.length === 1;
+  if (isLeft) expect(tab.told).not.toEqual([]);
+  expect([tab.field.value, ...tab.drafts]).toEqual(
+    name === 'the first one is refused' ? ['', 'dos'] : [isLeft ? 'dos' : ''],
+  );
   if (tab.field.value) await tab.press();
   tab.type('tres');
   await tab.press();
-  console.log(_, seen);
-  expect([scene.chat, scene.text(), tab.field.value, tab.drafts], seen).toEqual([['uno', 'dos', 'tres'], '', '', []]);
+  expect([scene.chat, scene.text(), tab.field.value]).toEqual([
+    ['uno', ...(tab.drafts.length > 0 ? [] : ['dos']), 'tres'],
+    '',
+    '',
+  ]);
+});
+
+test('words typed while nobody knows what became of the last ones are a message of their own', async () => {
+  const { scene, tab } = await begin(troubles['it cannot be saved'] as Trouble);
+  tab.type('dos');
+  await tab.press();
+  tab.type(' y tres');
+  await tab.comeBack();
+  expect([scene.chat, scene.text(), tab.field.value, tab.drafts]).toEqual([['uno', 'dos'], ' y tres', ' y tres', []]);
+});
+
+test.each(Object.entries(troubles))('a right click: %s', async (_, trouble) => {
+  const { scene, tab } = await begin(trouble);
+  scene.acted.length = 0;
+  const press = ['pointerdown', 'mousedown', 'contextmenu'];
+  await Promise.allSettled(press.map((event) => tab.queue.enqueue(tab.field as never, event)));
+  await tab.comeBack();
+  const acted = scene.acted.filter((event) => press.includes(event));
+  expect(acted).toEqual(press.filter((event) => acted.includes(event)));
+  if (!acted.includes('contextmenu')) expect(tab.told).not.toEqual([]);
+});
+
+test.each([
+  ['have ended', 'Agentes detenidos.', { stopped: 1 }],
+  ['could not be stopped', 'Error interno', new Error('page broke')],
+])('"Detener todo" says that the agents %s, also when control is back by then', async (_, words, outcome) => {
+  const { scene, tab } = await begin(() => {});
+  scene.host.stop.mockImplementation(async () => {
+    await tab.control.ensure(true);
+    if (outcome instanceof Error) throw outcome;
+    return outcome;
+  });
+  await tab.control.stopAll();
+  expect(tab.told.at(-1)).toBe(words);
 });

@@ -285,7 +285,7 @@ export function createQueue(parts: Parts) {
       });
     },
 
-    /** What has become of the inputs that were on their way when control was lost. The view shows the fields as they are. */
+    /** What has become of what was on its way when control was lost. The view has the server's fields as they are. */
     learn(receipt: ReceiptAnswer['receipt'] = null): void {
       const { edited } = (receipt?.result ?? {}) as Partial<CommandResult>;
       if (edited) cutSent(edited);

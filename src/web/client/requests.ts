@@ -44,7 +44,7 @@ export async function fetchJSON<Answer>(url: string, options: Options = {}, limi
   }
 }
 
-export interface Terms {
+interface Terms {
   limit?: number;
   /** A word on leaving has to outlive the page. */
   keepalive?: boolean;

@@ -1,6 +1,7 @@
 // What the mirrored page cannot show: how the connection stands, what needs a decision, and text that was saved. F10
 // opens it.
 import type { InterruptedExecution, PageSnapshot, UnconfirmedInput } from '../records.ts';
+import { isEditable } from './edits.ts';
 import { button, make } from './elements.ts';
 import type { Parts } from './parts.ts';
 
@@ -22,7 +23,7 @@ export function createTools(parts: Parts, signOut: () => void) {
   const drafts = make('details', { hidden: true }, make('summary', { textContent: 'Borradores recuperados' }));
   const stop = button('Detener todo', () => parts.control.stopAll());
   const leave = button('Salir', signOut);
-  const dialog = make('dialog', { id: 'web-tools', className: 'web-native-dialog', hidden: true });
+  const dialog = make('dialog', { id: 'web-tools', className: 'web-native-dialog', hidden: true, tabIndex: -1 });
   dialog.append(
     button('Cerrar', () => dialog.close()),
     status,
@@ -31,6 +32,15 @@ export function createTools(parts: Parts, signOut: () => void) {
     drafts,
     leave,
   );
+  // The field that had the focus gets it back, but no caret, and would take no letter.
+  dialog.addEventListener('close', () => {
+    const field = document.activeElement;
+    if (!isEditable(field)) return;
+    state.isApplying = true;
+    field.blur();
+    field.focus({ preventScroll: true });
+    state.isApplying = false;
+  });
   const toast = make('div', { id: 'web-notice', role: 'alert', hidden: true });
   // For whoever has no F10.
   const opener = Object.assign(button('⋯', show), { id: 'web-tools-open', ariaLabel: 'Herramientas', hidden: true });
@@ -52,7 +62,10 @@ export function createTools(parts: Parts, signOut: () => void) {
   }
 
   function show(): void {
-    if (state.session && !dialog.open) dialog.showModal();
+    if (!state.session || dialog.open) return;
+    dialog.showModal();
+    // Whoever is writing as it opens would press its first button with the next space.
+    dialog.focus();
   }
 
   /** Pressed twice, it would overtake itself. */

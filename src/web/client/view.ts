@@ -110,18 +110,27 @@ export function createView(host: Element, afterBody: () => void = () => {}): Vie
     return names.length === Object.keys(other).length && names.every((name) => one[name] === other[name]);
   };
 
+  /** Before others take its place: whatever moves loses the caret that is in it. */
+  function removeGone(element: Element, children: readonly PageRecord[]): void {
+    const ids = new Set(children.map(({ id }) => id));
+    for (const child of [...element.childNodes]) if (!ids.has(shown.get(child)?.id ?? '')) child.remove();
+  }
+
   function syncChildren(element: Element, children: readonly PageRecord[]): void {
-    let cursor = element.firstChild;
+    let last: Node | undefined;
+    const next = () => (last ? last.nextSibling : element.firstChild);
     for (const record of children) {
       const node = patch(record);
-      if (node !== cursor) element.insertBefore(node, cursor);
-      cursor = node.nextSibling;
+      // Asked only now: what was next may have moved into it.
+      if (node !== next()) removeGone(element, children);
+      if (node !== next()) {
+        // Where the page has turned the two inside out.
+        if (node.contains(element)) element.remove();
+        element.insertBefore(node, next());
+      }
+      last = node;
     }
-    while (cursor) {
-      const next = cursor.nextSibling;
-      cursor.remove();
-      cursor = next;
-    }
+    for (let extra = next(); extra; extra = next()) extra.remove();
   }
 
   function patch(record: PageRecord): Node {

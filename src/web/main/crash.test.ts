@@ -1,7 +1,7 @@
 import * as fs from 'node:fs';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { manualClock } from '../../../test/clock.ts';
 import { inputOf } from '../../../test/crash/web.ts';
 import { crashMatrix } from '../../../test/crash.ts';
@@ -9,6 +9,9 @@ import { lineOfChange } from '../../base/main/storage-log.ts';
 import { createJournal } from './journal/index.ts';
 import { openDurableMap } from './stores/durable-map.ts';
 import { createExecutions } from './stores/executions.ts';
+
+// Each test starts a process for every file operation of its act.
+vi.setConfig({ testTimeout: 300_000 });
 
 const services = { fs, clock: manualClock(), platform: process.platform };
 

@@ -106,6 +106,7 @@ export interface StoredInput {
 /** An input in hand: its checks, which leave no trace when they fail, and what it does. */
 export interface InputSteps<Result> {
   validate(input: WebCommand): Promise<unknown>;
+  /** A `CalledOff` says that it has not begun. Whatever else it throws is for the user to look into. */
   act(input: WebCommand): Promise<Result>;
   /** Comes once, after the last of several, and adds to its result. */
   save?(): Promise<Partial<Result>>;
@@ -149,7 +150,7 @@ export interface BridgeHost {
   cancelGestures(): Promise<unknown>;
 }
 
-export interface DispatchResult extends Pick<CommandResult, 'revision' | 'editorVersion' | 'prevented'> {
+interface DispatchResult extends Pick<CommandResult, 'revision' | 'editorVersion' | 'prevented'> {
   dispatched?: true;
   /** The release of a key for a view that is gone. */
   released?: true;

@@ -21,6 +21,8 @@ test('what the other person says comes below, and disturbs neither reading, nor 
   await load(0, 'a', talk(...Array.from({ length: 100 }, (_, at) => `m${at}`)));
   await inside.evaluate(({ chat, conversations }, msg) => {
     const panel = conversations.chatState.panels[0] as ChatPanel;
+    // So that it goes on waiting.
+    panel._userStopped = 1;
     panel.queue.push({ msg, el: null });
     conversations.drawQueue(panel);
     Object.assign(window, { historyBefore: panel.history });

@@ -63,11 +63,11 @@ function isTyping(event: KeyboardEvent, field: HTMLElement): boolean {
 }
 
 /**
- * To load the page anew, or to copy what is selected: the browser's own in any place. For a menu by key it tells of a
- * right click.
+ * To load the page anew, to fill the screen, or to copy what is selected: the browser's own in any place. For a menu by
+ * key it tells of a right click.
  */
 function isBrowsers({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
-  if (['F5', 'F10', 'ContextMenu'].includes(key)) return true;
+  if (['F5', 'F10', 'F11', 'ContextMenu'].includes(key)) return true;
   if (!ctrlKey && !metaKey) return false;
   const letter = key.toLowerCase();
   return letter === 'r' || (letter === 'c' && !shiftKey && String(getSelection() ?? '') !== '');
@@ -154,6 +154,9 @@ export function forwardKeys(parts: Parts): void {
     if (key === 'Tab' && (shiftKey || element.id !== 'kbAgentSearch')) return;
     // The browser presses it, and the click opens it here.
     if (key === 'Enter' && element.matches('a[href]')) return;
+    // Here the click takes control first.
+    const isText = state.isController || !parts.ahead.isEmpty();
+    if (key === ' ' && !isText && element.matches('button, summary')) return;
     event.preventDefault();
     // A key that is held moves along, no faster than the server follows. It does nothing twice.
     if (event.repeat && !(/^(Arrow|Page)/.test(key) && queue.isIdle())) return;

@@ -19,7 +19,7 @@ export function windowSize(): { width: number; height: number } {
 }
 
 export function forwardSizes(parts: Parts): void {
-  const { state, host, queue, view } = parts;
+  const { host, queue, view } = parts;
 
   host.addEventListener(
     'scroll',
@@ -27,11 +27,12 @@ export function forwardSizes(parts: Parts): void {
       const element = targetOf(event, host);
       // A field scrolls with its caret.
       const move = element && !isEditable(element) ? view.scrolling.byUser(element) : undefined;
-      // Without control the place stays the user's until he scrolls again.
-      if (!element || !move || !state.isController) return;
+      if (!element || !move) return;
       const { release, ...place } = move;
-      const sent = queue.enqueue(element, 'scroll', place, ANYWHERE).catch(() => {});
-      sent.then(() => setTimeout(release, SCROLL_REST));
+      parts.connection.withControl(element, () => {
+        const sent = queue.enqueue(element, 'scroll', place, ANYWHERE).catch(() => {});
+        sent.then(() => setTimeout(release, SCROLL_REST));
+      });
     },
     true,
   );

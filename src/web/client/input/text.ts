@@ -39,9 +39,15 @@ export function forwardText(parts: Parts): void {
 
   on('change', (event) => {
     const element = targetOf(event, host);
-    if (state.isApplying || !element || !state.isController) return;
-    edits.flush(idOf(element)).catch(ignore);
-    queue.enqueue(element, 'change', () => inputData(element), ANYWHERE).catch(edits.tell);
+    if (state.isApplying || !element) return;
+    const id = idOf(element);
+    const edit = edits.all().get(id);
+    parts.connection.withControl(element, () => {
+      // By then he may be writing there again, or another tab has.
+      if (edits.all().get(id) !== edit) return;
+      edits.flush(id).catch(ignore);
+      queue.enqueue(element, 'change', () => inputData(element), ANYWHERE).catch(edits.tell);
+    });
   });
 
   on('focusin', (event) => {

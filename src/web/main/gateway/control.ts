@@ -72,8 +72,11 @@ export function createControl({ services: { clock }, host }: GatewayOptions, ses
     },
 
     async claim({ token, client }: Tab, { renew, activate }: { renew: boolean; activate: boolean }): Promise<void> {
+      const wasHolder = holds(token, client);
+      // A tab that asks anew has forgotten the press that it had under way.
+      if (wasHolder && !renew) await host.cancelGestures();
       const isHolder = holds(token, client);
-      if (renew && !isHolder) refuse(409, 'El control terminó');
+      if (!isHolder && (wasHolder || renew)) refuse(409, 'El control terminó');
       const isTaken = holder !== undefined && holder.until > clock.monotonic() && !isHolder;
       if (isTaken && !activate) refuse(409, 'Otra pestaña tiene el control');
       if (!isHolder) {

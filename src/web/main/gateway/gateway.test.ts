@@ -5,6 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import { pathToFileURL } from 'node:url';
 import { brotliDecompressSync } from 'node:zlib';
 import { describe, expect, test } from 'vitest';
+import { systemError } from '../../../../test/faults.ts';
 import { put } from '../../../../test/files.ts';
 import { held } from '../../../../test/held.ts';
 import { div, ORIGIN, startGateway } from '../../../../test/web-gateway.ts';
@@ -149,11 +150,47 @@ describe('control', () => {
     await tab.control();
     clock.setNow(clock.now() + HOUR);
     await clock.advance(waits.lease - 1);
+    host.cancelGestures.mockClear();
     expect((await tab.control({ renew: true })).status).toBe(200);
+    expect(host.cancelGestures).not.toHaveBeenCalled();
+    expect((await tab.control()).status).toBe(200);
+    expect(host.cancelGestures).toHaveBeenCalledOnce();
     host.cancelGestures.mockClear();
     await clock.advance(waits.lease + waits.heartbeat);
     expect(host.cancelGestures).toHaveBeenCalledOnce();
     expect((await tab.control({ renew: true })).json).toEqual({ error: 'El control terminó' });
+  });
+
+  test('asked for before all was stopped is not given afterwards', async () => {
+    const { openTab, host } = await startGateway();
+    const tab = await openTab();
+    await tab.control();
+    const ending = held<void>();
+    host.cancelGestures.mockClear().mockReturnValueOnce(ending.promise);
+    const asked = tab.control();
+    await expect.poll(() => host.cancelGestures.mock.calls.length).toBe(1);
+    await tab.post('/stop');
+    ending.end();
+    expect((await asked).json).toEqual({ error: 'El control terminó' });
+    expect((await tab.get('/session')).json.controller).toBeNull();
+  });
+
+  test('ends with the server: what waits behind the last input reaches no page that is closing', async () => {
+    const { openTab, host, gateway } = await startGateway();
+    const [one, two] = [await openTab('tab-number-one'), await openTab('tab-number-two')];
+    await one.control();
+    const acting = held<CommandResult>();
+    host.dispatch.mockReturnValueOnce(acting.promise);
+    const last = one.act().catch(() => {});
+    await expect.poll(() => host.dispatch.mock.calls.length).toBe(1);
+    await two.control({ activate: true });
+    const closed = gateway.journal.observe(gateway.close);
+    const late = two.act().catch(() => {});
+    await two.get('/session');
+    acting.end({ state: 'persisted', revision: 2 });
+    await Promise.all([last, closed, late]);
+    await gateway.journal.observe(() => {});
+    expect([host.dispatch.mock.calls.length, gateway.journal.hasPending()]).toEqual([1, false]);
   });
 
   test("is nobody's after the epoch has changed, and inputs of the earlier one act no more", async () => {
@@ -260,8 +297,10 @@ test('interrupted tasks go on only when all of them are named, and then the serv
   expect((await retry(['a'])).json).toEqual({ error: 'La lista de intentos pendientes cambió' });
   host.prepareRecovery.mockRejectedValueOnce(new HttpFailure(409, 'Espera'));
   expect((await retry(['b', 'a'])).json).toEqual({ error: 'Espera' });
+  host.authorizeRecovery.mockRejectedValueOnce(systemError('ENOSPC'));
+  expect((await retry(['b', 'a'])).json.error).toContain('no puede escribir en su disco');
   expect((await retry(['b', 'a'])).json).toEqual({ ok: true, restarting: true });
-  expect(host.authorizeRecovery.mock.calls).toEqual([[['b', 'a']]]);
+  expect(host.authorizeRecovery).toHaveBeenLastCalledWith(['b', 'a']);
   expect((await tab.get('/session')).json).toEqual({ error: 'El trabajador se está reiniciando' });
 });
 

@@ -78,10 +78,10 @@ export function createImages() {
     return true;
   }
 
-  /** Beside all that the view shows. */
-  function fits(bytes: number): boolean {
+  /** For one more picture, beside all that the view shows. */
+  function room(): number {
     const shown = [...images.values()].filter((image) => image.view === view);
-    return shown.length < IMAGES_MAX && shown.reduce((sum, image) => sum + image.bytes.length, bytes) <= BYTES_MAX;
+    return shown.length < IMAGES_MAX ? shown.reduce((left, { bytes }) => left - bytes.length, BYTES_MAX) : -1;
   }
 
   /** Of a picture that the page has sent before. */
@@ -105,7 +105,8 @@ export function createImages() {
   return {
     /** The tokens of those that the page need not send. */
     held(): string[] {
-      for (const [key, bytes] of refused) if (fits(bytes)) refused.delete(key);
+      const free = refused.size > 0 ? room() : 0;
+      for (const [key, bytes] of refused) if (bytes <= free) refused.delete(key);
       return [...ids.keys(), ...refused.keys()].filter((key) => TOKEN.test(key));
     },
 

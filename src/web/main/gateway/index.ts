@@ -187,6 +187,8 @@ export function createGateway(options: GatewayOptions): Gateway {
     close() {
       stopLooking();
       stopBeating();
+      // What still waits in the journal must not reach a page that is closing.
+      control.dropAll();
       images.clear();
       streams.close();
       server.close();

@@ -102,7 +102,7 @@ export function createRecovery({ host, journal, control, epoch }: Parts) {
         check();
         await host.prepareRecovery();
         check();
-        await host.authorizeRecovery(ids);
+        await host.authorizeRecovery(ids).catch(asConflict);
         control.restart();
         host.restartRecovery();
       });

@@ -12,7 +12,7 @@ import type { GatewayOptions } from '../ports.ts';
 import { ensurePrivateFolder } from '../private-folder.ts';
 import { waits } from '../waits.ts';
 
-export interface SessionRow {
+interface SessionRow {
   uid: string;
   /** The digest of `csrfValue`. */
   csrf: string;
@@ -67,25 +67,28 @@ export function createSessions({ services: { fs, clock }, ownerUid, logError }: 
   return {
     get,
 
-    create(uid: string) {
-      if (uid !== ownerUid) throw new Error('wrong owner');
+    create() {
       const [token, csrf, created] = [randomToken(), randomToken(), clock.now()];
       const expires = created + waits.session;
       const lasting = Object.entries(rows).filter(([, row]) => row.expires > created);
-      const row = { uid, csrf: sha256Hex(csrf), csrfValue: csrf, created, expires };
+      const row = { uid: ownerUid, csrf: sha256Hex(csrf), csrfValue: csrf, created, expires };
       save({ ...Object.fromEntries(lasting), [sha256Hex(token)]: row });
-      return { token, csrf, expires };
+      return { token, csrf };
     },
 
     /** Whether a request of this session comes from the application's own page. */
     isOwnRequest: (row: SessionRow, csrf: unknown): boolean =>
       typeof csrf === 'string' && timingSafeEqual(Buffer.from(sha256Hex(csrf)), Buffer.from(row.csrf)),
 
-    /** Whoever leaves is out, also on a full disk: the next sign-in writes it down then. */
+    /** Whoever leaves is out, also when the disk is full. Then a restart has everybody sign in again. */
     revoke(token: string): void {
       const { [sha256Hex(token)]: _, ...others } = rows;
       rows = others;
-      attempt(() => save(others));
+      try {
+        save(others);
+      } catch {
+        attempt(() => fs.rmSync(file, { force: true }));
+      }
     },
   };
 }

@@ -37,7 +37,7 @@ export function createSignIn({ services: { clock }, ownerUid, host, logError }: 
 
   function openSession() {
     try {
-      return sessions.create(ownerUid);
+      return sessions.create();
     } catch (failure) {
       logError(`session not saved: ${messageOf(failure)}`);
       return refuse(500, 'El servidor no puede guardar tu sesión. Puede que su disco esté lleno.');

@@ -4,7 +4,7 @@ import { attemptAsync } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import type { CommandResult, PageCapture, WebCommand } from '../../records.ts';
-import { HttpFailure } from '../gateway/failure.ts';
+import { CalledOff, HttpFailure } from '../gateway/failure.ts';
 import { createAuthenticator, OWNER_FILE } from '../owner.ts';
 import type { BridgeHost, GatewayHost, Guard } from '../ports.ts';
 import type { Executions } from '../stores/executions.ts';
@@ -54,6 +54,7 @@ export function createHost(context: MainContext, parts: Parts): GatewayHost {
   let unsaved: { isChange: boolean } | undefined;
 
   async function dispatch(command: WebCommand, guard: Guard): Promise<CommandResult> {
+    const earlier = unsaved;
     try {
       const [place] = await Promise.all([page.place(), unsaved ?? page.beginEffects()]);
       unsaved ??= { isChange: false };
@@ -61,7 +62,8 @@ export function createHost(context: MainContext, parts: Parts): GatewayHost {
       unsaved.isChange ||= !INTERACTIONS.includes(command.event) && !released;
       return { state: 'interaction', revision, editorVersion, prevented };
     } catch (failure) {
-      endEffects();
+      // One that has not acted leaves those before it to be saved.
+      if (!earlier || !(failure instanceof CalledOff)) endEffects();
       throw failure;
     }
   }

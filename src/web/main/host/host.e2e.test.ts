@@ -2,7 +2,7 @@ import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { inControl, recover, startWeb } from '../../../../test/web.ts';
+import { arrived, inControl, recover, startWeb } from '../../../../test/web.ts';
 import { zuvPaths } from '../../../workspaces/main/index.ts';
 
 const composer = (page: Page) => page.locator('.panel textarea').first();
@@ -122,15 +122,14 @@ test('a page that crashes brings one new start, and at most one review', async (
   const page = await web.open();
   await composer(page).click();
   await page.keyboard.type('a medias');
-  const arrived = () =>
-    web.server.main(({ context }) => context.mainWin()?.evaluate("document.querySelector('.panel textarea').value"));
-  await expect.poll(arrived).toBe('a medias');
-  // One that is still in hand would wait for a review.
-  await expect.poll(() => page.evaluate(() => sessionStorage.getItem('zuv-web-inflight'))).toBeNull();
+  // An input that is still in hand would wait for a review.
+  await arrived(web, page, 'a medias');
   await web.server.main(({ context }) => context.mainWin()?.crash());
   expect(await web.server.exitCode).toBe(1);
   await web.restart();
   await inControl(page);
+  // The tab shows for a while what was there before.
+  await arrived(web, page, 'a medias');
   await expect.poll(() => composer(page).inputValue()).toBe('a medias');
 });
 
@@ -166,10 +165,12 @@ test('a full disk is told in words, asks for one review at most, and lets the us
   expect(await tools.innerText()).not.toContain('sin confirmación');
   rmSync(full);
   await recover(web, page);
-  // It had acted, so it is not there to be sent again.
+  // It had acted, so nothing is there to be sent again.
   expect(await composer(page).inputValue()).toBe('');
-  const panel = page.locator('.panel').first();
-  expect((await panel.innerText()).split('\n').filter((line) => line.trim() === 'dos')).toHaveLength(1);
+  await composer(page).pressSequentially('otra');
+  await answered('otra');
+  const said = await page.locator('.panel').first().innerText();
+  expect(said.match(/^dos$/gm)).toHaveLength(1);
 
   writeFileSync(full, '');
   await composer(page).pressSequentially('tres');

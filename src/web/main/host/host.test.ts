@@ -8,6 +8,7 @@ import { recordOf } from '../../../base/json.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
 import type { WebServer } from '../../../base/main/services.ts';
 import type { PageCapture, WebCommand } from '../../records.ts';
+import { CalledOff } from '../gateway/failure.ts';
 import type { BridgeHost, UploadedDocument } from '../ports.ts';
 import { waits } from '../waits.ts';
 import { createHost } from './gateway-host.ts';
@@ -135,6 +136,16 @@ describe('an input', () => {
     await served.dispatch(inputOf('scroll'), free);
     expect(await served.save()).toEqual({});
     expect(calls).not.toContain('zuvWebCommit');
+  });
+
+  test('whose tab has lost control leaves those before it to be saved', async () => {
+    const { host: served, bridge, calls, context } = host();
+    await served.dispatch(inputOf('click'), () => {});
+    vi.mocked(bridge.dispatch).mockRejectedValueOnce(new CalledOff(409, 'lost'));
+    await expect(served.dispatch(inputOf('click'), () => {})).rejects.toThrow('lost');
+    const saved = served.save();
+    await context.clock.advance(0);
+    expect([(await saved).state, calls.at(-1)]).toEqual(['persisted', 'api.webEndEffects']);
   });
 
   test('that cannot be saved tells why, and until that is made up for the next is refused before it acts', async () => {

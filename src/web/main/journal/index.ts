@@ -66,6 +66,16 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
     return resultOf(row);
   }
 
+  function repeats(client: string, inputs: WebCommand[]): unknown[] {
+    const results: unknown[] = [];
+    for (const input of inputs) {
+      const row = rows.get(`${client}:${input.id}`);
+      if (!row) break;
+      results.push(repeated(row, JSON.stringify(input)));
+    }
+    return results;
+  }
+
   /** Its late end is waited for before anybody reviews it. */
   function run<Result>(key: string, effect: () => Promise<Result>): Promise<Result> {
     live.add(key);
@@ -85,6 +95,7 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
     return { key: `${client}:${id}`, client, seq, hash, epoch, event, node, status: 'pending', at: clock.now() };
   }
 
+  /** It is never run again. */
   const closed = (row: Row): Row => ({
     ...row,
     status: 'reviewed',
@@ -98,12 +109,7 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
    */
   async function perform<Result>(client: string, inputs: WebCommand[], steps: InputSteps<Result>): Promise<Result[]> {
     if (!CLIENT_ID.test(client)) throw new Error('invalid client');
-    const results: Result[] = [];
-    for (const input of inputs) {
-      const earlier = rows.get(`${client}:${input.id}`);
-      if (!earlier) break;
-      results.push(repeated(earlier, JSON.stringify(input)) as Result);
-    }
+    const results = repeats(client, inputs) as Result[];
     if (results.length > 0) return results;
     if (rows.pending().length > 0) throw new Error('ambiguous earlier command; reconciliation required');
     let last: Row | undefined;
@@ -125,6 +131,7 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
           results.push(await run(last.key, () => steps.act(input)));
         } catch (failure) {
           if (!(failure instanceof CalledOff)) throw failure;
+          // Those before it still have to be saved.
           calledOff = failure;
           break;
         }

@@ -5,6 +5,7 @@ import { manualClock } from '../../../../test/clock.ts';
 import { type FileOperation, systemError, watchedFs } from '../../../../test/faults.ts';
 import { createWorld } from '../../../../test/world.ts';
 import type { WebCommand } from '../../records.ts';
+import { CalledOff } from '../gateway/failure.ts';
 import { waits } from '../waits.ts';
 import { createJournal } from './index.ts';
 
@@ -105,6 +106,23 @@ test('of several in one go the last waits until all is saved, and those behind a
   const unsaved = { ...together, save: async () => fail('disk full')() };
   await expect(journal.executeAll(CLIENT, [command(3), command(4)], unsaved)).rejects.toThrow('disk full');
   expect((await start()).reviewPending()).toMatchObject([{ key: `${CLIENT}:${command(4).id}` }]);
+});
+
+test('what is called off before it begins never runs, asks nobody, and leaves those before it to be saved', async () => {
+  const { journal } = open();
+  const off = () => {
+    throw new CalledOff(409, 'no control');
+  };
+  await expect(journal.execute(CLIENT, command(1), steps(off))).rejects.toThrow('no control');
+  await expect(journal.execute(CLIENT, command(1), steps())).rejects.toThrow('will not repeat');
+  const together = {
+    validate: async () => {},
+    act: async ({ seq }: WebCommand) => (seq === 3 ? off() : { seq, saved: false }),
+    save: async () => ({ saved: true }),
+  };
+  expect(await journal.executeAll(CLIENT, [command(2), command(3)], together)).toEqual([{ seq: 2, saved: true }]);
+  expect([journal.hasPending(), journal.next(CLIENT)]).toEqual([false, 4]);
+  expect(journal.status(CLIENT, command(3).id)?.status).toBe('reviewed');
 });
 
 test('a refusal in time leaves no trace', async () => {

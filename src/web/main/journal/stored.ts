@@ -1,5 +1,5 @@
 // What an earlier start has left in the journal's folder.
-import { createHmac, randomBytes } from 'node:crypto';
+import { createHmac } from 'node:crypto';
 import { join } from 'node:path';
 import { isRecord, parseJson } from '../../../base/json.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
@@ -7,6 +7,7 @@ import { readFileBufStrict, readJsonBounded } from '../../../base/main/read.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { PRIVATE, writeFileWhole } from '../../../base/main/write.ts';
 import { GiB, KiB } from '../../../base/sizes.ts';
+import { randomToken, TOKEN } from '../gateway/sessions.ts';
 import type { StoredInput } from '../ports.ts';
 
 export interface Row extends Pick<StoredInput, 'status' | 'seq'> {
@@ -43,8 +44,6 @@ export interface StoredJournal {
 
 const NEWLINE = 0x0a;
 
-const randomId = () => randomBytes(32).toString('base64url');
-
 const writeJson = (fs: FileSystem, file: string, value: unknown) =>
   writeFileWhole(fs, file, JSON.stringify(value), PRIVATE);
 
@@ -52,9 +51,9 @@ const writeJson = (fs: FileSystem, file: string, value: unknown) =>
 export function createDigest(fs: FileSystem, folder: string): Digest {
   const file = join(folder, 'digest-key.json');
   let key = readJsonBounded(fs, file, KiB);
-  if (typeof key !== 'string' || !/^[\w-]{43}$/.test(key)) {
+  if (typeof key !== 'string' || !TOKEN.test(key)) {
     // Without the old one, repeats of earlier inputs count as others. They are refused, and never run again.
-    key = randomId();
+    key = randomToken();
     writeJson(fs, file, key);
   }
   return (data) => `hmac-sha256:${createHmac('sha256', String(key)).update(data).digest('hex')}`;
@@ -76,8 +75,8 @@ export function createBarriers(fs: FileSystem, folder: string, digest: Digest) {
       const hash = digest(whole);
       const earlier = read()?.record;
       if (earlier?.hash === hash) return earlier;
-      const client = `recovery-${randomId()}`;
-      const key = `${client}:${randomId()}`;
+      const client = `recovery-${randomToken()}`;
+      const key = `${client}:${randomToken()}`;
       const record: Row = { key, client, seq: 1, hash, epoch, event: 'recovery', node: 'n0', status: 'pending', at };
       writeJson(fs, file, { tailHash: sha256Hex(damage), originalBase64: whole.toString('base64'), record });
       return record;

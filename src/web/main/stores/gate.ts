@@ -6,7 +6,7 @@ import type { Invokes } from '../../../bridge/channels.ts';
 import type { Handler } from '../../../bridge/main/registry.ts';
 import { type Executions, isOwner, OWNERS_MAX } from './executions.ts';
 
-export type ExecutionChannel = 'chat:send' | 'loop:gate';
+type ExecutionChannel = 'chat:send' | 'loop:gate';
 
 const UNNOTED =
   'No ha empezado: el servidor no puede anotar en su disco que el trabajo empieza. Libera espacio y vuelve a intentarlo.';

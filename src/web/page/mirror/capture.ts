@@ -162,7 +162,8 @@ export function createCapture(identity: Identity, editors: Editors) {
     if (isSeen && isScroller(element)) {
       scrollers.add(element);
       Object.assign(props, offsetsOf(element));
-    } else {
+    } else if (isSeen) {
+      // One that is hidden is measured again when it comes back.
       scrollers.delete(element);
     }
     const editorVersion = editors.versionOf(element);

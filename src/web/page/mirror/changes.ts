@@ -17,6 +17,7 @@ export function followChanges(onChange: () => void) {
   }
 
   function mark(element: Element, extent: Extent): void {
+    if (isFull) return;
     marked[extent].add(element);
     const { inside } = marked;
     for (let at: Element | null = element; at && !inside.has(at); at = at.parentElement) inside.add(at);

@@ -215,6 +215,8 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
   function release(input: Input): Dispatched {
     const { key, code } = input.data;
     end(input, false);
+    // The press before it may have had no click, and must not speak for this one.
+    if (input.event === 'pointerdown') pressedIn = undefined;
     const isModifier = isRelease(input) && MODIFIER_CODE.exec(String(code))?.[1] === key;
     // The page hides its zoom badge then, wherever the key goes up.
     if (isModifier) document.body.dispatchEvent(eventOf(input));

@@ -1,11 +1,8 @@
-import { mkdtempSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { currentKit } from '../../../../test/kit.ts';
+import { webScripts } from '../../../../test/mirrored.ts';
 import { randomFrom } from '../../../../test/random.ts';
-import { createWorld } from '../../../../test/world.ts';
-import { bundleForPage } from '../../../../tools/build.ts';
+import { startBrowser } from '../../../../test/web.ts';
 import { createBridgeHost } from '../../main/bridge-host.ts';
 import type { ElementRecord, PageRecord } from '../../records.ts';
 
@@ -17,16 +14,12 @@ const MARKUP = `<!doctype html><body>
 <details id="more"><summary>Más</summary>texto</details>
 <div id="chip" draggable="true">arrástrame</div><script>var secret = 1;</script>`;
 
-let browser: Awaited<ReturnType<typeof chromium.launch>>;
+let browser: Browser;
 let source: string;
 
 beforeAll(async () => {
-  const kit = currentKit();
-  const folder = mkdtempSync(join(kit.folder, 'mirror'));
-  await bundleForPage({ mirror: 'src/web/page/mirror/entry.ts' }, folder);
-  source = readFileSync(join(folder, 'mirror.js'), 'utf8');
-  const env = { ...createWorld(kit).env, TMPDIR: '/tmp' };
-  browser = await chromium.launch({ executablePath: kit.chromium, env });
+  source = (await webScripts()).mirror;
+  browser = await startBrowser();
 });
 afterAll(() => browser.close());
 
@@ -115,6 +108,28 @@ describe('the page as records', () => {
       expect(new Set(ids).size).toBe(ids.length);
       last = next;
     }
+  });
+
+  test('tell where a list stands, also after what it is in was hidden for a while', async () => {
+    const { page, snapshot } = await open();
+    const places: unknown[] = [];
+    for (const [display, top] of [
+      ['', 10],
+      ['none', 10],
+      ['', 20],
+      ['', 30],
+    ] as const) {
+      await page.evaluate(
+        ([display, top]) => {
+          document.querySelector<HTMLElement>('#view')?.style.setProperty('display', display);
+          document.querySelector('#list')?.scrollTo(0, top);
+        },
+        [display, top] as const,
+      );
+      const list = elementsIn((await snapshot()).tree).find(({ attrs }) => attrs.id === 'list');
+      places.push(list?.props.scrollTop);
+    }
+    expect(places).toEqual([10, undefined, 20, 30]);
   });
 
   test('hold no password, no script, and a large picture once', async () => {
@@ -247,6 +262,10 @@ describe('what the user does', () => {
     await host.dispatch({ ...input, node: send, event: 'pointerdown' }, 'menu');
     // The menu has closed by that.
     for (const event of ['mousedown', 'pointerup', 'mouseup', 'click']) await act(send, event, {}, 'menu');
+    await expect(act(send, 'click', {}, 'menu')).rejects.toThrow('stale context');
+    // Text was marked, so no click has followed.
+    await host.dispatch({ ...input, node: send, event: 'pointerdown' }, 'menu');
+    for (const event of ['pointerdown', 'mousedown']) await act(send, event, {}, 'menu');
     await expect(act(send, 'click', {}, 'menu')).rejects.toThrow('stale context');
 
     await act(list, 'mousedown');
