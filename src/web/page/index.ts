@@ -5,6 +5,7 @@ import type { PageContext } from '../../bridge/page/index.ts';
 import { abortMessage, renderAttachs } from '../../chat/page/index.ts';
 import {
   allPanels,
+  chatIdOf,
   hostOf,
   isChatGone,
   type Neighbours,
@@ -15,7 +16,7 @@ import {
 import { loopView, stopLoops } from '../../loops/page/index.ts';
 import { sectionOpen } from '../../manager/page/index.ts';
 import { $, menuOpen, modalsOpen, showToast } from '../../ui/page/index.ts';
-import { persistWs, workspaceState } from '../../workspaces/page/index.ts';
+import { panelWorkspace, persistWs, workspaceState } from '../../workspaces/page/index.ts';
 import { createAdapter, type PagePorts } from './adapter/index.ts';
 import { takeUploads } from './adapter/uploads.ts';
 
@@ -41,6 +42,8 @@ function portsOf({ api, storage, clock }: PageContext): PagePorts {
     panels: allPanels,
     hostOf,
     isOwn: (panel) => ownPanels().includes(panel),
+    chatIdOf,
+    workspaceOf: (panel) => panelWorkspace(panel)?.id ?? '',
     isChatGone,
     checkpoint: (panel) => persistConversation(panel, { tasks: panel.busy, webCheckpoint: true }),
     drawAttachments(panel, attachments) {

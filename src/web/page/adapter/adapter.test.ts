@@ -49,6 +49,8 @@ function page(panels: Panel[], changes: Partial<PagePorts> = {}, storage = memor
     panels: () => [...panels, manager, loopAgent],
     hostOf: (panel: unknown) => ({ ...hosts, mode: panel === manager ? 'manager' : undefined }),
     isOwn: (panel: unknown) => panel === manager || panel === loopAgent,
+    chatIdOf: ({ convId }: Panel) => convId,
+    workspaceOf: () => 'ws',
     isChatGone: (id: string) => id === state.gone,
     checkpoint: vi.fn(async () => ({ ok: true })),
     drawAttachments(panel: Panel, files: Panel['attachments']) {
@@ -156,6 +158,30 @@ describe('what stands in a composer', () => {
       '',
       '{"zuv":{"text":"","attachments":[{"name":"a.png","path":"/a.png"}]}}',
     ]);
+  });
+
+  test('comes back in its place also when its chat has no name yet, and goes with a panel that is closed', async () => {
+    const words = (panels: Panel[]) => panels.map(({ input }) => input.value);
+    const first = page([panelOf(), panelOf({ input: { value: 'second' } }), panelOf({ attachments: [file] })]);
+    await first.committed();
+
+    const panels = [panelOf({ convId: 'a' }), panelOf(), panelOf()];
+    const next = page(panels, {}, first.storage);
+    next.zuvWebSemanticContext();
+    expect(words(panels)).toEqual(['', '', 'second']);
+    // There is no third panel yet: what stood in it waits, also over one more start.
+    await next.committed();
+    const more = [panelOf(), panelOf()];
+    const last = page(more, {}, first.storage);
+    last.zuvWebSemanticContext();
+    more.push(panelOf());
+    last.zuvWebSemanticContext();
+    expect([words(more), more[2]?.attachments]).toEqual([['', 'second', ''], [file]]);
+
+    await last.committed();
+    more.splice(1, 2, panelOf());
+    await last.committed();
+    expect([words(more), last.storage.getItem('zuvWebDrafts')]).toEqual([['', ''], '{}']);
   });
 
   test('goes with its chat, unless that is only out of sight', async () => {

@@ -1,5 +1,5 @@
 // What stands in the composers, so that a new start of the server brings it back.
-import { isRecord, recordOf, recordsOf } from '../../../base/json.ts';
+import { isRecord, recordOf, recordsOf, textOf } from '../../../base/json.ts';
 import { readStored, writeStored } from '../../../base/storage.ts';
 import type { Attachment } from '../../../chat/records.ts';
 import type { ChatPanel } from '../../../conversations/page/index.ts';
@@ -8,22 +8,38 @@ import type { PagePorts } from './ports.ts';
 const KEY = 'zuvWebDrafts';
 const MANAGER = 'zuv';
 const CHAT = 'conv:';
+/** Followed by a workspace: a list for its panels whose chat has no name yet, in their order. */
+const NEW = 'new:';
 
 interface Draft {
   text: string;
   attachments: Attachment[];
 }
 
-export function createDrafts({ storage, panels, isOwn, hostOf, isChatGone, drawAttachments }: PagePorts) {
-  /** The chat whose draft each panel got last: text typed since is never written over. */
+const isFilled = ({ text, attachments }: Draft) => text !== '' || attachments.length > 0;
+
+function draftFrom(stored: unknown): Draft {
+  const { text, attachments } = recordOf(stored);
+  const files = recordsOf(attachments).flatMap(({ name, path }) =>
+    typeof name === 'string' && typeof path === 'string' ? [{ name, path }] : [],
+  );
+  return { text: textOf(text), attachments: files };
+}
+
+export function createDrafts(ports: PagePorts) {
+  const { storage, panels, isOwn, hostOf, chatIdOf, workspaceOf, isChatGone, drawAttachments } = ports;
+  /** The key whose draft each panel got last: text typed since is never written over. */
   const restored = new WeakMap<ChatPanel, string>();
+  /** What the last run left under each `NEW` key, until a panel takes it. */
+  const waiting = new Map<string, Draft[]>();
   /** What was stored last, of the panels that were there. */
   let noted = '';
 
   /** The loop agent's chat has none. */
   function keyOf(panel: ChatPanel): string | undefined {
     if (isOwn(panel)) return hostOf(panel).mode === 'manager' ? MANAGER : undefined;
-    return panel.convId ? CHAT + panel.convId : undefined;
+    const convId = chatIdOf(panel);
+    return convId ? CHAT + convId : NEW + workspaceOf(panel);
   }
 
   const keyed = () =>
@@ -47,28 +63,38 @@ export function createDrafts({ storage, panels, isOwn, hostOf, isChatGone, drawA
     return drafts;
   }
 
-  function restore(panel: ChatPanel, stored: unknown): void {
-    const { text, attachments } = recordOf(stored);
-    if (!panel.input.value && typeof text === 'string') panel.input.value = text;
-    const files = recordsOf(attachments).flatMap(({ name, path }) =>
-      typeof name === 'string' && typeof path === 'string' ? [{ name, path }] : [],
-    );
-    if (panel.attachments.length === 0 && files.length > 0) drawAttachments(panel, files);
+  function fill(panel: ChatPanel, { text, attachments }: Draft): void {
+    if (!panel.input.value) panel.input.value = text;
+    if (panel.attachments.length === 0 && attachments.length > 0) drawAttachments(panel, attachments);
+  }
+
+  /** Each is given out once: what stood in a panel that was closed must not turn up in the next new one. */
+  function takeNew(panel: ChatPanel, key: string, stored: unknown): Draft | undefined {
+    const left = waiting.get(key) ?? recordsOf(stored).map(draftFrom);
+    waiting.set(key, left);
+    return isFilled(draftOf(panel)) ? undefined : left.shift();
+  }
+
+  function restore(): void {
+    const fresh = keyed().filter(([panel, key]) => restored.get(panel) !== key);
+    if (fresh.length === 0) return;
+    const drafts = read();
+    for (const [panel, key] of fresh) {
+      const draft = key.startsWith(NEW) ? takeNew(panel, key, drafts[key]) : draftFrom(drafts[key]);
+      if (draft) fill(panel, draft);
+      restored.set(panel, key);
+    }
+    // The empty ones only kept the others in their places.
+    for (const [key, left] of waiting) waiting.set(key, left.filter(isFilled));
   }
 
   return {
-    restore(): void {
-      const fresh = keyed().filter(([panel, key]) => restored.get(panel) !== key);
-      if (fresh.length === 0) return;
-      const drafts = read();
-      for (const [panel, key] of fresh) {
-        restore(panel, drafts[key]);
-        restored.set(panel, key);
-      }
-    },
+    restore,
 
     /** False when page storage refused. The drafts of chats that are not on screen stay as long as those. */
     remember(): boolean {
+      // A panel that has come meanwhile must not store an empty draft over its own.
+      restore();
       const now = keyed().map(([panel, key]) => [key, draftOf(panel)] as const);
       const text = JSON.stringify(now);
       if (text === noted) return true;
@@ -77,7 +103,13 @@ export function createDrafts({ storage, panels, isOwn, hostOf, isChatGone, drawA
         if (key.startsWith(CHAT) && isChatGone(key.slice(CHAT.length))) delete drafts[key];
       }
       for (const [key, draft] of now) {
-        if (draft.text || draft.attachments.length > 0) drafts[key] = draft;
+        if (waiting.has(key)) continue;
+        if (isFilled(draft)) drafts[key] = draft;
+        else delete drafts[key];
+      }
+      for (const [key, left] of waiting) {
+        const all = [...now.flatMap(([of, draft]) => (of === key ? [draft] : [])), ...left];
+        if (all.some(isFilled)) drafts[key] = all;
         else delete drafts[key];
       }
       if (!writeStored(storage, KEY, JSON.stringify(drafts))) return false;

@@ -101,7 +101,6 @@ export function createAdapter(ports: PagePorts) {
       const end = clock.monotonic() + waits.commit;
       await api.webSettleEffects();
       await tracking.settle(end);
-      drafts.restore();
       await queuesSettle(end);
       if (!ports.saveBoard()) throw new Error(UNSAVED);
       await saveChats();
