@@ -148,6 +148,8 @@ test('after a crash nothing runs until the user has looked, and his words are th
   await web.restart();
   await expect.poll(() => web.world.claude.runs('turn').length, { timeout: 30_000 }).toBe(2);
   expect(await tools.locator('textarea').first().inputValue()).toBe('sin enviar');
+  // Or it would write while the files are read.
+  await web.server.kill();
   expect([web.world.profile, web.world.root].flatMap(filesWithSecret)).toEqual([]);
 });
 
