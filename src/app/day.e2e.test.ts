@@ -193,7 +193,9 @@ test('after a day with everything at once, each task was done once, and nothing 
   await pass(() => DONE.every((id) => columnOf(id) === (id === ASKS ? 'review' : 'done')) && loop('Rota')?.runs);
   await play(app.page, ASKS);
   const answers = (id: string) => onDisk(world, id)?.filter((text) => text === `Leído: mensaje ${id}${id}.`);
-  await pass(() => columnOf(ASKS) === 'done' && AGENTS.every((id) => answers(id)?.length));
+  // A card that was refused goes to the review with the next look at the board, a minute later.
+  const isSettled = () => columnOf(ASKS) === 'done' && columnOf(REFUSED) === 'review';
+  await pass(() => isSettled() && AGENTS.every((id) => answers(id)?.length));
 
   // A second computer, while this one rests: each of them changes a card.
   const config = join(world.home, 'beside');
