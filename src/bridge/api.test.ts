@@ -97,6 +97,7 @@ describe('in the web worker', () => {
     ['a file that is no copy', 'attachDelete', async () => ({ ok: false, skipped: true }), 'settled'],
     ['a copy that stays', 'attachDelete', async () => ({ ok: false }), REFUSED],
     ['a pass that others share', 'vaultSyncNow', () => never, 'settled'],
+    ['a reply on its way to a phone', 'tgSend', () => never, 'settled'],
     ['a refused read', 'wsResolve', async () => ({ ok: false }), 'settled'],
     ['a running turn', 'send', () => never, 'settled'],
   ])('a gesture whose first answer leads to %s', async (_name, member, answer, outcome) => {

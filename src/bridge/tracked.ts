@@ -2,8 +2,8 @@ import type { Invokes } from './channels.ts';
 
 const channels = (...names: (keyof Invokes)[]): ReadonlySet<string> => new Set(names);
 
-// The passes that exchange shared chats, skills and credentials are not among them. They come by themselves, try again by
-// themselves, and take minutes while the service between people is silent.
+// The passes that exchange shared chats, skills and credentials are not among them, nor are replies to the phones. They
+// come by themselves, try again by themselves, and take minutes while the service between people is silent.
 
 /** A browser gesture waits for these, and fails when one of them answers `ok` false. */
 export const TRACKED_WRITES = channels(
@@ -47,7 +47,6 @@ export const TRACKED_WRITES = channels(
   'subscriptions:set-enabled',
   'subscriptions:set-key',
   'tg:set',
-  'tg:send',
   'tg:resolve',
 );
 

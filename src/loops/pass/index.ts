@@ -1,4 +1,5 @@
 import { attempt, attemptAsync, messageOf } from '../../base/answer.ts';
+import { AGENTS_PAUSED } from '../../turns/paused.ts';
 import type { LoopParts, LoopPasses } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
 import type { Loop } from '../records.ts';
@@ -55,7 +56,8 @@ export function createPasses(ports: LoopPorts, parts: LoopParts): LoopPasses {
 
   return {
     async runLoop(loop, manual = false) {
-      if (api.webExecutionBlocked() || loop._running || !loop.task || !parts.list.mayBegin(loop, manual)) return;
+      if (api.webExecutionBlocked()) return manual ? toast(AGENTS_PAUSED) : undefined;
+      if (loop._running || !loop.task || !parts.list.mayBegin(loop, manual)) return;
       loop._paused = loop.ctxConv !== '' && chats.isAgentWorking(loop.ctxConv);
       loop._running = !loop._paused;
       repaint();

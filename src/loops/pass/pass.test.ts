@@ -3,6 +3,7 @@ import { type LoopScene, openLoops, storedLoop } from '../../../test/loops.ts';
 import { MINUTE } from '../../base/durations.ts';
 import { FOLDER_GONE } from '../../turns/folder-gone.ts';
 import { REVIEW_SENTINEL } from '../../turns/language.ts';
+import { AGENTS_PAUSED } from '../../turns/paused.ts';
 import { hasFailed, resultOf } from '../page/view/facts.ts';
 import type { Loop, LoopRun } from '../records.ts';
 
@@ -311,6 +312,14 @@ test('nothing begins for a loop that is off, empty, under way, or whose agent wo
   expect([busy.asked, busy.loop._paused, busy.loop._running]).toEqual([[], true, false]);
   expect([toasts, busy.toasts]).toEqual([[], ['Su agente está trabajando: el bucle esperará a que termine.']]);
 });
+
+test.each([true, false])(
+  'after a crash of the server no pass begins, and who starts one is told why (manual: %s)',
+  async (manual) => {
+    const { asked, toasts } = await begin({}, { api: { webExecutionBlocked: () => true } }, manual);
+    expect([asked, toasts]).toEqual([[], manual ? [AGENTS_PAUSED] : []]);
+  },
+);
 
 test.each([
   ['saved', ['w1', 'w2'], 'ok', ''],

@@ -3,6 +3,7 @@ import { memoryBoard, openRunner } from '../../../../test/runner.ts';
 import { card } from '../../../../test/tasks.ts';
 import { storedQueue } from '../../../conversations/record/stored-queues.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
+import { AGENTS_PAUSED } from '../../paused.ts';
 import type { SendRefusal } from '../parts.ts';
 
 const ANSWERED: ChatMessage[] = [
@@ -50,6 +51,13 @@ test('a message is stored, and the composer empty, before anything waits', () =>
     content: expect.stringMatching(/^borrador\n\n\[The user attached .*\n- \/copias\/a\.png]$/),
   });
   expect([chat.composer, chat.panel.busy, toasts]).toEqual([{ text: '', attachments: [] }, true, []]);
+});
+
+test('whoever writes to agents that stand still after a crash of the server is told what they wait for', async () => {
+  const { chat, queue, runner, toasts } = open();
+  Object.assign(runner.failures, { webExecutionBlocked: () => true });
+  expect(await queue.sendMessage(chat.host)).toMatchObject({ sent: true });
+  expect([chat.panel.busy, toasts]).toEqual([false, [AGENTS_PAUSED]]);
 });
 
 test('a message does not follow its panel to another chat while its folder is looked for', async () => {

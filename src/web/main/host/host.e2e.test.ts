@@ -114,6 +114,10 @@ test('an orderly stop ends the agents, and the next start asks before they go on
   await inControl(page);
   const tools = page.locator('#web-tools');
   await expect.poll(() => tools.innerText(), { timeout: 30_000 }).toContain('Ejecución pausada');
+  await tools.getByRole('button', { name: /^Cerrar$/ }).click();
+  await composer(page).pressSequentially('¿sigues?');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('#toast').innerText()).toContain('F10');
   expect(claude.runs('turn')).toHaveLength(1);
 });
 
