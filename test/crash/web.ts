@@ -4,6 +4,7 @@ import type { Services } from '../../src/base/main/services.ts';
 import { createJournal } from '../../src/web/main/journal/index.ts';
 import { openDurableMap } from '../../src/web/main/stores/durable-map.ts';
 import { createExecutions } from '../../src/web/main/stores/executions.ts';
+import type { WebCommand } from '../../src/web/records.ts';
 import type { CrashAct } from '../crash.ts';
 import type { World } from '../world.ts';
 
@@ -76,7 +77,8 @@ const takeOver =
 export const takeOverForWeb = takeOver(true);
 export const takeOverForDesktop = takeOver(false);
 
-export const inputOf = (seq: number) => ({
+/** A click, the input of a tab with this number. */
+export const inputOf = (seq: number, more: Partial<WebCommand> = {}): WebCommand => ({
   id: `input-number-${seq}-of-all`,
   seq,
   epoch: 'one',
@@ -84,4 +86,5 @@ export const inputOf = (seq: number) => ({
   event: 'click',
   data: {},
   context: '',
+  ...more,
 });

@@ -2,7 +2,7 @@
 // the input is written down, and once more right before it acts.
 import type { IncomingMessage } from 'node:http';
 import { attempt } from '../../../base/answer.ts';
-import { type Fields, recordOf, textOf } from '../../../base/json.ts';
+import { type Fields, textOf } from '../../../base/json.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
 import { MiB } from '../../../base/sizes.ts';
 import { COMMAND_BYTES_MAX, validateCommand } from '../../protocol/commands.ts';
@@ -32,16 +32,26 @@ interface Parts {
   show(): Promise<void>;
 }
 
+/** A tab that had control when its request came. */
+interface Actor {
+  client: string;
+  /** Asks once more. */
+  guard: Guard;
+}
+
 export function createInputs({ host, journal, control, show }: Parts) {
-  const guardFor =
-    (tab: Tab): Guard =>
-    () => {
+  function admit(request: IncomingMessage, token: string, client: unknown): Actor {
+    const tab = tabOf(request, token, client);
+    function guard(): void {
       try {
         control.lease(tab);
       } catch (failure) {
         throw failure instanceof HttpFailure ? new CalledOff(failure.status, failure.message) : failure;
       }
-    };
+    }
+    guard();
+    return { client: tab.client, guard };
+  }
 
   /** The two halves of every input, with control asked for around them. */
   function steps<Result>(
@@ -62,15 +72,22 @@ export function createInputs({ host, journal, control, show }: Parts) {
     };
   }
 
-  const withNext = (answer: HostAnswer, client: string) => ({ ...answer, next: journal.next(client) });
+  async function answerOf(client: string, work: Promise<HostAnswer>): Promise<HostAnswer> {
+    return { ...(await work.catch(asConflict)), next: journal.next(client) };
+  }
+
+  const operate = (
+    { client, guard }: Actor,
+    operation: WebCommand,
+    validate: () => Promise<unknown>,
+    act: () => Promise<HostAnswer>,
+  ) => answerOf(client, journal.executeOperation(client, operation, steps(guard, validate, act)));
 
   return {
     /** One input, or all that the user did in one go. Then fewer results than inputs mean that the next is refused. */
     async command(request: IncomingMessage, token: string): Promise<HostAnswer> {
-      const { client, command, commands } = await readJson(request, COMMAND_BYTES_MAX, 'Invalid command');
-      const tab = tabOf(request, token, client);
-      const guard = guardFor(tab);
-      guard();
+      const { client: sender, command, commands } = await readJson(request, COMMAND_BYTES_MAX, 'Invalid command');
+      const { client, guard } = admit(request, token, sender);
       const sent = attempt(() => (Array.isArray(commands) ? commands : [command]).map(validateCommand));
       const [first] = sent ?? [];
       if (!sent || !first) return refuse(400, 'Invalid command');
@@ -83,37 +100,28 @@ export function createInputs({ host, journal, control, show }: Parts) {
           return host.save();
         },
       };
-      const answer = commands
-        ? { results: await journal.executeAll(tab.client, sent, acting).catch(asConflict) }
-        : { result: await journal.execute(tab.client, first, acting).catch(asConflict) };
-      return withNext({ ok: true, ...answer }, tab.client);
+      const acted = commands
+        ? journal.executeAll(client, sent, acting).then((results) => ({ ok: true, results }))
+        : journal.execute(client, first, acting).then((result) => ({ ok: true, result }));
+      return answerOf(client, acted);
     },
 
     async native(request: IncomingMessage, token: string): Promise<{ answer: HostAnswer; isListing: boolean }> {
       const body = await readJson(request, SMALL_BODY, 'Invalid request');
-      const tab = tabOf(request, token, body.client);
-      const guard = guardFor(tab);
-      guard();
+      const actor = admit(request, token, body.client);
       if (body.action === 'list') return { answer: await host.native(body), isListing: true };
       const { operation, action } = operationOf(body);
-      const answer = await journal
-        .executeOperation(
-          tab.client,
-          operation,
-          steps(
-            guard,
-            () => host.validateNative(action, operation),
-            () => host.native(action, guard),
-          ),
-        )
-        .catch(asConflict);
-      return { answer: withNext(answer, tab.client), isListing: false };
+      const answer = await operate(
+        actor,
+        operation,
+        () => host.validateNative(action, operation),
+        () => host.native(action, actor.guard),
+      );
+      return { answer, isListing: false };
     },
 
     async upload(request: IncomingMessage, token: string): Promise<HostAnswer> {
-      const tab = tabOf(request, token, header(request, 'client'));
-      const guard = guardFor(tab);
-      guard();
+      const actor = admit(request, token, header(request, 'client'));
       const decode = (name: string) => attempt(() => decodeURIComponent(header(request, name)));
       const [name, context, node] = [decode('filename'), decode('context'), header(request, 'node')];
       if (name === undefined || context === undefined) return refuse(400, 'Invalid upload metadata');
@@ -132,23 +140,17 @@ export function createInputs({ host, journal, control, show }: Parts) {
         event: 'upload',
         data: { name, node, type, sha256: sha256Hex(bytes), bytes: bytes.length },
       };
-      const answer = await journal
-        .executeOperation(
-          tab.client,
-          operation,
-          steps(
-            guard,
-            () => host.validateUpload(target),
-            () => host.upload({ ...target, bytes }, guard),
-          ),
-        )
-        .catch(asConflict);
-      return withNext(answer, tab.client);
+      return operate(
+        actor,
+        operation,
+        () => host.validateUpload(target),
+        () => host.upload({ ...target, bytes }, actor.guard),
+      );
     },
 
     async viewport(request: IncomingMessage, token: string): Promise<HostAnswer> {
       const { client, width, height } = await readJson(request, SMALL_BODY, 'Invalid request');
-      control.lease(tabOf(request, token, client));
+      admit(request, token, client);
       const isSize = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 100;
       if (!isSize(width) || !isSize(height)) return refuse(400, 'Invalid viewport');
       return host.viewport({ width, height });
@@ -161,5 +163,6 @@ function operationOf(body: Fields): { operation: WebCommand; action: HostAnswer 
   const { client: _, id, operationId, seq, epoch, context = '', ...rest } = body;
   const action = id ? { ...rest, id } : rest;
   const operation = { id: operationId ?? id, seq, epoch, context, node: 'n0', event: 'native', data: action };
-  return { operation: recordOf(operation) as unknown as WebCommand, action };
+  // The journal looks at its shape.
+  return { operation: operation as WebCommand, action };
 }

@@ -14,13 +14,16 @@ import { waits } from '../waits.ts';
 import { openRows } from './rows.ts';
 import { createBarriers, createDigest, type Row } from './stored.ts';
 
-export interface JournalOptions {
+interface JournalOptions {
   services: Pick<Services, 'fs' | 'clock' | 'platform'>;
   folder: string;
   epoch: string;
   /** An input takes so long that the page must hang. */
   onTimeout(): void;
 }
+
+/** Of the tabs that acted last. What was typed in others is not held any longer. */
+const ANSWERS_KEPT = 20;
 
 /** What the user writes may be a secret, and only the tab that sent it needs it back. */
 function withoutWords(result: unknown): unknown {
@@ -40,7 +43,7 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
   const live = new Set<string>();
   /** In hand now. */
   const settling = new Set<string>();
-  /** The last input of each client with all that it was answered: the answer may be lost. */
+  /** The last input of each client with all that it was answered: the answer may be lost. Who acted last comes last. */
   const answers = new Map<string, { key: string; result: unknown }>();
   void inTurn(rows.tidy);
 
@@ -50,6 +53,13 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
     if (outcome !== late) return outcome as Result;
     onTimeout();
     throw new Error('operation deadline exceeded; review pending effects');
+  }
+
+  function keepAnswer({ client, key }: Row, result: unknown): void {
+    answers.delete(client);
+    answers.set(client, { key, result });
+    const [oldest = ''] = answers.keys();
+    if (answers.size > ANSWERS_KEPT) answers.delete(oldest);
   }
 
   function resultOf({ key, client, result }: Row): unknown {
@@ -143,7 +153,7 @@ export function createJournal({ services, folder, epoch, onTimeout }: JournalOpt
       }
       await rows.append(...(calledOff ? [closed(last)] : confirmed()));
       if (calledOff && results.length === 0) throw calledOff;
-      if (!calledOff) answers.set(client, { key: last.key, result: results.at(-1) });
+      if (!calledOff) keepAnswer(last, results.at(-1));
       void inTurn(rows.tidy);
       return results;
     } finally {

@@ -1,6 +1,7 @@
 // What an earlier start has left in the journal's folder.
 import { createHmac } from 'node:crypto';
 import { join } from 'node:path';
+import { attempt } from '../../../base/answer.ts';
 import { isRecord, parseJson } from '../../../base/json.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
 import { readFileBufStrict, readJsonBounded } from '../../../base/main/read.ts';
@@ -23,7 +24,7 @@ export interface Row extends Pick<StoredInput, 'status' | 'seq'> {
   result?: unknown;
 }
 
-export type Digest = (data: string | Buffer) => string;
+type Digest = (data: string | Buffer) => string;
 
 /** What could not be read of a journal, with the row by which the user is asked to look at the page. */
 interface Barrier {
@@ -32,7 +33,7 @@ interface Barrier {
   record: Row;
 }
 
-export interface StoredJournal {
+interface StoredJournal {
   rows: Row[];
   sequences: Record<string, number>;
   /** Asks the user to look at the page, after a line that could not be read. */
@@ -78,7 +79,9 @@ export function createBarriers(fs: FileSystem, folder: string, digest: Digest) {
       const client = `recovery-${randomToken()}`;
       const key = `${client}:${randomToken()}`;
       const record: Row = { key, client, seq: 1, hash, epoch, event: 'recovery', node: 'n0', status: 'pending', at };
-      writeJson(fs, file, { tailHash: sha256Hex(damage), originalBase64: whole.toString('base64'), record });
+      const barrier: Barrier = { tailHash: sha256Hex(damage), originalBase64: whole.toString('base64'), record };
+      // A full disk stops no start: the user is asked all the same.
+      attempt(() => writeJson(fs, file, barrier));
       return record;
     },
 
