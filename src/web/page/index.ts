@@ -5,7 +5,6 @@ import type { PageContext } from '../../bridge/page/index.ts';
 import { abortMessage, renderAttachs } from '../../chat/page/index.ts';
 import {
   allPanels,
-  chatIdOf,
   hostOf,
   isChatGone,
   type Neighbours,
@@ -42,7 +41,6 @@ function portsOf({ api, storage, clock }: PageContext): PagePorts {
     panels: allPanels,
     hostOf,
     isOwn: (panel) => ownPanels().includes(panel),
-    chatIdOf,
     workspaceOf: (panel) => panelWorkspace(panel)?.id ?? '',
     isChatGone,
     checkpoint: (panel) => persistConversation(panel, { tasks: panel.busy, webCheckpoint: true }),

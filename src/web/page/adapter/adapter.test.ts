@@ -19,6 +19,7 @@ function element() {
 
 const emptyPanel = () => ({
   convId: null as string | null,
+  _layoutConvId: null as string | null,
   el: element(),
   sendBtn: element(),
   input: { value: '' },
@@ -49,7 +50,6 @@ function page(panels: Panel[], changes: Partial<PagePorts> = {}, storage = memor
     panels: () => [...panels, manager, loopAgent],
     hostOf: (panel: unknown) => ({ ...hosts, mode: panel === manager ? 'manager' : undefined }),
     isOwn: (panel: unknown) => panel === manager || panel === loopAgent,
-    chatIdOf: ({ convId }: Panel) => convId,
     workspaceOf: () => 'ws',
     isChatGone: (id: string) => id === state.gone,
     checkpoint: vi.fn(async () => ({ ok: true })),
@@ -182,6 +182,23 @@ describe('what stands in a composer', () => {
     more.splice(1, 2, panelOf());
     await last.committed();
     expect([words(more), last.storage.getItem('zuvWebDrafts')]).toEqual([['', ''], '{}']);
+  });
+
+  test('stands there once though the page keeps it too, and behind words that have no chat yet', async () => {
+    const { storage } = page([]);
+    const drafts = { 'conv:a': { text: 'once', attachments: [] }, 'conv:b': { text: 'older', attachments: [file] } };
+    storage.setItem('zuvWebDrafts', JSON.stringify(drafts));
+    const opening = panelOf({ _layoutConvId: 'a' });
+    const other = panelOf({ convId: 'b', input: { value: 'newer' } });
+    const { zuvWebSemanticContext, committed } = page([opening, other], {}, storage);
+    expect([await committed(), opening.input.value, storage.getItem('zuvWebDrafts')]).toEqual([
+      'persisted',
+      '',
+      JSON.stringify({ ...drafts, 'conv:b': { text: 'newer\nolder', attachments: [file] } }),
+    ]);
+    Object.assign(opening, { convId: 'a', _layoutConvId: null, input: { value: 'once' } });
+    zuvWebSemanticContext();
+    expect(opening.input.value).toBe('once');
   });
 
   test('goes with its chat, unless that is only out of sight', async () => {

@@ -27,7 +27,7 @@ function draftFrom(stored: unknown): Draft {
 }
 
 export function createDrafts(ports: PagePorts) {
-  const { storage, panels, isOwn, hostOf, chatIdOf, workspaceOf, isChatGone, drawAttachments } = ports;
+  const { storage, panels, isOwn, hostOf, workspaceOf, isChatGone, drawAttachments } = ports;
   /** The key whose draft each panel got last: text typed since is never written over. */
   const restored = new WeakMap<ChatPanel, string>();
   /** What the last run left under each `NEW` key, until a panel takes it. */
@@ -38,13 +38,15 @@ export function createDrafts(ports: PagePorts) {
   /** The loop agent's chat has none. */
   function keyOf(panel: ChatPanel): string | undefined {
     if (isOwn(panel)) return hostOf(panel).mode === 'manager' ? MANAGER : undefined;
-    const convId = chatIdOf(panel);
-    return convId ? CHAT + convId : NEW + workspaceOf(panel);
+    return panel.convId ? CHAT + panel.convId : NEW + workspaceOf(panel);
   }
+
+  /** The page has yet to give it the words that it keeps for the chat. */
+  const isLoading = ({ _hydrating, convId, _layoutConvId }: ChatPanel) => _hydrating || (!convId && _layoutConvId);
 
   const keyed = () =>
     panels().flatMap((panel) => {
-      const key = panel._hydrating ? undefined : keyOf(panel);
+      const key = isLoading(panel) ? undefined : keyOf(panel);
       return key ? [[panel, key] as const] : [];
     });
 
@@ -63,9 +65,12 @@ export function createDrafts(ports: PagePorts) {
     return drafts;
   }
 
+  /** Behind whatever stands there by now, or the next save would lose it. The page may have put it there already. */
   function fill(panel: ChatPanel, { text, attachments }: Draft): void {
-    if (!panel.input.value) panel.input.value = text;
-    if (panel.attachments.length === 0 && attachments.length > 0) drawAttachments(panel, attachments);
+    const { input, attachments: files } = panel;
+    if (!input.value.includes(text)) input.value = [input.value, text].filter(Boolean).join('\n');
+    const missing = attachments.filter(({ path }) => !files.some((file) => file.path === path));
+    if (missing.length > 0) drawAttachments(panel, [...files, ...missing]);
   }
 
   /** Each is given out once: what stood in a panel that was closed must not turn up in the next new one. */

@@ -16,8 +16,6 @@ export interface PagePorts {
   hostOf(panel: ChatPanel): ChatHost;
   /** It has no place in the grid, and lives in page storage. */
   isOwn(panel: ChatPanel): boolean;
-  /** The chat that it shows or is loading. A new one has no name before its first message. */
-  chatIdOf(panel: ChatPanel): string | null;
   workspaceOf(panel: ChatPanel): string;
   /** It was deleted, and not only missing from what is known so far. */
   isChatGone(convId: string): boolean;
