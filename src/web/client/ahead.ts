@@ -30,6 +30,8 @@ export function createAhead(parts: Parts) {
     } catch (error) {
       const { isNotDispatched, hasActed } = marksOf(error);
       if (isNotDispatched || hasActed) forget(letter);
+      // Something before them was refused. Much later they would go into any field.
+      else if (state.isController && letters.includes(letter)) parts.drafts.recoverText(take());
       throw error;
     }
   }

@@ -251,6 +251,42 @@ test('words that waited in one tab leave those of another alone', async () => {
   expect(acted('input')).toHaveLength(1);
 });
 
+test('a rich text follows another tab once its user has left it, and keeps its lines when it is gone', async () => {
+  const { server, open, openSignedIn } = await openBrowser();
+  const card = (text: string) =>
+    div('n5', {
+      attrs: { contenteditable: 'true', 'aria-label': 'ficha' },
+      props: { editorVersion: 1 },
+      children: [{ id: 'n6', text }],
+    });
+  const show = (...cards: ReturnType<typeof div>[]) => {
+    server.page.tree = body(...cards, div('n3', { tag: 'button', children: [{ id: 'n4', text: 'Enviar' }] }));
+    server.page.revision++;
+    return server.clock.advance(250);
+  };
+  await show(card('antes'));
+  const one = await openSignedIn();
+  const two = await open();
+  await one.getByLabel('ficha').fill('uno');
+  await one.waitForTimeout(50);
+  await one.clock.runFor(1000);
+  await expect.poll(() => server.host.dispatch.mock.calls.some(([{ event }]) => event === 'input')).toBe(true);
+  await two.getByText('Enviar').click();
+  await one.locator('#web-root[aria-busy="true"]').waitFor({ state: 'attached' });
+  await one.getByLabel('ficha').blur();
+  await show(card('dos'));
+  await expect.poll(() => two.getByLabel('ficha').innerText()).toBe('dos');
+  await expect.poll(() => one.getByLabel('ficha').innerText()).toBe('dos');
+  await one.getByLabel('ficha').focus();
+  await one.keyboard.type('tres');
+  await one.keyboard.press('Enter');
+  await one.keyboard.type('cuatro');
+  const written = await one.getByLabel('ficha').innerText();
+  await show();
+  await expect.poll(() => draft(one).count()).toBe(1);
+  expect(await draft(one).inputValue()).toBe(written);
+});
+
 test('a click into a line that has died without a word is not lost in silence', async () => {
   const { proxy, openSignedIn } = await openBrowser();
   const page = await openSignedIn();
@@ -260,6 +296,18 @@ test('a click into a line that has died without a word is not lost in silence', 
   await page.clock.runFor(TICK);
   await page.clock.runFor(2 * TICK);
   await expect.poll(() => page.locator('#web-notice').innerText()).toContain('Tu última acción quedó sin confirmación');
+});
+
+test('who only watches is told as well that his line has died', async () => {
+  const { server, proxy, openSignedIn } = await openBrowser();
+  const page = await openSignedIn();
+  await (await server.openTab('tab-number-two')).control({ activate: true });
+  await server.clock.advance(250);
+  await page.locator('#web-root[aria-busy="true"]').waitFor({ state: 'attached' });
+  proxy.fallSilent();
+  await page.clock.runFor(TICK);
+  await page.clock.runFor(2 * TICK);
+  await page.locator('#web-root[data-away]').waitFor({ state: 'attached' });
 });
 
 test('a click that a new start of the server overtakes is not lost in silence', async () => {
@@ -275,4 +323,29 @@ test('a click that a new start of the server overtakes is not lost in silence', 
   await server.clock.advance(250);
   await expect.poll(() => one.locator('#web-notice').innerText()).toContain('La vista ha cambiado');
   expect(acted('click')).toHaveLength(1);
+});
+
+test('a field that goes with the key that sent it leaves no draft, however long the server saves', async () => {
+  const { server, openSignedIn } = await openBrowser();
+  server.page.tree = body(div('n2', { tag: 'input', attrs: { 'aria-label': 'mensaje' }, props: { value: '' } }));
+  const page = await openSignedIn();
+  const { promise, end: saved } = held<void>();
+  let isSent = false;
+  server.host.dispatch.mockImplementation(async ({ event }) => {
+    isSent ||= event === 'keydown';
+    if (isSent) server.page.tree = body(div('n3', { tag: 'button', children: [{ id: 'n4', text: 'Enviar' }] }));
+    return { state: 'interaction', revision: ++server.page.revision };
+  });
+  server.host.save.mockImplementation(async () => {
+    if (isSent) await promise;
+    return { state: 'persisted', revision: server.page.revision };
+  });
+  await message(page).fill('una tarjeta');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => isSent).toBe(true);
+  await server.clock.advance(250);
+  await expect.poll(() => message(page).count()).toBe(0);
+  saved();
+  await expect.poll(() => page.evaluate(() => sessionStorage.getItem('zuv-web-inflight'))).toBe(null);
+  expect(await draft(page).count()).toBe(0);
 });

@@ -8,6 +8,9 @@ import { checkGeneration, marksOf, textOfFailure } from './state.ts';
 
 const CHANGED = 'La conexión cambió';
 
+/** So long without any answer, and the line is dead. */
+const SILENCE = 10_000;
+
 /** The line is down. The user is told after a moment, by the style sheet. */
 const AWAY = 'data-away';
 
@@ -89,7 +92,8 @@ export function createConnection(parts: Parts) {
     state.context = snapshot.context;
     changeView(() => view.apply(snapshot.tree, snapshot.document));
     for (const [id, edit] of [...parts.edits.all()]) {
-      if (!edit.element.isConnected) parts.drafts.recover(id, edit);
+      // What is on its way may have closed its field itself, as the title of a new card does.
+      if (!(edit.element.isConnected || edit.sending)) parts.drafts.recover(id, edit);
     }
     parts.tools.follow(snapshot);
     focus = snapshot.focus;
@@ -131,6 +135,24 @@ export function createConnection(parts: Parts) {
       host.removeAttribute(AWAY);
       parts.tools.notice(state.isController ? 'Conectado · ejecución en el servidor' : 'Preparando la vista…');
     });
+  }
+
+  /**
+   * Something did not get through, so the stream may be a dead line too, which looks like a quiet one. `isSilent`:
+   * nobody has answered at all.
+   */
+  function doubt(isSilent = false): void {
+    isDoubtful = true;
+    if (isSilent) host.setAttribute(AWAY, '');
+  }
+
+  /** Who only watches has nothing to send that would show him a dead line. */
+  async function probe(watched: EventSource): Promise<void> {
+    try {
+      await parts.request('/session', undefined, { limit: SILENCE });
+    } catch (error) {
+      if (marksOf(error).status === undefined && stream === watched) doubt(true);
+    }
   }
 
   async function connect(): Promise<void> {
@@ -186,14 +208,7 @@ export function createConnection(parts: Parts) {
     },
     connecting: async () => connecting,
 
-    /**
-     * Something did not get through, so the stream may be a dead line too, which looks like a quiet one. `isSilent`:
-     * nobody has answered at all.
-     */
-    doubt(isSilent = false): void {
-      isDoubtful = true;
-      if (isSilent) host.setAttribute(AWAY, '');
-    },
+    doubt,
 
     /** A proxy that answers for a server which is away ends the stream for good, and a browser may try for minutes. */
     revive(): void {
@@ -202,6 +217,7 @@ export function createConnection(parts: Parts) {
       const isOver = stream.readyState === EventSource.CLOSED || !(isOpen || wasOpen);
       wasOpen = isOpen;
       if (isDoubtful || isOver) openStream();
+      else if (!state.isController) void probe(stream);
     },
 
     tellSize(): void {

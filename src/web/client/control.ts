@@ -198,7 +198,8 @@ export function createControl(parts: Parts) {
 
     /** The server begins anew for it, so the tab leaves control alone. */
     async retry(ids: string[]): Promise<void> {
-      await parts.edits.flushAll();
+      // What cannot be sent any more becomes a draft after the new start.
+      await parts.edits.flushAll().catch(() => {});
       await decide('/execution-recovery', { ids, decision: 'retry' }, 'El control cambió durante la recuperación');
       parts.tools.notice('Reintento autorizado. El trabajador se reinicia para recuperar las tareas.');
     },

@@ -35,6 +35,8 @@ test('what has acted counts, however its answer was lost', async () => {
 test.each<[Known, number | undefined, string, boolean]>([
   [null, 409, 'stale node', true],
   [null, 409, 'La carpeta ya existe', true],
+  [null, 400, 'Invalid command', true],
+  [null, 413, 'Respuesta incompleta', true],
   [null, 409, 'El control terminó', false],
   [null, undefined, 'stale node', false],
   [{ ...committed, status: 'reviewed' }, 409, 'stale node', false],

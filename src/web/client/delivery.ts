@@ -1,7 +1,7 @@
 // One input at a time, with a receipt in the tab: whatever gets lost on the way, the server says what became of it, and
 // it never acts twice.
 import { UNSAVED } from '../protocol/commands.ts';
-import { failure, marksOf } from './state.ts';
+import { failure, marksOf, textOfFailure } from './state.ts';
 
 export interface Receipt {
   client: string;
@@ -25,6 +25,7 @@ export interface ReceiptAnswer {
 
 /** Their inputs were refused before anything was written down. */
 const NOT_BEGUN = [
+  'Invalid command',
   'stale context',
   'stale node',
   'stale action',
@@ -35,6 +36,9 @@ const NOT_BEGUN = [
   'La carpeta ya existe',
   'Código inválido',
 ];
+
+/** Neither the server nor a proxy before it has read such an input. */
+const TOO_LARGE = 413;
 
 const PENDING = 'La última acción sigue sin confirmación. Revisa su resultado antes de continuar.';
 
@@ -81,8 +85,9 @@ export function createDelivery(store: ReceiptStore, read: (receipt: Receipt) => 
         }
         // Reviewed already, in another tab. Whoever takes control next has to learn of it too.
         if (known?.receipt) store.set(receipt);
-        const isNotDispatched =
-          !known?.receipt && marksOf(error).status === 409 && NOT_BEGUN.includes(String((error as Error).message));
+        const { status } = marksOf(error);
+        const isRefused = status !== undefined && NOT_BEGUN.includes(textOfFailure(error));
+        const isNotDispatched = !known?.receipt && (isRefused || status === TOO_LARGE);
         throw Object.assign(error as Error, { isNotDispatched });
       }
     },

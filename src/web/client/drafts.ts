@@ -1,5 +1,5 @@
 // Text that can no longer reach the place where it was typed. It is kept to be copied, and never sent anywhere else.
-import type { Edit } from './edits.ts';
+import { type Edit, isField } from './edits.ts';
 import type { Parts } from './parts.ts';
 
 const SAVED = 'El texto de la vista anterior está guardado en Borradores recuperados (F10).';
@@ -7,12 +7,20 @@ const SAVED = 'El texto de la vista anterior está guardado en Borradores recupe
 /** What somebody writes into: no password, and nothing that is chosen. */
 const WORDS = /^(text|textarea|search|url|email|tel)$/;
 
+/** The field may be gone from the page, and has no lines then. */
+function linesOf(field: HTMLElement): string {
+  const copy = field.cloneNode(true) as HTMLElement;
+  document.body.append(copy);
+  // biome-ignore lint/performance/useDomNodeTextContent: with its line breaks
+  const { innerText } = copy;
+  copy.remove();
+  return innerText;
+}
+
 export function createDrafts(parts: Parts) {
   function textOf({ element }: Edit): string {
-    // biome-ignore lint/performance/useDomNodeTextContent: with its line breaks
-    if (element.isContentEditable) return element.innerText;
-    const { type, value } = element as HTMLInputElement;
-    return WORDS.test(type) ? value : '';
+    if (!isField(element)) return linesOf(element);
+    return WORDS.test(element.type) ? element.value : '';
   }
 
   function keep(text: string): boolean {

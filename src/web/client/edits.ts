@@ -6,6 +6,9 @@ import { marksOf, textOfFailure } from './state.ts';
 
 const QUIET = 160;
 
+const TOO_LONG =
+  'El texto es demasiado largo para enviarlo de una vez. Está guardado en Borradores recuperados (F10): envíalo por partes.';
+
 /** Text belongs to its field, whatever has opened over it meanwhile. */
 export const ANYWHERE = '';
 
@@ -60,11 +63,10 @@ export function createEdits(parts: Parts) {
 
   function schedule(id: string): void {
     clearTimer(id);
-    if (!isComposing())
-      timers.set(
-        id,
-        setTimeout(() => void flush(id).catch(() => {}), QUIET),
-      );
+    timers.set(
+      id,
+      setTimeout(() => void flush(id).catch(() => {}), QUIET),
+    );
   }
 
   /** The user has done with the field, and what the server has for it may show. */
@@ -72,15 +74,25 @@ export function createEdits(parts: Parts) {
     if (view.editing.delete(id)) parts.connection.settled();
   }
 
+  /** The server's page has not changed, so no state comes that would put its own text there. */
+  function refuse(id: string, { element }: Edit): void {
+    if (isField(element)) element.value = String(view.textOf(id) ?? '');
+    parts.tools.notice(TOO_LONG);
+  }
+
   async function send(id: string, edit: Edit, data: InputData | (() => InputData)): Promise<void> {
     try {
       await parts.queue.enqueue(id, 'input', data, ANYWHERE);
     } catch (error) {
-      const { isNotDispatched, hasActed } = marksOf(error);
+      const { status, isNotDispatched, hasActed } = marksOf(error);
       if (!hasActed) {
         edit.sending = undefined;
         if (!isNotDispatched) throw error;
+        // What was typed since goes out by itself.
+        if (edits.get(id) !== edit) return;
         parts.drafts.recover(id, edit);
+        parts.connection.settled();
+        if (status !== 409) refuse(id, edit);
         return;
       }
     }
@@ -95,14 +107,12 @@ export function createEdits(parts: Parts) {
   function flush(id: string, now = false): Promise<unknown> {
     clearTimer(id);
     const edit = edits.get(id);
-    if (!edit || isComposing() || !state.isController) return Promise.resolve();
-    if (!edit.element.isConnected) {
-      parts.drafts.recover(id, edit);
-      return Promise.resolve();
-    }
+    if (!edit || !state.isController) return Promise.resolve();
+    const { element } = edit;
+    if (!element.isConnected) parts.drafts.recover(id, edit);
+    if (!element.isConnected || element === composed) return Promise.resolve();
     // A key may take the text away at the server, and what is typed meanwhile belongs to the next one.
     if (now) parts.queue.freeze(id);
-    const { element } = edit;
     edit.sending ??= send(id, edit, now ? inputData(element) : () => inputData(element));
     return edit.sending;
   }
@@ -156,7 +166,7 @@ export function createEdits(parts: Parts) {
       for (const [id, edit] of edits) {
         edit.sending = undefined;
         if (isOthers(id, edit)) parts.drafts.recover(id, edit);
-        else if (edit.element.isConnected) schedule(id);
+        else schedule(id);
       }
     },
 
@@ -171,8 +181,8 @@ export function createEdits(parts: Parts) {
     },
 
     clear(): void {
-      for (const id of [...edits.keys()]) this.drop(id);
       this.pause();
+      edits.clear();
       view.editing.clear();
       composed = undefined;
     },

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { div, startGateway } from '../../../test/web-gateway.ts';
+import { MiB } from '../../base/sizes.ts';
 import { HttpFailure } from '../main/gateway/failure.ts';
 import { UNSAVED } from '../protocol/commands.ts';
 import type { CommandResult, PageSnapshot, WebCommand } from '../records.ts';
@@ -262,13 +263,99 @@ test.each(Object.entries(troubles))('a text and the key that sends it: %s', asyn
   ]);
 });
 
-test('words typed while nobody knows what became of the last ones are a message of their own', async () => {
-  const { scene, tab } = await begin(troubles['it cannot be saved'] as Trouble);
+test.each([
+  ['left together', false],
+  ['left one after the other', true],
+])(
+  'words typed while nobody knows what became of a message are not part of it: its text and its key %s',
+  async (_, isEarlier) => {
+    const { scene, tab } = await begin(() => {});
+    tab.type('dos');
+    if (isEarlier) await tab.edits.flushAll();
+    troubles['it cannot be saved']?.(scene, tab, tab);
+    await tab.press();
+    tab.type(' y tres');
+    await tab.comeBack();
+    expect([scene.chat, scene.text(), tab.field.value, tab.drafts]).toEqual([['uno', 'dos'], ' y tres', ' y tres', []]);
+  },
+);
+
+test('a text stays in its field however often it is lost on the way', async () => {
+  const { scene, tab } = await begin(() => {});
+  tab.type('dos');
+  await tab.edits.flushAll();
+  for (const words of [' y', ' tres']) {
+    tab.type(words);
+    once(scene, 'before', '/command', lose);
+    await tab.edits.flushAll().catch(() => {});
+    await tab.control.ensure(true);
+  }
+  await tab.press();
+  expect([scene.chat, tab.drafts]).toEqual([['uno', 'dos y tres'], []]);
+});
+
+test('a text that never arrived outlives a press after it that could not be saved', async () => {
+  const { scene, tab } = await begin(() => {});
+  tab.queue.forgetTexts();
+  tab.type('dos');
+  once(scene, 'before', '/command', lose);
+  await tab.edits.flushAll().catch(() => {});
+  await tab.control.ensure(true);
+  troubles['it cannot be saved']?.(scene, tab, tab);
+  await tab.queue.enqueue(tab.field as never, 'pointerdown').catch(() => {});
+  await tab.comeBack();
+  expect([tab.field.value, scene.text(), tab.drafts]).toEqual(['dos', 'dos', []]);
+});
+
+test('a text that is too long for the server becomes a draft, and everything else goes on', async () => {
+  const { scene, tab } = await begin(() => {});
+  for (const length of [MiB + 1, 2 * MiB]) {
+    tab.type('x'.repeat(length));
+    await tab.press();
+    expect([tab.field.value, tab.drafts.pop()?.length, tab.state.isController]).toEqual(['', length, true]);
+    expect(tab.told.at(-1)).toMatch('demasiado largo');
+  }
+  tab.type('x'.repeat(2 * MiB));
+  const pressed = tab.press();
+  tab.type(' y más');
+  await pressed;
+  await tab.edits.flushAll();
+  expect(tab.drafts).toEqual([expect.stringMatching(/x y más$/)]);
   tab.type('dos');
   await tab.press();
-  tab.type(' y tres');
-  await tab.comeBack();
-  expect([scene.chat, scene.text(), tab.field.value, tab.drafts]).toEqual([['uno', 'dos'], ' y tres', ' y tres', []]);
+  expect(scene.chat).toEqual(['uno', 'dos']);
+});
+
+test('an operation takes its turn among the inputs, and one that is refused leaves control alone', async () => {
+  const { scene, tab } = await begin(() => {});
+  const operate = () =>
+    tab.queue.queueOperation(() => {
+      const { client, seq, epoch, context } = tab.state;
+      const id = crypto.randomUUID();
+      const question = { client, operationId: id, seq, epoch, context, action: 'create' };
+      return tab.delivery.perform({ client, id, seq, epoch }, () => tab.request<{ next: number }>('/native', question));
+    });
+  scene.host.native.mockImplementation(async () => ({ chat: [...scene.chat] }));
+  scene.host.validateNative.mockRejectedValueOnce(new Error('La carpeta ya existe'));
+  await expect(operate()).rejects.toThrow('La carpeta ya existe');
+  expect([tab.told, tab.state.isController]).toEqual([['La carpeta ya existe'], true]);
+  tab.type('dos');
+  void tab.press();
+  const operated = operate();
+  tab.type('tres');
+  await tab.press();
+  expect(await operated).toMatchObject({ chat: ['uno', 'dos'] });
+  expect(scene.chat).toEqual(['uno', 'dos', 'tres']);
+});
+
+test('letters typed ahead behind a text that is refused become a draft, and go into no later field', async () => {
+  const { scene, tab } = await begin(troubles['the first one is refused'] as Trouble);
+  Object.assign(tab.host, { firstElementChild: tab.field });
+  tab.type('dos');
+  await Promise.allSettled([...'hola'].map((key) => tab.ahead.type({ key })));
+  expect(tab.drafts).toEqual(expect.arrayContaining(['hola', 'dos']));
+  expect(tab.ahead.isEmpty()).toBe(true);
+  expect(scene.acted.filter((event) => event === 'keydown')).toHaveLength(1);
 });
 
 test.each(Object.entries(troubles))('a right click: %s', async (_, trouble) => {

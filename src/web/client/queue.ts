@@ -27,6 +27,8 @@ interface Waiting {
   generation: number;
   data: InputData | (() => InputData);
   hasLeft?: boolean;
+  /** Of the content that a rich text was made from. */
+  version?: number;
   /** There is once it has acted. */
   answer?: CommandAnswer;
   /** So many operations came before it. */
@@ -100,10 +102,17 @@ export function createQueue(parts: Parts) {
     else cutField(node, before, value);
   }
 
+  /** The server has this text in the field from here. */
+  const hasSent = (node: string, text: string) => texts.get(node) === text || textsBefore.get(node) === text;
+
   /** One that has not left yet, and behind which nothing else waits that its place in the row matters to. */
-  function earlier(node: string, event: string): Waiting | undefined {
-    const first = waiting.findLastIndex((entry) => entry.hasLeft || !MERGED.includes(entry.event)) + 1;
-    return waiting.slice(first).find((entry) => entry.node === node && entry.event === event);
+  function earlier({ node, event, context, generation }: Waiting): Waiting | undefined {
+    const isOver = (entry: Waiting) =>
+      entry.hasLeft || !MERGED.includes(entry.event) || entry.operations !== operations;
+    const first = waiting.findLastIndex(isOver) + 1;
+    const isSame = (entry: Waiting) =>
+      entry.node === node && entry.event === event && entry.context === context && entry.generation === generation;
+    return MERGED.includes(event) ? waiting.slice(first).find(isSame) : undefined;
   }
 
   /** What was begun before control changed hands is over, though its answer may still come. */
@@ -112,6 +121,8 @@ export function createQueue(parts: Parts) {
   /** What leaves together with an input. Whatever follows an action is for what that brings about. */
   function groupOf(first: Waiting): Waiting[] {
     const group = [first];
+    // Of several, only the last one's result outlives a lost answer, and the next text needs this one's version.
+    if (first.event === 'input' && versionOf(first.node) !== undefined) return group;
     for (const entry of waiting.slice(waiting.indexOf(first) + 1)) {
       const isOver = ACTIONS.includes(String(group.at(-1)?.event)) || entry.operations !== first.operations;
       if (isOver || FIRST.includes(entry.event) || entry.isVoid || entry.generation !== first.generation) break;
@@ -120,14 +131,33 @@ export function createQueue(parts: Parts) {
     return group;
   }
 
-  /** As it stands when the input leaves. */
-  function contentOf({ node, data }: Waiting): InputData {
-    const content = typeof data === 'function' ? data() : { ...data };
+  /** Of fields that the page no longer has. A tab may live for weeks. */
+  function forgetGone(): void {
+    for (const known of [texts, textsBefore]) {
+      for (const node of known.keys()) if (!view.nodes.has(node)) known.delete(node);
+    }
+  }
+
+  function versionOf(node: string): number | undefined {
     const element = view.nodes.get(node);
+    return element instanceof Element ? editorVersions.get(element) : undefined;
+  }
+
+  /** What the server has made of a rich text is what stands here, unless a newer state has come meanwhile. */
+  function keepVersion({ node, version }: Waiting, known: unknown): void {
+    if (version === undefined || versionOf(node) !== version || typeof known !== 'number') return;
+    editorVersions.set(view.nodes.get(node) as Element, known);
+  }
+
+  /** As it stands when the input leaves. */
+  function contentOf(entry: Waiting): InputData {
+    const { node, data } = entry;
+    const content = typeof data === 'function' ? data() : { ...data };
     // An edit before this one may have been answered only now.
-    const version = element instanceof Element && content.html !== undefined ? editorVersions.get(element) : undefined;
-    if (version !== undefined) content.editorVersion = version;
+    entry.version = content.html === undefined ? undefined : versionOf(node);
+    if (entry.version !== undefined) content.editorVersion = entry.version;
     if (typeof content.value === 'string') {
+      forgetGone();
       textsBefore.set(node, texts.get(node));
       texts.set(node, content.value);
     }
@@ -156,15 +186,10 @@ export function createQueue(parts: Parts) {
     unsettled = [];
     // Also without control, or the words would be sent once more when it is back.
     for (const { edited } of results) if (edited) cutSent(edited);
+    keepVersion(group[0] as Waiting, results[0]?.editorVersion);
     if (state.generation !== generation) return;
     state.seq = answer.next;
     for (const { revision = 0 } of results) state.revisionFloor = Math.max(state.revisionFloor, revision);
-    // A rich text always comes first.
-    const element = view.nodes.get(String(group[0]?.node));
-    const [sent, known] = [commands[0]?.data.editorVersion, results[0]?.editorVersion];
-    if (element instanceof Element && typeof known === 'number' && editorVersions.get(element) === sent) {
-      editorVersions.set(element, known);
-    }
   }
 
   async function deliver(entry: Waiting): Promise<CommandAnswer | undefined> {
@@ -190,7 +215,7 @@ export function createQueue(parts: Parts) {
     parts.control.lose();
   }
 
-  function fail(error: unknown, { event, generation }: Waiting): undefined {
+  function fail(error: unknown, { node, event, generation }: Waiting): undefined {
     const { status, isNotDispatched, isStale } = marksOf(error);
     if (isStale || state.generation !== generation) throw error;
     if (!isNotDispatched) {
@@ -199,6 +224,7 @@ export function createQueue(parts: Parts) {
     } else if (event === 'scroll') {
       return undefined;
     } else if (event === 'input') {
+      texts.delete(node);
       // A press on "Enviar" must not send what stood there before.
       for (const entry of waiting) entry.isVoid ||= ACTIONS.includes(entry.event);
       parts.tools.notice(VIEW_CHANGED);
@@ -219,8 +245,7 @@ export function createQueue(parts: Parts) {
           generation === state.generation && ACTIONS.includes(event) && typeof data !== 'function',
       ),
 
-    /** The server has this text in the field from here. */
-    hasSent: (node: string, text: string) => texts.get(node) === text || textsBefore.get(node) === text,
+    hasSent,
 
     /**
      * `data` may be a function, which is asked when the input leaves. Answers nothing when the input has become
@@ -236,12 +261,12 @@ export function createQueue(parts: Parts) {
       const node = typeof target === 'string' ? target : idOf(target);
       if (!node) return Promise.reject(failure('Control no disponible', { isStale: true }));
       const { generation } = state;
-      const before = MERGED.includes(event) ? earlier(node, event) : undefined;
-      if (before && before.context === context && before.generation === generation) {
+      const entry = { node, event, context, generation, data, operations } as Waiting;
+      const before = earlier(entry);
+      if (before) {
         before.data = data;
         return before.job;
       }
-      const entry = { node, event, context, generation, data, operations } as Waiting;
       waiting.push(entry);
       entry.job = inTurn(() => deliver(entry))
         .catch((error) => fail(error, entry))
@@ -287,13 +312,18 @@ export function createQueue(parts: Parts) {
 
     /** What has become of what was on its way when control was lost. The view has the server's fields as they are. */
     learn(receipt: ReceiptAnswer['receipt'] = null): void {
-      const { edited } = (receipt?.result ?? {}) as Partial<CommandResult>;
+      const { edited, editorVersion } = (receipt?.result ?? {}) as Partial<CommandResult>;
       if (edited) cutSent(edited);
-      // Once the last one is written down, all before it have acted.
-      const acted = receipt?.status === 'committed' ? unsettled : unsettled.slice(0, -1);
-      for (const { node, event } of receipt ? acted : []) {
+      const last = unsettled.at(-1);
+      if (last) keepVersion(last, editorVersion);
+      for (const node of parts.edits.all().keys()) {
         const value = view.textOf(node);
-        if (event === 'input' && typeof value === 'string') cutSent({ node, value });
+        if (typeof value !== 'string') continue;
+        // Once the last one is written down, all before it have acted. It may be the key that sent an earlier text.
+        const isOpen = receipt?.status !== 'committed' && last?.event === 'input' && last.node === node;
+        if (receipt && last && !isOpen) cutSent({ node, value });
+        else if (hasSent(node, value)) texts.set(node, value);
+        else texts.delete(node);
       }
       unsettled = [];
     },

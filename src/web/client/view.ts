@@ -118,11 +118,15 @@ export function createView(host: Element, afterBody: () => void = () => {}): Vie
 
   function syncChildren(element: Element, children: readonly PageRecord[]): void {
     let last: Node | undefined;
+    let isCleared = false;
     const next = () => (last ? last.nextSibling : element.firstChild);
     for (const record of children) {
       const node = patch(record);
       // Asked only now: what was next may have moved into it.
-      if (node !== next()) removeGone(element, children);
+      if (node !== next() && !isCleared) {
+        removeGone(element, children);
+        isCleared = true;
+      }
       if (node !== next()) {
         // Where the page has turned the two inside out.
         if (node.contains(element)) element.remove();

@@ -12,9 +12,12 @@ export function refuseFiles({ tools }: Parts): void {
   document.addEventListener('dragstart', () => {
     isOwnDrag = true;
   });
-  document.addEventListener('dragend', () => {
-    isOwnDrag = false;
-  });
+  // No end is told when the page has taken away what was dragged. The pointer moves again only after one.
+  for (const type of ['dragend', 'pointermove'] as const) {
+    document.addEventListener(type, () => {
+      isOwnDrag = false;
+    });
+  }
   // Left alone, the browser would open the file in place of the page.
   for (const type of ['dragover', 'drop'] as const) {
     document.addEventListener(type, (event) => {

@@ -117,6 +117,31 @@ test('an answer that is lost with the line still takes the sent words out of the
   await expect.poll(() => page.locator('#composer').inputValue()).toBe(' más');
 });
 
+test.each([
+  ['the answer to it is lost', 1],
+  ['its receipt is lost too', 2],
+])('a rich text goes on growing when %s', async (_, count) => {
+  const { page, worker } = await open();
+  const editor = worker.locator('#editor');
+  let left = 0;
+  await page.route(/command|receipt/, async (route) => {
+    if (left === 0) return route.continue();
+    left--;
+    await route.fetch();
+    await route.abort();
+  });
+  await page.locator('#editor').click();
+  await page.keyboard.press('End');
+  await expect.poll(() => isSettled(page)).toBe(true);
+  left = count;
+  await page.keyboard.type(' uno');
+  await page.keyboard.press('Control+j');
+  await expect.poll(() => editor.innerText()).toBe('texto uno');
+  await expect.poll(() => left).toBe(0);
+  await page.keyboard.type(' dos');
+  await expect.poll(() => editor.innerText()).toBe('texto uno dos');
+});
+
 const [PLAIN, CTRL, ALT, SHIFT] = [{}, { ctrlKey: true }, { altKey: true }, { shiftKey: true }];
 
 /** The last one tells whether the key is the browser's alone. */
@@ -328,6 +353,9 @@ test('a file that is dropped or pasted is refused in words, and the browser does
     carried.items.add(new File(['x'], 'foto.png', { type: 'image/png' }));
     const init = { bubbles: true, cancelable: true };
     const composer = document.getElementById('composer') as HTMLElement;
+    // The page took away what was dragged last, and the browser told no end of that.
+    composer.dispatchEvent(new DragEvent('dragstart', init));
+    composer.dispatchEvent(new PointerEvent('pointermove', init));
     return [
       composer.dispatchEvent(new DragEvent('dragover', { ...init, dataTransfer: carried })),
       composer.dispatchEvent(new DragEvent('drop', { ...init, dataTransfer: carried })),

@@ -53,10 +53,10 @@ export function forwardText(parts: Parts): void {
   on('focusin', (event) => {
     const element = targetOf(event, host);
     // Within an open list the focus is the browser's.
-    if (!element || !state.isController || element instanceof HTMLOptionElement) return;
+    if (!element || element instanceof HTMLOptionElement) return;
     visits.set(element, (visits.get(element) ?? 0) + 1);
     // A press moves the focus there as well, unless the page keeps it where it is.
-    if (state.isApplying || (gestures.isPressing() && !isEditable(element))) return;
+    if (!state.isController || state.isApplying || (gestures.isPressing() && !isEditable(element))) return;
     queue.enqueue(element, 'focusin', selectionOf(element)).catch(ignore);
   });
 
@@ -64,11 +64,12 @@ export function forwardText(parts: Parts): void {
   async function leave(element: HTMLElement, isTold: boolean): Promise<void> {
     const { context, generation } = state;
     const visit = visits.get(element);
-    const isStill = () => state.generation === generation && visits.get(element) === visit;
+    const isStill = () => visits.get(element) === visit;
     const id = idOf(element);
     await edits.flush(id);
-    if (!isTold && isStill() && state.context === context && element.isConnected) {
-      await queue.enqueue(element, 'focusout', {}, context);
+    const isSame = state.generation === generation && state.context === context;
+    if (!isTold && isStill() && isSame && element.isConnected) {
+      await queue.enqueue(element, 'focusout', {}, context).catch(ignore);
     }
     if (isStill() && !edits.all().has(id)) edits.release(id);
   }
@@ -80,7 +81,6 @@ export function forwardText(parts: Parts): void {
       if (!edits.all().has(idOf(element))) view.editing.delete(idOf(element));
       return;
     }
-    if (!state.isController) return;
     const { relatedTarget } = event;
     // The next element tells of itself, and so does a press.
     const isWithin = relatedTarget instanceof Node && host.contains(relatedTarget);
