@@ -110,11 +110,16 @@ async function quit(app: App): Promise<void> {
   await app.exitCode;
 }
 
+/** What its agents do after its end, it cannot know, so they stand still from here. */
 async function kill(app: App): Promise<void> {
+  const signal = (name: NodeJS.Signals) => {
+    const atWork = app.world.claude.runs('turn').filter(({ pid }) => isRunning(pid));
+    for (const { pid } of atWork) attempt(() => process.kill(-pid, name));
+  };
+  signal('SIGSTOP');
   await written(app.page);
   await app.kill();
-  const left = app.world.claude.runs('turn').filter(({ pid }) => isRunning(pid));
-  for (const { pid } of left) attempt(() => process.kill(-pid, 'SIGKILL'));
+  signal('SIGKILL');
 }
 
 async function showBoard(page: Page): Promise<void> {
@@ -192,6 +197,8 @@ test('after a day with everything at once, each task was done once, and nothing 
   }
   await pass(() => DONE.every((id) => columnOf(id) === (id === ASKS ? 'review' : 'done')) && loop('Rota')?.runs);
   await play(app.page, ASKS);
+  // Its way to the agent has a limit of its own, which the next jump of the clock would pass.
+  await expect.poll(worked, { timeout: 60_000 }).toContain(ASKS);
   const answers = (id: string) => onDisk(world, id)?.filter((text) => text === `Leído: mensaje ${id}${id}.`);
   // A card that was refused goes to the review with the next look at the board, a minute later.
   const isSettled = () => columnOf(ASKS) === 'done' && columnOf(REFUSED) === 'review';
