@@ -8,7 +8,7 @@ import { answered, goTo, onDisk, panelAt, written } from '../../test/at-desk.ts'
 import { boardOf, cardOf, putBoard, storedBoard } from '../../test/board-file.ts';
 import { setDesk } from '../../test/desk.ts';
 import { storedLoop } from '../../test/loops.ts';
-import { isRunning } from '../../test/processes.ts';
+import { procFile } from '../../test/processes.ts';
 import { pointAtRoot } from '../../test/profile.ts';
 import type { Run, Step } from '../../test/standins/index.ts';
 import { playAgent } from '../../test/standins/mind.ts';
@@ -112,8 +112,10 @@ async function quit(app: App): Promise<void> {
 
 /** What its agents do after its end, it cannot know, so they stand still from here. */
 async function kill(app: App): Promise<void> {
+  const { claude } = app.world;
   const signal = (name: NodeJS.Signals) => {
-    const atWork = app.world.claude.runs('turn').filter(({ pid }) => isRunning(pid));
+    // Another program may have the process id of one that has ended.
+    const atWork = claude.runs('turn').filter(({ pid }) => procFile(pid, 'cmdline').includes(claude.path));
     for (const { pid } of atWork) attempt(() => process.kill(-pid, name));
   };
   signal('SIGSTOP');
@@ -143,7 +145,9 @@ test('after a day with everything at once, each task was done once, and nothing 
   const world = setDesk(createWorld(), SPACES, AGENTS.map(answered));
   const log = join(world.folder, 'work.log');
   prepare(world);
-  playAgent(world.claude, mindOf(log));
+  const think = mindOf(log);
+  let isDying = false;
+  playAgent(world.claude, (run) => (isDying ? [{ do: 'hang' }] : think(run)));
 
   const cards = (): Record<string, KanbanCard> =>
     Object.assign({}, ...storedBoard(world).value.boards.map((board) => board.cards));
@@ -165,6 +169,8 @@ test('after a day with everything at once, each task was done once, and nothing 
   app = await open(world);
   for (const [space, ids] of Object.entries(SPACES)) {
     await goTo(app.page, space);
+    // A chat that is still opening takes no message.
+    await isLoaded(app.page);
     for (const [at, id] of ids.entries()) {
       await panelAt(app.page, at).locator('textarea').fill(`mensaje ${id}${id}`);
       await app.page.keyboard.press('Enter');
@@ -174,7 +180,10 @@ test('after a day with everything at once, each task was done once, and nothing 
   await app.page.keyboard.press('Control+1');
   await app.page.fill('#zuvAsk', 'mensaje gestor');
   await app.page.keyboard.press('Enter');
+  // Nor does one begin that was only being started.
+  isDying = true;
   await kill(app);
+  isDying = false;
 
   // Two cards are deleted while they wait, one of them by a sync client.
   app = await open(world);
@@ -191,11 +200,13 @@ test('after a day with everything at once, each task was done once, and nothing 
   // Hours pass, and the user answers what was asked.
   async function pass(isOver: () => unknown): Promise<void> {
     for (let step = 0; step < 80 && !isOver(); step++) {
+      // The way of a card to its agent has a limit of its own, which the jump would pass.
+      await app.page.waitForFunction(() => !localStorage.getItem('kbResolveQueue'));
       await app.page.clock.fastForward(5 * MINUTE);
       await app.page.waitForTimeout(1000);
     }
   }
-  await pass(() => DONE.every((id) => columnOf(id) === (id === ASKS ? 'review' : 'done')) && loop('Rota')?.runs);
+  await pass(() => DONE.every((id) => columnOf(id) === (id === ASKS ? 'review' : 'done')) && loop('Rota')?.lastError);
   await play(app.page, ASKS);
   // Its way to the agent has a limit of its own, which the next jump of the clock would pass.
   await expect.poll(worked, { timeout: 60_000 }).toContain(ASKS);
@@ -238,6 +249,6 @@ test('after a day with everything at once, each task was done once, and nothing 
     expect.stringMatching(/^Rechazado en la revisión: no enlaza/),
   ]);
   await app.page.keyboard.press('Control+1');
-  const said = await app.page.locator('#zuvChatMsgs > .msg > :is(.md, .msg-text)').allInnerTexts();
-  expect(said.filter((text) => text.includes('mensaje gestor'))).toEqual(['mensaje gestor', 'Leído: mensaje gestor.']);
+  const said = app.page.locator('#zuvChatMsgs > .msg > :is(.md, .msg-text)').filter({ hasText: 'mensaje gestor' });
+  await expect.poll(() => said.allInnerTexts()).toEqual(['mensaje gestor', 'Leído: mensaje gestor.']);
 }, 900_000);

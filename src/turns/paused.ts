@@ -1,2 +1,5 @@
 /** To whoever sets an agent to work before he has looked at what the last end of the server has cut. */
 export const AGENTS_PAUSED = 'Los agentes están parados hasta que decidas cómo siguen: pulsa F10 o ⋯.';
+
+/** As long as it takes to read. */
+export const PAUSED_NOTICE_MS = 6000;

@@ -13,7 +13,8 @@ export function playAgent({ path }: { path: string }, think: (run: Run) => Scena
     for (const run of state.runs()) {
       if (run.waitingAt !== 'ask' || answered.has(run.startedAt)) continue;
       answered.add(run.startedAt);
-      state.keep(`for-${run.pid}`, stepsOf(think(run)));
+      // Not by its process id: a busy machine gives that to a later run as well.
+      state.keep(`for-${run.startedAt}`, stepsOf(think(run)));
     }
   }, LOOK_EVERY_MS);
   onTestFinished(() => clearInterval(look));

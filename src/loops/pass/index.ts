@@ -1,5 +1,5 @@
 import { attempt, attemptAsync, messageOf } from '../../base/answer.ts';
-import { AGENTS_PAUSED } from '../../turns/paused.ts';
+import { AGENTS_PAUSED, PAUSED_NOTICE_MS } from '../../turns/paused.ts';
 import type { LoopParts, LoopPasses } from '../parts.ts';
 import type { LoopPorts } from '../ports.ts';
 import type { Loop } from '../records.ts';
@@ -56,7 +56,7 @@ export function createPasses(ports: LoopPorts, parts: LoopParts): LoopPasses {
 
   return {
     async runLoop(loop, manual = false) {
-      if (api.webExecutionBlocked()) return manual ? toast(AGENTS_PAUSED) : undefined;
+      if (api.webExecutionBlocked()) return manual ? toast(AGENTS_PAUSED, PAUSED_NOTICE_MS) : undefined;
       if (loop._running || !loop.task || !parts.list.mayBegin(loop, manual)) return;
       loop._paused = loop.ctxConv !== '' && chats.isAgentWorking(loop.ctxConv);
       loop._running = !loop._paused;

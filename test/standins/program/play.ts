@@ -100,8 +100,8 @@ export async function play(job: Job, prompt: string, scenario: Step[], state: St
       case 'hang':
         return waitAt('hang', state, () => false);
       case 'ask':
-        return waitAt('ask', state, () => state.kept(`for-${process.pid}`) !== undefined).then(() =>
-          playAll(state.kept(`for-${process.pid}`) ?? []),
+        return waitAt('ask', state, () => state.kept(`for-${performance.timeOrigin}`) !== undefined).then(() =>
+          playAll(state.kept(`for-${performance.timeOrigin}`) ?? []),
         );
       case 'repeat':
         return playAll(Array.from({ length: step.times }, () => step.steps).flat());

@@ -15,7 +15,7 @@ import { isTooMany, letGoOn, waitsForUser } from '../../../outcome/relays.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { t } from '../../../ui/strings.ts';
 import { contentWith } from '../../attachment-note.ts';
-import { AGENTS_PAUSED } from '../../paused.ts';
+import { AGENTS_PAUSED, PAUSED_NOTICE_MS } from '../../paused.ts';
 import { isCut, isIdle } from '../chat-state.ts';
 import type { Delivery, Parts, SendResult } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
@@ -181,7 +181,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     parts.newcomers.beginChat(host);
     // Not earlier: a fault on the way must cost the user no word.
     if (!delivery) host.clearDraft();
-    if (parts.failures.webExecutionBlocked()) toast(AGENTS_PAUSED, NOTICE_MS);
+    if (parts.failures.webExecutionBlocked()) toast(AGENTS_PAUSED, PAUSED_NOTICE_MS);
     if (isUsers && letGoOn(host)) host.saveQueue();
     attempt(() => delivery?.entered?.());
     return isQueued ? goOn(host) : run(host, entry, !isUsers);

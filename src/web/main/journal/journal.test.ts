@@ -198,9 +198,10 @@ test.each<[string, (file: string) => void]>([
 });
 
 test('a full disk keeps no server with a damaged journal from its start', async () => {
-  const { journal, disk, start, file } = open();
+  const { journal, disk, start, file, folder } = open();
   await journal.execute(CLIENT, inputOf(1), steps());
   appendFileSync(file, '{"key":');
+  const whole = readFileSync(file, 'base64');
   disk.see = ({ name }) => {
     if (/^(write|append)/.test(name)) throw systemError('ENOSPC');
   };
@@ -212,6 +213,7 @@ test('a full disk keeps no server with a damaged journal from its start', async 
   await next.reconcile(asked?.key ?? '', () => {});
   expect(await next.execute(CLIENT, inputOf(2), steps())).toBe('done');
   expect((await start()).reviewPending()).toEqual([]);
+  expect(readFileSync(join(folder, 'torn-recovery.json'), 'utf8')).toContain(whole);
 });
 
 test('a long life leaves a short file, which still knows how far each tab was', async () => {

@@ -53,6 +53,7 @@ export function openRows(
   const pendingRows = () => [...pending].flatMap((key) => rows.get(key) ?? []);
 
   async function compact(): Promise<void> {
+    barriers.save();
     const done = [...rows.values()].filter(({ status }) => status !== 'pending').slice(-ROWS_KEPT);
     const kept = [...done, ...pendingRows()];
     const checkpoint = { checkpoint: 1, sequence: Object.fromEntries(sequences) };

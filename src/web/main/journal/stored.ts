@@ -62,13 +62,22 @@ export function createDigest(fs: FileSystem, folder: string): Digest {
 
 export function createBarriers(fs: FileSystem, folder: string, digest: Digest) {
   const file = join(folder, 'torn-recovery.json');
+  /** A full disk did not take it yet. */
+  let unsaved: Barrier | undefined;
 
   function read(): Barrier | undefined {
     const stored = parseJson(readFileBufStrict(fs, file, GiB)?.toString());
     return isRecord(stored) && isRow(stored.record) ? (stored as unknown as Barrier) : undefined;
   }
 
+  /** Until then the journal must stay as it is: nothing else holds what could not be read of it. */
+  function save(): void {
+    if (unsaved) writeJson(fs, file, unsaved);
+    unsaved = undefined;
+  }
+
   return {
+    save,
     read: () => read()?.record,
 
     /** The same one as before for the same file, so that a crash in between asks the user once. */
@@ -79,14 +88,15 @@ export function createBarriers(fs: FileSystem, folder: string, digest: Digest) {
       const client = `recovery-${randomToken()}`;
       const key = `${client}:${randomToken()}`;
       const record: Row = { key, client, seq: 1, hash, epoch, event: 'recovery', node: 'n0', status: 'pending', at };
-      const barrier: Barrier = { tailHash: sha256Hex(damage), originalBase64: whole.toString('base64'), record };
+      unsaved = { tailHash: sha256Hex(damage), originalBase64: whole.toString('base64'), record };
       // A full disk stops no start: the user is asked all the same.
-      attempt(() => writeJson(fs, file, barrier));
+      attempt(save);
       return record;
     },
 
     /** The user has looked, so it is not raised again. */
     settle(record: Row): void {
+      save();
       const barrier = read();
       if (barrier?.record.key === record.key) writeJson(fs, file, { ...barrier, record });
     },
