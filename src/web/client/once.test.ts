@@ -307,6 +307,15 @@ test('a text that never arrived outlives a press after it that could not be save
   expect([tab.field.value, scene.text(), tab.drafts]).toEqual(['dos', 'dos', []]);
 });
 
+test('no view from before a text may follow it, also when control goes before the answer comes', async () => {
+  const { scene, tab } = await begin(() => {});
+  tab.type('dos');
+  once(scene, 'after', '/command', tab.control.lose);
+  await tab.edits.flushAll().catch(() => {});
+  const { revision } = await tab.request<PageSnapshot>('/snapshot');
+  expect([scene.text(), tab.state.revisionFloor]).toEqual(['dos', revision]);
+});
+
 test('a text that is too long for the server becomes a draft, and everything else goes on', async () => {
   const { scene, tab } = await begin(() => {});
   for (const length of [MiB + 1, 2 * MiB]) {

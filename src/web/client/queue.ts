@@ -184,12 +184,13 @@ export function createQueue(parts: Parts) {
     // Whoever has taken control anew meanwhile has learnt of it by the receipt.
     if (unsettled !== group) return;
     unsettled = [];
-    // Also without control, or the words would be sent once more when it is back.
+    // Also without control, or the words would be sent once more when it is back, or go with an older view.
     for (const { edited } of results) if (edited) cutSent(edited);
     keepVersion(group[0] as Waiting, results[0]?.editorVersion);
-    if (state.generation !== generation) return;
-    state.seq = answer.next;
+    // A new start of the server counts its views anew.
+    if (state.epoch !== epoch) return;
     for (const { revision = 0 } of results) state.revisionFloor = Math.max(state.revisionFloor, revision);
+    if (state.generation === generation) state.seq = answer.next;
   }
 
   async function deliver(entry: Waiting): Promise<CommandAnswer | undefined> {

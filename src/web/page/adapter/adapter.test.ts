@@ -201,6 +201,18 @@ describe('what stands in a composer', () => {
     expect(opening.input.value).toBe('once');
   });
 
+  test('is what the page has kept when its chat comes back into a panel, and nothing older beside it', async () => {
+    const panel = panelOf({ convId: 'a', input: { value: 'helllo' }, attachments: [file] });
+    const { zuvWebSemanticContext, committed } = page([panel]);
+    await committed();
+    // Corrected, and the other chat opened, by one input.
+    Object.assign(panel, { convId: 'b', input: { value: '' }, attachments: [] });
+    await committed();
+    Object.assign(panel, { convId: 'a', input: { value: 'hello' } });
+    zuvWebSemanticContext();
+    expect([panel.input.value, panel.attachments]).toEqual(['hello', []]);
+  });
+
   test('goes with its chat, unless that is only out of sight', async () => {
     const { storage } = page([]);
     const drafts = (...ids: string[]) => JSON.stringify(Object.fromEntries(ids.map((id) => [`conv:${id}`, {}])));

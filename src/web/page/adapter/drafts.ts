@@ -30,6 +30,8 @@ export function createDrafts(ports: PagePorts) {
   const { storage, panels, isOwn, hostOf, workspaceOf, isChatGone, drawAttachments } = ports;
   /** The key whose draft each panel got last: text typed since is never written over. */
   const restored = new WeakMap<ChatPanel, string>();
+  /** Their chats have had a panel in this run. Since then the page keeps what stands there, and may have newer words. */
+  const seen = new Set<string>();
   /** What the last run left under each `NEW` key, until a panel takes it. */
   const waiting = new Map<string, Draft[]>();
   /** What was stored last, of the panels that were there. */
@@ -86,8 +88,10 @@ export function createDrafts(ports: PagePorts) {
     const drafts = read();
     for (const [panel, key] of fresh) {
       const draft = key.startsWith(NEW) ? takeNew(panel, key, drafts[key]) : draftFrom(drafts[key]);
-      if (draft) fill(panel, draft);
+      const isKept = seen.has(key) && isFilled(draftOf(panel));
+      if (draft && !isKept) fill(panel, draft);
       restored.set(panel, key);
+      seen.add(key);
     }
     // The empty ones only kept the others in their places.
     for (const [key, left] of waiting) waiting.set(key, left.filter(isFilled));
