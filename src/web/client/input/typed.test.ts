@@ -13,6 +13,7 @@ test.each([
   ['in the middle', 'hola mundo', 'hola y| mundo', ' y|'],
   ['at the beginning', 'uno', '😁|uno', '😁|'],
   ['and gone back', 'uno', 'uno|dos', '|dos'],
+  ['and gone back by a letter that ends both', 'uno', 'unohola mund|o', 'hola mund|o'],
   ['nothing', 'uno', 'uno|', '|'],
   ['into an empty field', '', 'uno|', 'uno|'],
   ['nothing, and taken some away', 'uno', 'un|', '|'],

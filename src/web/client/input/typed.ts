@@ -5,7 +5,7 @@ export interface FieldText {
   selectionEnd: number;
 }
 
-/** The caret stands behind what was typed, and the old text on both sides of that. */
+/** Where what was typed ends is `caret`, and the old text stands on both sides of that. */
 function typedSince(sent: string, value: string, caret: number): { from: number; to: number } | undefined {
   const after = value.slice(caret);
   const from = sent.length - after.length;
@@ -18,7 +18,8 @@ function typedSince(sent: string, value: string, caret: number): { from: number;
  * it. Where he has put something in the place of the old text, all is his.
  */
 export function withoutSent({ value, selectionStart, selectionEnd }: FieldText, sent: string, left: string): FieldText {
-  const typed = typedSince(sent, value, selectionEnd) ?? typedSince(sent, value, value.length);
+  // Whoever has typed behind it may have moved his caret back since.
+  const typed = typedSince(sent, value, value.length) ?? typedSince(sent, value, selectionEnd);
   const { from, to } = typed ?? { from: 0, to: value.length };
   const move = (at: number) => left.length + Math.min(Math.max(at, from), to) - from;
   return {
