@@ -31,7 +31,7 @@ export interface PagePorts {
   /** Turns all loops off and ends their passes. Answers how many there are. */
   stopLoops(): number;
   isLoopRunning(): boolean;
-  /** Those that serve for one thing after another, each with what it is for now. */
+  /** Fields that stay in the page while what they name changes, such as a board's name: each with what it names now. */
   sharedFields(): [field: HTMLElement, what: unknown][];
   /** What is open and could take an input that was meant for something else. Equal states give equal texts. */
   place(): unknown;

@@ -1,16 +1,29 @@
 // Each rich field counts the contents that were seen in it, so that an edit made on an older one is refused.
 
+/** As a browser writes it. Within quotes, a sign ends nothing. */
+const PICTURE = /<img(?:"[^"]*"|[^">])*>/g;
+
+/** The page reads a picture's file only after it has put the picture there, and marks the selected one: no new content. */
+function contentOf(editor: HTMLElement): string {
+  const pictures = editor.querySelectorAll('img');
+  let at = 0;
+  return editor.innerHTML.replace(PICTURE, () => {
+    const picture = pictures[at++];
+    return `<img ${picture?.dataset.zuvSrc ?? picture?.getAttribute('src')}>`;
+  });
+}
+
 export function createEditors() {
-  const seen = new WeakMap<Element, { html: string; version: number }>();
+  const seen = new WeakMap<Element, { content: string; version: number }>();
   return {
     /** Null where nothing can be typed. */
     versionOf(element: Element): number | null {
       if (!(element instanceof HTMLElement) || !element.isContentEditable) return null;
-      const html = element.innerHTML;
+      const content = contentOf(element);
       const last = seen.get(element);
-      if (last?.html === html) return last.version;
+      if (last?.content === content) return last.version;
       const version = (last?.version ?? 0) + 1;
-      seen.set(element, { html, version });
+      seen.set(element, { content, version });
       return version;
     },
   };

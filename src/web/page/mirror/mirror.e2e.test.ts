@@ -339,6 +339,19 @@ describe('what the user does', () => {
     expect(await idOf('pic')).toBe(pic);
   });
 
+  test('a picture that the page shows only later takes no edit from the user', async () => {
+    const { page, act, snapshot } = await open();
+    await snapshot();
+    await page.evaluate(() => {
+      const picture = document.querySelector('#pic') as HTMLImageElement;
+      picture.dataset.zuvSrc = picture.src;
+      picture.src = 'data:image/gif;base64,BBBB';
+      picture.classList.add('kb-img-sel');
+    });
+    await snapshot();
+    expect((await act('editor', 'input', { html: 'más', editorVersion: 1 })).editorVersion).toBe(2);
+  });
+
   test('a drag carries its data from start to drop, and a change of the view ends it', async () => {
     const { page, act, host } = await open();
     await page.evaluate(() => {
