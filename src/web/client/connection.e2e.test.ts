@@ -285,6 +285,14 @@ test('a rich text follows another tab once its user has left it, and keeps its l
   await show();
   await expect.poll(() => draft(one).count()).toBe(1);
   expect(await draft(one).inputValue()).toBe(written);
+  // One that he has emptied leaves nothing to keep.
+  await show(card('otra'));
+  await one.getByLabel('ficha').focus();
+  await one.keyboard.press('Control+a');
+  await one.keyboard.press('Delete');
+  await show();
+  await expect.poll(() => one.getByLabel('ficha').count()).toBe(0);
+  expect(await draft(one).count()).toBe(1);
 });
 
 test('a click into a line that has died without a word is not lost in silence', async () => {

@@ -23,9 +23,11 @@ export function createDrafts(parts: Parts) {
     return WORDS.test(element.type) ? element.value : '';
   }
 
+  /** A rich field that has been emptied still has a line. */
   function keep(text: string): boolean {
-    if (text) parts.tools.addDraft(text);
-    return text !== '';
+    const hasWords = text.trim() !== '';
+    if (hasWords) parts.tools.addDraft(text);
+    return hasWords;
   }
 
   function recover(text: string): void {

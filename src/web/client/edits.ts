@@ -109,7 +109,8 @@ export function createEdits(parts: Parts) {
     const edit = edits.get(id);
     if (!edit || !state.isController) return Promise.resolve();
     const { element } = edit;
-    if (!element.isConnected) parts.drafts.recover(id, edit);
+    // What is on its way may have closed its field itself.
+    if (!(element.isConnected || edit.sending)) parts.drafts.recover(id, edit);
     if (!element.isConnected || element === composed) return Promise.resolve();
     // A key may take the text away at the server, and what is typed meanwhile belongs to the next one.
     if (now) parts.queue.freeze(id);

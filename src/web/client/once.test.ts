@@ -335,6 +335,17 @@ test('a text that is too long for the server becomes a draft, and everything els
   expect(scene.chat).toEqual(['uno', 'dos']);
 });
 
+test('a text that has closed its field is no draft, whatever the user does before the answer comes', async () => {
+  const { scene, tab } = await begin(() => {});
+  tab.type('dos');
+  once(scene, 'after', '/command', () => {
+    tab.field.isConnected = false;
+    void tab.press();
+  });
+  await tab.press();
+  expect([scene.chat, tab.drafts]).toEqual([['uno', 'dos'], []]);
+});
+
 test('an operation takes its turn among the inputs, and one that is refused leaves control alone', async () => {
   const { scene, tab } = await begin(() => {});
   const operate = () =>
