@@ -45,7 +45,8 @@ export default defineConfig({
           include: [`{src,test,tools}/${END_TO_END}`],
           sequence: { groupOrder: 1 },
           maxWorkers: Number(process.env.ZUV_TEST_WINDOWS) || WINDOWS,
-          testTimeout: 60_000,
+          // In a whole run, the longest take 45 s.
+          testTimeout: 120_000,
           hookTimeout: 60_000,
           expect: PATIENT,
         },

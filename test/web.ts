@@ -259,6 +259,9 @@ export async function recover(web: Pick<Web, 'server' | 'restart'>, page: Page):
       await retry.click();
       await web.server.exitCode;
       await web.restart();
+      // On a busy machine that alone has used up most of the time there is.
+      await recover(web, page);
+      return true;
     } else if (asks[2]) await close.click();
     return calm > 5;
   });

@@ -5,7 +5,7 @@ import { findChromium } from '../src/shell/main/chromium.ts';
 
 /** Debian's package for each program that is wanted beside Chromium. */
 const FOR_RUNNING = { sqlite3: 'sqlite3' };
-const FOR_TESTING = { ...FOR_RUNNING, Xvfb: 'xvfb' };
+const FOR_TESTING = { ...FOR_RUNNING, Xvfb: 'xvfb', openssl: 'openssl' };
 const EMOJI = 'fonts-noto-color-emoji';
 
 function aptInstall(packages: string[]): void {

@@ -286,7 +286,7 @@ function trouble(web: Web, page: Page) {
     },
     reload: async () => {
       await later();
-      await page.reload();
+      await page.reload({ timeout: 30_000 });
     },
   };
   const names = Object.keys(kinds) as (keyof typeof kinds)[];
