@@ -346,6 +346,19 @@ test('what the user does while the line is down reaches the page with the next c
   await expect.poll(async () => (await chatPlace(worker)).toEnd).toBeGreaterThan(500);
 });
 
+test('the press that brings control back turns a switch too, once', async () => {
+  const { page, worker, inputs, line } = await openMirrored(browser, '<input type="checkbox">');
+  const press = () => page.locator('input').click();
+  line.isUp = false;
+  await press();
+  await page.locator('#web-root[aria-busy="true"]').waitFor({ state: 'attached' });
+  line.isUp = true;
+  await press();
+  await expect.poll(() => worker.locator('input').isChecked()).toBe(true);
+  await expect.poll(() => page.locator('input').isChecked()).toBe(true);
+  expect(inputs.filter(({ event }) => event === 'click')).toHaveLength(1);
+});
+
 test('a file that is dropped or pasted is refused in words, and the browser does not open it', async () => {
   const { page } = await open();
   const isLeft = await page.evaluate(() => {

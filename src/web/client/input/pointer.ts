@@ -13,6 +13,8 @@ const CLICK_ONLY =
   '#wsMenuBtn, #wsMenu .ws-chip, #historyBtn, .brandlabel, #tbKanban, #tbPrompts, #tbSkills, #tbLoops, #tbVault';
 /** The browser opens something for them by itself. */
 const OPENS = 'select, option, input[type=color]';
+/** Fields without a caret: a press is for what they say. */
+const SWITCHES = 'input[type=checkbox], input[type=radio]';
 
 /** Further than a hand trembles. */
 const DRAG = 5;
@@ -126,7 +128,7 @@ export function forwardPointer(parts: Parts): Gestures {
     const { context } = state;
     await parts.control.ensure(true);
     if (state.context !== context || !element.isConnected) throw failure(VIEW_CHANGED);
-    if (isEditable(element)) {
+    if (isEditable(element) && !element.matches(SWITCHES)) {
       element.focus();
       await edits.flushAll();
     } else {
