@@ -8,7 +8,7 @@ import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { Transform } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
-import { type Browser, type BrowserContextOptions, chromium, type Locator, type Page } from 'playwright-core';
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { OWNER_FILE, saveOwner } from '../src/web/main/owner.ts';
 import { type AppOptions, type Launch, launchApp } from './app.ts';
@@ -100,6 +100,7 @@ export async function startProxy(kit: Kit, target: number) {
         });
         if (loss === 'half') got.once('data', (piece) => answer.write(piece.subarray(0, 5), cut));
         else got.pipe(answer);
+        got.on('error', cut);
         answer.on('close', () => got.destroy());
       });
       passed.on('error', () => (answer.headersSent ? cut() : answer.writeHead(502).end()));
@@ -246,23 +247,30 @@ export async function arrived({ server }: Pick<Web, 'server'>, page: Page, words
  */
 export async function recover(web: Pick<Web, 'server' | 'restart'>, page: Page): Promise<void> {
   const tools = page.locator('#web-tools');
-  const [retry, review, close] = [/autorizar reintentos/, /continuar sin repetir/, /^Cerrar$/].map((name) =>
-    tools.getByRole('button', { name }).first(),
-  ) as [Locator, Locator, Locator];
+  const press = (name: RegExp) => tools.getByRole('button', { name }).first();
+  const [review, retry] = [press(/continuar sin repetir/), press(/autorizar reintentos/)];
   const mayAct = () => page.locator('#web-root').evaluate((root) => root.ariaBusy === 'false');
   let calm = 0;
+  let lastLook = Date.now();
   await eventually('a tab that may act', async () => {
-    const asks = [await review.isVisible(), await retry.isVisible(), await close.isVisible()];
-    calm = !asks.includes(true) && (await mayAct()) && (await isSettled(page)) ? calm + 1 : 0;
-    if (asks[0]) await review.click({ timeout: 1000 });
-    else if (asks[1] && (await retry.isEnabled())) {
+    const isOpen = await tools.isVisible();
+    const isFree = (await mayAct()) && (await isSettled(page));
+    calm = isFree && !isOpen ? calm + 1 : 0;
+    if (await review.isVisible()) await review.click({ timeout: 1000 });
+    else if ((await retry.isVisible()) && (await retry.isEnabled())) {
       await retry.click();
       await web.server.exitCode;
       await web.restart();
       // On a busy machine that alone has used up most of the time there is.
       await recover(web, page);
       return true;
-    } else if (asks[2]) await close.click();
+    } else if (isOpen && isFree) {
+      // Not before, or a question that has just come would be closed unread.
+      await press(/^Cerrar$/).click();
+    } else if (!isOpen && !isFree && Date.now() - lastLook > 5000) {
+      await page.keyboard.press('F10');
+      lastLook = Date.now();
+    }
     return calm > 5;
   });
 }
