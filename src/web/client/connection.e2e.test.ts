@@ -170,6 +170,22 @@ test('an ended session keeps unsent words for the next, and a sign-out keeps not
   await page.getByLabel('usuario').waitFor();
 });
 
+test('a sign-out comes to its end with an input still on its way', async () => {
+  const { server, acted, openSignedIn } = await openBrowser();
+  const page = await openSignedIn();
+  const { promise, end: goOn } = held<void>();
+  server.host.dispatch.mockImplementation(async () => {
+    await promise;
+    return { state: 'interaction', revision: server.page.revision };
+  });
+  await message(page).focus();
+  await expect.poll(() => acted('focusin')).toHaveLength(1);
+  await page.keyboard.press('F10');
+  await page.getByText('Salir').click();
+  goOn();
+  await page.getByLabel('usuario').waitFor();
+});
+
 test('the sign-in says what is wrong, and asks the server once', async () => {
   const { server, proxy, open } = await openBrowser();
   const page = await open();

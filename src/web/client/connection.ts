@@ -228,6 +228,8 @@ export function createConnection(parts: Parts) {
     teardown(keepsDrafts = false): void {
       if (keepsDrafts) parts.drafts.preserve();
       state.generation++;
+      // The tools give the focus back to the field as they close, which must not reach the server any more.
+      state.isController = false;
       connecting = undefined;
       stream?.close();
       stream = undefined;
@@ -243,7 +245,6 @@ export function createConnection(parts: Parts) {
       host.setAttribute('aria-busy', 'true');
       host.removeAttribute(AWAY);
       Object.assign(state, {
-        isController: false,
         session: undefined,
         epoch: '',
         context: '',

@@ -194,6 +194,26 @@ test('typing and moving in a text are the browser’s, and all other keys the pa
   await expect.poll(keysHeard).toEqual(forwarded);
 });
 
+test('who goes from a rich text to the next field writes there, and no hint lies under his first words', async () => {
+  const { page, worker, line } = await open();
+  await worker.evaluate(`get('editor').textContent = ''; get('editor').className = 'kb-empty'`);
+  const editor = page.locator('#editor');
+  await expect.poll(() => editor.getAttribute('class')).toBe('kb-empty');
+  line.delay = 150;
+  await editor.click();
+  await page.keyboard.type('la valla');
+  expect(await editor.getAttribute('class')).toBe('');
+  const focused = (side: Page) => side.evaluate(() => document.activeElement?.id);
+  await expect.poll(() => worker.locator('#editor').textContent()).toBe('la valla');
+  await expect.poll(() => isSettled(page)).toBe(true);
+  // The state that tells of it.
+  await page.waitForTimeout(500);
+  await page.locator('#search').click();
+  expect(await focused(page)).toBe('search');
+  await page.keyboard.type('verde');
+  await expect.poll(() => worker.locator('#search').inputValue()).toBe('verde');
+});
+
 test('a key that is held walks no further than the server follows, and presses once', async () => {
   const { page, worker, line } = await open();
   line.delay = 200;

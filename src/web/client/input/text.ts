@@ -15,7 +15,10 @@ export function forwardText(parts: Parts): void {
 
   on('input', (event) => {
     const element = targetOf(event, host);
-    if (state.session && element && isEditable(element)) edits.mark(element);
+    if (!state.session || !element || !isEditable(element)) return;
+    edits.mark(element);
+    // The page takes its hint away once it has heard of the first letter. Until then the two would overlap.
+    if (element.textContent) element.classList.remove('kb-empty');
   });
 
   on('compositionstart', (event) => {
@@ -71,6 +74,8 @@ export function forwardText(parts: Parts): void {
     if (!isTold && isStill() && isSame && element.isConnected) {
       await queue.enqueue(element, 'focusout', {}, context).catch(ignore);
     }
+    // The next element has the focus only then, and until it has, the server's would take it back to this one.
+    await new Promise((moved) => setTimeout(moved));
     if (isStill() && !edits.all().has(id)) edits.release(id);
   }
 
