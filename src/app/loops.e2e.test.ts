@@ -121,6 +121,7 @@ test('agents get every rule and the prompt of their own workspace, and skills sh
   await page.locator('#zuvPromptsList .word-open', { hasText: 'tienda' }).click();
   await page.fill('.editor-card textarea', 'Usa tabuladores.');
   await page.click('.editor-card >> text="Save"');
+  await page.locator('.editor-card').waitFor({ state: 'detached' });
   world.claude.script([says(`Anotada.${order('rule_add', { text: 'Sin emojis' })}`)]);
   await ask(page, '#zuvAsk', 'Nada de emojis');
   await page.locator('#nonNegList .word-title', { hasText: 'Sin emojis' }).waitFor();
