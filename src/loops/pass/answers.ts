@@ -20,7 +20,7 @@ const UP_TO_MAL = phrase(`^.*?veredicto[*_]*:\\P{L}*MAL${WORD_END}[\\s*_:;.,—�
 /** The question's own line, quoted. */
 const BOTH_OFFERED = phrase('bien\\P{L}+o\\P{L}+veredicto');
 
-/** "No todavía", "no, quedan dos", but not "no queda nada", "no `TODO` left" or "no-op". */
+/** "No todavía", "no, quedan dos", but not "no queda nada", "no errors left" or "no-op". */
 const DENIAL = [
   '❌',
   'parcial',
