@@ -7,8 +7,12 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 export const DEBUGGING_PORT = '--remote-debugging-port=0';
 
 /** Asks again and again, until there is an answer. */
-export async function eventually<T>(what: string, ask: () => T | undefined | Promise<T | undefined>): Promise<T> {
-  const deadline = Date.now() + 30_000;
+export async function eventually<T>(
+  what: string,
+  ask: () => T | undefined | Promise<T | undefined>,
+  limit = 30_000,
+): Promise<T> {
+  const deadline = Date.now() + limit;
   let cause: unknown;
   while (Date.now() < deadline) {
     try {

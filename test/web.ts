@@ -31,6 +31,8 @@ export interface Line {
 }
 
 const PACKET = 1400;
+/** A busy machine takes long to start the server anew, and the tab looks for it only every few seconds. */
+const PATIENCE = 90_000;
 
 let certificate: { key: Buffer; cert: Buffer } | undefined;
 
@@ -90,6 +92,7 @@ export async function startProxy(kit: Kit, target: number) {
     const headers = { ...withoutLine(asked.headers), ...visitor };
     const forward = () => {
       const passed = request({ port: target, host: '127.0.0.1', method, path, headers }, (got) => {
+        got.on('error', cut);
         if (loss === 'answer') {
           got.resume().on('end', cut);
           return;
@@ -100,7 +103,6 @@ export async function startProxy(kit: Kit, target: number) {
         });
         if (loss === 'half') got.once('data', (piece) => answer.write(piece.subarray(0, 5), cut));
         else got.pipe(answer);
-        got.on('error', cut);
         answer.on('close', () => got.destroy());
       });
       passed.on('error', () => (answer.headersSent ? cut() : answer.writeHead(502).end()));
@@ -249,17 +251,25 @@ export async function recover(web: Pick<Web, 'server' | 'restart'>, page: Page):
   const tools = page.locator('#web-tools');
   const press = (name: RegExp) => tools.getByRole('button', { name }).first();
   const [review, retry] = [press(/continuar sin repetir/), press(/autorizar reintentos/)];
-  const mayAct = () => page.locator('#web-root').evaluate((root) => root.ariaBusy === 'false');
+  // For seconds after the server's end, the tab still takes itself for the one that may act.
+  const mayAct = () =>
+    page.locator('#web-root').evaluate((root) => root.ariaBusy === 'false' && !root.hasAttribute('data-away'));
   let calm = 0;
   let lastLook = Date.now();
-  await eventually('a tab that may act', async () => {
+  const look = async () => {
     const isOpen = await tools.isVisible();
     const isFree = (await mayAct()) && (await isSettled(page));
     calm = isFree && !isOpen ? calm + 1 : 0;
     if (await review.isVisible()) await review.click({ timeout: 1000 });
     else if ((await retry.isVisible()) && (await retry.isEnabled())) {
+      let hasEnded = false;
+      void web.server.exitCode.then(() => {
+        hasEnded = true;
+      });
       await retry.click();
-      await web.server.exitCode;
+      // Where something newer has overtaken it, it may be pressed again.
+      await eventually('the end of the server', async () => hasEnded || (await retry.isEnabled({ timeout: 1000 })));
+      if (!hasEnded) return false;
       await web.restart();
       // On a busy machine that alone has used up most of the time there is.
       await recover(web, page);
@@ -272,7 +282,8 @@ export async function recover(web: Pick<Web, 'server' | 'restart'>, page: Page):
       lastLook = Date.now();
     }
     return calm > 5;
-  });
+  };
+  await eventually('a tab that may act', look, PATIENCE);
 }
 
 export async function startWeb({ env, ...options }: AppOptions = {}): Promise<Web> {

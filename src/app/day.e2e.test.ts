@@ -69,10 +69,12 @@ function mindOf(log: string) {
     return trouble?.(steps) ?? [...steps, closing(id, `La tarea ${id} está hecha y comprobada.`)];
   }
 
-  return ({ stdin, session }: Run): Step[] => {
+  return ({ stdin, session }: Run, isCut: boolean): Step[] => {
     const [talk = ''] = stdin.split('\n\n[OUTPUT LANGUAGE');
     const known = `${memory.get(session) ?? ''}\n${talk}`;
     memory.set(session, known);
+    // It goes on later, and its session knows by then what it was told.
+    if (isCut) return [{ do: 'hang' }];
     if (talk.includes('VEREDICTO: BIEN')) {
       return [says(talk.includes('"""Rota"""') ? 'VEREDICTO: MAL — no enlaza' : 'VEREDICTO: BIEN')];
     }
@@ -146,8 +148,8 @@ test('after a day with everything at once, each task was done once, and nothing 
   const log = join(world.folder, 'work.log');
   prepare(world);
   const think = mindOf(log);
-  let isDying = false;
-  playAgent(world.claude, (run) => (isDying ? [{ do: 'hang' }] : think(run)));
+  let killedAt = 0;
+  playAgent(world.claude, (run) => think(run, run.startedAt < killedAt));
 
   const cards = (): Record<string, KanbanCard> =>
     Object.assign({}, ...storedBoard(world).value.boards.map((board) => board.cards));
@@ -180,10 +182,10 @@ test('after a day with everything at once, each task was done once, and nothing 
   await app.page.keyboard.press('Control+1');
   await app.page.fill('#zuvAsk', 'mensaje gestor');
   await app.page.keyboard.press('Enter');
-  // Nor does one begin that was only being started.
-  isDying = true;
+  // Nor does one begin that was only being started, however long that takes. The next start ends it.
+  killedAt = Number.POSITIVE_INFINITY;
   await kill(app);
-  isDying = false;
+  killedAt = Date.now();
 
   // Two cards are deleted while they wait, one of them by a sync client.
   app = await open(world);

@@ -320,7 +320,12 @@ test('both end in the same chats, cards and files', async () => {
       if (step.isDone(web.world)) break;
       expect(tries, log.join('\n')).toBeLessThan(4);
     }
-    await expect.poll(() => isQuiet(web.world)).toBe(true);
+    const isAnswered = async () => {
+      // What the server's end has cut waits for the user, and his tab may hear of that only now.
+      if (!isQuiet(web.world)) await recover(web, page);
+      return isQuiet(web.world);
+    };
+    await expect.poll(isAnswered, { timeout: 60_000 }).toBe(true);
   }
   expect(resultOf(web.world)).toEqual(resultOf(desk));
 }, 600_000);
