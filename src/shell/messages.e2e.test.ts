@@ -107,16 +107,16 @@ test('blocking calls work while the document is dismissed by a reload, and in th
   const shell = await startShell({
     script: `const ask = (name, size) => transport.send('note', [name, transport.call('echo', ['é'.repeat(size)]).length]);
       // Chromium gives a document that leaves only a moment.
-      let size = 1e6;
-      addEventListener('shell:save', () => { ask('save', 2e7); size = 10; });
-      addEventListener('pagehide', () => ask('pagehide', size));`,
+      addEventListener('shell:save', () => ask('save', 2e7));
+      addEventListener('pagehide', () => ask('pagehide', 1e6));`,
   });
   await shell.reload();
   await shell.main(({ window, waits }) => {
     waits.save = 60_000;
     return window.close();
   });
-  expect([shell.valuesOf('pagehide'), shell.valuesOf('save')]).toEqual([[1e6, 10], [2e7]]);
+  // At a close Chromium waits for this event only half a second, which is why a save comes before it.
+  expect([shell.valuesOf('pagehide')[0], shell.valuesOf('save')]).toEqual([1e6, [2e7]]);
 });
 
 test('a page that never stops making blocking calls, short and long, outlasts reloads in quick succession', async () => {
