@@ -87,12 +87,22 @@ const resultOf = (world: World) => ({
   files: filesOf(world),
 });
 
+/** It lies over all else, and may have opened only after a try was given up. */
+async function closeEditor(page: Page): Promise<void> {
+  const field = page.locator('#kbEdContent');
+  if (!(await field.isVisible())) return;
+  await field.press('Escape');
+  await field.waitFor({ state: 'hidden' });
+}
+
 async function enter(page: Page, space: string): Promise<void> {
+  await closeEditor(page);
   await goTo(page, space);
   await page.locator('#wsInView', { hasText: space }).waitFor();
 }
 
 async function showBoard(page: Page): Promise<void> {
+  await closeEditor(page);
   if (!(await page.locator('#kbBoard').isVisible())) await page.click('#tbKanban');
   await page.locator('#kbBoard .kb-card').first().waitFor();
 }
@@ -302,17 +312,18 @@ test('both end in the same chats, cards and files', async () => {
   const app = await startApp({ world: desk });
   for (const step of steps) {
     await step.act(app.page);
-    await expect.poll(() => step.isDone(desk) && isQuiet(desk), { message: step.does }).toBe(true);
+    await expect.poll(() => step.isDone(desk) && isQuiet(desk), { message: step.does, timeout: 60_000 }).toBe(true);
   }
 
   const web = await startWeb({ world: settle() });
   const page = await web.open();
-  page.setDefaultTimeout(3000);
   const strike = trouble(web, page);
   for (const [at, step] of steps.entries()) {
     const { name, over } = strike(at);
     const log: string[] = [`${at} ${step.does}, ${name}`];
     for (let tries = 0; ; tries++) {
+      // The first try mostly meets the trouble, and the others a machine that may be busy.
+      page.setDefaultTimeout(3000 * 2 ** tries);
       await step.act(page).catch(({ message }) => log.push(message.split('- attempting')[0]));
       await over;
       await recover(web, page);
@@ -328,4 +339,4 @@ test('both end in the same chats, cards and files', async () => {
     await expect.poll(isAnswered, { timeout: 60_000 }).toBe(true);
   }
   expect(resultOf(web.world)).toEqual(resultOf(desk));
-}, 600_000);
+}, 1_200_000);

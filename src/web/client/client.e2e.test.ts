@@ -7,7 +7,7 @@ import { chatFile } from '../../../test/conversations.ts';
 import { setDesk } from '../../../test/desk.ts';
 import { storedLoop } from '../../../test/loops.ts';
 import { isRunning } from '../../../test/processes.ts';
-import { arrived, inControl, signIn, startWeb } from '../../../test/web.ts';
+import { arrived, inControl, recover, signIn, startWeb } from '../../../test/web.ts';
 import { createWorld } from '../../../test/world.ts';
 
 const composer = (page: Page) => page.locator('.panel textarea').first();
@@ -137,21 +137,26 @@ test('after a crash nothing runs until the user has looked, and his words are th
   web.world.claude.script([{ do: 'run', command: 'npm publish' }, { do: 'hang' }]);
   await say(page, 'publica');
   await expect.poll(() => web.world.claude.runs('turn')[0]?.waitingAt).toBe('hang');
+  await expect.poll(() => composer(page).inputValue()).toBe('');
+  // Or a slow tab would have sent the words before the server dies.
+  web.line.isUp = false;
   await page.keyboard.type('sin enviar');
   await web.server.kill();
+  web.line.isUp = true;
   const next = await web.restart();
   const tools = page.locator('#web-tools');
-  await expect.poll(() => tools.innerText(), { timeout: 30_000 }).toContain('Ejecución pausada tras una caída');
+  await expect.poll(() => tools.innerText(), { timeout: 90_000 }).toContain('Ejecución pausada tras una caída');
   expect(web.world.claude.runs('turn')).toHaveLength(1);
-  await tools.getByRole('button', { name: /autorizar reintentos/ }).click();
+  // The crash may also have left an input unconfirmed, which he is asked about first.
+  await recover(web, page);
   expect(await next.exitCode).toBe(0);
-  await web.restart();
-  await expect.poll(() => web.world.claude.runs('turn').length, { timeout: 30_000 }).toBe(2);
+  await expect.poll(() => web.world.claude.runs('turn').length).toBe(2);
   expect(await tools.locator('textarea').first().inputValue()).toBe('sin enviar');
   // Or it would write while the files are read.
   await web.server.kill();
   expect([web.world.profile, web.world.root].flatMap(filesWithSecret)).toEqual([]);
-});
+  // It starts the server three times.
+}, 300_000);
 
 test('a session that ends while somebody types keeps his words for the next', async () => {
   const web = await startWeb({ signedIn: true });

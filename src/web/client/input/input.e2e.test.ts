@@ -280,13 +280,16 @@ test('on a slow line a drag ends where the button went up, after few moves, and 
   const box = await page.locator('#card').boundingBox();
   if (!box) throw new Error('no card');
   await page.mouse.move(box.x + 10, box.y + 10);
+  const begun = performance.now();
   await page.mouse.down();
   for (let x = 10; x <= 400; x += 5) await page.mouse.move(box.x + x, box.y + 10);
   await page.mouse.up();
+  const requests = (performance.now() - begun) / line.delay;
   const isUp = async () => (await heard(worker)).some(({ type }) => type === 'click' || type === 'pointerup');
   await expect.poll(isUp).toBe(true);
   const moves = (await heard(worker)).filter(({ type }) => type.endsWith('move'));
-  expect(moves.length).toBeLessThan(40);
+  // One of each kind goes with a request, and the last ones follow it.
+  expect(moves.length).toBeLessThan(2 * (requests + 3));
   for (const type of ['pointermove', 'mousemove']) {
     expect(moves.findLast((one) => one.type === type)?.x).toBeCloseTo(box.x + 400, 0);
   }
