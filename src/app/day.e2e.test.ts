@@ -55,13 +55,17 @@ const LASTING: Record<string, () => Step[]> = {
 
 const MENTION = /\[(k\d+)\]|\bmensaje \w+/g;
 
-/** An agent that knows only what it was told, now or earlier in its session. It notes in `log` what it has really done. */
-function mindOf(log: string) {
+/**
+ * An agent that knows only what it was told or has done, now or earlier in its session. It notes in `log` what it has
+ * really done.
+ */
+function mindOf(log: string, worked: () => string[]) {
   const memory = new Map<string | undefined, string>();
   const tried = new Set<string>();
 
   function work(id: string, known: string): Step[] {
-    const isDone = new RegExp(`Running: make ${id}\\b`).test(known);
+    // A command that was cut may not have come to its end, so it looks.
+    const isDone = new RegExp(`Running: make ${id}\\b`).test(known) && worked().includes(id);
     const real: Step = { do: 'shell', command: `echo ${id} >> '${log}'` };
     const steps: Step[] = isDone ? [] : [{ do: 'run', command: `make ${id}`, meanwhile: [real] }];
     const trouble = LASTING[id] ?? (tried.has(id) ? undefined : TROUBLE[id]);
@@ -80,7 +84,10 @@ function mindOf(log: string) {
     }
     if (talk.includes('han rechazado la pasada')) return [{ do: 'apiError', status: 400, message: 'No credit' }];
     const [asked = 'nada', id] = [...known.matchAll(MENTION)].at(-1) ?? [];
-    return id ? work(id, known) : [says(`Leído: ${asked}.`)];
+    if (!id) return [says(`Leído: ${asked}.`)];
+    // A session holds what was done in it, also for a turn that goes on there and is told nothing else.
+    memory.set(session, `${known}\nRunning: make ${id}`);
+    return work(id, known);
   };
 }
 
@@ -147,14 +154,14 @@ test('after a day with everything at once, each task was done once, and nothing 
   const world = setDesk(createWorld(), SPACES, AGENTS.map(answered));
   const log = join(world.folder, 'work.log');
   prepare(world);
-  const think = mindOf(log);
+  const worked = () => (existsSync(log) ? readFileSync(log, 'utf8').trim().split('\n') : []);
+  const think = mindOf(log, worked);
   let killedAt = 0;
   playAgent(world.claude, (run) => think(run, run.startedAt < killedAt));
 
   const cards = (): Record<string, KanbanCard> =>
     Object.assign({}, ...storedBoard(world).value.boards.map((board) => board.cards));
   const columnOf = (id: string) => cards()[id]?.column;
-  const worked = () => (existsSync(log) ? readFileSync(log, 'utf8').trim().split('\n') : []);
   const loop = (name: string) => {
     const loops: StoredLoop[] = JSON.parse(readFileSync(join(world.root, '.zuv/loops.json'), 'utf8'));
     return loops.find((one) => one.name === name);
