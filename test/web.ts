@@ -227,7 +227,7 @@ export async function openTab(
 ): Promise<Page> {
   const context = await browser.newContext({ ignoreHTTPSErrors: true, ...screen });
   const page = await context.newPage();
-  await eventually('the server', async () => (await page.goto(`${origin}/health`))?.ok(), PATIENCE);
+  await eventually('the server', async () => (await context.request.get(`${origin}/health`)).ok(), PATIENCE);
   await page.goto(origin);
   await signIn(page);
   return page;
