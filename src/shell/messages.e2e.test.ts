@@ -106,17 +106,17 @@ test('a long list comes back whole and in its turn, and one that cannot be sent 
 test('blocking calls work while the document is dismissed by a reload, and in the save before a close', async () => {
   const shell = await startShell({
     script: `const ask = (name, size) => transport.send('note', [name, transport.call('echo', ['é'.repeat(size)]).length]);
-      // Chromium gives a document that leaves only a moment.
-      addEventListener('shell:save', () => ask('save', 2e7));
-      addEventListener('pagehide', () => ask('pagehide', 1e6));`,
+      let leaving = 'reload';
+      addEventListener('shell:save', () => { ask('save', 2e7); leaving = 'close'; });
+      addEventListener('pagehide', () => ask(leaving, 1e6));`,
   });
   await shell.reload();
   await shell.main(({ window, waits }) => {
     waits.save = 60_000;
     return window.close();
   });
-  // At a close Chromium waits for this event only half a second, which is why a save comes before it.
-  expect([shell.valuesOf('pagehide')[0], shell.valuesOf('save')]).toEqual([1e6, [2e7]]);
+  // At a close Chromium waits for `pagehide` only half a second, which is why a save comes before it.
+  expect([shell.valuesOf('reload'), shell.valuesOf('save')]).toEqual([[1e6], [2e7]]);
 });
 
 test('a page that never stops making blocking calls, short and long, outlasts reloads in quick succession', async () => {
