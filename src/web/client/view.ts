@@ -1,6 +1,7 @@
 // A living copy of the page that runs on the server. Each new state changes only what differs, so caret, selection and
 // loaded pictures stay, and what the user is typing into is left alone.
 import type { ElementRecord, PageRecord, PageSnapshot } from '../records.ts';
+import { keepCaret } from './caret.ts';
 import { createScrolling, type Scrolling } from './scrolling.ts';
 
 const SVG = 'http://www.w3.org/2000/svg';
@@ -164,7 +165,9 @@ export function createView(host: Element, afterBody: () => void = () => {}): Vie
     }
     // A field scrolls with its caret.
     if (!('value' in props || 'editorVersion' in props)) scrolling.tell(element, props);
-    syncChildren(element, record.children);
+    const sync = () => syncChildren(element, record.children);
+    if (editorVersion === undefined) sync();
+    else keepCaret(element, sync);
     for (const name of PROPERTIES) if (name in props) write(element, name, props[name]);
     return element;
   }

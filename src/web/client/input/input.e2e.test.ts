@@ -214,6 +214,40 @@ test('who goes from a rich text to the next field writes there, and no hint lies
   await expect.poll(() => worker.locator('#search').inputValue()).toBe('verde');
 });
 
+test('who looks at another window while he writes a rich text goes on where he was', async () => {
+  const { page, worker } = await open();
+  const editor = page.locator('#editor');
+  await editor.click();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('uno');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('dos cuatro');
+  for (let left = 0; left < ' cuatro'.length; left++) await page.keyboard.press('ArrowLeft');
+  await expect.poll(() => worker.locator('#editor').innerText()).toBe('uno\ndos cuatro');
+  await expect.poll(() => isSettled(page)).toBe(true);
+  // Without a screen no window loses the focus by itself.
+  await editor.dispatchEvent('focusout');
+  await worker.evaluate(`answer('ya')`);
+  await page.getByText('ya', { exact: true }).waitFor();
+  await editor.dispatchEvent('focusin');
+  await page.keyboard.type(' tres');
+  await expect.poll(() => worker.locator('#editor').innerText()).toBe('uno\ndos tres cuatro');
+});
+
+test('a caret in a rich text whose words stand in pieces stays there when something else changes', async () => {
+  const { page, worker } = await open();
+  await worker.evaluate(`get('editor').replaceChildren('uno', ' dos')`);
+  const editor = page.locator('#editor');
+  await expect.poll(() => editor.innerText()).toBe('uno dos');
+  await editor.click();
+  await page.keyboard.press('End');
+  await page.keyboard.press('ArrowLeft');
+  await worker.evaluate(`answer('ya'); get('editor').append('!')`);
+  await expect.poll(() => editor.innerText()).toBe('uno dos!');
+  await page.keyboard.type('-');
+  await expect.poll(() => worker.locator('#editor').innerText()).toBe('uno do-s!');
+});
+
 test('a key that is held walks no further than the server follows, and presses once', async () => {
   const { page, worker, line } = await open();
   line.delay = 200;

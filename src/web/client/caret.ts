@@ -1,0 +1,48 @@
+// Where the user writes in a rich text, while its nodes are exchanged.
+
+type Place = readonly number[];
+
+/** The browser types in pieces, which come back as one text. */
+const isPiece = (node: Node) => node instanceof Text && node.previousSibling instanceof Text;
+const wholeNodes = (nodes: Iterable<Node>) => [...nodes].filter((node) => !isPiece(node));
+
+/** From the field down to the node, and then within it. */
+function placeIn(field: Element, node: Node, offset: number): Place {
+  if (isPiece(node)) {
+    const before = node.previousSibling as Text;
+    return placeIn(field, before, before.length + offset);
+  }
+  const within = node instanceof Text ? offset : wholeNodes([...node.childNodes].slice(0, offset)).length;
+  const { parentNode } = node;
+  if (node === field || !parentNode) return [within];
+  return [...placeIn(field, parentNode, [...parentNode.childNodes].indexOf(node as ChildNode)), within];
+}
+
+/** As near as there is one. */
+function pointAt(field: Element, place: Place): [Node, number] {
+  let node: Node = field;
+  let offset = place.at(-1) ?? 0;
+  for (const at of place.slice(0, -1)) node = wholeNodes(node.childNodes)[at] ?? node;
+  if (!(node instanceof Text)) {
+    const next = wholeNodes(node.childNodes)[offset] as ChildNode | undefined;
+    return [node, next ? [...node.childNodes].indexOf(next) : node.childNodes.length];
+  }
+  let text: Text = node;
+  for (; offset > text.length && text.nextSibling instanceof Text; text = text.nextSibling) offset -= text.length;
+  return [text, Math.min(offset, text.length)];
+}
+
+function selectionIn(field: Element): [anchor: Place, focus: Place] | undefined {
+  const { anchorNode = null, anchorOffset = 0, focusNode = null, focusOffset = 0 } = getSelection() ?? {};
+  if (!anchorNode || !focusNode || !field.contains(anchorNode) || !field.contains(focusNode)) return undefined;
+  return [placeIn(field, anchorNode, anchorOffset), placeIn(field, focusNode, focusOffset)];
+}
+
+/** What was typed comes back from the server as new nodes, also while its writer looks at another window. */
+export function keepCaret(field: Element, change: () => void): void {
+  const before = document.activeElement === field ? selectionIn(field) : undefined;
+  change();
+  if (!before || String(before) === String(selectionIn(field))) return;
+  const [anchor, focus] = before;
+  getSelection()?.setBaseAndExtent(...pointAt(field, anchor), ...pointAt(field, focus));
+}
