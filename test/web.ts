@@ -266,9 +266,11 @@ export async function recover(web: Pick<Web, 'server' | 'restart'>, page: Page):
       void web.server.exitCode.then(() => {
         hasEnded = true;
       });
-      await retry.click();
+      // It may have been pressed although that took too long.
+      await retry.click().catch(() => {});
+      const isOver = async () => hasEnded || (await retry.isEnabled({ timeout: 1000 }));
       // Where something newer has overtaken it, it may be pressed again.
-      await eventually('the end of the server', async () => hasEnded || (await retry.isEnabled({ timeout: 1000 })));
+      await eventually('the end of the server', isOver, PATIENCE);
       if (!hasEnded) return false;
       await web.restart();
       // On a busy machine that alone has used up most of the time there is.

@@ -336,7 +336,7 @@ test('both end in the same chats, cards and files', async () => {
       if (!isQuiet(web.world)) await recover(web, page);
       return isQuiet(web.world);
     };
-    await expect.poll(isAnswered, { timeout: 60_000 }).toBe(true);
+    await expect.poll(isAnswered, { timeout: 180_000 }).toBe(true);
   }
   expect(resultOf(web.world)).toEqual(resultOf(desk));
 }, 1_200_000);
