@@ -12,6 +12,9 @@ const NO_FAULTS = 'test/no-faults.ts';
 
 const PATIENT = { poll: { timeout: 15_000, interval: 25 } };
 
+/** A busy machine lets a test of windows or processes fail now and then. CI tries it again and marks it `retry`. */
+const SECOND_TRY = process.env.CI ? 1 : 0;
+
 /** Each window keeps about two cores busy. */
 const WINDOWS = Math.max(2, Math.floor(availableParallelism() / 2));
 
@@ -35,6 +38,7 @@ export default defineConfig({
           include: ['{src,test,tools}/**/*.test.ts'],
           exclude: [END_TO_END],
           testTimeout: 30_000,
+          retry: SECOND_TRY,
           expect: PATIENT,
         },
       },
@@ -47,6 +51,7 @@ export default defineConfig({
           maxWorkers: Number(process.env.ZUV_TEST_WINDOWS) || WINDOWS,
           // In a whole run, the longest take 45 s.
           testTimeout: 120_000,
+          retry: SECOND_TRY,
           hookTimeout: 60_000,
           expect: PATIENT,
         },

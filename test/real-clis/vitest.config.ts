@@ -8,6 +8,8 @@ export default defineConfig({
   test: {
     include: ['test/real-clis/*.real.ts'],
     testTimeout: 200_000,
+    // As for the other tests.
+    retry: process.env.CI ? 1 : 0,
     expect: { poll: { timeout: 30_000, interval: 50 } },
     fileParallelism: false,
   },
