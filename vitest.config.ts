@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
+import { SECOND_TRY, tellSecondTries } from './test/second-tries.ts';
 
 if (!process.env.ZUV_SCRATCH)
   throw new Error('Run the tests with `npm test`: it keeps them away from your home folder.');
@@ -11,9 +12,6 @@ const END_TO_END = '**/*.e2e.test.ts';
 const NO_FAULTS = 'test/no-faults.ts';
 
 const PATIENT = { poll: { timeout: 15_000, interval: 25 } };
-
-/** A busy machine lets a test of windows or processes fail now and then. CI tries it again and marks it `retry`. */
-const SECOND_TRY = process.env.CI ? 1 : 0;
 
 /** Each window keeps about two cores busy. */
 const WINDOWS = Math.max(2, Math.floor(availableParallelism() / 2));
@@ -29,6 +27,7 @@ class LongestFirst extends BaseSequencer {
 
 export default defineConfig({
   test: {
+    reporters: ['default', tellSecondTries],
     sequence: { sequencer: LongestFirst },
     projects: [
       {
@@ -38,7 +37,6 @@ export default defineConfig({
           include: ['{src,test,tools}/**/*.test.ts'],
           exclude: [END_TO_END],
           testTimeout: 30_000,
-          retry: SECOND_TRY,
           expect: PATIENT,
         },
       },
