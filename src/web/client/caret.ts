@@ -22,7 +22,12 @@ function placeIn(field: Element, node: Node, offset: number): Place {
 function pointAt(field: Element, place: Place): [Node, number] {
   let node: Node = field;
   let offset = place.at(-1) ?? 0;
-  for (const at of place.slice(0, -1)) node = wholeNodes(node.childNodes)[at] ?? node;
+  for (const at of place.slice(0, -1)) {
+    const inner = wholeNodes(node.childNodes)[at];
+    // Its line is gone, and none of the others is meant.
+    if (!inner && !(node instanceof Text)) return [node, node.childNodes.length];
+    node = inner ?? node;
+  }
   if (!(node instanceof Text)) {
     const next = wholeNodes(node.childNodes)[offset] as ChildNode | undefined;
     return [node, next ? [...node.childNodes].indexOf(next) : node.childNodes.length];
@@ -38,11 +43,19 @@ function selectionIn(field: Element): [anchor: Place, focus: Place] | undefined 
   return [placeIn(field, anchorNode, anchorOffset), placeIn(field, focusNode, focusOffset)];
 }
 
+/** At a letter of a text, or behind another node: the browser moves it along with them. */
+function surroundings(): unknown[] {
+  const { anchorNode = null, anchorOffset = 0, focusNode = null, focusOffset = 0 } = getSelection() ?? {};
+  const before = (node: Node | null, offset: number) => (node instanceof Text ? offset : node?.childNodes[offset - 1]);
+  return [anchorNode, before(anchorNode, anchorOffset), focusNode, before(focusNode, focusOffset)];
+}
+
 /** What was typed comes back from the server as new nodes, also while its writer looks at another window. */
 export function keepCaret(field: Element, change: () => void): void {
   const before = document.activeElement === field ? selectionIn(field) : undefined;
+  const around = before && surroundings();
   change();
-  if (!before || String(before) === String(selectionIn(field))) return;
+  if (!before || surroundings().every((part, at) => part === around?.[at])) return;
   const [anchor, focus] = before;
   getSelection()?.setBaseAndExtent(...pointAt(field, anchor), ...pointAt(field, focus));
 }

@@ -90,6 +90,38 @@ test('the caret stays where it is while what stood before its field goes', async
   expect(await page.locator('textarea').inputValue()).toBe('ñ');
 });
 
+test('the caret of a rich text stays in its line while others come and go, and at the end when that goes', async () => {
+  await open();
+  const line = (id: string) => element(id, 'div', { children: [text(`${id}0`, id)] });
+  const show = (...ids: string[]) =>
+    apply(
+      element('n2', 'div', {
+        attrs: { contenteditable: 'true' },
+        props: { editorVersion: 1 },
+        children: ids.map(line),
+      }),
+    );
+  await show('n3', 'n4', 'n5');
+  await page.evaluate(() => {
+    const field = document.querySelector<HTMLElement>('[contenteditable]');
+    field?.focus();
+    getSelection()?.collapse(field?.children[1]?.firstChild ?? null, 1);
+  });
+  const caret = () =>
+    page.evaluate(() => {
+      const { anchorNode, anchorOffset } = getSelection() as Selection;
+      return [anchorNode?.textContent, anchorOffset];
+    });
+  await show('n6', 'n3', 'n4', 'n5');
+  expect(await caret()).toEqual(['n4', 1]);
+  await show('n4', 'n5');
+  expect(await caret()).toEqual(['n4', 1]);
+  await show('n7', 'n4');
+  await show('n7');
+  await page.keyboard.type('!');
+  expect(await page.locator('[contenteditable]').textContent()).toBe('n7!');
+});
+
 test('whatever moves into what, the copy has the same order', async () => {
   await open();
   const { below } = randomFrom(3);
