@@ -1,14 +1,19 @@
 import type { Reporter } from 'vitest/node';
+import { FAULT } from './told-faults.ts';
 
-/** In CI a window on a busy machine gets a second try. */
-export const SECOND_TRY = process.env.CI ? 1 : 0;
+/** In CI a window on a busy machine gets a second try. A fault of our own code does not: no machine excuses that. */
+export const SECOND_TRY = { count: process.env.CI ? 1 : 0, condition: new RegExp(`^(?!${FAULT})`) };
 
-/** Names each test that needed it: the fault it met may be a rare one of the application's. */
+/** Names each test that needed it, and tells what it met: that may be a rare fault of the application's. */
 export const tellSecondTries: Reporter = {
   onTestRunEnd(modules) {
-    for (const module of modules) {
-      for (const test of module.children.allTests()) {
-        if (test.diagnostic()?.retryCount) console.log(`Tried again: ${module.relativeModuleId} > ${test.fullName}`);
+    for (const { children, project, relativeModuleId } of modules) {
+      for (const test of children.allTests()) {
+        if (!test.diagnostic()?.retryCount) continue;
+        console.log(`Tried again: ${relativeModuleId} > ${test.fullName}`);
+        const { state, errors = [] } = test.result();
+        // Vitest tells those of the others.
+        if (state === 'passed') for (const error of errors) project.vitest.logger.printError(error, { project });
       }
     }
   },

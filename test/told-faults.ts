@@ -7,6 +7,9 @@ interface RunningTest {
   isOver: boolean;
 }
 
+/** So begins what a test fails with that has caused some. */
+export const FAULT = 'Code that must not fail has done so';
+
 const running = new AsyncLocalStorage<RunningTest>();
 /** What a hook of the whole file has started belongs to no test, and so to the one that runs. */
 let latest: RunningTest | undefined;
@@ -31,5 +34,5 @@ export async function withoutFaults(name: string, runTest: () => Promise<void>):
   latest = test;
   await running.run(test, runTest);
   test.isOver = true;
-  if (test.faults.size > 0) throw new AggregateError(test.faults, 'Code that must not fail has done so');
+  if (test.faults.size > 0) throw new AggregateError(Array.from(test.faults, (cause) => new Error(FAULT, { cause })));
 }
