@@ -85,9 +85,9 @@ function mindOf(log: string, worked: () => string[]) {
     if (talk.includes('han rechazado la pasada')) return [{ do: 'apiError', status: 400, message: 'No credit' }];
     const [asked = 'nada', id] = [...known.matchAll(MENTION)].at(-1) ?? [];
     if (!id) return [says(`Leído: ${asked}.`)];
-    // A session holds what was done in it, also for a turn that goes on there and is told nothing else.
-    memory.set(session, `${known}\nRunning: make ${id}`);
-    return work(id, known);
+    // A turn that goes on in its session is told nothing else. A task that is given once more is done once more.
+    const goesOn = talk.search(MENTION) < 0;
+    return work(id, goesOn ? `${known}\nRunning: make ${id}` : known);
   };
 }
 
