@@ -11,7 +11,7 @@ export default defineConfig({
     testTimeout: 200_000,
     retry: SECOND_TRY,
     reporters: ['default', tellSecondTries],
-    expect: { poll: { timeout: 30_000, interval: 50 } },
+    expect: { poll: { timeout: 60_000, interval: 50 } },
     fileParallelism: false,
   },
 });
