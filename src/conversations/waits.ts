@@ -19,6 +19,9 @@ export const waits = {
   beforeFind: 350,
   /** Between two looks at a busy chat that another program has continued. */
   catchUp: 1000,
+  /** From a change in a composer to the save of all drafts, and how long that may wait for a moment without work. */
+  saveDrafts: 500,
+  saveDraftsAtMost: 250,
   /** How long a chat's scroll bar stays after its last move. */
   scrollBar: 700,
   /** As long as the animation of `panel-spotlight`. */

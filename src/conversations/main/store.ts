@@ -1,4 +1,5 @@
 import type { Refusal } from '../../base/answer.ts';
+import { textOf } from '../../base/json.ts';
 import { pacing } from '../../base/main/pace.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
@@ -27,6 +28,8 @@ export interface ConversationStore extends StoredChats {
   deadConvs: ReadonlySet<string>;
   /** All messages of a chat of which the page tells only what has changed; nothing when the store lacks the older list. */
   messagesSince(id: string, changes: HistoryChanges): ChatMessage[] | undefined;
+  /** Empty for a chat that is unknown or has none. */
+  titleOf(id: string): string;
   /** Whether every change until now is written. Unlike `convFlushedRef`, it does not wait for saves to cease. */
   caughtUp(): Promise<boolean>;
   /**
@@ -144,6 +147,7 @@ export function createConversationStore(context: MainContext, ports: StorePorts)
     },
     caughtUp: async () => store?.writer.caughtUp() ?? true,
     keepUnsaved: async () => store?.writer.keepUnsaved() ?? true,
+    titleOf: (id) => textOf(store?.changes.find(id)?.title),
     messagesSince: (id, changes) => store?.lists.messagesOf(id, changes),
     convFlushedRef: async () => store?.writer.convFlushedRef(),
     convWriteFailed: () => store?.writer.convWriteFailed() ?? false,

@@ -1,5 +1,6 @@
 import { renderAttachs } from '../../chat/page/index.ts';
 import type { ChatHost } from '../live/host.ts';
+import { draftSent } from './drafts.ts';
 import type { ChatPanel } from './panel.ts';
 
 /** What the user is writing, as the turns of any chat take it. */
@@ -10,5 +11,6 @@ export const composerOf = (panel: ChatPanel): Pick<ChatHost, 'draft' | 'clearDra
     panel.input.value = '';
     panel.input.dispatchEvent(new Event('input'));
     renderAttachs(panel);
+    draftSent();
   },
 });

@@ -2,6 +2,7 @@ export * from './actions/index.ts';
 export { convOf, saveClosedChat, saveConversations } from './chat-index.ts';
 export { chatScreen } from './chat-screen.ts';
 export { composerOf } from './composer.ts';
+export { keptDrafts, noteDraft, saveDrafts, tellUnsaved } from './drafts.ts';
 export * from './grid/index.ts';
 export { addChat, hostOf, liveChats, type OwnChat, ownPanels } from './hosts.ts';
 export { abortTurn, allLivePanels, allPanels, chatIdOf, dropPendingWork, holdsChat } from './live-panels.ts';

@@ -5,6 +5,13 @@ export interface Draft {
   attachments: Attachment[];
 }
 
+export const isFilled = ({ text, attachments }: Draft) => text !== '' || attachments.length > 0;
+
+export const joinDrafts = (first: Draft, second: Draft | undefined): Draft => ({
+  text: [first.text, second?.text].filter(Boolean).join('\n'),
+  attachments: [...first.attachments, ...(second?.attachments ?? [])],
+});
+
 /**
  * Divides what a composer holds when its panel changes over to another chat. `atStart`: what it held when the user
  * asked for that chat. So much was written for the one that leaves; words that came since are meant for the next.

@@ -3,7 +3,7 @@ import { manualClock } from '../../../test/clock.ts';
 import { memoryStorage } from '../../../test/runner.ts';
 import { openDraft } from './stored-draft.ts';
 
-test('a long draft is not stored anew at each key, loses no more than a moment, and goes when it is sent', async () => {
+test('a long draft is not stored anew at each key, unless on a server, loses no more than a moment, and goes when it is sent', async () => {
   const clock = manualClock();
   const storage = memoryStorage();
   const { setItem } = storage;
@@ -12,8 +12,9 @@ test('a long draft is not stored anew at each key, loses no more than a moment, 
     writes++;
     setItem(key, value);
   };
-  const stored = () => openDraft(storage, clock, 'zuvDraft').stored;
-  const draft = openDraft(storage, clock, 'zuvDraft');
+  const open = (webMode: boolean) => openDraft({ storage, clock, api: { webMode } }, 'zuvDraft');
+  const stored = () => open(false).stored;
+  const draft = open(false);
   draft.change('Mira');
   expect(stored()).toBe('Mira');
 
@@ -33,4 +34,7 @@ test('a long draft is not stored anew at each key, loses no more than a moment, 
   draft.change('');
   await clock.advance(5000);
   expect(stored()).toBe('');
+
+  open(true).change(log);
+  expect(stored() === log).toBe(true);
 });

@@ -1,6 +1,7 @@
 import { followSendBtn, handlePaste } from '../../../chat/page/index.ts';
 import { create } from '../../../ui/page/index.ts';
 import { persistWs, workspaceState } from '../../../workspaces/page/index.ts';
+import { noteDraft } from '../drafts.ts';
 import { mountModelPill } from '../model/index.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
@@ -51,6 +52,7 @@ export function blankPanel(): ChatPanel {
 /** What the panel of every chat can do, wherever it stands. */
 export function wireChat(panel: ChatPanel): void {
   followSendBtn(panel, () => outside.turns.sendMessage(panel));
+  panel.input.addEventListener('input', noteDraft);
   panel.input.addEventListener('paste', (event) => outside.web.zuvWebTrack(handlePaste(panel, event)));
   mountModelPill(panel);
   watchScrolling(panel);

@@ -99,7 +99,7 @@ export function bindChat(panel: ChatPanel, conv: ConversationIndexEntry, message
   panel.history = [...messages];
   guarded(() => applyPendingLines(panel, id));
   guarded(() => restoreQueue(panel, id));
-  guarded(() => takeKeptDraft(panel, id));
+  guarded(() => takeKeptDraft(panel));
   guarded(() => showChat(panel));
   if (repaired) void persistConversation(panel);
   guarded(() => outside.board.kbCuraTarjetasPendientes());

@@ -1,19 +1,35 @@
-// What was typed stays with its chat, also when that leaves its panel.
+// What was typed stays with its chat, also when that leaves its panel, and when the page ends.
 import { renderAttachs } from '../../../chat/page/index.ts';
+import { panelWorkspace } from '../../../workspaces/page/index.ts';
 import { type Draft, splitDraft } from '../../record/draft.ts';
-import { chatIdOf } from '../live-panels.ts';
+import { draftNames } from '../../record/kept-drafts.ts';
+import { keptDrafts, noteDraft } from '../drafts.ts';
+import { hostOf, ownPanels } from '../hosts.ts';
+import { allPanels, chatIdOf } from '../live-panels.ts';
 import type { ChatPanel } from '../panel.ts';
-
-/** By chat, until a panel takes that chat again. */
-const kept = new Map<string, Draft>();
 
 /** What each panel's composer held when the load under way began. */
 const atStart = new WeakMap<ChatPanel, string>();
 
 export const draftOf = ({ input, attachments }: ChatPanel): Draft => ({
   text: input.value,
-  attachments: [...attachments],
+  attachments: attachments.map(({ name, path }) => ({ name, path })),
 });
+
+function nameOf(panel: ChatPanel): string {
+  if (ownPanels().includes(panel)) return hostOf(panel).mode ? draftNames.manager : draftNames.loopAgent;
+  const convId = chatIdOf(panel);
+  return convId ? draftNames.chat(convId) : draftNames.newChat(panelWorkspace(panel)?.id ?? '');
+}
+
+export function draftsInPanels(): [name: string, draft: Draft][] {
+  const own = ownPanels();
+  return allPanels().map((panel) => {
+    const draft = draftOf(panel);
+    // The words of these have a place of their own in page storage.
+    return [nameOf(panel), own.includes(panel) ? { ...draft, text: '' } : draft];
+  });
+}
 
 /** After whatever the composer holds by now. */
 export function restoreDraft(panel: ChatPanel, { text, attachments }: Draft): void {
@@ -23,19 +39,15 @@ export function restoreDraft(panel: ChatPanel, { text, attachments }: Draft): vo
   renderAttachs(panel);
 }
 
-/** For a panel that is discarded with no undo. */
+/** For a panel that is discarded. */
 export function keepDraft(panel: ChatPanel): void {
   const convId = chatIdOf(panel);
   if (convId) keepDraftFor(convId, draftOf(panel));
 }
 
-/** Before one that is waiting already, as when a chat moves on before it has loaded. */
-export function keepDraftFor(convId: string, { text, attachments }: Draft): void {
-  const waiting = kept.get(convId);
-  kept.set(convId, {
-    text: [text, waiting?.text].filter(Boolean).join('\n'),
-    attachments: [...attachments, ...(waiting?.attachments ?? [])],
-  });
+export function keepDraftFor(convId: string, draft: Draft): void {
+  keptDrafts.keep(draftNames.chat(convId), draft);
+  noteDraft();
 }
 
 export function noteDraftAtStart(panel: ChatPanel): void {
@@ -53,8 +65,8 @@ export function leaveDraftBehind(panel: ChatPanel): void {
   renderAttachs(panel);
 }
 
-export function takeKeptDraft(panel: ChatPanel, convId: string): void {
-  const draft = kept.get(convId);
-  kept.delete(convId);
+/** For a panel that has just got its chat. */
+export function takeKeptDraft(panel: ChatPanel): void {
+  const draft = keptDrafts.take(nameOf(panel));
   if (draft) restoreDraft(panel, draft);
 }

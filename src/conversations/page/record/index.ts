@@ -4,7 +4,7 @@ export { clearPanel } from './clear.ts';
 export { closePanel } from './close.ts';
 export { duplicateChat, mergeChats } from './copies.ts';
 export { deleteChat, deleteChats } from './delete.ts';
-export { keepDraft, keepDraftFor } from './drafts.ts';
+export { draftsInPanels, keepDraft, keepDraftFor, restoreDraft, takeKeptDraft } from './drafts.ts';
 export { drawApart, drawMessage, messageOf, renderMsgRange } from './draw.ts';
 export { isAtWork } from './holders.ts';
 export { loadConversation, panelForChat } from './load.ts';

@@ -18,7 +18,7 @@ import type { ChatPanel } from '../panel.ts';
 import { chatState } from '../state.ts';
 import { showChat } from './bind.ts';
 import { leaveChat } from './clear.ts';
-import { draftOf, keepDraftFor, restoreDraft, takeKeptDraft } from './drafts.ts';
+import { draftOf, restoreDraft, takeKeptDraft } from './drafts.ts';
 import { guarded, tellFailure } from './failures.ts';
 import { activate, holderOf, isAtWork, isInView, reveal } from './holders.ts';
 import { loadClosedChat } from './load.ts';
@@ -38,7 +38,8 @@ export interface CloseSnapshot {
   folder: string | null | undefined;
   title: string | null;
   model: ModelId | null;
-  draft: Draft;
+  /** Only of a panel without a chat: any other draft waits for its chat. */
+  draft?: Draft;
   wsId: string | null;
   index: number;
 }
@@ -57,7 +58,6 @@ const placeOf = (panel: ChatPanel): CloseSnapshot => ({
   folder: convOf(chatIdOf(panel))?.folder,
   title: null,
   model: null,
-  draft: { text: '', attachments: [] },
   wsId: panelWorkspace(panel)?.id ?? null,
   index: chatState.panels.indexOf(panel),
 });
@@ -70,7 +70,7 @@ export function snapshotOf(panel: ChatPanel): CloseSnapshot {
     savedAt: panel._hydrating ? reopenedFrom.get(panel)?.savedAt : convOf(panel.convId)?.updatedAt,
     title: panel._pendingTitle ?? null,
     model: ownModel(panel),
-    draft: draftOf(panel),
+    draft: chatIdOf(panel) ? undefined : draftOf(panel),
   };
 }
 
@@ -137,7 +137,7 @@ function bindAtOnce(panel: ChatPanel, snapshot: CloseSnapshot): void {
     holdReadsUntil(convId, hydrate(panel, snapshot, convId));
     // Already now, or a message that is queued during the read would take the place of the stored ones.
     guarded(() => restoreQueue(panel, convId));
-    takeKeptDraft(panel, convId);
+    takeKeptDraft(panel);
   }
   showChat(panel);
 }
@@ -163,7 +163,6 @@ export function reopenPanel(snapshot: CloseSnapshot, replaceable?: ChatPanel): v
   if (convId && chatState.deletedConvs.has(convId)) return;
   const findHolder = () => (convId ? holderOf(convId) : undefined);
   if (!findHolder() && !returnHome(snapshot) && convId) {
-    keepDraftFor(convId, snapshot.draft);
     refuse(HOME_IS_GONE);
     return;
   }
@@ -175,7 +174,8 @@ export function reopenPanel(snapshot: CloseSnapshot, replaceable?: ChatPanel): v
     void loadClosedChat(replaceable, entry);
     return;
   }
-  restoreDraft(holder ?? reopenAtItsPlace(snapshot), snapshot.draft);
+  const panel = holder ?? reopenAtItsPlace(snapshot);
+  if (snapshot.draft) restoreDraft(panel, snapshot.draft);
 }
 
 /** Asked before the chat `nextId` comes into the panel. Nothing when no chat has to make room. */

@@ -1,5 +1,6 @@
 // What is typed in the form outlives the page.
 import { attempt } from '../../../../base/answer.ts';
+import { tellUnsaved } from '../../../../conversations/page/index.ts';
 import { openDraft } from '../../../../conversations/record/stored-draft.ts';
 import { beforeLeaving } from '../../../../shell/page/index.ts';
 import { outside } from '../../outside.ts';
@@ -20,7 +21,7 @@ let draft: ReturnType<typeof openDraft> | undefined;
 let left: Kept | undefined;
 
 export function startDraft(): void {
-  draft = openDraft(outside.storage, outside.clock, KEY);
+  draft = openDraft(outside, KEY, tellUnsaved);
   const { stored } = draft;
   left = stored ? attempt(() => JSON.parse(stored)) : undefined;
   beforeLeaving(() => {
