@@ -5,6 +5,9 @@ import { createSignIn } from '../src/accounts/main/sign-in/index.ts';
 import type { GrokStatus } from '../src/accounts/records.ts';
 import { createProcesses } from '../src/agents/main/processes/index.ts';
 import { createSecrets } from '../src/vault/main/index.ts';
+import { createAuthBroker } from '../src/web/main/auth/index.ts';
+import type { AuthBroker } from '../src/web/main/ports.ts';
+import type { AuthAttempt } from '../src/web/records.ts';
 import { testContext } from './context.ts';
 import { systemError, watchedFs } from './faults.ts';
 import type { Command, Standin } from './standins/index.ts';
@@ -32,13 +35,20 @@ export async function openSignIn(options: Parameters<typeof testContext>[0] = {}
   };
   const grok: GrokStatus = { ...SIGNED_OUT, installed: false, userId: '', authMode: '' };
   const secrets = createSecrets(context, { vaultFile: () => null, rootIsThere: () => true });
-  const signIn = createSignIn(context, { secrets, clis, grok: { authInfo: async () => grok } });
+  const broker = createAuthBroker(context.services, processes);
+  const signIn = createSignIn(context, { secrets, clis, grok: { authInfo: async () => grok }, web: broker });
   signIn.register();
   const { claude, codex } = context.world;
-  return { ...context, claude, codex, grok, clis, secrets, signIn, refused };
+  return { ...context, claude, codex, grok, clis, secrets, signIn, broker, refused };
 }
 
 /** Until a run of that command stands at the gate, or at `hang`. */
 export async function heldAt(program: Standin, command: Command, gate: string): Promise<void> {
   await expect.poll(() => program.runs(command).map((run) => run.waitingAt), { timeout: 20_000 }).toContain(gate);
+}
+
+/** What a user elsewhere sees of a sign-in, once its program has told its link. */
+export async function shownBy(broker: Pick<AuthBroker, 'state'>, timeout = 20_000): Promise<AuthAttempt> {
+  await expect.poll(() => broker.state()?.url, { timeout }).toBeTruthy();
+  return broker.state() ?? expect.fail('nothing is shown');
 }

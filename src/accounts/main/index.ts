@@ -7,7 +7,7 @@ import { createCodexUsage } from './codex-usage/index.ts';
 import { createEffort } from './effort/index.ts';
 import { createModels } from './models/index.ts';
 import { createSessionPolicy } from './policy/index.ts';
-import type { AgentClis, GrokAccount } from './ports.ts';
+import type { AgentClis, GrokAccount, WebSignIn } from './ports.ts';
 import { createQuota } from './quota/index.ts';
 import {
   createLeases,
@@ -24,6 +24,7 @@ export interface AccountsPorts {
   secrets: Secrets;
   clis: AgentClis;
   grok: GrokAccount;
+  web: WebSignIn;
   installers: LeasesPorts['installers'];
   mirror: KeyMirror;
   tray: UsagePorts['tray'];
@@ -33,10 +34,10 @@ export type Accounts = ReturnType<typeof createAccounts>;
 
 /** Starts nothing and reads nothing. */
 export function createAccounts(context: MainContext, ports: AccountsPorts) {
-  const { secrets, clis, grok, installers, mirror, tray } = ports;
+  const { secrets, clis, grok, web, installers, mirror, tray } = ports;
   const { clock, endpoints } = context.services;
 
-  const signIn = createSignIn(context, { secrets, clis, grok });
+  const signIn = createSignIn(context, { secrets, clis, grok, web });
   const { claudeOAuthToken } = signIn;
   const codexUsage = createCodexUsage(context);
   const usage = createUsage(context, { claudeOAuthToken, codexUsage, grok, tray });

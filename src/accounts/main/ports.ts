@@ -1,5 +1,7 @@
 // What the accounts need of code that they cannot import. The start-up file fills these.
 import type { ChildProcess, SpawnOptions } from 'node:child_process';
+import type { Answer } from '../../base/answer.ts';
+import type { Environment } from '../../base/main/services.ts';
 import type { CliHouse, GrokStatus, GrokUsage, ModelEntry, ProviderCredential } from '../records.ts';
 
 export type StageListener = (text: string) => void;
@@ -32,6 +34,32 @@ export interface GrokAccount {
   models(): Promise<ModelEntry[]>;
   /** What the accounts service's Grok subscription lists; empty while the service is not in use. */
   subscriptionModels(): Promise<ModelEntry[]>;
+}
+
+export type WebAuthProvider = Exclude<CliHouse, 'grok'>;
+
+/** The program that signs its user in. */
+export interface WebAuthSpec {
+  bin: string;
+  args: string[];
+  env: Environment;
+  cwd: string;
+  /** Whether it has left new credentials. */
+  verify(): boolean;
+}
+
+export interface WebAuthSteps {
+  /** May take minutes, where the program has to be installed first. */
+  prepare(): Promise<WebAuthSpec>;
+  complete(): Promise<void>;
+}
+
+/** Signs in a user whose browser is elsewhere, one provider at a time. Filled by `web`. */
+export interface WebSignIn {
+  /** Joins one of the same provider that is under way. Never rejects. */
+  start(provider: WebAuthProvider, steps: WebAuthSteps): Promise<Answer>;
+  /** Also while it is still being prepared. */
+  stop(provider: WebAuthProvider): void;
 }
 
 /** Puts a lease where a CLI reads it, below `baseDir`. Filled by `agents` for Grok and for Meta. */

@@ -1,9 +1,9 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, readSync, rmSync, writeFileSync } from 'node:fs';
 import { constants } from 'node:os';
 import { dirname, join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { errand, type Job, updateErrand, uuid } from '../program/job.ts';
-import { jsonLines, STDOUT, write } from '../program/output.ts';
+import { jsonLines, STDERR, STDOUT, write } from '../program/output.ts';
 import { run } from '../program/run.ts';
 import { DEFAULT_EMAIL, type Installation, SETUP_TOKEN, type State, stateOf } from '../state.ts';
 import { findTranscript, newTranscript } from './transcript.ts';
@@ -36,7 +36,34 @@ function status(state: State): number {
   return answer.loggedIn ? 0 : 1;
 }
 
+const signInPage = () => `Opening browser to sign in…
+If the browser didn't open, visit:
+https://claude.ai/oauth/authorize?z-${uuid()}
+Paste code here if prompted > `;
+
+/** Undefined at the end of standard input. */
+function readLine(): string | undefined {
+  const byte = Buffer.alloc(1);
+  let line = '';
+  while (readSync(0, byte) > 0) {
+    if (byte[0] === 0x0a) return line;
+    line += byte.toString('latin1');
+  }
+  return undefined;
+}
+
+/** A browser that opens signs its user in at once. Where none does, he has to bring the code. */
+function waitForCode(): void {
+  if (process.env.BROWSER !== '/bin/true') return;
+  for (let line = readLine(); !line || !/.#./.test(line); line = readLine()) {
+    // Whoever started it is gone, and nobody has signed in.
+    if (line === undefined) process.exit(1);
+    write(STDERR, "That doesn't look like the full code. Copy all of it, including the # in the middle.\n");
+  }
+}
+
 function login(state: State, credentials: string): string {
+  waitForCode();
   state.change({ email: state.settings().email ?? DEFAULT_EMAIL });
   mkdirSync(dirname(credentials), { recursive: true });
   writeFileSync(credentials, JSON.stringify({ claudeAiOauth: { accessToken: `standin-${uuid()}` } }), { mode: 0o600 });
@@ -110,7 +137,7 @@ function understand(args: string[], state: State): Job {
     case 'auth status':
       return { command: 'status', perform: () => status(state) };
     case 'auth login':
-      return errand('login', () => login(state, credentials));
+      return { ...errand('login', () => login(state, credentials)), opening: signInPage() };
     case 'auth logout':
       return errand('logout', () => logout(state, credentials));
     case 'setup-token':

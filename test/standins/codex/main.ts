@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
-import { errand, type Job, type TurnJob, updateErrand, uuid } from '../program/job.ts';
+import { type Errand, errand, type Job, type TurnJob, updateErrand, uuid } from '../program/job.ts';
 import { STDERR, write } from '../program/output.ts';
 import { run } from '../program/run.ts';
 import { DEFAULT_EMAIL, type Installation, type State, stateOf } from '../state.ts';
@@ -66,6 +66,27 @@ function status(home: string): number {
   return signedIn ? 0 : 1;
 }
 
+/** The user allows it in his browser meanwhile. */
+const login = (home: string): Errand => ({
+  command: 'login',
+  perform() {
+    signInToCodex(home, DEFAULT_EMAIL);
+    write(STDERR, 'Successfully logged in\n');
+    return 0;
+  },
+});
+
+const DEVICE_CODE = `
+Welcome to Codex [v\u001b[90m0.177.3\u001b[0m]
+
+1. Open this link in your browser and sign in to your account
+   \u001b[94mhttps://auth.openai.com/codex/device\u001b[0m
+
+2. Enter this one-time code \u001b[90m(expires in 15 minutes)\u001b[0m
+   \u001b[94mABCD-12345\u001b[0m
+
+`;
+
 function understand(args: string[], home: string, state: State): Job {
   if (args[0] === 'exec') return exec(args.slice(1), home);
   switch (args.join(' ')) {
@@ -74,11 +95,9 @@ function understand(args: string[], home: string, state: State): Job {
     case 'login status':
       return { command: 'status', perform: () => status(home) };
     case 'login':
+      return login(home);
     case 'login --device-auth':
-      return errand('login', () => {
-        signInToCodex(home, DEFAULT_EMAIL);
-        return 'Successfully logged in';
-      });
+      return { ...login(home), opening: DEVICE_CODE };
     case 'logout':
       return errand('logout', () => {
         signOutOfCodex(home);

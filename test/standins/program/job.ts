@@ -31,6 +31,8 @@ export interface TurnJob {
 /** Every other command; `perform` answers the exit code. */
 export interface Errand {
   command: Exclude<Command, 'turn'>;
+  /** Printed before the scenario. */
+  opening?: string;
   perform(): number;
 }
 

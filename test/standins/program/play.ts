@@ -134,6 +134,7 @@ export async function play(job: Job, prompt: string, scenario: Step[], state: St
     return 0;
   }
   if (turn) print(turn.begin(prompt));
+  else if (job.command !== 'turn' && job.opening) print(job.opening);
   await playAll(scenario);
   return exitCode ?? finish();
 }

@@ -2,13 +2,13 @@ import { type Answer, attemptAsync, messageOf } from '../../../base/answer.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import { isDesktop, type MainContext } from '../../../bridge/main/context.ts';
 import type { AuthInfo } from '../../records.ts';
-import { claudeProgram } from '../cli-paths.ts';
 import type { ClaudeSignIn } from './claude.ts';
 import type { ClaudeStatus } from './claude-status.ts';
 import type { ClaudeToken } from './claude-token.ts';
 import type { CodexSignIn } from './codex.ts';
 import type { SignInPorts } from './ports.ts';
 import type { SessionStore } from './session.ts';
+import type { WebAuth } from './web-auth.ts';
 
 /** An answer this young serves the boot's two questions, so that a hanging program holds the page only once. */
 const STILL_FRESH = 1_000;
@@ -16,12 +16,8 @@ const STILL_FRESH = 1_000;
 const NOT_COMPLETED = 'Sign-in was not completed.';
 const NOT_SAVED = 'No se pudo guardar la sesión: ';
 
-/** The browser that a sign-in opens would stand on the server, where nobody sits. */
-const onServer = (program: string) =>
-  `Inicia sesión en el propio servidor: ejecuta allí «${program}» con el usuario de ${APP_NAME} y vuelve a pulsar aquí.`;
-const NOT_FROM_BROWSERS = 'Iniciar sesión en ChatGPT todavía no funciona desde el navegador.';
-
-const BY_THE_MENU = ' Si el navegador no se abrió, vuelve a intentarlo desde el menú Cuentas.';
+const claudeFailure = (failure: unknown) =>
+  `No se pudo iniciar sesión. Si el navegador no se abrió, vuelve a intentarlo desde el menú Cuentas. (${messageOf(failure)})`;
 
 type ProviderSession = 'cli' | 'codex' | 'grok';
 
@@ -31,21 +27,18 @@ interface Parts {
   status: ClaudeStatus;
   claude: ClaudeSignIn;
   codex: Omit<CodexSignIn, 'noteCodexChange'>;
+  webAuth: WebAuth;
   askAuthInfo(maxAge: number): Promise<AuthInfo>;
   refreshAuthInfo(): Promise<void>;
 }
 
 export function registerSignInChannels(context: MainContext, ports: SignInPorts, parts: Parts): void {
-  const { registry, services, modes, shell } = context;
-  const { session, token, status, claude, codex, askAuthInfo, refreshAuthInfo } = parts;
+  const { registry, modes, shell } = context;
+  const { session, token, status, claude, codex, webAuth, askAuthInfo, refreshAuthInfo } = parts;
   const tellStage = (text: string) => context.sendToPage('codex:stage', text);
   let loggedFailure: string | undefined;
   let hasWarned = false;
   let firstSignIn: Promise<Answer> | undefined;
-
-  /** A browser elsewhere has no menu bar. */
-  const claudeFailure = (failure: unknown) =>
-    `No se pudo iniciar sesión.${modes.ZUV_WEB_MODE ? '' : BY_THE_MENU} (${messageOf(failure)})`;
 
   function openSession(type: ProviderSession): Answer {
     try {
@@ -82,7 +75,6 @@ export function registerSignInChannels(context: MainContext, ports: SignInPorts,
   async function openClaudeSession(): Promise<Answer> {
     try {
       if (!(await status.claudeLoggedIn())) {
-        if (modes.ZUV_WEB_MODE) return { ok: false, error: onServer(await claudeProgram()) };
         await claude.claudeLogin();
         if (!(await status.claudeLoggedIn())) return { ok: false, error: NOT_COMPLETED };
       }
@@ -94,14 +86,10 @@ export function registerSignInChannels(context: MainContext, ports: SignInPorts,
   }
 
   async function signInToClaude(): Promise<Answer> {
-    const hasClaude = async () => services.fs.existsSync(await claudeProgram());
-    if (await hasClaude()) return openClaudeSession();
     try {
-      await ports.clis.ensureRuntime(tellStage);
+      if (!(await claude.ensureClaude(tellStage))) return openClaudeSession();
     } catch (failure) {
-      // Where nothing can be downloaded, the user may have installed it.
-      if (!(await hasClaude())) return { ok: false, error: claudeFailure(failure) };
-      tellStage('');
+      return { ok: false, error: claudeFailure(failure) };
     }
     // Whoever pressed again while the program was on its way meant the same sign-in, not a second browser.
     firstSignIn ??= openClaudeSession().finally(() => {
@@ -111,7 +99,6 @@ export function registerSignInChannels(context: MainContext, ports: SignInPorts,
   }
 
   async function signInToChatGpt(): Promise<Answer<{ email: string }>> {
-    if (modes.ZUV_WEB_MODE) return { ok: false, error: NOT_FROM_BROWSERS };
     try {
       await codex.codexLogin(tellStage);
     } catch (failure) {
@@ -134,11 +121,12 @@ export function registerSignInChannels(context: MainContext, ports: SignInPorts,
   registry.handle('auth:info', () => askAuthInfo(STILL_FRESH));
   registry.handle('auth:login', () => ({ ok: false, error: 'bad_credentials' }));
   registry.handle('auth:logout', session.clearLogin);
-  registry.handle('auth:oauth', signInToClaude);
-  registry.handle('auth:codex-login', signInToChatGpt);
+  registry.handle('auth:oauth', modes.ZUV_WEB_MODE ? webAuth.signInToClaude : signInToClaude);
+  registry.handle('auth:codex-login', modes.ZUV_WEB_MODE ? webAuth.signInToChatGpt : signInToChatGpt);
   registry.handle('auth:codex-logout', signOutOfChatGpt);
   registry.handle('auth:codex-login-cancel', () => {
-    codex.cancelCodexLogin();
+    if (modes.ZUV_WEB_MODE) webAuth.cancelChatGpt();
+    else codex.cancelCodexLogin();
     return { ok: true };
   });
 

@@ -3,10 +3,13 @@ import { type Output, outputOf } from '../../../base/main/output.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { waits } from '../../waits.ts';
 import { claudeProgram, cliPaths } from '../cli-paths.ts';
+import type { StageListener } from '../ports.ts';
 import type { SignInPorts } from './ports.ts';
 
-/** Both act on the CLI's sign-in, which all of the user's programs share, and never on the application's own token. */
+/** The CLI and its sign-in, which all of the user's programs share. The application's own token is another matter. */
 export interface ClaudeSignIn {
+  /** Installs the CLI where it is missing, and answers whether it was. Rejects when it still is. */
+  ensureClaude(onStage: StageListener): Promise<boolean>;
   /** The CLI opens the browser. Rejects unless it ends with code 0. */
   claudeLogin(): Promise<void>;
   /** Resolves however the CLI ends. */
@@ -14,7 +17,7 @@ export interface ClaudeSignIn {
 }
 
 export function createClaudeSignIn(
-  { services: { clock } }: MainContext,
+  { services: { clock, fs } }: MainContext,
   ports: Pick<SignInPorts, 'clis'>,
   onChange: () => void,
 ): ClaudeSignIn {
@@ -24,7 +27,20 @@ export function createClaudeSignIn(
     return outputOf(clock, child, { timeoutMs }).finally(onChange);
   }
 
+  const hasClaude = async () => fs.existsSync(await claudeProgram());
+
   return {
+    async ensureClaude(onStage) {
+      if (await hasClaude()) return false;
+      try {
+        await ports.clis.ensureRuntime(onStage);
+      } catch (failure) {
+        // Where nothing can be downloaded, the user may have installed it.
+        if (!(await hasClaude())) throw failure;
+        onStage('');
+      }
+      return true;
+    },
     async claudeLogin() {
       const { code } = await run('login');
       if (code !== 0) throw new Error(`login exited ${code}`);

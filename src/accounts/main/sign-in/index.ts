@@ -2,6 +2,7 @@
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { AuthInfo } from '../../records.ts';
+import type { WebAuthProvider } from '../ports.ts';
 import { registerSignInChannels } from './channels.ts';
 import { type ChildEnvironments, childEnvironments } from './child-env.ts';
 import { type ClaudeSignIn, createClaudeSignIn } from './claude.ts';
@@ -12,6 +13,7 @@ import { createKeychainReader } from './keychain.ts';
 import { createOAuthRefresh } from './oauth.ts';
 import type { SignInPorts } from './ports.ts';
 import { createSessionStore, type OAuthSession, type SessionStore } from './session.ts';
+import { createWebAuth } from './web-auth.ts';
 
 export type { SignInPorts } from './ports.ts';
 export type { AppSession, OAuthSession } from './session.ts';
@@ -30,8 +32,6 @@ export interface SignIn
   authInfo(): AuthInfo;
   /** Asks every provider again and rebuilds the application menu. */
   refreshAuthInfo(): Promise<void>;
-  /** For the web gateway, after a sign-in that it has verified. Rejects when the session cannot be saved. */
-  webAuthComplete(provider: string): Promise<void>;
   /** Saves and answers the session with new tokens. Callers that overlap share one request. */
   refreshOAuth(session: OAuthSession): Promise<OAuthSession>;
   /** The `auth:` and `claude:token…` channels. */
@@ -71,13 +71,14 @@ export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
     await askAuthInfo();
   }
 
-  async function webAuthComplete(provider: string): Promise<void> {
+  /** Rejects when the session cannot be saved. */
+  async function webAuthComplete(provider: WebAuthProvider): Promise<void> {
     try {
       if (provider === 'claude') {
         const forgotten = token.forgetZuvClaudeToken();
         if (!forgotten.ok) context.logError(`Claude token: ${forgotten.error}`);
         session.saveSession({ type: 'cli' });
-      } else if (provider === 'codex') {
+      } else {
         noteCodexChange();
         if (!session.isLoggedIn()) session.saveSession({ type: 'codex' });
       }
@@ -85,6 +86,9 @@ export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
       await refreshAuthInfo();
     }
   }
+
+  const { codexEnv } = environments;
+  const webAuth = createWebAuth(context, ports, { claude, codex, codexEnv, webAuthComplete });
 
   return {
     ...session,
@@ -96,9 +100,17 @@ export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
     claudeOAuthToken: createKeychainReader(context.services),
     authInfo: () => authInfo,
     refreshAuthInfo,
-    webAuthComplete,
     refreshOAuth: createOAuthRefresh(context.services, { revision, saveSession: session.saveSession }),
     register: () =>
-      registerSignInChannels(context, ports, { session, token, status, claude, codex, askAuthInfo, refreshAuthInfo }),
+      registerSignInChannels(context, ports, {
+        session,
+        token,
+        status,
+        claude,
+        codex,
+        webAuth,
+        askAuthInfo,
+        refreshAuthInfo,
+      }),
   };
 }

@@ -1,5 +1,5 @@
 import type { Secrets } from '../../../vault/main/index.ts';
-import type { AgentClis, GrokAccount } from '../ports.ts';
+import type { AgentClis, GrokAccount, WebSignIn } from '../ports.ts';
 
 export interface SignInPorts {
   secrets: Pick<Secrets, 'files' | 'readEncStore' | 'writeEncStore'>;
@@ -8,4 +8,6 @@ export interface SignInPorts {
     'spawn' | 'segadoInmediato' | 'hasBarrier' | 'esperaActualizacion' | 'ensureRuntime' | 'ensureCodex'
   >;
   grok: Pick<GrokAccount, 'authInfo'>;
+  /** Used in web mode alone. */
+  web: WebSignIn;
 }

@@ -85,17 +85,6 @@ test('without the key seed no sign-in claims a session, and the user and the log
   expect(server.shell.dialogs.error).not.toHaveBeenCalled();
 });
 
-test('on a server no sign-in waits for a browser there, and one from its terminal counts', async () => {
-  const { invoke, claude, codex } = await openSignIn({ modes: { ZUV_WEB_MODE: true } });
-  expect([await invoke('auth:oauth'), await invoke('auth:codex-login')]).toEqual([
-    { ok: false, error: expect.stringContaining(`«${claude.path}»`) },
-    { ok: false, error: expect.stringContaining('todavía no funciona desde el navegador') },
-  ]);
-  expect([...claude.runs('login'), ...codex.runs('login')]).toEqual([]);
-  claude.signIn();
-  expect(await invoke('auth:oauth')).toEqual({ ok: true });
-});
-
 test('two presses install what is missing and open the browser once, in place of another session', async () => {
   const { invoke, signIn, claude, clis, window } = await openSignIn();
   signIn.saveSession({ type: 'codex' });
@@ -154,21 +143,6 @@ test('a Claude sign-in whose browser tab was closed does not hold the next press
   void invoke('auth:oauth');
   await heldAt(claude, 'login', 'hang');
   expect(await invoke('auth:oauth')).toEqual({ ok: true });
-});
-
-test('a sign-in through the web gateway takes over from a lost session and from the own token', async () => {
-  const { invoke, signIn, claude, codex } = await openSignIn();
-  await invoke('claude:tokenSet', SETUP_TOKEN);
-  codex.signIn();
-  signIn.markCodexSignedOut();
-  await signIn.webAuthComplete('codex');
-  expect([signIn.sessionType(), signIn.codexAuthGen(), signIn.authInfo().codex.loggedIn]).toEqual(['codex', 1, true]);
-
-  claude.signIn('ana@example.com');
-  await signIn.webAuthComplete('claude');
-  await signIn.webAuthComplete('codex');
-  expect([signIn.sessionType(), signIn.zuvClaudeToken()]).toEqual(['cli', '']);
-  expect(signIn.authInfo().claude.email).toBe('ana@example.com');
 });
 
 async function withTokenEndpoint(status: number, body: string) {

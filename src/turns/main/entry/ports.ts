@@ -30,7 +30,7 @@ export interface EntryPorts {
   /** Drops the Grok provider that was kept for this folder of credentials, if there is one. */
   forgetGrokProvider(folder: string): void;
 
-  signIn: Pick<Accounts['signIn'], 'isLoggedIn'>;
+  signIn: Pick<Accounts['signIn'], 'isLoggedIn' | 'refreshAuthInfo'>;
   settings: Pick<Accounts['settings'], 'activeKey'>;
   leases: Pick<Accounts['leases'], 'inTurn'>;
   latency: Pick<Agents['latency'], 'marca'>;

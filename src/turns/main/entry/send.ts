@@ -104,7 +104,10 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
       opened = true;
       return await runInScope(turn, provider);
     } catch (thrown) {
-      return failedAnswer(withEarlierWork(reqId, failureOf(thrown)));
+      const failed = failedAnswer(withEarlierWork(reqId, failureOf(thrown)));
+      // Its sentence sends the user to the menu, which still offers to sign out.
+      if (failed.authRequired) void attemptAsync(ports.signIn.refreshAuthInfo);
+      return failed;
     } finally {
       if (listed) live.leave(listed);
       if (listed && opened) forget(listed);
