@@ -4,6 +4,9 @@ export function withoutTrailingSlashes(path: string): string {
   return path.slice(0, end);
 }
 
+/** As cards have always stored it: "#" and "?" stand for themselves. */
+export const fileUrl = (path: string) => `file://${encodeURI(path)}`;
+
 function segmentsOf(path: string): string[] {
   const segments: string[] = [];
   for (const name of path.split('/')) {

@@ -8,7 +8,7 @@ import type { StartContext } from './start-context.ts';
 import type { StartState } from './start-state.ts';
 
 /** Words of the user's that are not saved yet. They stay as they are, also where they name a folder. */
-const DRAFTS = ['editorDrafts', 'loopForm'];
+const DRAFTS = ['editorDrafts', 'loopForm', 'zuvDraft', 'loopChatDraft'];
 
 const WITH_PATHS = [
   'zuvShares',
@@ -31,6 +31,7 @@ const WITH_PATHS = [
   'zuvExecutionCheckpoint:__zuv_loops__',
   'loopChatDone',
   'zuvWebDrafts',
+  'zuvDraftChanges',
   LOOPS_BEGUN_HERE,
 ];
 

@@ -49,8 +49,11 @@ async function tryClone(job: Job, source: Place, target: Place): Promise<boolean
   }
 }
 
-/** The runtime's `copyFile` spins for ever on a file that gets shorter meanwhile, and the process can then not even exit. */
-async function copyBytes({ promises, constants }: FileSystem, source: Place, target: Place): Promise<void> {
+/**
+ * To a free name, unflushed. The runtime's `copyFile` spins for ever on a file that gets shorter meanwhile, and the process
+ * can then not even exit.
+ */
+export async function copyBytes({ promises, constants }: FileSystem, source: Place, target: Place): Promise<void> {
   const from = await promises.open(source, constants.O_RDONLY | constants.O_NONBLOCK);
   try {
     const { size, mode } = await from.stat();

@@ -63,6 +63,8 @@ export interface WebServer {
   ownerUid: string;
   /** His sign-in; empty for its usual place in the profile. */
   ownerFile: string;
+  /** The pages where people allow a provider's program to sign in: origins with their paths. */
+  authorizationRoutes: Record<'claude' | 'codex', string[]>;
 }
 
 /** The computer's size, and its processes other than this one. */

@@ -17,6 +17,15 @@ export function unlessAbsent<T>(step: () => T): T | undefined {
   }
 }
 
+export async function unlessAbsentAsync<T>(step: () => Promise<T>): Promise<T | undefined> {
+  try {
+    return await step();
+  } catch (failure) {
+    if (isAbsence(failure)) return undefined;
+    throw failure;
+  }
+}
+
 /** Of the entry itself, also when it is a link. */
 export function statusOf(fs: FileSystem, path: string): Stats | undefined {
   return unlessAbsent(() => fs.lstatSync(path));

@@ -5,7 +5,7 @@ import { attempt, attemptAsync } from '../../base/answer.ts';
 import { createRebase } from '../../base/rebase.ts';
 import { KiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { readNote, writeNote } from './notes.ts';
+import { type Notebook, readNote, writeNote } from './notes.ts';
 import { dataRoot, type RootPorts } from './root.ts';
 
 export const OLD_PATH_CAP = 64 * KiB;
@@ -16,14 +16,14 @@ export const MOVE_NOTES = ['ui', 'conv'] as const;
 
 export type MoveNote = (typeof MOVE_NOTES)[number];
 
-const movedNotePath = (context: MainContext, note: MoveNote) => join(context.profile, NOTE_NAMES[note]);
+const movedNotePath = (context: Notebook, note: MoveNote) => join(context.profile, NOTE_NAMES[note]);
 
-export function readRootMoved(context: MainContext, note: MoveNote): string {
+export function readRootMoved(context: Notebook, note: MoveNote): string {
   return readNote(context.services.fs, movedNotePath(context, note), OLD_PATH_CAP);
 }
 
 /** A pending note keeps its first origin, because the stored data still points there. */
-export function noteRootMoved(context: MainContext, oldRoot: string): void {
+export function noteRootMoved(context: Notebook, oldRoot: string): void {
   for (const note of MOVE_NOTES) {
     if (!readRootMoved(context, note)) writeNote(context.services.fs, movedNotePath(context, note), oldRoot);
   }

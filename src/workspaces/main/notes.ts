@@ -4,6 +4,12 @@ import { readFileBounded } from '../../base/main/read.ts';
 import type { FileSystem } from '../../base/main/services.ts';
 import { writeFileWhole } from '../../base/main/write.ts';
 
+/** Where notes about the data root lie. */
+export interface Notebook {
+  services: { fs: FileSystem };
+  profile: string;
+}
+
 /** Empty when the file is absent, over the cap or unreadable. */
 export function readNote(fs: FileSystem, file: string, cap: number): string {
   const read = readFileBounded(fs, file, cap);

@@ -6,7 +6,7 @@ import type { FileSystem, Services } from '../../base/main/services.ts';
 import { esFototeca } from '../../base/paths.ts';
 import { KiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { readNote, writeNote } from './notes.ts';
+import { type Notebook, readNote, writeNote } from './notes.ts';
 import { zuvPaths } from './root.ts';
 
 export const ID_CAP = 4 * KiB;
@@ -50,7 +50,7 @@ export function rememberRootId({ services: { fs }, profile }: MainContext, root:
   writeNote(fs, knownRootPath(profile), root);
 }
 
-export function lastRootId({ services: { fs }, profile }: MainContext): string {
+export function lastRootId({ services: { fs }, profile }: Notebook): string {
   return readNote(fs, lastRootIdPath(profile), ID_CAP);
 }
 

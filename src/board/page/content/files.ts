@@ -5,8 +5,6 @@ import { inert } from './text.ts';
 const FILE = /^file:/i;
 const CHIP = 'span.kb-file[data-path]';
 
-export const fileUrl = (path: string) => `file://${encodeURI(path)}`;
-
 export const isFileUrl = (source: string) => FILE.test(source);
 
 /** Undefined when the address was not encoded as ours are. */

@@ -1,11 +1,12 @@
 import { type Answer, attemptAsync } from '../../../base/answer.ts';
+import { fileUrl } from '../../../base/paths.ts';
 import { isImageName } from '../../../chat/image-names.ts';
 import { pasteState } from '../../../chat/page/index.ts';
 import type { Attachment } from '../../../chat/records.ts';
 import { create, escapeHtml, showToast, t } from '../../../ui/page/index.ts';
 import { outside } from '../outside.ts';
 import { _kbCaretApply, _kbCaretSnap, _kbSettleScroll, insertLines, scrollPlaceOf } from './caret.ts';
-import { decodedPath, fileUrl, isFileUrl, storedSource } from './files.ts';
+import { decodedPath, isFileUrl, storedSource } from './files.ts';
 import { _kbRichFragment, chipOf, isOwnHtml } from './own-html.ts';
 import { kbHydrateImages } from './pictures.ts';
 import { inert } from './text.ts';

@@ -1,4 +1,4 @@
-import type { ChatPanel } from '../../../conversations/page/index.ts';
+import { type ChatPanel, noteDraft } from '../../../conversations/page/index.ts';
 import { create, setShown } from '../../../ui/page/index.ts';
 import { isImageName } from '../../image-names.ts';
 import type { Attachment } from '../../records.ts';
@@ -35,4 +35,5 @@ export function renderAttachs(panel: ChatPanel): void {
   attachs.replaceChildren(...chips.values());
   setShown(attachs, chips.size > 0);
   if (focused) (focused.isConnected ? focused : input).focus();
+  noteDraft();
 }

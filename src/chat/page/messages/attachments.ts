@@ -1,4 +1,5 @@
 import { attemptAsync } from '../../../base/answer.ts';
+import { fileUrl } from '../../../base/paths.ts';
 import { create } from '../../../ui/page/index.ts';
 import { isImageName } from '../../image-names.ts';
 import type { Attachment } from '../../records.ts';
@@ -22,13 +23,14 @@ const canBeDrawn = (src: string) =>
 /** An image opens in the preview; any other file, and an image that cannot be shown, in the system's application. */
 export async function openAttachment({ name, path }: Attachment): Promise<void> {
   const url = isImageName(name) && (await dataUrlOf(path));
-  if (url && (await canBeDrawn(url))) showPreview(url, name);
+  if (url && (await canBeDrawn(url))) showPreview(url, name, path);
   else await openLocalLink(document, path, '');
 }
 
 /** Fills itself; it stays without a source when the picture is missing or cannot be drawn. */
 export function thumbnailOf({ name, path }: Attachment): HTMLImageElement {
   const image = create('img', { className: 'att-thumb', alt: name, decoding: 'async', draggable: false });
+  image.dataset.zuvSrc = fileUrl(path);
   image.addEventListener('error', () => image.removeAttribute('src'));
   void dataUrlOf(path).then((url) => {
     if (url) image.src = url;

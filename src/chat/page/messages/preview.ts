@@ -1,3 +1,4 @@
+import { fileUrl } from '../../../base/paths.ts';
 import { $, closeModal, onBackdropClick, openModal } from '../../../ui/page/index.ts';
 
 export function startPreview(): void {
@@ -5,8 +6,10 @@ export function startPreview(): void {
   onBackdropClick($('preview'), closePreview);
 }
 
-export function showPreview(url: string, name: string): void {
-  Object.assign($<HTMLImageElement>('previewImg'), { src: url, alt: name });
+export function showPreview(url: string, name: string, path: string): void {
+  const image = $<HTMLImageElement>('previewImg');
+  image.dataset.zuvSrc = fileUrl(path);
+  Object.assign(image, { src: url, alt: name });
   Object.assign($('previewName'), { textContent: name, title: name });
   openModal($('preview'), { focus: $('previewClose'), onEscape: closePreview });
 }

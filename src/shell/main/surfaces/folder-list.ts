@@ -1,5 +1,6 @@
 import { dirname, join, resolve } from 'node:path';
 import { attemptAsync, messageOf } from '../../../base/answer.ts';
+import { freeName } from '../../../base/main/free-name.ts';
 import type { Services } from '../../../base/main/services.ts';
 import type { FolderListing, FolderStep, FolderView } from '../../surface-messages.ts';
 import type { FolderOptions } from '../../surfaces.ts';
@@ -24,15 +25,6 @@ async function startingFolder(services: Services, wished: string | undefined): P
   let path = resolve(wished || services.folders.home);
   while (path !== dirname(path) && !(await isFolder(services, path))) path = dirname(path);
   return path;
-}
-
-/** A name that begins with a dot would hide the folder. */
-async function freeName({ fs }: Services, folder: string, wished: string): Promise<string> {
-  const plain = wished.replace(/^\.+|[/\0]/g, '').trim();
-  let name = plain;
-  const isTaken = () => attemptAsync(() => fs.promises.lstat(join(folder, name)));
-  for (let number = 2; name && (await isTaken()); number++) name = `${plain} ${number}`;
-  return name;
 }
 
 async function list(services: Services, path: string): Promise<FolderListing> {

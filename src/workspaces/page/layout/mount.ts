@@ -9,8 +9,11 @@ import {
   createPanel,
   gridState,
   holdsChat,
+  keptDrafts,
   loadConversation,
+  restoreDraft,
 } from '../../../conversations/page/index.ts';
+import { isFilled } from '../../../conversations/record/draft.ts';
 import { chatsOf, type Places } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { activeWs, workspaceState } from '../state.ts';
@@ -51,12 +54,21 @@ function mountChat(panel: ChatPanel, convId: string | null): void {
   void attemptAsync(() => loadConversation(panel, chat));
 }
 
+/** Words for chats that were never begun, in their old places. Those that have none any more get panels of their own. */
+function bringNewDraftsBack({ id }: Workspace): void {
+  const blank = chatState.panels.filter((panel) => !chatIdOf(panel));
+  for (const [at, draft] of keptDrafts.takeNew(id).entries()) {
+    if (isFilled(draft)) restoreDraft(blank[at] ?? createPanel(), draft);
+  }
+}
+
 function buildFirstTime(workspace: Workspace): void {
   // No shape: the grid then takes this workspace's own sizes, not those of the one that was left.
   gridState.rowCounts = [];
   if (indexIsComplete()) workspace.panels = workspace.panels.filter((id) => !id || convOf(id));
   for (const convId of workspace.panels.length > 0 ? workspace.panels : EMPTY_WORKSPACE)
     mountChat(createPanel(), convId);
+  bringNewDraftsBack(workspace);
 }
 
 function addMissingChats(workspace: Workspace): void {

@@ -223,7 +223,9 @@ test('undo never moves a closed chat into another folder; its drafts wait for it
   await page.locator('.panel textarea').first().fill('A medias');
   await inside.evaluate(({ conversations: { chatState, closePanel } }) => chatState.panels.slice(0, 1).map(closePanel));
   await inside.evaluate(async ({ conversations }) => void (await conversations.openConvFromSearch({ id: 'closed' })));
-  await page.locator('.panel:has(.msg) textarea').fill('Y otro');
+  const composer = page.locator('.panel:has(.msg) textarea');
+  await expect.poll(() => composer.inputValue()).toBe('A medias');
+  await composer.fill('A medias\nY otro');
   await ask('a');
   await page.click('#confirmYes');
   await inside.evaluate(({ conversations }) => conversations.runUndo());
