@@ -29,6 +29,12 @@ export const testEndpoints: Endpoints = {
   telegramBot: '',
 };
 
+/** The real ones, as the programs print them. Nobody goes there. */
+export const authorizationRoutes = {
+  claude: ['https://claude.ai/oauth/authorize'],
+  codex: ['https://auth.openai.com/codex/device'],
+};
+
 export function testServices(world: World, changes: Partial<Services> = {}): Services {
   return {
     clock: manualClock(),
@@ -49,7 +55,7 @@ export function testServices(world: World, changes: Partial<Services> = {}): Ser
     },
     endpoints: { ...testEndpoints },
     shareSignIn: { email: '', uid: '', key: '' },
-    webServer: { origin: '', port: 0, ownerUid: '', ownerFile: '' },
+    webServer: { origin: '', port: 0, ownerUid: '', ownerFile: '', authorizationRoutes },
     packaged: false,
     version: '1.2.3',
     ...changes,

@@ -9,10 +9,12 @@ import type { Browser, Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { createQueue } from '../src/base/queue.ts';
 import { createBridgeHost } from '../src/web/main/bridge-host.ts';
+import type { Desk } from '../src/web/main/ports.ts';
 import { createSanitizer } from '../src/web/protocol/sanitizer.ts';
 import type { WebCommand } from '../src/web/records.ts';
 import { bundleForPage } from '../tools/build.ts';
 import { currentKit } from './kit.ts';
+import { takeFiles } from './uploaded.ts';
 
 const FIXED_PAGE = `<!doctype html><html lang="es"><body><main id="web-root"></main><script src="/client.js"></script>`;
 const CONTEXT = 'here';
@@ -31,6 +33,15 @@ export const webScripts = () => {
   return scripts;
 };
 
+interface Body {
+  [field: string]: unknown;
+  client: string;
+  id: string;
+  operationId: string;
+  context?: string;
+  commands: WebCommand[];
+}
+
 export interface Mirrored {
   /** What runs on the server. */
   worker: Page;
@@ -42,7 +53,15 @@ export interface Mirrored {
   line: { delay: number; isUp: boolean; isDeaf: boolean };
 }
 
-export async function openMirrored(browser: Browser, markup: string): Promise<Mirrored> {
+const NO_DESK: Desk = {
+  state: () => ({ native: null, links: [], menu: [] }),
+  validate: async () => {},
+  perform: async () => ({ ok: true }),
+  dismiss() {},
+};
+
+/** `desk`: what the server shows beside its page. */
+export async function openMirrored(browser: Browser, markup: string, desk: Desk = NO_DESK): Promise<Mirrored> {
   const { client, mirror } = await webScripts();
   const worker = await browser.newPage();
   await worker.setContent(markup);
@@ -60,7 +79,7 @@ export async function openMirrored(browser: Browser, markup: string): Promise<Mi
 
   async function snapshot(): Promise<string> {
     const { tree, inline: _, ...state } = await bridge.snapshot(CONTEXT, []);
-    const rest = { ...control, controller, native: null, auth: null, links: [], menu: [], pending: [], recovery: [] };
+    const rest = { ...control, controller, auth: null, ...desk.state(), pending: [], recovery: [] };
     const shown = Buffer.concat(sanitizeTree(tree, () => undefined)).toString();
     return JSON.stringify({ ...state, ...rest, tree: JSON.parse(shown) });
   }
@@ -75,11 +94,30 @@ export async function openMirrored(browser: Browser, markup: string): Promise<Mi
   }
 
   const next = () => receipts.size + 1;
+  const takeFile = takeFiles(worker, bridge, CONTEXT);
 
-  async function answer(path: string, body: { client: string; id: string; commands: WebCommand[] }): Promise<unknown> {
+  /** A file that came already is not put in once more. */
+  async function upload(request: IncomingMessage): Promise<unknown> {
+    if (receipts.has(String(request.headers['x-zuv-id']))) throw new Error('command conflict');
+    const { id, seq, answer } = await takeFile(request);
+    if (seq) receipts.set(id, { status: 'committed', result: answer, seq });
+    return { ...answer, next: next() };
+  }
+
+  async function actBeside({ operationId, context = '', ...action }: Body) {
+    if (action.action === 'list') return desk.perform(action);
+    await desk.validate(action, { context } as WebCommand, CONTEXT);
+    const result = { ...(await desk.perform(action)), ...(await bridge.mark(CONTEXT)) };
+    receipts.set(operationId, { status: 'committed', result, seq: next() });
+    return { ...result, next: next() };
+  }
+
+  async function answer(path: string, body: Body): Promise<unknown> {
     if (path === '/session') return { uid: '1', csrf: 'csrf', ...control };
     if (path === '/control') controller = body.client;
     if (path === '/receipt') return { receipt: receipts.get(body.id) ?? null, ...control, next: next() };
+    if (path === '/native') return actBeside(body);
+    if (path === '/stop') desk.dismiss();
     if (path !== '/command') return { ...control, next: next() };
     const results = [];
     for (const command of body.commands) results.push(await act(command));
@@ -98,10 +136,12 @@ export async function openMirrored(browser: Browser, markup: string): Promise<Mi
       last = '';
       return;
     }
-    const body = JSON.parse((await readText(request)) || '{}');
+    const body = path === '/upload' ? undefined : JSON.parse((await readText(request)) || '{}');
     try {
-      if (path === '/command') await new Promise((done) => setTimeout(done, line.delay));
-      const answered = await inTurn(() => answer(path, body));
+      if (path === '/command' || !body) await new Promise((done) => setTimeout(done, line.delay));
+      const isListing = path === '/native' && body?.action === 'list';
+      const act = () => (body ? answer(path, body) : upload(request));
+      const answered = await (isListing ? act() : inTurn(act));
       // The input has acted, and nobody hears of it.
       if (line.isDeaf || !line.isUp) request.socket.destroy();
       response.end(JSON.stringify(answered));

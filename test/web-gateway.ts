@@ -7,7 +7,7 @@ import type { Readable } from 'node:stream';
 import { createBrotliDecompress } from 'node:zlib';
 import { onTestFinished, vi } from 'vitest';
 import { createGateway } from '../src/web/main/gateway/index.ts';
-import type { GatewayHost, WorkerState } from '../src/web/main/ports.ts';
+import type { Backups, GatewayHost, WorkerState } from '../src/web/main/ports.ts';
 import type { ElementRecord, PageSnapshot, WebCommand } from '../src/web/records.ts';
 import { manualClock } from './clock.ts';
 import { createWorld } from './world.ts';
@@ -39,7 +39,8 @@ interface Question {
   body?: unknown;
 }
 
-export async function startGateway() {
+/** `prepare` gets the gateway's own folder before it starts. */
+export async function startGateway(prepare: (directory: string) => void = () => {}) {
   const world = createWorld();
   fs.mkdirSync(world.root, { recursive: true });
   const clock = manualClock();
@@ -79,7 +80,10 @@ export async function startGateway() {
     authorizeRecovery: vi.fn(async () => {}),
     restartRecovery: vi.fn(),
   } satisfies GatewayHost;
+  const backups = { open: vi.fn<Backups['open']>(), close: vi.fn() };
   const directory = join(world.profile, 'web');
+  fs.mkdirSync(directory, { recursive: true, mode: 0o700 });
+  prepare(directory);
   const begin = () =>
     createGateway({
       services: {
@@ -93,6 +97,7 @@ export async function startGateway() {
       directory,
       roots: [world.root],
       trustedLoopbackProxy: true,
+      backups,
       host,
       logError: () => {},
     });
@@ -201,5 +206,5 @@ export async function startGateway() {
     };
   }
 
-  return { world, clock, page, host, gateway, directory, begin, port, send, signIn, openTab, watch };
+  return { world, clock, page, host, backups, gateway, directory, begin, port, send, signIn, openTab, watch };
 }

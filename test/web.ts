@@ -81,6 +81,7 @@ export async function startProxy(kit: Kit, target: number) {
     const { method, url: path, stream } = asked;
     const cut = () => (stream ? stream.close(constants.NGHTTP2_INTERNAL_ERROR) : asked.socket.destroy());
     if (!line.isUp || loss === 502) {
+      asked.resume();
       answer.writeHead(502).end('<h1>Bad Gateway</h1>');
       return;
     }
@@ -105,7 +106,12 @@ export async function startProxy(kit: Kit, target: number) {
         else got.pipe(answer);
         answer.on('close', () => got.destroy());
       });
-      passed.on('error', () => (answer.headersSent ? cut() : answer.writeHead(502).end()));
+      passed.on('error', () => {
+        // A browser hears of nothing while the rest of what it sends is not taken.
+        asked.resume();
+        if (answer.headersSent) cut();
+        else answer.writeHead(502).end();
+      });
       asked.pipe(passed);
     };
     if (line.delay > 0) setTimeout(forward, line.delay);
@@ -155,6 +161,9 @@ export async function startProxy(kit: Kit, target: number) {
     }
     wires.clear();
   }
+  function cut(): void {
+    for (const [near] of wires) near.destroy();
+  }
   function stop(): void {
     fallSilent();
     for (const end of dead) end.destroy();
@@ -167,6 +176,7 @@ export async function startProxy(kit: Kit, target: number) {
     line,
     sent,
     fallSilent,
+    cut,
     lose: (path: string, loss: Loss) => void losses.push({ path, loss }),
     stop,
   };

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, readFileSync, statSync, symlinkSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { createWorld } from '../test/world.ts';
@@ -32,4 +32,16 @@ test('the owner gets a sign-in without a password in it, and a data folder that 
   expect(statSync(join(profile, 'web/owner.json')).mode & 0o777).toBe(0o600);
   expect(run(['ana', 'otra', 'otra']).stdout).toContain('ana can sign in now');
   expect([root(), stored() === first]).toEqual([join(folder, 'disk/data'), false]);
+
+  // As a start leaves it, and then brought to another place.
+  for (const file of ['disk/data/.zuv/root-id', 'server/zuv-root-id']) {
+    mkdirSync(join(folder, file, '..'), { recursive: true });
+    writeFileSync(join(folder, file), 'zuv-1');
+  }
+  renameSync(join(folder, 'disk/data'), join(folder, 'disk/moved'));
+  expect(run(['ana', 'x', 'x'], join(folder, 'disk/moved')).status).toBe(0);
+  expect([root(), readFileSync(join(profile, 'zuv-root-moved'), 'utf8')]).toEqual([
+    join(folder, 'disk/moved'),
+    join(folder, 'disk/data'),
+  ]);
 });

@@ -4,7 +4,11 @@ import { dirname, isAbsolute, join } from 'node:path';
 import { createInterface } from 'node:readline/promises';
 import { messageOf } from '../src/base/answer.ts';
 import { PRIVATE_FOLDER, writeFileWhole } from '../src/base/main/write.ts';
+import { MiB } from '../src/base/sizes.ts';
 import { OWNER_FILE, saveOwner } from '../src/web/main/owner.ts';
+import { noteRootMoved } from '../src/workspaces/main/moves.ts';
+import { readNote } from '../src/workspaces/main/notes.ts';
+import { idOf, lastRootId } from '../src/workspaces/main/root-id.ts';
 
 const USAGE = `Makes the sign-in of a Telvano that runs on a server, and its data folder:
 
@@ -52,6 +56,15 @@ function makeFolder(path: string, mode?: number): void {
   fs.mkdirSync(path, { mode });
 }
 
+function pointAt(root: string, pointer: string, profile: string): void {
+  const context = { services: { fs }, profile };
+  const known = readNote(fs, pointer, MiB);
+  const id = idOf(fs, root);
+  // The same data in another place, as after its way from a desktop: chats and workspaces have to follow.
+  if (known && known !== root && id && id === lastRootId(context)) noteRootMoved(context, known);
+  writeFileWhole(fs, pointer, root);
+}
+
 /** Answers where the data lies. */
 async function prepare(profile: string, root: string | undefined, login: string, password: string): Promise<string> {
   const pointer = join(profile, 'zuv-root');
@@ -61,7 +74,7 @@ async function prepare(profile: string, root: string | undefined, login: string,
   if (root) {
     makeFolder(root);
     // Links on the way are for people: the server keeps to the real place.
-    writeFileWhole(fs, pointer, fs.realpathSync(root));
+    pointAt(fs.realpathSync(root), pointer, profile);
   }
   await saveOwner({ fs }, process.env.ZUV_WEB_OWNER_FILE || join(folder, OWNER_FILE), login, password);
   return fs.readFileSync(pointer, 'utf8');

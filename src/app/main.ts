@@ -104,7 +104,7 @@ function startLedger(context: AppContext): void {
 }
 
 async function serveBrowsers(context: AppContext): Promise<void> {
-  const { agents, frame, stores, mainWin } = context;
+  const { agents, authBroker, frame, stores, mainWin } = context;
   const window = mainWin();
   if (!window || !frame.executions) return;
   await web.startWebGateway(context, {
@@ -115,8 +115,14 @@ async function serveBrowsers(context: AppContext): Promise<void> {
       frame.isFrozen = true;
     },
     isIdle: () => !agents.isBusy(),
+    titleOf: stores.chats.titleOf,
     flush: stores.chats.convFlushedRef,
+    pageState: () => context.pageStorage?.read() ?? [],
     endWork: frame.endWork,
+    auth: authBroker,
+    useDesk(desk) {
+      frame.desk = desk;
+    },
   });
 }
 

@@ -40,6 +40,18 @@ test('a long chat is summarized without its secrets, goes on from the summary, a
   await expect.poll(stored).toBe('{}');
 });
 
+test('once a session has ended, the menu has the way back in that its user is told of', async () => {
+  const { world, context, accounts, channels } = await start();
+  const menu = () => JSON.stringify(context.shell.menus.applicationMenu());
+  world.claude.signIn();
+  await accounts.signIn.refreshAuthInfo();
+  expect(menu()).toContain('Cerrar sesión de Claude');
+  world.claude.signOut();
+  const answer = await openChat(channels, { model: MODELS.claude }).say('standin:lostSession');
+  expect(answer).toMatchObject({ error: expect.stringContaining('menú Cuentas → Iniciar sesión con Claude') });
+  await expect.poll(menu).toContain('Iniciar sesión con Claude');
+});
+
 test('deleting a workspace stops its turn, and no other starts there', async () => {
   const { world, context, channels, invoke } = await start();
   const cwd = join(world.root, 'tienda');

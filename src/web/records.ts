@@ -46,14 +46,33 @@ export interface NativeDialog {
   title: string;
   /** Stands for a folder, as everywhere here: a browser never names a path. */
   defaultFolder: string;
+  /** That folder cannot be chosen itself. In it a new one of this name is offered, which is free. */
+  newFolder?: string;
+}
+
+export interface FolderEntry {
+  id: string;
+  name: string;
+  /** For the user to read. */
+  path: string;
+}
+
+/** What a browser sees of a folder. */
+export interface FolderListing {
+  current: FolderEntry;
+  /** Null at the data root. */
+  parent: FolderEntry | null;
+  children: FolderEntry[];
+  files: { name: string; url: string }[];
+  /** It holds more than is listed. */
+  hasMore?: true;
 }
 
 /** Something that the application opens or copies, and that only the browser can. */
-export type LinkEntry = { id: string; at: number } & (
-  | { kind: 'link' | 'download'; url: string }
-  | { kind: 'folder'; folder: string }
-  | { kind: 'clipboard'; text: string }
-);
+export type Offer =
+  { kind: 'link' | 'download'; url: string } | { kind: 'folder'; folder: string } | { kind: 'clipboard'; text: string };
+
+export type LinkEntry = { id: string; at: number } & Offer;
 
 export interface MenuEntry {
   id: string;
@@ -64,9 +83,18 @@ export interface MenuEntry {
 export interface AuthAttempt {
   id: string;
   provider: string;
-  url?: string;
-  code?: string;
-  needsCode?: boolean;
+  kind: 'auth';
+  title: string;
+  /** He is given a code there, which the program waits for. */
+  needsCode: boolean;
+  /** Empty until its program has told it. */
+  url: string;
+  /** To be typed there. Empty until its program has told it. */
+  code: string;
+  /** Where `url` may lead: origins with their paths. */
+  pages: string[];
+  /** What the program says of the last one, while it waits for another. */
+  complaint?: string;
 }
 
 /** An input whose effect began and was never confirmed. It blocks every other until the user has looked at it. */
@@ -83,6 +111,8 @@ export interface InterruptedExecution {
   convId: string;
   owners: string[];
   at: number;
+  /** Of its chat, for the user to read. */
+  title?: string;
 }
 
 /** What a browser gets. Equal states give equal texts, so the order of its fields is fixed. */

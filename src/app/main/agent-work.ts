@@ -12,12 +12,14 @@ import type { MainContext } from '../../bridge/main/context.ts';
 import type { ChatThreads } from '../../conversations/main/ports.ts';
 import type { CompactionRecord } from '../../turns/main/compaction/index.ts';
 import { createTurns, type Turns } from '../../turns/main/index.ts';
+import { createAuthBroker } from '../../web/main/index.ts';
 import type { TurnFolders } from '../../workspaces/main/ports.ts';
 import { later } from '../later.ts';
 import type { Stores } from './stores.ts';
 
 export interface AgentWork {
   accounts: Accounts;
+  authBroker: ReturnType<typeof createAuthBroker>;
   agents: Agents;
   turns: Turns;
   programs: Programs;
@@ -37,6 +39,7 @@ export function createAgentWork(
   const { macServer } = later;
   const compat = createCompat(context.services);
   const processes = createProcesses(context, compat);
+  const authBroker = createAuthBroker(context.services, processes);
   const keyMirror = createKeyMirror(context);
   const trayIcon = createTrayIcon(context, () => accounts);
   const muse = createMuse(context, { processes, accounts: () => accounts });
@@ -60,6 +63,7 @@ export function createAgentWork(
       hasBarrier: (house) => _barreraCli.has(house),
     },
     grok: grok.account,
+    web: authBroker,
     installers: { grok: grok.installer, meta: muse.installer },
     mirror: keyMirror,
     tray: trayIcon.usage,
@@ -94,7 +98,7 @@ export function createAgentWork(
     citations: later.citations,
     mac: later.mac,
   });
-  return { accounts, agents, turns, programs, grok, muse, trayIcon, keyMirror };
+  return { accounts, authBroker, agents, turns, programs, grok, muse, trayIcon, keyMirror };
 }
 
 /** What a deleted chat takes along: its Codex thread and its summary. The stores are made first, hence the getter. */

@@ -3,7 +3,7 @@ import type { Services } from '../../base/main/services.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { createRegistry } from '../../bridge/main/registry.ts';
 import type { PageStorage, Shell, ShellWindow } from '../../shell/index.ts';
-import { type Executions, webShell } from '../../web/main/index.ts';
+import { type Executions, type WebDesk, webShell } from '../../web/main/index.ts';
 import { createKnown, type Known } from '../../workspaces/main/index.ts';
 import { type AgentWork, chatMemoryOf, createAgentWork, turnFoldersOf } from './agent-work.ts';
 import { appendToErrorLog, traceOf } from './error-log.ts';
@@ -25,6 +25,8 @@ export interface Frame {
   linksAllowed?: Promise<void>;
   /** In web mode. */
   executions?: Executions;
+  /** There once browsers are served. */
+  desk?: WebDesk;
   /** The server is about to begin anew: no agent starts any more. */
   isFrozen: boolean;
   /** Ends the agents and lets the stores write, for an end without a page. */
@@ -56,11 +58,13 @@ export function createContext(
   const mainWin = () => (frame.mainWin?.isDestroyed() ? undefined : frame.mainWin);
   const logError = (line: string) => appendToErrorLog(services, runMode.profile, line);
   logFaults((trace) => logError(`fault ${trace}`));
+  const forBrowsers = () =>
+    webShell(shell, { desk: () => frame.desk, show: (sentence) => context.sendToPage('zuv:web-notice', sentence) });
   const context: Omit<AppContext, 'stores' | keyof AgentWork> = {
     ...runMode,
     services,
     known: createKnown({ services, profile: runMode.profile }),
-    shell: runMode.modes.ZUV_WEB_MODE ? webShell(shell, (text) => context.sendToPage('zuv:web-notice', text)) : shell,
+    shell: runMode.modes.ZUV_WEB_MODE ? forBrowsers() : shell,
     frame,
     pageStorage,
     mainWin,

@@ -20,6 +20,8 @@ function secureAddress(variable: string): URL | undefined {
   return address?.protocol === 'https:' ? address : undefined;
 }
 
+const addressesIn = (variable: string): string[] | undefined => process.env[variable]?.match(/[^\s,]+/g) ?? undefined;
+
 /** The real world, for an application built into the folder `application`. */
 export function systemServices(application: string): Services {
   const home = homedir();
@@ -78,6 +80,14 @@ export function systemServices(application: string): Services {
       port: Number(process.env.ZUV_WEB_PORT) || 8787,
       ownerUid: process.env.ZUV_WEB_OWNER_UID?.trim() ?? '',
       ownerFile: process.env.ZUV_WEB_OWNER_FILE?.trim() ?? '',
+      authorizationRoutes: {
+        claude: addressesIn('ZUV_WEB_CLAUDE_PAGES') ?? [
+          'https://claude.ai/oauth/authorize',
+          'https://claude.com/cai/oauth/authorize',
+          'https://platform.claude.com/oauth/authorize',
+        ],
+        codex: addressesIn('ZUV_WEB_CHATGPT_PAGES') ?? ['https://auth.openai.com/codex/device'],
+      },
     },
     packaged: false,
     version,

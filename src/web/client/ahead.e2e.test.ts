@@ -4,11 +4,20 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openMirrored } from '../../../test/mirrored.ts';
 import { startBrowser } from '../../../test/web.ts';
 
-/** A key opens a small field, which goes when the focus leaves it. */
+/** A key opens a small field, which goes when the focus leaves it. So does an entry of a menu, to rename something. */
 const MARKUP = `<!doctype html><body>
-<div id="board" tabindex="0" style="height: 100px">tablero</div>
+<div id="board" tabindex="0" style="height: 100px">tablero</div><textarea id="composer"></textarea>
+<button id="open">Abrir</button><button id="rename">Renombrar</button>
 <script>
+  const heard = [];
+  document.getElementById('rename').addEventListener('click', () => {
+    const field = Object.assign(document.createElement('input'), { id: 'name', value: 'Tienda' });
+    document.getElementById('board').append(field);
+    field.select();
+  });
   addEventListener('keydown', (event) => {
+    heard.push(event.key);
+    if (event.key === 'ArrowDown') document.getElementById('rename').focus();
     if (event.key === 'Escape') document.getElementById('title')?.remove();
     if (event.key !== 'm' || !event.ctrlKey) return;
     const field = Object.assign(document.createElement('input'), { id: 'title', onblur: () => field.remove() });
@@ -43,4 +52,69 @@ test.each([
   await expect.poll(() => page.locator('#title').inputValue({ timeout: 1000 })).toBe('una palabra nueva');
   await page.keyboard.press('Escape');
   await page.locator('#title').waitFor({ state: 'detached' });
+});
+
+test.each([
+  ['#board', 'palabra'],
+  ['#composer', 'canción'],
+])('on a slow line, words typed in %s after a shortcut go into the field that it opens', async (from, word) => {
+  const { page, worker, line, inputs } = await openMirrored(browser, MARKUP);
+  await page.locator(from).focus();
+  line.delay = 300;
+  await page.keyboard.press('Control+m');
+  await page.keyboard.type('uno');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type(`a ${word}`, { delay: 50 });
+  await page.locator('#title:focus').waitFor();
+  await page.keyboard.type(' más, año', { delay: 50 });
+  await expect.poll(() => worker.locator('#title').inputValue()).toBe(`una ${word} más, año`);
+  expect(await page.locator('#composer').inputValue()).toBe('');
+  expect(inputs.filter(({ event }) => event === 'keydown').length).toBe(1);
+});
+
+test('a letter for no field reaches the page at once', async () => {
+  const { page, worker } = await openMirrored(browser, MARKUP);
+  await page.keyboard.press('x');
+  await expect.poll(() => worker.evaluate('heard')).toEqual(['x']);
+});
+
+test('on a slow line, the space that chooses an entry of a menu stays out of the field that this opens', async () => {
+  const { page, worker, line } = await openMirrored(browser, MARKUP);
+  await page.locator('#open').focus();
+  line.delay = 200;
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Space');
+  await page.locator('#name:focus').waitFor();
+  await page.keyboard.type('Taller');
+  await expect.poll(() => worker.locator('#name').inputValue()).toBe('Taller');
+});
+
+test('on a slow line, a letter with an accent that is composed follows the others into the field', async () => {
+  const { page, worker, line } = await openMirrored(browser, MARKUP);
+  const keys = await page.context().newCDPSession(page);
+  await page.locator('#composer').focus();
+  await page.keyboard.type('hola');
+  line.delay = 300;
+  await page.keyboard.press('Control+m');
+  await page.keyboard.type('canci');
+  await keys.send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 });
+  await keys.send('Input.insertText', { text: 'ó' });
+  await page.keyboard.type('n');
+  await expect.poll(() => worker.locator('#title').inputValue()).toBe('canción');
+  expect(await page.locator('#composer').inputValue()).toBe('hola');
+  await expect.poll(() => worker.locator('#composer').inputValue()).toBe('hola');
+});
+
+test('an accent is not lost where no field has the focus yet', async () => {
+  const { page, worker, line } = await openMirrored(browser, MARKUP);
+  const keys = await page.context().newCDPSession(page);
+  await page.locator('#board').focus();
+  line.delay = 300;
+  await page.keyboard.press('Control+m');
+  await page.keyboard.type('canci');
+  // As a keyboard tells it that has a key for the accent.
+  for (const key of ['Dead', 'o']) await keys.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key });
+  await keys.send('Input.dispatchKeyEvent', { type: 'char', key: 'ó', text: 'ó' });
+  await page.keyboard.type('n');
+  await expect.poll(() => worker.locator('#title').inputValue()).toBe('canción');
 });

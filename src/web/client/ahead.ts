@@ -1,5 +1,5 @@
-// Letters for a field that a key has just opened, typed before it has the focus in this tab. They go to the server one by
-// one, and what the line has lost goes once more when it is back.
+// Letters for a field that a key is just opening, typed before it has the focus in this tab. They wait for it here. Those
+// that something else comes after go to the server as keys, and what the line has lost goes once more when it is back.
 import { isEditable } from './edits.ts';
 import type { Parts } from './parts.ts';
 import type { InputData } from './queue.ts';
@@ -7,19 +7,26 @@ import { marksOf } from './state.ts';
 
 interface Letter {
   data: InputData;
+  /** It stands in the row of what goes to the server. */
+  isSent?: boolean;
   hasLeft?: boolean;
 }
+
+const textOf = (letters: Letter[]) => letters.map(({ data }) => data.key).join('');
 
 export function createAhead(parts: Parts) {
   const { state, host } = parts;
   /** Those that have not surely arrived. */
   let letters: Letter[] = [];
+  /** The field from which a shortcut may be taking the focus elsewhere. */
+  let left: Element | undefined;
 
   function forget(letter: Letter): void {
     letters = letters.filter((one) => one !== letter);
   }
 
   async function send(letter: Letter): Promise<void> {
+    letter.isSent = true;
     const leave = () => {
       letter.hasLeft = true;
       return letter.data;
@@ -37,22 +44,53 @@ export function createAhead(parts: Parts) {
   }
 
   function take(): string {
-    const text = letters.map(({ data }) => data.key).join('');
+    const text = textOf(letters);
     letters = [];
     // A single key with the focus nowhere was for no text.
     return text.trim().length > 1 ? text : '';
   }
 
+  /** Whatever the user does now comes after them. */
+  function flush(): void {
+    for (const letter of letters) if (!letter.isSent) send(letter).catch(parts.edits.tell);
+  }
+
   return {
+    flush,
+    /** The user has pressed a shortcut in a text. What he types next is for where that leads. */
+    leave(field: Element): void {
+      if (parts.connection.isBehind()) left = field;
+    },
+    isLeaving: () => state.isController && left !== undefined && left === document.activeElement,
     isEmpty: () => letters.length === 0,
+    /** A space goes on with them. Any other presses something. */
+    isWriting: () => letters.some(({ isSent }) => !(isSent && state.isController)),
     /** The words that have not arrived, for whoever keeps them from now on. */
     take,
 
     async type(data: InputData): Promise<void> {
-      const letter: Letter = { data };
-      letters.push(letter);
-      if (state.isController) await send(letter);
-      else await parts.control.ensure(true);
+      letters.push({ data });
+      if (!state.isController) await parts.control.ensure(true);
+    },
+
+    /** Takes the last one back. False when there is none here. */
+    shorten(): boolean {
+      const last = letters.at(-1);
+      if (!last || last.isSent) return false;
+      forget(last);
+      return true;
+    },
+
+    /** The view shows what the user's last key has brought about. */
+    arrive(): void {
+      left = undefined;
+      if (!isEditable(document.activeElement)) {
+        flush();
+        return;
+      }
+      const waiting = letters.filter(({ isSent }) => !isSent);
+      letters = letters.filter(({ isSent }) => isSent);
+      if (waiting.length > 0) document.execCommand('insertText', false, textOf(waiting));
     },
 
     /** Control is back. `hasActed`: so has the input that was on its way when it was lost. */

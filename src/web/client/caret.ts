@@ -50,12 +50,20 @@ function surroundings(): unknown[] {
   return [anchorNode, before(anchorNode, anchorOffset), focusNode, before(focusNode, focusOffset)];
 }
 
+/** Answers what brings the caret back to where it stands now, also when the field has got other nodes meanwhile. */
+export function rememberCaret(field: Element): () => void {
+  const before = selectionIn(field);
+  const around = surroundings();
+  return () => {
+    if (!before || surroundings().every((part, at) => part === around[at])) return;
+    const [anchor, focus] = before;
+    getSelection()?.setBaseAndExtent(...pointAt(field, anchor), ...pointAt(field, focus));
+  };
+}
+
 /** What was typed comes back from the server as new nodes, also while its writer looks at another window. */
 export function keepCaret(field: Element, change: () => void): void {
-  const before = document.activeElement === field ? selectionIn(field) : undefined;
-  const around = before && surroundings();
+  const putBack = document.activeElement === field ? rememberCaret(field) : undefined;
   change();
-  if (!before || surroundings().every((part, at) => part === around?.[at])) return;
-  const [anchor, focus] = before;
-  getSelection()?.setBaseAndExtent(...pointAt(field, anchor), ...pointAt(field, focus));
+  putBack?.();
 }

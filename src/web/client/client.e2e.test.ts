@@ -55,7 +55,7 @@ test('a lost request, a lost answer and half an answer cost no words, and nothin
     web.lose('/command', loss);
     await page.keyboard.press('Enter');
     if (loss === 'request') {
-      await expect.poll(() => page.locator('#web-notice').textContent()).toBe('Error de conexión');
+      await expect.poll(() => page.locator('#web-notice').textContent()).toContain('sin confirmación');
       await inControl(page);
       expect(await composer(page).inputValue()).toBe(loss);
       await page.keyboard.press('Enter');
@@ -105,11 +105,19 @@ test('of seven tabs the one in use acts, the others go on showing, and any of th
   await expect.poll(() => world.claude.runs('turn').at(-1)?.waitingAt).toBe('hang');
   await expect.poll(() => chat(copy).innerText()).toContain('desde la última');
   expect(onDisk(world, 'a')?.filter((text) => text === 'uno')).toHaveLength(1);
+  await last.keyboard.press('F10');
+  await last.getByLabel('Menú de aplicación').selectOption('Espacio de trabajo › Nuevo espacio de trabajo');
+  const question = (page: Page) => page.getByRole('dialog', { name: 'Carpeta del nuevo espacio de trabajo' });
+  await question(last).waitFor();
   await one.bringToFront();
   await one.keyboard.press('F10');
   await one.getByRole('button', { name: 'Detener todo' }).click();
   await one.getByText('Agentes detenidos.').first().waitFor();
   expect(isRunning(world.claude.runs('turn').at(-1)?.pid ?? 0)).toBe(false);
+  await last.bringToFront();
+  await composer(last).click();
+  await inControl(last);
+  await expect.poll(() => Promise.all([one, last].map((tab) => question(tab).count()))).toEqual([0, 0]);
   expect(JSON.parse(readFileSync(loops, 'utf8'))).toMatchObject([{ enabled: false }]);
 });
 
@@ -146,6 +154,7 @@ test('after a crash nothing runs until the user has looked, and his words are th
   const next = await web.restart();
   const tools = page.locator('#web-tools');
   await expect.poll(() => tools.innerText(), { timeout: 90_000 }).toContain('Ejecución pausada tras una caída');
+  await expect.poll(() => tools.innerText()).toContain('Chat a (a · ');
   expect(web.world.claude.runs('turn')).toHaveLength(1);
   // The crash may also have left an input unconfirmed, which he is asked about first.
   await recover(web, page);

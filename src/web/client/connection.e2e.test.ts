@@ -90,6 +90,26 @@ test('a tab whose stream has met one bad answer shows the page again by itself',
   await expect.poll(() => page.locator('#web-root').innerText()).toContain('ha seguido');
 });
 
+test('a proxy that has answered 502 for a minute leaves a tab that shows the page and acts, by itself', async () => {
+  const { server, proxy, acted, openSignedIn } = await openBrowser();
+  const page = await openSignedIn();
+  proxy.line.isUp = false;
+  proxy.cut();
+  await page.locator('#web-root[data-away]').waitFor({ state: 'attached' });
+  for (let minute = 0; minute < 60_000; minute += TICK) {
+    await server.clock.advance(TICK);
+    await page.clock.runFor(TICK);
+  }
+  await page.locator('#web-root[aria-busy="true"]').waitFor({ state: 'attached' });
+  server.page.tree = body(div('n3', { tag: 'button', children: [{ id: 'n4', text: 'Seguir' }] }));
+  server.page.revision++;
+  proxy.line.isUp = true;
+  await page.clock.runFor(2 * TICK);
+  await inControl(page);
+  await page.getByText('Seguir').click();
+  await expect.poll(() => acted('click')).toHaveLength(1);
+});
+
 test('the first click after a night counts, once', async () => {
   const { server, acted, openSignedIn } = await openBrowser();
   const page = await openSignedIn();

@@ -37,8 +37,7 @@ export function createConnection(parts: Parts) {
   /** The server may have moved on by itself: to the next field, along a menu, or to the card that a key has marked. */
   function followFocus(): void {
     const element = focus && view.nodes.get(focus.id);
-    const isBusy = !parts.queue.isIdle() || parts.edits.all().size > 0 || parts.edits.isComposing();
-    if (!focus || !(element instanceof HTMLElement) || isBusy || document.activeElement === element) return;
+    if (!focus || !(element instanceof HTMLElement) || document.activeElement === element) return;
     const isChoosing = document.activeElement instanceof HTMLOptionElement;
     const isReading = String(getSelection() ?? '') !== '' && !isField(document.activeElement);
     if (isChoosing || !state.isController || isReading || parts.tools.isOpen() || !document.hasFocus()) return;
@@ -53,6 +52,15 @@ export function createConnection(parts: Parts) {
     } catch {
       // Not every field tells where its caret stands.
     }
+  }
+
+  /** The server still works on what the user has done, or the view does not show yet what has come of it. */
+  const isBehind = () => !parts.queue.isIdle() || state.lastRevision < state.revisionFloor;
+
+  function arrive(): void {
+    if (isBehind() || parts.edits.all().size > 0 || parts.edits.isComposing()) return;
+    followFocus();
+    if (state.isController) parts.ahead.arrive();
   }
 
   function followControl({ controller, controlVersion, fence }: PageSnapshot): void {
@@ -97,7 +105,7 @@ export function createConnection(parts: Parts) {
     }
     parts.tools.follow(snapshot);
     focus = snapshot.focus;
-    followFocus();
+    arrive();
   }
 
   function actLate(): void {
@@ -180,13 +188,14 @@ export function createConnection(parts: Parts) {
 
   return {
     apply,
+    isBehind,
     /** What the user did has been answered, so the last state may be how things are now. */
     settled(): void {
       actLate();
       // An older state would take the user back to where he has just come from.
-      if (!parts.queue.isIdle() || state.lastRevision < state.revisionFloor) return;
+      if (isBehind()) return;
       changeView(view.catchUp);
-      followFocus();
+      arrive();
     },
     isOpen: () => stream !== undefined,
     /** At once, or when this tab may act again. Of each element only the last counts. */
@@ -238,6 +247,7 @@ export function createConnection(parts: Parts) {
       parts.gestures.forget();
       parts.edits.clear();
       parts.ahead.take();
+      if (!keepsDrafts) parts.uploads.clear();
       parts.tools.end(keepsDrafts);
       parts.queue.forgetTexts();
       view.nodes.clear();

@@ -42,13 +42,14 @@ export function createControl(parts: Parts) {
   }
 
   function lose(): void {
-    if (parts.queue.isActing()) parts.tools.notice(UNSURE);
+    if (parts.queue.isActing() || parts.native.isActing()) parts.tools.notice(UNSURE);
     state.generation++;
     state.isController = false;
     acquiring = undefined;
     host.setAttribute('aria-busy', 'true');
     parts.gestures.forget();
     parts.edits.pause();
+    parts.native.pause();
   }
 
   async function claim(activate: boolean): Promise<Lease> {
@@ -90,6 +91,7 @@ export function createControl(parts: Parts) {
     parts.connection.revive();
     parts.connection.tellSize();
     parts.edits.resume();
+    parts.native.resume();
     parts.ahead.resume(Boolean(settled?.receipt));
     parts.connection.settled();
     return state.generation;

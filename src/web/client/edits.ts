@@ -2,7 +2,8 @@
 // use it.
 import type { Parts } from './parts.ts';
 import { type InputData, idOf, type Queue } from './queue.ts';
-import { marksOf, textOfFailure } from './state.ts';
+import { isWaiting } from './rich-text.ts';
+import { failure, marksOf, textOfFailure } from './state.ts';
 
 const QUIET = 160;
 
@@ -69,15 +70,12 @@ export function createEdits(parts: Parts) {
     );
   }
 
+  /** Words, or a file, have yet to reach the server. */
+  const isKept = (id: string) => edits.has(id) || isWaiting(view.nodes.get(id));
+
   /** The user has done with the field, and what the server has for it may show. */
   function release(id: string): void {
-    if (view.editing.delete(id)) parts.connection.settled();
-  }
-
-  /** The server's page has not changed, so no state comes that would put its own text there. */
-  function refuse(id: string, { element }: Edit): void {
-    if (isField(element)) element.value = String(view.textOf(id) ?? '');
-    parts.tools.notice(TOO_LONG);
+    if (!isWaiting(view.nodes.get(id)) && view.editing.delete(id)) parts.connection.settled();
   }
 
   async function send(id: string, edit: Edit, data: InputData | (() => InputData)): Promise<void> {
@@ -92,7 +90,10 @@ export function createEdits(parts: Parts) {
         if (edits.get(id) !== edit) return;
         parts.drafts.recover(id, edit);
         parts.connection.settled();
-        if (status !== 409) refuse(id, edit);
+        if (status === 409) return;
+        // The server's page has not changed, so no state comes that would put its own text there.
+        view.restore(id);
+        parts.tools.notice(TOO_LONG);
         return;
       }
     }
@@ -143,6 +144,7 @@ export function createEdits(parts: Parts) {
 
     flush,
     release,
+    isKept,
 
     flushAll: () => Promise.all([...edits.keys()].map((id) => flush(id))),
 
@@ -150,6 +152,9 @@ export function createEdits(parts: Parts) {
     after(target: Element, event: string, data: InputData | (() => InputData)): ReturnType<Queue['enqueue']> {
       // Whoever acts has done with the text that he marked, and the focus may go where the page takes it.
       const isPress = event === 'click' || event === 'keydown';
+      const key = typeof data === 'object' ? data.key : undefined;
+      const objection = isPress && parts.uploads.objection(target, event, key);
+      if (objection) return Promise.reject(failure(objection));
       // Not every browser ends a word of an input method for a press elsewhere.
       if (isPress && isComposing()) (document.activeElement as HTMLElement | null)?.blur();
       if (isPress && !isEditable(document.activeElement)) getSelection()?.removeAllRanges();
@@ -179,12 +184,14 @@ export function createEdits(parts: Parts) {
       clearTimer(id);
       edits.delete(id);
       view.editing.delete(id);
+      parts.uploads.loosen(id);
     },
 
     clear(): void {
       this.pause();
       edits.clear();
       view.editing.clear();
+      parts.uploads.loosen();
       composed = undefined;
     },
 

@@ -1,20 +1,25 @@
 // The entry of client.js, which the server hands to every browser.
 import { createAhead } from './ahead.ts';
+import { createAuthView } from './auth-view.ts';
 import { createConnection, syncVisibility } from './connection.ts';
 import { createControl } from './control.ts';
 import { createDelivery, type ReceiptAnswer, tabReceipts } from './delivery.ts';
 import { createDrafts } from './drafts.ts';
 import { createEdits } from './edits.ts';
-import { refuseFiles } from './input/files.ts';
 import { forwardKeys } from './input/keys.ts';
+import { tellLongPress } from './input/long-press.ts';
 import { forwardPointer } from './input/pointer.ts';
 import { forwardText } from './input/text.ts';
+import { forwardTransfers } from './input/transfers.ts';
+import { createNative } from './native/index.ts';
 import type { Parts } from './parts.ts';
+import { copySelectedImage } from './pictures.ts';
 import { createQueue } from './queue.ts';
 import { createRequest, fetchJSON } from './requests.ts';
 import { showSignIn } from './sign-in.ts';
 import { createState, marksOf } from './state.ts';
 import { createTools } from './tools.ts';
+import { createUploads } from './uploads.ts';
 import { createView } from './view.ts';
 
 const EXPIRED = 'Tu sesión ha caducado. Vuelve a entrar.';
@@ -47,17 +52,20 @@ function start(host: HTMLElement): void {
     if (state.generation === generation) showSignIn(parts, message);
   }
 
+  parts.native = createNative(parts);
   parts.tools = createTools(parts, () => void signOut());
   parts.queue = createQueue(parts);
   parts.edits = createEdits(parts);
   parts.drafts = createDrafts(parts);
   parts.ahead = createAhead(parts);
+  parts.uploads = createUploads(parts);
   parts.control = createControl(parts);
   parts.connection = createConnection(parts);
   parts.gestures = forwardPointer(parts);
+  tellLongPress(host);
   forwardText(parts);
   forwardKeys(parts);
-  refuseFiles(parts);
+  forwardTransfers(parts);
   parts.control.start();
   host.setAttribute('aria-busy', 'true');
   for (const type of ['focus', 'blur'] as const) window.addEventListener(type, syncVisibility);
@@ -67,7 +75,8 @@ function start(host: HTMLElement): void {
   parts.connection.connect().catch((error) => marksOf(error).isStale || showSignIn(parts));
 }
 
-Object.assign(globalThis, { ZUVWebClient: { createView, createDelivery, fetchJSON } });
+const ZUVWebClient = { createView, createDelivery, createAuthView, copySelectedImage, fetchJSON };
+Object.assign(globalThis, { ZUVWebClient });
 
 const host = document.getElementById('web-root');
 if (host && /^https?:$/.test(location.protocol)) start(host);

@@ -9,6 +9,7 @@ import { createControl } from './control.ts';
 import { createDelivery, type Receipt, type ReceiptAnswer } from './delivery.ts';
 import { createDrafts } from './drafts.ts';
 import { createEdits } from './edits.ts';
+import { createHeld } from './held.ts';
 import type { Parts } from './parts.ts';
 import { createQueue } from './queue.ts';
 import { createRequest } from './requests.ts';
@@ -25,6 +26,10 @@ class Field {
   selectionStart = 0;
   selectionEnd = 0;
   getAttribute = () => FIELD;
+  querySelector = () => null;
+  matches = () => true;
+  contains = () => true;
+  closest = (selector: string) => (selector === '.hidden' ? null : this);
   setAttribute() {}
   setSelectionRange() {}
 }
@@ -85,8 +90,14 @@ async function open() {
     const drafts: string[] = [];
     let shown: unknown;
     let kept: Receipt | undefined;
-    const view = { nodes: new Map([[FIELD, field]]), editing: new Set<string>(), textOf: () => shown };
+    const restore = () => {
+      field.value = String(shown ?? '');
+    };
+    const view = { nodes: new Map([[FIELD, field]]), editing: new Set<string>(), textOf: () => shown, restore };
     const parts = { state, view: view as unknown as View, host: new Field() } as unknown as Parts;
+    const file = { name: 'a.pdf', field: field as never, node: FIELD };
+    const files = new Set<typeof file>();
+    const held = createHeld(parts, files);
     parts.request = createRequest(state, () => told.push('signed out'));
     const store = {
       get: () => kept,
@@ -111,8 +122,11 @@ async function open() {
       tools: {
         notice: (words: string) => words.startsWith('Conectado') || told.push(words),
         addDraft: (words: string) => drafts.push(words),
+        takeBack: nothing,
       },
       gestures: { forget: nothing },
+      native: { pause: nothing, resume: nothing },
+      uploads: { objection: held.objection, loosen: nothing },
     });
     parts.connection.connecting = async () => {};
     parts.queue = createQueue(parts);
@@ -129,6 +143,14 @@ async function open() {
       field,
       told,
       drafts,
+      /** One is on its way to the field until the answer is called. */
+      sendFile() {
+        files.add(file);
+        return () => {
+          files.delete(file);
+          held.release(file);
+        };
+      },
       type(words: string): void {
         field.value += words;
         field.selectionStart = field.value.length;
@@ -335,6 +357,34 @@ test('a text that is too long for the server becomes a draft, and everything els
   expect(scene.chat).toEqual(['uno', 'dos']);
 });
 
+test.each([
+  ['text', ['una clave']],
+  ['password', []],
+])('what was typed into a field of type "%s" and can no longer reach it is kept as %j', async (type, kept) => {
+  const { scene, tab } = await begin(() => {});
+  tab.field.type = type;
+  scene.host.validateTarget.mockRejectedValueOnce(new Error('stale node'));
+  tab.type('una clave');
+  await tab.edits.flushAll();
+  expect(tab.drafts).toEqual(kept);
+});
+
+test('messages that have waited for a file go one by one, and what was typed since stays', async () => {
+  const { scene, tab } = await begin(() => {});
+  const arrive = tab.sendFile();
+  for (const words of ['dos', 'tres']) {
+    tab.type(words);
+    await tab.press();
+  }
+  tab.type('cuatro');
+  await tab.edits.flushAll();
+  expect([scene.chat, scene.text()]).toEqual([['uno'], 'dostrescuatro']);
+  arrive();
+  await expect
+    .poll(() => [scene.chat, tab.field.value, scene.text()])
+    .toEqual([['uno', 'dos', 'tres'], 'cuatro', 'cuatro']);
+});
+
 test('a text that has closed its field is no draft, whatever the user does before the answer comes', async () => {
   const { scene, tab } = await begin(() => {});
   tab.type('dos');
@@ -372,7 +422,9 @@ test('letters typed ahead behind a text that is refused become a draft, and go i
   const { scene, tab } = await begin(troubles['the first one is refused'] as Trouble);
   Object.assign(tab.host, { firstElementChild: tab.field });
   tab.type('dos');
-  await Promise.allSettled([...'hola'].map((key) => tab.ahead.type({ key })));
+  for (const key of 'hola') void tab.ahead.type({ key });
+  tab.ahead.flush();
+  await expect.poll(() => tab.drafts).toHaveLength(2);
   expect(tab.drafts).toEqual(expect.arrayContaining(['hola', 'dos']));
   expect(tab.ahead.isEmpty()).toBe(true);
   expect(scene.acted.filter((event) => event === 'keydown')).toHaveLength(1);

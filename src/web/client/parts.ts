@@ -5,10 +5,12 @@ import type { Delivery } from './delivery.ts';
 import type { Drafts } from './drafts.ts';
 import type { Edits } from './edits.ts';
 import type { Gestures } from './input/pointer.ts';
+import type { Native } from './native/index.ts';
 import type { Queue } from './queue.ts';
 import type { Request } from './requests.ts';
 import type { State } from './state.ts';
 import type { Tools } from './tools.ts';
+import type { Uploads } from './uploads.ts';
 import type { View } from './view.ts';
 
 /** They need each other in circles, so each is reached here when it is used, not when it is made. */
@@ -24,6 +26,8 @@ export interface Parts {
   ahead: Ahead;
   control: Control;
   gestures: Gestures;
+  native: Native;
   tools: Tools;
+  uploads: Uploads;
   connection: Connection;
 }

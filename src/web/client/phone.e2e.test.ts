@@ -6,7 +6,7 @@ import { createWorld } from '../../../test/world.ts';
 
 const PHONE = { viewport: { width: 360, height: 640 }, hasTouch: true, isMobile: true };
 
-test('on a phone everything in the top bar can be touched, each chat has the width of the screen, and agents can be stopped', async () => {
+test('on a phone everything in the top bar can be touched, each chat has the width of the screen, and agents can be stopped over any dialog', async () => {
   const ids = ['a', 'b', 'c', 'd'];
   const world = setDesk(createWorld(), { uno: ids }, ids.map(answered));
   const web = await startWeb({ world });
@@ -42,7 +42,38 @@ test('on a phone everything in the top bar can be touched, each chat has the wid
   await last.locator('.sendBtn').tap();
   await expect.poll(() => world.claude.runs('turn').at(-1)?.waitingAt).toBe('work');
   await page.tap('#web-tools-open');
+  await page.getByLabel('Menú de aplicación').selectOption({ label: 'Ajustes › Atajos' });
+  await page.locator('#settings').waitFor();
+  await page.tap('#web-tools-open');
   await page.getByRole('button', { name: 'Detener todo' }).tap();
   await expect.poll(() => page.locator('#web-notice').textContent()).toBe('Agentes detenidos.');
   expect(onDisk(world, 'd')).toContain('Sigue');
+});
+
+test('on a phone a long press makes a card, which gets a picture while it is open', async () => {
+  const world = setDesk(createWorld(), { uno: ['a'] }, [answered('a')]);
+  const web = await startWeb({ world });
+  const page = await openTab(web.browser, web.origin, PHONE);
+  await page.tap('#tbKanban');
+  const column = await page.locator('#kbBoard .kb-col-body').first().boundingBox();
+  const finger = await page.context().newCDPSession(page);
+  const place = { x: (column?.x ?? 0) + 50, y: (column?.y ?? 0) + 200 };
+  await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [place] });
+  const entry = page.getByRole('menuitem', { name: 'Nueva tarjeta' });
+  await entry.waitFor();
+  await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  await entry.tap();
+  await page.locator('.kb-inline-agent').waitFor();
+  await page.keyboard.type('Pan');
+  await page.keyboard.press('Enter');
+  const title = page.locator('.kb-card-title', { hasText: 'Pan' });
+  await title.tap();
+  await title.tap();
+  await page.locator('#kbEdContent').tap();
+
+  await page.tap('#web-tools-open');
+  const choosing = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Adjuntar archivos' }).tap();
+  await (await choosing).setFiles({ name: 'pan.png', mimeType: 'image/png', buffer: await page.screenshot() });
+  await page.locator('#kbEdContent img').waitFor();
 });

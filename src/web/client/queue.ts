@@ -3,7 +3,7 @@ import type { CommandResult } from '../records.ts';
 import type { ReceiptAnswer } from './delivery.ts';
 import { type FieldText, withoutSent } from './input/typed.ts';
 import type { Parts } from './parts.ts';
-import { checkGeneration, failure, marksOf, textOfFailure } from './state.ts';
+import { checkGeneration, failure, isUnanswered, marksOf, textOfFailure } from './state.ts';
 import { editorVersions, NODE } from './view.ts';
 
 export type InputData = Record<string, unknown>;
@@ -47,6 +47,9 @@ const FIRST = ['input', 'change', 'scroll'];
 /** The browser tells the rest of the press right after them. */
 const PRESSES = ['pointerdown', 'mousedown', 'pointerup', 'mouseup'];
 
+/** Typed ahead: its data is asked for as it leaves. */
+const isLetter = ({ event, data }: Waiting) => event === 'keydown' && typeof data === 'function';
+
 const CONFLICT = 'Cambio pendiente: vuelve a conectar antes de repetir la acción.';
 export const VIEW_CHANGED = 'La vista ha cambiado; vuelve a seleccionar el destino.';
 
@@ -65,6 +68,8 @@ export function createQueue(parts: Parts) {
   /** Left last, as long as nobody knows what has come of them. */
   let unsettled: Waiting[] = [];
   let operations = 0;
+  /** Those that are not over, by the control that they were begun under. */
+  const underWay = new Set<{ generation: number }>();
   let last: { generation: number; job: Promise<unknown> } = { generation: 0, job: Promise.resolve() };
 
   /** Behind what was begun before control changed hands nobody waits: the answer to it counts no more. */
@@ -116,7 +121,7 @@ export function createQueue(parts: Parts) {
   }
 
   /** What was begun before control changed hands is over, though its answer may still come. */
-  const isIdle = () => waiting.every(({ generation }) => generation !== state.generation);
+  const isIdle = () => [...waiting, ...underWay].every(({ generation }) => generation !== state.generation);
 
   /** What leaves together with an input. Whatever follows an action is for what that brings about. */
   function groupOf(first: Waiting): Waiting[] {
@@ -124,7 +129,9 @@ export function createQueue(parts: Parts) {
     // Of several, only the last one's result outlives a lost answer, and the next text needs this one's version.
     if (first.event === 'input' && versionOf(first.node) !== undefined) return group;
     for (const entry of waiting.slice(waiting.indexOf(first) + 1)) {
-      const isOver = ACTIONS.includes(String(group.at(-1)?.event)) || entry.operations !== first.operations;
+      const last = group.at(-1) as Waiting;
+      const isWord = isLetter(last) && isLetter(entry);
+      const isOver = (ACTIONS.includes(last.event) && !isWord) || entry.operations !== first.operations;
       if (isOver || FIRST.includes(entry.event) || entry.isVoid || entry.generation !== first.generation) break;
       group.push(entry);
     }
@@ -217,11 +224,15 @@ export function createQueue(parts: Parts) {
   }
 
   function fail(error: unknown, { node, event, generation }: Waiting): undefined {
-    const { status, isNotDispatched, isStale } = marksOf(error);
-    if (isStale || state.generation !== generation) throw error;
-    if (!isNotDispatched) {
+    const marks = marksOf(error);
+    if (marks.isStale || state.generation !== generation) throw error;
+    if (!marks.isNotDispatched) {
+      const told = marks.status === 409 ? CONFLICT : textOfFailure(error);
+      const isCut = isUnanswered(marks);
+      // Whoever has pressed something reads after it what to do, which says more than that the line is down.
+      if (isCut) parts.tools.notice(told);
       loseControl();
-      parts.tools.notice(status === 409 ? CONFLICT : textOfFailure(error));
+      if (!isCut) parts.tools.notice(told);
     } else if (event === 'scroll') {
       return undefined;
     } else if (event === 'input') {
@@ -261,6 +272,8 @@ export function createQueue(parts: Parts) {
       if (!state.isController) return Promise.reject(failure('Esta pestaña está en modo lectura', { isStale: true }));
       const node = typeof target === 'string' ? target : idOf(target);
       if (!node) return Promise.reject(failure('Control no disponible', { isStale: true }));
+      const isAct = typeof data === 'object' && [...ACTIONS, ...PRESSES].includes(event);
+      if (isAct) parts.ahead.flush();
       const { generation } = state;
       const entry = { node, event, context, generation, data, operations } as Waiting;
       const before = earlier(entry);
@@ -288,9 +301,13 @@ export function createQueue(parts: Parts) {
     /** Anything else that acts on the server: `task` delivers it under the number that is next by then. */
     queueOperation<Answer extends { next: number; revision?: number; result?: { revision?: number } }>(
       task: () => Promise<Answer>,
+      tellsRefusal = false,
     ): Promise<Answer> {
+      parts.ahead.flush();
       const { generation } = state;
+      const operation = { generation };
       operations++;
+      underWay.add(operation);
       return inTurn(async () => {
         if (!state.isController || state.generation !== generation) {
           throw failure('Esta pestaña no tiene el control', { isStale: true });
@@ -305,9 +322,13 @@ export function createQueue(parts: Parts) {
           const { isStale, isNotDispatched } = marksOf(error);
           if (isStale || state.generation !== generation) throw error;
           if (!isNotDispatched) loseControl();
+          else if (tellsRefusal) throw error;
           parts.tools.notice(textOfFailure(error));
           throw Object.assign(error as Error, { isTold: true });
         }
+      }).finally(() => {
+        underWay.delete(operation);
+        parts.connection.settled();
       });
     },
 

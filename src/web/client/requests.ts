@@ -46,18 +46,22 @@ export async function fetchJSON<Answer>(url: string, options: Options = {}, limi
 
 interface Terms {
   limit?: number;
+  headers?: Record<string, string>;
   /** A word on leaving has to outlive the page. */
   keepalive?: boolean;
 }
 
+/** `body` goes as JSON, but bytes as they are. */
 export type Request = <Answer = unknown>(url: string, body?: object, terms?: Terms) => Promise<Answer>;
 
 /** `onSignedOut`: the session that the request was made in has ended. */
 export function createRequest(state: State, onSignedOut: () => void): Request {
-  return async (url, body, { limit, keepalive } = {}) => {
+  return async (url, body, { limit, keepalive, headers: more } = {}) => {
     const { generation, session, fence } = state;
-    const headers = { 'Content-Type': 'application/json', 'X-CSRF-Token': session?.csrf ?? '', 'X-ZUV-Fence': fence };
-    const options = body && { method: 'POST', headers, body: JSON.stringify(body), keepalive };
+    const bytes = body instanceof ArrayBuffer ? body : undefined;
+    const type = bytes ? 'application/octet-stream' : 'application/json';
+    const headers = { 'Content-Type': type, 'X-CSRF-Token': session?.csrf ?? '', 'X-ZUV-Fence': fence, ...more };
+    const options = body && { method: 'POST', headers, body: bytes ?? JSON.stringify(body), keepalive };
     try {
       return await fetchJSON(url, options, limit);
     } catch (error) {

@@ -63,6 +63,9 @@ export const failure = (message: string, marks: Marks = {}) => Object.assign(new
 
 export const marksOf = (error: unknown): Marks => (error ?? {}) as Marks;
 
+/** Nobody has answered, or only a proxy in the place of a server that is away. */
+export const isUnanswered = ({ status }: Marks) => status === undefined || (status >= 502 && status <= 504);
+
 export const textOfFailure = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** Throws when something newer has overtaken a step that began in `generation`. */

@@ -1,8 +1,9 @@
 // What the mirrored page cannot show: how the connection stands, what needs a decision, and text that was saved. F10
 // opens it.
 import type { InterruptedExecution, PageSnapshot, UnconfirmedInput } from '../records.ts';
-import { isEditable } from './edits.ts';
 import { button, make } from './elements.ts';
+import { createFileChooser } from './native/files.ts';
+import { createLayer, isLayerOpen } from './native/layer.ts';
 import type { Parts } from './parts.ts';
 
 const TOAST = 6000;
@@ -15,6 +16,10 @@ const interrupted = (count: number) =>
   `Ejecución pausada tras una caída: ${count} intento(s) sin resultado confirmado. Revisa el historial y los archivos: ` +
   'reintentar podría repetir cambios ya realizados.';
 
+/** Its chat by the name that the user knows it by, and what tells it from the others of that chat. */
+const nameOf = ({ title, convId, reqId }: InterruptedExecution) =>
+  title ? `${title} (${convId} · ${reqId})` : `${convId} · ${reqId}`;
+
 export function createTools(parts: Parts, signOut: () => void) {
   const { state } = parts;
   const tell = (error: unknown) => parts.edits.tell(error);
@@ -23,49 +28,49 @@ export function createTools(parts: Parts, signOut: () => void) {
   const drafts = make('details', { hidden: true }, make('summary', { textContent: 'Borradores recuperados' }));
   const stop = button('Detener todo', () => parts.control.stopAll());
   const leave = button('Salir', signOut);
-  const dialog = make('dialog', { id: 'web-tools', className: 'web-native-dialog', hidden: true, tabIndex: -1 });
-  dialog.append(
-    button('Cerrar', () => dialog.close()),
-    status,
-    stop,
-    recovery,
-    drafts,
-    leave,
-  );
-  // The field that had the focus gets it back, but no caret, and would take no letter.
-  dialog.addEventListener('close', () => {
-    const field = document.activeElement;
-    if (!isEditable(field)) return;
-    state.isApplying = true;
-    field.blur();
-    field.focus({ preventScroll: true });
-    state.isApplying = false;
-  });
-  const toast = make('div', { id: 'web-notice', role: 'alert', hidden: true });
-  // For whoever has no F10.
+  const { menu, offers } = parts.native.elements;
+  const layer = createLayer(parts, { id: 'web-tools', className: 'web-native-dialog', hidden: true });
+  const dialog = layer.element;
+  dialog.append(button('Cerrar', close), status, menu, stop, createFileChooser(parts), recovery, drafts, leave, offers);
+  // In front of every dialog.
+  const toast = make('div', { id: 'web-notice', role: 'alert', popover: 'manual' });
+  // Whoever is told to look into a menu finds one without a word about keys.
   const opener = Object.assign(button('⋯', show), { id: 'web-tools-open', ariaLabel: 'Herramientas', hidden: true });
-  document.body.append(dialog, toast, opener);
+  // Whoever goes back to his field types there at once.
+  opener.addEventListener('mousedown', (event) => event.preventDefault());
+  document.body.append(toast, opener);
   let toastTimer: ReturnType<typeof setTimeout> | undefined;
   /** What the section was built from: one that the user has closed does not open again by itself. */
   let signature = '';
+  /** It should be open, but something is in front. */
+  let isDue = false;
 
   function notice(text: string): void {
     status.textContent = text;
     status.hidden = QUIET.test(text);
     if (!state.session || NO_TOAST.test(text)) return;
     toast.textContent = text;
-    toast.hidden = false;
+    toast.hidePopover();
+    toast.showPopover();
     clearTimeout(toastTimer);
-    toastTimer = setTimeout(() => {
-      toast.hidden = true;
-    }, TOAST);
+    toastTimer = setTimeout(() => toast.hidePopover(), TOAST);
+  }
+
+  /** What was told is over, and would mislead whoever reads it now. */
+  function takeBack(text: string): void {
+    if (status.textContent !== text) return;
+    status.hidden = true;
+    toast.hidePopover();
+  }
+
+  function close(): void {
+    if (dialog.open) dialog.close();
   }
 
   function show(): void {
     if (!state.session || dialog.open) return;
-    dialog.showModal();
-    // Whoever is writing as it opens would press its first button with the next space.
-    dialog.focus();
+    isDue = isLayerOpen();
+    if (!isDue) layer.show();
   }
 
   /** Pressed twice, it would overtake itself. */
@@ -89,7 +94,7 @@ export function createTools(parts: Parts, signOut: () => void) {
       return make('p', {}, UNCONFIRMED, press);
     });
     if (executions.length > 0) {
-      const tasks = executions.map(({ convId, reqId }) => make('li', { textContent: `${convId} · ${reqId}` }));
+      const tasks = executions.map((execution) => make('li', { textContent: nameOf(execution) }));
       const ids = executions.map(({ reqId }) => reqId);
       const press = decision('He revisado: autorizar reintentos y reiniciar', () => parts.control.retry(ids));
       questions.push(make('p', {}, interrupted(ids.length)), make('ul', {}, ...tasks), press);
@@ -102,15 +107,28 @@ export function createTools(parts: Parts, signOut: () => void) {
   window.addEventListener('keydown', (event) => {
     if (event.key !== 'F10' || event.shiftKey || !state.session) return;
     event.preventDefault();
-    show();
+    if (!isLayerOpen()) show();
   });
 
   return {
     notice,
+    takeBack,
     show,
-    isOpen: () => dialog.open,
+    close,
+    /** Something else comes to the front. What waits for a decision is back after it. */
+    giveWay(): void {
+      isDue = dialog.open && !recovery.hidden;
+      close();
+    },
+    showDue: () => isDue && show(),
+    isOpen: isLayerOpen,
     contains: (node: Node) => [dialog, toast, opener].some((own) => own.contains(node)),
-    follow: ({ pending, recovery: executions }: PageSnapshot) => showRecovery(pending ?? [], executions ?? []),
+
+    follow(snapshot: PageSnapshot): void {
+      // First, as it may be in front.
+      parts.native.follow(snapshot);
+      showRecovery(snapshot.pending ?? [], snapshot.recovery ?? []);
+    },
 
     addDraft(text: string): void {
       const copy = button('Copiar borrador', () => navigator.clipboard.writeText(text).catch(tell));
@@ -130,8 +148,10 @@ export function createTools(parts: Parts, signOut: () => void) {
 
     end(keepsDrafts: boolean): void {
       clearTimeout(toastTimer);
-      toast.hidden = true;
-      if (dialog.open) dialog.close();
+      toast.hidePopover();
+      isDue = false;
+      parts.native.end();
+      close();
       dialog.hidden = true;
       opener.hidden = true;
       recovery.replaceChildren();

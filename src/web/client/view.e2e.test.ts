@@ -175,33 +175,35 @@ test('a list shows the server’s choice, however its options move', async () =>
   }
 });
 
-test('an uploaded picture goes where the caret was, into the words that were typed since, once', async () => {
+test('an uploaded picture takes the place that it has in the words that were typed since', async () => {
   await open();
   const editor = (version: number, ...children: PageRecord[]) =>
-    element('n2', 'div', {
-      attrs: { contenteditable: 'true' },
-      props: { editorVersion: version },
-      children: [element('n3', 'span', { children })],
-    });
-  await apply(editor(1, text('n4', 'AB')));
-  const after = editor(2, text('n4', 'AB'), element('n5', 'img'));
-  const merged = await page.evaluate((tree) => {
+    element('n2', 'div', { attrs: { contenteditable: 'true' }, props: { editorVersion: version }, children });
+  const span = (...children: PageRecord[]) => element('n3', 'span', { children });
+  await apply(editor(1, span(text('n4', 'AB'))));
+  const content = () =>
+    page.evaluate(() =>
+      [...(document.querySelector('span')?.childNodes ?? [])].map((node) =>
+        node instanceof Text
+          ? node.data
+          : `${(node as Element).getAttribute('data-zuv-node')} ${Reflect.get(node, 'mark')}`,
+      ),
+    );
+  await page.evaluate(() => {
     view.editing.add('n2');
-    const words = document.querySelector('span')?.firstChild as Text;
-    const anchor = document.createRange();
-    anchor.setStart(words, 1);
-    anchor.collapse(true);
-    getSelection()?.collapse(words, 1);
+    getSelection()?.collapse(document.querySelector('span')?.firstChild ?? null, 1);
+    document.execCommand('insertHTML', false, '<img src="blob:x">');
     document.execCommand('insertText', false, 'X');
-    const receipt = { node: 'n2', from: 1, to: 2 };
-    for (let count = 0; count < 2; count++) view.mergeUpload(tree, 'n2', receipt, anchor);
-    const span = document.querySelector('span') as Element;
-    return [...span.childNodes].map((node) => (node instanceof Text ? node.data : node.nodeName));
-  }, body(after));
-  expect(merged).toEqual(['A', 'IMG', 'XB']);
-  const refused = page.evaluate(
-    (tree) => view.mergeUpload(tree, 'n2', { node: 'n2', from: 7, to: 8 }, undefined),
-    body(after),
-  );
-  await expect(refused).rejects.toThrow('El contenido cambió durante la subida');
+    const standIn = document.querySelector('img') as Element;
+    Object.assign(standIn, { mark: 'same' });
+    const receipt = { node: 'n2', from: 1, to: 2, added: ['n5'] };
+    for (let count = 0; count < 2; count++) view.mergeUpload(receipt, standIn);
+  });
+  expect(await content()).toEqual(['A', 'n5 same', 'X', 'B']);
+  await page.evaluate(() => view.editing.clear());
+  const picture = element('n5', 'img', { attrs: { src: '/blob/1' } });
+  await apply(editor(3, span(text('n6', 'A'), picture, text('n7', 'XB'))));
+  expect(await content()).toEqual(['A', 'n5 same', 'XB']);
+  // It need not come back over the line.
+  expect(await page.locator('img').getAttribute('src')).toBe('blob:x');
 });

@@ -1,5 +1,6 @@
 // A living copy of the page that runs on the server. Each new state changes only what differs, so caret, selection and
 // loaded pictures stay, and what the user is typing into is left alone.
+import type { EditorReceipt } from '../protocol/uploads.ts';
 import type { ElementRecord, PageRecord, PageSnapshot } from '../records.ts';
 import { keepCaret } from './caret.ts';
 import { createScrolling, type Scrolling } from './scrolling.ts';
@@ -36,15 +37,13 @@ export interface View {
   textOf(id: string): unknown;
   /** Gives fields that the user has done with what the last state had for them. */
   catchUp(): void;
+  /** Gives this field what the last state had for it, though no newer one comes. */
+  restore(id: string): void;
   scrolling: Scrolling;
-  mergeUpload(tree: PageRecord, id: string, receipt: EditorReceipt | undefined, anchor: Range | undefined): void;
-}
-
-/** What an upload into a rich field has made of it. */
-export interface EditorReceipt {
-  node: string;
-  from: number;
-  to: number;
+  /** Whether the server takes this picture or file back into a rich field that it was taken out of. */
+  owns(field: Element, id: string): boolean;
+  /** `standIn` is what the user's text has for a file that the server has put there by now. */
+  mergeUpload(receipt: EditorReceipt, standIn: Element): void;
 }
 
 const isText = (record: PageRecord): record is { id: string; text: string } => 'text' in record;
@@ -54,16 +53,6 @@ const isAttachment = ({ tag, attrs }: ElementRecord) => tag === 'img' || /(^|\s)
 function attachmentsIn(record: PageRecord): ElementRecord[] {
   if (isText(record)) return [];
   return isAttachment(record) ? [record] : record.children.flatMap(attachmentsIn);
-}
-
-function find(record: PageRecord, id: string): PageRecord | undefined {
-  if (record.id === id) return record;
-  if (isText(record)) return undefined;
-  for (const child of record.children) {
-    const found = find(child, id);
-    if (found) return found;
-  }
-  return undefined;
 }
 
 function make(record: PageRecord): Node {
@@ -89,6 +78,7 @@ export function createView(host: Element, afterBody: () => void = () => {}): Vie
   const nodes = new Map<string, Node>();
   const editing = new Set<string>();
   const shown = new WeakMap<Node, PageRecord>();
+  /** Of each rich field: all pictures and files that it has ever had. */
   const known = new WeakMap<Element, Set<string>>();
   const scrolling = createScrolling();
   /** Of the last state, what it had for fields that were being edited. */
@@ -96,14 +86,22 @@ export function createView(host: Element, afterBody: () => void = () => {}): Vie
 
   function syncAttributes(element: Element, { id, attrs }: ElementRecord, last: ElementRecord | undefined): void {
     if (!last) element.setAttribute(NODE, id);
+    // A picture that has come from here need not come back over the line.
+    const isOwn = (name: string) => name === 'src' && element.getAttribute(name)?.startsWith('blob:');
     for (const name of element.getAttributeNames()) {
-      if (name !== NODE && !Object.hasOwn(attrs, name)) element.removeAttribute(name);
+      if (name !== NODE && !Object.hasOwn(attrs, name) && !isOwn(name)) element.removeAttribute(name);
     }
     for (const [name, value] of Object.entries(attrs)) {
-      if (/^on/i.test(name) || name.toLowerCase() === 'srcdoc' || element.getAttribute(name) === String(value))
-        continue;
+      const isRefused = /^on/i.test(name) || name.toLowerCase() === 'srcdoc';
+      if (isRefused || element.getAttribute(name) === String(value) || isOwn(name)) continue;
       element.setAttribute(name, String(value));
     }
+  }
+
+  function remember(field: Element, attachments: Pick<ElementRecord, 'id'>[]): void {
+    const ids = known.get(field) ?? new Set();
+    for (const { id } of attachments) ids.add(id);
+    known.set(field, ids);
   }
 
   const isAlike = (one: Record<string, unknown>, other: Record<string, unknown>) => {
@@ -161,7 +159,7 @@ export function createView(host: Element, afterBody: () => void = () => {}): Vie
     }
     if (typeof editorVersion === 'number') {
       editorVersions.set(element, editorVersion);
-      known.set(element, new Set(attachmentsIn(record).map(({ id }) => id)));
+      remember(element, attachmentsIn(record));
     }
     // A field scrolls with its caret.
     if (!('value' in props || 'editorVersion' in props)) scrolling.tell(element, props);
@@ -219,36 +217,23 @@ export function createView(host: Element, afterBody: () => void = () => {}): Vie
       }
     },
 
-    mergeUpload(tree, id, receipt, anchor) {
-      const record = find(tree, id);
-      const element = nodes.get(id);
-      const version = element instanceof Element ? editorVersions.get(element) : undefined;
-      const isRight =
-        record &&
-        !isText(record) &&
-        element instanceof Element &&
-        receipt?.node === id &&
-        (version === receipt.from || version === receipt.to) &&
-        record.props.editorVersion === receipt.to;
-      if (!isRight) {
-        throw new Error('El contenido cambió durante la subida; conserva el borrador y vuelve a abrir la tarjeta');
-      }
-      const all = attachmentsIn(record);
-      const seen = known.get(element) ?? new Set<string>();
-      const fresh = all.filter((one) => !seen.has(one.id) && !element.querySelector(`[${NODE}="${one.id}"]`));
-      const isInside = anchor && element.contains(anchor.startContainer) && element.contains(anchor.endContainer);
-      if (fresh.length > 0 && !isInside) {
-        throw new Error('El punto de inserción cambió; conserva el borrador y vuelve a abrir la tarjeta');
-      }
-      for (const attachment of fresh) {
-        const node = patch(attachment);
-        anchor?.insertNode(node);
-        anchor?.setStartAfter(node);
-        anchor?.collapse(true);
-      }
-      for (const { id: attachment } of all) seen.add(attachment);
-      known.set(element, seen);
-      editorVersions.set(element, receipt.to);
+    restore(id) {
+      const field = nodes.get(id);
+      const record = field && shown.get(field);
+      if (record) patch(record);
+    },
+
+    owns: (field, id) => known.get(field)?.has(id) === true,
+
+    mergeUpload({ node, from, to, added: [id = ''] }, standIn) {
+      const field = nodes.get(node);
+      if (!(field instanceof Element)) return;
+      // Otherwise somebody else has changed it too, and what is typed here is refused and kept.
+      if (editorVersions.get(field) === from && to !== null) editorVersions.set(field, to);
+      standIn.setAttribute(NODE, id);
+      nodes.set(id, standIn);
+      shown.set(standIn, { id, tag: standIn.localName, attrs: {}, props: {}, children: [] });
+      remember(field, [{ id }]);
     },
   };
 }

@@ -1,3 +1,5 @@
+export { createAuthBroker } from './auth/index.ts';
+export type { WebDesk } from './desk/index.ts';
 export { startWebGateway } from './host/index.ts';
 export { OWNER_FILE, saveOwner } from './owner.ts';
 export { webShell } from './shell.ts';

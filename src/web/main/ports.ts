@@ -2,6 +2,7 @@
 import type { Server } from 'node:http';
 import type { Services } from '../../base/main/services.ts';
 import type {
+  AuthAttempt,
   CommandResult,
   InterruptedExecution,
   PageCapture,
@@ -32,6 +33,50 @@ export interface UploadedDocument {
 
 /** The page, and what waits beside it for the user. */
 export type WorkerState = PageCapture & Pick<PageSnapshot, 'native' | 'auth' | 'links' | 'menu'>;
+
+/** What the application shows on a desktop, and the browser in its place: the snapshot's fields beside the page. */
+export interface Desk {
+  state(): Pick<PageSnapshot, 'native' | 'links' | 'menu'>;
+  /** Fails before anything is written down. `context` is that of the page now. */
+  validate(action: HostAnswer, command: WebCommand, context: string): Promise<unknown>;
+  perform(action: HostAnswer): Promise<HostAnswer>;
+  /** Ends every question as if the user had cancelled it. */
+  dismiss(): void;
+}
+
+/** A provider's sign-in that runs here while its user stands elsewhere. */
+export interface AuthBroker {
+  /** What the browser shows of it. */
+  state(): AuthAttempt | null;
+  /** Throws when the attempt is over, or takes no such code. */
+  validate(id: unknown, code?: unknown): void;
+  input(id: string, code: string): Promise<void>;
+  cancel(id: string): Promise<void>;
+  close(): void;
+}
+
+/** An open file that never changes. */
+export interface ReadyBackup {
+  /** The caller closes it. */
+  fd: number;
+  size: number;
+  name: string;
+  /** Call it when the download has ended, however it did. */
+  release(): void;
+}
+
+/** A whole copy of data root, profile and page storage, as one file for the browser. */
+export interface Backups {
+  /**
+   * Answers the id of `/backup/ID`. Fails with the user's sentence. It may take minutes, and begins behind the input in
+   * hand: no input may wait for it.
+   */
+  prepare(): Promise<string>;
+  /** Nothing for one that nobody has fetched within the hour. */
+  open(id: string): ReadyBackup | undefined;
+  /** The server ends. */
+  close(): void;
+}
 
 /**
  * What the gateway asks of the application. An `HttpFailure` is answered as it is; the text of any other error reaches
@@ -82,6 +127,7 @@ export interface GatewayOptions {
   roots: string[];
   /** Take a client's address from the reverse proxy. */
   trustedLoopbackProxy: boolean;
+  backups: Pick<Backups, 'open' | 'close'>;
   host: GatewayHost;
   logError(line: string): void;
 }
@@ -146,7 +192,8 @@ export interface BridgeHost {
   dispatch(command: WebCommand, context: string, guard?: Guard): Promise<DispatchResult>;
   validateFiles(target: { node: string; context: string }, context: string): Promise<unknown>;
   prepareFiles(target: { node: string; context: string; ticket: string }): Promise<unknown>;
-  editorState(node: string): Promise<{ node: string; version: number | null }>;
+  /** `attachments`: the pictures and files in it. */
+  editorState(node: string): Promise<{ node: string; version: number | null; attachments: string[] }>;
   cancelGestures(): Promise<unknown>;
 }
 

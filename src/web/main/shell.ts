@@ -1,50 +1,85 @@
-// The desktop of an application that runs on a server, where nobody sits. Whatever would need one says so to the user, and
-// tells its caller that it has not happened.
+// The desktop of an application that runs on a server, where nobody sits. Its user has a browser somewhere else, and what
+// that cannot do either is told to him and to the caller.
+import { dirname } from 'node:path';
+import { attempt } from '../../base/answer.ts';
 import type { Shell } from '../../shell/index.ts';
+import type { WebDesk } from './desk/index.ts';
 
-export function webShell(shell: Shell, show: (sentence: string) => void): Shell {
+const NO_BROWSER_YET = 'El servidor todavía está arrancando.';
+const NOT_AVAILABLE = 'Archivo no disponible para descargar';
+const NOT_ALLOWED = 'URL no permitida';
+const NO_PICTURES = 'Para copiar una imagen, selecciónala y pulsa Ctrl+C.';
+
+interface Parts {
+  /** There is one once browsers are served. */
+  desk(): Pick<WebDesk, 'pickFolder' | 'offer' | 'offerPath'> | undefined;
+  /** A sentence for the user. */
+  show(sentence: string): void;
+}
+
+export function webShell(shell: Shell, { desk, show }: Parts): Shell {
+  let copied = '';
+
   /** After the caller's own answer, whose notice says less and would take the place of this one. */
   const tell = (sentence: string) => void setImmediate(show, sentence);
 
-  function refuse(what: string): string {
-    const sentence = `${what} todavía no funciona desde el navegador.`;
+  function fail(sentence: string): never {
     tell(sentence);
-    return sentence;
+    throw new Error(sentence);
   }
 
-  const fail = (what: string) => Promise.reject(new Error(refuse(what)));
-  const openPath = async () => refuse('Abrir archivos y carpetas');
+  const ready = () => desk() ?? fail(NO_BROWSER_YET);
+
+  async function openPath(path: string): Promise<string> {
+    const isOffered = attempt(() => {
+      ready().offerPath(path);
+      return true;
+    });
+    return isOffered ? '' : NOT_AVAILABLE;
+  }
 
   return {
     ...shell,
     dialogs: {
-      async message({ message, cancelId }) {
+      /** Nobody sees the question, so it has no answer. */
+      async message({ message, detail = '' }) {
+        console.error(`${message}\n${detail}`.trim());
         tell(message);
-        return cancelId;
+        throw new Error('Este diálogo necesita una interacción web explícita: message');
       },
       async error(_title, message) {
         console.error(message);
         tell(message);
       },
-      async pickFolder() {
-        refuse('Elegir una carpeta');
-        return null;
-      },
+      pickFolder: async (options) => ready().pickFolder(options),
     },
     // The server's own holds nothing that the user has copied.
     clipboard: {
-      readText: async () => '',
-      writeText: () => fail('Copiar con los botones de la página'),
+      readText: async () => copied,
+      async writeText(text) {
+        ready().offer({ kind: 'clipboard', text });
+        copied = text;
+      },
       readPng: async () => null,
-      writePng: () => fail('Copiar una imagen'),
+      writePng: async () => fail(NO_PICTURES),
       readFlavour: async () => '',
     },
     notifications: { show: ({ body }) => tell(body) },
     opener: {
       openPath,
       openText: openPath,
-      showInFolder: openPath,
-      openExternal: () => fail('Abrir una página'),
+      async showInFolder(path) {
+        const error = await openPath(dirname(path));
+        // Not every caller looks at the answer.
+        if (error) tell(error);
+        return error;
+      },
+      async openExternal(address) {
+        const url = attempt(() => new URL(address));
+        const isAllowed = /^https?:$/.test(url?.protocol ?? '') && !url?.username && !url?.password;
+        if (!url || !isAllowed) return fail(NOT_ALLOWED);
+        ready().offer({ kind: 'link', url: url.href });
+      },
     },
   };
 }

@@ -2,24 +2,26 @@
 import { attempt } from '../../base/answer.ts';
 import { isBoardOnDisk, recordsOpen, saveTyped, session } from '../../board/page/index.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
-import { abortMessage, renderAttachs } from '../../chat/page/index.ts';
+import { abortMessage } from '../../chat/page/index.ts';
 import {
   allPanels,
   hostOf,
-  isChatGone,
   type Neighbours,
   ownPanels,
   persistConversation,
+  saveDrafts,
   savePanelQueues,
 } from '../../conversations/page/index.ts';
 import { loopView, stopLoops } from '../../loops/page/index.ts';
 import { sectionOpen } from '../../manager/page/index.ts';
-import { $, menuOpen, modalsOpen, showToast } from '../../ui/page/index.ts';
-import { panelWorkspace, persistWs, workspaceState } from '../../workspaces/page/index.ts';
+import { $, holdToast, menuOpen, modalsOpen, showToast } from '../../ui/page/index.ts';
+import { persistWs, workspaceState } from '../../workspaces/page/index.ts';
 import { createAdapter, type PagePorts } from './adapter/index.ts';
 import { takeUploads } from './adapter/uploads.ts';
 
-const NOTICE_MS = 5000;
+const NOTICE_MS = 8000;
+
+const SIGNS_OF_LIFE = ['pointerdown', 'keydown', 'input'];
 
 let adapter: ReturnType<typeof createAdapter> | undefined;
 
@@ -33,21 +35,15 @@ function saveBoard(): boolean {
   return isBoardOnDisk();
 }
 
-function portsOf({ api, storage, clock }: PageContext): PagePorts {
+function portsOf({ api, clock }: PageContext): PagePorts {
   return {
     api,
-    storage,
     clock,
     panels: allPanels,
     hostOf,
     isOwn: (panel) => ownPanels().includes(panel),
-    workspaceOf: (panel) => panelWorkspace(panel)?.id ?? '',
-    isChatGone,
     checkpoint: (panel) => persistConversation(panel, { tasks: panel.busy, webCheckpoint: true }),
-    drawAttachments(panel, attachments) {
-      panel.attachments = attachments;
-      renderAttachs(panel);
-    },
+    saveDrafts,
     stop: abortMessage,
     saveBoard,
     saveQueues: savePanelQueues,
@@ -72,12 +68,27 @@ function noNativeDialog(): never {
   throw new Error('Diálogo nativo no disponible; usa el diálogo web explícito.');
 }
 
+/** The latest stays until somebody is there again: a backup may fail long after its user has turned to other things. */
+function showNotices(api: PageContext['api']): void {
+  let release: (() => void) | undefined;
+  function letGo(): void {
+    release?.();
+    release = undefined;
+  }
+  for (const sign of SIGNS_OF_LIFE) window.addEventListener(sign, letGo, true);
+  api.onWebNotice((sentence) => {
+    letGo();
+    release = holdToast(sentence);
+    showToast(sentence, NOTICE_MS);
+  });
+}
+
 /** Comes last: it uses all the others. */
 export function start(context: PageContext): void {
   const { api } = context;
   if (!api.webMode) return;
   adapter = createAdapter(portsOf(context));
   Object.assign(window, adapter, { alert: noNativeDialog, confirm: noNativeDialog, prompt: noNativeDialog });
-  takeUploads(api);
-  api.onWebNotice((sentence) => showToast(sentence, NOTICE_MS));
+  takeUploads(api, () => allPanels().map(({ input }) => input));
+  showNotices(api);
 }

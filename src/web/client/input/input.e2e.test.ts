@@ -152,7 +152,7 @@ const KEYS: [id: string, key: string, modifiers: object, isBrowsers: boolean][] 
   ['composer', 'Dead', PLAIN, true],
   ['composer', 'Process', PLAIN, true],
   ['composer', 'v', CTRL, true],
-  ['composer', 'k', CTRL, false],
+  ['composer', 'j', CTRL, false],
   ['composer', 'Enter', PLAIN, false],
   ['composer', 'Enter', SHIFT, true],
   ['composer', 'ArrowUp', PLAIN, true],
@@ -214,7 +214,15 @@ test('who goes from a rich text to the next field writes there, and no hint lies
   await expect.poll(() => worker.locator('#search').inputValue()).toBe('verde');
 });
 
-test('who looks at another window while he writes a rich text goes on where he was', async () => {
+test.each<[string, (page: Page) => Promise<void>, (page: Page) => Promise<void>]>([
+  // Without a screen no window loses the focus by itself.
+  [
+    'at another window',
+    (page) => page.locator('#editor').dispatchEvent('focusout'),
+    (page) => page.locator('#editor').dispatchEvent('focusin'),
+  ],
+  ['into the tools', (page) => page.keyboard.press('F10'), (page) => page.keyboard.press('Escape')],
+])('who looks %s while he writes a rich text goes on where he was', async (_name, leave, comeBack) => {
   const { page, worker } = await open();
   const editor = page.locator('#editor');
   await editor.click();
@@ -225,11 +233,10 @@ test('who looks at another window while he writes a rich text goes on where he w
   for (let left = 0; left < ' cuatro'.length; left++) await page.keyboard.press('ArrowLeft');
   await expect.poll(() => worker.locator('#editor').innerText()).toBe('uno\ndos cuatro');
   await expect.poll(() => isSettled(page)).toBe(true);
-  // Without a screen no window loses the focus by itself.
-  await editor.dispatchEvent('focusout');
+  await leave(page);
   await worker.evaluate(`answer('ya')`);
   await page.getByText('ya', { exact: true }).waitFor();
-  await editor.dispatchEvent('focusin');
+  await comeBack(page);
   await page.keyboard.type(' tres');
   await expect.poll(() => worker.locator('#editor').innerText()).toBe('uno\ndos tres cuatro');
 });
@@ -405,18 +412,18 @@ test('what the user does while the line is down reaches the page with the next c
 
 test('the press that brings control back turns a switch too, once', async () => {
   const { page, worker, inputs, line } = await openMirrored(browser, '<input type="checkbox">');
-  const press = () => page.locator('input').click();
+  const press = () => page.getByRole('checkbox').click();
   line.isUp = false;
   await press();
   await page.locator('#web-root[aria-busy="true"]').waitFor({ state: 'attached' });
   line.isUp = true;
   await press();
   await expect.poll(() => worker.locator('input').isChecked()).toBe(true);
-  await expect.poll(() => page.locator('input').isChecked()).toBe(true);
+  await expect.poll(() => page.getByRole('checkbox').isChecked()).toBe(true);
   expect(inputs.filter(({ event }) => event === 'click')).toHaveLength(1);
 });
 
-test('a file that is dropped or pasted is refused in words, and the browser does not open it', async () => {
+test('a file that is dropped where nothing takes it is refused in words, and the browser does not open it', async () => {
   const { page } = await open();
   const isLeft = await page.evaluate(() => {
     const carried = new DataTransfer();
@@ -429,11 +436,10 @@ test('a file that is dropped or pasted is refused in words, and the browser does
     return [
       composer.dispatchEvent(new DragEvent('dragover', { ...init, dataTransfer: carried })),
       composer.dispatchEvent(new DragEvent('drop', { ...init, dataTransfer: carried })),
-      composer.dispatchEvent(new ClipboardEvent('paste', { ...init, clipboardData: carried })),
     ];
   });
-  expect(isLeft).toEqual([false, false, false]);
-  expect(await page.locator('#web-notice').innerText()).toContain('todavía no funciona desde el navegador');
+  expect(isLeft).toEqual([false, false]);
+  expect(await page.locator('#web-notice').innerText()).toContain('Suelta el archivo en el mensaje');
 });
 
 test('a list is opened, walked and left by keys alone', async () => {

@@ -1,6 +1,7 @@
 // Typing is the browser's own. Every other key does at the server what it does on the desktop.
 import { isEditable, selectionOf } from '../edits.ts';
 import type { Parts } from '../parts.ts';
+import { followPictureKey } from '../pictures.ts';
 import { type InputData, VIEW_CHANGED } from '../queue.ts';
 import { failure } from '../state.ts';
 import { keyFieldsOf, targetOf } from './target.ts';
@@ -80,11 +81,11 @@ function isLists({ key }: KeyboardEvent, element: Element): boolean {
   return key !== 'Escape' || !CSS.supports('selector(:open)') || list.matches(':open');
 }
 
-/** The board's editor jumps to its beginning or end by itself. */
+/** A rich text jumps to its beginning or end by itself. */
 function jump(event: KeyboardEvent, element: HTMLElement): boolean {
   const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
   const isJump = (ctrlKey || metaKey) && !shiftKey && !altKey && (key === 'ArrowUp' || key === 'ArrowDown');
-  if (!isJump || element.id !== 'kbEdContent') return false;
+  if (!isJump || !element.isContentEditable) return false;
   event.preventDefault();
   event.stopPropagation();
   if (event.type !== 'keydown') return true;
@@ -109,11 +110,13 @@ function scrollByKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, from: Ele
 
 export function forwardKeys(parts: Parts): void {
   const { state, host, edits, queue, tools } = parts;
+  /** The next letter has one. Outside a text, the browser tells it only as it would write it. */
+  let hasAccent = false;
 
   /** While the server still works on what came before, the focus is where that takes it, not where it stands here. */
   function aimOf(element: HTMLElement): Element {
-    const isBehind = !queue.isIdle() || state.lastRevision < state.revisionFloor;
-    return isBehind && !isEditable(element) ? (host.firstElementChild ?? element) : element;
+    const isElsewhere = parts.connection.isBehind() && (!isEditable(element) || parts.ahead.isLeaving());
+    return isElsewhere ? (host.firstElementChild ?? element) : element;
   }
 
   /** The first key in a tab that is being taken into use again. */
@@ -126,11 +129,14 @@ export function forwardKeys(parts: Parts): void {
 
   async function press(event: KeyboardEvent, element: HTMLElement): Promise<void> {
     const data = { ...keyFieldsOf(event), ...selectionOf(element) };
-    const aim = aimOf(element);
-    const isLetter = event.key.length === 1 && !isCommand(event) && !isEditable(element);
-    if (isLetter && (!state.isController || aim === host.firstElementChild)) return parts.ahead.type(data);
+    const isSign = event.key === ' ' ? parts.ahead.isWriting() : event.key.length === 1;
+    const isLetter = isSign && !isCommand(event) && !isEditable(element);
+    if (isLetter && (!state.isController || parts.connection.isBehind())) return parts.ahead.type(data);
     if (!state.isController) return afterControl(element, data);
-    const answer = await edits.after(aim, 'keydown', data);
+    const answering = edits.after(aimOf(element), 'keydown', data);
+    // A rich text keeps its caret only while its user writes there.
+    if (isCommand(event) && isEditable(element) && !element.isContentEditable) parts.ahead.leave(element);
+    const answer = await answering;
     if (answer && !answer.result.prevented && !isEditable(element)) scrollByKey(event, element);
   }
 
@@ -144,25 +150,47 @@ export function forwardKeys(parts: Parts): void {
     if (!element || element.closest('.web-login') || isLists(event, element)) return;
     if (type === 'keyup') {
       // Nothing in the page hears any other key go up.
-      const isHeard = key === 'Meta' || key === 'Control' || (key === ' ' && !isEditable(element));
+      const isPress = key === ' ' && !isEditable(element) && !parts.ahead.isWriting();
+      const isHeard = key === 'Meta' || key === 'Control' || isPress;
       if (!isHeard || !state.isController) return;
       event.preventDefault();
       edits.after(aimOf(element), type, keyFieldsOf(event)).catch(edits.tell);
       return;
     }
-    if (SILENT.includes(key) || jump(event, element) || (isEditable(element) && isTyping(event, element))) return;
+    if (element.isContentEditable && followPictureKey(event, element)) {
+      event.preventDefault();
+      return;
+    }
+    if (key === 'Dead') hasAccent = !isEditable(element);
+    const isAccented = hasAccent && key.length === 1 && !isCommand(event) && !isEditable(element);
+    if (isAccented || SILENT.includes(key) || jump(event, element)) return;
+    if (key === 'Backspace' && parts.ahead.shorten()) {
+      event.preventDefault();
+      return;
+    }
+    if (isEditable(element) && isTyping(event, element)) return;
     if (key === 'Tab' && (shiftKey || element.id !== 'kbAgentSearch')) return;
     // The browser presses it, and the click opens it here.
     if (key === 'Enter' && element.matches('a[href]')) return;
     // Here the click takes control first.
     const isText = state.isController || !parts.ahead.isEmpty();
     if (key === ' ' && !isText && element.matches('button, summary')) return;
-    event.preventDefault();
+    // The browser tells of a paste only when it may do one itself.
+    if (!(isCommand(event) && key.toLowerCase() === 'v')) event.preventDefault();
     // A key that is held moves along, no faster than the server follows. It does nothing twice.
     if (event.repeat && !(/^(Arrow|Page)/.test(key) && queue.isIdle())) return;
     press(event, element).catch(edits.tell);
   }
 
   document.addEventListener('keydown', onKey, true);
+  document.addEventListener(
+    'keypress',
+    (event) => {
+      if (!hasAccent) return;
+      hasAccent = false;
+      onKey(event);
+    },
+    true,
+  );
   document.addEventListener('keyup', onKey, true);
 }

@@ -1,7 +1,9 @@
 // Presses and clicks.
 import { isEditable } from '../edits.ts';
 import type { Parts } from '../parts.ts';
+import { selectPicture } from '../pictures.ts';
 import { type InputData, idOf, VIEW_CHANGED } from '../queue.ts';
+import { richTextOf } from '../rich-text.ts';
 import { failure } from '../state.ts';
 import { forwardDrags } from './drags.ts';
 import { createMoves } from './moves.ts';
@@ -140,6 +142,13 @@ export function forwardPointer(parts: Parts): Gestures {
     const element = targetOf(event, host);
     const target = event.target as Element;
     if (!element || endsDrag(event)) return;
+    if (selectPicture(event)) {
+      event.preventDefault();
+      // The server knows nothing of it, and its next state would end it.
+      parts.view.editing.add(idOf(richTextOf(target)));
+      if (!parts.control.isFresh()) parts.control.ensure(true).catch(edits.tell);
+      return;
+    }
     const link = target.closest<HTMLAnchorElement>('a[href]');
     if (link && /^https?:/i.test(link.href)) {
       event.preventDefault();

@@ -13,12 +13,23 @@ export function forwardText(parts: Parts): void {
   const on = <Type extends keyof HTMLElementEventMap>(type: Type, hear: (event: HTMLElementEventMap[Type]) => void) =>
     host.addEventListener(type, hear, true);
 
+  function typeAhead(words: string): void {
+    for (const key of words) parts.ahead.type({ key }).catch(edits.tell);
+  }
+
+  on('beforeinput', (event) => {
+    const { inputType, data } = event;
+    if (inputType !== 'insertText' || data?.length !== 1 || !parts.ahead.isLeaving()) return;
+    event.preventDefault();
+    typeAhead(data);
+  });
+
   on('input', (event) => {
     const element = targetOf(event, host);
     if (!state.session || !element || !isEditable(element)) return;
     edits.mark(element);
     // The page takes its hint away once it has heard of the first letter. Until then the two would overlap.
-    if (element.textContent) element.classList.remove('kb-empty');
+    if (element.textContent || element.querySelector('img')) element.classList.remove('kb-empty');
   });
 
   on('compositionstart', (event) => {
@@ -36,6 +47,12 @@ export function forwardText(parts: Parts): void {
     queue.catchUp();
     const element = targetOf(event, host);
     if (!element || !isEditable(element)) return;
+    const { selectionEnd } = selectionOf(element);
+    // An accent is composed too, and no browser lets a page keep it out of the field.
+    if (parts.ahead.isLeaving() && typeof selectionEnd === 'number') {
+      (element as HTMLInputElement).setRangeText('', selectionEnd - event.data.length, selectionEnd, 'end');
+      typeAhead(event.data);
+    }
     edits.mark(element);
     queue.enqueue(element, 'compositionend', {}, ANYWHERE).catch(ignore);
   });
@@ -83,7 +100,7 @@ export function forwardText(parts: Parts): void {
     const element = targetOf(event, host);
     if (!element) return;
     if (state.isApplying) {
-      if (!edits.all().has(idOf(element))) view.editing.delete(idOf(element));
+      if (!edits.isKept(idOf(element))) view.editing.delete(idOf(element));
       return;
     }
     const { relatedTarget } = event;

@@ -3,13 +3,15 @@ import { basename } from 'node:path';
 import { pipeline } from 'node:stream';
 import { attempt } from '../../../base/answer.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
+import type { Backups } from '../ports.ts';
 import { refuse } from './failure.ts';
 import type { Images } from './images.ts';
 import type { Visit } from './requests.ts';
-import { type OpenResource, type Resources, typeOf } from './resources.ts';
+import { type Resources, typeOf } from './resources.ts';
 
 const SHOWN = /^(image|audio|video)\//;
 const A_YEAR = 31_536_000;
+const NO_BACKUP = 'Copia no disponible: espera a que los datos dejen de cambiar y vuelve a exportar';
 
 export function sendImage({ path, response }: Visit, images: Images): void {
   const id = path.slice('/blob/'.length);
@@ -30,10 +32,24 @@ function rangeOf(text: string, size: number): [number, number] | undefined {
     : undefined;
 }
 
-function send(fs: FileSystem, { request, response }: Visit, { fd, status: { size }, file }: OpenResource): void {
-  const { range } = request.headers;
+interface Download {
+  fd: number;
+  size: number;
+  name: string;
+  type: string;
+  /** Of this very content: a browser whose line broke then asks for the rest alone, and one that has it all for none. */
+  tag?: string;
+}
+
+function send(fs: FileSystem, { request, response }: Visit, { fd, size, name, type, tag }: Download): void {
+  const { range, 'if-range': known = tag, 'if-none-match': had } = request.headers;
+  if (tag && had === tag) {
+    response.writeHead(304, { ETag: tag }).end();
+    fs.closeSync(fd);
+    return;
+  }
   let [start, end] = [0, size - 1];
-  if (range !== undefined) {
+  if (range !== undefined && known === tag) {
     const asked = rangeOf(range, size);
     if (!asked) {
       response.setHeader('Content-Range', `bytes */${size}`);
@@ -43,13 +59,12 @@ function send(fs: FileSystem, { request, response }: Visit, { fd, status: { size
     response.statusCode = 206;
     response.setHeader('Content-Range', `bytes ${start}-${end}/${size}`);
   }
-  const type = typeOf(file);
   response.setHeader('Content-Type', type);
   response.setHeader('Content-Length', end - start + 1);
   response.setHeader('Accept-Ranges', 'bytes');
-  if (!SHOWN.test(type)) {
-    response.setHeader('Content-Disposition', `attachment; filename*=UTF-8''${encodeURIComponent(basename(file))}`);
-  }
+  if (tag) response.setHeader('ETag', tag);
+  const way = SHOWN.test(type) ? 'inline' : 'attachment';
+  response.setHeader('Content-Disposition', `${way}; filename*=UTF-8''${encodeURIComponent(name)}`);
   if (size === 0) {
     fs.closeSync(fd);
     response.end();
@@ -61,13 +76,30 @@ function send(fs: FileSystem, { request, response }: Visit, { fd, status: { size
   pipeline(stream, response, () => {});
 }
 
-export function sendResource(fs: FileSystem, visit: Visit, resources: Resources): void {
-  const id = visit.path.slice('/resource/'.length);
-  const resource = attempt(() => resources.open(id)) ?? refuse(404, 'Archivo no disponible');
+/** Takes the open file over. */
+function deliver(fs: FileSystem, visit: Visit, download: Download): void {
   try {
-    send(fs, visit, resource);
+    send(fs, visit, download);
   } catch (failure) {
-    fs.closeSync(resource.fd);
+    fs.closeSync(download.fd);
     throw failure;
   }
+}
+
+export function sendResource(fs: FileSystem, visit: Visit, resources: Resources): void {
+  const id = visit.path.slice('/resource/'.length);
+  const { fd, status, file } = attempt(() => resources.open(id)) ?? refuse(404, 'Archivo no disponible');
+  const { size, mtimeMs } = status;
+  const type = typeOf(file);
+  // A photo may take a slow line for minutes, and is shown again with every visit.
+  const isKept = type.startsWith('image/');
+  if (isKept) visit.response.setHeader('Cache-Control', 'private, no-cache');
+  deliver(fs, visit, { fd, size, name: basename(file), type, ...(isKept && { tag: `"${size}-${mtimeMs}"` }) });
+}
+
+export function sendBackup(fs: FileSystem, visit: Visit, backups: Pick<Backups, 'open'>): void {
+  const id = visit.path.slice('/backup/'.length);
+  const { fd, size, name, release } = backups.open(id) ?? refuse(409, NO_BACKUP);
+  visit.response.on('close', release);
+  deliver(fs, visit, { fd, size, name, type: 'application/gzip', tag: `"${id}"` });
 }

@@ -1,15 +1,15 @@
-import { existsSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { existsSync, openSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { get, request } from 'node:http';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { pathToFileURL } from 'node:url';
 import { brotliDecompressSync } from 'node:zlib';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { systemError } from '../../../../test/faults.ts';
 import { put } from '../../../../test/files.ts';
 import { held } from '../../../../test/held.ts';
 import { div, ORIGIN, startGateway } from '../../../../test/web-gateway.ts';
 import { DAY, HOUR, MINUTE } from '../../../base/durations.ts';
+import { fileUrl } from '../../../base/paths.ts';
 import { MiB } from '../../../base/sizes.ts';
 import type { CommandResult } from '../../records.ts';
 import { waits } from '../waits.ts';
@@ -159,6 +159,16 @@ describe('control', () => {
     await clock.advance(waits.lease + waits.heartbeat);
     expect(host.cancelGestures).toHaveBeenCalledOnce();
     expect((await tab.control({ renew: true })).json).toEqual({ error: 'El control terminó' });
+  });
+
+  test('stays where it is, and the sign-in too, when the clock is set forth or back', async () => {
+    const { openTab, clock } = await startGateway();
+    const tab = await openTab();
+    await tab.control();
+    for (const jump of [HOUR, -3 * HOUR]) {
+      clock.setNow(clock.now() + jump);
+      expect([(await tab.act()).status, (await tab.control({ renew: true })).status]).toEqual([200, 200]);
+    }
   });
 
   test('asked for before all was stopped is not given afterwards', async () => {
@@ -312,13 +322,15 @@ describe('the view', () => {
     const show = (...sources: string[]) => {
       page.tree = div('n1', { children: sources.map((src, at) => div(`n${at + 2}`, { tag: 'img', attrs: { src } })) });
     };
-    show(token, picture, 'https://evil.example/spy.png', 'data:image/png;base64,AAAA');
+    const huge = `data:image/png;base64,${'A'.repeat(8 * MiB)}`;
+    show(token, picture, 'https://evil.example/spy.png', 'data:image/png;base64,AAAA', huge);
     page.inline = { [token]: picture };
     const { children } = (await get('/snapshot')).json.tree;
     const [first, second] = children.map(({ attrs }: { attrs: { src?: string } }) => attrs.src);
     expect(children.slice(2).map(({ attrs }: { attrs: object }) => attrs)).toEqual([
       {},
       { src: 'data:image/png;base64,AAAA' },
+      { src: expect.stringContaining('demasiado%20grande') },
     ]);
     const image = await get(first);
     expect(image.headers).toMatchObject({ 'content-type': 'image/png', 'cache-control': /immutable/ });
@@ -457,19 +469,55 @@ describe('files', () => {
     expect(await outcome).toBe('cut');
   });
 
-  test('a file that was swapped for a link since it was shown is gone', async () => {
+  test('a picture crosses once while it stays the same, and is gone when a link has taken its place', async () => {
     const { world, signIn, page } = await startGateway();
-    put(world.root, { '.zuv/attachments/a.png': 'picture' });
-    const file = join(world.root, '.zuv/attachments/a.png');
-    page.tree = div('n1', { children: [div('n2', { tag: 'img', attrs: { src: pathToFileURL(file).href } })] });
+    put(world.root, { '.zuv/attachments/a #1?.png': 'picture' });
+    const file = join(world.root, '.zuv/attachments/a #1?.png');
+    page.tree = div('n1', { children: [div('n2', { tag: 'img', attrs: { src: fileUrl(file) } })] });
     const { get } = await signIn();
     const { src } = (await get('/snapshot')).json.tree.children[0].attrs;
-    expect(await get(src)).toMatchObject({ status: 200, text: 'picture', headers: { 'content-type': 'image/png' } });
+    const { status, text, headers } = await get(src);
+    expect([status, text, headers['content-type']]).toEqual([200, 'picture', 'image/png']);
+    const again = { 'if-none-match': String(headers.etag) };
+    expect(await get(src, again)).toMatchObject({ status: 304, text: '' });
+    writeFileSync(file, 'another picture');
+    expect(await get(src, again)).toMatchObject({ status: 200, text: 'another picture' });
     put(world.home, { 'secret.txt': '' });
     rmSync(file);
     symlinkSync(join(world.home, 'secret.txt'), file);
     expect((await get(src)).json).toEqual({ error: 'Archivo no disponible' });
   });
+});
+
+test('a backup whose line breaks is taken up where it broke, and is never taken for whole', async () => {
+  const { backups, signIn, send, world } = await startGateway();
+  const file = join(world.folder, 'archive');
+  put(world.folder, { archive: 'the whole archive' });
+  const release = vi.fn();
+  backups.open.mockImplementation((id) => {
+    return id === 'known'
+      ? { fd: openSync(file, 'r'), size: 17, name: 'Telvano-2026-01-01.tar.gz', release }
+      : undefined;
+  });
+  const { get } = await signIn();
+  const whole = await get('/backup/known');
+  expect(whole).toMatchObject({ status: 200, text: 'the whole archive' });
+  expect(whole.headers).toMatchObject({
+    'content-type': 'application/gzip',
+    'content-length': '17',
+    'accept-ranges': 'bytes',
+    'content-disposition': "attachment; filename*=UTF-8''Telvano-2026-01-01.tar.gz",
+  });
+  const { etag } = whole.headers;
+  expect(await get('/backup/known', { range: 'bytes=10-', 'if-range': String(etag) })).toMatchObject({
+    status: 206,
+    text: 'archive',
+  });
+  expect((await get('/backup/known', { range: 'bytes=10-', 'if-range': '"another"' })).status).toBe(200);
+  expect((await get('/backup/known', { range: 'bytes=17-' })).status).toBe(416);
+  await expect.poll(() => release.mock.calls.length).toBe(4);
+  expect(await get('/backup/gone')).toMatchObject({ status: 409, json: { error: /vuelve a exportar/ } });
+  expect((await send('GET', '/backup/known')).status).toBe(401);
 });
 
 test('an upload reaches the page whole, and one that is too large or badly named does not begin', async () => {
@@ -489,4 +537,40 @@ test('an upload reaches the page whole, and one that is too large or badly named
   expect((await upload('a.png', Buffer.alloc(64 * MiB + 1))).status).toBe(413);
   expect((await upload('ñ.png')).status).toBe(200);
   expect(host.upload.mock.calls[0]?.[0]).toMatchObject({ name: 'ñ.png', node: 'n5', bytes: Buffer.from('bytes') });
+});
+
+test('a file that comes in pieces is whole, whatever comes twice, and holds up no other input', async () => {
+  const { openTab, host, clock } = await startGateway();
+  const tab = await openTab();
+  await tab.control();
+  const ask = (ahead: number, piece: string, more = {}) =>
+    tab.post('/upload', Buffer.from(piece), {
+      'x-zuv-client': 'tab-number-one',
+      'x-zuv-node': 'n5',
+      'x-zuv-filename': 'a.txt',
+      'x-zuv-id': 'upload-with-a-long-id',
+      'x-zuv-ahead': String(ahead),
+      ...more,
+    });
+  const hand = (ahead: number) =>
+    ask(ahead, '', { 'x-zuv-seq': String(tab.state.seq), 'x-zuv-epoch': tab.state.epoch });
+  expect((await ask(0, 'uno ')).json.received).toBe(4);
+  expect((await tab.act()).status).toBe(200);
+  for (const [ahead, piece] of [
+    [4, 'dos'],
+    [4, 'dos'],
+    [0, 'uno '],
+  ] as const) {
+    expect((await ask(ahead, piece)).json.received).toBe(7);
+  }
+  expect([(await ask(9, 'x')).status, (await hand(4)).status]).toEqual([409, 409]);
+  const answer = await hand(7);
+  expect(answer.status).toBe(200);
+  expect(host.upload.mock.calls.map(([{ bytes }]) => String(bytes))).toEqual(['uno dos']);
+
+  host.validateUpload.mockRejectedValueOnce(new Error('target does not accept files'));
+  expect((await ask(0, 'tres')).json).toEqual({ error: 'target does not accept files' });
+  await ask(0, 'tres');
+  await clock.advance(waits.upload);
+  expect((await ask(4, ' y cuatro')).json.error).toContain('Adjúntalo otra vez');
 });

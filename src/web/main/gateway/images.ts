@@ -8,15 +8,17 @@ const IMAGE_LENGTH_MAX = 8_000_000;
 const IMAGES_MAX = 512;
 const BYTES_MAX = 128 * MiB;
 
-const TOO_MANY = 'Hay demasiadas imágenes para mostrarla';
-
-/** Stands where a picture has found no room. */
-const LEFT_OUT = `data:image/svg+xml,${encodeURIComponent(
-  `<svg xmlns="http://www.w3.org/2000/svg" width="300" height="40">
+/** Stands in the place of a picture that does not come. */
+const saying = (why: string) =>
+  `data:image/svg+xml,${encodeURIComponent(
+    `<svg xmlns="http://www.w3.org/2000/svg" width="300" height="40">
 <rect width="300" height="40" fill="#888"/>
-<text x="150" y="25" font-family="sans-serif" font-size="14" text-anchor="middle" fill="#fff">${TOO_MANY}</text>
+<text x="150" y="25" font-family="sans-serif" font-size="14" text-anchor="middle" fill="#fff">${why}</text>
 </svg>`,
-)}`;
+  )}`;
+
+const LEFT_OUT = saying('Hay demasiadas imágenes para mostrarla');
+const TOO_LARGE = saying('La imagen es demasiado grande');
 
 const TOKEN = /^zuv-inline:/;
 const IMAGE = /^data:image\/(png|jpeg|webp|gif);base64,([A-Za-z\d+/=]+)$/;
@@ -132,7 +134,8 @@ export function createImages() {
         const image = Object.hasOwn(inline, address) ? inline[address] : undefined;
         return isSendable(image) ? keep(address, image) : known(address);
       }
-      if (!isSendable(address) || !IMAGE.test(address)) return undefined;
+      if (address.length >= IMAGE_LENGTH_MAX) return address.startsWith('data:image/') ? TOO_LARGE : undefined;
+      if (!IMAGE.test(address)) return undefined;
       return address.length <= INLINE_LENGTH_MAX ? address : keep(keyOf(address), address);
     },
 

@@ -8,7 +8,8 @@ import type { Gateway, GatewayOptions } from '../ports.ts';
 import { ensurePrivateFolder } from '../private-folder.ts';
 import { waits } from '../waits.ts';
 import { createControl } from './control.ts';
-import { sendImage, sendResource } from './downloads.ts';
+import { createStageDiagnostics } from './diagnostics.ts';
+import { sendBackup, sendImage, sendResource } from './downloads.ts';
 import { HttpFailure, refuse } from './failure.ts';
 import { serveFile } from './files.ts';
 import { createInputs } from './inputs.ts';
@@ -20,12 +21,13 @@ import { createSessions, randomToken } from './sessions.ts';
 import { clientAddress, createSignIn } from './sign-in.ts';
 import { createSnapshots } from './snapshots.ts';
 import { createStreams } from './streams.ts';
+import { timeCommand } from './timings.ts';
 
 /** An upload may take ten minutes, and a proxy must not find that a quiet line has just been closed. */
 const TIMEOUTS = { requestTimeout: 620_000, headersTimeout: 80_000, keepAliveTimeout: 75_000 };
 
 export function createGateway(options: GatewayOptions): Gateway {
-  const { services, ownerUid, directory, roots, trustedLoopbackProxy, host, logError } = options;
+  const { services, ownerUid, directory, roots, trustedLoopbackProxy, backups, host, logError } = options;
   const { fs, clock, folders } = services;
   const home = new URL(options.origin);
   if (home.protocol !== 'https:') throw new Error('HTTPS origin required');
@@ -44,8 +46,9 @@ export function createGateway(options: GatewayOptions): Gateway {
   const recovery = createRecovery({ host, journal, control, epoch });
   const signIn = createSignIn(options, sessions);
 
-  const streams = createStreams({ sessions, snapshot, logError });
-  const inputs = createInputs({ host, journal, control, show: streams.show });
+  const diagnostics = createStageDiagnostics(services, directory);
+  const streams = createStreams({ sessions, diagnostics, snapshot, logError });
+  const inputs = createInputs({ host, journal, control, clock, show: streams.show });
 
   async function logIn({ request, response }: Visit): Promise<void> {
     const { login, password } = await readJson(request, 16_384, 'Credenciales inválidas');
@@ -121,7 +124,14 @@ export function createGateway(options: GatewayOptions): Gateway {
         return undefined;
       }
       case 'POST /command':
-        return thenWake(inputs.command(request, token));
+        return thenWake(
+          timeCommand(
+            diagnostics,
+            visit,
+            () => sessions.get(token) !== null,
+            (timing) => inputs.command(request, token, timing),
+          ),
+        );
       case 'POST /native': {
         const { answer, isListing } = await inputs.native(request, token);
         if (!isListing) streams.wake();
@@ -134,6 +144,7 @@ export function createGateway(options: GatewayOptions): Gateway {
       default:
         if (method === 'GET' && path.startsWith('/blob/')) return void sendImage(visit, images);
         if (method === 'GET' && path.startsWith('/resource/')) return void sendResource(fs, visit, resources);
+        if (method === 'GET' && path.startsWith('/backup/')) return void sendBackup(fs, visit, backups);
         return refuse(404, 'No encontrado');
     }
   }
@@ -191,6 +202,8 @@ export function createGateway(options: GatewayOptions): Gateway {
       control.dropAll();
       images.clear();
       streams.close();
+      backups.close();
+      diagnostics?.close();
       server.close();
       attempt(() => server.closeAllConnections());
     },

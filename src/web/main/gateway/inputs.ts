@@ -2,18 +2,20 @@
 // the input is written down, and once more right before it acts.
 import type { IncomingMessage } from 'node:http';
 import { attempt } from '../../../base/answer.ts';
+import type { Clock } from '../../../base/clock.ts';
 import { type Fields, textOf } from '../../../base/json.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
-import { MiB } from '../../../base/sizes.ts';
 import { COMMAND_BYTES_MAX, validateCommand } from '../../protocol/commands.ts';
-import type { WebCommand } from '../../records.ts';
-import type { GatewayHost, Guard, HostAnswer, InputSteps, Journal } from '../ports.ts';
+import { UPLOAD_MAX } from '../../protocol/uploads.ts';
+import type { CommandResult, WebCommand } from '../../records.ts';
+import type { GatewayHost, Guard, HostAnswer, InputSteps, Journal, UploadedDocument } from '../ports.ts';
+import { createArrivals } from './arrivals.ts';
 import type { Control, Tab } from './control.ts';
 import { asConflict, CalledOff, HttpFailure, refuse } from './failure.ts';
 import { readBytes, readJson } from './requests.ts';
+import type { CommandTiming } from './timings.ts';
 
 const SMALL_BODY = 16_384;
-const UPLOAD_MAX = 64 * MiB;
 const NAME_LENGTH_MAX = 255;
 const TYPE_LENGTH_MAX = 100;
 const TOO_LARGE = 'Archivo demasiado grande';
@@ -24,10 +26,22 @@ export function tabOf(request: IncomingMessage, token: string, client: unknown):
   return { token, client: textOf(client), fence: header(request, 'fence') };
 }
 
+/** What an uploaded file is called, and which field it is for. */
+function uploadOf(request: IncomingMessage): Omit<UploadedDocument, 'bytes'> {
+  const decode = (name: string) => attempt(() => decodeURIComponent(header(request, name)));
+  const [name, context, node] = [decode('filename'), decode('context'), header(request, 'node')];
+  if (name === undefined || context === undefined) return refuse(400, 'Invalid upload metadata');
+  const isNamed = name !== '' && name.length <= NAME_LENGTH_MAX && !/[/\\\0]/.test(name);
+  if (!isNamed || !/^n\d+$/.test(node)) refuse(400, 'Invalid upload target');
+  const type = (header(request, 'mime') || 'application/octet-stream').slice(0, TYPE_LENGTH_MAX);
+  return { name, context, node, type };
+}
+
 interface Parts {
   host: GatewayHost;
   journal: Journal;
   control: Control;
+  clock: Clock;
   /** The view, to whoever watches. */
   show(): Promise<void>;
 }
@@ -39,7 +53,9 @@ interface Actor {
   guard: Guard;
 }
 
-export function createInputs({ host, journal, control, show }: Parts) {
+export function createInputs({ host, journal, control, clock, show }: Parts) {
+  const arrivals = createArrivals(clock);
+
   function admit(request: IncomingMessage, token: string, client: unknown): Actor {
     const tab = tabOf(request, token, client);
     function guard(): void {
@@ -85,14 +101,15 @@ export function createInputs({ host, journal, control, show }: Parts) {
 
   return {
     /** One input, or all that the user did in one go. Then fewer results than inputs mean that the next is refused. */
-    async command(request: IncomingMessage, token: string): Promise<HostAnswer> {
+    async command(request: IncomingMessage, token: string, timing?: CommandTiming): Promise<HostAnswer> {
       const { client: sender, command, commands } = await readJson(request, COMMAND_BYTES_MAX, 'Invalid command');
       const { client, guard } = admit(request, token, sender);
       const sent = attempt(() => (Array.isArray(commands) ? commands : [command]).map(validateCommand));
       const [first] = sent ?? [];
       if (!sent || !first) return refuse(400, 'Invalid command');
       control.extend();
-      const acting = {
+      timing?.accept();
+      const plain: InputSteps<CommandResult> = {
         ...steps(guard, host.validateTarget, (input) => host.dispatch(input, guard)),
         async save() {
           // What the user has done is to be seen at once, and saving would hold that up.
@@ -100,6 +117,7 @@ export function createInputs({ host, journal, control, show }: Parts) {
           return host.save();
         },
       };
+      const acting = timing?.around(plain) ?? plain;
       const acted = commands
         ? journal.executeAll(client, sent, acting).then((results) => ({ ok: true, results }))
         : journal.execute(client, first, acting).then((result) => ({ ok: true, result }));
@@ -120,32 +138,42 @@ export function createInputs({ host, journal, control, show }: Parts) {
       return { answer, isListing: false };
     },
 
+    /** A piece of a file; with a number, the input that hands the file to the page. That may also bring it whole. */
     async upload(request: IncomingMessage, token: string): Promise<HostAnswer> {
-      const actor = admit(request, token, header(request, 'client'));
-      const decode = (name: string) => attempt(() => decodeURIComponent(header(request, name)));
-      const [name, context, node] = [decode('filename'), decode('context'), header(request, 'node')];
-      if (name === undefined || context === undefined) return refuse(400, 'Invalid upload metadata');
-      const isNamed = name !== '' && name.length <= NAME_LENGTH_MAX && !/[/\\\0]/.test(name);
-      if (!isNamed || !/^n\d+$/.test(node)) refuse(400, 'Invalid upload target');
-      const bytes = await readBytes(request, UPLOAD_MAX, TOO_LARGE);
+      const [client = '', id = '', seq, came = ''] = ['client', 'id', 'seq', 'ahead'].map((name) =>
+        header(request, name),
+      );
+      const key = `${client}:${id}`;
+      const ahead = /^\d{1,8}$/.test(came) ? Number(came) : undefined;
+      const actor = seq ? admit(request, token, client) : undefined;
+      const target = uploadOf(request);
+      const body = await readBytes(request, UPLOAD_MAX - (ahead ?? 0), TOO_LARGE);
       control.requireSession(token);
-      const type = (header(request, 'mime') || 'application/octet-stream').slice(0, TYPE_LENGTH_MAX);
-      const target = { name, context, node, type };
+      if (!actor) {
+        // Nobody waits for a large file to hear that nothing takes it.
+        if (!ahead) await journal.observe(() => host.validateUpload(target)).catch(asConflict);
+        return { ok: true, received: arrivals.add(key, ahead ?? 0, body) };
+      }
+      const { bytes, sha256 } =
+        ahead === undefined ? { bytes: body, sha256: sha256Hex(body) } : arrivals.take(key, ahead);
+      const { name, context, node, type } = target;
       const operation: WebCommand = {
-        id: header(request, 'id'),
-        seq: Number(header(request, 'seq')),
+        id,
+        seq: Number(seq),
         epoch: header(request, 'epoch'),
         context,
         node: 'n0',
         event: 'upload',
-        data: { name, node, type, sha256: sha256Hex(bytes), bytes: bytes.length },
+        data: { name, node, type, sha256, bytes: bytes.length },
       };
-      return operate(
+      const answer = await operate(
         actor,
         operation,
         () => host.validateUpload(target),
         () => host.upload({ ...target, bytes }, actor.guard),
       );
+      arrivals.drop(key);
+      return answer;
     },
 
     async viewport(request: IncomingMessage, token: string): Promise<HostAnswer> {

@@ -6,9 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { attempt } from '../../../base/answer.ts';
 import { openFolderWithoutLinks } from '../../../base/main/open-folder.ts';
 import type { Services } from '../../../base/main/services.ts';
-import { randomToken, TOKEN } from './sessions.ts';
-
-const FILES_MAX = 10_000;
+import { createHandles, HANDLES_MAX } from '../handles.ts';
 
 const PRIVATE_NAMES = new Set([
   '.ssh',
@@ -53,12 +51,10 @@ export interface OpenResource {
 
 type Needs = Pick<Services, 'fs' | 'platform'>;
 
-export function createResources(services: Needs, givenRoots: readonly string[], limit = FILES_MAX) {
+export function createResources(services: Needs, givenRoots: readonly string[], limit = HANDLES_MAX) {
   const { fs, platform } = services;
   const roots = givenRoots.map((root) => fs.realpathSync(root));
-  /** The one asked for longest ago is the first. */
-  const files = new Map<string, string>();
-  const ids = new Map<string, string>();
+  const files = createHandles(limit);
   /** By the addresses in the page, which shows the same ones again and again. */
   const shown = new Map<string, string>();
 
@@ -73,19 +69,7 @@ export function createResources(services: Needs, givenRoots: readonly string[], 
     return file;
   }
 
-  function issue(given: string): string {
-    const file = checked(given);
-    const id = ids.get(file) ?? randomToken();
-    files.delete(id);
-    files.set(id, file);
-    ids.set(file, id);
-    for (const [oldest, left] of files) {
-      if (files.size <= limit) break;
-      files.delete(oldest);
-      ids.delete(left);
-    }
-    return id;
-  }
+  const issue = (given: string) => files.issue(checked(given));
 
   return {
     issue,
@@ -94,8 +78,10 @@ export function createResources(services: Needs, givenRoots: readonly string[], 
     addressFor(address: string): string | undefined {
       if (!/^file:/i.test(address)) return undefined;
       let id = shown.get(address);
-      if (!id || !files.has(id)) {
-        id = attempt(() => issue(fileURLToPath(address)));
+      if (!files.pathOf(id)) {
+        // The page leaves these signs of a name as they are.
+        const encoded = address.replaceAll('#', '%23').replaceAll('?', '%3F');
+        id = attempt(() => issue(fileURLToPath(encoded)));
         if (shown.size >= limit) shown.clear();
         if (id) shown.set(address, id);
       }
@@ -104,7 +90,7 @@ export function createResources(services: Needs, givenRoots: readonly string[], 
 
     /** The caller closes it. No link on the way is followed, whoever may have put one there meanwhile. */
     open(id: string): OpenResource {
-      const known = TOKEN.test(id) ? files.get(id) : undefined;
+      const known = files.pathOf(id);
       if (!known) throw new Error('unknown resource');
       if (platform !== 'linux') throw new Error('Web resource serving requires the Linux worker');
       const file = checked(known);

@@ -6,6 +6,7 @@ import type { GatewayHost, Journal } from '../ports.ts';
 import type { Control } from './control.ts';
 import { createImages } from './images.ts';
 import type { Resources } from './resources.ts';
+import type { Lap } from './timings.ts';
 
 /** So many pictures are looked at before others may go on. */
 const SLICE = 20;
@@ -47,11 +48,13 @@ export function createSnapshots({ host, epoch, journal, control, resources }: Pa
     return places;
   }
 
-  async function build(): Promise<State> {
+  async function build(lap?: Lap): Promise<State> {
     const state = await host.snapshot(images.held());
+    lap?.('capture');
     await prepare(state.tree, yieldToLoop);
     const places = await placesOf(addressesIn(state.tree), state.inline);
     const tree = sanitizeTree(state.tree, (address) => places.get(address));
+    lap?.('sanitize');
     const { revision, context, focus, native, auth, links, menu } = state;
     const head = JSON.stringify({ epoch: epoch(), revision, context });
     const { controller, controlVersion, fence } = control.state();
@@ -68,12 +71,14 @@ export function createSnapshots({ host, epoch, journal, control, resources }: Pa
       pending: journal.reviewPending(),
       recovery: host.recovery(),
     });
-    return [encode(`${head.slice(0, -1)},"tree":`), ...tree, encode(`,${rest.slice(1)}`)];
+    const pieces = [encode(`${head.slice(0, -1)},"tree":`), ...tree, encode(`,${rest.slice(1)}`)];
+    lap?.('encode');
+    return pieces;
   }
 
   return {
     images,
     /** One is built at a time: each tells the page which pictures are here by now. */
-    snapshot: () => inTurn(build),
+    snapshot: (lap?: Lap) => inTurn(() => build(lap)),
   };
 }

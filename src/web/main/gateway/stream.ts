@@ -8,10 +8,17 @@ export interface Stream {
   token: string;
   /** False when nobody hears it any more. */
   isLive(): boolean;
-  /** Waits for the one before, and gives way to a newer one meanwhile. A state that was told last is not told again. */
-  tell(state: State): void;
+  /**
+   * Waits for the one before, and gives way to a newer one meanwhile. A state that was told last is not told again. True
+   * when it has begun to go out.
+   */
+  tell(state: State): boolean;
   /** A line for the browser that changes nothing in what it knows. */
   note(text: string): void;
+  /** Bytes that the line has yet to take. */
+  backlog(): number;
+  /** It takes no more for now. */
+  isFull(): boolean;
   end(): void;
 }
 
@@ -58,13 +65,14 @@ export function openStream(response: ServerResponse, token: string, isPacked: bo
     packer.flush(constants.BROTLI_OPERATION_FLUSH, passed);
   }
 
-  function goOn(): void {
-    if (unsent > 0 || next === undefined) return;
+  function goOn(): boolean {
+    if (unsent > 0 || next === undefined) return false;
     const state = next;
     next = undefined;
-    if (last && isSame(last, state)) return;
+    if (last && isSame(last, state)) return false;
     last = state;
     write('event: state\ndata: ', ...state, '\n\n');
+    return true;
   }
 
   write(': connected\n\n');
@@ -74,11 +82,13 @@ export function openStream(response: ServerResponse, token: string, isPacked: bo
     tell(state) {
       next = state;
       // Unpacked each one goes out whole, so every second has to do.
-      if (packer || turn++ % 2 === 0) goOn();
+      return packer || turn++ % 2 === 0 ? goOn() : false;
     },
     note(text) {
       if (unsent === 0) write(text);
     },
+    backlog: () => response.writableLength + (packer?.writableLength ?? 0),
+    isFull: () => response.writableNeedDrain,
     end() {
       next = undefined;
       // What is still on its way is for nobody any more.

@@ -1,20 +1,23 @@
 // Everybody who watches. The page is looked at once for all of them, and not at all while there are none.
 import { messageOf } from '../../../base/answer.ts';
+import type { StageDiagnostics } from './diagnostics.ts';
 import { takesBrotli } from './packing.ts';
 import type { Visit } from './requests.ts';
 import type { Sessions } from './sessions.ts';
 import type { State } from './snapshots.ts';
 import { openStream, type Stream } from './stream.ts';
+import { type Lap, timeView } from './timings.ts';
 
 const UNAVAILABLE = 'event: unavailable\ndata: {}\n\n';
 
 interface Parts {
   sessions: Sessions;
-  snapshot(): Promise<State>;
+  diagnostics?: StageDiagnostics;
+  snapshot(lap?: Lap): Promise<State>;
   logError(line: string): void;
 }
 
-export function createStreams({ sessions, snapshot, logError }: Parts) {
+export function createStreams({ sessions, diagnostics, snapshot, logError }: Parts) {
   const streams = new Set<Stream>();
   let isClosed = false;
   let building: Promise<void> | undefined;
@@ -40,16 +43,20 @@ export function createStreams({ sessions, snapshot, logError }: Parts) {
   }
 
   async function build(): Promise<void> {
+    const timing = timeView(diagnostics, streams.size);
     try {
-      const state = await snapshot();
+      const state = await snapshot(timing?.lap);
       trouble = '';
-      for (const stream of streams) if (sessions.get(stream.token)) stream.tell(state);
+      timing?.measure(state);
+      const tell = timing?.tell ?? ((stream: Stream) => stream.tell(state));
+      for (const stream of streams) if (sessions.get(stream.token)) tell(stream, state);
     } catch (failure) {
       const reason = messageOf(failure);
       if (reason !== trouble && !isClosed) logError(`browsers get no view: ${reason}`);
       trouble = reason;
       for (const stream of streams) stream.note(UNAVAILABLE);
     } finally {
+      timing?.end();
       building = undefined;
       if (isWanted) wake();
     }

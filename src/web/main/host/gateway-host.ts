@@ -2,13 +2,14 @@
 import { join } from 'node:path';
 import { attemptAsync } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import type { ShellWindow } from '../../../shell/index.ts';
+import type { PageStorage, ShellWindow } from '../../../shell/index.ts';
 import type { CommandResult, PageCapture, WebCommand } from '../../records.ts';
+import type { WebDesk } from '../desk/index.ts';
 import { CalledOff, HttpFailure } from '../gateway/failure.ts';
 import { createAuthenticator, OWNER_FILE } from '../owner.ts';
-import type { BridgeHost, GatewayHost, Guard } from '../ports.ts';
+import type { AuthBroker, BridgeHost, GatewayHost, Guard } from '../ports.ts';
 import type { Executions } from '../stores/executions.ts';
-import { createPage } from './page.ts';
+import type { Page } from './page.ts';
 import { createUploads } from './uploads.ts';
 
 /** They change nothing that has to be saved. */
@@ -16,8 +17,6 @@ const INTERACTIONS = ['pointermove', 'mousemove', 'scroll', 'focusin', 'composit
 
 const SIZE = { width: [360, 3840], height: [400, 2160] } as const;
 const BEFORE_RESTART = 100;
-
-const NOT_YET = 'Esto todavía no funciona desde el navegador.';
 
 const conflict = (message: string) => new HttpFailure(409, message);
 
@@ -32,22 +31,30 @@ export interface HostPorts {
   freeze(): void;
   /** No agent, and no program of one, is at work. */
   isIdle(): boolean;
+  /** Of a chat; empty where there is none. */
+  titleOf(convId: string): string;
   /** Rejects when the chats are not on disk. */
   flush(): Promise<void>;
+  /** What the page keeps in its storage. */
+  pageState: PageStorage['read'];
   /** Ends the agents and lets the stores write. */
   endWork(): Promise<void>;
+  auth: AuthBroker;
+  /** From now on it takes the desktop's place. */
+  useDesk(desk: WebDesk): void;
 }
 
-interface Parts extends HostPorts {
+interface Parts extends Pick<HostPorts, 'window' | 'executions' | 'freeze' | 'isIdle' | 'titleOf' | 'flush' | 'auth'> {
   bridge: BridgeHost;
+  page: Page;
+  desk: WebDesk;
   restart(reason: string): void;
 }
 
 export function createHost(context: MainContext, parts: Parts): GatewayHost {
   const { services, profile, shell, logError } = context;
   const { clock, webServer } = services;
-  const { window, bridge, executions, flush } = parts;
-  const page = createPage({ clock, window, bridge, flush });
+  const { window, bridge, page, desk, auth, executions, flush } = parts;
   const uploads = createUploads(context, { window, bridge, page });
 
   /** There is, between the first input of several and the moment when all that came of them is saved. */
@@ -101,7 +108,7 @@ export function createHost(context: MainContext, parts: Parts): GatewayHost {
       },
     }),
     async snapshot(held) {
-      return { ...(await capture(held)), native: null, auth: null, links: [], menu: [] };
+      return { ...(await capture(held)), ...desk.state(), auth: auth.state() };
     },
     async validateTarget(command) {
       if (!INTERACTIONS.includes(command.event)) await page.checkSaving(unsaved !== undefined);
@@ -109,8 +116,18 @@ export function createHost(context: MainContext, parts: Parts): GatewayHost {
     },
     dispatch,
     save,
-    validateNative: () => Promise.reject(conflict(NOT_YET)),
-    native: () => Promise.reject(conflict(NOT_YET)),
+    async validateNative(action, command) {
+      await page.checkSaving();
+      return desk.validate(action, command, await page.place());
+    },
+    native(action, guard) {
+      if (!guard) return desk.perform(action);
+      return page.withEffects(async () => {
+        guard();
+        const answer = await desk.perform(action);
+        return { ...answer, revision: (await page.commit()).revision };
+      });
+    },
     async validateUpload({ node, context }) {
       await page.checkSaving();
       return bridge.validateFiles({ node, context }, await page.place());
@@ -122,15 +139,19 @@ export function createHost(context: MainContext, parts: Parts): GatewayHost {
     },
     cancelGestures: bridge.cancelGestures,
     async stop() {
+      // An agent may wait for the answer, and would go on with it.
+      desk.dismiss();
+      auth.close();
       const stopped = await page.stopAll();
       // They have ended, also on a full disk. What a stop could not note there, the page has told.
       await attemptAsync(flush);
       return stopped;
     },
     onEffectTimeout: () => parts.restart('The page has not finished an input in time'),
-    recovery: executions.pending,
+    recovery: () => executions.pending().map((one) => ({ ...one, title: parts.titleOf(one.convId) || undefined })),
     async prepareRecovery() {
-      if (!executions.blocked() || !parts.isIdle()) throw conflict('Espera a que termine la operación activa');
+      const isBusy = !parts.isIdle() || desk.isAsking() || auth.state() !== null;
+      if (!executions.blocked() || isBusy) throw conflict('Espera a que termine la operación activa');
       if (!(await page.isIdle())) throw conflict('Espera a que termine el guardado activo');
       await page.withEffects(page.commit);
       if (!parts.isIdle() || !(await page.isIdle())) throw conflict('La ejecución cambió durante el guardado');

@@ -2,6 +2,7 @@ import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { isRunning } from '../../../../test/processes.ts';
 import { arrived, inControl, recover, startWeb } from '../../../../test/web.ts';
 import { zuvPaths } from '../../../workspaces/main/index.ts';
 
@@ -110,6 +111,7 @@ test('an orderly stop ends the agents, and the next start asks before they go on
   const pid = await web.server.main(() => process.pid);
   process.kill(pid, 'SIGTERM');
   expect(await web.server.exitCode).toBe(0);
+  expect(isRunning(claude.runs('turn')[0]?.pid ?? 0)).toBe(false);
   await web.restart();
   await inControl(page);
   const tools = page.locator('#web-tools');

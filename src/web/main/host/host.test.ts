@@ -2,8 +2,10 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { testContext } from '../../../../test/context.ts';
+import { authorizationRoutes, testContext } from '../../../../test/context.ts';
+import { inputOf as journalled } from '../../../../test/crash/web.ts';
 import { held } from '../../../../test/held.ts';
+import { openDesk } from '../../../../test/web-desk.ts';
 import { recordOf } from '../../../base/json.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
 import type { WebServer } from '../../../base/main/services.ts';
@@ -13,8 +15,15 @@ import type { BridgeHost, UploadedDocument } from '../ports.ts';
 import { waits } from '../waits.ts';
 import { createHost } from './gateway-host.ts';
 import { startWebGateway } from './index.ts';
+import { createPage } from './page.ts';
 
-const SETTINGS: WebServer = { origin: 'https://zuv.example', port: 0, ownerUid: '1000', ownerFile: '' };
+const SETTINGS: WebServer = {
+  origin: 'https://zuv.example',
+  port: 0,
+  ownerUid: '1000',
+  ownerFile: '',
+  authorizationRoutes,
+};
 
 beforeEach(() => {
   for (const line of ['log', 'error'] as const) vi.spyOn(console, line).mockImplementation(() => {});
@@ -26,16 +35,22 @@ function setUp(settings: Partial<WebServer> = {}) {
   const { services, window, world } = context;
   mkdirSync(join(services.folders.application, 'web'), { recursive: true });
   writeFileSync(join(services.folders.application, 'web', 'mirror.js'), '');
+  const { desk, auth, backups } = openDesk(context);
   const ports = {
     window,
     root: world.folder,
     executions: { pending: () => [], blocked: () => true, authorizeRetry: async () => {} } as never,
     freeze: vi.fn(),
     isIdle: vi.fn(() => true),
+    titleOf: () => '',
     flush: vi.fn(async () => {}),
+    pageState: () => [],
     endWork: vi.fn(async () => {}),
+    auth,
+    backups,
+    useDesk: vi.fn(),
   };
-  return { context, window, ports, exit: context.shell.lifecycle.exit };
+  return { context, desk, window, ports, exit: context.shell.lifecycle.exit };
 }
 
 describe('serving browsers', () => {
@@ -77,6 +92,17 @@ describe('serving browsers', () => {
     },
   );
 
+  test('a page that hangs in the middle of an input makes everything begin anew, once', async () => {
+    const { context, exit, gateway } = await start();
+    const steps = { validate: async () => {}, act: () => new Promise(() => {}) };
+    const hanging = gateway.journal.execute('tab-one', journalled(1, { epoch: gateway.epoch }), steps);
+    const failed = expect(hanging).rejects.toThrow('deadline exceeded');
+    await expect.poll(gateway.journal.hasPending).toBe(true);
+    await context.clock.advance(waits.effect);
+    await failed;
+    await expect.poll(() => exit.mock.calls).toEqual([[1]]);
+  });
+
   test('a page that never comes does not leave a server that answers nobody', async () => {
     const { context, ports, exit } = setUp();
     void startWebGateway(context, ports);
@@ -101,7 +127,8 @@ describe('serving browsers', () => {
 describe('an input', () => {
   function host(answers: Record<string, unknown> = {}) {
     const parts = setUp();
-    const { context, window, ports } = parts;
+    const { context, desk, window, ports } = parts;
+    const { clock } = context;
     const calls: string[] = [];
     window.evaluate.mockImplementation(async (script) => {
       calls.push(script.replace(/\(.*/, ''));
@@ -112,11 +139,14 @@ describe('an input', () => {
       dispatch: vi.fn<BridgeHost['dispatch']>(async () => ({ revision: 4, editorVersion: 2 })),
       validate: async () => ({ ok: true }),
       mark: async () => ({ revision: 5 }),
-      editorState: async () => ({ node: 'n1', version: 7 }),
+      editorState: vi
+        .fn<BridgeHost['editorState']>(async () => ({ node: 'n1', version: 8, attachments: ['n2', 'n3'] }))
+        .mockResolvedValueOnce({ node: 'n1', version: 7, attachments: ['n2'] }),
       prepareFiles: vi.fn<BridgeHost['prepareFiles']>(async () => {}),
     } as unknown as BridgeHost;
     const restart = vi.fn();
-    return { ...parts, calls, bridge, host: createHost(context, { ...ports, bridge, restart }) };
+    const page = createPage({ clock, window, bridge, flush: ports.flush });
+    return { ...parts, calls, bridge, host: createHost(context, { ...ports, bridge, page, desk, restart }) };
   }
 
   const inputOf = (event: string) => ({ event, node: 'n1', data: {}, context: '' }) as unknown as WebCommand;
@@ -189,11 +219,12 @@ describe('an input', () => {
 
   test('that brings a file counts once the page has taken that very file', async () => {
     const { host: served, window, context } = host({ 'zuvWebSemanticContext()': 'here' });
-    await expect(served.upload(file, () => {})).rejects.toThrow('Vista obsoleta');
+    const gone = served.upload({ ...file, context: 'gone' }, () => {});
+    await expect(gone).rejects.toThrow(new CalledOff(409, 'Vista obsoleta'));
     async function upload(ok: boolean): Promise<unknown> {
       window.send.mockClear();
       const here = { ...file, context: sha256Hex('here') };
-      const answer = served.upload(here, () => {}).catch(({ message }) => message);
+      const answer = served.upload(here, () => {}).catch((failure) => failure);
       await context.clock.advance(0);
       const { ticket } = recordOf(window.send.mock.lastCall?.[1]);
       context.send('zuv:web-upload-result', { ticket: 'another', ok: false });
@@ -205,9 +236,10 @@ describe('an input', () => {
       state: 'persisted',
       at: 1,
       revision: 5,
-      editor: { node: 'n1', from: 7, to: 7 },
+      editor: { node: 'n1', from: 7, to: 8, added: ['n3'] },
     });
-    expect(await upload(false)).toBe('El adjunto no se pudo entregar');
+    // Nothing has happened, so the user need not look into it.
+    expect(await upload(false)).toEqual(new CalledOff(409, 'El adjunto no se pudo entregar'));
   });
 
   test('right after a menu has opened finds it where the browser has been told that it stands', async () => {
@@ -228,9 +260,35 @@ describe('an input', () => {
     expect(window.setContentSize.mock.calls).toEqual([[{ width: 360, height: 400 }], [{ width: 3840, height: 2160 }]]);
   });
 
-  test('"Detener todo" has stopped the agents also when the disk is full', async () => {
-    const { host: served, ports } = host({ 'zuvWebStop()': { stopped: 2, loopsPaused: 0 } });
+  test('"Detener todo" has stopped the agents also when the disk is full, and whoever waits for a folder', async () => {
+    const { host: served, desk, ports } = host({ 'zuvWebStop()': { stopped: 2, loopsPaused: 0 } });
     ports.flush.mockRejectedValue(new Error('disk full'));
+    const asked = desk.pickFolder({ title: '', buttonLabel: '' });
+    await vi.waitFor(() => expect(desk.isAsking()).toBe(true));
     expect(await served.stop()).toEqual({ stopped: 2, loopsPaused: 0 });
+    expect(await asked).toBeNull();
+    expect(ports.auth.close).toHaveBeenCalled();
+  });
+
+  test('that answers the server’s own question counts once the page has saved what it did with it', async () => {
+    const { host: served, desk, bridge, calls, context } = host();
+    bridge.snapshot = async () => ({}) as PageCapture;
+    const asked = desk.pickFolder({ title: 'Dónde', buttonLabel: '' });
+    await vi.waitFor(() => expect(desk.isAsking()).toBe(true));
+    const { native, auth } = await served.snapshot([]);
+    expect([native?.title, auth]).toEqual(['Dónde', null]);
+    expect((await served.prepareRecovery().catch(({ message }) => message)) as string).toContain('operación activa');
+    const answer = { action: 'choose', id: native?.id, folder: native?.defaultFolder };
+    await served.validateNative(answer, inputOf('native'));
+    calls.length = 0;
+    const done = served.native(answer, () => {});
+    await context.clock.advance(0);
+    expect([await done, await asked]).toEqual([{ ok: true, revision: 5 }, context.world.root]);
+    expect(calls.filter((call) => /Effects|Commit/.test(call))).toEqual([
+      'api.webBeginEffects',
+      'zuvWebCommit',
+      'api.webEndEffects',
+    ]);
+    expect(await served.native({ action: 'list' })).toMatchObject({ current: { path: context.world.root } });
   });
 });

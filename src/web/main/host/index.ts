@@ -5,11 +5,14 @@ import { within } from '../../../base/clock.ts';
 import type { WebServer } from '../../../base/main/services.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { PAGE_ENDINGS } from '../../../shell/index.ts';
+import { createBackups } from '../backup/index.ts';
 import { createBridgeHost } from '../bridge-host.ts';
+import { createDesk, type WebDesk } from '../desk/index.ts';
 import { createGateway } from '../gateway/index.ts';
 import type { BridgeHost, Gateway } from '../ports.ts';
 import { waits } from '../waits.ts';
 import { createHost, type HostPorts } from './gateway-host.ts';
+import { createPage } from './page.ts';
 
 const STILL = '*, ::before, ::after { animation: none !important }';
 
@@ -41,11 +44,11 @@ async function listen({ server }: Gateway, port: number): Promise<void> {
 export async function startWebGateway(context: MainContext, ports: HostPorts): Promise<Gateway> {
   const { services, profile, shell, logError } = context;
   const { fs, clock, platform, webServer, folders } = services;
-  const { window } = ports;
+  const { window, auth, flush } = ports;
   const { ownerUid, port, origin } = webServer;
   checkSettings(platform, webServer);
   let bridge: BridgeHost | undefined;
-  let gateway: Gateway | undefined;
+  let served: { gateway: Gateway; desk: WebDesk } | undefined;
   let isLoaded = false;
   let isEnding = false;
 
@@ -56,8 +59,9 @@ export async function startWebGateway(context: MainContext, ports: HostPorts): P
     logError(`web: ${reason}`);
     console.error(`${reason}: the server begins anew.`);
     attempt(ports.freeze);
+    attempt(auth.close);
     bridge?.invalidate();
-    attempt(() => gateway?.close());
+    attempt(() => served?.gateway.close());
     void attemptAsync(ports.endWork).then(() => shell.lifecycle.exit(1));
   }
 
@@ -69,8 +73,13 @@ export async function startWebGateway(context: MainContext, ports: HostPorts): P
   clock.after(waits.load, () => isLoaded || restart('The page has not loaded'));
   shell.lifecycle.beforeQuit(async () => {
     isEnding = true;
+    attempt(auth.close);
+    if (!served) return;
+    const { gateway, desk } = served;
+    // Nobody can answer any more.
+    desk.dismiss();
     // An input that is in hand still counts.
-    if (gateway) await within(clock, waits.lastInput, gateway.journal.observe(gateway.close), undefined);
+    await within(clock, waits.lastInput, gateway.journal.observe(gateway.close), undefined);
   });
   await new Promise<unknown>((loaded) => window.on('load-finished', loaded));
   isLoaded = true;
@@ -78,16 +87,39 @@ export async function startWebGateway(context: MainContext, ports: HostPorts): P
   bridge = createBridgeHost(window, fs.readFileSync(join(folders.application, 'web', 'mirror.js'), 'utf8'));
   await bridge.install();
   if (isEnding) throw new Error('Private renderer restarted during gateway setup');
-  gateway = createGateway({
+  const page = createPage({ clock, window, bridge, flush });
+  const backups = createBackups(context, {
+    ...ports,
+    atRest: (work) =>
+      gateway.journal.observe(async () => {
+        await gateway.journal.deadline(page.withEffects(page.commit));
+        return work();
+      }),
+  });
+  const root = fs.realpathSync(ports.root);
+  const desk = createDesk({
+    services,
+    profile,
+    root,
+    resourceFor: (file) => gateway.resourceFor(file),
+    menu: shell.menus.applicationMenu,
+    auth,
+    backups,
+    show: (sentence) => context.sendToPage('zuv:web-notice', sentence),
+  });
+  const gateway = createGateway({
     services,
     origin,
     ownerUid,
     directory: join(profile, 'web'),
-    roots: [fs.realpathSync(ports.root)],
+    roots: [root],
     trustedLoopbackProxy: true,
-    host: createHost(context, { ...ports, bridge, restart }),
+    backups,
+    host: createHost(context, { ...ports, bridge, page, desk, restart }),
     logError,
   });
+  served = { gateway, desk };
+  ports.useDesk(desk);
   await listen(gateway, port);
   // It only spares the server some work, so no browser waits for it.
   void attemptAsync(() => window.addStyles(STILL));

@@ -216,20 +216,24 @@ test('a full disk keeps no server with a damaged journal from its start', async 
   expect(readFileSync(join(folder, 'torn-recovery.json'), 'utf8')).toContain(whole);
 });
 
-test('a long life leaves a short file, which still knows how far each tab was', async () => {
+test.each([
+  ['over many starts', 13_000, 0],
+  ['without a new start', 11_990, 20],
+])('a long life %s leaves a short file, which still knows how far each tab was', async (_, before, now) => {
   const { file, journal, start } = open();
   await journal.execute('other-tab', inputOf(1), steps());
   const [, committed = ''] = readFileSync(file, 'utf8').split('\n');
   const row = JSON.parse(committed);
-  const rows = Array.from({ length: 13_000 }, (_, at) =>
+  const rows = Array.from({ length: before }, (_, at) =>
     JSON.stringify({ ...row, client: CLIENT, key: `${CLIENT}:${at}`, seq: at + 1 }),
   );
   appendFileSync(file, `${rows.join('\n')}\n`);
   const next = await start();
+  for (let seq = before + 1; seq <= before + now; seq++) await next.execute(CLIENT, inputOf(seq), steps());
   await next.observe(() => {});
-  expect(readFileSync(file, 'utf8').split('\n')).toHaveLength(10_002);
+  expect(readFileSync(file, 'utf8').split('\n').length).toBeLessThan(10_050);
   const last = await start();
-  expect([last.next('other-tab'), last.next(CLIENT)]).toEqual([2, 13_001]);
+  expect([last.next('other-tab'), last.next(CLIENT)]).toEqual([2, before + now + 1]);
 });
 
 test('a folder that others can read is refused', () => {

@@ -3,7 +3,7 @@
 import { join } from 'node:path';
 import { isRecord, parseJson, textEntries } from '../../../base/json.ts';
 import { readFileBufStrict } from '../../../base/main/read.ts';
-import type { Services } from '../../../base/main/services.ts';
+import type { FileSystem, Services } from '../../../base/main/services.ts';
 import { applyChange, isStorageChange, lineOfChange, replayLog } from '../../../base/main/storage-log.ts';
 import { createQueue } from '../../../base/queue.ts';
 import { GiB, MiB } from '../../../base/sizes.ts';
@@ -28,14 +28,39 @@ export const STATE_FILES = ['durable-state.json', 'durable-state.log'] as const;
 const KEY_LENGTH_MAX = 8192;
 const SLACK = MiB;
 
-/** With a key "__proto__" a plain record would lose its value. */
-function* piecesOf(entries: Iterable<Entry>): Iterable<string> {
-  let before = '{"format":1,"state":{';
+/** The JSON of a map, behind the given fields. With a key "__proto__" a plain record would lose its value. */
+export function* piecesOf(entries: Iterable<Entry>, fields = '"format":1'): Iterable<string> {
+  let before = `{${fields},"state":{`;
   for (const entry of entries) {
     yield before + entry.map((text) => JSON.stringify(text)).join(':');
     before = ',';
   }
   yield before === ',' ? '}}' : `${before}}}`;
+}
+
+/** Nothing when there is no map, or none that can be read. */
+function readMap(file: string, whole: Buffer | null): Entry[] | undefined {
+  const stored = parseJson(whole?.toString());
+  const { format, state } = isRecord(stored) ? stored : {};
+  // A later version wrote it, and goes on with it one day.
+  if (typeof format === 'number' && format !== 1) throw new Error(`Unknown storage checkpoint: ${file}`);
+  return format === 1 && isRecord(state) ? textEntries(state) : undefined;
+}
+
+/** What the files in a folder tell. They stay as they are. */
+export function readDurableMap(fs: FileSystem, folder: string) {
+  const [file, logFile] = STATE_FILES.map((name) => join(folder, name)) as [string, string];
+  const whole = readFileBufStrict(fs, file, GiB);
+  const stored = readMap(file, whole);
+  const logged = replayLog(readFileBufStrict(fs, logFile, GiB) ?? Buffer.alloc(0), new Map(stored));
+  return {
+    items: logged.items,
+    /** Undefined without a map that can be read. */
+    mapSize: stored && whole?.length,
+    isMapDamaged: !stored && Boolean(whole?.length),
+    logSize: logged.size,
+    isLogDamaged: logged.isDamaged,
+  };
 }
 
 export function openDurableMap(services: Pick<Services, 'fs' | 'clock' | 'platform'>, folder: string): DurableMap {
@@ -56,25 +81,12 @@ export function openDurableMap(services: Pick<Services, 'fs' | 'clock' | 'platfo
 
   const setAside = (path: string) => fs.renameSync(path, `${path}.damaged-${clock.now()}`);
 
-  /** Nothing when there is no map, or none that can be read. */
-  function readMap(whole: Buffer | null): Entry[] | undefined {
-    const stored = parseJson(whole?.toString());
-    const { format, state } = isRecord(stored) ? stored : {};
-    // A later version wrote it, and goes on with it one day.
-    if (typeof format === 'number' && format !== 1) throw new Error(`Unknown storage checkpoint: ${file}`);
-    return format === 1 && isRecord(state) ? textEntries(state) : undefined;
-  }
-
-  const whole = readFileBufStrict(fs, file, GiB);
-  const stored = readMap(whole);
-  const isMapDamaged = !stored && Boolean(whole?.length);
+  const { items, mapSize, isMapDamaged, logSize, ...found } = readDurableMap(fs, folder);
   if (isMapDamaged) setAside(file);
-  const logged = replayLog(readFileBufStrict(fs, logFile, GiB) ?? Buffer.alloc(0), new Map(stored));
-  const { items } = logged;
-  let isLogDamaged = logged.isDamaged;
-  const log = createLog(services, logFile, logged.size);
+  let { isLogDamaged } = found;
+  const log = createLog(services, logFile, logSize);
   /** The log may grow so long. Without a map, or behind damage, the next change makes a new one. */
-  let longestLog = stored && !isLogDamaged ? (whole?.length ?? 0) + SLACK : 0;
+  let longestLog = mapSize !== undefined && !isLogDamaged ? mapSize + SLACK : 0;
 
   /** Everything into the one file. The log says nothing new then, so a death in between loses and doubles nothing. */
   async function fold(): Promise<void> {

@@ -1,7 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import { manualClock } from '../../../../test/clock.ts';
 import { held } from '../../../../test/held.ts';
-import { memoryStorage } from '../../../../test/runner.ts';
 import { createAdapter, type PagePorts } from './index.ts';
 
 function element() {
@@ -19,11 +18,8 @@ function element() {
 
 const emptyPanel = () => ({
   convId: null as string | null,
-  _layoutConvId: null as string | null,
   el: element(),
   sendBtn: element(),
-  input: { value: '' },
-  attachments: [] as { name: string; path: string }[],
   history: [{}],
   busy: false,
   reqId: null as string | null,
@@ -36,26 +32,19 @@ type Panel = ReturnType<typeof emptyPanel>;
 
 const panelOf = (fields: Partial<Panel> = {}): Panel => ({ ...emptyPanel(), ...fields });
 
-function page(panels: Panel[], changes: Partial<PagePorts> = {}, storage = memoryStorage()) {
+function page(panels: Panel[], changes: Partial<PagePorts> = {}) {
   const clock = manualClock();
-  const manager = panelOf();
-  const loopAgent = panelOf();
-  const hosts = { save: () => true, saveQueue: () => true };
-  const state = { place: 'board', blocked: true, isLoopRunning: false, gone: '' };
+  const own = [panelOf(), panelOf()];
+  const state = { place: 'board', blocked: true, isLoopRunning: false };
   const nameField = element();
   const ports = {
     api: { webSettleEffects: async () => {}, webExecutionBlocked: () => state.blocked },
-    storage,
     clock,
-    panels: () => [...panels, manager, loopAgent],
-    hostOf: (panel: unknown) => ({ ...hosts, mode: panel === manager ? 'manager' : undefined }),
-    isOwn: (panel: unknown) => panel === manager || panel === loopAgent,
-    workspaceOf: () => 'ws',
-    isChatGone: (id: string) => id === state.gone,
+    panels: () => [...panels, ...own],
+    hostOf: () => ({ save: () => true, saveQueue: () => true }),
+    isOwn: (panel: Panel) => own.includes(panel),
     checkpoint: vi.fn(async () => ({ ok: true })),
-    drawAttachments(panel: Panel, files: Panel['attachments']) {
-      panel.attachments = files;
-    },
+    saveDrafts: () => true,
     stop: vi.fn(async () => {}),
     saveBoard: () => true,
     saveQueues: () => true,
@@ -70,9 +59,7 @@ function page(panels: Panel[], changes: Partial<PagePorts> = {}, storage = memor
   return {
     ...adapter,
     clock,
-    storage,
     state,
-    manager,
     nameField,
     ports,
     committed: () => adapter.zuvWebCommit().then(({ state }) => state, String),
@@ -112,6 +99,7 @@ describe('an input counts', () => {
   const UNSAVED = 'No se pudo guardar el estado';
   test.each<[string, Partial<PagePorts>, string]>([
     ['the board', { saveBoard: refused }, UNSAVED],
+    ['what stands in a composer', { saveDrafts: refused }, UNSAVED],
     ['a queue', { saveQueues: refused }, UNSAVED],
     ["the manager's chat", { hostOf: () => ({ save: refused }) as never }, UNSAVED],
     ['a chat', { checkpoint: async () => ({ ok: false, error: '' }) }, 'No se pudo confirmar la conversación'],
@@ -131,107 +119,6 @@ describe('an input counts', () => {
     const { committed } = page(panels, { checkpoint });
     expect([await committed(), checkpoint.mock.calls.length]).toEqual(['persisted', 2]);
     expect(await committed()).toBe('persisted');
-  });
-});
-
-describe('what stands in a composer', () => {
-  const file = { name: 'a.png', path: '/a.png' };
-
-  test('is there after a new start, in its own chat, and never takes the place of newer words', async () => {
-    const first = page([panelOf({ convId: 'a', input: { value: 'words' }, attachments: [file] }), panelOf()]);
-    first.manager.attachments = [file];
-    await first.committed();
-
-    const loading = panelOf({ convId: 'a', _hydrating: true });
-    const other = panelOf({ convId: 'b', input: { value: 'newer' } });
-    const next = page([other, loading], {}, first.storage);
-    next.zuvWebSemanticContext();
-    expect([loading.input.value, other.input.value, next.manager.attachments]).toEqual(['', 'newer', [file]]);
-    loading._hydrating = false;
-    next.zuvWebSemanticContext();
-    expect([loading.input.value, loading.attachments]).toEqual(['words', [file]]);
-    other.input.value = '';
-    Object.assign(loading, { input: { value: '' }, attachments: [] });
-    await next.committed();
-    next.zuvWebSemanticContext();
-    expect([loading.input.value, next.storage.getItem('zuvWebDrafts')]).toEqual([
-      '',
-      '{"zuv":{"text":"","attachments":[{"name":"a.png","path":"/a.png"}]}}',
-    ]);
-  });
-
-  test('comes back in its place also when its chat has no name yet, and goes with a panel that is closed', async () => {
-    const words = (panels: Panel[]) => panels.map(({ input }) => input.value);
-    const first = page([panelOf(), panelOf({ input: { value: 'second' } }), panelOf({ attachments: [file] })]);
-    await first.committed();
-
-    const panels = [panelOf({ convId: 'a' }), panelOf(), panelOf()];
-    const next = page(panels, {}, first.storage);
-    next.zuvWebSemanticContext();
-    expect(words(panels)).toEqual(['', '', 'second']);
-    // There is no third panel yet: what stood in it waits, also over one more start.
-    await next.committed();
-    const more = [panelOf(), panelOf()];
-    const last = page(more, {}, first.storage);
-    last.zuvWebSemanticContext();
-    more.push(panelOf());
-    last.zuvWebSemanticContext();
-    expect([words(more), more[2]?.attachments]).toEqual([['', 'second', ''], [file]]);
-
-    await last.committed();
-    more.splice(1, 2, panelOf());
-    await last.committed();
-    expect([words(more), last.storage.getItem('zuvWebDrafts')]).toEqual([['', ''], '{}']);
-  });
-
-  test('stands there once though the page keeps it too, and behind words that have no chat yet', async () => {
-    const { storage } = page([]);
-    const drafts = { 'conv:a': { text: 'once', attachments: [] }, 'conv:b': { text: 'older', attachments: [file] } };
-    storage.setItem('zuvWebDrafts', JSON.stringify(drafts));
-    const opening = panelOf({ _layoutConvId: 'a' });
-    const other = panelOf({ convId: 'b', input: { value: 'newer' } });
-    const { zuvWebSemanticContext, committed } = page([opening, other], {}, storage);
-    expect([await committed(), opening.input.value, storage.getItem('zuvWebDrafts')]).toEqual([
-      'persisted',
-      '',
-      JSON.stringify({ ...drafts, 'conv:b': { text: 'newer\nolder', attachments: [file] } }),
-    ]);
-    Object.assign(opening, { convId: 'a', _layoutConvId: null, input: { value: 'once' } });
-    zuvWebSemanticContext();
-    expect(opening.input.value).toBe('once');
-  });
-
-  test('is what the page has kept when its chat comes back into a panel, and nothing older beside it', async () => {
-    const panel = panelOf({ convId: 'a', input: { value: 'helllo' }, attachments: [file] });
-    const { zuvWebSemanticContext, committed } = page([panel]);
-    await committed();
-    // Corrected, and the other chat opened, by one input.
-    Object.assign(panel, { convId: 'b', input: { value: '' }, attachments: [] });
-    await committed();
-    Object.assign(panel, { convId: 'a', input: { value: 'hello' } });
-    zuvWebSemanticContext();
-    expect([panel.input.value, panel.attachments]).toEqual(['hello', []]);
-  });
-
-  test('goes with its chat, unless that is only out of sight', async () => {
-    const { storage } = page([]);
-    const drafts = (...ids: string[]) => JSON.stringify(Object.fromEntries(ids.map((id) => [`conv:${id}`, {}])));
-    storage.setItem('zuvWebDrafts', drafts('deleted', 'elsewhere'));
-    const { state, committed } = page([], {}, storage);
-    state.gone = 'deleted';
-    await committed();
-    expect(storage.getItem('zuvWebDrafts')).toBe(drafts('elsewhere'));
-  });
-
-  test('is not written over when it cannot be read', async () => {
-    const storage = memoryStorage();
-    storage.setItem('zuvWebDrafts', '[]');
-    const { zuvWebSemanticContext, committed } = page([panelOf({ convId: 'a' })], {}, storage);
-    expect(zuvWebSemanticContext).toThrow('Estado de borradores inválido');
-    expect([await committed(), storage.getItem('zuvWebDrafts')]).toEqual([
-      'Error: Estado de borradores inválido',
-      '[]',
-    ]);
   });
 });
 

@@ -3,7 +3,6 @@
 import { pause } from '../../../base/clock.ts';
 import type { ChatPanel } from '../../../conversations/page/index.ts';
 import { ACTION_KEY } from '../mirror/identity.ts';
-import { createDrafts } from './drafts.ts';
 import type { PagePorts } from './ports.ts';
 import { createTracking } from './tracking.ts';
 import { waits } from './waits.ts';
@@ -14,7 +13,6 @@ const UNSAVED = 'No se pudo guardar el estado';
 
 export function createAdapter(ports: PagePorts) {
   const { api, clock } = ports;
-  const drafts = createDrafts(ports);
   const tracking = createTracking(clock);
 
   /** The chat that each panel showed last, and how many it has shown. A new one that gets its name stays the same. */
@@ -79,7 +77,7 @@ export function createAdapter(ports: PagePorts) {
   async function saveChats(): Promise<void> {
     const panels = ports.panels();
     const own = await Promise.all(panels.filter(ports.isOwn).map(saveOwnChat));
-    if (own.includes(false) || !drafts.remember() || !ports.saveQueues()) throw new Error(UNSAVED);
+    if (own.includes(false) || !ports.saveDrafts() || !ports.saveQueues()) throw new Error(UNSAVED);
     ports.saveLayout();
     const filled = panels.filter((panel) => !ports.isOwn(panel) && !panel._hydrating && panel.history.length > 0);
     const answers = await Promise.all(filled.map(isSaved));
@@ -90,7 +88,6 @@ export function createAdapter(ports: PagePorts) {
     zuvWebTrack: tracking.track,
 
     zuvWebSemanticContext(): string {
-      drafts.restore();
       markPanels();
       markFields();
       return JSON.stringify(ports.place());

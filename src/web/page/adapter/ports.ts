@@ -1,27 +1,22 @@
 import type { Answer } from '../../../base/answer.ts';
 import type { Clock } from '../../../base/clock.ts';
-import type { KeyValueStorage } from '../../../base/storage.ts';
 import type { Api } from '../../../bridge/api.ts';
-import type { Attachment } from '../../../chat/records.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatPanel } from '../../../conversations/page/index.ts';
 
 /** The page, as far as a browser that works in it from afar has to know it. */
 export interface PagePorts {
   api: Pick<Api, 'webExecutionBlocked' | 'webSettleEffects'>;
-  storage: KeyValueStorage;
   clock: Clock;
   /** Every chat that lives: those of all workspaces, the manager's and the loop agent's. */
   panels(): ChatPanel[];
   hostOf(panel: ChatPanel): ChatHost;
   /** It has no place in the grid, and lives in page storage. */
   isOwn(panel: ChatPanel): boolean;
-  workspaceOf(panel: ChatPanel): string;
-  /** It was deleted, and not only missing from what is known so far. */
-  isChatGone(convId: string): boolean;
   /** Saves the chat as it stands, and counts as no activity. */
   checkpoint(panel: ChatPanel): Promise<Answer | undefined>;
-  drawAttachments(panel: ChatPanel, attachments: Attachment[]): void;
+  /** What stands unsent in the composers. */
+  saveDrafts(): boolean;
   stop(panel: ChatPanel): Promise<void>;
   /** True when the disk has the board as it stands. */
   saveBoard(): boolean;

@@ -2,11 +2,13 @@
 import { attempt } from '../../../base/answer.ts';
 import type { Api } from '../../../bridge/api.ts';
 import type { WebUpload } from '../../channels.ts';
-import { TAKES_FILES, UPLOAD_TICKET } from '../upload-target.ts';
+import { TAKES_FILES, UPLOAD_TICKET } from '../../protocol/uploads.ts';
 
 /** False when the field is gone, or takes no files any more. */
-function paste({ ticket, files }: WebUpload): boolean {
-  const field = document.querySelector(`[${UPLOAD_TICKET}="${CSS.escape(ticket)}"]`);
+function paste({ ticket, files }: WebUpload, composers: readonly HTMLElement[]): boolean {
+  const mark = `[${UPLOAD_TICKET}="${CSS.escape(ticket)}"]`;
+  // A chat whose workspace is not in view stands outside the page.
+  const field = document.querySelector(mark) ?? composers.find((composer) => composer.matches(mark));
   field?.removeAttribute(UPLOAD_TICKET);
   if (!field?.matches(TAKES_FILES)) return false;
   const clipboardData = new DataTransfer();
@@ -17,6 +19,12 @@ function paste({ ticket, files }: WebUpload): boolean {
   return true;
 }
 
-export function takeUploads({ onWebUpload, webUploadResult }: Pick<Api, 'onWebUpload' | 'webUploadResult'>): void {
-  onWebUpload((upload) => webUploadResult({ ticket: upload.ticket, ok: attempt(() => paste(upload)) === true }));
+/** `composers`: those of every chat that lives. */
+export function takeUploads(
+  { onWebUpload, webUploadResult }: Pick<Api, 'onWebUpload' | 'webUploadResult'>,
+  composers: () => HTMLElement[],
+): void {
+  onWebUpload((upload) =>
+    webUploadResult({ ticket: upload.ticket, ok: attempt(() => paste(upload, composers())) === true }),
+  );
 }

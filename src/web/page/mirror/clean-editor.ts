@@ -1,5 +1,6 @@
 // What a browser may put into a rich field: text and its looks. Pictures and files come back only as the very ones that
 // stand there already, so nothing that is not the user's can be smuggled in.
+import { ATTACHMENTS } from '../../protocol/uploads.ts';
 import type { Identity } from './identity.ts';
 
 const LENGTH_MAX = 2 ** 20;
@@ -35,8 +36,10 @@ const STYLES = [
 ];
 const UNSAFE_VALUE = /url|expression|var\(|@/i;
 
-const ATTACHMENTS = 'img, .kb-file';
 const GONE_MAX = 100;
+
+/** A long text stands in portions, of which the page lays out only those in view. */
+const PORTION = 'kb-portion';
 
 function copyLooks(from: HTMLElement, to: HTMLElement): void {
   for (const name of STYLES) {
@@ -54,8 +57,8 @@ function copyLooks(from: HTMLElement, to: HTMLElement): void {
 }
 
 export function createEditorContent(identity: Identity) {
-  /** By their ids: what the user has taken out may come back, by his undo or by a paste. */
-  const gone = new Map<string, Element>();
+  /** By their ids: what the user has taken out of a field may come back there, by his undo or by a paste. */
+  const gone = new Map<string, { element: Element; editor: Element }>();
 
   /** Puts the cleaned content in the place of the field's own. */
   return function replaceContent(editor: HTMLElement, html: unknown): void {
@@ -63,14 +66,18 @@ export function createEditorContent(identity: Identity) {
     const standing = new Map(Array.from(editor.querySelectorAll(ATTACHMENTS), (each) => [identity.idOf(each), each]));
     const taken = new Set<Element>();
 
-    /** Null for one that is named a second time. */
-    function attachmentOf(handle: string): Element | null | undefined {
-      const element = standing.get(handle) ?? gone.get(handle);
-      if (!element) return undefined;
-      if (taken.has(element)) return null;
-      taken.add(element);
-      if (!element.isConnected) identity.revive(element);
-      return element;
+    function attachmentOf(handle: string): Element | undefined {
+      const left = gone.get(handle);
+      const own = standing.get(handle) ?? (left?.editor === editor ? left.element : undefined);
+      if (own && !taken.has(own)) {
+        taken.add(own);
+        if (!own.isConnected) identity.revive(own);
+        return own;
+      }
+      // Several marks may name one file. A picture has its file to itself, which goes with it.
+      const other = own ?? left?.element ?? identity.nodeOf(handle);
+      const isMark = other instanceof Element && other.matches('.kb-file');
+      return isMark ? (other.cloneNode(true) as Element) : undefined;
     }
 
     function clean(node: Node): Node[] {
@@ -78,20 +85,22 @@ export function createEditorContent(identity: Identity) {
       if (!(node instanceof Element)) return [];
       const name = node.localName.toLowerCase();
       if (DROPPED.has(name)) return [];
-      const children = () => [...node.childNodes].flatMap(clean);
-      if (!KEPT.has(name)) return children();
-      const attachment = attachmentOf(node.getAttribute('data-zuv-node') ?? '');
-      if (attachment !== undefined) return attachment ? [attachment] : [];
-      if (name === 'img') return [];
+      if (node.matches(ATTACHMENTS)) {
+        const attachment = attachmentOf(node.getAttribute('data-zuv-node') ?? '');
+        return attachment ? [attachment] : [];
+      }
+      const children = [...node.childNodes].flatMap(clean);
+      if (!KEPT.has(name)) return children;
       const made = document.createElement(name);
       if (node instanceof HTMLElement) copyLooks(node, made);
-      made.append(...children());
+      if (node.classList.contains(PORTION)) made.className = PORTION;
+      made.append(...children);
       return [made];
     }
 
     const parsed = new DOMParser().parseFromString(html, 'text/html');
     editor.replaceChildren(...[...parsed.body.childNodes].flatMap(clean));
-    for (const [id, element] of standing) if (!element.isConnected) gone.set(id, element);
-    for (const [id, element] of gone) if (element.isConnected || gone.size > GONE_MAX) gone.delete(id);
+    for (const [id, element] of standing) if (!element.isConnected) gone.set(id, { element, editor });
+    for (const [id, { element }] of gone) if (element.isConnected || gone.size > GONE_MAX) gone.delete(id);
   };
 }

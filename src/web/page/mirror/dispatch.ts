@@ -1,7 +1,7 @@
 // Carries out in the page what the user did in his browser, as if he had done it here.
 import { PAGE_EVENTS } from '../../protocol/commands.ts';
+import { TAKES_FILES } from '../../protocol/uploads.ts';
 import type { WebCommand } from '../../records.ts';
-import { TAKES_FILES } from '../upload-target.ts';
 import type { Capture } from './capture.ts';
 import { createEditorContent } from './clean-editor.ts';
 import type { Editors } from './editors.ts';
@@ -59,12 +59,14 @@ function isPointless(input: Input): boolean {
   return isRelease(input) || SILENT_EVENT.test(input.event) || Number(input.data.detail) > 1;
 }
 
-/** What no user could get at here. His words stay where he typed them, also behind another view. */
-function isOutOfReach(element: Element, event: string): boolean {
+/**
+ * What no user could get at here. His words stay where he typed them, also behind another view, and a message that he has
+ * sent leaves from there. It comes without a context, as they do.
+ */
+function isOutOfReach(element: Element, { event, context }: Input): boolean {
   if (event === 'scroll') return false;
-  return (
-    element.matches(':disabled') || element.closest(TEXT_EVENT.test(event) ? '.hidden' : '[inert], .hidden') !== null
-  );
+  const isBehind = TEXT_EVENT.test(event) || (event === 'keydown' && context === '');
+  return element.matches(':disabled') || element.closest(isBehind ? '.hidden' : '[inert], .hidden') !== null;
 }
 
 const takesText = (element: Element | null) =>
@@ -144,7 +146,7 @@ export function createDispatch({ identity, editors, capture, gestures, typing }:
   function reach(input: Input): Element | undefined {
     try {
       const element = target(input);
-      if (isOutOfReach(element, input.event)) throw new Error('stale action');
+      if (isOutOfReach(element, input)) throw new Error('stale action');
       return element;
     } catch (failure) {
       // A button that goes up ends what it began, also when that has been drawn anew.

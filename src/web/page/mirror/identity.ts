@@ -29,6 +29,8 @@ export function createIdentity() {
   };
 
   return {
+    bindingOf,
+
     /** That of `binding`, which a caller that walks down the page has at hand. */
     idOf(node: Node, binding = bindingOf(node)): string {
       const name = nameOf(node);

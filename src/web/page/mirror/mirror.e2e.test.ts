@@ -141,6 +141,14 @@ describe('the page as records', () => {
     expect(bytes).toBe(address);
     expect(JSON.stringify(tree)).not.toMatch(/secret word|var secret|AAAAAAAA/);
     expect((await snapshot('here', [token ?? ''])).inline).toEqual({});
+    await page.evaluate(() => {
+      const photo = document.createElement('img');
+      photo.dataset.zuvSrc = 'file:///photo.jpg';
+      photo.src = `data:image/jpeg;base64,${'A'.repeat(2 ** 23)}`;
+      document.body.append(photo);
+    });
+    const last = await snapshot('here', [token ?? '']);
+    expect([elementsIn(last.tree).at(-1)?.attrs.src, last.inline]).toEqual(['file:///photo.jpg', {}]);
   });
 
   test('hold many large pictures a few at a time, so that the text comes first', async () => {
@@ -337,6 +345,47 @@ describe('what the user does', () => {
     // By the user's undo.
     await act('editor', 'input', { html: `<img data-zuv-node="${pic}">`, editorVersion: 3 });
     expect(await idOf('pic')).toBe(pic);
+  });
+
+  test('a mark of a file may stand in several fields, a picture only in its own, and a long text keeps its portions', async () => {
+    const { page, act, idOf } = await open(`<div id="one" contenteditable="true"></div>
+      <div id="two" contenteditable="true"><span id="file" class="kb-file" data-path="/a.pdf">a</span><img id="pic"></div>`);
+    const named = async (id: string) => `class="kb-file" data-zuv-node="${await idOf(id)}"`;
+    const html = `<div class="kb-portion otra"><span ${await named('file')}>x</span><img ${await named('pic')}></div>
+      <span class="kb-file">b.pdf</span>`;
+    await act('one', 'input', { html, editorVersion: 1 });
+    expect(await page.evaluate(() => document.querySelector('#one')?.innerHTML.trim())).toBe(
+      '<div class="kb-portion"><span id="file" class="kb-file" data-path="/a.pdf">a</span></div>',
+    );
+    expect(await page.locator('#two img').count()).toBe(1);
+  });
+
+  test('a file finds its chat when that comes back from another view, and no longer when it shows another', async () => {
+    const { page, host, idOf } = await open(`<div id="host"><div class="panel" data-zuv-action-key="1">
+      <textarea id="words"></textarea></div></div><input id="name">`);
+    const place = { node: await idOf('words'), context: '' };
+    const ticket = 'a'.repeat(43);
+    await host.validateFiles(place, 'here');
+    const panel = await page.evaluateHandle(() => document.querySelector('.panel') as HTMLElement);
+    await panel.evaluate((element) => element.remove());
+    await host.snapshot('here', []);
+    await host.prepareFiles({ ...place, ticket });
+    expect(await panel.evaluate((element) => element.querySelector('textarea')?.dataset.zuvUploadTicket)).toBe(ticket);
+    await panel.evaluate((element) => {
+      document.getElementById('host')?.append(element);
+      element.dataset.zuvActionKey = '2';
+    });
+    await expect(host.prepareFiles({ ...place, ticket })).rejects.toThrow('stale action');
+  });
+
+  test('a file that goes into a text leaves the focus where the user has it', async () => {
+    const { page, host, idOf } = await open(`<div id="kbEdContent" contenteditable="true">uno</div><input id="name">`);
+    await page.focus('#name');
+    await host.prepareFiles({ node: await idOf('kbEdContent'), context: '', ticket: 'a'.repeat(43) });
+    // As the page does to put it in.
+    await page.focus('#kbEdContent');
+    await host.mark('here');
+    expect(await page.evaluate(() => document.activeElement?.id)).toBe('name');
   });
 
   test('a picture that the page shows only later takes no edit from the user', async () => {

@@ -1,10 +1,14 @@
-// A large picture stands in the page's records as a short token. Its bytes cross once.
+// A large picture stands in the page's records as a short token. Its bytes cross once, and those of a very large one not
+// at all: the server reads its file.
 const LENGTH_MIN = 8192;
 const LENGTH_MAX = 8_000_000;
 const KEPT_MAX = 64 * 2 ** 20;
 const AT_ONCE = 4 * 2 ** 20;
 
 const PICTURE = /^data:image\/(png|jpeg|webp|gif);base64,[A-Za-z\d+/=]+$/;
+
+/** The page's own note of the file that a picture is shown from. */
+const FILE = 'data-zuv-src';
 
 export function createPictures() {
   /** In the order in which they came. */
@@ -44,7 +48,9 @@ export function createPictures() {
     withTokens(element: Element, attrs: Record<string, string>): void {
       const tokens: string[] = [];
       for (const name of ['src', 'poster']) {
-        const token = attrs[name] === undefined ? undefined : tokenOf(attrs[name]);
+        const address = attrs[name] ?? '';
+        if (address.length >= LENGTH_MAX) attrs[name] = attrs[FILE] ?? address;
+        const token = tokenOf(address);
         if (!token) continue;
         attrs[name] = token;
         tokens.push(token);

@@ -1,0 +1,88 @@
+// What would leave without a file that is still on its way to it. A message goes by itself once the file is there. A card
+// or a loop is closed or saved by its user alone.
+import { ANYWHERE, isField } from './edits.ts';
+import type { Parts } from './parts.ts';
+
+/** A second press that comes sooner is half of a double one. Later, nobody remembers what it was said to do. */
+const [DECIDED, FORGOTTEN] = [1000, 10_000];
+
+const UNSENT = 'Tu mensaje sigue sin enviar.';
+
+interface Coming {
+  name: string;
+  field: HTMLElement;
+  node: string;
+}
+
+interface Held {
+  /** What stood in the composer when it was sent. A card and a loop have none. */
+  text: string;
+  at: number;
+}
+
+const reasonFor = ({ name, field }: Coming) =>
+  isField(field)
+    ? `Tu mensaje saldrá cuando ${name} termine de subirse. Repítelo para enviarlo ya, sin el archivo.`
+    : `${name} aún se está subiendo. Espera a que termine, o repítelo para seguir sin él.`;
+
+export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
+  const { state, view } = parts;
+  /** By the ids of their fields. */
+  const held = new Map<string, Held[]>();
+
+  /** False when its writer has changed the words since, or no input gets there. */
+  function send(node: string, messages: Held[]): boolean {
+    const field = view.nodes.get(node);
+    const isThere = isField(field) && field.isConnected && !field.closest('.hidden') && state.isController;
+    if (!isThere || !messages.every(({ text }) => field.value.startsWith(text))) return false;
+    for (const { text } of messages) {
+      const typed = { value: text, selectionStart: text.length, selectionEnd: text.length };
+      parts.queue.enqueue(field, 'input', typed, ANYWHERE).catch(parts.edits.tell);
+      parts.queue.enqueue(field, 'keydown', { key: 'Enter', code: 'Enter' }, ANYWHERE).catch(parts.edits.tell);
+    }
+    // What has been typed since belongs to the next one.
+    if (field.value !== messages.at(-1)?.text) parts.edits.mark(field);
+    return true;
+  }
+
+  return {
+    /** Why a press has to wait. Nothing when there is no reason to, or its user insists. */
+    objection(target: Element, event: string, key: unknown): string | undefined {
+      const isSent =
+        event === 'click'
+          ? target.matches('#kbEditor') || target.closest('.sendBtn:not(.stop), .loop-save, .code-close') !== null
+          : (key === 'Enter' && target.matches('.panel textarea')) || (key === 'Escape' && target.closest('#kbEditor'));
+      const place = isSent ? target.closest('.panel, .loop-form, #kbEditor') : undefined;
+      const upload = [...uploads].find(({ field }) => place?.contains(field));
+      if (!upload) return undefined;
+      const { node, field } = upload;
+      const text = isField(field) ? field.value : '';
+      const at = performance.now();
+      const messages = held.get(node) ?? [];
+      const told = messages.find((one) => one.text === text)?.at ?? at;
+      // What he has changed since does not leave.
+      const before = messages.filter((one) => one.text !== text && text.startsWith(one.text));
+      if (at - told < DECIDED || at - told > FORGOTTEN) {
+        held.set(node, [...before, { text, at }]);
+        return reasonFor(upload);
+      }
+      held.delete(node);
+      if (before.length > 0) send(node, before);
+      return undefined;
+    },
+
+    /** It is no longer on its way. */
+    release(upload: Coming): void {
+      const { name, node, field } = upload;
+      parts.tools.takeBack(reasonFor(upload));
+      if ([...uploads].some((other) => other.node === node)) return;
+      const messages = held.get(node);
+      held.delete(node);
+      if (!messages || !isField(field) || send(node, messages)) return;
+      parts.tools.notice(`${name} ya está en su chat. ${UNSENT}`);
+    },
+
+    /** It does not come. Answers what this means for a message that has waited for it. */
+    giveUp: ({ node, field }: Coming): string => (held.delete(node) && isField(field) ? ` ${UNSENT}` : ''),
+  };
+}

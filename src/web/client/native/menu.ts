@@ -1,0 +1,61 @@
+import type { MenuEntry } from '../../records.ts';
+import { make } from '../elements.ts';
+import type { Parts } from '../parts.ts';
+import { failure } from '../state.ts';
+import type { NativeAction } from './action.ts';
+
+/** The application's menu, which this browser has no bar for. */
+export function createMenu(parts: Parts, act: NativeAction) {
+  const { state } = parts;
+  const list = make('select', { ariaLabel: 'Menú de aplicación' });
+  let last = '';
+  /** Arrows and letters go through a closed list in some browsers. What they meet is not chosen before Enter. */
+  let isPassing = false;
+  /** The control under which the last choice is on its way. */
+  let acting: number | undefined;
+
+  async function choose(): Promise<void> {
+    const id = list.value;
+    list.value = '';
+    if (!id) return;
+    parts.tools.close();
+    const generation = await parts.control.ensure(true);
+    acting = generation;
+    try {
+      await parts.edits.flushAll();
+      if (state.generation !== generation) throw failure('El control cambió');
+      await act({ action: 'menu', id });
+    } finally {
+      acting = undefined;
+    }
+  }
+
+  const chosen = () => void choose().catch(parts.edits.tell);
+
+  list.addEventListener('keydown', ({ key, altKey }) => {
+    isPassing = !altKey && (key.startsWith('Arrow') || (key.length === 1 && key !== ' '));
+    if (key === 'Enter' && list.value) chosen();
+  });
+  list.addEventListener('pointerdown', () => {
+    isPassing = false;
+  });
+  list.addEventListener('change', () => isPassing || chosen());
+
+  return {
+    list,
+    isActing: () => acting === state.generation,
+
+    follow(menu: MenuEntry[] | undefined): void {
+      const now = JSON.stringify(menu);
+      if (!menu || now === last) return;
+      last = now;
+      const options = menu.map(({ id, label }) => make('option', { value: id, textContent: label }));
+      list.replaceChildren(make('option', { value: '', textContent: 'Menú' }), ...options);
+    },
+
+    end(): void {
+      list.replaceChildren();
+      last = '';
+    },
+  };
+}

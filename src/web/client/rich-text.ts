@@ -1,0 +1,77 @@
+// Rich texts, as the browser of their writer changes them: by its own commands, which his undo can take back.
+
+const RICH = '[contenteditable="true"]';
+
+/** Of what stands for a file until the server has it. */
+export const WAITING = 'web-waiting';
+
+export const isWaiting = (text: unknown): boolean =>
+  text instanceof Element && text.querySelector(`.${WAITING}`) !== null;
+
+export function richTextOf(target: unknown): HTMLElement | undefined {
+  const element = target instanceof Node && !(target instanceof Element) ? target.parentElement : target;
+  return element instanceof Element ? (element.closest<HTMLElement>(RICH) ?? undefined) : undefined;
+}
+
+const isIn = (text: HTMLElement, { commonAncestorContainer }: Range) => text.contains(commonAncestorContainer);
+
+/** What is selected in the text; a caret counts too. */
+export function selectedIn(text: HTMLElement): Range | undefined {
+  const selection = getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  return range && isIn(text, range) ? range : undefined;
+}
+
+export function select(range: Range): void {
+  const selection = getSelection();
+  selection?.removeAllRanges();
+  selection?.addRange(range);
+}
+
+/** Behind what is selected there, else at the end of the text. */
+export function putCaretBehind(text: HTMLElement): void {
+  const range = selectedIn(text)?.cloneRange() ?? document.createRange();
+  if (!selectedIn(text)) range.selectNodeContents(text);
+  range.collapse(false);
+  text.focus({ preventScroll: true });
+  select(range);
+}
+
+/** False where the browser takes no command, as behind an open dialog. */
+export function insertHtml(...nodes: Node[]): boolean {
+  const holder = document.createElement('div');
+  holder.append(...nodes);
+  return document.execCommand('insertHTML', false, holder.innerHTML);
+}
+
+/** With more of them, it takes seconds to insert each by itself. */
+const FEW_LINES = 50;
+
+/** One blank of several in a row would be lost. */
+const keepBlanks = (line: string) => line.replace(/^\s|\s(?=\s)/g, '\u00a0');
+
+export function insertText(text: string): void {
+  const lines = text.split(/\r\n?|\n/);
+  if (lines.length <= FEW_LINES) {
+    document.execCommand('insertText', false, text);
+    return;
+  }
+  insertHtml(
+    ...lines.map((line) => {
+      const element = document.createElement('div');
+      element.append(line ? keepBlanks(line) : document.createElement('br'));
+      return element;
+    }),
+  );
+}
+
+/** The caret moves there, unless the user writes elsewhere by now. */
+export function deleteNode(text: HTMLElement, node: Node): void {
+  const focused = document.activeElement;
+  const range = document.createRange();
+  range.selectNode(node);
+  text.focus({ preventScroll: true });
+  select(range);
+  document.execCommand('delete');
+  if (focused !== text && focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+}

@@ -1,0 +1,31 @@
+import type { Clock } from '../../../base/clock.ts';
+import { HOUR } from '../../../base/durations.ts';
+import type { LinkEntry, Offer } from '../../records.ts';
+import { randomToken } from '../gateway/sessions.ts';
+
+const MOST = 100;
+
+/** What the application opens or copies, until a browser has done it. */
+export function createOffers({ now }: Pick<Clock, 'now'>) {
+  let entries: LinkEntry[] = [];
+
+  function trim(): LinkEntry[] {
+    entries = entries.filter(({ at }) => now() - at < HOUR).slice(-MOST);
+    return entries;
+  }
+
+  return {
+    list: trim,
+
+    add(offer: Offer): void {
+      // A clipboard holds one text.
+      if (offer.kind === 'clipboard') entries = entries.filter(({ kind }) => kind !== 'clipboard');
+      entries = [...entries, { id: randomToken(), at: now(), ...offer }];
+      trim();
+    },
+
+    remove(id: unknown): void {
+      entries = entries.filter((entry) => entry.id !== id);
+    },
+  };
+}
