@@ -40,8 +40,8 @@ export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
       parts.queue.enqueue(field, 'input', typed, ANYWHERE).catch(parts.edits.tell);
       parts.queue.enqueue(field, 'keydown', { key: 'Enter', code: 'Enter' }, ANYWHERE).catch(parts.edits.tell);
     }
-    // What has been typed since belongs to the next one.
-    if (field.value !== messages.at(-1)?.text) parts.edits.mark(field);
+    // What has been typed since belongs to the next one, and no state may write over what has yet to leave.
+    parts.edits.mark(field);
     return true;
   }
 
@@ -53,7 +53,8 @@ export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
           ? target.matches('#kbEditor') || target.closest('.sendBtn:not(.stop), .loop-save, .code-close') !== null
           : (key === 'Enter' && target.matches('.panel textarea')) || (key === 'Escape' && target.closest('#kbEditor'));
       const place = isSent ? target.closest('.panel, .loop-form, #kbEditor') : undefined;
-      const upload = [...uploads].find(({ field }) => place?.contains(field));
+      // Those for one field go one after another.
+      const upload = [...uploads].findLast(({ field }) => place?.contains(field));
       if (!upload) return undefined;
       const { node, field } = upload;
       const text = isField(field) ? field.value : '';
@@ -62,8 +63,9 @@ export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
       const told = messages.find((one) => one.text === text)?.at ?? at;
       // What he has changed since does not leave.
       const before = messages.filter((one) => one.text !== text && text.startsWith(one.text));
-      if (at - told < DECIDED || at - told > FORGOTTEN) {
-        held.set(node, [...before, { text, at }]);
+      const isForgotten = at - told > FORGOTTEN;
+      if (isForgotten || at - told < DECIDED) {
+        held.set(node, [...before, { text, at: isForgotten ? at : told }]);
         return reasonFor(upload);
       }
       held.delete(node);

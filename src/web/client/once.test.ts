@@ -125,7 +125,7 @@ async function open() {
         takeBack: nothing,
       },
       gestures: { forget: nothing },
-      native: { pause: nothing, resume: nothing },
+      native: { pause: nothing, resume: nothing, isActing: nothing },
       uploads: { objection: held.objection, loosen: nothing },
     });
     parts.connection.connecting = async () => {};

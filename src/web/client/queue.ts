@@ -223,16 +223,19 @@ export function createQueue(parts: Parts) {
     parts.control.lose();
   }
 
+  /** Whoever has pressed something reads last what to do, which says more than that the line is down. */
+  function loseAnswer(error: unknown, told = textOfFailure(error)): void {
+    const isCut = isUnanswered(marksOf(error));
+    if (isCut) parts.tools.notice(told);
+    loseControl();
+    if (!isCut) parts.tools.notice(told);
+  }
+
   function fail(error: unknown, { node, event, generation }: Waiting): undefined {
     const marks = marksOf(error);
     if (marks.isStale || state.generation !== generation) throw error;
     if (!marks.isNotDispatched) {
-      const told = marks.status === 409 ? CONFLICT : textOfFailure(error);
-      const isCut = isUnanswered(marks);
-      // Whoever has pressed something reads after it what to do, which says more than that the line is down.
-      if (isCut) parts.tools.notice(told);
-      loseControl();
-      if (!isCut) parts.tools.notice(told);
+      loseAnswer(error, marks.status === 409 ? CONFLICT : undefined);
     } else if (event === 'scroll') {
       return undefined;
     } else if (event === 'input') {
@@ -321,9 +324,9 @@ export function createQueue(parts: Parts) {
         } catch (error) {
           const { isStale, isNotDispatched } = marksOf(error);
           if (isStale || state.generation !== generation) throw error;
-          if (!isNotDispatched) loseControl();
-          else if (tellsRefusal) throw error;
-          parts.tools.notice(textOfFailure(error));
+          if (isNotDispatched && tellsRefusal) throw error;
+          if (isNotDispatched) parts.tools.notice(textOfFailure(error));
+          else loseAnswer(error);
           throw Object.assign(error as Error, { isTold: true });
         }
       }).finally(() => {

@@ -40,8 +40,10 @@ export function createTools(parts: Parts, signOut: () => void) {
   opener.addEventListener('mousedown', (event) => event.preventDefault());
   document.body.append(toast, opener);
   let toastTimer: ReturnType<typeof setTimeout> | undefined;
-  /** What the section was built from: one that the user has closed does not open again by itself. */
+  /** What the section was built from. */
   let signature = '';
+  /** What it asked: a section that the user has closed opens by itself only for something new. */
+  let asked = '';
   /** It should be open, but something is in front. */
   let isDue = false;
 
@@ -89,6 +91,9 @@ export function createTools(parts: Parts, signOut: () => void) {
     const now = JSON.stringify([pending, executions]);
     if (now === signature) return;
     signature = now;
+    const keys = [...pending.map(({ key }) => key), ...executions.map(({ reqId }) => reqId)].join('\n');
+    const isNew = keys !== asked;
+    asked = keys;
     const questions: HTMLElement[] = pending.map(({ key }) => {
       const press = decision('He revisado: continuar sin repetir', () => parts.control.review(key));
       return make('p', {}, UNCONFIRMED, press);
@@ -101,7 +106,7 @@ export function createTools(parts: Parts, signOut: () => void) {
     }
     recovery.replaceChildren(...questions);
     recovery.hidden = recovery.childElementCount === 0;
-    if (!recovery.hidden) show();
+    if (!recovery.hidden && isNew) show();
   }
 
   window.addEventListener('keydown', (event) => {
@@ -156,6 +161,7 @@ export function createTools(parts: Parts, signOut: () => void) {
       opener.hidden = true;
       recovery.replaceChildren();
       signature = '';
+      asked = '';
       if (keepsDrafts) return;
       drafts.replaceChildren(drafts.firstElementChild ?? '');
       drafts.hidden = true;

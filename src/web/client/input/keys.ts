@@ -112,6 +112,8 @@ export function forwardKeys(parts: Parts): void {
   const { state, host, edits, queue, tools } = parts;
   /** The next letter has one. Outside a text, the browser tells it only as it would write it. */
   let hasAccent = false;
+  /** The space that is down presses something, and is no text. */
+  let isSpacePress = false;
 
   /** While the server still works on what came before, the focus is where that takes it, not where it stands here. */
   function aimOf(element: HTMLElement): Element {
@@ -142,7 +144,7 @@ export function forwardKeys(parts: Parts): void {
 
   function onKey(event: KeyboardEvent): void {
     const { target, type, key, shiftKey } = event;
-    const isComposing = edits.isComposing() || event.isComposing || event.keyCode === COMPOSED;
+    const isComposing = edits.isComposing() || event.isComposing || (type !== 'keypress' && event.keyCode === COMPOSED);
     if (!state.session || isComposing || isBrowsers(event)) return;
     if (tools.isOpen() || (target instanceof Node && tools.contains(target))) return;
     // With the focus nowhere, a shortcut is for the page as a whole.
@@ -150,7 +152,7 @@ export function forwardKeys(parts: Parts): void {
     if (!element || element.closest('.web-login') || isLists(event, element)) return;
     if (type === 'keyup') {
       // Nothing in the page hears any other key go up.
-      const isPress = key === ' ' && !isEditable(element) && !parts.ahead.isWriting();
+      const isPress = key === ' ' && isSpacePress && !isEditable(element);
       const isHeard = key === 'Meta' || key === 'Control' || isPress;
       if (!isHeard || !state.isController) return;
       event.preventDefault();
@@ -179,6 +181,7 @@ export function forwardKeys(parts: Parts): void {
     if (!(isCommand(event) && key.toLowerCase() === 'v')) event.preventDefault();
     // A key that is held moves along, no faster than the server follows. It does nothing twice.
     if (event.repeat && !(/^(Arrow|Page)/.test(key) && queue.isIdle())) return;
+    if (key === ' ') isSpacePress = !parts.ahead.isWriting();
     press(event, element).catch(edits.tell);
   }
 

@@ -30,9 +30,13 @@ export function createNative(parts: Parts) {
     overlay = undefined;
   }
 
+  function forgetSignIn(): void {
+    hideSignIn();
+    signIn = undefined;
+  }
+
   function showSignIn(auth: AuthAttempt): void {
-    if (signIn?.id !== auth.id) {
-      hideSignIn();
+    if (!signIn) {
       const host = make('section');
       signIn = { id: auth.id, epoch: state.epoch, host, ...createAuthView(host, auth, act) };
     }
@@ -54,6 +58,7 @@ export function createNative(parts: Parts) {
     const { native, auth, menu: items } = snapshot;
     menu.follow(items);
     if (!auth) endSignIn();
+    else if (signIn?.id !== auth.id) forgetSignIn();
     if (auth && state.isController) showSignIn(auth);
     else hideSignIn();
     folders.follow(state.isController ? native : null);
