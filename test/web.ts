@@ -9,7 +9,7 @@ import { join } from 'node:path';
 import { Transform } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
-import { onTestFinished } from 'vitest';
+import { afterAll, onTestFinished } from 'vitest';
 import { OWNER_FILE, saveOwner } from '../src/web/main/owner.ts';
 import { type AppOptions, type Launch, launchApp } from './app.ts';
 import { eventually } from './attach.ts';
@@ -227,6 +227,13 @@ export function startBrowser(kit: Kit = currentKit(), ...switches: string[]): Pr
     args: ['--ignore-certificate-errors', ...switches],
     env: { ...createWorld(kit).env, TMPDIR: '/tmp' },
   });
+}
+
+/** For all tests of the file that asks. */
+export async function sharedBrowser(): Promise<Browser> {
+  const browser = await startBrowser();
+  afterAll(() => browser.close());
+  return browser;
 }
 
 /** A tab that has signed in and has control. */

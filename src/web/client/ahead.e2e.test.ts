@@ -1,8 +1,6 @@
-// Words for a field that a key has opened, typed before this tab has shown it.
-import type { Browser } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { openMirrored } from '../../../test/mirrored.ts';
-import { startBrowser } from '../../../test/web.ts';
+import { sharedBrowser } from '../../../test/web.ts';
 
 /** A key opens a small field, which goes when the focus leaves it. So does an entry of a menu, to rename something. */
 const MARKUP = `<!doctype html><body>
@@ -26,11 +24,7 @@ const MARKUP = `<!doctype html><body>
   });
 </script>`;
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await startBrowser();
-});
-afterAll(() => browser.close());
+const browser = await sharedBrowser();
 
 test.each([
   ['in a word', 60],

@@ -1,7 +1,6 @@
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { webScripts } from '../../../test/mirrored.ts';
-import { startBrowser } from '../../../test/web.ts';
+import { sharedBrowser } from '../../../test/web.ts';
 import { attemptAtClaude } from '../../../test/web-desk.ts';
 import type { AuthAttempt } from '../records.ts';
 import type { createAuthView } from './auth-view.ts';
@@ -15,13 +14,8 @@ const PAGES = ['https://claude.ai/oauth/authorize', 'https://platform.claude.com
 const CLAUDE: AuthAttempt = { ...attemptAtClaude, pages: PAGES };
 const CODEX: AuthAttempt = { ...CLAUDE, title: 'Conectar codex', needsCode: false, code: 'ABCD-12345' };
 
-let browser: Browser;
-let page: Page;
-beforeAll(async () => {
-  browser = await startBrowser();
-  page = await browser.newPage();
-});
-afterAll(() => browser.close());
+const browser = await sharedBrowser();
+const page = await browser.newPage();
 
 beforeEach(async () => {
   const { client } = await webScripts();

@@ -248,6 +248,25 @@ test('what waits for review is looked at once, and the tab goes on', async () =>
   await expect.poll(() => acted('click')).toHaveLength(1);
 });
 
+test('tasks to decide on, once their user has closed them, open by themselves only for another one', async () => {
+  const { server, openSignedIn } = await openBrowser();
+  const page = await openSignedIn();
+  const tools = page.locator('#web-tools');
+  async function ask(...tasks: string[]): Promise<boolean> {
+    server.host.recovery.mockReturnValue(tasks.map((reqId) => ({ reqId, convId: 'c', owners: [], at: 1 })));
+    server.page.revision++;
+    const shown = async () => {
+      await server.clock.advance(250);
+      return tools.locator('li').count();
+    };
+    await expect.poll(shown).toBe(tasks.length);
+    return tools.isVisible();
+  }
+  expect(await ask('a', 'b')).toBe(true);
+  await tools.getByText('Cerrar').click();
+  expect([await ask('b'), await ask('b', 'c')]).toEqual([false, true]);
+});
+
 test('who loses control with a press on its way is told, keeps his words, and nothing acts twice', async () => {
   const { open, acted, keepWords, openSignedIn } = await openBrowser();
   const one = await openSignedIn();

@@ -53,10 +53,11 @@ export function createHeld(parts: Parts, uploads: ReadonlySet<Coming>) {
           ? target.matches('#kbEditor') || target.closest('.sendBtn:not(.stop), .loop-save, .code-close') !== null
           : (key === 'Enter' && target.matches('.panel textarea')) || (key === 'Escape' && target.closest('#kbEditor'));
       const place = isSent ? target.closest('.panel, .loop-form, #kbEditor') : undefined;
-      // Those for one field go one after another.
-      const upload = [...uploads].findLast(({ field }) => place?.contains(field));
+      // Those for one field go one after another. A chat that was out of view has another field since.
+      const upload = [...uploads].findLast(({ node }) => place?.contains(view.nodes.get(node) ?? null));
       if (!upload) return undefined;
-      const { node, field } = upload;
+      const { node } = upload;
+      const field = view.nodes.get(node);
       const text = isField(field) ? field.value : '';
       const at = performance.now();
       const messages = held.get(node) ?? [];

@@ -1,33 +1,51 @@
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
 import { openMirrored } from '../../../test/mirrored.ts';
-import { startBrowser } from '../../../test/web.ts';
+import { sharedBrowser } from '../../../test/web.ts';
 
 const MARKUP = `<!doctype html><body>
 <div id="kbEdContent" contenteditable="true">uno<img width="40" height="40">dos</div>`;
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await startBrowser();
-});
-afterAll(() => browser.close());
+const browser = await sharedBrowser();
 
 const picture = (page: Page) => page.locator('#kbEdContent img');
 
+/** `outcome` is asked before the clipboard has the picture. */
+const useClipboard = (page: Page) =>
+  page.evaluate(async () => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 4, height: 3 });
+    const drawn = await new Promise<Blob | null>((done) => canvas.toBlob(done));
+    const image = document.querySelector('#kbEdContent img') as HTMLImageElement;
+    image.src = URL.createObjectURL(drawn as Blob);
+    const copied: string[] = [];
+    const outcome = async () => {};
+    const clipboard = {
+      async write([item]: [ClipboardItem]) {
+        const { type, size } = await item.getType('image/png');
+        await Reflect.get(window, 'outcome')();
+        copied.push(size > 0 ? type : '');
+      },
+    };
+    Object.defineProperty(navigator, 'clipboard', { value: clipboard });
+    Object.assign(window, { copied, outcome });
+  });
+
 test.each([
   ['deleted', ['Delete']],
+  ['cut', ['Control+x']],
   ['cut with all around it', ['Control+a', 'Control+x']],
 ])('a picture that was %s comes back when somebody else has changed its text by then', async (_, keys) => {
   const { page, worker, line } = await openMirrored(browser, MARKUP);
+  await useClipboard(page);
   await picture(page).click();
   line.delay = 400;
   for (const key of keys) await page.keyboard.press(key);
-  expect(await picture(page).count()).toBe(0);
+  await expect.poll(() => picture(page).count()).toBe(0);
   await worker.evaluate(() => document.querySelector('#kbEdContent')?.append(' tres'));
   const shown = (side: Page) =>
     side.locator('#kbEdContent').evaluate((text) => text.innerHTML.replace(/<img[^>]*>/g, '[]'));
   await expect.poll(() => Promise.all([page, worker].map(shown))).toEqual(['uno[]dos tres', 'uno[]dos tres']);
-  expect(await page.locator('#web-notice').innerText()).not.toBe('');
+  expect(await page.locator('#web-notice').innerText()).toMatch(/Borradores recuperados|La vista ha cambiado/);
 });
 
 test('a picture that is dragged within its text is moved by the browser, not sent once more', async () => {
@@ -57,26 +75,6 @@ test('a text that is too long for the server gives way to what stands there, and
   await expect.poll(shown).toBe('uno[]dos');
   expect(await page.locator('#web-tools textarea').inputValue()).toMatch(/^largo largo/);
 });
-
-/** `outcome` is asked before the clipboard has the picture. */
-const useClipboard = (page: Page) =>
-  page.evaluate(async () => {
-    const canvas = Object.assign(document.createElement('canvas'), { width: 4, height: 3 });
-    const drawn = await new Promise<Blob | null>((done) => canvas.toBlob(done));
-    const image = document.querySelector('#kbEdContent img') as HTMLImageElement;
-    image.src = URL.createObjectURL(drawn as Blob);
-    const copied: string[] = [];
-    const outcome = async () => {};
-    const clipboard = {
-      async write([item]: [ClipboardItem]) {
-        const { type, size } = await item.getType('image/png');
-        await Reflect.get(window, 'outcome')();
-        copied.push(size > 0 ? type : '');
-      },
-    };
-    Object.defineProperty(navigator, 'clipboard', { value: clipboard });
-    Object.assign(window, { copied, outcome });
-  });
 
 test('a selected picture is copied as one, and cut only once it is copied, under the same control', async () => {
   const { page, worker } = await openMirrored(browser, MARKUP);

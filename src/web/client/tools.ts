@@ -43,7 +43,7 @@ export function createTools(parts: Parts, signOut: () => void) {
   /** What the section was built from. */
   let signature = '';
   /** What it asked: a section that the user has closed opens by itself only for something new. */
-  let asked = '';
+  let asked: string[] = [];
   /** It should be open, but something is in front. */
   let isDue = false;
 
@@ -91,8 +91,8 @@ export function createTools(parts: Parts, signOut: () => void) {
     const now = JSON.stringify([pending, executions]);
     if (now === signature) return;
     signature = now;
-    const keys = [...pending.map(({ key }) => key), ...executions.map(({ reqId }) => reqId)].join('\n');
-    const isNew = keys !== asked;
+    const keys = [...pending.map(({ key }) => key), ...executions.map(({ reqId }) => reqId)];
+    const isNew = keys.some((key) => !asked.includes(key));
     asked = keys;
     const questions: HTMLElement[] = pending.map(({ key }) => {
       const press = decision('He revisado: continuar sin repetir', () => parts.control.review(key));
@@ -106,7 +106,7 @@ export function createTools(parts: Parts, signOut: () => void) {
     }
     recovery.replaceChildren(...questions);
     recovery.hidden = recovery.childElementCount === 0;
-    if (!recovery.hidden && isNew) show();
+    if (isNew) show();
   }
 
   window.addEventListener('keydown', (event) => {
@@ -161,7 +161,7 @@ export function createTools(parts: Parts, signOut: () => void) {
       opener.hidden = true;
       recovery.replaceChildren();
       signature = '';
-      asked = '';
+      asked = [];
       if (keepsDrafts) return;
       drafts.replaceChildren(drafts.firstElementChild ?? '');
       drafts.hidden = true;

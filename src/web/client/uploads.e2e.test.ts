@@ -1,7 +1,8 @@
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { held } from '../../../test/held.ts';
 import { type Mirrored, openMirrored } from '../../../test/mirrored.ts';
-import { isSettled, startBrowser } from '../../../test/web.ts';
+import { isSettled, sharedBrowser } from '../../../test/web.ts';
 
 /** A chat and a card, which take files as the application's do. */
 const MARKUP = `<!doctype html><body>
@@ -26,11 +27,7 @@ const MARKUP = `<!doctype html><body>
   });
 </script>`;
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await startBrowser();
-});
-afterAll(() => browser.close());
+const browser = await sharedBrowser();
 
 const open = () => openMirrored(browser, MARKUP);
 
@@ -157,6 +154,26 @@ test('a message waits for its file and then goes by itself, from behind another 
   const words = () => Promise.all([page, worker].map((side) => side.locator('#words').inputValue()));
   await expect.poll(words, { timeout: 10_000 }).toEqual(['tres', 'tres']);
   expect(await page.locator('#web-uploads:not([hidden]), #web-notice:popover-open').count()).toBe(0);
+});
+
+test('a message waits for its file also after its chat was out of the page', async () => {
+  const { page, worker } = await open();
+  const line = held<void>();
+  await page.route(/upload/, async (route) => {
+    if (route.request().headers()['x-zuv-seq']) await line.promise;
+    await route.continue();
+  });
+  await give(page, { files: [['informe.pdf', 'application/pdf']] }, '#messages');
+  await expect.poll(() => page.locator('#web-uploads').innerText()).toContain('100 %');
+  await worker.evaluate(`globalThis.chat = document.querySelector('.panel'); chat.remove()`);
+  await page.locator('#words').waitFor({ state: 'detached' });
+  await worker.evaluate('document.body.prepend(chat)');
+  await page.locator('#words').click();
+  await page.keyboard.type('mira');
+  await page.keyboard.press('Enter');
+  expect(await page.locator('#web-notice').innerText()).toContain('saldrá cuando informe.pdf termine');
+  line.end();
+  await expect.poll(() => worker.evaluate('said')).toEqual([['mira', 'informe.pdf']]);
 });
 
 test('a message goes without its file when its writer insists, and stays with him when the file does not come', async () => {

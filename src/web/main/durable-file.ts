@@ -46,24 +46,3 @@ export function createLog(disk: Disk, file: string, size: number) {
     },
   };
 }
-
-/** Replaces a file, or leaves the old one in place and rejects. Answers the new size. */
-export async function replaceDurably(disk: Disk, file: string, pieces: Iterable<string>): Promise<number> {
-  const { promises } = disk.fs;
-  // A fixed name, so that the next attempt clears what a crash left.
-  const draft = `${file}.tmp`;
-  const discard = () => promises.rm(draft, { force: true });
-  await discard();
-  try {
-    // Piece by piece, so that the main loop goes on in between.
-    await promises.writeFile(draft, pieces, { flag: 'wx', mode: PRIVATE, flush: true });
-    const { size } = await promises.stat(draft);
-    await promises.rename(draft, file);
-    // The name is given either way.
-    await attemptAsync(() => flushFolderAsync(disk, dirname(file)));
-    return size;
-  } catch (failure) {
-    await attemptAsync(discard);
-    throw failure;
-  }
-}

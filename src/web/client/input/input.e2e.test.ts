@@ -1,7 +1,7 @@
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
 import { openMirrored } from '../../../../test/mirrored.ts';
-import { isSettled, startBrowser } from '../../../../test/web.ts';
+import { isSettled, sharedBrowser } from '../../../../test/web.ts';
 
 const LINES = Array.from({ length: 60 }, (_, at) => `<p>mensaje ${at}</p>`).join('');
 
@@ -47,11 +47,7 @@ const MARKUP = `<!doctype html><body>
   get('chat').scrollTop = 1e6;
 </script>`;
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await startBrowser();
-});
-afterAll(() => browser.close());
+const browser = await sharedBrowser();
 
 const open = () => openMirrored(browser, MARKUP);
 
@@ -440,6 +436,21 @@ test('a file that is dropped where nothing takes it is refused in words, and the
   });
   expect(isLeft).toEqual([false, false]);
   expect(await page.locator('#web-notice').innerText()).toContain('Suelta el archivo en el mensaje');
+});
+
+test('a space that was typed presses no button that has the focus as it goes up', async () => {
+  const { page, worker } = await open();
+  await page.locator('#copy').focus();
+  await page.keyboard.press('Space');
+  await page.locator('#composer').focus();
+  await page.keyboard.type('hola');
+  await page.keyboard.down('Space');
+  await page.locator('#send').focus();
+  await page.keyboard.up('Space');
+  await expect.poll(() => worker.locator('#composer').inputValue()).toBe('hola ');
+  await expect.poll(() => isSettled(page)).toBe(true);
+  const pressed = (await heard(worker)).filter(({ type }) => type === 'click').map(({ id }) => id);
+  expect([pressed, await said(worker)]).toEqual([['copy'], []]);
 });
 
 test('a list is opened, walked and left by keys alone', async () => {

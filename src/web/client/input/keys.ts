@@ -153,6 +153,7 @@ export function forwardKeys(parts: Parts): void {
     if (type === 'keyup') {
       // Nothing in the page hears any other key go up.
       const isPress = key === ' ' && isSpacePress && !isEditable(element);
+      if (key === ' ') isSpacePress = false;
       const isHeard = key === 'Meta' || key === 'Control' || isPress;
       if (!isHeard || !state.isController) return;
       event.preventDefault();

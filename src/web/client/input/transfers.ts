@@ -45,14 +45,16 @@ export function forwardTransfers(parts: Parts): void {
   async function copyPicture(image: HTMLImageElement, cut: boolean): Promise<void> {
     const { generation } = state;
     const isSame = () => state.generation === generation;
+    const tell = (notice: string) => isSame() && tools.notice(notice);
     const current = () => {
       if (!isSame() || !state.isController) throw new Error(CHANGED);
+      // The text may be refused without its picture, which is the last word then.
+      tell(COPIED);
     };
-    const notice = await copySelectedImage(image, cut, save, current).then(
-      () => COPIED,
-      () => NOT_COPIED,
+    await copySelectedImage(image, cut, save, current).then(
+      () => cut || tell(COPIED),
+      () => tell(NOT_COPIED),
     );
-    if (isSame()) tools.notice(notice);
   }
 
   function copy(event: ClipboardEvent): void {

@@ -1,23 +1,19 @@
 // What stands beside the server's page, with the real desk behind it.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Page } from 'playwright-core';
+import { expect, test, vi } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
 import { held } from '../../../../test/held.ts';
 import { openMirrored } from '../../../../test/mirrored.ts';
-import { startBrowser } from '../../../../test/web.ts';
+import { sharedBrowser } from '../../../../test/web.ts';
 import { attemptAtClaude, openDesk } from '../../../../test/web-desk.ts';
 import type { HostAnswer } from '../../main/ports.ts';
 import type { AuthAttempt } from '../../records.ts';
 
 const MARKUP = '<!doctype html><body><textarea id="composer" rows="1"></textarea>';
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await startBrowser();
-});
-afterAll(() => browser.close());
+const browser = await sharedBrowser();
 
 function setUp() {
   const context = testContext();

@@ -1,17 +1,12 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Browser } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { testContext } from '../../../../test/context.ts';
 import { openMirrored } from '../../../../test/mirrored.ts';
-import { inControl, startBrowser } from '../../../../test/web.ts';
+import { inControl, sharedBrowser } from '../../../../test/web.ts';
 import { openDesk } from '../../../../test/web-desk.ts';
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await startBrowser();
-});
-afterAll(() => browser.close());
+const browser = await sharedBrowser();
 
 test('what the application copies reaches the tab in use, and the others neither copy nor ask', async () => {
   const { desk } = openDesk(testContext());

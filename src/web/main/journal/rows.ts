@@ -2,7 +2,8 @@
 import { join } from 'node:path';
 import { attemptAsync } from '../../../base/answer.ts';
 import type { Services } from '../../../base/main/services.ts';
-import { createLog, replaceDurably } from '../durable-file.ts';
+import { replaceDurably } from '../../../base/main/write.ts';
+import { createLog } from '../durable-file.ts';
 import { type Barriers, type Row, readJournal } from './stored.ts';
 
 const ROWS_KEPT = 10_000;

@@ -5,10 +5,11 @@ import { isRecord, parseJson, textEntries } from '../../../base/json.ts';
 import { readFileBufStrict } from '../../../base/main/read.ts';
 import type { FileSystem, Services } from '../../../base/main/services.ts';
 import { applyChange, isStorageChange, lineOfChange, replayLog } from '../../../base/main/storage-log.ts';
+import { replaceDurably } from '../../../base/main/write.ts';
 import { createQueue } from '../../../base/queue.ts';
 import { GiB, MiB } from '../../../base/sizes.ts';
 import type { StorageChange } from '../../../base/storage.ts';
-import { createLog, replaceDurably } from '../durable-file.ts';
+import { createLog } from '../durable-file.ts';
 import { ensurePrivateFolder } from '../private-folder.ts';
 
 type Entry = [key: string, value: string];

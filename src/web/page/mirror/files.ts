@@ -11,7 +11,7 @@ export interface FilePlace {
 }
 
 export function createFiles(identity: Identity, fieldAt: (place: FilePlace) => Element) {
-  /** By the ids that they had when their files set out: a chat that is put aside comes back with another. */
+  /** By their ids, also while their chats are put aside. */
   const awaited = new Map<string, { field: Element; binding: string }>();
   /** The field that a file goes into now, and what had the focus before. */
   let taking: { field: Element; focused: Element | null } | undefined;
@@ -25,6 +25,7 @@ export function createFiles(identity: Identity, fieldAt: (place: FilePlace) => E
     if (known && known.binding !== binding) throw new Error('stale action');
     // The page takes files back from a text that nobody sees.
     if (field.matches('[contenteditable]') && !field.checkVisibility()) throw new Error('stale node');
+    identity.expect(field);
     awaited.delete(node);
     awaited.set(node, { field, binding });
     const [oldest = ''] = awaited.keys();

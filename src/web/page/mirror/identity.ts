@@ -13,6 +13,8 @@ interface Name {
 export function createIdentity() {
   const nodes = new Map<string, Node>();
   const names = new WeakMap<Node, Name>();
+  /** These keep their ids while they are out of the page. */
+  const awaited = new WeakSet<Node>();
   /** Of nodes that have got another id since. */
   let abandoned: string[] = [];
   let serial = 0;
@@ -28,11 +30,18 @@ export function createIdentity() {
     return name && nodes.get(name.id) === node ? name : undefined;
   };
 
+  /** The node is about to come back into the page, as the same that it was. */
+  function revive(node: Node): void {
+    const name = names.get(node);
+    if (name) nodes.set(name.id, node);
+  }
+
   return {
     bindingOf,
 
     /** That of `binding`, which a caller that walks down the page has at hand. */
     idOf(node: Node, binding = bindingOf(node)): string {
+      if (awaited.has(node)) revive(node);
       const name = nameOf(node);
       if (name?.binding === binding) return name.id;
       if (name) {
@@ -45,18 +54,17 @@ export function createIdentity() {
       return id;
     },
 
-    /** The node is about to come back into the page, as the same that it was. */
-    revive(node: Node): void {
-      const name = names.get(node);
-      if (name) nodes.set(name.id, node);
-    },
+    revive,
+
+    /** Something is on its way to the node, which may be out of the page meanwhile. */
+    expect: (node: Node) => void awaited.add(node),
 
     nodeOf: (id: string): Node | undefined => nodes.get(id),
 
     /** Whether the control still does what it did when the id was given. */
     isStill: (node: Node): boolean => nameOf(node)?.binding === bindingOf(node),
 
-    /** The ids of nodes that have left the page or go by another by now. They are never used again. */
+    /** The ids of nodes that have left the page or go by another by now. No other node gets them. */
     retireGone(): string[] {
       const retired = abandoned;
       abandoned = [];

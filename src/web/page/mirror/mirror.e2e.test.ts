@@ -1,8 +1,8 @@
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { describe, expect, test } from 'vitest';
 import { webScripts } from '../../../../test/mirrored.ts';
 import { randomFrom } from '../../../../test/random.ts';
-import { startBrowser } from '../../../../test/web.ts';
+import { sharedBrowser } from '../../../../test/web.ts';
 import { createBridgeHost } from '../../main/bridge-host.ts';
 import type { ElementRecord, PageRecord } from '../../records.ts';
 
@@ -14,14 +14,8 @@ const MARKUP = `<!doctype html><body>
 <details id="more"><summary>Más</summary>texto</details>
 <div id="chip" draggable="true">arrástrame</div><script>var secret = 1;</script>`;
 
-let browser: Browser;
-let source: string;
-
-beforeAll(async () => {
-  source = (await webScripts()).mirror;
-  browser = await startBrowser();
-});
-afterAll(() => browser.close());
+const browser = await sharedBrowser();
+const { mirror: source } = await webScripts();
 
 async function open(markup = MARKUP) {
   const page = await browser.newPage();
