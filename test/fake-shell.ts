@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { vi } from 'vitest';
-import type { MenuItem, Shell, ShellWindow, Tray, WindowOptions } from '../src/shell/index.ts';
+import type { MenuItem, Shell, ShellWindow, SiteOptions, Tray, WindowOptions } from '../src/shell/index.ts';
 
 export type FakeWindow = ReturnType<typeof fakeWindow>;
 
@@ -37,6 +37,7 @@ export function fakeShell() {
   const events = new EventEmitter();
   const on = (event: string, listener: (...args: never[]) => unknown) => void events.on(event, listener as () => void);
   const created: FakeWindow[] = [];
+  const sites: { options: SiteOptions; window: FakeWindow }[] = [];
   const tray = {
     setImage: vi.fn<Tray['setImage']>(),
     animate: vi.fn<Tray['animate']>(),
@@ -61,6 +62,11 @@ export function fakeShell() {
       create(options) {
         const window = fakeWindow(options);
         created.push(window);
+        return window;
+      },
+      openSite(options) {
+        const window = fakeWindow();
+        sites.push({ options, window });
         return window;
       },
       count: () => created.filter((window) => !window.isDestroyed()).length,
@@ -95,5 +101,5 @@ export function fakeShell() {
     },
   } satisfies Shell;
   const emit = (event: string, ...args: unknown[]) => Promise.all(events.listeners(event).map((run) => run(...args)));
-  return { ...shell, created, tray, emit };
+  return { ...shell, created, sites, tray, emit };
 }

@@ -31,6 +31,9 @@ export function textEntries(record: object): [string, string][] {
   return Object.entries(record).filter(([, value]) => typeof value === 'string');
 }
 
+/** How a JSON text may also write this sign. */
+export const escaped = (sign: string) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`;
+
 /** Empty for anything but a text. */
 export function textOf(value: unknown): string {
   return typeof value === 'string' ? value : '';

@@ -15,6 +15,9 @@ export function trimLineEnds(text: string): string {
   return text.replace(/(?<![ \t])[ \t]+(?=\r?\n|$)/g, '');
 }
 
+/** The first `length` characters, without the half of one at which they may be cut. */
+export const corta = (text: string, length: number): string => text.slice(0, length).replace(/[\ud800-\udbff]$/, '');
+
 /** The first `length` characters, on one line. It reads no further than it must: a pasted log has megabytes. */
 export function beginningOf(text: string, length: number): string {
   const [beginning = ''] = new RegExp(`(?:\\S\\s*){1,${length}}`).exec(text) ?? [];

@@ -4,7 +4,7 @@ export type * from './surfaces.ts';
 export * from './window.ts';
 
 import type { Clipboard, Dialogs, Menus, Notifications, Opener, Power, Trays } from './surfaces.ts';
-import type { ShellWindow, WindowOptions } from './window.ts';
+import type { ShellWindow, SiteOptions, SiteWindow, WindowOptions } from './window.ts';
 
 export const OLDEST_CHROMIUM = 140;
 
@@ -38,6 +38,12 @@ export interface Lifecycle {
 export interface Windows {
   /** Answers at once. What is asked of the window before it exists is carried out when it does. */
   create(options: WindowOptions): ShellWindow;
+  /**
+   * For an application whose other windows hold no frames: those of the site may load any address. Its links to itself
+   * may open more windows.
+   */
+  openSite(options: SiteOptions): SiteWindow;
+  /** Of those that `create` has made. */
   count(): number;
 }
 

@@ -63,6 +63,25 @@ export interface WindowOptions {
   appear: 'maximized' | 'hidden';
   /** False leaves out the menu bar and the room for it. */
   menuBar?: boolean;
+  /** How long after `unresponsive` the shell ends the page's process, in ms. Without it, as soon as for any window. */
+  hungAfter?: number;
+}
+
+/** A server on this computer that is the application's own. Its page has no bridge to the main process. */
+export interface SiteOptions {
+  /** Its first address. The site is all that lies at the same origin. */
+  url: string;
+  backgroundColor: string;
+  /** Granted to this origin. */
+  permissions: readonly Permission[];
+  /** Asked at each request to the site. While it is false, none leaves the browser. */
+  isServed(): boolean;
+  /** The document that the window shows meanwhile, in HTML. */
+  whileAbsent: string;
+  /** Goes with what the window's own page asks of the site. No frame in it and no other window can send it. */
+  header: { name: string; value: string };
+  /** Gets the web and mail addresses elsewhere to which a link leads. The window stays where it is. */
+  openElsewhere(url: string): void;
 }
 
 export interface ContextMenuRequest {
@@ -125,3 +144,6 @@ export interface ShellWindow {
   isLoading(): boolean;
   isCrashed(): boolean;
 }
+
+/** A window that shows a site, on which only its user acts. */
+export type SiteWindow = Pick<ShellWindow, 'show' | 'focus' | 'reload' | 'close' | 'isDestroyed' | 'isCrashed'>;

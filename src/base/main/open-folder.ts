@@ -9,10 +9,14 @@ export interface OpenFolder {
   close(): void;
 }
 
-const pathOf = (fd: number) => `/proc/self/fd/${fd}`;
+/** Leads to the very folder that is open, wherever it lies by now. Linux alone has it. */
+export const pathOf = (fd: number) => `/proc/self/fd/${fd}`;
 
-/** What it opens can be gone through, but not read. Linux alone has it, and Node has no name for it. */
+// Linux alone has these, and Node has no names for them.
+/** What it opens can be gone through, but not read. */
 const O_PATH = 0o10_000_000;
+/** With O_DIRECTORY: makes a file in the folder that has no name, and goes with its descriptor unless it gets one. */
+export const TMPFILE = 0o20_000_000;
 
 /**
  * Opens a folder in which others work too, and who might swap it for a link to somewhere else. On Linux no step of the

@@ -36,7 +36,7 @@ function withFile<T>(fs: FileSystem, file: string, use: (fd: number, size: numbe
 }
 
 /** Fewer than `size` bytes when the file shrank meanwhile. */
-function readWhole(fs: FileSystem, fd: number, size: number): Buffer<ArrayBuffer> {
+export function readWhole(fs: FileSystem, fd: number, size: number): Buffer<ArrayBuffer> {
   const bytes = Buffer.alloc(size);
   let filled = 0;
   while (filled < size) {

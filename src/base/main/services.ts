@@ -67,7 +67,18 @@ export interface WebServer {
   authorizationRoutes: Record<'claude' | 'codex', string[]>;
 }
 
-/** The computer's size, and its processes other than this one. */
+/** What the setup of a server leaves there for agents that also work on its owner's Mac. */
+export interface MacPlaces {
+  /** The tools that Claude Code gets from the system's administrator. */
+  managedTools: string;
+  /** The folder for notes of who has ordered what on the Mac. */
+  orders: string;
+  /** Where the connector listens: for what is to end on the Mac, and for files. */
+  cancelSocket: string;
+  fileSocket: string;
+}
+
+/** The computer's size, its processes other than this one, and what its setup has left. */
 export interface Machine {
   /** Logical processors; 0 when unknown. */
   cores: number;
@@ -75,6 +86,7 @@ export interface Machine {
   totalMemory: number;
   /** Where Linux keeps its figures on memory: those of the system, and those of control groups. */
   memoryCounters: { proc: string; sys: string };
+  ownersMac: MacPlaces;
   /** A negative id means the process group. Throws when there is no such process; signal 0 only asks that. */
   kill(pid: number, signal: NodeJS.Signals | 0): void;
   setPriority(pid: number, priority: number): void;

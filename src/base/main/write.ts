@@ -1,9 +1,9 @@
 // Whatever is written here is built beside its place and only then given its name: after a crash, a name holds the
 // whole old thing or the whole new one. All but the caches is flushed first, so that this holds after a power cut too.
 import { dirname, join } from 'node:path';
-import { attempt } from '../answer.ts';
-import { flush } from './flush.ts';
-import type { FileSystem } from './services.ts';
+import { attempt, attemptAsync } from '../answer.ts';
+import { flush, flushFolderAsync } from './flush.ts';
+import type { Disk, FileSystem } from './services.ts';
 
 /** The mode of a file that only its owner may read. */
 export const PRIVATE = 0o600;
@@ -36,6 +36,26 @@ export function writeFileWhole(fs: FileSystem, file: string, data: string | Uint
     fs.writeFileSync(draft, data, { flag: 'wx', mode });
     flush(fs, draft);
   });
+}
+
+/** The same for a private file, without holding up the main loop. Answers the new size. */
+export async function replaceDurably(disk: Disk, file: string, pieces: Iterable<string | Uint8Array>): Promise<number> {
+  const { promises } = disk.fs;
+  const draft = `${file}.tmp`;
+  const discard = () => promises.rm(draft, { force: true });
+  await discard();
+  try {
+    // Piece by piece, so that the main loop goes on in between.
+    await promises.writeFile(draft, pieces, { flag: 'wx', mode: PRIVATE, flush: true });
+    const { size } = await promises.stat(draft);
+    await promises.rename(draft, file);
+    // The name is given either way.
+    await attemptAsync(() => flushFolderAsync(disk, dirname(file)));
+    return size;
+  } catch (failure) {
+    await attemptAsync(discard);
+    throw failure;
+  }
 }
 
 /**

@@ -20,7 +20,7 @@ export interface Target {
 }
 
 /** Whoever asked for a window. */
-export interface Tenant extends Site {
+export type Tenant = Site & {
   permissions: readonly Permission[];
   /** The window is halted before its first script until this returns. */
   attached(target: Target): void;
@@ -28,7 +28,7 @@ export interface Tenant extends Site {
   /** The whole browser is gone, and the window with it. */
   lost(exitCode: number | undefined): void;
   closed(): void;
-}
+};
 
 export interface Browser {
   start(): void;
@@ -54,11 +54,13 @@ interface Attached {
 /** Starts Chromium when it is first needed, and again after it has died. */
 export function createBrowser({ services, profile, switches, environment, onFailure }: BrowserOptions): Browser {
   const tenants = new Map<string, Tenant>();
-  const granted = new Set<Permission>();
+  /** By origin. */
+  const granted = new Map<string, Set<Permission>>();
   /** Windows open one at a time: nothing but its turn tells whose a new window is. */
   const queue: Tenant[] = [];
   let stopWaiting: (() => void) | undefined;
   let running: BrowserProcess | undefined;
+  let stopRequestsTo = (_url: string) => {};
   let ready = false;
   let over = false;
 
@@ -83,7 +85,9 @@ export function createBrowser({ services, profile, switches, environment, onFail
     if (!tenant || !current || !ready || stopWaiting) return;
     const giveUp = () => running === current && queue[0] === tenant && fail('Chromium did not open a window.');
     stopWaiting = services.clock.after(waits.browserStart, giveUp);
-    for (const permission of tenant.permissions) granted.add(permission);
+    const origin = tenant.url.startsWith('file:') ? 'file:///' : new URL(tenant.url).origin;
+    granted.set(origin, new Set([...(granted.get(origin) ?? []), ...tenant.permissions]));
+    if ('judge' in tenant) stopRequestsTo(tenant.url);
     // Only the command line gives a window without tabs and address bar.
     const asked = isHeadless(services)
       ? current.session.send('Target.createTarget', { url: tenant.url, newWindow: true })
@@ -129,7 +133,7 @@ export function createBrowser({ services, profile, switches, environment, onFail
         if (url.startsWith('devtools:')) browser.tell('Target.closeTarget', { targetId });
       });
     }
-    serveRequests(browser, tenants);
+    stopRequestsTo = serveRequests(browser, tenants);
     browser.tell('Target.setDiscoverTargets', { discover: true, filter: [...filter, { type: 'other' }] });
     browser.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter });
   }

@@ -8,6 +8,8 @@ export interface Patient {
   isExcused(): boolean;
   unresponsive(): void;
   responsive(): void;
+  /** From `unresponsive` to `hung`, when it is not the usual time. */
+  hungAfter?: number;
   hung(): void;
 }
 
@@ -29,7 +31,7 @@ export function startHeartbeat(clock: Clock, patient: Patient): Cancel {
 
     afterSilence(waits.unresponsive, () => {
       late = true;
-      afterSilence(waits.hung, patient.hung);
+      afterSilence(patient.hungAfter ?? waits.hung, patient.hung);
       patient.unresponsive();
     });
     await patient.ping().catch(() => {});

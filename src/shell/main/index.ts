@@ -1,12 +1,13 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Environment, Services } from '../../base/main/services.ts';
-import type { LifecycleEvents, Shell, ShellWindow, WindowOptions } from '../index.ts';
+import type { LifecycleEvents, Shell, ShellWindow, SiteOptions, SiteWindow, WindowOptions } from '../index.ts';
 import type { PageStorage } from '../page-storage.ts';
 import { createBrowser } from './browser.ts';
 import { createEmitter } from './emitter.ts';
 import type { IsolatedWorld, SurfaceHost } from './host.ts';
 import { createLifecycle } from './lifecycle.ts';
+import { openSiteWindow } from './site.ts';
 import { createPageStorage, storageLogOf } from './storage.ts';
 import { createSurfaces, type SurfaceControl } from './surfaces/index.ts';
 import { isHeadless } from './switches.ts';
@@ -38,6 +39,7 @@ export function createShell({ services, profile, switches, environment, storage 
   const events = createEmitter<LifecycleEvents>();
   const created = createEmitter<{ window: IsolatedWorld }>();
   const windows = new Set<ShellWindow>();
+  const siteWindows = new Set<SiteWindow>();
   const browser = createBrowser({
     services,
     profile,
@@ -47,7 +49,9 @@ export function createShell({ services, profile, switches, environment, storage 
   });
 
   async function closeWindows(): Promise<void> {
+    const ofSites = [...siteWindows].map((window) => window.close());
     while (windows.size > 0) await Promise.all([...windows].map((window) => window.close()));
+    await Promise.all(ofSites);
   }
 
   const { lifecycle, engage, isQuitting } = createLifecycle({
@@ -84,6 +88,14 @@ export function createShell({ services, profile, switches, environment, storage 
     return window;
   }
 
+  function openSite(options: SiteOptions, isFirst = true): SiteWindow {
+    engage();
+    const openBeside = (url: string) => void openSite({ ...options, url }, false);
+    const window = openSiteWindow({ clock: services.clock, browser, openBeside }, { ...options, isFirst });
+    siteWindows.add(window);
+    return window;
+  }
+
   const host: SurfaceHost = {
     services,
     hasDisplay: !isHeadless(services),
@@ -101,5 +113,12 @@ export function createShell({ services, profile, switches, environment, storage 
     quit: lifecycle.quit,
   };
   const { surfaces, control } = createSurfaces(host);
-  return { shell: { ...surfaces, lifecycle, windows: { create, count: () => windows.size } }, control };
+  return {
+    shell: {
+      ...surfaces,
+      lifecycle,
+      windows: { create, openSite: (options) => openSite(options), count: () => windows.size },
+    },
+    control,
+  };
 }

@@ -13,8 +13,10 @@ const IN_THE_PROTOCOL: Record<Permission, string[]> = {
 };
 
 /** A grant refuses, without a question, all that it does not name. */
-export function grantOnly(browser: Session, allowed: Iterable<Permission>): void {
-  const permissions = [...allowed].flatMap((permission) => IN_THE_PROTOCOL[permission]);
+export function grantOnly(browser: Session, granted: ReadonlyMap<string, Iterable<Permission>>): void {
   browser.tell('Browser.grantPermissions', { permissions: [] });
-  browser.tell('Browser.grantPermissions', { permissions, origin: 'file:///' });
+  for (const [origin, allowed] of granted) {
+    const permissions = [...allowed].flatMap((permission) => IN_THE_PROTOCOL[permission]);
+    browser.tell('Browser.grantPermissions', { permissions, origin });
+  }
 }

@@ -1,7 +1,11 @@
 import type { Readable, Writable } from 'node:stream';
+import { createSieve } from './sieve.ts';
 
 /** Chromium drops the pipe on a message of 100 MiB and is slow long before. */
 const LONGEST_COMMAND = 64 * 2 ** 20;
+const REQUEST = '{"method":"Fetch.requestPaused"';
+/** Far more than an address or a header can have. */
+const LONGEST_IN_REQUEST = 2 ** 20;
 
 /** The browser itself, a page or a worker, as the debugging protocol shows it. */
 export interface Session {
@@ -38,6 +42,7 @@ export function createPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
   const listeners = new Map<string | undefined, Map<string, ((params: unknown) => void)[]>>();
   let lastId = 0;
   let unfinished: Buffer[] = [];
+  let shorten: ((piece: Buffer) => Buffer) | undefined;
 
   function end(sessionId: string | undefined): void {
     listeners.delete(sessionId);
@@ -86,12 +91,16 @@ export function createPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
     let start = 0;
     for (let stop = chunk.indexOf(0); stop >= 0; stop = chunk.indexOf(0, start)) {
       const tail = chunk.subarray(start, stop);
-      const message = unfinished.length > 0 ? Buffer.concat([...unfinished, tail]) : tail;
+      const message = unfinished.length > 0 ? Buffer.concat([...unfinished, shorten?.(tail) ?? tail]) : tail;
       unfinished = [];
       start = stop + 1;
       take(JSON.parse(message.toString()));
     }
-    if (start < chunk.length) unfinished.push(chunk.subarray(start));
+    if (start === chunk.length) return;
+    const piece = chunk.subarray(start);
+    // It holds all that a page sends to its server, and a whole file would be too long for a string.
+    if (unfinished.length === 0) shorten = piece.indexOf(REQUEST) === 0 ? createSieve(LONGEST_IN_REQUEST) : undefined;
+    unfinished.push(shorten?.(piece) ?? piece);
   });
   // A broken pipe is told by the end of the process.
   for (const stream of [toBrowser, fromBrowser]) stream.on('error', () => {});

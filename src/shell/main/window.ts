@@ -21,6 +21,7 @@ export interface WindowPlan extends Looks {
   document(): Promise<Buffer>;
   title: string;
   menuBar?: boolean;
+  hungAfter?: number;
   permissions: readonly Permission[];
   isolatedScript: string;
   /** A window without it holds only a dialog. */
@@ -166,6 +167,7 @@ export function openWindow({ services, profile, browser, storage }: WindowSurrou
         isExcused: messages.keepsPageWaiting,
         unresponsive: () => events.emit('unresponsive'),
         responsive: () => events.emit('responsive'),
+        hungAfter: plan.hungAfter,
         hung: () => void crash('unresponsive'),
       });
       events.emit('navigation-start');
