@@ -73,5 +73,10 @@ export async function openTurns(world: World, service?: AccountsService) {
     send: (request) => invoke('chat:send', request) as Promise<TurnAnswer>,
     replyStored: (receipt) => invoke('chat:reply-stored', receipt),
   };
-  return { ...work, channels, invoke, abort: (reqId: string) => receiver.send(message('chat:abort', [reqId])) };
+  return {
+    ...work,
+    channels,
+    invoke,
+    abort: (reqId: string, reason?: string) => receiver.send(message('chat:abort', [reqId, reason])),
+  };
 }

@@ -23,6 +23,8 @@ export interface AppOptions {
   world?: World;
   signedIn?: boolean;
   env?: Record<string, string>;
+  /** The folder of another copy of the built application. */
+  application?: string;
   /** A file for all that it prints. */
   output?: string;
   /** Runs in the main process before it starts: the place to shorten waits and to script the first dialog. */
@@ -104,6 +106,7 @@ export async function launchApp({
   world = newWorld(),
   signedIn,
   env,
+  application = applicationOf(currentKit()),
   output,
   before,
 }: AppOptions = {}): Promise<Launch> {
@@ -115,7 +118,7 @@ export async function launchApp({
   await once(server, 'listening');
 
   const file = output && openSync(output, 'w');
-  const child = spawn(process.execPath, [join(applicationOf(currentKit()), 'driver.cjs')], {
+  const child = spawn(process.execPath, [join(application, 'driver.cjs')], {
     cwd: world.folder,
     env: { ...world.env, ZUV_DRIVER: socket, ZUV_BROWSER_ARGS: DEBUGGING_PORT, ...env },
     stdio: ['ignore', file || 'ignore', file || 'inherit'],

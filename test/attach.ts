@@ -26,8 +26,11 @@ export async function eventually<T>(
   throw new Error(`Waited in vain for ${what}.`, { cause });
 }
 
-/** Attaches Playwright to the Chromium that runs on that data folder. */
-export async function attach(browserFolder: string): Promise<{ browser: Browser; page: Page }> {
+/** Attaches Playwright to the Chromium that runs on that data folder, and to its window with that document. */
+export async function attach(
+  browserFolder: string,
+  document = 'index.html',
+): Promise<{ browser: Browser; page: Page }> {
   const browser = await eventually('the browser', () => {
     const [port, path] = readFileSync(join(browserFolder, 'DevToolsActivePort'), 'utf8').split('\n');
     return chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { timeout: 25_000 });
@@ -35,6 +38,6 @@ export async function attach(browserFolder: string): Promise<{ browser: Browser;
   const [context] = browser.contexts();
   // Without a listener Playwright answers every dialog itself, and so the shell's question before a close.
   context?.on('dialog', () => {});
-  const page = await eventually('the page', () => context?.pages().find((open) => open.url().endsWith('/index.html')));
+  const page = await eventually('the page', () => context?.pages().find((open) => open.url().endsWith(`/${document}`)));
   return { browser, page };
 }

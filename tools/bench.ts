@@ -9,6 +9,7 @@ import { benchFrame } from '../test/bench/frame.ts';
 import { benchManager } from '../test/bench/manager.ts';
 import { benchPhones } from '../test/bench/phones.ts';
 import { benchPlans } from '../test/bench/plans.ts';
+import { benchRelay } from '../test/bench/relay.ts';
 import { benchReplies } from '../test/bench/replies.ts';
 import { benchSaving } from '../test/bench/saving.ts';
 import { benchSharing } from '../test/bench/sharing.ts';
@@ -30,6 +31,7 @@ const BENCHES = {
   // Before the large stores, whose memory would hide its own.
   agents: benchAgents,
   turns: benchTurns,
+  relay: benchRelay,
   conversations: benchConversations,
   replies: benchReplies,
   saving: benchSaving,

@@ -9,6 +9,7 @@ const MAIN_SCRIPTS = {
   main: 'src/app/main/entry.ts',
   features: 'src/app/main.ts',
   'board-store': 'src/board/main/thread/worker.ts',
+  'relay-files': 'src/relay/main/files/thread/worker.ts',
 };
 
 const PAGE_SCRIPTS = {
@@ -16,6 +17,7 @@ const PAGE_SCRIPTS = {
   bridge: 'src/bridge/page/script.ts',
   head: 'src/app/page/head.ts',
   page: 'src/app/page/entry.ts',
+  relay: 'src/relay/page/script.ts',
 };
 
 const FONTS = [
@@ -80,6 +82,7 @@ export async function buildApplication(folder: string): Promise<void> {
     buildForBrowsers(join(folder, 'web')),
   ]);
   writeFileSync(join(folder, 'index.html'), joinPage());
+  copyFileSync('src/relay/page/relay.html', join(folder, 'relay.html'));
   cpSync('src/app/assets', folder, { recursive: true });
   cpSync('skills', join(folder, 'skills'), { recursive: true });
   for (const font of FONTS) copyFileSync(`node_modules/@fontsource/${font}`, join(folder, 'fonts', basename(font)));

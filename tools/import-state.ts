@@ -6,12 +6,11 @@ import { isRecord, textEntries } from '../src/base/json.ts';
 import { sha256Hex } from '../src/base/main/hash.ts';
 import { readFileBufStrict } from '../src/base/main/read.ts';
 import { replayLog } from '../src/base/main/storage-log.ts';
-import { PRIVATE, writeFileWhole } from '../src/base/main/write.ts';
+import { PRIVATE, replaceDurably, writeFileWhole } from '../src/base/main/write.ts';
 import { GiB } from '../src/base/sizes.ts';
 import { takeLock } from '../src/shell/main/lock.ts';
 import { storageLogOf } from '../src/shell/main/storage.ts';
 import { STORAGE_LIMIT } from '../src/shell/wire.ts';
-import { replaceDurably } from '../src/web/main/durable-file.ts';
 import { ensurePrivateFolder } from '../src/web/main/private-folder.ts';
 import { piecesOf, readDurableMap, STATE_FILES } from '../src/web/main/stores/durable-map.ts';
 

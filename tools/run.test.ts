@@ -26,10 +26,12 @@ test('a wrong ZUV_BROWSER is named, and no other browser is installed for it', (
   expect(stderr).toContain('ZUV_BROWSER names /no/such');
 });
 
-test('a computer without a font for emoji is told of one', () => {
+test('a computer without a font for emoji is told of one, unless only an engine runs there', () => {
   const { folder, env } = createWorld();
   for (const name of ['apt-get', 'sqlite3', 'fc-list'])
     writeFileSync(join(folder, name), '#!/bin/sh\n', { mode: 0o755 });
-  const { stderr } = node(['tools/run.mjs', 'start'], { ...env, PATH: folder, ZUV_BROWSER: '/no/such' });
-  expect(stderr).toContain('sudo apt-get install fonts-noto-color-emoji');
+  const told = (more: object) =>
+    node(['tools/run.mjs', 'start'], { ...env, PATH: folder, ZUV_BROWSER: '/no/such', ...more }).stderr;
+  expect(told({})).toContain('sudo apt-get install fonts-noto-color-emoji');
+  expect(told({ ZUV_ENGINE: 'relay' })).not.toContain('install');
 });

@@ -18,16 +18,17 @@ import { testContext } from '../../test/context.ts';
 import { watchedFs } from '../../test/faults.ts';
 import { put } from '../../test/files.ts';
 import { errorLog, pointAtRoot } from '../../test/profile.ts';
+import { engineLinkOf } from '../../test/relay.ts';
 import { restUpkeep } from '../../test/upkeep.ts';
 import { createWorld, type World } from '../../test/world.ts';
 import { cliPaths } from '../accounts/main/cli-paths.ts';
 import { sleepState } from '../agents/main/sleep.ts';
 import type { Services } from '../base/main/services.ts';
-import type { RunModes } from '../bridge/main/context.ts';
+import { isServerEngine, type RunModes } from '../bridge/main/context.ts';
+import { makeServerKey } from '../relay/main/local/key.ts';
 import { waits as shellWaits } from '../shell/main/waits.ts';
 import { CRYPTO_MARKER } from '../vault/main/index.ts';
 import { waits as workspaceWaits } from '../workspaces/waits.ts';
-import { later } from './later.ts';
 import { changeDataRoot } from './main/change-root.ts';
 import { createContext } from './main/context.ts';
 import { menuPorts, runMain } from './main.ts';
@@ -43,8 +44,10 @@ function application(modesGiven: Partial<RunModes> = {}, servicesGiven: Partial<
   const { services, modes, profile, shell, clock } = testContext({ modes: modesGiven, services: servicesGiven, world });
   pointAtRoot(world);
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  vi.spyOn(later, 'relayPage').mockReturnValue({ page: '/relay.html', bridgeScript: '/relay.js' } as never);
-  const context = createContext(services, { modes, profile, rootPreset: {} }, shell, menuPorts);
+  const engineLink = isServerEngine(modes) ? engineLinkOf(world) : undefined;
+  const serverKey = modes.ZUV_LOCAL ? makeServerKey() : undefined;
+  const runMode = { modes, profile, rootPreset: {}, engineLink, serverKey };
+  const context = createContext(services, runMode, shell, menuPorts);
   restUpkeep(context);
   const window = () => shell.created.at(-1) ?? expect.fail('There is no window.');
   const message = (channel: string, args: unknown[], url = window().url) => ({
@@ -189,7 +192,8 @@ describe('starting', () => {
       'Project "general":\n  - mail: hunter2',
       'hunter3',
     ]);
-    expect(errorLog(world)).toEqual([]);
+    // Here no local platform has its web server.
+    expect(errorLog(world).filter((line) => !line.startsWith('local platform: '))).toEqual([]);
   });
 
   test('finishes a deletion that was cut short, then tidies the profile and the workspace trash', async () => {
@@ -231,11 +235,32 @@ describe('starting', () => {
     expect(late.shell.lifecycle.exit).not.toHaveBeenCalled();
   });
 
-  test('web mode without its data root asks nobody', async () => {
-    const app = application(WEB);
+  test('an engine that cannot be reached says why and ends, and one that runs tells a second start', async () => {
+    const world = createWorld();
+    writeFileSync(engineLinkOf(world).socketPath, 'in the way');
+    const engine = { ZUV_ENGINE_RELAY: true };
+    const first = await started(engine, {}, world);
+    await expect.poll(() => first.shell.lifecycle.exit.mock.calls).toEqual([[1]]);
+    expect(console.error).toHaveBeenCalledWith(expect.stringMatching(/cannot listen on .*: something else is there$/));
+    expect(first.window().options).toMatchObject({ menuBar: false });
+
+    const second = application({}, {}, world);
+    second.shell.lifecycle.takeSingleInstanceLock.mockResolvedValue(false);
+    await second.start();
+    expect(console.error).toHaveBeenLastCalledWith(
+      expect.stringContaining(`An engine of Telvano holds ${world.profile}`),
+    );
+    expect(second.shell.lifecycle.exit.mock.calls).toEqual([[1]]);
+  });
+
+  test.each([
+    ['web mode', WEB, 'Web data root is missing'],
+    ['an engine', { ZUV_ENGINE_RELAY: true }, 'The data root is not there: '],
+  ])('%s without its data root asks nobody', async (_, modes, sentence) => {
+    const app = application(modes);
     rmSync(app.world.root, { recursive: true });
     await app.start();
-    expect(errorLog(app.world)).toEqual([expect.stringContaining('Web data root is missing')]);
+    expect(errorLog(app.world)).toEqual([expect.stringContaining(sentence)]);
     expect([app.shell.dialogs.error.mock.calls, app.shell.lifecycle.exit.mock.calls]).toEqual([[], [[1]]]);
   });
 
@@ -246,13 +271,12 @@ describe('starting', () => {
     expect(app.shell.lifecycle.exit.mock.calls).toEqual([[1]]);
   });
 
-  test('the local platform shows only its own window, and outlives a failed start of it', async () => {
-    const showUi = vi.spyOn(later, 'showUi');
-    vi.spyOn(later, 'startLocalPlatform').mockRejectedValue(new Error('no server'));
+  test('the local platform shows only its own window, and without its web server it ends with advice', async () => {
     const app = await started(LOCAL, { platform: 'darwin' });
+    const showUi = vi.spyOn(app.context.frame.localPlatform ?? expect.fail('There is none.'), 'showUi');
     for (const event of ['second-launch', 'tray-click', 'activate']) await app.shell.emit(event);
     expect(showUi).toHaveBeenCalledTimes(3);
-    expect(app.window().options).toMatchObject({ page: '/relay.html', appear: 'hidden' });
+    expect(app.window().options).toMatchObject({ page: expect.stringMatching(/relay\.html$/), appear: 'hidden' });
     expect(app.window().show).not.toHaveBeenCalled();
     expect(app.shell.menus.applicationMenu().map(({ role }) => role)).toEqual([
       'appMenu',
@@ -260,7 +284,20 @@ describe('starting', () => {
       'viewMenu',
       'windowMenu',
     ]);
-    expect([errorLog(app.world), app.shell.lifecycle.exit.mock.calls]).toEqual([['local platform: no server'], []]);
+    await expect.poll(() => app.shell.lifecycle.exit.mock.calls).toEqual([[1]]);
+    const advice = /The web server program is missing: .* Start with ZUV_LOCAL=0, which needs none\.$/;
+    expect(errorLog(app.world)).toEqual([expect.stringMatching(advice)]);
+    expect(app.shell.dialogs.error.mock.calls).toEqual([['Telvano', expect.stringMatching(advice)]]);
+  });
+
+  test('the local platform hands its web server a text for turns in the cloud', async () => {
+    const app = application(LOCAL, { platform: 'darwin' });
+    put(app.world.profile, { 'root/.seeded': '' });
+    await app.start();
+    const { es, en, docs } = JSON.parse(readFileSync(join(app.world.profile, 'root/mac3/zazu-sistema.json'), 'utf8'));
+    // It is empty when something that holds only on the Mac could not be taken out.
+    expect([es, en]).toEqual(Array(2).fill(expect.stringContaining("inside the owner's cloud container")));
+    expect(docs).toContain('PROMPT.md');
   });
 });
 
@@ -276,6 +313,7 @@ describe('ending', () => {
     ['linux', {}, 1],
     ['linux', WEB, 0],
     ['darwin', {}, 0],
+    ['darwin', LOCAL, 1],
   ])('the last window closes on %s with %j', async (platform, modes, quits) => {
     const app = await started(modes, { platform });
     await app.shell.emit('all-windows-closed');

@@ -3,11 +3,12 @@ import { join } from 'node:path';
 import { loadCliPaths } from '../accounts/main/cli-paths.ts';
 import { registerRun, removeRun } from '../agents/main/running-turns.ts';
 import { attempt, messageOf } from '../base/answer.ts';
-import { APP_NAME } from '../base/product.ts';
+import { isServerEngine } from '../bridge/main/context.ts';
 import * as chat from '../chat/main/index.ts';
 import { registerImport } from '../conversations/main/import/index.ts';
 import * as loops from '../loops/main/index.ts';
 import * as prompts from '../prompts/main/index.ts';
+import * as relay from '../relay/main/index.ts';
 import * as sharing from '../sharing/main/index.ts';
 import * as skills from '../skills/main/index.ts';
 import * as telegram from '../telegram/main/index.ts';
@@ -17,7 +18,9 @@ import * as workspaces from '../workspaces/main/index.ts';
 import { later } from './later.ts';
 import { type AppContext, createContext } from './main/context.ts';
 import { installCrashNet, type Runtime } from './main/crash-net.ts';
-import { handleFailedStart, installLifecycle, showFullDisk, showStartFailure } from './main/lifecycle.ts';
+import { noteHolder, refuseSecondStart } from './main/holder.ts';
+import { handleFailedStart, installLifecycle, showFullDisk } from './main/lifecycle.ts';
+import { startLocalPlatform } from './main/local-platform.ts';
 import type { MenuPorts } from './main/menu.ts';
 import type { Opening } from './main/opening.ts';
 import { followPowerEvents } from './main/power.ts';
@@ -46,7 +49,7 @@ export function menuPorts(context: AppContext): MenuPorts {
 }
 
 const windowPorts = (context: AppContext): WindowPorts => ({
-  relayPage: () => later.relayPage(context),
+  relayPage: () => relay.relayPage(context),
   refreshAuthInfo: context.accounts.signIn.refreshAuthInfo,
 });
 
@@ -57,14 +60,14 @@ export const assemble = ({ services, runMode, shell, storage }: Opening) =>
 export async function runMain(context: AppContext, runtime: Runtime): Promise<void> {
   const { lifecycle } = context.shell;
   const { killAllRuns, endAllRuns, refuseNewChildren } = context.agents.processes;
-  installCrashNet(context, runtime, killAllRuns);
+  installCrashNet(context, runtime, () => {
+    killAllRuns();
+    context.frame.files?.end();
+    context.frame.localPlatform?.end();
+  });
   try {
-    if (!(await lifecycle.takeSingleInstanceLock())) {
-      // On a desktop its window has just come to the front.
-      if (context.modes.ZUV_WEB_MODE)
-        console.error(`${APP_NAME} runs in ${context.profile} already: end that one first.`);
-      return lifecycle.exit(0);
-    }
+    if (!(await lifecycle.takeSingleInstanceLock())) return refuseSecondStart(context);
+    noteHolder(context);
     context.frame.endWork = installLifecycle(context, {
       endAllRuns,
       flushStores: async () => {
@@ -78,7 +81,7 @@ export async function runMain(context: AppContext, runtime: Runtime): Promise<vo
         const kept = await Promise.all([context.stores.chats.keepUnsaved(), loops.keepUnsaved()]);
         return !kept.includes(false);
       },
-      showUi: later.showUi,
+      showUi: () => context.frame.localPlatform?.showUi(),
       refuseNewChildren,
     });
     await startUp(context);
@@ -148,17 +151,19 @@ async function startUp(context: AppContext): Promise<void> {
   if (!modes.PACKAGED_MAIN_SELFTEST) doUpkeep(context, root, clisLocated);
 
   registerChannels(context);
+  const relayPage = modes.ZUV_ENGINE_RELAY ? relay.register(context) : undefined;
   createWindow(context, windowPorts(context));
-  startServerSide(context);
+  startServerSide(context, relayPage);
   // Otherwise a desktop never waits for it.
   if (!modes.ZUV_WEB_MODE && context.pageStorage?.isAwaited) void context.pageLoaded.then(() => showFullDisk(context));
 
   followPowerEvents(context);
-  createTray(context, { showUi: later.showUi, icon: context.trayIcon });
+  if (!isServerEngine(modes))
+    createTray(context, { showUi: () => context.frame.localPlatform?.showUi(), icon: context.trayIcon });
   void context.pageLoaded.then(() => workspaces.desinstalaServicioFinder(context));
   followUsage(context);
   shell.lifecycle.on('activate', () => {
-    if (modes.ZUV_LOCAL) later.showUi();
+    if (modes.ZUV_LOCAL) context.frame.localPlatform?.showUi();
     else if (shell.windows.count() === 0) createWindow(context, windowPorts(context));
   });
 }
@@ -210,19 +215,24 @@ function registerChannels(context: AppContext): void {
   sharing.register(context, share);
   vaultShares.register();
   telegram.register(context, { share, keys: shareKeys });
-  later.register.relay(context);
+  context.ownersMac.start();
+  relay.registerFlowMaker(context, { ...context, hasSession: context.accounts.signIn.hasSession });
   context.turns.register();
 }
 
-function startServerSide(context: AppContext): void {
-  const { modes, shell } = context;
-  if (modes.ZUV_LOCAL) {
-    later.startLocalPlatform().catch((failure) => {
-      context.logError(`local platform: ${messageOf(failure)}`);
-      return showStartFailure(context, failure);
-    });
-  } else if (modes.ZUV_ENGINE_RELAY) {
-    later.startEngineRelay();
+function startServerSide(context: AppContext, relayPage: relay.RelayPage | undefined): void {
+  const { modes, shell, engineLink, serverKey } = context;
+  if (relayPage) {
+    const files = relay.createFiles(context);
+    context.frame.files = files;
+    const ports = { ...files, traeDelMac: context.ownersMac.traeDelMac, secrets: context.stores.secrets };
+    const startRelay = (link: relay.EngineLink) => relay.startEngineRelay(context, relayPage, link, ports);
+    if (engineLink) startRelay(engineLink).catch((failure) => handleFailedStart(context, failure));
+    else if (serverKey) {
+      startLocalPlatform(context, serverKey, startRelay).catch((failure) =>
+        handleFailedStart(context, failure, `local platform: ${messageOf(failure)}`),
+      );
+    }
   } else if (modes.ZUV_WEB_MODE) {
     serveBrowsers(context).catch((failure) => {
       console.error('Web gateway failed:', messageOf(failure));

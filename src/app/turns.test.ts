@@ -1,13 +1,15 @@
 // What the turn engine and its neighbours do for each other, through the channels and with real processes.
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { MODELS, openTurns } from '../../test/agent-work.ts';
 import { openChat } from '../../test/chat.ts';
 import { put } from '../../test/files.ts';
+import { startConnector } from '../../test/mac-connector.ts';
 import { type AccountsService, startAccountsService } from '../../test/standins/accounts.ts';
 import { historyOf } from '../../test/turns.ts';
 import { createWorld } from '../../test/world.ts';
+import { STOPPED_BY_USER } from '../chat/endings.ts';
 import { REVIEW_SENTINEL } from '../turns/language.ts';
 
 async function start(service?: AccountsService) {
@@ -65,6 +67,37 @@ test('deleting a workspace stops its turn, and no other starts there', async () 
   expect(await running).toMatchObject({ aborted: true });
   expect(await chat.say('Hola')).toEqual({ ok: false, error: expect.stringContaining('se eliminó'), needsUser: true });
   expect([existsSync(cwd), world.claude.runs('turn').length]).toEqual([false, 1]);
+});
+
+test("what agents have ordered on the owner's Mac ends with the user's stop, and with no other", async () => {
+  const { world, context, channels, abort } = await start();
+  const { orders, cancelSocket } = context.services.machine.ownersMac;
+  mkdirSync(orders);
+  context.ownersMac.start();
+  const { questions } = await startConnector(cancelSocket, () => ({ ok: true }));
+  for (const [index, house] of (['claude', 'codex'] as const).entries()) {
+    const chat = openChat(channels, { model: MODELS[house] });
+    for (const reason of ['se borró su espacio de trabajo', STOPPED_BY_USER]) {
+      const running = chat.say('standin:hang', { reqId: `${house}${reason.length}` });
+      await expect.poll(() => world[house].runs('turn').at(-1)?.waitingAt).toBe('hang');
+      expect(questions).toHaveLength(index);
+      abort(`${house}${reason.length}`, reason);
+      expect(await running).toMatchObject({ aborted: true });
+    }
+    await expect.poll(() => questions).toHaveLength(index + 1);
+    const ran = world[house].runs('turn').map(({ pid }) => expect.objectContaining({ pid }));
+    expect(questions[index]?.duenos).toEqual(expect.arrayContaining(ran));
+  }
+});
+
+test('an engine says that nobody has signed in, and takes up a sign-in in a terminal', async () => {
+  const { world, context, channels } = await start();
+  context.modes.ZUV_ENGINE_RELAY = true;
+  rmSync(context.stores.secrets.files().sessionFile);
+  const { say } = openChat(channels, { model: MODELS.claude });
+  expect(await say('Hola')).toEqual({ ok: false, error: 'Not logged in.', needsUser: true });
+  world.claude.signIn();
+  await expect.poll(() => say('Hola')).toMatchObject({ ok: true, text: 'Done.' });
 });
 
 test('the worked time runs from the slot on', async () => {

@@ -4,6 +4,8 @@ export const waits = {
   beforeProbe: 5_000,
   probeAnswer: 10_000,
   afterProcessLoss: 1_500,
+  /** The engine looks after its page by itself, and is given the time to. */
+  enginePageHung: 80_000,
   /** How long a quit waits for the stores' last writes. */
   storesAtQuit: 30_000,
   /** How long it then waits for what could not be written to be kept elsewhere, before it asks the user. */

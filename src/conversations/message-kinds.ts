@@ -13,6 +13,10 @@ export const isCompactionNote = ({ content }: ChatMessage) => textOf(content).st
 export const hasBubble = ({ _system, _hidden, _reviewStatus, _lineaRevisar }: ChatMessage) =>
   !(_system || _hidden || _reviewStatus || _lineaRevisar);
 
+/** What an agent is to answer now. What it cites goes along in the turn's context, which stands below it. */
+export const lastRequest = (messages: readonly ChatMessage[]) =>
+  messages.findLast(({ role, _system, _shared }) => role === 'user' && !_system && !_shared);
+
 /** The application's own word, which neither asks nor answers. */
 export const _esAviso = (message: ChatMessage) =>
   Boolean(message._system || message._aviso) || isCompactionNote(message);

@@ -1,8 +1,7 @@
 // One line for each pass in the loop agent's chat. It costs no tokens, and tells when a loop runs for nothing.
 import { attempt } from '../base/answer.ts';
-import { _trimWords } from '../base/prose.ts';
+import { _trimWords, corta } from '../base/prose.ts';
 import type { LoopParts } from './parts.ts';
-import { cutTo } from './pass/texts.ts';
 import type { LoopPorts } from './ports.ts';
 import type { Loop, LoopRun } from './records.ts';
 import { fmtAgoEs } from './times.ts';
@@ -47,6 +46,6 @@ export function createReports({ clock, report }: LoopPorts): LoopParts['loopRepo
   return (loop, state, note, isRejected) =>
     void attempt(() => {
       const body = isRejected ? `⚠ ${note}` : explained(bodyOf(loop, state, note, clock.now()), loop);
-      report(`**${loop.name}** — ${cutTo(_trimWords(body, MOST_WORDS), MOST_CHARACTERS)}`);
+      report(`**${loop.name}** — ${corta(_trimWords(body, MOST_WORDS), MOST_CHARACTERS)}`);
     });
 }

@@ -1,5 +1,6 @@
 import type { Answer } from '../base/answer.ts';
 import type {} from '../bridge/channels.ts';
+import type { FromPage, ToPage } from './records.ts';
 
 export interface FlowRequest {
   /** "mac3flujo-", the time in 8 base-36 characters, 6 random ones. `chat:abort` with it stops the call. */
@@ -36,5 +37,17 @@ declare module '../bridge/channels.ts' {
   interface Invokes {
     /** Reached only through the engine relay. */
     'mac3:flujo-ia'(request: FlowRequest): FlowAnswer;
+    /** Carries out the web server's call with this id. */
+    'relay:call'(id: string): void;
+  }
+
+  interface Sends {
+    /** The engine's page listens. */
+    'relay:ready'(): void;
+    'relay:out'(frame: FromPage): void;
+  }
+
+  interface Events {
+    'relay:in': ToPage;
   }
 }

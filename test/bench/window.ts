@@ -31,12 +31,12 @@ export interface Running extends MainProcess {
   world: World;
 }
 
-/** Starts the application in that world, and ends it when the work is done. */
-export async function whileRunning<Result>(
+/** Starts the main process in that world, and ends it when the work is done. */
+export async function whileStarted<Result>(
   kit: Kit,
   world: World,
   env: Record<string, string>,
-  work: (app: Running) => Promise<Result>,
+  work: (app: MainProcess & { pid: number }) => Promise<Result>,
 ): Promise<Result> {
   const socket = join(world.folder, 'driver');
   const server = createServer().listen(socket);
@@ -48,17 +48,29 @@ export async function whileRunning<Result>(
   try {
     const line = mainProcessAt((await once(server, 'connection'))[0]);
     await line.main(({ run }) => void setImmediate(run));
-    const { browser, page } = await attach(browserFolderOf(world.profile));
-    await page.waitForSelector('.panel');
-    await pause(SETTLED);
-    const result = await work({ ...line, page, pid: Number(child.pid), world });
-    await browser.close();
-    return result;
+    return await work({ ...line, pid: Number(child.pid) });
   } finally {
     child.kill();
     await ended;
     server.close();
   }
+}
+
+/** The same, with its page in view. */
+export function whileRunning<Result>(
+  kit: Kit,
+  world: World,
+  env: Record<string, string>,
+  work: (app: Running) => Promise<Result>,
+): Promise<Result> {
+  return whileStarted(kit, world, env, async (app) => {
+    const { browser, page } = await attach(browserFolderOf(world.profile));
+    await page.waitForSelector('.panel');
+    await pause(SETTLED);
+    const result = await work({ ...app, page, world });
+    await browser.close();
+    return result;
+  });
 }
 
 /** A user who is signed in, and whose agents never end. */

@@ -10,6 +10,7 @@ import { assemble, runMain } from '../../src/app/main.ts';
 import { waits } from '../../src/app/waits.ts';
 import { messageOf } from '../../src/base/answer.ts';
 import { type HttpsClient, type HttpsOpener, isLoopback } from '../../src/base/main/https.ts';
+import { waits as relayWaits } from '../../src/relay/waits.ts';
 import { waits as shellWaits } from '../../src/shell/main/waits.ts';
 import { dataRoot } from '../../src/workspaces/main/index.ts';
 import { testMachine } from '../machine.ts';
@@ -45,7 +46,7 @@ const insides = {
   later,
   dataRoot,
   nodeRelease,
-  waits: { app: waits, accounts: accountsWaits, agents: agentsWaits, shell: shellWaits },
+  waits: { app: waits, accounts: accountsWaits, agents: agentsWaits, relay: relayWaits, shell: shellWaits },
   run: () => void startBrowserEarly(opening).then(() => runMain(context, process)),
 };
 

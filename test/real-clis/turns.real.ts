@@ -196,7 +196,10 @@ test('what ends a turn is known for what it is', async () => {
   }
   const refusals = async (word: string) => (await Promise.all(chats.map((chat) => chat.say(word)))) as FailedTurn[];
 
-  expect(await cut((reqIds) => reqIds.forEach(abort))).toMatchObject(twice({ ok: true, aborted: true }).flat());
+  const stopped = await cut((reqIds) => {
+    for (const reqId of reqIds) abort(reqId);
+  });
+  expect(stopped).toMatchObject(twice({ ok: true, aborted: true }).flat());
   const killed = await cut(() => {
     for (const { pid } of agents.processes.liveProcs) if (pid) process.kill(-pid, 'SIGTERM');
   });

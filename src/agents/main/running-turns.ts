@@ -28,7 +28,7 @@ const stoppableWaits = new Set<{ reqId: string; end(): void }>();
 /** Request id to the time it came in, for as long as its turn executes, with or without a child. Written by `turns`. */
 export const activeReqs = new Map<string, number>();
 
-/** The requests that a person is waiting for. Written by `turns`. */
+/** The requests that a person is waiting for. Written by `turns`, and by `relay` for a flow. */
 export const _reqsPrioritarios = new Set<string>();
 
 /** The requests in the slot queue, which writes it. */
@@ -36,8 +36,6 @@ export const _reqsEnEspera = new Set<string>();
 
 /** Keyed by a request id, a sub-turn's id, or either with "_cola" while it waits for a slot. */
 export const procRegistry: ReadonlyMap<string, RunEntry> = runs;
-
-export const abortedReqs: ReadonlySet<string> = stopMarks;
 
 export const abortReasons: ReadonlyMap<string, string> = stopReasons;
 

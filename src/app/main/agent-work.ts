@@ -10,11 +10,12 @@ import { type Agents, createAgents, createProcesses } from '../../agents/main/in
 import { createPrograms, type Programs } from '../../agents/main/programs/index.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import type { ChatThreads } from '../../conversations/main/ports.ts';
+import { createOwnersMac, type OwnersMac } from '../../relay/main/mac/index.ts';
+import { createCitations } from '../../relay/main/pages/index.ts';
 import type { CompactionRecord } from '../../turns/main/compaction/index.ts';
 import { createTurns, type Turns } from '../../turns/main/index.ts';
 import { createAuthBroker } from '../../web/main/index.ts';
 import type { TurnFolders } from '../../workspaces/main/ports.ts';
-import { later } from '../later.ts';
 import type { Stores } from './stores.ts';
 
 export interface AgentWork {
@@ -27,6 +28,7 @@ export interface AgentWork {
   muse: Muse;
   trayIcon: TrayIcon;
   keyMirror: CloudKeyMirror;
+  ownersMac: OwnersMac;
 }
 
 /** They need each other: a sign-in starts a CLI, and a CLI runs on an account and under a turn's instructions. */
@@ -36,7 +38,8 @@ export function createAgentWork(
   prepareAgents: () => Promise<unknown>,
 ): AgentWork {
   const isDead = (convId: string) => chats.deadConvs.has(convId);
-  const { macServer } = later;
+  const ownersMac = createOwnersMac(context.services);
+  const { mac, macServer } = ownersMac;
   const compat = createCompat(context.services);
   const processes = createProcesses(context, compat);
   const authBroker = createAuthBroker(context.services, processes);
@@ -90,15 +93,15 @@ export function createAgentWork(
     isDead,
     wsPurgadaContiene: workspacePurge.wsPurgadaContiene,
     messagesSince: chats.messagesSince,
-    grok: createGrokDriver(context, { ...houses, grok, macApunta: later.mac.macApunta }),
+    grok: createGrokDriver(context, { ...houses, grok, macApunta: mac.macApunta }),
     muse: createMuseDriver(context, { ...houses, muse }),
     forgetGrokProvider: grok.forgetGrokProvider,
     compat,
     museNombre: muse.museNombre,
-    citations: later.citations,
-    mac: later.mac,
+    citations: createCitations(context),
+    mac,
   });
-  return { accounts, authBroker, agents, turns, programs, grok, muse, trayIcon, keyMirror };
+  return { accounts, authBroker, agents, turns, programs, grok, muse, trayIcon, keyMirror, ownersMac };
 }
 
 /** What a deleted chat takes along: its Codex thread and its summary. The stores are made first, hence the getter. */

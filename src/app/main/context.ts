@@ -2,6 +2,7 @@ import { logFaults } from '../../base/faults.ts';
 import type { Services } from '../../base/main/services.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { createRegistry } from '../../bridge/main/registry.ts';
+import type { Files, LocalPlatform } from '../../relay/main/index.ts';
 import type { PageStorage, Shell, ShellWindow } from '../../shell/index.ts';
 import { type Executions, type WebDesk, webShell } from '../../web/main/index.ts';
 import { createKnown, type Known } from '../../workspaces/main/index.ts';
@@ -31,11 +32,17 @@ export interface Frame {
   isFrozen: boolean;
   /** Ends the agents and lets the stores write, for an end without a page. */
   endWork(): Promise<void>;
+  /** On a Mac, once the engine starts. */
+  localPlatform?: LocalPlatform;
+  /** What an engine does with files for its web server. */
+  files?: Files;
 }
 
 export interface AppContext extends MainContext, AgentWork {
   known: Known;
   rootPreset: RunMode['rootPreset'];
+  engineLink?: RunMode['engineLink'];
+  serverKey?: RunMode['serverKey'];
   frame: Frame;
   stores: Stores;
   pageStorage?: PageStorage;

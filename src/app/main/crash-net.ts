@@ -4,7 +4,7 @@ import { isRecord, parseJson } from '../../base/json.ts';
 import { readFileBounded } from '../../base/main/read.ts';
 import { writeFileWhole } from '../../base/main/write.ts';
 import { MiB } from '../../base/sizes.ts';
-import type { MainContext } from '../../bridge/main/context.ts';
+import { isServerEngine, type MainContext } from '../../bridge/main/context.ts';
 import { traceOf } from './error-log.ts';
 
 const RELAUNCH_GAP = 60_000;
@@ -31,7 +31,7 @@ function claimRelaunch({ services: { fs, clock }, profile }: MainContext): boole
 export function installCrashNet(context: MainContext, runtime: Runtime, killAllRuns: () => void): void {
   const { lifecycle } = context.shell;
   // A server has a supervisor for that, and a second process would hold the profile.
-  let mayRelaunch = !context.modes.ZUV_WEB_MODE;
+  let mayRelaunch = !context.modes.ZUV_WEB_MODE && !isServerEngine(context.modes);
   // Whoever has chosen to quit does not want the application back.
   lifecycle.beforeQuit(() => {
     mayRelaunch = false;

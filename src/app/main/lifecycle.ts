@@ -2,7 +2,7 @@ import { attempt, attemptAsync, messageOf } from '../../base/answer.ts';
 import { within } from '../../base/clock.ts';
 import { APP_NAME } from '../../base/product.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { isDesktop } from '../../bridge/main/context.ts';
+import { isDesktop, isServerEngine } from '../../bridge/main/context.ts';
 import { waits } from '../waits.ts';
 import { traceOf } from './error-log.ts';
 import { settleUnsaved, type UnsavedPorts } from './unsaved.ts';
@@ -47,12 +47,16 @@ export function installLifecycle(context: MainContext, ports: LifecyclePorts): (
 
   shell.lifecycle.on('second-launch', () =>
     attempt(() => {
+      // Its window shows nothing, and the newcomer says so itself.
+      if (isServerEngine(modes)) return;
       showInterface(context, ports);
       if (!modes.ZUV_LOCAL && context.mainWin()?.isCrashed()) context.mainWin()?.reload();
     }),
   );
   shell.lifecycle.on('all-windows-closed', () => {
-    if (services.platform !== 'darwin' && !modes.ZUV_WEB_MODE) shell.lifecycle.quit();
+    const staysWithoutWindows = services.platform === 'darwin' && !modes.ZUV_LOCAL;
+    // The local platform has lost its engine's own page then, as with Cmd+Q, and could serve nobody.
+    if (!staysWithoutWindows && !modes.ZUV_WEB_MODE) shell.lifecycle.quit();
   });
   // No window can come, so there is none for an error box either.
   void new Promise<string>((resolve) => shell.lifecycle.on('browser-failed', resolve)).then(async (sentence) => {
@@ -67,7 +71,7 @@ export function installLifecycle(context: MainContext, ports: LifecyclePorts): (
   return endWork;
 }
 
-export function showStartFailure({ shell }: MainContext, failure: unknown): Promise<void> {
+function showStartFailure({ shell }: MainContext, failure: unknown): Promise<void> {
   return shell.dialogs.error(APP_NAME, `No se pudo arrancar: ${messageOf(failure)}`);
 }
 
@@ -76,10 +80,16 @@ export function showFullDisk({ shell }: MainContext): Promise<void> {
 }
 
 /** A process without a window would keep the single-instance lock and make every later launch show nothing. */
-export async function handleFailedStart(context: MainContext, failure: unknown): Promise<void> {
-  context.logError(`unhandledRejection ${traceOf(failure)}`);
+export async function handleFailedStart(
+  context: MainContext,
+  failure: unknown,
+  entry = `unhandledRejection ${traceOf(failure)}`,
+): Promise<void> {
+  const { modes } = context;
+  context.logError(entry);
   console.error(messageOf(failure));
-  if (context.mainWin()) return;
-  if (isDesktop(context.modes)) await attemptAsync(() => showStartFailure(context, failure));
+  // The page of an engine shows nothing. Without its line it would look alive to its supervisor, and serve nobody.
+  if (context.mainWin() && !modes.ZUV_ENGINE_RELAY) return;
+  if (isDesktop(modes) || modes.ZUV_LOCAL) await attemptAsync(() => showStartFailure(context, failure));
   context.shell.lifecycle.exit(1);
 }

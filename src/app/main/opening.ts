@@ -7,6 +7,7 @@ import { keepHeapTight } from '../../base/main/heap.ts';
 import type { Services } from '../../base/main/services.ts';
 import { outliveOutput } from '../../base/main/terminal.ts';
 import { keepOthersOut } from '../../base/main/umask.ts';
+import { makeServerKey } from '../../relay/main/local/key.ts';
 import { createShell } from '../../shell/main/index.ts';
 import { openPageStorage } from './page-state.ts';
 import { browserSwitches, decideRunMode } from './run-mode.ts';
@@ -16,15 +17,16 @@ export type Opening = ReturnType<typeof open>;
 /** Fixes the run mode and the profile folder and starts nothing. Throws when the start must be refused. */
 export function open(given: Services) {
   const services = { ...given, spawn: keepOthersOut(given.spawn) };
-  const runMode = decideRunMode(services);
-  const { profile } = runMode;
+  const decided = decideRunMode(services);
+  const { profile, modes } = decided;
+  const runMode = { ...decided, serverKey: modes.ZUV_LOCAL ? makeServerKey() : undefined };
   keepHeapTight();
   outliveOutput();
   services.fs.mkdirSync(profile, { recursive: true, mode: 0o700 });
-  const switches = browserSwitches(services, profile);
+  const switches = browserSwitches(services, profile, runMode.serverKey);
   // Any local program of the user can read Chromium's environment, and Chromium has no use for a key.
   const environment = () => scrubProviderCredentialEnv(services.env);
-  const storage = openPageStorage(services, profile, runMode.modes.ZUV_WEB_MODE);
+  const storage = openPageStorage(services, profile, modes.ZUV_WEB_MODE);
   return { services, runMode, storage, ...createShell({ services, profile, switches, environment, storage }) };
 }
 

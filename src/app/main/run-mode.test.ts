@@ -23,6 +23,7 @@ function decide(
 const DESKTOP = 'desktop ~/home/.config/ZUV';
 const LOCAL = 'ZUV_LOCAL+ZUV_ENGINE_RELAY ~/home/.config/Telvano 2';
 const WEB = { ZUV_WEB_MODE: '1', ZUV_WEB_USER_DATA: '~/web' };
+const ENGINE = { ZUV_ENGINE: 'relay', ZUV_ENGINE_SOCKET: '~/engine.sock', ZUV_ENGINE_TOKEN_FILE: '~/token' };
 const SELFTEST = {
   ZUV_PACKAGED_MAIN_SELFTEST: '1',
   ZUV_PACKAGED_MAIN_SELFTEST_USER_DATA: '~/tmp/x/../zuv-packaged-main-a',
@@ -34,7 +35,7 @@ test.each<[NodeJS.Platform, boolean, Record<string, string>, string]>([
   ['linux', false, {}, DESKTOP],
   ['linux', false, { ...WEB, ZUV_WEB_MODE: 'yes' }, DESKTOP],
   ['linux', false, { ...WEB, ZUV_ENGINE: 'relay' }, 'ZUV_WEB_MODE ~/web'],
-  ['linux', false, { ZUV_ENGINE: 'relay' }, 'ZUV_ENGINE_RELAY ~/home/.config/ZUV'],
+  ['linux', false, ENGINE, 'ZUV_ENGINE_RELAY ~/home/.config/ZUV'],
   ['freebsd', false, { ...WEB, ZUV_ENGINE: 'relay' }, DESKTOP],
   ['darwin', false, WEB, LOCAL],
   ['darwin', false, { ZUV_LOCAL: '0' }, DESKTOP],
@@ -53,6 +54,11 @@ test('web mode needs an absolute profile, also in a self-test', () => {
   expect(() => decide('linux', true, { ...SELFTEST, ...WEB, ZUV_WEB_USER_DATA: 'web' })).toThrow(
     'Absolute private web profile required',
   );
+});
+
+test.each(['ZUV_ENGINE_SOCKET', 'ZUV_ENGINE_TOKEN_FILE'])('an engine needs an absolute %s', (name) => {
+  for (const value of ['', 'engine'])
+    expect(() => decide('linux', false, { ...ENGINE, [name]: value })).toThrow('Engine mode needs two absolute paths');
 });
 
 test('no link leads the local platform into the desktop profile', () => {

@@ -5,6 +5,7 @@ import type { Services } from '../../base/main/services.ts';
 import { isAtOrBelow } from '../../base/paths.ts';
 import { APP_NAME } from '../../base/product.ts';
 import type { RunModes } from '../../bridge/main/context.ts';
+import type { EngineLink, ServerKey } from '../../relay/main/index.ts';
 import { CRYPTO_MARKER } from '../../vault/main/files.ts';
 
 export interface RunMode {
@@ -12,6 +13,10 @@ export interface RunMode {
   profile: string;
   /** Data roots that the environment names, already checked. */
   rootPreset: { selfTestRoot?: string; localDevRoot?: string };
+  /** Of an engine on a server. */
+  engineLink?: EngineLink;
+  /** Of the local platform. */
+  serverKey?: ServerKey;
 }
 
 const desktopProfile = ({ folders }: Services) => join(folders.appData, 'ZUV');
@@ -45,6 +50,16 @@ function webProfile({ env }: Services): string {
   return folder;
 }
 
+function engineLinkOf({ env }: Services): EngineLink {
+  const [socketPath, tokenFile] = [env.ZUV_ENGINE_SOCKET ?? '', env.ZUV_ENGINE_TOKEN_FILE ?? ''];
+  if (!isAbsolute(socketPath) || !isAbsolute(tokenFile)) {
+    throw new Error(
+      "Engine mode needs two absolute paths: ZUV_ENGINE_SOCKET, where the web server connects, and ZUV_ENGINE_TOKEN_FILE, which holds the SHA-256 of that server's token",
+    );
+  }
+  return { socketPath, tokenFile };
+}
+
 function selfTestPaths({ env, packaged, fs, folders }: Services): { profile: string; root: string } | undefined {
   if (!packaged || env.ZUV_PACKAGED_MAIN_SELFTEST !== '1') return undefined;
   const temp = attempt(() => fs.realpathSync(folders.temp));
@@ -70,10 +85,14 @@ export function decideRunMode(services: Services): RunMode {
       selfTestRoot: selfTest?.root,
       localDevRoot: (ZUV_LOCAL && ZUV_LOCAL_DEV_DIR(services, env.ZUV_LOCAL_ROOT)) || undefined,
     },
+    engineLink: ZUV_ENGINE_RELAY && !ZUV_LOCAL ? engineLinkOf(services) : undefined,
   };
 }
 
-/** Once the encrypted stores have a key of their own, the browser must not ask the system's keychain either. */
-export function browserSwitches({ fs }: Services, profile: string): string[] {
-  return fs.existsSync(CRYPTO_MARKER(profile)) ? ['use-mock-keychain'] : [];
+export function browserSwitches({ fs }: Services, profile: string, serverKey?: ServerKey): string[] {
+  return [
+    // Once the encrypted stores have a key of their own, the browser must not ask the system's keychain either.
+    ...(fs.existsSync(CRYPTO_MARKER(profile)) ? ['use-mock-keychain'] : []),
+    ...(serverKey ? [`ignore-certificate-errors-spki-list=${serverKey.digest}`] : []),
+  ];
 }

@@ -8,6 +8,8 @@ import { systemClock } from '../../base/clock.ts';
 import { httpsClient, openHttps } from '../../base/main/https.ts';
 import type { Services } from '../../base/main/services.ts';
 
+const CONNECTOR = '/run/zuv-conector/relay.sock';
+
 function appDataFolder(home: string): string {
   if (process.platform === 'darwin') return join(home, 'Library', 'Application Support');
   const chosen = process.env.XDG_CONFIG_HOME;
@@ -38,6 +40,12 @@ export function systemServices(application: string): Services {
       cores: availableParallelism(),
       totalMemory: totalmem(),
       memoryCounters: { proc: '/proc', sys: '/sys/fs/cgroup' },
+      ownersMac: {
+        managedTools: '/etc/claude-code/managed-mcp.json',
+        orders: '/var/lib/zuv-engine',
+        cancelSocket: process.env.CONECTOR_SOCK || CONNECTOR,
+        fileSocket: process.env.QOR_CONECTOR_SOCK || CONNECTOR,
+      },
       kill: (pid, signal) => process.kill(pid, signal),
       setPriority,
     },

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { attemptAsync } from '../../base/answer.ts';
 import { APP_NAME } from '../../base/product.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { isDesktop } from '../../bridge/main/context.ts';
+import { isDesktop, isServerEngine } from '../../bridge/main/context.ts';
 import { WEB_WORKER_SWITCH } from '../../bridge/worker.ts';
 import type { Permission, ShellWindow, WindowOptions } from '../../shell/index.ts';
 import { waits } from '../waits.ts';
@@ -10,7 +10,7 @@ import type { AppContext } from './context.ts';
 import { editContextMenu } from './edit-menu.ts';
 import { watchHealth } from './recovery.ts';
 
-const PERMISSIONS: Permission[] = [
+export const PERMISSIONS: Permission[] = [
   'clipboard-read',
   'clipboard-sanitized-write',
   'notifications',
@@ -49,11 +49,12 @@ export function createWindow(context: AppContext, ports: WindowPorts): ShellWind
     permissions: PERMISSIONS,
     backgroundThrottling: isDesktop(modes),
     appear: modes.ZUV_LOCAL ? 'hidden' : 'maximized',
-    menuBar: !modes.ZUV_WEB_MODE,
+    menuBar: isDesktop(modes),
+    hungAfter: modes.ZUV_ENGINE_RELAY ? waits.enginePageHung : undefined,
   });
   frame.mainWin = window;
   // There a new page means a new start of the server, with all its agents, so a slow one is left alone.
-  if (!modes.ZUV_WEB_MODE) {
+  if (!modes.ZUV_WEB_MODE && !isServerEngine(modes)) {
     frame.health = watchHealth(window, {
       clock: context.services.clock,
       log: context.logError,

@@ -14,6 +14,9 @@ export interface RunModes {
   PACKAGED_MAIN_SELFTEST: boolean;
 }
 
+/** An engine on a server. A supervisor starts it again when it ends. */
+export const isServerEngine = (modes: RunModes) => modes.ZUV_ENGINE_RELAY && !modes.ZUV_LOCAL;
+
 export const isDesktop = (modes: RunModes) => !modes.ZUV_WEB_MODE && !modes.ZUV_ENGINE_RELAY;
 
 /** What the user has said of folders whose content could run by itself. */

@@ -10,6 +10,8 @@ import { dataRoot, rootIsThere } from '../../workspaces/main/index.ts';
 import { localPathOf } from '../markdown/index.ts';
 
 const NAME_MAX = 80;
+/** The web server in front of an engine reaches the copies that it knows by name, and cannot list the rest. */
+export const PASSABLE = 0o711;
 /** No copy's name begins so: it begins with the time. */
 const DRAFT = '.partial-';
 
@@ -23,15 +25,16 @@ export interface Copies {
 /** The end is kept, for the extension. */
 export const safeName = (name: string) => name.replace(/[^\w.-]+/g, '_').slice(-NAME_MAX) || 'file';
 
-export function openCopies({ services, profile }: MainContext): Copies {
+export function openCopies({ services, profile, modes }: MainContext): Copies {
   const { promises } = services.fs;
+  const mode = modes.ZUV_ENGINE_RELAY ? PASSABLE : PRIVATE_FOLDER;
   const folder = () => dataRoot.attachmentsDir ?? join(profile, 'attachments');
   const discard = (draft: string) => attemptAsync(() => promises.rm(draft, { force: true }));
 
   const swept = attemptAsync(async () => {
     const place = folder();
     // Older versions let everybody read the copies.
-    if ((await promises.lstat(place)).isDirectory()) await attemptAsync(() => promises.chmod(place, PRIVATE_FOLDER));
+    if ((await promises.lstat(place)).isDirectory()) await attemptAsync(() => promises.chmod(place, mode));
     // What the last run was copying when it ended.
     for (const name of await promises.readdir(place)) if (name.startsWith(DRAFT)) await discard(join(place, name));
   });
@@ -44,7 +47,7 @@ export function openCopies({ services, profile }: MainContext): Copies {
       const copyName = `${services.clock.now()}-${randomBase36(6)}-${safeName(name)}`;
       const draft = join(place, DRAFT + copyName);
       const path = join(place, copyName);
-      await promises.mkdir(place, { recursive: true, mode: PRIVATE_FOLDER });
+      await promises.mkdir(place, { recursive: true, mode });
       try {
         await write(draft);
         await promises.rename(draft, path);

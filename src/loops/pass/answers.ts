@@ -1,8 +1,7 @@
 // What the agents of a pass have answered.
 import { parseJson, recordOf, recordsOf, textOf } from '../../base/json.ts';
-import { phrase, WORD_END, WORD_START, wholeWords } from '../../base/prose.ts';
+import { corta, phrase, WORD_END, WORD_START, wholeWords } from '../../base/prose.ts';
 import type { AgentPlan } from '../records.ts';
-import { cutTo } from './texts.ts';
 
 const WORKERS_MAX = 4;
 const REVIEWERS_MAX = 3;
@@ -49,7 +48,7 @@ export function agentPlanIn(text: string): AgentPlan {
   return {
     workers: countOf(workers, WORKERS_MAX),
     reviewers: countOf(reviewers, REVIEWERS_MAX),
-    why: cutTo(textOf(why), WHY_MAX),
+    why: corta(textOf(why), WHY_MAX),
   };
 }
 
@@ -67,7 +66,7 @@ export function objectionIn(text: string): string {
   const named = lines.filter((line) => isVerdict(line) && MAL.test(line)).map((line) => line.replace(UP_TO_MAL, ''));
   const said = named.some((line) => line !== '') ? named : lines.filter((line) => !isVerdict(line));
   const words = said.join(' ').split(/\s+/).filter(Boolean).join(' ');
-  return cutTo(words.replace(/[*_]+$/, ''), OBJECTION_MAX);
+  return corta(words.replace(/[*_]+$/, ''), OBJECTION_MAX);
 }
 
 /** Wherever it stands, unless its own clause denies it or only speaks of it. */

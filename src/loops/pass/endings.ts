@@ -1,12 +1,12 @@
 // How a pass ends, and what its loop keeps of it.
 import { APP_NAME } from '../../base/product.ts';
+import { corta } from '../../base/prose.ts';
 import { limpiaColaAbierta } from '../../outcome/marks.ts';
 import { visible } from '../../outcome/visible.ts';
 import type { TurnAnswer } from '../../turns/records.ts';
 import { hasRealContent } from '../../turns/runner/replies/reply-text.ts';
 import type { Loop, LoopRun } from '../records.ts';
 import { isGoalReached } from './answers.ts';
-import { cutTo } from './texts.ts';
 
 const RESULT_MAX = 300;
 const GOAL_NOTE_MAX = 120;
@@ -76,7 +76,7 @@ export function rejected(loop: Loop, work: string, rejection: Rejection): Ending
     note: lastError,
     changes: {
       lastError,
-      lastResult: `⚠ ${lastError}. Su agente decía: ${cutTo(shown(work), RESULT_MAX)}`,
+      lastResult: `⚠ ${lastError}. Su agente decía: ${corta(shown(work), RESULT_MAX)}`,
       lastReview: rejection.summary,
       _fails: failsAfter(loop, lastError),
     },
@@ -114,11 +114,11 @@ export function ended(loop: Loop, work: TurnAnswer, { text, summary }: Reviewed)
     return { state: 'interrumpida', note: CUT, changes: { _fails: failsAfter(loop, loop.lastError) } };
   }
   const said = shown(text);
-  const kept = { lastResult: cutTo(said, RESULT_MAX), ...(summary && { lastReview: summary }) };
+  const kept = { lastResult: corta(said, RESULT_MAX), ...(summary && { lastReview: summary }) };
   if (loop.stopWhen && !loop._pendingEdit && isGoalReached(said)) {
     return {
       state: 'ok',
-      note: `OBJETIVO CUMPLIDO — bucle detenido: ${cutTo(said, GOAL_NOTE_MAX)}`,
+      note: `OBJETIVO CUMPLIDO — bucle detenido: ${corta(said, GOAL_NOTE_MAX)}`,
       changes: { ...kept, enabled: false, lastError: '', _fails: 0 },
       isGoal: true,
       mustBeStored: true,
@@ -134,6 +134,6 @@ export function ended(loop: Loop, work: TurnAnswer, { text, summary }: Reviewed)
 
 /** Newest first. */
 export function withRun(runs: readonly LoopRun[] = [], { note, ...run }: LoopRun): LoopRun[] {
-  const shortNote = cutTo(note.replace(/\s+/g, ' ').trim(), RUN_NOTE_MAX);
+  const shortNote = corta(note.replace(/\s+/g, ' ').trim(), RUN_NOTE_MAX);
   return [{ ...run, note: shortNote }, ...runs].slice(0, RUNS_KEPT);
 }

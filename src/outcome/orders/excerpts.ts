@@ -2,7 +2,7 @@
 import { withoutMentions } from '../../agents/mentions.ts';
 import { firstText } from '../../base/json.ts';
 import { APP_NAME } from '../../base/product.ts';
-import { LINE_BREAK } from '../../base/prose.ts';
+import { corta, LINE_BREAK } from '../../base/prose.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { sinMarcas } from '../marks.ts';
 
@@ -11,9 +11,6 @@ const MESSAGE_MAX = 4000;
 const ENOUGH = 24_000;
 const QUESTION_MAX = 500;
 const LISTED_MAX = 60;
-
-/** Without the half of an emoji, which a provider would refuse. */
-const beginningOf = (text: string) => text.slice(0, MESSAGE_MAX).replace(/[\ud800-\udbff]$/, '');
 
 const quoted = (title: string) => `«${title}»`;
 
@@ -35,7 +32,7 @@ export function excerptsOf(messages: readonly ChatMessage[]): Excerpts {
   for (let at = messages.length - 1; at >= 0 && length < ENOUGH; at--) {
     const { role, text, content, _hidden, _system, _shared } = messages[at] as ChatMessage;
     // One by one: a mark that is cut in one of them would take the next ones along.
-    const said = _hidden || _system ? '' : sinMarcas(beginningOf(firstText(text, content)));
+    const said = _hidden || _system ? '' : sinMarcas(corta(firstText(text, content), MESSAGE_MAX));
     if (!said) continue;
     length += said.length;
     excerpts.unshift(_shared ? othersWords(said) : `${role === 'user' ? 'Usuario' : 'Agente'}: ${said}`);

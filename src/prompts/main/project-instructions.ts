@@ -2,7 +2,7 @@ import type { FileSystem } from '../../base/main/services.ts';
 import { readProjectFile } from './project-file.ts';
 
 /** Every model of every house gets these files, in this order. */
-const DOCS_DE_PROYECTO = ['PROMPT.md'];
+export const DOCS_DE_PROYECTO = ['PROMPT.md'];
 
 /** Follows the system string directly. Read afresh each time, so that an edit holds from the next turn on. */
 export function instruccionesDelProyecto(fs: FileSystem, folder: string | undefined): string {

@@ -112,14 +112,18 @@ test.each<[string, Files, string, boolean]>([
   if (!files['.claude/skills']) expect(fs.statSync(library).isDirectory()).toBe(true);
 });
 
-test('what runs that were cut short have left goes after a day', async () => {
-  const leftovers = { 'skills/.borrada-1/a': 'x', 'skills.partial-1/a': 'x' };
-  const { ensure, context, global } = setUp({});
-  put(join(global, '..'), { ...leftovers, 'skills/pdf/a': 'x' });
-  context.clock.setNow(Date.now());
-  await ensure();
-  expect(treeOf(join(global, '..'))).toEqual({ 'skills.partial-1/a': 'x', 'skills/pdf/a': 'x' });
-  context.clock.setNow(Date.now() + 2 * DAY);
-  await ensure();
-  expect(treeOf(join(global, '..'))).toEqual({ 'skills/pdf/a': 'x' });
-});
+test.each([false, true])(
+  'what runs that were cut short have left goes after a day, local platform %s',
+  async (isMac) => {
+    const leftovers = { 'skills/.borrada-1/a': 'x', 'skills.partial-1/a': 'x' };
+    const { ensure, context, global, library } = setUp({}, isMac);
+    const beside = join(isMac ? library : global, '..');
+    put(beside, { ...leftovers, 'skills/pdf/a': 'x' });
+    context.clock.setNow(Date.now());
+    await ensure();
+    expect(treeOf(beside)).toEqual({ 'skills.partial-1/a': 'x', 'skills/pdf/a': 'x' });
+    context.clock.setNow(Date.now() + 2 * DAY);
+    await ensure();
+    expect(treeOf(beside)).toEqual({ 'skills/pdf/a': 'x' });
+  },
+);

@@ -66,11 +66,16 @@ async function collect(context: MainContext, folder: string, global: string): Pr
   if (isFound) await migraSkillsAGlobal(context, folder, global);
 }
 
+/** What a kill has left in and beside the skills folder. */
+async function sweep({ services }: MainContext, global: string): Promise<void> {
+  await attemptAsync(() => sweepDeleted(services.fs, global));
+  await attemptAsync(() => sweepDrafts(services, global));
+}
+
 async function linkLibrary(context: MainContext, root: string, global: string): Promise<void> {
   const { services } = context;
   const library = claudeSkills(services.folders.home);
-  await attemptAsync(() => sweepDeleted(services.fs, global));
-  await attemptAsync(() => sweepDrafts(services, global));
+  await sweep(context, global);
   // Through the link, a stranger's skills would reach every agent, also those outside the application. And the user's own
   // would pass for what a copied data root has brought.
   if (!context.known.isKnown(root)) return;
@@ -98,8 +103,11 @@ export async function ensureGlobalSkills(context: MainContext, root: string): Pr
   const { services, modes } = context;
   const own = zuvPaths(root).skills;
   const isReady = prepareSkillsFolder(context, own);
-  if (modes.ZUV_LOCAL) dataRoot.zuvSkillsDir = chooseLibrary(services.fs, claudeSkills(services.folders.home), own);
-  else if (isReady) await attemptAsync(() => inTurn(context, () => linkLibrary(context, root, own)));
+  if (modes.ZUV_LOCAL) {
+    const chosen = chooseLibrary(services.fs, claudeSkills(services.folders.home), own);
+    dataRoot.zuvSkillsDir = chosen;
+    await inTurn(context, () => sweep(context, chosen));
+  } else if (isReady) await attemptAsync(() => inTurn(context, () => linkLibrary(context, root, own)));
 }
 
 /** Moves a workspace's own skills into the skills folder, but those that git tracks. Never rejects. */

@@ -1,13 +1,12 @@
 // Names come from outside: from folders, from other programs, from agents and other users. In an agent's context none of
 // them may pass for the words around it.
 import { MENTION_SIGN } from '../../agents/mentions.ts';
+import { escaped } from '../../base/json.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
 
 const NAME_MAX = 200;
 
 const ACTING = new RegExp(String.raw`[\x7f-\x9f\u2028\u2029]|(?<=@)@|${MENTION_SIGN.source}(?!@)`, 'g');
-
-const escaped = (character: string) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`;
 
 /**
  * A JSON string, on one line: an agent can put it into a directive as it stands. No directive in it acts when a reply

@@ -65,6 +65,7 @@ export function createTurns(context: MainContext, { accounts, agents, ...ports }
   const entry = createEntry(context, { ...shared, cuerpoDelTurno, reloj });
 
   return {
+    texts,
     setting,
     reloj,
     compaction,

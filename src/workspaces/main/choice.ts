@@ -59,12 +59,17 @@ export function adoptChosen(
   return getZuvRoot(context) === root ? root : undefined;
 }
 
+/** Where nobody is asked, or nobody answers. */
+export function adoptDefaultRoot(context: MainContext, ports: AdoptionPorts): string {
+  return assignZuvRoot(context, ports, join(context.services.folders.documents, APP_NAME));
+}
+
 export async function chooseFirstRoot(context: MainContext, ports: AdoptionPorts): Promise<string> {
   const { documents } = context.services.folders;
   const { dialogs } = context.shell;
   for (;;) {
     const picked = await dialogs.pickFolder({ ...FIRST_PICKER, defaultPath: documents });
-    if (!picked) return assignZuvRoot(context, ports, join(documents, APP_NAME));
+    if (!picked) return adoptDefaultRoot(context, ports);
     const root = makePlaceFor(context, picked);
     if (root) return assignZuvRoot(context, ports, root);
     await dialogs.error(APP_NAME, UNUSABLE);

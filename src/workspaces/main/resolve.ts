@@ -2,9 +2,9 @@
 import { resolve } from 'node:path';
 import { attempt } from '../../base/answer.ts';
 import { PRIVATE_FOLDER } from '../../base/main/write.ts';
-import type { MainContext } from '../../bridge/main/context.ts';
+import { isServerEngine, type MainContext } from '../../bridge/main/context.ts';
 import { assignZuvRoot, getZuvRoot, makeDataFolders, zuvRootPointer } from './adopt.ts';
-import { chooseFirstRoot, recoverLostRoot } from './choice.ts';
+import { adoptDefaultRoot, chooseFirstRoot, recoverLostRoot } from './choice.ts';
 import { settleExportCopy } from './export/opened.ts';
 import { isOnMissingDrive } from './first-run/places.ts';
 import { type LostRoot, lostRoot } from './lost.ts';
@@ -46,6 +46,11 @@ async function promptZuvRoot(
     return localDevRoot ? adoptLocalDevRoot(context, ports, localDevRoot) : ports.chooseLocalRoot();
   }
   if (context.modes.ZUV_WEB_MODE) throw new Error(lost ? `${lost.path}: ${WEB_ROOT_MISSING}` : WEB_ROOT_UNKNOWN);
+  // Nobody would see a question there.
+  if (isServerEngine(context.modes)) {
+    if (lost) throw new Error(`The data root is not there: ${lost.path}. The engine needs it back to start.`);
+    return adoptDefaultRoot(context, ports);
+  }
   return lost ? recoverLostRoot(context, ports, lost) : chooseFirstRoot(context, ports);
 }
 
@@ -80,7 +85,7 @@ async function findRoot(context: MainContext, ports: RootPorts, preset: RootPres
   return moved ?? { root: await promptZuvRoot(context, ports, preset, lost) };
 }
 
-/** Fills `dataRoot` from the pointer, else the moved root, else the user's choice. Web mode rejects, never asks. */
+/** Fills `dataRoot` from the pointer, else the moved root, else the user's choice. A server never asks. */
 export async function resolveDataRoot(context: MainContext, ports: RootPorts, preset: RootPreset): Promise<string> {
   const { root, oldRoot } = await findRoot(context, ports, preset);
   dataRoot.isOwn = preset.selfTestRoot !== undefined || getZuvRoot(context) === root;

@@ -1,28 +1,22 @@
 import { type Answer, attemptAsync, messageOf } from '../../../base/answer.ts';
-import { APP_NAME } from '../../../base/product.ts';
-import { isDesktop, type MainContext } from '../../../bridge/main/context.ts';
+import type { MainContext } from '../../../bridge/main/context.ts';
 import type { AuthInfo } from '../../records.ts';
 import type { ClaudeSignIn } from './claude.ts';
 import type { ClaudeStatus } from './claude-status.ts';
 import type { ClaudeToken } from './claude-token.ts';
 import type { CodexSignIn } from './codex.ts';
-import type { SignInPorts } from './ports.ts';
 import type { SessionStore } from './session.ts';
+import { type SessionTakeOver, STILL_FRESH } from './take-over.ts';
 import type { WebAuth } from './web-auth.ts';
 
-/** An answer this young serves the boot's two questions, so that a hanging program holds the page only once. */
-const STILL_FRESH = 1_000;
-
 const NOT_COMPLETED = 'Sign-in was not completed.';
-const NOT_SAVED = 'No se pudo guardar la sesión: ';
 
 const claudeFailure = (failure: unknown) =>
   `No se pudo iniciar sesión. Si el navegador no se abrió, vuelve a intentarlo desde el menú Cuentas. (${messageOf(failure)})`;
 
-type ProviderSession = 'cli' | 'codex' | 'grok';
-
 interface Parts {
   session: Omit<SessionStore, 'revision'>;
+  takeOver: SessionTakeOver;
   token: ClaudeToken;
   status: ClaudeStatus;
   claude: ClaudeSignIn;
@@ -32,45 +26,12 @@ interface Parts {
   refreshAuthInfo(): Promise<void>;
 }
 
-export function registerSignInChannels(context: MainContext, ports: SignInPorts, parts: Parts): void {
-  const { registry, modes, shell } = context;
-  const { session, token, status, claude, codex, webAuth, askAuthInfo, refreshAuthInfo } = parts;
+export function registerSignInChannels(context: MainContext, parts: Parts): void {
+  const { registry, modes } = context;
+  const { session, takeOver, token, status, claude, codex, webAuth, askAuthInfo, refreshAuthInfo } = parts;
+  const { openSession, hasSession } = takeOver;
   const tellStage = (text: string) => context.sendToPage('codex:stage', text);
-  let loggedFailure: string | undefined;
-  let hasWarned = false;
   let firstSignIn: Promise<Answer> | undefined;
-
-  function openSession(type: ProviderSession): Answer {
-    try {
-      session.saveSession({ type });
-      return { ok: true };
-    } catch (failure) {
-      const error = messageOf(failure);
-      if (error !== loggedFailure) context.logError(`session: ${error}`);
-      loggedFailure = error;
-      return { ok: false, error };
-    }
-  }
-
-  /** The page opens the chats of a signed-in user even without a session, so no screen of its own would say why. */
-  function healSession(type: ProviderSession): boolean {
-    const opened = openSession(type);
-    if (opened.ok) return true;
-    if (isDesktop(modes) && !hasWarned)
-      void attemptAsync(() => shell.dialogs.error(APP_NAME, NOT_SAVED + opened.error));
-    hasWarned = true;
-    return false;
-  }
-
-  /** A provider that is signed in already, here or by another program, gives the application its session. */
-  async function hasSession(): Promise<boolean> {
-    if (session.isLoggedIn()) return true;
-    if (await attemptAsync(() => status.claudeLoggedIn(STILL_FRESH))) return healSession('cli');
-    // A sign-in may have ended during the wait.
-    if (session.isLoggedIn()) return true;
-    if (codex.codexAuthInfo().loggedIn) return healSession('codex');
-    return (await attemptAsync(() => ports.grok.authInfo()))?.loggedIn ? healSession('grok') : false;
-  }
 
   async function openClaudeSession(): Promise<Answer> {
     try {

@@ -13,6 +13,7 @@ import { createKeychainReader } from './keychain.ts';
 import { createOAuthRefresh } from './oauth.ts';
 import type { SignInPorts } from './ports.ts';
 import { createSessionStore, type OAuthSession, type SessionStore } from './session.ts';
+import { createSessionTakeOver } from './take-over.ts';
 import { createWebAuth } from './web-auth.ts';
 
 export type { SignInPorts } from './ports.ts';
@@ -32,6 +33,8 @@ export interface SignIn
   authInfo(): AuthInfo;
   /** Asks every provider again and rebuilds the application menu. */
   refreshAuthInfo(): Promise<void>;
+  /** Whether the application has a session, or a provider that is signed in already gives it one. */
+  hasSession(): Promise<boolean>;
   /** Saves and answers the session with new tokens. Callers that overlap share one request. */
   refreshOAuth(session: OAuthSession): Promise<OAuthSession>;
   /** The `auth:` and `claude:token…` channels. */
@@ -51,6 +54,8 @@ export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
       attempt(() => context.sendToPage('codex:session-ended'));
     },
   });
+
+  const takeOver = createSessionTakeOver(context, ports, { session, status, codex });
 
   let authInfo: AuthInfo = { claude: { loggedIn: false, email: '' }, codex: { loggedIn: false, email: '' } };
 
@@ -100,10 +105,12 @@ export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
     claudeOAuthToken: createKeychainReader(context.services),
     authInfo: () => authInfo,
     refreshAuthInfo,
+    hasSession: takeOver.hasSession,
     refreshOAuth: createOAuthRefresh(context.services, { revision, saveSession: session.saveSession }),
     register: () =>
-      registerSignInChannels(context, ports, {
+      registerSignInChannels(context, {
         session,
+        takeOver,
         token,
         status,
         claude,

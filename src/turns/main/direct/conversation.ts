@@ -1,5 +1,6 @@
 // The messages that a direct turn begins with: the end of the history, with the page's context and the rules in it.
 import { messageOf } from '../../../base/answer.ts';
+import { lastRequest } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { withoutSentinels } from '../../language.ts';
 import { capRecentMessages, contentOf, quoteOther, roomBeside } from '../../transcript.ts';
@@ -67,7 +68,7 @@ export function openingConversation(turn: Turn, citations: Citations): ApiMessag
     const role = message.role === 'user' ? 'user' : 'assistant';
     return { role, content: Array.isArray(message.content) ? message.content : contentOf(message) };
   });
-  const asked = turn.messages.findLast(({ role, _system, _shared }) => role === 'user' && !_system && !_shared);
+  const asked = lastRequest(turn.messages);
   placeContext(window, asked && window[shown.indexOf(asked)], turn, citations);
   // The API refuses a message that says nothing, so one of them would fail every later turn of its chat.
   return window.filter(({ content }) => (Array.isArray(content) ? content : content.trim()).length > 0);

@@ -38,7 +38,7 @@ function open(changes: Partial<EntryPorts> = {}) {
     },
     messagesSince: (_: string, { since }: HistoryChanges) => (since === 'known' ? historyOf('uno', 'dos') : undefined),
     forgetGrokProvider: vi.fn(),
-    signIn: { isLoggedIn: () => true, refreshAuthInfo: async () => {} },
+    signIn: { isLoggedIn: () => true, hasSession: async () => true, refreshAuthInfo: async () => {} },
     settings: { activeKey: () => '' },
     leases: createTurnScopes(context),
     latency: createLatency(context),
@@ -144,7 +144,9 @@ test('a request that tells only what has changed gets all its messages before an
   expect(cuerpoDelTurno.mock.lastCall?.[0].messages).toEqual(historyOf('uno', 'dos'));
 });
 
-const signedOut = { signIn: { isLoggedIn: () => false, refreshAuthInfo: async () => {} } };
+const signedOut = {
+  signIn: { isLoggedIn: () => false, hasSession: async () => true, refreshAuthInfo: async () => {} },
+};
 
 test.each<[string, Partial<EntryPorts>, string]>([
   ['gemini:pro', { wsPurgadaContiene: () => true }, 'Ese espacio de trabajo se eliminó'],

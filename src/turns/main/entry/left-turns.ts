@@ -30,6 +30,8 @@ export interface LeftTurns {
   /** Answers as `run` does, except for a turn that a quit cuts: its page never hears, and the next one finds it. */
   keep(turn: Turn, run: () => Promise<TurnAnswer>): Promise<TurnAnswer>;
   hear(reqId: string, progress: RunProgress): void;
+  /** What this very turn had done before a restart cut it. */
+  doneBefore(reqId: string | undefined): string[];
   /**
    * For a chat's new turn, which never works beside an earlier one: ends what no page listens to. Tells what that had
    * done; nothing when the page knows all of the chat's turns.
@@ -48,6 +50,7 @@ interface KeptTurn {
   state: LeftTurn['state'];
   askedAt?: number;
   progress?: RunProgress;
+  doneBefore?: string[];
   ending?: Promise<TurnAnswer>;
   /** The page that began it is gone, and no other has taken it up. */
   isLeft?: boolean;
@@ -115,7 +118,8 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
     keep(turn, run) {
       const { reqId = '', convId = '', model, messages } = turn;
       if (!isOfChat(turn)) return run();
-      const before = turns().get(reqId)?.note;
+      const earlier = turns().get(reqId);
+      const before = earlier?.note;
       const asked = taskOf(messages);
       const task = asked ? claveMsg(asked) : '';
       // The session knows nothing of what the user has written since.
@@ -125,6 +129,7 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
       const quoted = known?.task === task ? known.quoted : [];
       const note = { reqId, convId, model, task, startedAt: clock.now(), actions: before?.actions ?? [], quoted };
       const current: KeptTurn = { note, state: 'running', askedAt: asked?.ts };
+      if (earlier?.state === 'cut') current.doneBefore = earlier.note.actions;
       turns().delete(reqId);
       turns().set(reqId, current);
       save();
@@ -148,6 +153,8 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
       turn.note.actions = withOpenEnd([...turn.note.actions, action]);
       save();
     },
+
+    doneBefore: (reqId) => turns().get(reqId ?? '')?.doneBefore ?? [],
 
     endEarlier({ reqId, convId }) {
       const own = reqId && raizDe(reqId);

@@ -30,7 +30,7 @@ export interface EntryPorts {
   /** Drops the Grok provider that was kept for this folder of credentials, if there is one. */
   forgetGrokProvider(folder: string): void;
 
-  signIn: Pick<Accounts['signIn'], 'isLoggedIn' | 'refreshAuthInfo'>;
+  signIn: Pick<Accounts['signIn'], 'isLoggedIn' | 'hasSession' | 'refreshAuthInfo'>;
   settings: Pick<Accounts['settings'], 'activeKey'>;
   leases: Pick<Accounts['leases'], 'inTurn'>;
   latency: Pick<Agents['latency'], 'marca'>;

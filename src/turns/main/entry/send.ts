@@ -5,6 +5,7 @@ import { sesionSuscripcion } from '../../../accounts/main/turn-scope.ts';
 import { providerForModel } from '../../../accounts/providers.ts';
 import type { Provider } from '../../../accounts/records.ts';
 import { conLoHechoT1 } from '../../../agents/main/continuation/index.ts';
+import { repeatsCutTurn } from '../../../agents/main/continuation/notes.ts';
 import { abortReasons, activeReqs } from '../../../agents/main/running-turns.ts';
 import { raizDe } from '../../../agents/request-ids.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
@@ -31,6 +32,11 @@ export interface Engine {
 
 const refusal = (error: string): FailedTurn => ({ ok: false, error, needsUser: true });
 
+function withDone(turn: Turn, actions: string[]): Turn {
+  const { content } = avisoAccionesHechas(actions);
+  return { ...turn, ctx: turn.ctx ? `${turn.ctx}\n\n${content}` : content };
+}
+
 export function createSend(context: MainContext, ports: EntryPorts, { live, left, isQuitting }: Engine) {
   const stamp: EntryPorts['latency']['marca'] = (...mark) => attempt(() => ports.latency.marca(...mark));
 
@@ -47,12 +53,17 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
   async function knowingEarlier(turn: Turn): Promise<Turn> {
     const ending = left.endEarlier(turn);
     if (!ending || !(await mayGoOnAfter(turn.reqId, ending))) return turn;
-    const { content } = avisoAccionesHechas(await ending);
-    return { ...turn, ctx: turn.ctx ? `${turn.ctx}\n\n${content}` : content };
+    return withDone(turn, await ending);
+  }
+
+  /** A web server may repeat a turn that a restart has cut without a word of it. */
+  function knowingItself(turn: Turn): Turn {
+    const done = context.modes.ZUV_ENGINE_RELAY && !repeatsCutTurn(turn.ctxTail) ? left.doneBefore(turn.reqId) : [];
+    return done.length > 0 ? withDone(turn, done) : turn;
   }
 
   async function runBody(begun: Turn): Promise<RanTurn> {
-    const turn = await knowingEarlier(begun);
+    const turn = knowingItself(await knowingEarlier(begun));
     const { reqId, ctxTail, model = '' } = turn;
     if (await attemptAsync(() => ports.continuation.reanudaTrasReinicio(reqId, ctxTail, model))) {
       anotaDiagSesion(context, { casa: 'claude', reanudaReinicio: true });
@@ -90,6 +101,9 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
     if (isOfPass) attempt(() => ports.continuation.forgetSession(reqId));
   }
 
+  /** An engine has no page that looks for a session at its boot. */
+  const takesOverSession = async () => context.modes.ZUV_ENGINE_RELAY && ports.signIn.hasSession();
+
   async function answer(turn: Turn, t0: unknown): Promise<TurnAnswer> {
     const { reqId, cwd } = turn;
     const listed = reqId ? { reqId, cwd, priority: !isBackground(turn), isOfPass: isOfPass(turn) } : undefined;
@@ -100,7 +114,8 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
       if (cwd && (attempt(() => ports.wsPurgadaContiene(cwd)) ?? true)) return refusal(PURGED_WORKSPACE);
       const provider = providerForModel(turn.model);
       if (!provider) return refusal(RETIRED_MODEL);
-      if (!ports.signIn.isLoggedIn() && !ports.settings.activeKey()) return refusal(SIGNED_OUT);
+      const isSignedIn = ports.signIn.isLoggedIn() || ports.settings.activeKey() || (await takesOverSession());
+      if (!isSignedIn) return refusal(SIGNED_OUT);
       opened = true;
       return await runInScope(turn, provider);
     } catch (thrown) {

@@ -1,0 +1,65 @@
+// What happens to an engine whose page is lost or hangs: on a server it ends, and its supervisor starts it anew.
+import type { MainContext } from '../../../bridge/main/context.ts';
+import { watchHealth } from './health.ts';
+import { followQuits } from './quits.ts';
+import { createRecovery } from './recovery.ts';
+
+export interface EngineWatch {
+  ping(): void;
+  pong(): void;
+  /** Whether the last engine was quit by its user. True at most once. */
+  takeCleanQuit(): boolean;
+  noteTurn(id: string): void;
+  /** A call's answer, which tells when a quit has cut its turn. */
+  mark(id: string, value: unknown): unknown;
+}
+
+/** Answers what to do when the engine fails. `turns` are the ids of the calls for turns that run. */
+function onMac(context: MainContext, turns: () => string[]) {
+  const quits = followQuits(context);
+  const recovery = createRecovery(context, quits);
+  context.shell.lifecycle.beforeQuit(() => quits.begin(turns(), recovery.isUnderWay()));
+  return { ...quits, fail: recovery.begin };
+}
+
+function onServer({ shell, logError }: MainContext) {
+  return {
+    wasClean: false,
+    join() {},
+    mark: (_id: string, value: unknown) => value,
+    fail(isStillSo?: () => boolean) {
+      const why = `The engine ends: its page ${isStillSo ? 'does not answer' : 'is lost'}.`;
+      logError(why);
+      console.error(why);
+      // Its agents end with the process.
+      shell.lifecycle.exit(1);
+    },
+  };
+}
+
+export function watchEngine(context: MainContext, turns: () => string[]): EngineWatch {
+  const { services, modes, shell, mainWin } = context;
+  const { wasClean, join, mark, fail } = modes.ZUV_LOCAL ? onMac(context, turns) : onServer(context);
+  const health = watchHealth(services.clock, fail);
+  let isTold = false;
+  mainWin()?.on('process-gone', ({ reason, exitCode }) => {
+    // There, who quits the window's application ends the browser alone, and means all.
+    if (modes.ZUV_LOCAL && reason === 'browser-gone' && exitCode === 0) shell.lifecycle.quit();
+    else fail();
+  });
+  for (const event of ['suspend', 'resume'] as const) shell.power.on(event, health.forgive);
+  // The page is older than this watch.
+  if (mainWin()?.isCrashed()) fail();
+
+  return {
+    ping: health.ping,
+    pong: health.pong,
+    takeCleanQuit() {
+      const isClean = wasClean && !isTold;
+      isTold = true;
+      return isClean;
+    },
+    noteTurn: join,
+    mark,
+  };
+}

@@ -1,0 +1,18 @@
+export const waits = {
+  /** How long a connection may take to say who it is. */
+  hello: 2_000,
+  healthLook: 15_000,
+  /** A page that leaves a ping unanswered for longer has hung. */
+  pageSilence: 60_000,
+  /** A look this late means that the whole process stood still, and its page with it. */
+  frozen: 45_000,
+  /** For the quit of an engine that starts anew: it may hang on the page that hangs. */
+  recoveryQuit: 8_000,
+  /** How long a quit waits for answers on their way to the disk. */
+  answersAtQuit: 30_000,
+  /** Between two looks at a local port that is taken, or at an earlier server that still saves. */
+  localLook: 250,
+  /** For the local web server to say that it is ready: at the application's start, and after an exit. */
+  localServer: 30_000,
+  localServerAgain: 120_000,
+};
