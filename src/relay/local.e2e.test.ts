@@ -39,7 +39,8 @@ test('the window shows the web server, also after a crash of that, and the engin
   const line = openLine(join(profile, 'run/e.sock'));
   line.say({ t: 'hello', token: readFileSync(join(profile, 'run/relay.token'), 'utf8') });
   line.say({ t: 'invoke', id: 'a', ch: 'zuv:live-reqs', args: [] });
-  await expect.poll(() => line.frames.at(-1)).toMatchObject({ t: 'result', id: 'a', ok: true });
+  const answer = expect.objectContaining({ t: 'result', id: 'a', ok: true });
+  await expect.poll(() => line.frames).toContainEqual(answer);
 
   const pids = () => serverNotes(profile).flatMap(({ started }) => (started ? [Number(started)] : []));
   process.kill(pids()[0] ?? 0, 'SIGKILL');
