@@ -469,3 +469,20 @@ test('a double click is for what its first half hit', async () => {
   }
   expect(await page.inputValue('#kbEdTitle')).toBe('b');
 });
+
+test('Ctrl with P, S or L opens its list from every view, unless a text has the focus', async () => {
+  const { page, inside } = await openBoard('waiting: a');
+  const pressed = () => page.locator('[id^=tb][aria-pressed=true]').allTextContents();
+  await page.keyboard.press('Control+l');
+  expect(await pressed()).toEqual(['Loops']);
+  await page.locator('#tbLoops').focus();
+  await page.keyboard.press('Control+p');
+  expect(await pressed()).toEqual(['Prompts']);
+  await inside.evaluate(({ conversations }) => conversations.showView('ws'));
+  await page.locator('.panel textarea').first().focus();
+  await page.keyboard.press('Control+s');
+  expect(await pressed()).toEqual([]);
+  await page.locator('#tbLoops').focus();
+  await page.keyboard.press('Control+s');
+  expect(await pressed()).toEqual(['Skills']);
+});

@@ -55,9 +55,9 @@ function commandAction(event: KeyboardEvent): Action {
   if (isCommand(event, 'n')) return isBoardShown() ? newCard : undefined;
   if (isTyping(event)) return undefined;
   if (isCommand(event, 'k')) return showKanban;
-  if (!isBoardInFront()) return undefined;
   const [, section] = SECTIONS.find(([key]) => isCommand(event, key)) ?? [];
   if (section) return () => outside.managerView.showList(section);
+  if (!isBoardInFront()) return undefined;
   if (isCommand(event, 'c')) return selection.kbSelCards.size > 0 && !kbEnRespuesta() ? copyCards : undefined;
   return isCommand(event, 'v') && _kbCopiedCards.length > 0 ? pasteCards : undefined;
 }
