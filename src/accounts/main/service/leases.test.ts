@@ -1,4 +1,4 @@
-import { readdirSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { openAccountsService } from '../../../../test/accounts-service.ts';
@@ -117,6 +117,13 @@ test.each(['codex', 'grok'] as const)(
     expect(leasedFiles()).toEqual({});
   },
 );
+
+test('a turn does not find what a stopped child of the last of that id has written as it died', async () => {
+  const { leases } = await openAccountsService();
+  const folder = await leases.inTurn('codex', 'r1', () => currentFolder());
+  mkdirSync(join(folder, 'codex/sessions'), { recursive: true });
+  expect(await leases.inTurn('codex', 'r1', () => [currentFolder(), existsSync(folder)])).toEqual([folder, false]);
+});
 
 test('a turn that fails leaves neither its credential nor its files', async () => {
   const { leases, leasedFiles } = await openAccountsService();

@@ -34,13 +34,14 @@ export function createTurnScopes({ services, profile, logError }: MainContext): 
     return scope;
   }
 
+  /** It follows no link, so the threads behind a Codex home's `sessions` stay. */
+  const remove = ({ dir }: TurnScope) => attemptAsync(() => services.fs.promises.rm(dir, REMOVAL));
+
   async function close(scope: TurnScope): Promise<void> {
     scope.ended = true;
     scope.cred = null;
-    // It follows no link, so the threads behind a Codex home's `sessions` stay. A dying child may still add a file.
-    const remove = () => services.fs.promises.rm(scope.dir, REMOVAL);
     // Most turns write no file, and their answer need not queue behind other work of the disk.
-    if (!isGone(scope)) await attemptAsync(remove);
+    if (!isGone(scope)) await remove(scope);
     // Otherwise the name stays taken, so that no later turn finds these files. The next start removes them.
     if (isGone(scope)) taken.delete(folderOf(scope));
     else logError(`[credenciales] no se pudo borrar la carpeta del turno: ${scope.dir}`);
@@ -49,6 +50,8 @@ export function createTurnScopes({ services, profile, logError }: MainContext): 
   return {
     async inTurn(provider, reqId, work) {
       const scope = open(provider, reqId);
+      // A child that was stopped may have written there as it died, after the end of its turn.
+      if (!isGone(scope)) await remove(scope);
       try {
         return await inTurnScope(scope, work);
       } finally {
