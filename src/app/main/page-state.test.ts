@@ -5,10 +5,17 @@ import { manualClock } from '../../../test/clock.ts';
 import { crashMatrix } from '../../../test/crash.ts';
 import { systemError, watchedFs } from '../../../test/faults.ts';
 import { createWorld } from '../../../test/world.ts';
+import type { PageStorage } from '../../shell/index.ts';
 import { openPageStorage } from './page-state.ts';
 
 const open = (profile: string, isWeb: boolean) =>
   openPageStorage({ fs, clock: manualClock(), platform: process.platform }, profile, isWeb);
+
+/** The second change comes after all that the first has left to do, as after the end of a run. */
+async function lastChange(storage: PageStorage, draft: string): Promise<void> {
+  await storage.change(['draft', draft]);
+  await storage.change(['draft', draft]);
+}
 
 const draftIn = async (profile: string, isWeb: boolean) =>
   Object.fromEntries(await open(profile, isWeb).read()).draft as string | undefined;
@@ -40,7 +47,7 @@ test('a profile that serves the desktop and the web by turns goes on with what i
 test('after a server, the desktop starts on a full disk too, with all words, and keeps new ones once there is room', async () => {
   const { profile } = createWorld();
   fs.mkdirSync(profile, { recursive: true, mode: 0o700 });
-  await open(profile, true).change(['draft', 'from a browser']);
+  await lastChange(open(profile, true), 'from a browser');
   const disk = { isFull: true };
   const full = watchedFs(({ name }) => {
     if (disk.isFull && /^(write|appendFile)/.test(name)) throw systemError('ENOSPC');
@@ -49,7 +56,7 @@ test('after a server, the desktop starts on a full disk too, with all words, and
   expect([storage.isAwaited, await storage.read()]).toEqual([true, [['draft', 'from a browser']]]);
   await expect(storage.change(['draft', 'at the desk'])).rejects.toThrow('ENOSPC');
   disk.isFull = false;
-  await storage.change(['draft', 'at the desk']);
+  await lastChange(storage, 'at the desk');
   const next = open(profile, false);
   expect([await next.read(), next.isAwaited]).toEqual([[['draft', 'at the desk']], false]);
 });
@@ -57,7 +64,7 @@ test('after a server, the desktop starts on a full disk too, with all words, and
 test('a second start that finds the profile in use has touched nothing', async () => {
   const { profile } = createWorld();
   fs.mkdirSync(profile, { recursive: true, mode: 0o700 });
-  await open(profile, true).change(['draft', 'from a browser']);
+  await lastChange(open(profile, true), 'from a browser');
   const before = filesIn(profile);
   open(profile, false).flush();
   expect(filesIn(profile)).toEqual(before);
@@ -72,7 +79,7 @@ test.each([
     act,
     async prepare({ profile }) {
       fs.mkdirSync(profile, { recursive: true, mode: 0o700 });
-      await open(profile, !wasWeb).change(['draft', 'older']);
+      await lastChange(open(profile, !wasWeb), 'older');
       const storage = open(profile, wasWeb);
       await storage.change(['draft', 'newer']);
       await storage.change(['more', 'words']);
