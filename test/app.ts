@@ -25,6 +25,8 @@ export interface AppOptions {
   env?: Record<string, string>;
   /** The folder of another copy of the built application. */
   application?: string;
+  /** The program of a bundle, which starts its own copy. */
+  program?: string;
   /** A file for all that it prints. */
   output?: string;
   /** Runs in the main process before it starts: the place to shorten waits and to script the first dialog. */
@@ -107,6 +109,7 @@ export async function launchApp({
   signedIn,
   env,
   application = applicationOf(currentKit()),
+  program,
   output,
   before,
 }: AppOptions = {}): Promise<Launch> {
@@ -118,7 +121,8 @@ export async function launchApp({
   await once(server, 'listening');
 
   const file = output && openSync(output, 'w');
-  const child = spawn(process.execPath, [join(application, 'driver.cjs')], {
+  const [command, ...args] = program ? [program] : [process.execPath, join(application, 'driver.cjs')];
+  const child = spawn(command, args, {
     cwd: world.folder,
     env: { ...world.env, ZUV_DRIVER: socket, ZUV_BROWSER_ARGS: DEBUGGING_PORT, ...env },
     stdio: ['ignore', file || 'ignore', file || 'inherit'],

@@ -43,6 +43,7 @@ export function testServices(world: World, changes: Partial<Services> = {}): Ser
     spawnSync,
     https: () => Promise.reject(new Error('This test has no network.')),
     openHttps: () => Promise.reject(new Error('This test has no network.')),
+    openUpdates: () => Promise.reject(new Error('This test has no network.')),
     env: world.env,
     platform: 'linux',
     machine: testMachine(world.folder),
@@ -56,7 +57,9 @@ export function testServices(world: World, changes: Partial<Services> = {}): Ser
     endpoints: { ...testEndpoints },
     shareSignIn: { email: '', uid: '', key: '' },
     webServer: { origin: '', port: 0, ownerUid: '', ownerFile: '', authorizationRoutes },
+    updates: { host: '', key: '', bundleId: '', signingLeaf: '', downloadPage: '', agentLabel: '' },
     packaged: false,
+    executable: process.execPath,
     version: '1.2.3',
     ...changes,
   };

@@ -91,7 +91,7 @@ export function fakeShell() {
       readFlavour: vi.fn(async () => ''),
     },
     trays: { create: () => tray },
-    notifications: { show: vi.fn<Shell['notifications']['show']>() },
+    notifications: { show: vi.fn<Shell['notifications']['show']>(async () => true) },
     power: { on },
     opener: {
       openPath: vi.fn(async () => ''),

@@ -5,7 +5,6 @@ import { startModels } from '../src/accounts/page/index.ts';
 import { createContext } from '../src/app/main/context.ts';
 import { menuPorts, runMain } from '../src/app/main.ts';
 import { directives } from '../src/app/page/directives.ts';
-import { later } from '../src/app/page/later.ts';
 import { systemClock } from '../src/base/clock.ts';
 import { httpsClient } from '../src/base/main/https.ts';
 import type { Services } from '../src/base/main/services.ts';
@@ -26,6 +25,7 @@ import { taskView, turnRunner } from '../src/turns/page/index.ts';
 import { outside as outsideOfTurns } from '../src/turns/page/outside.ts';
 import { runnerPorts } from '../src/turns/page/runner-ports.ts';
 import { createRunner } from '../src/turns/runner/index.ts';
+import { updateLock } from '../src/updates/page/index.ts';
 import { outside as outsideOfVault } from '../src/vault/page/outside.ts';
 import { outside as outsideOfWorkspaces } from '../src/workspaces/page/outside.ts';
 import { memoryChat } from './chat-host.ts';
@@ -166,7 +166,7 @@ export async function startHeadless(world: World, changes: Partial<Services> = {
   const page = { api, storage, clock: systemClock };
   const aroundTurns = { ...idleNeighbours, directives, rules: rules.ruleBook, runSubtask: async () => null };
   const turnContext = async () => '';
-  const neighbours = { ...later.neighbours, ...aroundTurns, turnContext, turns: turnRunner, tasks: taskView };
+  const neighbours = { updates: updateLock, ...aroundTurns, turnContext, turns: turnRunner, tasks: taskView };
   for (const outside of [outsideOfChat, outsideOfChats, outsideOfTurns, outsideOfVault, outsideOfWorkspaces]) {
     Object.assign(outside, page, neighbours, { subtaskModel: () => '' });
   }

@@ -27,12 +27,16 @@ const SEED = `require('node:fs').writeFileSync(process.env.QOR_DATA_ROOT + '/.se
 export interface ServerScripts {
   seed?: string;
   server?: string;
+  /** The application lies in a bundle. */
+  isPackaged?: boolean;
 }
 
 /** Puts the program where an application that was built into `application` looks for it. */
-export function installLocalServer(application: string, { seed = SEED, server = SERVER }: ServerScripts = {}) {
+export function installLocalServer(application: string, scripts: ServerScripts = {}) {
+  const { seed = SEED, server = SERVER, isPackaged } = scripts;
   const above = dirname(application);
-  const [folder, runtime] = [join(above, 'web-server/app'), join(above, 'vendor/node/node')];
+  const folder = join(above, isPackaged ? 'web/app' : 'web-server/app');
+  const runtime = join(above, isPackaged ? 'node/node' : 'vendor/node/node');
   for (const path of [folder, dirname(runtime)]) mkdirSync(path, { recursive: true });
   writeFileSync(join(folder, 'local-seed.js'), seed);
   writeFileSync(join(folder, 'server.js'), server);

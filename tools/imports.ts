@@ -13,7 +13,7 @@ const floorOf = (feature: string) => PAGE_FLOORS.findIndex((floor) => floor.incl
 
 function placeOf(file: string): { feature: string; side: Side } {
   const [, feature = '', inner = ''] = file.split('/');
-  const name = feature === 'app' ? inner.replace(/\.ts$/, '').replace(/^later$/, 'main') : inner;
+  const name = feature === 'app' ? inner.replace(/\.ts$/, '') : inner;
   return { feature, side: SIDES.includes(name) ? (name as Side) : 'pure' };
 }
 

@@ -8,7 +8,7 @@ import { findChromium } from '../src/shell/main/chromium.ts';
 /** Debian's package for each program that is wanted beside Chromium. One with its path is looked for nowhere else. */
 const FOR_WINDOW = { sqlite3: 'sqlite3' };
 const FOR_ENGINE = { [PYTHON]: 'python3' };
-const FOR_TESTING = { ...FOR_WINDOW, ...FOR_ENGINE, Xvfb: 'xvfb', openssl: 'openssl' };
+const FOR_TESTING = { ...FOR_WINDOW, ...FOR_ENGINE, Xvfb: 'xvfb', openssl: 'openssl', curl: 'curl', ps: 'procps' };
 const EMOJI = 'fonts-noto-color-emoji';
 
 function aptInstall(packages: string[]): void {

@@ -7,6 +7,9 @@ export function withoutTrailingSlashes(path: string): string {
 /** As cards have always stored it: "#" and "?" stand for themselves. */
 export const fileUrl = (path: string) => `file://${encodeURI(path)}`;
 
+/** One word of a POSIX shell, whatever it holds. */
+export const shellWord = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
+
 function segmentsOf(path: string): string[] {
   const segments: string[] = [];
   for (const name of path.split('/')) {

@@ -31,8 +31,11 @@ export interface Lifecycle {
   quit(): void;
   /** The hard end: no hooks and no save, but no browser stays behind and page storage keeps what it received. */
   exit(code: number): never;
-  /** Starts the application again once this process has ended, by either road. */
-  relaunch(): void;
+  /**
+   * Starts the application again once this process has ended, by either road: with the command of this start, unless
+   * told another.
+   */
+  relaunch(command?: string[]): void;
 }
 
 export interface Windows {

@@ -88,7 +88,8 @@ export interface Trays {
 }
 
 export interface Notifications {
-  show(notification: { title: string; body: string; onClick?: () => void }): void;
+  /** False when it could not be shown. Never rejects. */
+  show(notification: { title: string; body: string; onClick?: () => void }): Promise<boolean>;
 }
 
 export type PowerEvent = 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen';

@@ -6,6 +6,8 @@ export interface StuckUpdate {
   tries: number;
   /** The first failure. */
   since: number;
+  /** Where people fetch a copy by hand; empty when nobody has named a page. */
+  page: string;
 }
 
 declare module '../bridge/channels.ts' {

@@ -2,7 +2,7 @@ import { logFaults } from '../../base/faults.ts';
 import type { Services } from '../../base/main/services.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { createRegistry } from '../../bridge/main/registry.ts';
-import type { Files, LocalPlatform } from '../../relay/main/index.ts';
+import type { Engine, Files, LocalPlatform } from '../../relay/main/index.ts';
 import type { PageStorage, Shell, ShellWindow } from '../../shell/index.ts';
 import { type Executions, type WebDesk, webShell } from '../../web/main/index.ts';
 import { createKnown, type Known } from '../../workspaces/main/index.ts';
@@ -34,6 +34,8 @@ export interface Frame {
   endWork(): Promise<void>;
   /** On a Mac, once the engine starts. */
   localPlatform?: LocalPlatform;
+  /** Once a web server can connect. */
+  engine?: Engine;
   /** What an engine does with files for its web server. */
   files?: Files;
 }

@@ -19,6 +19,8 @@ export interface LifecyclePorts extends UnsavedPorts {
   showUi(): void;
   /** A child that starts from now on is killed at once. */
   refuseNewChildren(): void;
+  /** Arranges that the update which waits, if any, is installed once this process has ended. */
+  installUpdate(): Promise<void>;
 }
 
 export function showInterface(context: MainContext, { showUi }: Pick<LifecyclePorts, 'showUi'>): void {
@@ -43,6 +45,7 @@ export function installLifecycle(context: MainContext, ports: LifecyclePorts): (
     if (!flushed) context.logError('quit before the stores had finished writing');
     await settleUnsaved(context, ports);
     await ended;
+    await attemptAsync(ports.installUpdate);
   }
 
   shell.lifecycle.on('second-launch', () =>

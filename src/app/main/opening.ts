@@ -9,6 +9,7 @@ import { outliveOutput } from '../../base/main/terminal.ts';
 import { keepOthersOut } from '../../base/main/umask.ts';
 import { makeServerKey } from '../../relay/main/local/key.ts';
 import { createShell } from '../../shell/main/index.ts';
+import { mayLeaveAtOnce } from '../../updates/main/places.ts';
 import { openPageStorage } from './page-state.ts';
 import { browserSwitches, decideRunMode } from './run-mode.ts';
 
@@ -31,7 +32,8 @@ export function open(given: Services) {
 }
 
 /** Only a head start: `runMain` asks for the lock and the browser again, and deals with whatever fails. */
-export async function startBrowserEarly({ services, shell: { lifecycle } }: Opening): Promise<void> {
+export async function startBrowserEarly({ services, runMode, shell: { lifecycle } }: Opening): Promise<void> {
   withholdVariables(services.env);
-  if (await attemptAsync(() => lifecycle.takeSingleInstanceLock())) lifecycle.warmUp();
+  if (!(await attemptAsync(() => lifecycle.takeSingleInstanceLock()))) return;
+  if (!mayLeaveAtOnce(services, runMode.profile)) lifecycle.warmUp();
 }

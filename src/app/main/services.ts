@@ -1,12 +1,12 @@
 import { spawn, spawnSync } from 'node:child_process';
 import * as fs from 'node:fs';
 import { availableParallelism, homedir, setPriority, tmpdir, totalmem, userInfo } from 'node:os';
-import { isAbsolute, join } from 'node:path';
+import { isAbsolute, join, sep } from 'node:path';
 import { version } from '../../../package.json';
 import { attempt } from '../../base/answer.ts';
 import { systemClock } from '../../base/clock.ts';
-import { httpsClient, openHttps } from '../../base/main/https.ts';
-import type { Services } from '../../base/main/services.ts';
+import { httpsClient, openHttps, plainTo } from '../../base/main/https.ts';
+import type { Services, UpdateSource } from '../../base/main/services.ts';
 
 const CONNECTOR = '/run/zuv-conector/relay.sock';
 
@@ -24,9 +24,26 @@ function secureAddress(variable: string): URL | undefined {
 
 const addressesIn = (variable: string): string[] | undefined => process.env[variable]?.match(/[^\s,]+/g) ?? undefined;
 
+const fromEnvironment = (variable: string) => process.env[variable]?.trim() ?? '';
+
+/** A bundle's start script names them, so that its seal covers them. */
+const updateSource = (): UpdateSource => ({
+  host: fromEnvironment('ZUV_UPDATE_HOST'),
+  key: fromEnvironment('ZUV_UPDATE_KEY'),
+  bundleId: fromEnvironment('ZUV_BUNDLE_ID'),
+  signingLeaf: fromEnvironment('ZUV_SIGNING_LEAF').toLowerCase(),
+  downloadPage: fromEnvironment('ZUV_DOWNLOAD_PAGE'),
+  agentLabel: fromEnvironment('ZUV_UPDATER_LABEL'),
+});
+
+/** Built into the resources of a macOS bundle, in a folder of its own. */
+const isInBundle = (application: string) =>
+  process.platform === 'darwin' && application.split(sep).slice(-4, -1).join('/').endsWith('.app/Contents/Resources');
+
 /** The real world, for an application built into the folder `application`. */
 export function systemServices(application: string): Services {
   const home = homedir();
+  const updates = updateSource();
   return {
     clock: systemClock,
     fs,
@@ -34,6 +51,7 @@ export function systemServices(application: string): Services {
     spawnSync,
     https: httpsClient,
     openHttps,
+    openUpdates: plainTo(updates.host),
     env: process.env,
     platform: process.platform,
     machine: {
@@ -79,15 +97,15 @@ export function systemServices(application: string): Services {
       telegramBot: secureAddress('ZUV_TELEGRAM_BOT')?.href ?? '',
     },
     shareSignIn: {
-      email: process.env.ZUV_SHARE_EMAIL?.trim() ?? '',
-      uid: process.env.ZUV_SHARE_UID?.trim() ?? '',
-      key: process.env.ZUV_SHARE_KEY?.trim() ?? '',
+      email: fromEnvironment('ZUV_SHARE_EMAIL'),
+      uid: fromEnvironment('ZUV_SHARE_UID'),
+      key: fromEnvironment('ZUV_SHARE_KEY'),
     },
     webServer: {
-      origin: process.env.ZUV_WEB_ORIGIN?.trim() ?? '',
+      origin: fromEnvironment('ZUV_WEB_ORIGIN'),
       port: Number(process.env.ZUV_WEB_PORT) || 8787,
-      ownerUid: process.env.ZUV_WEB_OWNER_UID?.trim() ?? '',
-      ownerFile: process.env.ZUV_WEB_OWNER_FILE?.trim() ?? '',
+      ownerUid: fromEnvironment('ZUV_WEB_OWNER_UID'),
+      ownerFile: fromEnvironment('ZUV_WEB_OWNER_FILE'),
       authorizationRoutes: {
         claude: addressesIn('ZUV_WEB_CLAUDE_PAGES') ?? [
           'https://claude.ai/oauth/authorize',
@@ -97,7 +115,9 @@ export function systemServices(application: string): Services {
         codex: addressesIn('ZUV_WEB_CHATGPT_PAGES') ?? ['https://auth.openai.com/codex/device'],
       },
     },
-    packaged: false,
+    updates,
+    packaged: isInBundle(application),
+    executable: process.execPath,
     version,
   };
 }

@@ -5,7 +5,6 @@ import { attempt, attemptAsync } from '../../base/answer.ts';
 import { within } from '../../base/clock.ts';
 import * as skills from '../../skills/main/index.ts';
 import * as workspaces from '../../workspaces/main/index.ts';
-import { later } from '../later.ts';
 import { waits } from '../waits.ts';
 import type { AppContext } from './context.ts';
 import { stripFatalReport } from './crash-net.ts';
@@ -79,7 +78,6 @@ export function doUpkeep(context: AppContext, root: string, clisLocated: Promise
       accounts.codexHome.podaSesionesCodex,
       () => skills.seedBundledSkills(context, [userCodexHome(folders.home), codexHome(profile)]),
       () => clock.after(waits.hygiene, () => attemptAsync(tidyDisk)),
-      later.setupAutoUpdate,
       () => warmRuntime(context),
     ]),
   );

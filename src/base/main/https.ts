@@ -32,9 +32,10 @@ const overLimit = (code: 'timeout' | 'response_too_large', message: string) =>
   Object.assign(new Error(message), { code });
 
 /** Loaded at the first request, so that the start does not pay for TLS. */
-async function transportFor(address: URL) {
+async function transportFor(address: URL, plainHost?: string) {
   if (address.protocol === 'https:') return (await import('node:https')).request;
-  if (address.protocol === 'http:' && isLoopback(address)) return (await import('node:http')).request;
+  const mayBePlain = isLoopback(address) || (plainHost && address.hostname === plainHost);
+  if (address.protocol === 'http:' && mayBePlain) return (await import('node:http')).request;
   throw new Error('Request refused: only HTTPS may leave this computer');
 }
 
@@ -45,6 +46,12 @@ async function transportFor(address: URL) {
 export type HttpsOpener = (address: URL, options: RequestOptions) => Promise<ClientRequest>;
 
 export const openHttps: HttpsOpener = async (address, options) => (await transportFor(address))(address, options);
+
+/** For answers that prove themselves, whatever road they took. */
+export const plainTo =
+  (host: string): HttpsOpener =>
+  async (address, options) =>
+    (await transportFor(address, host))(address, options);
 
 /** Sends a request without a body. The answer's own errors are the caller's. */
 export const answerTo = (request: ClientRequest): Promise<IncomingMessage> =>

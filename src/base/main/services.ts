@@ -67,6 +67,21 @@ export interface WebServer {
   authorizationRoutes: Record<'claude' | 'codex', string[]>;
 }
 
+/** Where a packaged copy finds its next version, and how it knows it. Each is empty when this installation names none. */
+export interface UpdateSource {
+  /** Serves manifest and archive on port 8080. */
+  host: string;
+  /** The publisher's public key, as PEM. */
+  key: string;
+  bundleId: string;
+  /** SHA-1 of the certificate that signs the builds, in lower-case hexadecimal digits. */
+  signingLeaf: string;
+  /** Where people fetch a copy by hand. */
+  downloadPage: string;
+  /** The name under which macOS runs the updater that lives outside the application. */
+  agentLabel: string;
+}
+
 /** What the setup of a server leaves there for agents that also work on its owner's Mac. */
 export interface MacPlaces {
   /** The tools that Claude Code gets from the system's administrator. */
@@ -102,6 +117,8 @@ export interface Services {
   spawnSync: typeof spawnSync;
   https: HttpsClient;
   openHttps: HttpsOpener;
+  /** The same, and plain HTTP to the host of `updates`, too: what comes from there counts only once it is verified. */
+  openUpdates: HttpsOpener;
   env: Environment;
   platform: NodeJS.Platform;
   machine: Machine;
@@ -109,6 +126,10 @@ export interface Services {
   endpoints: Endpoints;
   shareSignIn: ShareSignIn;
   webServer: WebServer;
+  updates: UpdateSource;
+  /** The application is a macOS bundle. What it ships lies beside the folder of the built application. */
   packaged: boolean;
+  /** The running program's own file. */
+  executable: string;
   version: string;
 }

@@ -3,6 +3,7 @@
 import { attemptAsync } from '../answer.ts';
 import { isMissing } from './read.ts';
 import type { FileSystem } from './services.ts';
+import { changeMarkOf } from './status.ts';
 
 /** A path as bytes: a name that is not valid UTF-8 cannot be opened through its text, and would pass for vanished. */
 export type Place = Buffer;
@@ -58,4 +59,18 @@ async function remove(fs: FileSystem, path: Place): Promise<void> {
 /** Deletes an entry with everything below it, following no link. One that is absent is no failure. */
 export function removeTreeAsync(fs: FileSystem, path: string): Promise<void> {
   return remove(fs, Buffer.from(path));
+}
+
+/** Changes when anything in the tree is changed, replaced or touched. Rejects when something cannot be looked at. */
+export async function changeMarkOfTree(fs: FileSystem, path: string): Promise<string> {
+  const marks: string[] = [];
+  const mark = async (place: Place) => void marks.push(changeMarkOf(await fs.promises.lstat(place)));
+  async function visit(folder: Place): Promise<void> {
+    await mark(folder);
+    const { leaves, folders } = await entriesOf(fs, folder);
+    await inLanes(leaves, (name) => mark(placeOf(folder, name)));
+    for (const name of folders) await visit(placeOf(folder, name));
+  }
+  await visit(Buffer.from(path));
+  return marks.sort().join();
 }

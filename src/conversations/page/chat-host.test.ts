@@ -2,12 +2,12 @@ import { expect, test } from 'vitest';
 import { memoryChat } from '../../../test/chat-host.ts';
 import { startStore } from '../../../test/conversations.ts';
 import { memoryStorage } from '../../../test/runner.ts';
-import { later } from '../../app/page/later.ts';
 import { systemClock } from '../../base/clock.ts';
 import type { KeyValueStorage } from '../../base/storage.ts';
 import { outside as outsideOfChat } from '../../chat/page/outside.ts';
 import { storedManagerChat } from '../../manager/chat/host.ts';
 import { leaveQueue } from '../../turns/runner/queue/leaving.ts';
+import { updateLock } from '../../updates/page/index.ts';
 import type { LiveChat } from '../live/chat.ts';
 import type { ChatHost } from '../live/host.ts';
 import { checkpointKey } from '../record/sent.ts';
@@ -59,7 +59,8 @@ function inPage(): Played {
   const storage = memoryStorage();
   const context = { api, storage, clock: systemClock } as never;
   for (const ports of [outside, outsideOfChat]) {
-    Object.assign(ports, context, later.neighbours, {
+    Object.assign(ports, context, {
+      updates: updateLock,
       tasks: { taskWaitOnly: () => false },
       board: { cards: () => [], kbTrasEscribir() {}, refreshKbAgentPills() {} },
       managerView: { scheduleRenderZuvBoard() {} },

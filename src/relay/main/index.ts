@@ -2,7 +2,14 @@ import { join } from 'node:path';
 import type { MainContext } from '../../bridge/main/context.ts';
 
 export { createFiles, type Files } from './files/index.ts';
-export { type EngineLink, type EnginePorts, type RelayPage, register, startEngineRelay } from './link/index.ts';
+export {
+  type Engine,
+  type EngineLink,
+  type EnginePorts,
+  type RelayPage,
+  register,
+  startEngineRelay,
+} from './link/index.ts';
 export {
   createLocalPlatform,
   type LocalPlatform,

@@ -104,8 +104,9 @@ export function createLifecycle(options: LifecycleOptions): ShellLifecycle {
       willQuit: (hook) => void willQuit.push(hook),
       quit: () => void quit(),
       exit: (code) => process.exit(code),
-      relaunch() {
+      relaunch(command = launched.command) {
         engage();
+        launched.command = command;
         relaunching = true;
       },
     },

@@ -1,5 +1,6 @@
 // Asking other models, through a script that is not part of this program.
 
+import { shellWord } from '../../base/paths.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
 import { prose } from './prose.ts';
 
@@ -12,7 +13,7 @@ export function consultScriptOf(application: string, packaged: boolean): string 
 
 /** The path as one word of a shell, in a form that `canonicalProductText` leaves alone. */
 export function quotedPath(path: string): string {
-  const quoted = `'${path.replaceAll("'", "'\\''")}'`;
+  const quoted = shellWord(path);
   return canonicalProductText(quoted) === quoted ? quoted : quoted.replaceAll('ZUV', "Z''UV");
 }
 

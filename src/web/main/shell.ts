@@ -64,7 +64,12 @@ export function webShell(shell: Shell, { desk, show }: Parts): Shell {
       writePng: async () => fail(NO_PICTURES),
       readFlavour: async () => '',
     },
-    notifications: { show: ({ body }) => tell(body) },
+    notifications: {
+      async show({ body }) {
+        tell(body);
+        return true;
+      },
+    },
     opener: {
       openPath,
       openText: openPath,

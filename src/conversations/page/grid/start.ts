@@ -30,7 +30,7 @@ export function startGrid(): void {
   followDividers();
   document.addEventListener('click', flipHalvesOnClick, true);
   window.addEventListener('resize', fitWindow);
-  outside.api.onNewPanel(requestNewPanel);
+  outside.api.onNewPanel(() => outside.updates.holdsInput() || requestNewPanel());
   outside.api.onResetSizes(() => {
     if (chatState.panels.length > 0) resetSizes();
   });

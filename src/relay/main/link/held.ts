@@ -25,6 +25,8 @@ export interface Held {
   hold(id: string, text: string): void;
   /** Whether the answer outlives the engine from then on. It is held only afterwards: nobody has it before the disk. */
   store(id: string, text: string): Promise<boolean>;
+  /** For an end of this process: settles once no answer is on its way to the disk. */
+  settled(): Promise<void>;
   release(id: string): void;
   /** It was dropped unconfirmed, because too many were held. */
   isLost(id: string): boolean;
@@ -105,8 +107,9 @@ export async function openHeld(context: MainContext, secrets: HeldSecrets): Prom
     else attempt(() => fs.rmSync(join(folder, name), { recursive: true }));
   }
   await attemptAsync(loadOldList);
-  // Without its answer, a turn would be asked for and paid again.
-  shell.lifecycle.willQuit(async () => void (await within(clock, waits.answersAtQuit, Promise.all(storing), [])));
+  /** Without its answer, a turn would be asked for and paid again. */
+  const settled = async () => void (await within(clock, waits.answersAtQuit, Promise.all(storing), []));
+  shell.lifecycle.willQuit(settled);
 
   return {
     ids: () => [...unacked.keys()],
@@ -124,6 +127,7 @@ export async function openHeld(context: MainContext, secrets: HeldSecrets): Prom
       storing.add(stored);
       return stored.finally(() => storing.delete(stored));
     },
+    settled,
     release,
     isLost: (id) => lost.has(id),
   };

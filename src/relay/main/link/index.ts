@@ -31,6 +31,14 @@ export interface EngineLink {
   tokenFile: string;
 }
 
+export interface Engine {
+  epoch: string;
+  /** The application ends itself, so that its turns were not stopped by their user. */
+  noteLeaving(): void;
+  /** Settles once no answer for the web server is on its way to the disk. */
+  settled(): Promise<void>;
+}
+
 export interface EnginePorts extends OwnWork {
   secrets: HeldSecrets;
 }
@@ -67,7 +75,7 @@ export async function startEngineRelay(
   page: RelayPage,
   { socketPath, tokenFile }: EngineLink,
   ports: EnginePorts,
-): Promise<{ epoch: string }> {
+): Promise<Engine> {
   const { services, registry, mainWin, logError } = context;
   const { fs, clock } = services;
   const tokenHash = readTokenHash(fs, tokenFile);
@@ -246,5 +254,5 @@ export async function startEngineRelay(
     },
   });
   await listen(fs, socketPath, connections.accept);
-  return { epoch };
+  return { epoch, noteLeaving: health.noteLeaving, settled: held.settled };
 }

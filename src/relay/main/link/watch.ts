@@ -10,6 +10,8 @@ export interface EngineWatch {
   /** Whether the last engine was quit by its user. True at most once. */
   takeCleanQuit(): boolean;
   noteTurn(id: string): void;
+  /** The application is about to end itself. */
+  noteLeaving(): void;
   /** A call's answer, which tells when a quit has cut its turn. */
   mark(id: string, value: unknown): unknown;
 }
@@ -18,14 +20,16 @@ export interface EngineWatch {
 function onMac(context: MainContext, turns: () => string[]) {
   const quits = followQuits(context);
   const recovery = createRecovery(context, quits);
-  context.shell.lifecycle.beforeQuit(() => quits.begin(turns(), recovery.isUnderWay()));
-  return { ...quits, fail: recovery.begin };
+  const noteLeaving = () => quits.begin(turns(), recovery.isUnderWay());
+  context.shell.lifecycle.beforeQuit(noteLeaving);
+  return { ...quits, noteLeaving, fail: recovery.begin };
 }
 
 function onServer({ shell, logError }: MainContext) {
   return {
     wasClean: false,
     join() {},
+    noteLeaving() {},
     mark: (_id: string, value: unknown) => value,
     fail(isStillSo?: () => boolean) {
       const why = `The engine ends: its page ${isStillSo ? 'does not answer' : 'is lost'}.`;
@@ -39,7 +43,7 @@ function onServer({ shell, logError }: MainContext) {
 
 export function watchEngine(context: MainContext, turns: () => string[]): EngineWatch {
   const { services, modes, shell, mainWin } = context;
-  const { wasClean, join, mark, fail } = modes.ZUV_LOCAL ? onMac(context, turns) : onServer(context);
+  const { wasClean, join, noteLeaving, mark, fail } = modes.ZUV_LOCAL ? onMac(context, turns) : onServer(context);
   const health = watchHealth(services.clock, fail);
   let isTold = false;
   mainWin()?.on('process-gone', ({ reason, exitCode }) => {
@@ -60,6 +64,7 @@ export function watchEngine(context: MainContext, turns: () => string[]): Engine
       return isClean;
     },
     noteTurn: join,
+    noteLeaving,
     mark,
   };
 }

@@ -25,20 +25,22 @@ export function createNotifications(
   );
 
   // The browser comes first, because only it tells of a click.
-  async function deliver(id: number, title: string, body: string): Promise<void> {
-    if (await attemptAsync(() => worlds.front()?.ask('notify', id, title, body))) return;
+  async function deliver(id: number, title: string, body: string): Promise<boolean> {
+    if (await attemptAsync(() => worlds.front()?.ask('notify', id, title, body))) return true;
     const program = desktopProgram(host.services, 'notify-send');
     const withoutMarkup = body.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
-    if (program) await launch(host.services, program, [`--app-name=${APP_NAME}`, '--', title, withoutMarkup]);
+    if (!program) return false;
+    return (await launch(host.services, program, [`--app-name=${APP_NAME}`, '--', title, withoutMarkup])) === 0;
   }
 
   return {
     notifications: {
-      show({ title, body, onClick }) {
+      async show({ title, body, onClick }) {
         const id = ++count;
         remember(history, { id, title, body, onClick });
-        if (!host.hasDisplay || onlyRecords()) return;
-        void attemptAsync(() => deliver(id, title.slice(0, LONGEST_TEXT), body.slice(0, LONGEST_TEXT)));
+        if (!host.hasDisplay || onlyRecords()) return false;
+        const delivered = attemptAsync(() => deliver(id, title.slice(0, LONGEST_TEXT), body.slice(0, LONGEST_TEXT)));
+        return (await delivered) === true;
       },
     },
     control: { notifications: () => history.map(({ title, body }) => ({ title, body })) },

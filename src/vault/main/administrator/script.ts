@@ -1,6 +1,6 @@
 // What is handed to the elevated shell: the path of a script alone, never the command.
 
-const quoted = (path: string) => `'${path.replaceAll("'", `'\\''`)}'`;
+import { shellWord } from '../../../base/paths.ts';
 
 interface Command {
   /** As the agent wrote it. */
@@ -13,14 +13,14 @@ interface Command {
 export const runnerScript = ({ text, workFolder, output }: Command) => `#!/bin/sh
 umask 077
 export PATH=/usr/bin:/bin:/usr/sbin:/sbin
-cd ${quoted(workFolder)} 2>/dev/null
+cd ${shellWord(workFolder)} 2>/dev/null
 {
 ${text}
-} </dev/null >${quoted(output)} 2>&1
+} </dev/null >${shellWord(output)} 2>&1
 `;
 
 /** For AppleScript, which shows the dialog. */
 export function dialogStatement(script: string): string {
-  const line = `/bin/sh ${quoted(script)}`.replace(/[\\"]/g, '\\$&');
+  const line = `/bin/sh ${shellWord(script)}`.replace(/[\\"]/g, '\\$&');
   return `do shell script "${line}" with administrator privileges`;
 }

@@ -5,6 +5,7 @@ import {
   PROVIDER_CREDENTIAL_ENV,
 } from '../../../../accounts/main/provider-variables.ts';
 import type { Environment } from '../../../../base/main/services.ts';
+import { shellWord } from '../../../../base/paths.ts';
 import type { CompatModel } from '../../claude/compat-houses.ts';
 import { type BridgeAddresses, fail, urlDeLaCasa } from './endpoint.ts';
 import { ANSWER_WAIT, isCompatProvider } from './houses.ts';
@@ -108,8 +109,6 @@ export const isKeyFilePath = (file: string): boolean => KEY_FILE.test(file) && !
 
 const FORGOTTEN = ['ZUV_CASA_COMPAT', ...HOUSE, ...PROVIDER_CREDENTIAL_ENV, ...CLAUDE_ENDPOINT_ENV];
 
-const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
-
 /**
  * For the file that CLAUDE_ENV_FILE names, which the CLI runs before each of the agent's commands. A `claude` among
  * them is the user's own, and would otherwise send his sign-in to the house. `own` are the variables of his settings:
@@ -119,7 +118,7 @@ const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
 export function beforeCommands(own: string[], programs: string): string {
   const emptied = own.filter((name) => /^[A-Za-z_]\w*$/.test(name) && isSecret(name));
   return `unset ${[...FORGOTTEN, ...emptied].join(' ')}
-ZUV_PROGRAMAS=${quoted(`${programs}:`)}
+ZUV_PROGRAMAS=${shellWord(`${programs}:`)}
 PATH=\${PATH//"$ZUV_PROGRAMAS"/}
 unset ZUV_PROGRAMAS
 `;
@@ -130,7 +129,7 @@ unset ZUV_PROGRAMAS
  * search path. Whoever has forgotten the house already may have chosen a key since.
  */
 export const ownClaude = (program: string): string =>
-  `#!/bin/sh\n[ -z "$ZUV_CASA_COMPAT" ] || unset ${FORGOTTEN.join(' ')}\nexec ${quoted(program)} "$@"\n`;
+  `#!/bin/sh\n[ -z "$ZUV_CASA_COMPAT" ] || unset ${FORGOTTEN.join(' ')}\nexec ${shellWord(program)} "$@"\n`;
 
 /**
  * Settings on the command line outrank every settings file, so that a project's own redirects nothing. `env` is the

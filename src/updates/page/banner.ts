@@ -1,0 +1,24 @@
+import { attemptAsync } from '../../base/answer.ts';
+import type { PageContext } from '../../bridge/page/index.ts';
+import { create, fillPlaceholder, t } from '../../ui/page/index.ts';
+import type { StuckUpdate } from '../channels.ts';
+
+/** A downloaded update that this copy cannot install. It stays until the user closes it. */
+export function showStuckUpdate(api: PageContext['api'], { version, page }: StuckUpdate): void {
+  if (!version) return;
+  const shown = document.getElementById('updStuck');
+  if (shown?.dataset.version !== version) {
+    shown?.remove();
+    const banner = create('div', { id: 'updStuck', className: 'passing-note' });
+    banner.dataset.version = version;
+    banner.setAttribute('role', 'status');
+    const open = create('button', { type: 'button', className: 'btn' }, t('updateDownload'));
+    open.addEventListener('click', () => attemptAsync(() => api.openExternal(page)));
+    const close = create('button', { type: 'button', className: 'btn quiet', ariaLabel: t('updateHide') }, '✕');
+    close.addEventListener('click', () => banner.remove());
+    banner.append(fillPlaceholder(t(page ? 'updateStuck' : 'updateStuckHere'), 'version', version));
+    banner.append(...(page ? [open] : []), close);
+    document.body.append(banner);
+  }
+  api.updateStuckShown(version);
+}

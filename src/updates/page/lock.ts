@@ -1,0 +1,53 @@
+// While the application may be about to begin anew, nothing that is typed would be kept: so nothing can be typed.
+
+import type { Clock } from '../../base/clock.ts';
+import { APP_NAME } from '../../base/product.ts';
+import { closeModal, create, fillPlaceholder, openModal, t } from '../../ui/page/index.ts';
+
+const HELD = [
+  'keydown',
+  'keypress',
+  'beforeinput',
+  'input',
+  'paste',
+  'drop',
+  'dragover',
+  'pointerdown',
+  'mousedown',
+  'click',
+  'contextmenu',
+];
+/** A restart that was meant ends the process within seconds. */
+const HEALS_AFTER = 20_000;
+
+/** There while the input is held. */
+let release: (() => void) | undefined;
+
+function refuse(event: Event): void {
+  event.stopPropagation();
+  event.preventDefault();
+}
+
+export const holdsInput = () => release !== undefined;
+
+export function showUpdatingOverlay(clock: Clock): void {
+  if (release) return;
+  const text = create('p', { className: 'dialog-text' }, fillPlaceholder(t('updating'), 'name', APP_NAME));
+  const overlay = create('div', { id: 'zuvUpdatingOverlay', className: 'backdrop', tabIndex: -1 }, text);
+  document.body.append(overlay);
+  // It takes the focus from the composer, and gives it back.
+  openModal(overlay, { focus: overlay });
+  for (const type of HELD) document.addEventListener(type, refuse, true);
+  const cancel = clock.after(HEALS_AFTER, hideUpdatingOverlay);
+  release = () => {
+    cancel();
+    for (const type of HELD) document.removeEventListener(type, refuse, true);
+    closeModal(overlay);
+    overlay.remove();
+  };
+}
+
+export function hideUpdatingOverlay(): void {
+  release?.();
+  release = undefined;
+}
