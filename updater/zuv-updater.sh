@@ -82,7 +82,10 @@ take() {
     # Only one may remove what that holder left, or a lock would go that another has taken since.
     take "$1.$2" || return 1
     [ "$(/usr/bin/readlink "$1")" != "$2" ] || /bin/rm -f "$1"
+    removed=$?
     /bin/rm -f "$1.$2"
+    # Another user's lock in a folder where only he may delete it.
+    [ "$removed" = 0 ] || return 1
   done
 }
 

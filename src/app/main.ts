@@ -154,7 +154,7 @@ async function serveBrowsers(context: AppContext): Promise<void> {
   });
 }
 
-/** Its only wait is for the data root, so every channel exists before the page can send anything. */
+/** Nothing waits between the channels and the window, so every channel exists before the page can send anything. */
 async function startUp(context: AppContext, updates: Updates): Promise<void> {
   const { modes, shell, stores, accounts, agents } = context;
   const { clock } = context.services;

@@ -110,6 +110,10 @@ export const FRAME_TEXTS = {
     es: 'La versión {version} está descargada, pero esta copia no puede instalarla sola.',
     en: 'Version {version} is downloaded, but this copy cannot install it by itself.',
   },
+  updateLacksRoom: {
+    es: 'La versión {version} no cabe en el disco. Libera espacio y se instalará sola.',
+    en: 'There is no room on the disk for version {version}. Free some, and it installs itself.',
+  },
   updateDownload: { es: 'Descargar', en: 'Download' },
   updateHide: { es: 'Cerrar', en: 'Close' },
 };

@@ -4,7 +4,7 @@ import { create, fillPlaceholder, t } from '../../ui/page/index.ts';
 import type { StuckUpdate } from '../channels.ts';
 
 /** A downloaded update that this copy cannot install. It stays until the user closes it. */
-export function showStuckUpdate(api: PageContext['api'], { version, page }: StuckUpdate): void {
+export function showStuckUpdate(api: PageContext['api'], { version, isStaged, page }: StuckUpdate): void {
   if (!version) return;
   const shown = document.getElementById('updStuck');
   if (shown?.dataset.version !== version) {
@@ -16,7 +16,8 @@ export function showStuckUpdate(api: PageContext['api'], { version, page }: Stuc
     open.addEventListener('click', () => attemptAsync(() => api.openExternal(page)));
     const close = create('button', { type: 'button', className: 'btn quiet', ariaLabel: t('updateHide') }, '✕');
     close.addEventListener('click', () => banner.remove());
-    banner.append(fillPlaceholder(t(page ? 'updateStuck' : 'updateStuckHere'), 'version', version));
+    const text = isStaged ? t(page ? 'updateStuck' : 'updateStuckHere') : t('updateLacksRoom');
+    banner.append(fillPlaceholder(text, 'version', version));
     banner.append(...(page ? [open] : []), close);
     document.body.append(banner);
   }

@@ -22,7 +22,8 @@ const isRendered = (element: Element) => element instanceof HTMLElement && eleme
 
 /** Asked before anything takes the focus away. */
 export function isTyping(): boolean {
-  return document.activeElement !== null && holdsText(document.activeElement);
+  const { activeElement } = document;
+  return activeElement !== null && (activeElement.classList.contains(SHOWS_SAVED) || holdsText(activeElement));
 }
 
 function isBusy(): boolean {

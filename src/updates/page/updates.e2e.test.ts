@@ -88,7 +88,7 @@ test('a board that cannot be saved holds the update up, and says so', async () =
 test('an update that cannot be installed is told once for each version, with the way to a copy', async () => {
   const { page, api } = await open();
   const tell = (version: string) =>
-    api.emit('onUpdateStuck', { version, tries: 3, since: 1, page: 'https://telvano.invalid/' });
+    api.emit('onUpdateStuck', { version, tries: 3, since: 1, isStaged: true, page: 'https://telvano.invalid/' });
   await tell('1.9.0');
   await tell('1.10.0');
   await tell('1.10.0');

@@ -21,7 +21,7 @@ function run(installed = openInstalled()) {
   const { base, context, ports, cur } = installed;
   const bundles = createBundles(base);
   const staged = createStaged(base, bundles);
-  const notice = createNotice(base);
+  const notice = createNotice(base, staged);
   const failures = createFailures(base, staged, notice);
   const swap = {
     proveUpdate: vi.fn<Swap['proveUpdate']>(async () => true),
@@ -255,6 +255,8 @@ test('a notice is repeated until the page shows it, and shown once by the system
   for (let count = 0; count < 3; count++) noteApplyFailure(NEXT);
   await clock.advance(2 * waits.noticeRepeat);
   expect([told('zuv:update-stuck').length, notices().length]).toEqual([3, 2]);
+  // Nothing is staged: it was never fetched.
+  expect(notices()[0]).toBe(`La versión ${NEXT} no cabe en el disco. Libera espacio y se instalará sola.`);
   context.send('zuv:update-stuck-shown', { version: NEXT });
   await clock.advance(HOUR);
   expect([told('zuv:update-stuck').length, notices().length]).toEqual([3, 2]);

@@ -89,7 +89,8 @@ export function createAutoApply(
       const isLate = clock.monotonic() - asked > waits.lockHolds;
       return isKept && !isLate && !isQuitting && state._pendingUpdate === update && !isAtWork(base);
     }
-    if (await guard.stageOnce(update.version, mayLeave)) return leave(base);
+    // A quit ends this process itself, once its other steps are done.
+    if (await guard.stageOnce(update.version, mayLeave)) return isQuitting ? undefined : leave(base);
     giveUpFor(isAtWork(base) ? waits.busy : waits.afterFailure);
   }
 

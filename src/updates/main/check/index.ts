@@ -100,8 +100,9 @@ export function createCheck(
     if (state._swapStaged) return;
     const { _pendingUpdate } = state;
     const isNews = !_pendingUpdate || semverGt(manifest.version, _pendingUpdate.version);
-    // Whoever clears the disk may take an update with him that has waited for weeks.
-    if (!isNews && isThere(_pendingUpdate.newApp)) return scheduleAutoApply();
+    // It may have waited for weeks, and been damaged or cleared away with other old files.
+    if (!isNews && (await validateBundle(_pendingUpdate.newApp, _pendingUpdate.version))) return scheduleAutoApply();
+    if (state._swapStaged) return;
     // From here on no quit can start a swap from the folder that is about to change.
     state._pendingUpdate = null;
     await prepare(manifest, cur);

@@ -2,7 +2,7 @@
 import type { SpawnOptions } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
-import { statusOf } from '../../../base/main/status.ts';
+import { changeMarkOf, statusOf } from '../../../base/main/status.ts';
 import { changeMarkOfTree } from '../../../base/main/tree.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
 import { KiB } from '../../../base/sizes.ts';
@@ -44,7 +44,10 @@ export function createSwap({ context, ports, state, runTool }: UpdateBase, bundl
   }
 
   async function isProven(update: PendingUpdate): Promise<boolean> {
-    const mark = await attemptAsync(() => changeMarkOfTree(fs, update.newApp));
+    const installed = join(update.cur, 'Contents', 'Info.plist');
+    const mark = await attemptAsync(
+      async () => changeMarkOf(statusOf(fs, installed)) + (await changeMarkOfTree(fs, update.newApp)),
+    );
     const isKnown = proven?.update === update && proven.mark === mark;
     if (isKnown && clock.now() - (proven?.at ?? 0) < waits.proof) return true;
     proven = (await attemptAsync(() => mayInstall(update))) ? { update, mark, at: clock.now() } : undefined;
