@@ -95,25 +95,4 @@ export const FRAME_TEXTS = {
   subtaskModel: { es: 'Modelo de subtareas', en: 'Subtask model' },
   subtaskAll: { es: 'Seleccionar todo', en: 'Select all' },
   subtaskNone: { es: 'Deseleccionar todo', en: 'Deselect all' },
-
-  // Updates
-  updating: { es: 'Actualizando {name}…', en: 'Updating {name}…' },
-  updateWaitsForBoard: {
-    es: 'La actualización espera: el tablero no se puede guardar en la carpeta .zuv',
-    en: 'The update is waiting: the board cannot be saved into the .zuv folder',
-  },
-  updateStuck: {
-    es: 'La versión {version} está descargada, pero esta copia no puede instalarla sola. Descárgala una vez y no volverá a pasar.',
-    en: 'Version {version} is downloaded, but this copy cannot install it by itself. Download it once and it will not happen again.',
-  },
-  updateStuckHere: {
-    es: 'La versión {version} está descargada, pero esta copia no puede instalarla sola.',
-    en: 'Version {version} is downloaded, but this copy cannot install it by itself.',
-  },
-  updateLacksRoom: {
-    es: 'La versión {version} no cabe en el disco. Libera espacio y se instalará sola.',
-    en: 'There is no room on the disk for version {version}. Free some, and it installs itself.',
-  },
-  updateDownload: { es: 'Descargar', en: 'Download' },
-  updateHide: { es: 'Cerrar', en: 'Close' },
 };

@@ -1,7 +1,8 @@
 import { attemptAsync } from '../../base/answer.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
-import { create, fillPlaceholder, t } from '../../ui/page/index.ts';
+import { create } from '../../ui/page/index.ts';
 import type { StuckUpdate } from '../channels.ts';
+import { texts } from './texts.ts';
 
 /** A downloaded update that this copy cannot install. It stays until the user closes it. */
 export function showStuckUpdate(api: PageContext['api'], { version, isStaged, page }: StuckUpdate): void {
@@ -12,12 +13,12 @@ export function showStuckUpdate(api: PageContext['api'], { version, isStaged, pa
     const banner = create('div', { id: 'updStuck', className: 'passing-note' });
     banner.dataset.version = version;
     banner.setAttribute('role', 'status');
-    const open = create('button', { type: 'button', className: 'btn' }, t('updateDownload'));
+    const open = create('button', { type: 'button', className: 'btn' }, texts.download);
     open.addEventListener('click', () => attemptAsync(() => api.openExternal(page)));
-    const close = create('button', { type: 'button', className: 'btn quiet', ariaLabel: t('updateHide') }, '✕');
+    const close = create('button', { type: 'button', className: 'btn quiet', ariaLabel: texts.hide }, '✕');
     close.addEventListener('click', () => banner.remove());
-    const text = isStaged ? t(page ? 'updateStuck' : 'updateStuckHere') : t('updateLacksRoom');
-    banner.append(fillPlaceholder(text, 'version', version));
+    const why = isStaged ? texts.stuck(version) : texts.lacksRoom(version);
+    banner.append(page ? `${why} ${texts.fetchIt}` : why);
     banner.append(...(page ? [open] : []), close);
     document.body.append(banner);
   }

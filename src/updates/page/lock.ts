@@ -1,8 +1,8 @@
 // While the application may be about to begin anew, nothing that is typed would be kept: so nothing can be typed.
 
 import type { Clock } from '../../base/clock.ts';
-import { APP_NAME } from '../../base/product.ts';
-import { closeModal, create, fillPlaceholder, openModal, t } from '../../ui/page/index.ts';
+import { closeModal, create, openModal } from '../../ui/page/index.ts';
+import { texts } from './texts.ts';
 
 const HELD = [
   'keydown',
@@ -32,7 +32,7 @@ export const holdsInput = () => release !== undefined;
 
 export function showUpdatingOverlay(clock: Clock): void {
   if (release) return;
-  const text = create('p', { className: 'dialog-text' }, fillPlaceholder(t('updating'), 'name', APP_NAME));
+  const text = create('p', { className: 'dialog-text' }, texts.updating);
   const overlay = create('div', { id: 'zuvUpdatingOverlay', className: 'backdrop', tabIndex: -1 }, text);
   document.body.append(overlay);
   // It takes the focus from the composer, and gives it back.

@@ -3,8 +3,9 @@ import { attempt } from '../../base/answer.ts';
 import { session } from '../../board/page/index.ts';
 import { allPanels } from '../../conversations/page/index.ts';
 import { loopView } from '../../loops/page/index.ts';
-import { showSentence, t } from '../../ui/page/index.ts';
+import { showSentence } from '../../ui/page/index.ts';
 import { kbUiEnviaADisco, persistWs } from '../../workspaces/page/index.ts';
+import { texts } from './texts.ts';
 
 const WITHOUT_TEXT = ['checkbox', 'radio', 'button', 'submit', 'reset', 'range', 'color', 'file', 'hidden', 'image'];
 const FIELDS = 'textarea, input, [contenteditable="true"]';
@@ -41,7 +42,7 @@ function isBoardSafe(): boolean {
   const { _kbUltimoEnviado, _kbEnVueloN } = session.state;
   if (_kbEnVueloN <= 0 && JSON.stringify(session.live.KB) === _kbUltimoEnviado) return true;
   const { ok, pendiente, sinCambios, readOnly } = session.kbWriteNow('restart', true);
-  if (readOnly) showSentence(t('updateWaitsForBoard'));
+  if (readOnly) showSentence(texts.waitsForBoard);
   return sinCambios === true || (ok && !pendiente);
 }
 
