@@ -163,12 +163,14 @@ const CHATS = /(?:conversations|unsaved-chats-\w+)\.json$/;
 test('when the chat cannot be stored, the order is not carried out, and the chat stops', async () => {
   const world = worldOf();
   let isReadOnly = false;
-  const { write, rests, leaks, kept, texts, runner, host } = await open(world, ({ to }) => {
+  const { write, rests, leaks, kept, texts, runner, host, panel } = await open(world, ({ to }) => {
     if (isReadOnly && CHATS.test(to ?? '')) throw systemError('EROFS');
   });
   world.claude.script([{ do: 'gate', name: 'work' }, say(`${ORDERS}\n\`\`\`\n$ ls\n${orderOf('otra')}`)]);
   await write('Guarda la clave');
   await expect.poll(() => world.claude.runs('turn')[0]?.waitingAt).toBe('work');
+  // The message waits there until it is stored itself.
+  await expect.poll(() => panel.queue).toEqual([]);
   isReadOnly = true;
   world.claude.open('work');
   await rests();
