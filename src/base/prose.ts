@@ -24,6 +24,15 @@ export function beginningOf(text: string, length: number): string {
   return beginning.replace(/\s+/g, ' ').trim().slice(0, length);
 }
 
+/** At most `length` characters, on one line. What is longer ends with a whole word, if it has any, and "…". */
+export function shortened(text: string, length: number): string {
+  const beginning = beginningOf(text, length + 1);
+  if (beginning.length <= length) return beginning;
+  const end = beginning.lastIndexOf(' ', length - 1);
+  const words = end > length / 2 ? beginning.slice(0, end).replace(/[ ,;:+–-]+$/, '') : corta(beginning, length - 1);
+  return `${words}…`;
+}
+
 /** The first `count` words with single blanks between them, and "…" when there were more. */
 export function _trimWords(text: string, count: number): string {
   const words = text.trim().split(/\s+/, count + 1);

@@ -1,5 +1,6 @@
 // What the two halves of menus, tray, dialogs and clipboard say to each other.
 import type { Accelerator } from './accelerator.ts';
+import type { FolderLanguage } from './folder-texts.ts';
 
 export interface ItemView {
   /** Its path of labels: the same item has the same id in a rebuilt menu, and no other item gets it. */
@@ -33,8 +34,10 @@ export interface BoxView {
 export interface FolderListing {
   path: string;
   folders: string[];
-  /** Why the last step failed, or that the list was cut. */
+  /** Why the last step failed, or the listed folder will not do, or that the list was cut. */
   note: string;
+  /** The listed folder will not do. A new one in it may, unless it lies elsewhere altogether. */
+  refused?: 'itself' | 'altogether';
   /** The free name of a new folder, offered in place of the listed one, which cannot be chosen. */
   offer?: string;
 }
@@ -44,6 +47,7 @@ export interface FolderView extends FolderListing {
   title: string;
   message: string;
   buttonLabel: string;
+  language: FolderLanguage;
 }
 
 export type DialogView = BoxView | FolderView;

@@ -1,3 +1,4 @@
+import type { FolderLanguage } from './folder-texts.ts';
 import type { ShellWindow } from './window.ts';
 
 /** Standard items bring their own action and keys, and a label when none is given. */
@@ -50,6 +51,10 @@ export interface FolderOptions {
   defaultPath?: string;
   /** The folder that the picker opens at cannot be chosen itself. In it, a new one of about this name is offered. */
   newFolder?: string;
+  /** Only a folder below this one will do. `reason` says so wherever the user looks for another. */
+  within?: { folder: string; reason: string };
+  /** Of the question; Spanish when absent. */
+  language?: FolderLanguage;
 }
 
 /** Dialogs also work before any window exists. */

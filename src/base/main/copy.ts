@@ -1,5 +1,5 @@
 // The runtime's own recursive copy fails on a socket and on a file that vanishes meanwhile, and folders in use have both.
-import { dirname, isAbsolute, resolve } from 'node:path';
+import { dirname, isAbsolute, relative, resolve } from 'node:path';
 import { attemptAsync, codeOf } from '../answer.ts';
 import { MiB } from '../sizes.ts';
 import { flushAsync, flushFolderAsync } from './flush.ts';
@@ -13,14 +13,20 @@ export interface CopyOptions {
   without?: string[];
   /** Relative links get the absolute form of what they mean in the source. */
   anchorLinks?: boolean;
+  /** Gets the path, from the source on, of each link that the target's disk cannot hold. Without it the copy fails. */
+  leaveOut?(link: string): void;
 }
 
 interface Job extends Disk, CopyOptions {
+  source: string;
   files: Place[];
   folders: { path: Place; mode: number }[];
   /** False once a clone was refused. */
   clones: boolean;
 }
+
+/** What disks without symbolic links answer, such as FAT, exFAT and many network drives. */
+const NO_LINKS = new Set(['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS']);
 
 const PERMISSIONS = 0o7777;
 const TRIES = 3;
@@ -32,6 +38,16 @@ const LISTINGS = 2;
 async function linkText({ fs, anchorLinks }: Job, link: Place): Promise<Buffer | string> {
   const text = await fs.promises.readlink(link, 'buffer');
   return anchorLinks && !isAbsolute(String(text)) ? resolve(dirname(String(link)), String(text)) : text;
+}
+
+async function copyLink(job: Job, source: Place, target: Place): Promise<void> {
+  const text = await linkText(job, source);
+  try {
+    await job.fs.promises.symlink(text, target);
+  } catch (failure) {
+    if (!job.leaveOut || !NO_LINKS.has(codeOf(failure) ?? '')) throw failure;
+    job.leaveOut(relative(job.source, String(source)));
+  }
 }
 
 /** Some file systems let a copy share the blocks of its source, which takes neither time nor room. */
@@ -97,7 +113,7 @@ async function copyEntry(job: Job, source: Place, target: Place, without: string
   const { promises } = job.fs;
   const status = await promises.lstat(source);
   if (status.isSymbolicLink()) {
-    await promises.symlink(await linkText(job, source), target);
+    await copyLink(job, source, target);
   } else if (status.isFile()) {
     if (!(await tryClone(job, source, target))) await copyBytes(job.fs, source, target);
     job.files.push(target);
@@ -134,7 +150,7 @@ export async function copyTreeAsync(
   options: CopyOptions = {},
 ): Promise<void> {
   const { fs, platform } = disk;
-  const job: Job = { ...options, fs, platform, files: [], folders: [], clones: true };
+  const job: Job = { ...options, fs, platform, source, files: [], folders: [], clones: true };
   const before = await fs.promises.lstat(source);
   await copyEntry(job, Buffer.from(source), Buffer.from(target), options.without);
   // When the source itself was moved or its disk pulled out, all that was left has passed for vanished. Its name may

@@ -92,6 +92,32 @@ export function readFileBufStrict(fs: FileSystem, file: string, cap: number): Bu
   }
 }
 
+/**
+ * A whole file that others may have put there, without holding up the main loop. It follows no link. Undefined for what
+ * is over the cap, grows meanwhile or is no regular file; rejects when it cannot be read.
+ */
+export async function readForeignFile(
+  { promises, constants }: FileSystem,
+  path: string,
+  cap: number,
+): Promise<Buffer | undefined> {
+  const file = await promises.open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  try {
+    const status = await file.stat();
+    if (!status.isFile() || status.size > cap) return undefined;
+    const bytes = Buffer.allocUnsafe(status.size + 1);
+    let filled = 0;
+    while (filled < bytes.length) {
+      const { bytesRead } = await file.read(bytes, filled, bytes.length - filled, filled);
+      if (bytesRead === 0) return bytes.subarray(0, filled);
+      filled += bytesRead;
+    }
+    return undefined;
+  } finally {
+    await attemptAsync(() => file.close());
+  }
+}
+
 /** The end of a file, from its first whole line on. Empty on any failure. */
 export function readTailUtf8(fs: FileSystem, file: string, cap = READ_TAIL_DEFAULT): string {
   const tailOf = (fd: number, size: number) => {

@@ -22,7 +22,8 @@ test('what a page sends to its server is not read, whatever it holds and whereve
     { method: 'Runtime.bindingCalled', params: { payload: long } },
   ];
   const bytes = Buffer.from(events.map((event) => `${JSON.stringify(event)}\0`).join(''));
-  for (let at = 0; at < bytes.length; at += 65_521) fromBrowser.emit('data', bytes.subarray(at, at + 65_521));
+  fromBrowser.emit('data', bytes.subarray(0, 10));
+  for (let at = 10; at < bytes.length; at += 65_521) fromBrowser.emit('data', bytes.subarray(at, at + 65_521));
 
   const [paused, called] = heard as [{ request: typeof request }, { payload: string }];
   expect(paused).toMatchObject({

@@ -43,6 +43,8 @@ export function createPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
   let lastId = 0;
   let unfinished: Buffer[] = [];
   let shorten: ((piece: Buffer) => Buffer) | undefined;
+  /** Of a message, too little to tell whether it is a request. */
+  let beginning = Buffer.alloc(0);
 
   function end(sessionId: string | undefined): void {
     listeners.delete(sessionId);
@@ -87,7 +89,9 @@ export function createPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
     return session;
   }
 
-  fromBrowser.on('data', (chunk: Buffer) => {
+  fromBrowser.on('data', (arrived: Buffer) => {
+    const chunk = Buffer.concat([beginning, arrived]);
+    beginning = Buffer.alloc(0);
     let start = 0;
     for (let stop = chunk.indexOf(0); stop >= 0; stop = chunk.indexOf(0, start)) {
       const tail = chunk.subarray(start, stop);
@@ -98,6 +102,10 @@ export function createPipe(toBrowser: Writable, fromBrowser: Readable): Pipe {
     }
     if (start === chunk.length) return;
     const piece = chunk.subarray(start);
+    if (unfinished.length === 0 && piece.length < REQUEST.length) {
+      beginning = piece;
+      return;
+    }
     // It holds all that a page sends to its server, and a whole file would be too long for a string.
     if (unfinished.length === 0) shorten = piece.indexOf(REQUEST) === 0 ? createSieve(LONGEST_IN_REQUEST) : undefined;
     unfinished.push(shorten?.(piece) ?? piece);

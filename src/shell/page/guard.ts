@@ -12,7 +12,7 @@ function fieldOf(event: Event): HTMLInputElement | HTMLTextAreaElement | undefin
   return isField || (target instanceof HTMLInputElement && TEXT_INPUT.test(target.type)) ? target : undefined;
 }
 
-function isEditable(event: Event): boolean {
+export function isEditable(event: Event): boolean {
   const [target] = event.composedPath();
   const field = fieldOf(event);
   return field ? !field.readOnly && !field.disabled : target instanceof HTMLElement && target.isContentEditable;

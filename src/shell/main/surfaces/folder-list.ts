@@ -1,20 +1,23 @@
 import { dirname, join, resolve } from 'node:path';
-import { attemptAsync, messageOf } from '../../../base/answer.ts';
+import { attemptAsync, codeOf, messageOf } from '../../../base/answer.ts';
 import { freeName } from '../../../base/main/free-name.ts';
 import type { Services } from '../../../base/main/services.ts';
+import { isAtOrBelow, isBelow } from '../../../base/paths.ts';
+import { FOLDER_TEXTS, type FolderLanguage } from '../../folder-texts.ts';
 import type { FolderListing, FolderStep, FolderView } from '../../surface-messages.ts';
 import type { FolderOptions } from '../../surfaces.ts';
 import type { Stage } from './dialog-stage.ts';
 
 const MOST_FOLDERS = 2_000;
 
-const REASONS: Record<string, string> = {
-  ENOENT: 'Esa carpeta no existe.',
-  ENOTDIR: 'Eso no es una carpeta.',
-  EACCES: 'No tienes permiso para usar esa carpeta.',
-  EROFS: 'En ese disco no se puede escribir.',
-  EEXIST: 'Ya existe algo con ese nombre.',
-};
+type Texts = (typeof FOLDER_TEXTS)[FolderLanguage];
+
+const REASONS = ['ENOENT', 'ENOTDIR', 'EACCES', 'EROFS', 'EEXIST'] as const;
+
+function reasonOf(texts: Texts, failure: unknown): string {
+  const code = REASONS.find((each) => each === codeOf(failure));
+  return code ? texts[code] : messageOf(failure);
+}
 
 async function isFolder({ fs }: Services, path: string): Promise<boolean> {
   return (await attemptAsync(() => fs.promises.stat(path)))?.isDirectory() === true;
@@ -27,7 +30,7 @@ async function startingFolder(services: Services, wished: string | undefined): P
   return path;
 }
 
-async function list(services: Services, path: string): Promise<FolderListing> {
+async function list(services: Services, texts: Texts, path: string): Promise<FolderListing> {
   const names: string[] = [];
   for (const entry of await services.fs.promises.readdir(path, { withFileTypes: true })) {
     if (entry.name.startsWith('.')) continue;
@@ -35,7 +38,7 @@ async function list(services: Services, path: string): Promise<FolderListing> {
     if (linked || entry.isDirectory()) names.push(entry.name);
   }
   names.sort(new Intl.Collator('es', { numeric: true }).compare);
-  const note = names.length > MOST_FOLDERS ? 'Hay más carpetas de las que caben aquí: escribe la ruta.' : '';
+  const note = names.length > MOST_FOLDERS ? texts.tooMany : '';
   return { path, folders: names.slice(0, MOST_FOLDERS), note };
 }
 
@@ -45,7 +48,7 @@ const makesFolder = ({ step }: FolderStep) => step === 'make' || step === 'choos
 const leadsUp = (reply: FolderStep) => reply.step === 'enter' && reply.name === '..';
 
 /** The folder that a step leads to. */
-async function follow(services: Services, from: string, step: FolderStep): Promise<string> {
+async function follow(services: Services, texts: Texts, from: string, step: FolderStep): Promise<string> {
   if ('path' in step)
     return resolve(
       from,
@@ -53,7 +56,7 @@ async function follow(services: Services, from: string, step: FolderStep): Promi
     );
   if (step.step === 'enter') return join(from, step.name);
   const name = step.name.trim();
-  if (/^\.{0,2}$|[/\0]/.test(name)) throw new Error('Ese nombre no vale para una carpeta.');
+  if (/^\.{0,2}$|[/\0]/.test(name)) throw new Error(texts.badName);
   await services.fs.promises.mkdir(join(from, name));
   return join(from, name);
 }
@@ -62,19 +65,25 @@ async function follow(services: Services, from: string, step: FolderStep): Promi
 export async function pickFromList(
   services: Services,
   stage: Stage,
-  { title, message = '', buttonLabel, defaultPath, newFolder }: FolderOptions,
+  { title, message = '', buttonLabel, defaultPath, newFolder, within, language = 'es' }: FolderOptions,
 ): Promise<string | null> {
+  const texts = FOLDER_TEXTS[language];
   const start = await startingFolder(services, defaultPath);
   const failed = (from: FolderListing, failure: unknown): FolderListing => ({
     ...from,
-    note: REASONS[(failure as NodeJS.ErrnoException).code ?? ''] ?? messageOf(failure),
+    note: reasonOf(texts, failure),
   });
   async function listingOf(path: string): Promise<FolderListing> {
-    const listing = await list(services, path);
-    return newFolder && path === start ? { ...listing, offer: await freeName(services, path, newFolder) } : listing;
+    const listing = await list(services, texts, path);
+    const isOutside = within && !isAtOrBelow(path, within.folder);
+    if (newFolder && path === start && !isOutside) {
+      return { ...listing, offer: await freeName(services, path, newFolder) };
+    }
+    if (!within || isBelow(path, within.folder)) return listing;
+    return { ...listing, note: within.reason, refused: isOutside ? 'altogether' : 'itself' };
   }
   let listing = await listingOf(start).catch((failure) => failed({ path: start, folders: [], note: '' }, failure));
-  const view = (): FolderView => ({ type: 'folder', title, message, buttonLabel, ...listing });
+  const view = (): FolderView => ({ type: 'folder', title, message, buttonLabel, language, ...listing });
 
   return new Promise((answer) => {
     let steps = Promise.resolve();
@@ -100,8 +109,9 @@ export async function pickFromList(
     async function take(from: string, step: FolderStep): Promise<void> {
       if (isOver) return;
       try {
-        listing = await listingOf(await follow(services, from, step));
-        if (step.step === 'choose' || step.step === 'choose-new') return finish(listing.path);
+        listing = await listingOf(await follow(services, texts, from, step));
+        const isChosen = step.step === 'choose' || step.step === 'choose-new';
+        if (isChosen && !listing.refused && !listing.offer) return finish(listing.path);
       } catch (failure) {
         listing = failed(listing, failure);
       }

@@ -247,6 +247,37 @@ test('where the folder itself will not do, a free new one is offered, made and c
   expect(readdirSync(home)).toContain('web 3');
 });
 
+test('a folder where it will not do says why before it is chosen, and cannot be', async () => {
+  const { dialogs, home, openPage } = desktop();
+  const root = join(home, 'datos');
+  mkdirSync(join(root, 'web'), { recursive: true });
+  const page = openPage();
+  const answer = dialogs.pickFolder({ ...FOLDER, defaultPath: home, within: { folder: root, reason: 'Ahí no.' } });
+  const refused = { path: home, note: 'Ahí no.', refused: 'altogether' };
+  await expect.poll(page.dialog).toMatchObject(refused);
+  page.reply({ step: 'go', path: root });
+  // Where a new one still may be made.
+  await expect.poll(page.dialog).toMatchObject({ ...refused, path: root, refused: 'itself' });
+  page.reply({ step: 'choose', path: home });
+  await expect.poll(page.dialog).toMatchObject(refused);
+  page.reply({ step: 'choose', path: join(root, 'web') });
+  expect(await answer).toBe(join(root, 'web'));
+});
+
+test('where the only folder that will do is away, no new one is offered beside it', async () => {
+  const { dialogs, home, openPage } = desktop();
+  const page = openPage();
+  const root = join(home, 'disco/datos');
+  void dialogs.pickFolder({
+    ...FOLDER,
+    defaultPath: root,
+    newFolder: 'web',
+    within: { folder: root, reason: 'Ahí no.' },
+  });
+  await expect.poll(page.dialog).toMatchObject({ path: home, note: 'Ahí no.', refused: 'altogether' });
+  expect(page.dialog()).not.toHaveProperty('offer');
+});
+
 test.each(['make', 'choose-new'] as const)('a second press of %s makes no folder inside the new one', async (step) => {
   const { dialogs, home, openPage } = desktop();
   const page = openPage();

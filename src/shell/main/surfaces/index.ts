@@ -25,8 +25,9 @@ export interface SurfaceControl
 
 export function createSurfaces(host: SurfaceHost): { surfaces: Surfaces; control: SurfaceControl } {
   const worlds = trackWorlds(host);
-  const roles = standardRoles(() => host.quit());
-  const build: BuildMenu = (items) => buildMenu(items, roles, host.services.platform === 'darwin');
+  const mac = host.services.platform === 'darwin';
+  const roles = standardRoles(() => host.quit(), mac);
+  const build: BuildMenu = (items) => buildMenu(items, roles, mac);
   let onlyRecords = false;
 
   const { menus, control: menuControl } = createMenus(worlds, build);

@@ -16,6 +16,11 @@ export interface StandardItem extends MenuItem {
 
 export type Roles = Record<MenuRole, StandardItem>;
 
+interface Modifiers {
+  mac: boolean;
+  shift?: boolean;
+}
+
 function inWindow(label: string, accelerator: string, act: (world: World) => unknown): StandardItem {
   return { label, accelerator, action: (world) => void attemptAsync(() => world && act(world)) };
 }
@@ -25,6 +30,14 @@ function edit(label: string, accelerator: string, command: string): StandardItem
   return { ...inWindow(label, accelerator, run), browserKeys: true };
 }
 
+/** The page hears the very keys, and may have something of its own to undo or to select. The rest is the browser's. */
+function typed(label: string, letter: 'A' | 'Z', command: string, { mac, shift = false }: Modifiers): StandardItem {
+  const modifiers = (mac ? 4 : 2) + (shift ? 8 : 0);
+  const press = { code: `Key${letter}`, windowsVirtualKeyCode: letter.charCodeAt(0), modifiers };
+  const run = (world: World) => runEditCommand(world, shift ? letter : letter.toLowerCase(), command, press);
+  return { ...inWindow(label, `CmdOrCtrl+${shift ? 'Shift+' : ''}${letter}`, run), browserKeys: true };
+}
+
 async function toggleState(world: World, state: 'minimized' | 'fullscreen'): Promise<void> {
   type Found = { windowId: number; bounds: { windowState: string } };
   const { windowId, bounds } = await world.command<Found>('Browser.getWindowForTarget');
@@ -32,14 +45,14 @@ async function toggleState(world: World, state: 'minimized' | 'fullscreen'): Pro
   await world.command('Browser.setWindowBounds', { windowId, bounds: { windowState } });
 }
 
-export function standardRoles(quit: () => void): Roles {
+export function standardRoles(quit: () => void, mac: boolean): Roles {
   return {
-    undo: edit('Deshacer', 'CmdOrCtrl+Z', 'undo'),
-    redo: edit('Rehacer', 'CmdOrCtrl+Shift+Z', 'redo'),
+    undo: typed('Deshacer', 'Z', 'undo', { mac }),
+    redo: typed('Rehacer', 'Z', 'redo', { mac, shift: true }),
     cut: edit('Cortar', 'CmdOrCtrl+X', 'cut'),
     copy: edit('Copiar', 'CmdOrCtrl+C', 'copy'),
     paste: edit('Pegar', 'CmdOrCtrl+V', 'paste'),
-    selectAll: edit('Seleccionar todo', 'CmdOrCtrl+A', 'selectAll'),
+    selectAll: typed('Seleccionar todo', 'A', 'selectAll', { mac }),
     quit: { label: `Salir de ${APP_NAME}`, accelerator: 'CmdOrCtrl+Q', action: () => quit() },
     appMenu: { label: APP_NAME, submenu: [{ role: 'quit' }] },
     editMenu: {

@@ -67,6 +67,6 @@ export function trackWorlds(host: SurfaceHost): Worlds {
 }
 
 /** Lets the browser carry out an edit command exactly as if its key had been pressed. */
-export async function runEditCommand(world: World, key: string, command: string): Promise<void> {
-  await world.command('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, commands: [command] });
+export async function runEditCommand(world: World, key: string, command: string, press = {}): Promise<void> {
+  await world.command('Input.dispatchKeyEvent', { type: 'rawKeyDown', key, commands: [command], ...press });
 }

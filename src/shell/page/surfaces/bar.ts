@@ -27,7 +27,8 @@ export interface Bar {
 function titleOf(menu: MenuName, item: ItemView, className: string): Title {
   const made = element('div', className, item.label);
   made.role = 'menuitem';
-  made.ariaHasPopup = 'menu';
+  made.tabIndex = -1;
+  if (item.submenu) made.ariaHasPopup = 'menu';
   made.ariaDisabled = String(!item.enabled);
   return { element: made, menu, item };
 }

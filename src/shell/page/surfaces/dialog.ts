@@ -4,6 +4,7 @@ import type { DialogReply, DialogView, Listen, ToMain, ToPage } from '../../surf
 import { onMac } from '../platform.ts';
 import { boxContent, type Content, type Controls } from './dialog-content.ts';
 import { element, neighbour } from './elements.ts';
+import { keepSelection } from './focus.ts';
 import { folderContent } from './folder-list.ts';
 import type { Layer } from './layer.ts';
 
@@ -12,18 +13,6 @@ export interface Dialog {
   isOpen(): boolean;
   pointer(event: MouseEvent): void;
   key(event: KeyboardEvent): void;
-}
-
-/** The browser gives the focus back after a modal dialog, but not the caret or the selection. */
-function keepSelection(): () => void {
-  const field = document.activeElement;
-  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) {
-    const { selectionStart, selectionEnd, selectionDirection } = field;
-    return () => field.setSelectionRange(selectionStart, selectionEnd, selectionDirection ?? undefined);
-  }
-  const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = getSelection() ?? {};
-  return () =>
-    anchorNode && focusNode && getSelection()?.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
 }
 
 export function createDialog(

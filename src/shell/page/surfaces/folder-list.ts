@@ -1,14 +1,14 @@
+import { FOLDER_TEXTS } from '../../folder-texts.ts';
 import type { FolderListing, FolderView } from '../../surface-messages.ts';
 import type { Content, Controls } from './dialog-content.ts';
 import { element, neighbour } from './elements.ts';
-
-const MAKE_AND_USE = 'Crear y usar';
 
 function field(label: string): HTMLInputElement {
   return Object.assign(element('input', ''), { ariaLabel: label, placeholder: label, spellcheck: false });
 }
 
 export function folderContent(view: FolderView, { reply, acting }: Controls): Content {
+  const texts = FOLDER_TEXTS[view.language];
   const button = (className: string, label: string, action: () => void) =>
     acting(element('button', className, label), action);
   const make = () => reply({ step: 'make', name: name.value });
@@ -20,22 +20,25 @@ export function folderContent(view: FolderView, { reply, acting }: Controls): Co
     else reply({ step: 'choose', path: path.value });
   }
 
-  const path: HTMLInputElement = acting(field('Ruta de la carpeta'), () => reply({ step: 'go', path: path.value }));
+  const path: HTMLInputElement = acting(field(texts.path), () =>
+    // There already, Enter means the folder itself.
+    path.value === listed?.path ? choose() : reply({ step: 'go', path: path.value }),
+  );
   const up = button('up', '', () => reply({ step: 'enter', name: '..' }));
-  up.title = 'Carpeta superior';
+  up.title = texts.up;
   const list = element('div', 'folders');
   const note = element('p', 'note');
   note.role = 'status';
-  const name: HTMLInputElement = acting(field('Nombre de la nueva carpeta'), () => (hasOffer() ? choose() : make()));
-  const onlyMake = button('', 'Crear', make);
-  const naming = element('div', 'line', element('span', 'caption', 'Carpeta nueva'), name, onlyMake);
-  const startNaming = button('apart', 'Nueva carpeta', () => askName(true));
+  const name: HTMLInputElement = acting(field(texts.newName), () => (hasOffer() ? choose() : make()));
+  const onlyMake = button('', texts.make, make);
+  const naming = element('div', 'line', element('span', 'caption', texts.newCaption), name, onlyMake);
+  const startNaming = button('apart', texts.newFolder, () => askName(true));
   const use = button('primary', '', choose);
   const buttons = element(
     'div',
     'buttons',
     startNaming,
-    button('', 'Cancelar', () => reply({ step: 'dismiss' })),
+    button('', texts.cancel, () => reply({ step: 'dismiss' })),
     use,
   );
   let listed: FolderListing | undefined;
@@ -61,11 +64,13 @@ export function folderContent(view: FolderView, { reply, acting }: Controls): Co
       row.tabIndex = -1;
       return row;
     });
-    list.replaceChildren(...(rows.length > 0 ? rows : [element('p', 'empty', 'No hay carpetas aquí dentro.')]));
+    list.replaceChildren(...(rows.length > 0 ? rows : [element('p', 'empty', texts.empty)]));
     list.scrollTop = 0;
     askName(hasOffer());
-    for (const control of [onlyMake, startNaming]) control.hidden = hasOffer();
-    use.textContent = hasOffer() ? MAKE_AND_USE : view.buttonLabel;
+    for (const control of [onlyMake, startNaming]) control.hidden = hasOffer() || listing.refused === 'altogether';
+    // It rests, but a path that is typed meanwhile can still be chosen.
+    use.ariaDisabled = String(listing.refused !== undefined);
+    use.textContent = hasOffer() ? texts.makeAndUse : view.buttonLabel;
     if (!listing.offer) return;
     name.value = listing.offer;
     name.select();

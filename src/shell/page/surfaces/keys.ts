@@ -1,3 +1,5 @@
+import { isBrowserKey } from '../../keys.ts';
+import { onMac } from '../platform.ts';
 import { unlessHandled } from '../unless-handled.ts';
 import type { Dialog } from './dialog.ts';
 import { intercept } from './elements.ts';
@@ -21,8 +23,16 @@ export function routeKeys(layer: Layer, dialog: Dialog, menus: Menus | undefined
     if (menus.accelerate(event)) event.preventDefault();
     else if (entersBar) {
       event.preventDefault();
-      if (!event.repeat) menus.enter();
+      if (!event.repeat) menus.enter('F10');
     }
+  }
+
+  /** Pressed on the bar, it is for what has the focus again, and the page hears of it there. False when that used it. */
+  function passOn(event: KeyboardEvent): boolean {
+    event.stopImmediatePropagation();
+    const isFree = document.activeElement?.dispatchEvent(new KeyboardEvent(event.type, event)) !== false;
+    if (!isFree || isBrowserKey(event, onMac())) event.preventDefault();
+    return isFree;
   }
 
   intercept(['keydown'], (event) => {
@@ -34,7 +44,10 @@ export function routeKeys(layer: Layer, dialog: Dialog, menus: Menus | undefined
     if (!forShell && !stillHeld) {
       taken.delete(event.code);
       const mayCommand = event.ctrlKey || event.metaKey || event.altKey || /^F\d/.test(event.key);
-      if (mayCommand && !event.isComposing) unlessHandled(event, () => offerToMenus(event));
+      const isCommand = mayCommand && !event.isComposing;
+      if (event.target === layer.host) {
+        if (passOn(event) && isCommand) offerToMenus(event);
+      } else if (isCommand) unlessHandled(event, () => offerToMenus(event));
       return;
     }
     event.stopImmediatePropagation();
@@ -46,7 +59,7 @@ export function routeKeys(layer: Layer, dialog: Dialog, menus: Menus | undefined
 
   intercept(['keyup'], (event) => {
     if (taken.delete(event.code)) event.stopImmediatePropagation();
-    if (onlyAlt && event.key === 'Alt' && !dialog.isOpen()) menus?.enter();
+    if (onlyAlt && event.key === 'Alt' && !dialog.isOpen()) menus?.enter('Alt');
     onlyAlt = false;
   });
 

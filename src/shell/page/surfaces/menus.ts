@@ -11,10 +11,11 @@ import type {
 } from '../../surface-messages.ts';
 import { createBar, type Title } from './bar.ts';
 import { intercept, neighbour, type Point } from './elements.ts';
+import { lendFocus } from './focus.ts';
 import type { Layer } from './layer.ts';
 import { createPanels } from './panels.ts';
 
-/** The bar and the open menus. They never take the focus: while they are in use, they get the keys all the same. */
+/** The bar and the open menus. They get the keys while they are in use, and the focus once a key moves in them. */
 export interface Menus {
   inUse(): boolean;
   covers(point: Point): boolean;
@@ -24,8 +25,8 @@ export interface Menus {
   /** Lets go when this is typing while no menu is open: a stray Alt must not cost a letter. */
   yieldTo(event: KeyboardEvent): void;
   key(event: KeyboardEvent): void;
-  /** Hands the keys to the bar. */
-  enter(): void;
+  /** Hands the keys to the bar. After Alt the focus waits for the next one: a stray press must cost no accent either. */
+  enter(by: 'Alt' | 'F10'): void;
   leave(): void;
   /** Chooses the item that has this accelerator. False when none has. */
   accelerate(event: KeyboardEvent): boolean;
@@ -42,7 +43,8 @@ function itemFor(entries: EntryView[], event: KeyboardEvent): ItemView | undefin
 
 export function createMenus(layer: Layer, hasBar: boolean, on: Listen<ToPage>, post: (message: ToMain) => void): Menus {
   const bar = createBar(layer, hasBar);
-  const panels = createPanels(layer, (item) => choose(title?.menu ?? 'popup', item));
+  const focus = lendFocus(layer.host);
+  const panels = createPanels(layer, focus, (item) => choose(title?.menu ?? 'popup', item));
   let title: Title | undefined;
   let entries: EntryView[] = [];
   let hovering = false;
@@ -69,6 +71,7 @@ export function createMenus(layer: Layer, hasBar: boolean, on: Listen<ToPage>, p
 
   function leave(): void {
     title = undefined;
+    focus.giveBack();
     panels.close();
     bar.light(undefined);
     redraw();
@@ -87,6 +90,11 @@ export function createMenus(layer: Layer, hasBar: boolean, on: Listen<ToPage>, p
       const { left, right, bottom } = next.element.getBoundingClientRect();
       panels.open(next.item.submenu, { x: left, y: bottom, xBack: right });
     } else panels.close();
+  }
+
+  function goToByKey(next: Title | undefined, open: boolean): void {
+    goTo(next, open);
+    if (!panels.press('Home') && next) focus.moveTo(next.element);
   }
 
   function use(chosen: Title): void {
@@ -125,8 +133,7 @@ export function createMenus(layer: Layer, hasBar: boolean, on: Listen<ToPage>, p
     if (key === 'Escape' || key === 'F10' || key === 'Alt' || key === 'Tab') {
       if (!event.repeat) leave();
     } else if (title && (key === 'ArrowLeft' || key === 'ArrowRight')) {
-      goTo(neighbour(bar.titles(), title, key === 'ArrowLeft' ? -1 : 1), open);
-      panels.press('Home');
+      goToByKey(neighbour(bar.titles(), title, key === 'ArrowLeft' ? -1 : 1), open);
     } else if (title && !open && ['ArrowDown', 'ArrowUp', 'Enter'].includes(key)) {
       use(title);
       panels.press(key === 'ArrowUp' ? 'End' : 'Home');
@@ -164,9 +171,9 @@ export function createMenus(layer: Layer, hasBar: boolean, on: Listen<ToPage>, p
       if (title && !panels.isOpen() && (key.length === 1 || key === 'Backspace' || key === 'Dead')) leave();
     },
     key,
-    enter() {
+    enter(by) {
       start();
-      goTo(bar.titles()[0], false);
+      (by === 'Alt' ? goTo : goToByKey)(bar.titles()[0], false);
     },
     leave,
     accelerate,

@@ -1,5 +1,6 @@
 import type { EntryView, ItemView } from '../../surface-messages.ts';
 import { contains, element, neighbour, type Point } from './elements.ts';
+import type { LentFocus } from './focus.ts';
 import type { Layer } from './layer.ts';
 
 const MARGIN = 4;
@@ -48,6 +49,8 @@ function drawPanel(entries: EntryView[]): Panel {
     const tail = item.submenu ? element('span', 'chevron') : element('span', 'hint', item.hint ?? '');
     const row = element('div', 'row', element('span', 'label', item.label), tail);
     row.role = 'menuitem';
+    row.tabIndex = -1;
+    if (item.submenu) row.ariaHasPopup = 'menu';
     row.ariaDisabled = String(!item.enabled);
     panel.element.append(row);
     if (item.enabled) panel.rows.push({ element: row, item });
@@ -67,7 +70,7 @@ function place(panel: HTMLElement, { x, y, xBack, yBack }: Anchor): void {
   panel.style.top = `${yBack === undefined ? y : fit(y, yBack, offsetHeight, innerHeight)}px`;
 }
 
-export function createPanels(layer: Layer, choose: (item: ItemView) => void): Panels {
+export function createPanels(layer: Layer, focus: LentFocus, choose: (item: ItemView) => void): Panels {
   const shield = element('div', 'shield');
   const stack: Panel[] = [];
   let lingering: { row: Row | undefined; timer: number } | undefined;
@@ -111,7 +114,9 @@ export function createPanels(layer: Layer, choose: (item: ItemView) => void): Pa
 
   function select(panel: Panel, row: Row | undefined): void {
     activate(panel, row);
-    row?.element.scrollIntoView({ block: 'nearest' });
+    if (!row) return;
+    row.element.scrollIntoView({ block: 'nearest' });
+    focus.moveTo(row.element);
   }
 
   function press(key: string): boolean {
@@ -122,8 +127,10 @@ export function createPanels(layer: Layer, choose: (item: ItemView) => void): Pa
     if (key === 'ArrowDown' || key === 'ArrowUp') select(panel, neighbour(rows, active, key === 'ArrowUp' ? -1 : 1));
     else if (key === 'Home' || key === 'End') select(panel, rows.at(key === 'End' ? -1 : 0));
     else if ((key === 'ArrowRight' || confirms) && !active && stack.length > 1) select(panel, rows[0]);
-    else if ((key === 'ArrowLeft' || key === 'Escape') && stack.length > 1) keep(stack.length - 1);
-    else if ((key === 'ArrowRight' || confirms) && active?.item.submenu) {
+    else if ((key === 'ArrowLeft' || key === 'Escape') && stack.length > 1) {
+      const outer = stack.at(-2) as Panel;
+      select(outer, outer.active);
+    } else if ((key === 'ArrowRight' || confirms) && active?.item.submenu) {
       expand(panel, active);
       press('Home');
     } else if (confirms && active) choose(active.item);

@@ -66,6 +66,15 @@ test('menus work by pointer and by keys, unheard by the page and without touchin
   expect(await fieldOf(page)).toEqual(['field', 'hola', 1, 3]);
   await press(page, 'Alt', 'x');
   expect(await fieldOf(page)).toEqual(['field', 'hxa', 2, 2]);
+  // A shortcut acts on what has the focus, so the page must not take it for one outside any field.
+  await page.evaluate(`addEventListener('keydown', ({ key, target }) => { window.lastKey = [key, target.id] })`);
+  await press(page, 'F10', 'Control+a');
+  expect(await page.evaluate('lastKey')).toEqual(['a', 'field']);
+  expect(await fieldOf(page)).toEqual(['field', 'hxa', 0, 3]);
+  // A dead key is lost where the focus moves before its letter.
+  await press(page, 'Alt');
+  expect(await fieldOf(page)).toEqual(['field', 'hxa', 0, 3]);
+  await press(page, 'Alt');
 
   await page.mouse.click(...TITLE);
   await main(({ shell, window, note }) => {
@@ -75,6 +84,36 @@ test('menus work by pointer and by keys, unheard by the page and without touchin
   });
   await page.mouse.click(...rowAt(0));
   await expect.poll(chosen).toEqual(['Dos', 'Uno', 'Nuevo', 'Nuevo 2']);
+});
+
+test('a screen reader follows the keys through the menus and back', async () => {
+  const { page } = await start();
+  await page.focus('#field');
+  const session = await page.context().newCDPSession(page);
+  async function focused() {
+    const { nodes } = await session.send('Accessibility.getFullAXTree');
+    const node = nodes.findLast(({ properties }) =>
+      properties?.some(({ name, value }) => name === 'focused' && value.value),
+    );
+    return `${node?.role?.value} ${node?.name?.value ?? ''}`.trim();
+  }
+  const stops = [];
+  for (const key of ['F10', 'ArrowRight', 'ArrowLeft', 'ArrowDown', 'ArrowDown', 'ArrowRight', 'ArrowLeft', 'Escape']) {
+    await press(page, key);
+    stops.push((await focused()).replace(/ ?Ctrl.*/, ''));
+  }
+  const items = ['Archivo', 'Edición', 'Archivo', 'Nuevo', 'Importar', 'Uno', 'Importar'];
+  expect(stops).toEqual([...items.map((name) => `menuitem ${name}`), 'textbox']);
+});
+
+test('forced colours show which item Enter would choose', async () => {
+  const { page } = await start();
+  await page.emulateMedia({ forcedColors: 'active' });
+  const besideFirstLabel = () => page.screenshot({ clip: { x: 14, y: 40, width: 6, height: 16 } });
+  await press(page, 'F10', 'ArrowDown');
+  const current = await besideFirstLabel();
+  await press(page, 'ArrowDown');
+  expect(current.equals(await besideFirstLabel())).toBe(false);
 });
 
 test('an accelerator fires once, and only when the page leaves the key alone', async () => {
@@ -137,6 +176,15 @@ test('edit items act on the focused field; a context menu stays inside the windo
     await main(({ control }, item) => control.choose('Edición', item), label);
     await expect.poll(() => page.inputValue('#field')).toBe(value);
   }
+
+  // A page that has its own undo takes the step, and the field keeps its text.
+  await page.evaluate(`field.value = 'hola'; heard.length = 0; document.addEventListener('keydown', (event) => {
+    heard.push(event.key);
+    event.preventDefault();
+  })`);
+  for (const item of ['Deshacer', 'Rehacer']) await main(({ control }, item) => control.choose('Edición', item), item);
+  await expect.poll(() => page.evaluate('heard')).toEqual(['keydown', 'z', 'keydown', 'Z']);
+  expect(await page.inputValue('#field')).toBe('hola');
 });
 
 test('the clipboard carries big values and named flavours, also for a window out of sight', async () => {
@@ -254,6 +302,26 @@ test('an offered new folder takes one key, and a folder in the list is still one
   await expect.poll(() => isShown('Usar')).toBe(true);
   await page.mouse.click(x + 260, y + 220);
   expect(await listed).toBe(join(root, 'a'));
+});
+
+test('Enter opens the folder of a typed path, and takes the one that is open', async () => {
+  const display = await startDisplay();
+  onTestFinished(display.stop);
+  const { page, main, world } = await start({ DISPLAY: display.name });
+  mkdirSync(join(world.home, 'a'));
+  const picked = main(({ shell }) => shell.dialogs.pickFolder({ title: 'Pick', buttonLabel: 'Use', language: 'en' }));
+  const session = await page.context().newCDPSession(page);
+  async function texts() {
+    const { nodes } = await session.send('Accessibility.getFullAXTree');
+    return nodes.map(({ name }) => name?.value);
+  }
+  await expect.poll(texts).toEqual(expect.arrayContaining(['Use', 'Cancel', 'New folder']));
+  await press(page, 'Control+a');
+  await page.keyboard.type('~/a');
+  await press(page, 'Enter');
+  await expect.poll(texts).toContain('There are no folders in here.');
+  await press(page, 'Enter');
+  expect(await picked).toBe(join(world.home, 'a'));
 });
 
 test('the folder list goes up with every quick click, and takes a typed new folder for the one that is meant', async () => {
