@@ -1,9 +1,9 @@
-import { beginningOf } from '../base/prose.ts';
+import { shortened } from '../base/prose.ts';
 
 const NAME_MAX = 80;
 
 /** A name inside a sentence. */
-export const shortName = (name: string) => `${beginningOf(name, NAME_MAX)}${name.length > NAME_MAX ? '…' : ''}`;
+export const shortName = (name: string) => shortened(name, NAME_MAX);
 
 /** A name with what there is to know of it, one thing a line. */
 export interface Detailed {

@@ -25,3 +25,13 @@ export function applyAppearance(): void {
   // A face is otherwise read at its first use, and that text would be laid out twice.
   for (const face of FACES) loadFont(face);
 }
+
+/** Blurs nothing behind a dialog where there is no graphics card: it would take half a second a frame. */
+export function spareSlowGraphics(): void {
+  requestIdleCallback(() => {
+    const options = { failIfMajorPerformanceCaveat: true, powerPreference: 'low-power' };
+    const pen = new OffscreenCanvas(1, 1).getContext('webgl', options);
+    document.documentElement.classList.toggle('zuv-slow-graphics', !pen);
+    pen?.getExtension('WEBGL_lose_context')?.loseContext();
+  });
+}

@@ -17,6 +17,8 @@ export interface Question extends Subject {
   text: string;
   /** The label of the button that agrees; "Sí" when absent. */
   yes?: string;
+  /** What it takes away comes back by no undo, so the button that agrees is a red one. */
+  forGood?: boolean;
   /** The label of a second, destructive way to agree; no such button when absent. */
   danger?: string;
   /** The label of a button that refuses, where a cancelled question stays open; no such button when absent. */
@@ -80,11 +82,15 @@ function point({ names = [], about = [], marks = [] }: Subject): void {
   marked = marks;
 }
 
-function labelButtons({ yes, danger, no, cancel }: Pick<Question, 'yes' | 'danger' | 'no' | 'cancel'>): void {
+type Buttons = Pick<Question, 'yes' | 'forGood' | 'danger' | 'no' | 'cancel'>;
+
+function labelButtons({ yes, forGood = false, danger, no, cancel }: Buttons): void {
   $('confirmCancel').textContent = cancel ?? t('cancel');
   $('confirmNo').textContent = no ?? '';
   setShown($('confirmNo'), Boolean(no));
   $('confirmYes').textContent = yes ?? t('yes');
+  $('confirmYes').classList.toggle('primary', !forGood);
+  $('confirmYes').classList.toggle('danger', forGood);
   $('confirmYesPurge').textContent = danger ?? '';
   setShown($('confirmYesPurge'), Boolean(danger));
 }

@@ -17,4 +17,4 @@ export { holdNotice } from './notice.ts';
 export { focusNextControl, isPopupOpen, placeAt, placeBelow, walkWithArrows } from './popup.ts';
 export { zuvWebConfirm, zuvWebPrompt } from './questions.ts';
 export { start } from './start.ts';
-export { holdToast, showSentence, showToast } from './toast.ts';
+export { holdToast, say, showSentence, showToast } from './toast.ts';

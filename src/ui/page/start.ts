@@ -1,6 +1,7 @@
 import { writeStored } from '../../base/storage.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { LANG } from '../strings.ts';
+import { spareSlowGraphics } from './appearance.ts';
 import { startBusy } from './busy.ts';
 import { startConfirm } from './confirm.ts';
 import { startFocus } from './focus.ts';
@@ -23,4 +24,6 @@ export function start({ api, storage, clock }: PageContext): void {
   startBusy();
   startConfirm();
   startQuestions(api.webMode);
+  // There a browser draws it, on another machine.
+  if (!api.webMode) spareSlowGraphics();
 }

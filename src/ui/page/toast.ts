@@ -1,6 +1,6 @@
 import { type Cancel, type Clock, systemClock } from '../../base/clock.ts';
 import { canonicalProductText } from '../product-text.ts';
-import { $, setShown } from './elements.ts';
+import { $, create, setShown } from './elements.ts';
 
 const SHOWN_MS = 1600;
 const LETTER_MS = 50;
@@ -30,6 +30,9 @@ export function showToast(text: string, shownMs = SHOWN_MS): void {
 
 /** For what comes while the user looks elsewhere, or is more than a few words: it stays until he can have read it. */
 export const showSentence = (text: string) => showToast(text, SHOWN_MS + text.length * LETTER_MS);
+
+/** For a screen reader alone, once it is silent. */
+export const say = (text: string) => $('spoken').replaceChildren(create('p', {}, text));
 
 /** For work that goes on behind the user's: the text stays, and returns after other toasts, until the answer is called. */
 export function holdToast(text: string): () => void {

@@ -65,6 +65,38 @@ test('the look is right before any script, and its faces come from our own files
   expect(new Set(await page.evaluate(everyFile))).toEqual(new Set(['loaded']));
 });
 
+test.each([
+  ['without a graphics card', false, 'none'],
+  ['with one', true, 'blur(3px)'],
+])('%s, what lies behind a dialog is blurred or not', async (_, hasCard, blur) => {
+  const { page, inside } = await bench.open();
+  await inside.evaluate(({ ui, context }, hasCard) => {
+    const asked = Promise.withResolvers<void>();
+    const getContext = () => {
+      asked.resolve();
+      return hasCard ? { getExtension: () => null } : null;
+    };
+    Object.assign(OffscreenCanvas.prototype, { getContext });
+    ui.start(context);
+    return asked.promise;
+  }, hasCard);
+  const blurred = () => getComputedStyle(document.documentElement).getPropertyValue('--blurred');
+  await expect.poll(() => page.evaluate(blurred)).toBe(blur);
+});
+
+test('forced colours show whether a switch is on', async () => {
+  const { page, inside } = await open();
+  await page.emulateMedia({ forcedColors: 'active' });
+  await inside.evaluate(({ ui }) => {
+    document.body.replaceChildren(ui.create('input', { id: 'box', type: 'checkbox', className: 'switch' }));
+  });
+  const box = page.locator('#box');
+  const look = () => box.screenshot({ animations: 'disabled' });
+  const off = await look();
+  await box.evaluate((element: HTMLInputElement) => Object.assign(element, { checked: true }));
+  expect(off.equals(await look())).toBe(false);
+});
+
 test('animations stand still while the window is unfocused or inactive, and dialogs still show', async () => {
   const { page, api, inside } = await open();
   const motion = () => page.locator('.spinner').evaluate((spinner) => getComputedStyle(spinner).animationPlayState);
@@ -179,6 +211,19 @@ describe('the confirm dialog', () => {
     await page.click('#confirmYes');
     expect(await answers()).toEqual(['replaced', true]);
     expect(await focused()).toBe('draft');
+  });
+
+  test('agrees in the colour of danger to what no undo brings back, and to nothing after it', async () => {
+    const { page, ask } = await open();
+    const colours = () =>
+      page
+        .locator('#confirmYes, #confirmYesPurge')
+        .evaluateAll((buttons) => buttons.map((button) => getComputedStyle(button).color));
+    await ask('askConfirm', { text: '¿Eliminar este chat?', forGood: true });
+    const [yes, danger] = await colours();
+    expect(yes).toBe(danger);
+    await ask('askConfirm', { text: '¿Duplicar este chat?' });
+    expect((await colours())[0]).not.toBe(danger);
   });
 
   test('names what it is about, as far as there is room, and marks it until it is answered or replaced', async () => {
