@@ -59,6 +59,8 @@ export interface FolderQuestion {
   title: string;
   /** The folder that the picker opens at will not do: in it, a new one of about this name is offered. */
   newFolder?: string;
+  /** It is for a workspace, so only a folder inside the data root will do. */
+  forWorkspace?: true;
 }
 
 export interface FolderState {
@@ -87,6 +89,12 @@ export interface ExportRequest {
   /** Every key of page storage with its text. */
   state?: Record<string, string>;
   destDir?: string;
+}
+
+export interface ExportedCopy {
+  path: string;
+  /** The symbolic links, by their paths in the data root, that the destination's disk cannot hold. */
+  leftOut?: string[];
 }
 
 /** `zuv-state.json` of an export copy. */
@@ -118,7 +126,7 @@ declare module '../bridge/channels.ts' {
     'ws:decide'(ids: string[], may: boolean): Answer;
     'link:projects'(folders: (string | undefined)[]): { ok: true };
     /** `error`: "no_root", "cancelled", "inside_zuv", "conv_write_failed", "zuv_link:…" or a failure's message. */
-    'zuv:export'(request: ExportRequest): Answer<{ path: string }>;
+    'zuv:export'(request: ExportRequest): Answer<ExportedCopy>;
     /** The three `ui:` channels are handled by the board's store. */
     'ui:save'(request: LayoutSaveRequest): LayoutSaveAnswer | NoRootYet;
   }

@@ -18,9 +18,11 @@ import { idOf } from './root-id.ts';
 const FIRST_PICKER = {
   title: `Choose a folder for ${APP_NAME} — all projects, skills, the vault and history will live inside it (back it up by copying this one folder)`,
   buttonLabel: 'Use this folder',
+  language: 'en' as const,
 };
 
 const UNUSABLE = 'No se puede escribir en esa carpeta: elige otra.';
+const FIRST_UNUSABLE = 'That folder cannot be written to: choose another one.';
 
 /**
  * A data root is used as it is, and so is an empty folder. Any other has uses of its own: the data goes into a new
@@ -59,20 +61,23 @@ export function adoptChosen(
   return getZuvRoot(context) === root ? root : undefined;
 }
 
+const defaultRoot = ({ services }: MainContext) => join(services.folders.documents, APP_NAME);
+
 /** Where nobody is asked, or nobody answers. */
 export function adoptDefaultRoot(context: MainContext, ports: AdoptionPorts): string {
-  return assignZuvRoot(context, ports, join(context.services.folders.documents, APP_NAME));
+  return assignZuvRoot(context, ports, defaultRoot(context));
 }
 
 export async function chooseFirstRoot(context: MainContext, ports: AdoptionPorts): Promise<string> {
   const { documents } = context.services.folders;
   const { dialogs } = context.shell;
   for (;;) {
-    const picked = await dialogs.pickFolder({ ...FIRST_PICKER, defaultPath: documents });
+    const message = `If you cancel, it will be ${defaultRoot(context)}.`;
+    const picked = await dialogs.pickFolder({ ...FIRST_PICKER, message, defaultPath: documents });
     if (!picked) return adoptDefaultRoot(context, ports);
     const root = makePlaceFor(context, picked);
     if (root) return assignZuvRoot(context, ports, root);
-    await dialogs.error(APP_NAME, UNUSABLE);
+    await dialogs.error(APP_NAME, FIRST_UNUSABLE);
   }
 }
 

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { testContext } from '../../../test/context.ts';
 import { systemError, watchedFs } from '../../../test/faults.ts';
 import { put } from '../../../test/files.ts';
+import { useRoot } from '../../../test/profile.ts';
 import { registerFolders } from './folders.ts';
 
 function start(options?: Parameters<typeof testContext>[0]) {
@@ -92,4 +93,15 @@ test('the picker starts where it is told and answers the folder with its name', 
   context.shell.dialogs.pickFolder.mockResolvedValue('/data/Mi web');
   expect(await context.invoke('ws:pick-folder', '/data')).toEqual({ path: '/data/Mi web', name: 'Mi web' });
   expect(context.shell.dialogs.pickFolder).toHaveBeenLastCalledWith(expect.objectContaining({ defaultPath: '/data' }));
+});
+
+test('the picker of a workspace names the data root, where alone it may lie, and any other goes everywhere', async () => {
+  const { context, world } = start();
+  useRoot(context);
+  const { pickFolder } = context.shell.dialogs;
+  await context.invoke('ws:pick-folder', world.home, { title: 'Dónde', forWorkspace: true });
+  const within = { folder: world.root, reason: expect.stringContaining(world.root) };
+  expect(pickFolder).toHaveBeenLastCalledWith(expect.objectContaining({ title: 'Dónde', within }));
+  await context.invoke('ws:pick-folder', world.home, { title: 'Dónde' });
+  expect(pickFolder.mock.lastCall?.[0]).not.toHaveProperty('within');
 });

@@ -7,8 +7,9 @@ import { unlessAbsent } from '../../base/main/status.ts';
 import { writeFileWhole } from '../../base/main/write.ts';
 import { MiB } from '../../base/sizes.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import type { FolderState } from '../channels.ts';
+import type { FolderQuestion, FolderState } from '../channels.ts';
 import { isWithinReach } from './presence.ts';
+import { dataRoot } from './root.ts';
 
 /** A deleted folder's inode number goes to the very next folder made; the time of birth tells the two apart. */
 interface Identity {
@@ -19,6 +20,11 @@ interface Identity {
 
 const MEMORY_CAP = 8 * MiB;
 const PICKER = { title: 'Elige una carpeta', buttonLabel: 'Usar esta carpeta' };
+
+const within = (folder: string) => ({
+  folder,
+  reason: `Los espacios de trabajo van dentro de ${folder}. Si tu proyecto está en otro sitio, mueve primero su carpeta ahí.`,
+});
 
 function identityFrom(stored: unknown): Identity | undefined {
   if (typeof stored === 'number') return { ino: stored };
@@ -108,7 +114,14 @@ export function registerFolders(context: MainContext): void {
     isWithinReach(context, path) ? attempt(() => fs.realpathSync.native(path)) : undefined;
   registry.handle('ws:real-paths', (paths) => paths.map((path) => realPath(path) ?? path));
   registry.handle('ws:pick-folder', async (defaultPath, question) => {
-    const path = await shell.dialogs.pickFolder({ ...PICKER, ...question, defaultPath: defaultPath || undefined });
+    const { forWorkspace, ...asked }: Partial<FolderQuestion> = question ?? {};
+    const root = forWorkspace && dataRoot.zuvRootPath;
+    const path = await shell.dialogs.pickFolder({
+      ...PICKER,
+      ...asked,
+      ...(root && { within: within(root) }),
+      defaultPath: defaultPath || undefined,
+    });
     if (!path) return null;
     picked = path;
     return { path, name: basename(path) };

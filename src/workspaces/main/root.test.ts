@@ -55,7 +55,7 @@ describe('finding the root', () => {
     expect(ports.ensureGlobalSkills).toHaveBeenCalledWith(root);
 
     expect(await start()).toBe(root);
-    expect(pickFolder).toHaveBeenCalledOnce();
+    expect(pickFolder.mock.calls).toMatchObject([[{ message: expect.stringContaining(usual), language: 'en' }]]);
     expect(filesIn(profile)).toEqual({ ...NOTED, 'zuv-root': root, 'zuv-root-id': id, 'zuv-root-known': root });
     expect(await context.invoke('zuv:root')).toEqual({ root, skills: join(root, '.zuv/skills'), movedFrom: '' });
     expect(dataRoot).toMatchObject({

@@ -10,7 +10,7 @@ import { removeTreeAsync } from '../../../base/main/tree.ts';
 import { PRIVATE, PRIVATE_FOLDER } from '../../../base/main/write.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import type { ExportedState } from '../../channels.ts';
+import type { ExportedCopy, ExportedState } from '../../channels.ts';
 import { zuvPaths } from '../root.ts';
 import { exportedStateFile, lastRootId, rootIdFile } from '../root-id.ts';
 
@@ -29,30 +29,33 @@ function freeName(fs: FileSystem, destination: string, at: number): string {
   return path;
 }
 
+type LeaveOut = (link: string) => void;
+
 /** Always into a real folder. Without the id, the copy is never taken for the root that it was made from. */
-async function copyDataFolder(services: Services, root: string, target: string): Promise<void> {
+async function copyDataFolder(services: Services, root: string, target: string, leaveOut: LeaveOut): Promise<void> {
   const { fs } = services;
   const { data } = zuvPaths(root);
   const without = [rootIdFile(root), exportedStateFile(root)].map((file) => basename(file));
+  const options = { without, leaveOut: (link: string) => leaveOut(join(basename(data), link)) };
   const status = statusOf(fs, data);
   if (!status) return void (await fs.promises.mkdir(target, PRIVATE_FOLDER));
-  if (!status.isSymbolicLink()) return copyTreeAsync(services, data, target, { without });
+  if (!status.isSymbolicLink()) return copyTreeAsync(services, data, target, options);
   try {
-    await copyTreeAsync(services, await fs.promises.realpath(data), target, { without, anchorLinks: true });
+    await copyTreeAsync(services, await fs.promises.realpath(data), target, { ...options, anchorLinks: true });
   } catch (failure) {
     throw new Error(`zuv_link:${messageOf(failure)}`);
   }
 }
 
 /** Answers the folder, inside the draft, that holds the flushed copy. */
-async function build(services: Services, draft: string, exported: ExportedState): Promise<string> {
+async function build(services: Services, draft: string, exported: ExportedState, leaveOut: LeaveOut): Promise<string> {
   const { fs } = services;
   const root = await fs.promises.realpath(exported.root);
   const [stores, copy] = [join(draft, 'stores'), join(draft, 'root')];
   const { data } = zuvPaths(copy);
   // Work goes on while the projects are copied, which may take minutes: the stores go first, to match the page's state.
-  await copyDataFolder(services, root, stores);
-  await copyTreeAsync(services, root, copy, { without: [basename(data)] });
+  await copyDataFolder(services, root, stores, leaveOut);
+  await copyTreeAsync(services, root, copy, { without: [basename(data)], leaveOut });
   await fs.promises.rename(stores, data);
   await fs.promises.writeFile(exportedStateFile(copy), JSON.stringify(exported), { flag: 'wx', mode: PRIVATE });
   await flushAsync(fs, exportedStateFile(copy));
@@ -74,15 +77,22 @@ async function publish(services: Services, copy: string, destination: string, at
   return path;
 }
 
-/** Copies the root into a new folder of the destination and answers its path. When it rejects, there is no copy. */
-export async function makeCopy(context: MainContext, destination: string, exported: ExportedState): Promise<string> {
+/** Copies the root into a new folder of the destination. When it rejects, there is no copy. */
+export async function makeCopy(
+  context: MainContext,
+  destination: string,
+  exported: ExportedState,
+): Promise<ExportedCopy> {
   const { services } = context;
   const { fs } = services;
   const draft = join(destination, draftName(context));
   await removeTreeAsync(fs, draft);
   try {
     await fs.promises.mkdir(draft, { recursive: true });
-    return await publish(services, await build(services, draft, exported), destination, exported.at);
+    const leftOut: string[] = [];
+    const copy = await build(services, draft, exported, (link) => leftOut.push(link));
+    const path = await publish(services, copy, destination, exported.at);
+    return leftOut.length > 0 ? { path, leftOut: leftOut.sort() } : { path };
   } finally {
     await attemptAsync(() => removeTreeAsync(fs, draft));
   }

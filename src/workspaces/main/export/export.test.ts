@@ -65,6 +65,18 @@ describe('an export', () => {
     }
   });
 
+  test('to a disk without links copies all the rest, and names them', async () => {
+    const world = fill(createWorld());
+    fs.symlinkSync('notes.txt', join(world.root, 'project/link'));
+    fs.symlinkSync('../../skills', join(world.root, '.zuv/skills'));
+    const see = ({ name }: FileOperation) => {
+      if (name === 'symlink') throw systemError('EPERM');
+    };
+    const { run, copy } = setUp({ world, see });
+    expect(await run()).toEqual({ ok: true, path: copy, leftOut: ['.zuv/skills', 'project/link'] });
+    expect(filesIn(copy)).toEqual({ ...WORK, [STATE_FILE]: expect.any(String) });
+  });
+
   test('makes a linked data folder a real one, and leaves the original alone', async () => {
     const { run, root, home, out, copy } = setUp();
     const elsewhere = join(home, 'elsewhere');

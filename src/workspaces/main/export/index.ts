@@ -4,7 +4,7 @@ import { realPathOf } from '../../../base/main/real-path.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
 import { createQueue } from '../../../base/queue.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import type { ExportedState, ExportRequest } from '../../channels.ts';
+import type { ExportedCopy, ExportedState, ExportRequest } from '../../channels.ts';
 import { followRestoredCopy } from '../moves.ts';
 import { rootIsThere } from '../presence.ts';
 import { dataRoot, type RootPorts, zuvPaths } from '../root.ts';
@@ -22,7 +22,7 @@ async function exportRoot(
   context: MainContext,
   chats: ExportChats,
   { destDir, state }: ExportRequest,
-): Promise<Answer<{ path: string }>> {
+): Promise<Answer<ExportedCopy>> {
   const { fs, clock, version } = context.services;
   const root = dataRoot.zuvRootPath;
   // A copy of an empty mount point would pass for a copy of the work.
@@ -34,10 +34,8 @@ async function exportRoot(
   if (copied.some((folder) => isAtOrBelow(destination, folder))) return { ok: false, error: 'inside_zuv' };
 
   if (!(await chats.caughtUp())) return { ok: false, error: 'conv_write_failed' };
-  return {
-    ok: true,
-    path: await makeCopy(context, destDir, { root, at: clock.now(), app: version, state: state ?? {} }),
-  };
+  const copy = await makeCopy(context, destDir, { root, at: clock.now(), app: version, state: state ?? {} });
+  return { ok: true, ...copy };
 }
 
 function readExportedState({ services: { fs } }: MainContext): Partial<Record<keyof ExportedState, unknown>> | null {

@@ -24,6 +24,7 @@ const HAS_ITS_WORKSPACE = 'Esa carpeta ya tenía su espacio de trabajo: es este.
 export const FOR_NEW_WORKSPACE: FolderQuestion = {
   title: 'Carpeta del nuevo espacio de trabajo',
   newFolder: 'Nuevo espacio',
+  forWorkspace: true,
 };
 
 const tell = (notice: string) => showToast(notice, waits.folderNotice);
@@ -91,7 +92,7 @@ export async function relocateActiveWs(): Promise<void> {
   const root = await askRoot();
   const nearby = !root || isInsideZuvRoot(folder, root) ? folder : root;
   const title = `Dónde está ahora la carpeta de «${name}»`;
-  const picked = await attemptAsync(() => outside.api.pickFolder(nearby, { title }));
+  const picked = await attemptAsync(() => outside.api.pickFolder(nearby, { title, forWorkspace: true }));
   if (picked) {
     if (root && !isInsideZuvRoot(picked.path, root)) return tell(CHOOSE_INSIDE_ROOT);
     const workspace = activeWs();

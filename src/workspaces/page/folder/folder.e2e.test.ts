@@ -187,7 +187,9 @@ test('a missing folder is looked for where it was', async () => {
   const { page, api, check } = await desk();
   await check(GONE);
   await page.click('#wsLockBtn');
-  expect(await api.calls('pickFolder')).toEqual([[FOLDER, { title: 'Dónde está ahora la carpeta de «Uno»' }]]);
+  expect(await api.calls('pickFolder')).toEqual([
+    [FOLDER, { title: 'Dónde está ahora la carpeta de «Uno»', forWorkspace: true }],
+  ]);
 });
 
 test('a turn runs in the renamed folder although another check was told of the rename', async () => {
