@@ -23,7 +23,7 @@ declare module '../bridge/channels.ts' {
 
     /** Answers the safe form of the name; the error of a full disk is "NO_SPACE". */
     'attach:save'(file: { name: string; data: Uint8Array }): Answer<Attachment>;
-    /** Answers the file's own name and the path of its copy. */
+    /** Answers the file's own name and the path of its copy; the error of a folder is "IS_FOLDER". */
     'attach:from-path'(path: string): Answer<Attachment>;
     /** Only for an image inside the attachments folder. */
     'attach:dataurl'(path: string): { ok: true; url: string } | { ok: false; tooBig?: true };

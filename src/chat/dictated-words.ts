@@ -16,3 +16,12 @@ export function wordsAfter(earlier: string, result: string): string {
   const last = wordsOf(result).findLast(([word], place) => soundOf(word) === known[place]);
   return last ? result.slice(last.index + last[0].length) : result;
 }
+
+const OPENS = /[\s([{¿¡«"'/@#-]$/;
+const CLOSES = /^[.,;:!?…)\]}»%]/;
+
+/** A text as it is written after another: a word does not stick to the one before. */
+export function spacedAfter(before: string, text: string): string {
+  const words = text.trimStart();
+  return !words || !before || OPENS.test(before) || CLOSES.test(words) ? words : ` ${words}`;
+}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { capForRender, collapseReviewBlock, RENDER_MSG_CAP, textsOfMarkup } from './drawn-text.ts';
+import { capForRender, collapseReviewBlock, plainReply, RENDER_MSG_CAP, textsOfMarkup } from './drawn-text.ts';
 import { renderMarkdown } from './markdown/index.ts';
 
 test('a text is cut only beyond the cap, and says how much is missing', () => {
@@ -33,4 +33,21 @@ test.each([
   ['nor are the buttons of code', '```ts\na < b\n```', ['a < b']],
 ])('the words of a drawn reply: %s', (_, reply, texts) => {
   expect(textsOfMarkup(renderMarkdown(reply))).toEqual(texts);
+});
+
+test.each([
+  [
+    '# Hecho\n\n**Dos** cambios:\n* `a*b*c` en [x.ts](/tmp/x.ts:3)\n  - 2 * 3\n1. listo',
+    'Hecho\n\nDos cambios:\n• a*b*c en x.ts\n  • 2 * 3\n1. listo',
+  ],
+  [
+    'Prueba:\n```sh\n# **no** es título\nls *.ts\n```\n---\n<b>fin</b> &lt;',
+    'Prueba:\n# **no** es título\nls *.ts\n\n<b>fin</b> &lt;',
+  ],
+  [
+    '[El **informe**](https://a.es/i?x=1&y=2), [a.es](https://a.es) y /tmp/uno.pdf',
+    'El informe (https://a.es/i?x=1&y=2), a.es y /tmp/uno.pdf',
+  ],
+])('a reply as plain text loses its marks and no line: %j', (reply, text) => {
+  expect(plainReply(reply)).toBe(text);
 });

@@ -1,7 +1,7 @@
 // What is drawn of a long text. The history keeps all of it.
 
 import { _trimWords } from '../base/prose.ts';
-import { unescapeMarkup } from './markdown/index.ts';
+import { cutFences, inlineHtml, unescapeMarkup } from './markdown/index.ts';
 
 export const RENDER_MSG_CAP = 120_000;
 
@@ -40,3 +40,25 @@ const TAG = /<[^>]*>/;
 /** The words of a drawn reply, cut where an element begins or ends, as the page holds them. */
 export const textsOfMarkup = (markup: string): string[] =>
   markup.replace(CONTROL, '<>').split(TAG).filter(Boolean).map(unescapeMarkup);
+
+const HEADING_OR_RULE = /^#{1,6}\s+|^\s*(?:---|\*\*\*|___)\s*$/;
+const BULLET = /^(\s*)[-*+](?=\s)/;
+
+const LINK = /<a href="([^"]*)"(?: class="file-link" data-path="([^"]*)")?[^>]*>(.*?)<\/a>/g;
+
+/** Where it leads, unless its words say so: nobody can follow a link that is only text. */
+const withTarget = (link: string, address: string, path: string | undefined, words: string) => {
+  const target = path ?? address;
+  return target.startsWith(words) || target.endsWith(words) ? link : `${link} (${target})`;
+};
+
+function plainLine(line: string): string {
+  const markup = inlineHtml(line.replace(HEADING_OR_RULE, '').replace(BULLET, '$1•'));
+  return textsOfMarkup(markup.replace(LINK, withTarget)).join('');
+}
+
+/** A reply where only text may stand: its lines as they were written, without the marks that the chat draws. */
+export const plainReply = (reply: string): string =>
+  cutFences(reply)
+    .map((piece) => (typeof piece === 'string' ? piece.replace(/.+/g, plainLine) : piece.code))
+    .join('');

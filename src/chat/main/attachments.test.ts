@@ -77,6 +77,7 @@ test('a file is copied by its content and keeps its own name; what is no file is
   for (const path of [link, fifo, world.home, '', undefined]) {
     expect(await invoke('attach:from-path', path)).toEqual({ ok: false, error: expect.any(String) });
   }
+  expect(await invoke('attach:from-path', world.home)).toEqual({ ok: false, error: 'IS_FOLDER' });
   expect(fs.readdirSync(folder)).toHaveLength(1);
 });
 

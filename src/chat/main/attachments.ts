@@ -38,6 +38,7 @@ export function registerAttachments(context: MainContext): void {
       const name = basename(given);
       const source = await fs.promises.realpath(given);
       const status = await fs.promises.stat(source);
+      if (status.isDirectory()) return { ok: false, error: 'IS_FOLDER' };
       if (!status.isFile()) return { ok: false, error: `${name} is not a regular file` };
       const path = await copies.add(name, async (draft) => {
         await copyTreeAsync(services, source, draft);

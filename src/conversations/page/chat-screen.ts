@@ -1,5 +1,6 @@
 // Where the turns of a chat show themselves, whoever stores it.
 import * as chat from '../../chat/page/index.ts';
+import { say } from '../../ui/page/index.ts';
 import type { ChatScreen } from '../live/host.ts';
 import type { ChatPanel } from './panel.ts';
 import { queuedBubbles } from './queued-bubbles.ts';
@@ -19,6 +20,7 @@ export function chatScreen(panel: ChatPanel): ChatScreen {
         if (!bubble) return;
         chat.antesDeLaCola(panel.messages, bubble);
         chat.appendSkillsMeta(bubble, message.skillsUsed);
+        if (message.role !== 'user' && bubble.checkVisibility()) say(`${panel.messages.ariaLabel}: mensaje nuevo`);
       }),
     undraw: (message) => [...panel.messages.children].find((element) => messageOf(element) === message)?.remove(),
     setBusy: (busy) => chat.setPanelBusy(panel, busy),
@@ -40,9 +42,11 @@ export function chatScreen(panel: ChatPanel): ChatScreen {
     ...queuedBubbles(panel),
     showStopLine: (text) => showStopLine(panel, text),
     focus() {
-      // Somebody who writes elsewhere, in a find bar, a dialog or the chat's name, goes on there.
+      // Somebody who writes elsewhere, in a find bar, a dialog or the chat's name, or reads by keyboard, goes on there.
       const { activeElement: focused, body } = document;
-      const isFree = focused === body || (panel.el.contains(focused) && !(focused instanceof HTMLInputElement));
+      const isReading = panel.messages.contains(focused) && focused?.matches(':focus-visible');
+      const isWriting = !panel.el.contains(focused) || focused instanceof HTMLInputElement;
+      const isFree = focused === body || !(isReading || isWriting);
       // A selection is lost with the focus, and somebody may be copying the last answer.
       if (viewInFront()?.chat?.() === panel && isFree && !String(getSelection())) panel.input.focus();
     },

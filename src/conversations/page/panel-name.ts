@@ -6,7 +6,7 @@ import { allLivePanels } from './live-panels.ts';
 import { outside } from './outside.ts';
 import type { ChatPanel } from './panel.ts';
 
-export type NamedPanel = Pick<ChatPanel, 'el' | 'input' | 'convId' | '_pendingTitle'>;
+export type NamedPanel = Pick<ChatPanel, 'el' | 'messages' | 'input' | 'convId' | '_pendingTitle'>;
 
 function shareBadge(convId: string): HTMLElement {
   const badge = create(
@@ -40,7 +40,8 @@ export function dropLegacyAgentNames(): void {
 
 export function updatePlaceholder(panel: NamedPanel): void {
   paintSharePill(panel);
-  const title = convOf(panel.convId)?.title;
-  panel.input.placeholder = title || panel._pendingTitle || t('ask');
+  const name = convOf(panel.convId)?.title || panel._pendingTitle;
+  panel.input.placeholder = name || t('ask');
+  panel.messages.ariaLabel = name || t('newChat');
   dropAgentName(panel);
 }

@@ -115,7 +115,11 @@ test('a view in the top bar has its button, and gives the cursor back when it go
   await page.click('#tbNotes');
   await page.keyboard.type('perdido');
   expect([await inFront(), await page.getAttribute('#tbNotes', 'aria-pressed')]).toEqual(['board', 'true']);
+  const ground = () => page.locator('#tbNotes').evaluate((button) => getComputedStyle(button).backgroundColor);
+  const pressed = await ground();
   await inside.evaluate(({ conversations }) => conversations.hideView('board'));
+  // The pointer still rests on it.
+  expect(await ground()).not.toBe(pressed);
   await page.keyboard.type(' dos');
   expect([await drafts(), await page.getAttribute('#tbNotes', 'aria-pressed')]).toEqual([',uno dos', 'false']);
 });

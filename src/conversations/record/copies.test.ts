@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../records.ts';
-import { duplicateHistory, duplicateTitle, mergedHistory, mergedTitle } from './copies.ts';
+import { duplicateHistory, duplicateTitle, mergedHistory, mergedTitle, withoutOpenLine } from './copies.ts';
 
 /** Capitals are the user's. */
 const chat = (letters: string) =>
@@ -61,7 +61,19 @@ test('a merge leaves notes out before it compares, and tells messages apart by t
       ]),
     ),
   ).toBe('AFF');
-  expect(mergedTitle(['Uno', 'x'.repeat(80)])).toBe(`Uno + ${'x'.repeat(54)}`);
+  expect(mergedTitle(['Uno', 'x'.repeat(80)])).toBe(`Uno + ${'x'.repeat(53)}…`);
+});
+
+test('only the newest line can be left to the source, and only while it waits', () => {
+  const line = (appRk: string): ChatMessage => ({ role: 'assistant', content: 'a', appSummary: 'Hecho', appRk });
+  const notice: ChatMessage = { role: 'assistant', content: '!', _aviso: true };
+  const history = [line('c|1'), ...chat('A'), line('c|2'), notice];
+  const keysIn = (accepted: string) => withoutOpenLine(history, (key) => key === accepted).map(({ appRk }) => appRk);
+  expect([keysIn('c|1'), keysIn('c|2')]).toEqual([
+    ['c|1', undefined, undefined, undefined],
+    ['c|1', undefined, 'c|2', undefined],
+  ]);
+  expect(withoutOpenLine(history, () => false)[2]).toEqual({ role: 'assistant', content: 'a' });
 });
 
 test('a copy shares nothing with its source', () => {

@@ -1,11 +1,23 @@
 // Chats made from others. They share no object with their sources, whose messages go on being changed in place.
 import { recordsOf, textOf } from '../../base/json.ts';
+import { shortened } from '../../base/prose.ts';
 import type { ChatMessage } from '../records.ts';
 import { asksOrAnswers } from '../unanswered.ts';
-import { AUTOMATIC_TITLE_MAX } from './derive.ts';
+import { AUTOMATIC_TITLE_MAX, newestAnswer } from './derive.ts';
 import { withoutSystemNotes } from './sent.ts';
 
 const answers = (message: ChatMessage) => message.role !== 'user' && !message._retried && asksOrAnswers(message);
+
+/** The newest line waits for the user until it is accepted. It does so in the source alone. */
+export function withoutOpenLine(
+  history: readonly ChatMessage[],
+  isAccepted: (key: string) => boolean,
+): readonly ChatMessage[] {
+  const answer = newestAnswer(history);
+  if (!answer?.appRk || isAccepted(answer.appRk)) return history;
+  const { appRk, appSummary, appActions, ...others } = answer;
+  return history.map((message) => (message === answer ? others : message));
+}
 
 /** Without the orders at its end, which would be carried out a second time in the copy. */
 export function duplicateHistory(history: readonly ChatMessage[]): ChatMessage[] {
@@ -44,4 +56,4 @@ export function mergedHistory(histories: readonly (readonly ChatMessage[])[]): C
   return structuredClone(stored.flatMap((history, at) => (at === 0 ? history : history.slice(shared))));
 }
 
-export const mergedTitle = (titles: readonly string[]) => titles.join(' + ').slice(0, AUTOMATIC_TITLE_MAX);
+export const mergedTitle = (titles: readonly string[]) => shortened(titles.join(' + '), AUTOMATIC_TITLE_MAX);

@@ -8,7 +8,15 @@ const reply = (content: unknown, more?: object) => ({ role: 'assistant', content
 
 test.each<[ChatMessage[], string]>([
   [[reply('Hola'), user('  revisa \n\t el   plan '), user('y más')], 'revisa el plan'],
-  [[user('x'.repeat(120_000))], 'x'.repeat(60)],
+  [[user('x'.repeat(120_000))], `${'x'.repeat(59)}…`],
+  [
+    [user(`Compara los precios de las tres tiendas, y ${'a'.repeat(17)}`)],
+    `Compara los precios de las tres tiendas, y ${'a'.repeat(17)}`,
+  ],
+  [
+    [user('Compara los precios de las tres tiendas y prepara un informe, con gráficos')],
+    'Compara los precios de las tres tiendas y prepara un…',
+  ],
   [[user('[adjunto: /a.png]', { text: '' }), user('después')], ''],
   [[reply('Hola')], ''],
 ])('the automatic title is the first bubble of the user (%#)', (history, title) => {

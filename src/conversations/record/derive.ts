@@ -1,6 +1,6 @@
 // What a save reads from a history: the chat's title, time, summary, error and state.
 import { textOf } from '../../base/json.ts';
-import { beginningOf } from '../../base/prose.ts';
+import { shortened } from '../../base/prose.ts';
 import { errorIn } from '../index-entry.ts';
 import { dispText, isAnswer } from '../message-kinds.ts';
 import type { ChatMessage, ConversationState } from '../records.ts';
@@ -16,7 +16,7 @@ const LATEST_DATE = 8_640_000_000_000_000;
 /** Empty when the user's first message has no text. */
 export function automaticTitle(history: readonly ChatMessage[]): string {
   const first = history.find(({ role }) => role === 'user');
-  return first ? beginningOf(dispText(first), AUTOMATIC_TITLE_MAX) : '';
+  return first ? shortened(dispText(first), AUTOMATIC_TITLE_MAX) : '';
 }
 
 /** For a save that nothing in the chat caused, and that must not look like a new message. */
@@ -28,10 +28,14 @@ export function lastActivity(history: readonly ChatMessage[], updatedAt: number,
   return latest || now;
 }
 
-export function newestLine(history: readonly ChatMessage[]): { summary: string; rk: string } {
+/** The answer that has the chat's newest line, if it has one. */
+export function newestAnswer(history: readonly ChatMessage[]): ChatMessage | undefined {
   // The hidden copies of what was delivered follow the answer itself.
-  const isLine = (message: ChatMessage) => isAnswer(message) && !message._lineaRevisar && !message._deliveryChunk;
-  const answer = history.findLast(isLine);
+  return history.findLast((message) => isAnswer(message) && !message._lineaRevisar && !message._deliveryChunk);
+}
+
+export function newestLine(history: readonly ChatMessage[]): { summary: string; rk: string } {
+  const answer = newestAnswer(history);
   return { summary: textOf(answer?.appSummary), rk: textOf(answer?.appRk) };
 }
 

@@ -63,7 +63,7 @@ const CLAUDE_CODE: Source = {
     return answer.projects.map(({ name, cwd, sessions }) => ({
       chats: sessions,
       cwd,
-      question: { title: `Carpeta para importar «${name}»`, newFolder: name },
+      question: { title: `Carpeta para importar «${name}»`, newFolder: name, forWorkspace: true },
       choosingText: `Choose a destination folder for “${name}”…`,
       importingText: `Importing “${name}” — ${counted(sessions.length, 'chat')}…`,
     }));
@@ -86,7 +86,7 @@ const CURSOR: Source = {
       {
         chats: chats.map(({ name, updatedAt, messages }) => ({ title: name || 'Cursor chat', updatedAt, messages })),
         cwd: '',
-        question: { title: 'Carpeta para importar los chats de Cursor', newFolder: 'Cursor' },
+        question: { title: 'Carpeta para importar los chats de Cursor', newFolder: 'Cursor', forWorkspace: true },
         choosingText: 'Choose a destination folder for the Cursor chats…',
         importingText: `Importing ${counted(chats.length, 'Cursor chat')}…`,
       },

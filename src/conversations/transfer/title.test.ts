@@ -28,7 +28,7 @@ test.each<[string[], string]>([
   [['<ide_opened_file>a\nb</ide_opened_file>Mira<b>esto</b>', 'Caveat: x'], 'Mira esto'],
   [['<ide_opened_file>sin cierre'], 'Imported chat'],
   [['si a < b, <i>para</i>'], 'si a < b, para'],
-  [[`a${'😀'.repeat(70)}`], `a${'😀'.repeat(59)}`],
+  [[`a${'😀'.repeat(70)}`], `a${'😀'.repeat(29)}…`],
 ])('%j is called %j', (texts, title) => {
   expect(titleOf(...texts)).toBe(title);
 });

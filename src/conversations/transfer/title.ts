@@ -1,3 +1,4 @@
+import { shortened } from '../../base/prose.ts';
 import { KiB } from '../../base/sizes.ts';
 import type { ImportedMessage } from '../imported.ts';
 import { AUTOMATIC_TITLE_MAX } from '../record/derive.ts';
@@ -28,8 +29,6 @@ export function importTitle(messages: readonly ImportedMessage[]): string {
     .slice(0, LOOKED_AT)
     .replace(OPENED_FILE, '')
     .replace(TAG, ' ')
-    .replace(/^#+/, '')
-    .replace(/\s+/g, ' ')
-    .trim();
-  return [...words.slice(0, 2 * AUTOMATIC_TITLE_MAX)].slice(0, AUTOMATIC_TITLE_MAX).join('') || UNTITLED;
+    .replace(/^#+/, '');
+  return shortened(words, AUTOMATIC_TITLE_MAX) || UNTITLED;
 }

@@ -1,5 +1,5 @@
 // What a request says last: how its agent reports what it does, and on what.
-import { textOf } from '../../base/json.ts';
+import { escaped, textOf } from '../../base/json.ts';
 import type { CardBoard } from '../../board/card-board.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { OutcomeParts } from '../ports.ts';
@@ -38,7 +38,6 @@ const PROGRESS = [
 
 /** They begin directives, and the marks by which a request tells its engine of language, review and restart. */
 const SIGNS = /@(?=@)|(?<=@)@|\[(?![{"\]])/g;
-const escaped = (sign: string) => `\\u00${sign.charCodeAt(0).toString(16)}`;
 
 /** The user's words act neither here nor in a reply that repeats them. On one line, they open no fence either. */
 const quoted = (list: readonly object[]) => JSON.stringify(list).replace(SIGNS, escaped);

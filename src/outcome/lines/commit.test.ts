@@ -6,7 +6,7 @@ import type { DoneLine } from '../reply-outcome.ts';
 const asked = (content: string, more?: Partial<ChatMessage>): ChatMessage => ({ role: 'user', content, ...more });
 const QUESTION = asked('¿Qué hora es ahora mismo en la ciudad de Lima?');
 const NOTE = asked('[nota]', { _system: true });
-const FILES = { text: '', attachments: [{ name: 'plano.pdf', path: '/tmp/plano.pdf' }] };
+const SHOT = { name: 'Captura de pantalla 2026-12-29 a las 15.03.22.png', path: '/tmp/1.png' };
 const FAILED = '⚠ vault_set: this could not be carried out';
 
 function commit(line: Partial<DoneLine>, history = [QUESTION, NOTE], reply: Partial<ChatMessage> = {}) {
@@ -34,8 +34,13 @@ test.each<[string, Partial<DoneLine>, fields: Partial<ChatMessage>]>([
   expect(commit(line)).toEqual({ key: fields.appRk, fields, left: [], notes: expect.any(Array) }),
 );
 
-test('a question of files alone is known by their names', () =>
-  expect(commit({ mayDerive: true }, [asked('[Read them]', FILES)]).fields.appSummary).toBe('Respuesta: plano.pdf'));
+test.each([
+  [1, `Respuesta: ${SHOT.name}`],
+  [24, `Respuesta: ${SHOT.name} y 23 más`],
+])('a question of %i files alone is known by the first', (count, line) => {
+  const files = { text: '', attachments: Array.from({ length: count }, () => SHOT) };
+  expect(commit({ mayDerive: true }, [asked('[Read them]', files)]).fields.appSummary).toBe(line);
+});
 
 test('a notice of the application gets no line', () =>
   expect(commit({ summary: 'Pintado' }, [QUESTION], { _aviso: true }).fields).toEqual({ _aviso: true }));

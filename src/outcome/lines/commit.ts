@@ -1,8 +1,10 @@
 // The done line of a turn, and what the agent learns of its orders.
-import { firstText } from '../../base/json.ts';
+import { firstText, textOf } from '../../base/json.ts';
 import { _trimWords } from '../../base/prose.ts';
+import type { Attachment } from '../../chat/records.ts';
 import { _esAviso, isCompactionNote } from '../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
+import { shortName } from '../../ui/names.ts';
 import { hasFailed } from '../line-text.ts';
 import type { OutcomePorts } from '../ports.ts';
 import type { Lines } from '../reply-outcome.ts';
@@ -23,11 +25,17 @@ function outcomesOf(actions: readonly string[]): string {
   );
 }
 
+function filesOf([first, ...others]: readonly Attachment[] = []): string {
+  if (!first) return '';
+  return shortName(first.name) + (others.length > 0 ? ` y ${others.length} más` : '');
+}
+
 /** A question of files alone has no words but those that tell the agent to read them. */
 function answered(history: readonly ChatMessage[]): string {
   const question = history.findLast((message) => isVisible(message) && !isCompactionNote(message));
-  const files = question?.attachments?.map(({ name }) => name).join(', ');
-  const words = _trimWords(firstText(question?.text, files, question?.content), ANSWERED_WORDS);
+  const beginning = (text: unknown) => _trimWords(textOf(text), ANSWERED_WORDS);
+  // The name of one file may have as many words.
+  const words = firstText(beginning(question?.text), filesOf(question?.attachments), beginning(question?.content));
   return words && ANSWERED + words;
 }
 

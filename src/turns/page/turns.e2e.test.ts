@@ -188,19 +188,23 @@ test('a turn that an earlier page began goes on in its chat, and a new one begin
 });
 
 test.each([
-  ['goes to the composer', false, 'TEXTAREA'],
-  ['stays away from text that is being selected', true, 'BODY'],
-])('when a turn ends, the cursor %s', async (_name, isSelecting, focused) => {
+  ['goes to the composer', 'waits', 'TEXTAREA'],
+  ['stays away from text that is being selected', 'selects', 'BODY'],
+  ['stays in the chat of somebody who reads by keyboard', 'reads', 'DIV'],
+])('when a turn ends, the cursor %s', async (_name, user, focused) => {
   const { api, page, write } = await twoChats();
   await write('Trabaja');
-  await page.evaluate((isSelecting) => {
-    (document.activeElement as HTMLElement).blur();
-    if (isSelecting) getSelection()?.selectAllChildren(document.querySelector('.msg.assistant .md') as Element);
-  }, isSelecting);
+  if (user === 'reads') await page.keyboard.press('Shift+F6');
+  else await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  if (user === 'selects') {
+    await page.evaluate(() =>
+      getSelection()?.selectAllChildren(document.querySelector('.msg.assistant .md') as Element),
+    );
+  }
   await api.answer('requestTurn', ran('Lista'));
   await expect.poll(() => api.calls('turnStored')).toHaveLength(1);
   const seen = await page.evaluate(() => [document.activeElement?.tagName, String(getSelection()).trim()]);
-  expect(seen).toEqual([focused, isSelecting ? 'Hecho' : '']);
+  expect(seen).toEqual([focused, user === 'selects' ? 'Hecho' : '']);
 });
 
 test('whoever names a chat when its turn ends goes on writing the name', async () => {

@@ -68,12 +68,15 @@ test("without paths the event's data is saved, and one failure does not stop the
   expect(await chips()).toEqual(['📎 x.svgxml', '📎 x.bin', 'x.png']);
 });
 
-test('a file that cannot be copied is said so', async () => {
+test.each([
+  ['EISDIR', 'No se pudo guardar el adjunto'],
+  ['IS_FOLDER', 'Una carpeta no se puede adjuntar. Adjunta sus archivos o escribe su ruta.'],
+])('what cannot be copied is said so: %s', async (error, text) => {
   const { page, paste, answer } = await composer();
   await paste({ files: [['folder', '']] });
   await answer('clipFiles', ['/home/folder']);
-  await answer('attachFromPath', { ok: false, error: 'EISDIR' });
-  expect(await page.textContent('#toast')).toBe('No se pudo guardar el adjunto');
+  await answer('attachFromPath', { ok: false, error });
+  expect(await page.textContent('#toast')).toBe(text);
   expect(await page.isVisible('.attachs')).toBe(false);
 });
 

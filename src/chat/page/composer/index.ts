@@ -1,4 +1,4 @@
 export { abortMessage, setPanelBusy } from './busy.ts';
 export { renderAttachs } from './chips.ts';
-export { addAttachment, handlePaste, isPasting, pasteState, pasteWithoutEvent } from './paste.ts';
+export { addAttachment, handlePaste, isPasting, pasteState, pasteWithoutEvent, whyNotAttached } from './paste.ts';
 export { followSendBtn } from './send-button.ts';

@@ -1,14 +1,12 @@
 import { type Answer, attemptAsync } from '../../../base/answer.ts';
 import { allLivePanels, type ChatPanel, keepDraftFor } from '../../../conversations/page/index.ts';
-import { showToast } from '../../../ui/page/index.ts';
+import { showSentence, t } from '../../../ui/page/index.ts';
 import { isImageName } from '../../image-names.ts';
 import type { Attachment } from '../../records.ts';
 import { outside } from '../outside.ts';
 import { renderAttachs } from './chips.ts';
 
-const NO_SPACE = 'No hay espacio suficiente para guardar este archivo';
-const NOT_SAVED = 'No se pudo guardar el adjunto';
-const FAILURE_MS = 4000;
+const IS_FOLDER = 'Una carpeta no se puede adjuntar. Adjunta sus archivos o escribe su ruta.';
 /** What the browser calls every picture that has no name. */
 const NAMELESS = 'image.png';
 
@@ -25,12 +23,18 @@ const pastesUnderWay = new Set<Paste>();
 /** A message that left now would go without what is being pasted. */
 export const isPasting = (panel: ChatPanel) => [...pastesUnderWay].some((paste) => paste.panel === panel);
 
+export function whyNotAttached(copy: Answer<Attachment> | undefined): string {
+  const error = copy?.ok === false && copy.error;
+  if (error === 'IS_FOLDER') return IS_FOLDER;
+  return t(error === 'NO_SPACE' ? 'attachNoSpace' : 'attachFail');
+}
+
 async function attach({ panel, convId }: Paste, makeCopy: () => Promise<Answer<Attachment>>): Promise<void> {
   if (panel._disposed) return;
   const copy = await attemptAsync(makeCopy);
   if (panel._disposed) return;
   if (!copy?.ok) {
-    showToast(copy?.error === 'NO_SPACE' ? NO_SPACE : NOT_SAVED, FAILURE_MS);
+    showSentence(whyNotAttached(copy));
     return;
   }
   const attachment = { name: copy.name, path: copy.path };

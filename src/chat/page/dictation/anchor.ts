@@ -2,15 +2,13 @@
 import { isPlainField, type PlainField } from './target.ts';
 
 export interface Anchor {
-  /** A word written here would stick to the one before. */
-  readonly followsWord: boolean;
+  /** The character that stands before it, if any. */
+  readonly before: string;
   /** False once a script has changed the field without an input event. */
   holds(): boolean;
   /** Replaces what was written here before, and leaves the caret after it. */
   write(text: string): void;
 }
-
-const endsInWord = (text: string) => text.slice(-1).trim() !== '';
 
 function plainAnchor(field: PlainField): Anchor {
   let known = field.value;
@@ -18,7 +16,7 @@ function plainAnchor(field: PlainField): Anchor {
   const dictLeft = known.slice(0, caret);
   const dictRight = known.slice(caret);
   return {
-    followsWord: endsInWord(dictLeft),
+    before: dictLeft.slice(-1),
     holds: () => field.value === known,
     write(text) {
       field.value = dictLeft + text + dictRight;
@@ -44,11 +42,20 @@ function upToCaret(field: HTMLElement): Range {
   return range;
 }
 
+/** On its own line: the text of a range runs on from one line to the next. */
+function characterBefore(field: HTMLElement): string {
+  const range = upToCaret(field);
+  const { endContainer: at } = range;
+  const line = (at instanceof Element ? at : at.parentElement)?.closest('div, li, p, td');
+  if (line && field.contains(line)) range.setStart(line, 0);
+  return String(range).slice(-1);
+}
+
 function richAnchor(field: HTMLElement): Anchor {
   let dictNodo: Text | undefined;
   let known = '';
   return {
-    followsWord: endsInWord(String(upToCaret(field))),
+    before: characterBefore(field),
     holds: () => !dictNodo || (field.contains(dictNodo) && dictNodo.data === known),
     write(text) {
       if (!dictNodo) {

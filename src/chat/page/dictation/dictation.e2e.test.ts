@@ -45,7 +45,7 @@ async function listening() {
 }
 
 describe('writing', () => {
-  test('results go to the caret, partials replace each other, and the stop takes only the last partial', async () => {
+  test('results go to the caret, partials replace each other, and the stop keeps the last one', async () => {
     const t = await ready();
     await t.composer.fill('antes después');
     await t.composer.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(0, 6));
@@ -60,7 +60,7 @@ describe('writing', () => {
     await t.partial('tre');
     await t.toggle();
     await t.final('tres');
-    expect([await t.shown(), await t.count('dictateStop')]).toEqual(['antes uno dos |después', 1]);
+    expect([await t.shown(), await t.count('dictateStop')]).toEqual(['antes uno dos tre |después', 1]);
   });
 
   test('what is typed stays, and so does the partial that was showing, once', async () => {
@@ -102,7 +102,7 @@ describe('writing', () => {
     await keyboard.send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 });
     await t.final('rbol');
     await keyboard.send('Input.insertText', { text: 'á' });
-    expect(await t.shown()).toBe('árbol |');
+    expect(await t.shown()).toBe('á rbol |');
   });
 
   test('a long dictation keeps its end in view', async () => {
@@ -129,17 +129,26 @@ describe('writing', () => {
     await t.partial('tres');
     await t.toggle();
     expect(await field.evaluate((field) => [field.innerHTML, field.childNodes.length, field.className])).toEqual([
-      '<img>a&lt;i&gt; xdos b<b>c</b>',
+      '<img>a &lt;i&gt; x dos tres b<b>c</b>',
       3,
       'followed',
     ]);
     expect(await t.page.locator('.panel textarea:focus').count()).toBe(1);
   });
+
+  test('a new line of rich text begins with the first word', async () => {
+    const t = await ready();
+    const field = await t.addField('<div contenteditable><div>uno</div><div><br></div></div>');
+    await field.evaluate((field) => getSelection()?.collapse(field.lastChild, 0));
+    await t.listen();
+    await t.final('dos');
+    expect(await field.innerHTML()).toBe('<div>uno</div><div>dos <br></div>');
+  });
 });
 
 describe('the field', () => {
   test.each([
-    ['<input type="email" value="a">', 'ahola', ''],
+    ['<input type="email" value="a">', 'a hola', ''],
     ['<input type="number" value="7">', '7', 'hola'],
     ['<input type="checkbox">', 'on', 'hola'],
     ['<textarea readonly>fijo</textarea>', 'fijo', 'hola'],
@@ -241,12 +250,12 @@ describe('starting and failing', () => {
     expect(await t.count('dictateStart')).toBe(2);
   });
 
-  test('an error after it listened is shown, and the final texts stay', async () => {
+  test('an error after it listened is shown, and what was heard stays', async () => {
     const t = await listening();
     await t.final('uno');
     await t.partial('do');
     await t.emit({ type: 'error', error: 'sin micro' });
-    expect([await t.shown(), await t.page.textContent('#toast')]).toEqual(['uno |', 'sin micro']);
+    expect([await t.shown(), await t.page.textContent('#toast')]).toEqual(['uno do |', 'sin micro']);
     expect([await t.count('dictateStop'), await t.count('triggerDictation')]).toEqual([1, 0]);
   });
 

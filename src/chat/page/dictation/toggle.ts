@@ -28,22 +28,22 @@ let subscribed = false;
 /** Once the last stop is answered, nothing more of its program is on the way. */
 let lastStop: Promise<unknown> | undefined;
 
-function end(partial: 'keep' | 'drop'): void {
+function end(how: 'finish' | 'leave'): void {
   const dictation = dictOn;
   if (!dictation) return;
   dictOn = undefined;
   dictation.stopWatching();
   dictation.hideNotice?.();
   if (dictation.dictProc) lastStop = attemptAsync(() => outside.api.dictateStop());
-  dictation.writer.end(partial);
+  dictation.writer.end(how);
 }
 
-export const stopOurDictation = () => end('drop');
+export const stopOurDictation = () => end('finish');
 
 /** A closed panel or a workspace that was left must not keep the microphone on. Its draft stays as it was last seen. */
 function endOutOfSight(): void {
   if (!dictOn || takesText(dictOn.dictTarget)) return;
-  end('keep');
+  end('leave');
   showToast('Dictado detenido');
 }
 

@@ -1,5 +1,5 @@
 // Writes the results of one dictation into its field, around whatever the user does there meanwhile.
-import { wordsAfter } from '../../dictated-words.ts';
+import { spacedAfter, wordsAfter } from '../../dictated-words.ts';
 import { outside } from '../outside.ts';
 import { anchorAtCaret } from './anchor.ts';
 import { isPlainField } from './target.ts';
@@ -11,8 +11,8 @@ interface Result {
 
 export interface Writer {
   write(result: Result): void;
-  /** The final texts stay in any case. */
-  end(partial: 'keep' | 'drop'): void;
+  /** What was heard stays. `finish` makes the last sentence final; otherwise the field is left as it is. */
+  end(how: 'finish' | 'leave'): void;
 }
 
 export function createWriter(field: HTMLElement): Writer {
@@ -48,8 +48,7 @@ export function createWriter(field: HTMLElement): Writer {
     if (!anchor.holds()) moveAnchor();
     const before = dictCommitted + dictPartial;
     sentence = result.text ?? '';
-    dictPartial = wordsAfter(takenOver, sentence);
-    if (!anchor.followsWord) dictPartial = dictPartial.trimStart();
+    dictPartial = spacedAfter(dictCommitted.slice(-1) || anchor.before, wordsAfter(takenOver, sentence));
     if (result.type === 'final') {
       if (dictPartial) dictCommitted += `${dictPartial} `;
       dictPartial = '';
@@ -76,10 +75,10 @@ export function createWriter(field: HTMLElement): Writer {
 
   return {
     write,
-    end(partial) {
+    end(how) {
       listening.abort();
       writeHeld();
-      if (partial === 'drop') write({ type: 'partial' });
+      if (how === 'finish') write({ type: 'final', text: sentence });
       if (!isPlainField(field)) field.normalize();
     },
   };

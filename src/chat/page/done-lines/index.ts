@@ -20,4 +20,5 @@ export const {
   REVIEWED,
   setConvConfirmed,
   setConvLastRk,
+  setReviewed,
 } = reviews;

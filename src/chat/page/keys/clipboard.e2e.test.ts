@@ -44,6 +44,21 @@ test('a cut removes only what reached the clipboard, and can be undone', async (
   expect(await value()).toBe('otra cosa');
 });
 
+test('in the text of a chat, select all means that chat', async () => {
+  const { page, inside } = await open({ panels: 2 });
+  await inside.evaluate(({ conversations }) => {
+    for (const { messages } of conversations.chatState.panels) messages.append('Hola ', 'mundo');
+  });
+  const selected = () => page.evaluate(() => String(getSelection()));
+  await page
+    .locator('.messages')
+    .last()
+    .dblclick({ position: { x: 30, y: 25 } });
+  expect(await selected()).toBe('Hola');
+  await page.keyboard.press('Control+a');
+  expect(await selected()).toBe('Hola mundo');
+});
+
 test('nothing is copied out of a password field', async () => {
   const { api, press, value } = await openField('password', 'secreto', [0, 7]);
   for (const key of ['c', 'x']) await press(key);
@@ -81,4 +96,26 @@ test('a composer gets the paste event of the browser', async () => {
   const { page, api } = await open();
   await page.keyboard.press('Control+v');
   expect([await api.calls('clipRead'), await api.calls('clipFiles')]).toEqual([[], [[]]]);
+});
+
+test('outside a field, all is the answer or the chat that has the focus, never the whole window', async () => {
+  const { page, inside } = await open({ panels: ['a', 'b'] });
+  await inside.evaluate(({ conversations }) => {
+    const said = ['Uno', 'Dos\n\n```\ncopia\n```'].map((content) => ({ role: 'assistant' as const, content, ts: 1 }));
+    for (const panel of conversations.chatState.panels) conversations.renderConversation(panel, said);
+  });
+  const chat = page.locator('.panel .messages').first();
+  const all = async (selector?: string) => {
+    await (selector ? chat.locator(selector).first() : chat).focus();
+    await page.keyboard.press('Control+a');
+    return page.evaluate(() =>
+      String(getSelection())
+        .split(/\s+/)
+        .filter((word) => /^(Uno|Dos|copia)$/.test(word)),
+    );
+  };
+  expect([await all(), await all('.code-copy')]).toEqual([
+    ['Uno', 'Dos', 'copia'],
+    ['Dos', 'copia'],
+  ]);
 });

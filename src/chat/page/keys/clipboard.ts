@@ -1,4 +1,4 @@
-// Copy, cut, paste and select all in fields, through the main process's clipboard.
+// Copy, cut and paste in fields, through the main process's clipboard, and what "select all" means.
 import { attemptAsync } from '../../../base/answer.ts';
 import { allPanels } from '../../../conversations/page/index.ts';
 import { hexColour } from '../../../settings/look/values.ts';
@@ -8,6 +8,9 @@ import { type Field, isTextField, markOf, removeMarked, writeAtMark } from './fi
 import { hasCommandKey } from './front.ts';
 
 type Action = (() => unknown) | undefined;
+
+/** Texts outside a chat, as a card that cannot be changed, and blocks of code. */
+const TEXTS = 'pre, .kb-resp-body, .kb-rich, #codeModalText';
 
 const readClipboard = async () => (await attemptAsync(() => outside.api.clipRead())) ?? '';
 
@@ -48,9 +51,17 @@ function fieldAction(field: Field, key: string): Action {
   return key !== 'v' || allPanels().some(({ input }) => input === field) ? undefined : () => paste(field);
 }
 
+/** What is read where the focus is: a text, the answer that it belongs to, or the chat. */
+const textAt = (target: Element) =>
+  target.closest(TEXTS) ?? target.closest('.msg')?.querySelector('.md') ?? target.closest('.messages');
+
 function actionFor(target: EventTarget | null, key: string): Action {
   if (target instanceof HTMLInputElement && target.type === 'color') return swatchAction(target, key);
-  return isTextField(target) ? fieldAction(target, key) : undefined;
+  if (isTextField(target)) return fieldAction(target, key);
+  if (key !== 'a' || !(target instanceof HTMLElement) || target.isContentEditable) return undefined;
+  const text = textAt(target);
+  // The browser would mark the whole window.
+  return () => text && getSelection()?.selectAllChildren(text);
 }
 
 export function useClipboardByKey(event: KeyboardEvent): void {

@@ -74,6 +74,8 @@ export function addMsg(
 
   const byUser = role === 'user';
   const bubble = byUser ? userBubble(words, attachments, textOf(kbCardId), kbSnap) : replyBubble(words);
+  bubble.role = 'group';
+  bubble.ariaLabel = byUser ? 'Tú' : 'Agente';
   if (ts) appendTime(bubble, ts, byUser ? fullTimeInSpanish : fullTimeOfSystem);
   if (byUser) {
     resumeFollowing(panel);

@@ -87,6 +87,26 @@ test('a session is its spoken messages, its last tab title and its latest time',
   ]);
 });
 
+test('what no user wrote is neither offered nor imported', async () => {
+  const { scan, run, write } = setUp();
+  const asked = said('user', 'User: hola', { cwd: '/home/me', entrypoint: 'sdk-cli' });
+  write('home/1.jsonl', [{ type: 'queue-operation' }, asked]);
+  write('shop/1.jsonl', [asked]);
+  write('shop/2.jsonl', [
+    said('user', 'hola', { cwd: '/code/shop', entrypoint: 'cli' }),
+    said('user', 'Search the shop', { isSidechain: true }),
+    said('assistant', 'Found', { isSidechain: true }),
+    said('user', 'This session is being continued from a previous conversation that ran out of context.'),
+    said('user', 'Summary', { isCompactSummary: true }),
+    said('assistant', 'Hecho'),
+  ]);
+  write('shop/agent-1a2b.jsonl', [said('user', 'Search the shop')]);
+  expect(await scan()).toMatchObject({ projects: [{ folder: 'shop', cwd: '/code/shop', sessions: 1 }] });
+  const [shop, ...others] = await run('home', 'shop');
+  expect(others).toEqual([]);
+  expect(shop?.sessions.map(({ messages }) => messages.map(({ content }) => content))).toEqual([['hola', 'Hecho']]);
+});
+
 test('no name leads out of the projects folder', async () => {
   const { projects, run, write } = setUp();
   for (const path of ['1.jsonl', '../1.jsonl', '../out/1.jsonl', 'a/b/1.jsonl']) write(path, [said('user', 'x')]);
@@ -98,11 +118,11 @@ test('a transcript that cannot be read to its end is left out, and the others ar
   let reads = 0;
   const { projects, run, write } = setUp(
     watchedFs(({ name, path }) => {
-      if (name === 'read' && path.endsWith('2.jsonl') && ++reads > 1) throw systemError('EIO');
+      if (name === 'read' && path.endsWith('2.jsonl') && ++reads > 2) throw systemError('EIO');
     }),
   );
   write('shop/1.jsonl', [said('user', 'whole', { cwd: '/shop' })]);
-  write('shop/2.jsonl', [said('user', 'half'), said('user', 'x'.repeat(MiB))]);
+  write('shop/2.jsonl', [said('user', 'half', { cwd: '/shop' }), said('user', 'x'.repeat(MiB))]);
   execFileSync('mkfifo', [join(projects, 'shop/3.jsonl')]);
   expect((await run('shop'))[0]?.sessions).toMatchObject([{ messages: [{ content: 'whole' }] }]);
 });

@@ -4,7 +4,7 @@ import { yieldToLoop } from '../../../base/main/loop.ts';
 import type { FileSystem, Services } from '../../../base/main/services.ts';
 import { projectsFolder } from '../../../workspaces/main/index.ts';
 import type { ImportedProject, ImportedSession, ProjectListing } from '../../imported.ts';
-import { readSession, workingFolderIn } from './transcript.ts';
+import { readBeginning, readSession } from './transcript.ts';
 
 interface Project {
   folder: string;
@@ -23,27 +23,28 @@ async function projectFolders({ fs, folders }: Services): Promise<string[]> {
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
 }
 
+/** What an agent's helpers wrote is no chat. */
+const isTranscript = (name: string) => name.endsWith('.jsonl') && !name.startsWith('agent-');
+
 async function listProjectFiles(fs: FileSystem, folder: string): Promise<string[]> {
   const entries = await entriesOf(fs, folder);
-  const transcripts = entries.filter((entry) => entry.name.endsWith('.jsonl') && !entry.isDirectory());
+  const transcripts = entries.filter((entry) => isTranscript(entry.name) && !entry.isDirectory());
   return transcripts.map(({ name }) => join(folder, name)).sort();
 }
 
-async function workingFolderOf(fs: FileSystem, transcripts: string[]): Promise<string> {
-  for (const file of transcripts) {
-    const cwd = workingFolderIn(fs, file);
-    if (cwd) return cwd;
-    await yieldToLoop();
-  }
-  return '';
-}
-
-/** Folders without transcripts are left out. */
+/** Folders without chats are left out. */
 async function* projectsIn({ fs, folders }: Services, names: string[]): AsyncGenerator<Project> {
   for (const folder of names) {
-    const transcripts = await listProjectFiles(fs, join(projectsFolder(folders.home), folder));
+    const transcripts: string[] = [];
+    let cwd = '';
+    for (const file of await listProjectFiles(fs, join(projectsFolder(folders.home), folder))) {
+      const beginning = readBeginning(fs, file);
+      await yieldToLoop();
+      if (!beginning.isChat) continue;
+      transcripts.push(file);
+      cwd ||= beginning.cwd;
+    }
     if (transcripts.length === 0) continue;
-    const cwd = await workingFolderOf(fs, transcripts);
     yield { folder, name: basename(cwd) || folder, cwd, transcripts };
   }
 }

@@ -82,7 +82,7 @@ test.each([ON_MACOS, ON_LINUX])('chats under %s come once each, named and newest
   expect(await invoke('cursor:scan')).toEqual([
     { id: '__proto__', name: 'First one', msgs: 1 },
     { id: 'summed', name: 'Summary', msgs: 1 },
-    { id: `${global}:3`, name: '😀 '.repeat(40), msgs: 1 },
+    { id: `${global}:3`, name: `${'😀 '.repeat(25)}😀…`, msgs: 1 },
     { id: 'twice', name: 'Renamed', msgs: 2 },
     { id: 'blob', name: 'año', msgs: 1 },
   ]);
@@ -95,6 +95,31 @@ test.each([ON_MACOS, ON_LINUX])('chats under %s come once each, named and newest
       messages: [
         { role: 'user', content: '"ask"\n{}' },
         { role: 'assistant', content: 'answer' },
+      ],
+    },
+  ]);
+});
+
+test('messages that have rows of their own come in the order of their chat', async () => {
+  const { invoke, database } = setUp();
+  const listed = ['b', 'gone', 'a', 'broken', 'silent'].map((bubbleId) => ({ bubbleId }));
+  database(
+    `${ON_LINUX}/globalStorage`,
+    inserts('cursorDiskKV', [
+      ['bubbleId:k:a', { type: 2, text: 'Hecho «ya»', context: { files: ['a.ts'] } }],
+      ['bubbleId:k:b', Buffer.from(JSON.stringify({ type: 1, text: "Arregla\n'esto'" }))],
+      ['bubbleId:k:broken', '{broken'],
+      ['bubbleId:k:silent', { type: 2 }],
+      ['bubbleId:other:a', { type: 1, text: 'no' }],
+      ['composerData:k', { composerId: 'k', conversation: [], fullConversationHeadersOnly: listed }],
+    ]),
+  );
+  expect(await invoke('cursor:scan')).toEqual([{ id: 'k', name: "Arregla 'esto'", msgs: 2 }]);
+  expect(await invoke('cursor:import', ['k'])).toMatchObject([
+    {
+      messages: [
+        { role: 'user', content: "Arregla\n'esto'" },
+        { role: 'assistant', content: 'Hecho «ya»' },
       ],
     },
   ]);
@@ -125,7 +150,7 @@ test('a program that fails after printing, hangs or is missing contributes nothi
   const pidFile = join(world.folder, 'pid');
   fs.writeFileSync(pidFile, '');
   const pid = () => Number(fs.readFileSync(pidFile, 'utf8'));
-  replaceSqlite(`${print}; case "$4" in *cursorDiskKV*) echo $$ > '${pidFile}'; exec sleep 600;; esac`);
+  replaceSqlite(`${print}; case "$4" in *composerData:*) echo $$ > '${pidFile}'; exec sleep 600;; esac`);
   const answer = invoke('cursor:scan');
   await expect.poll(pid).toBeGreaterThan(0);
   await clock.advance(waits.sqliteQuery);

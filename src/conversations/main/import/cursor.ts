@@ -3,15 +3,19 @@ import { join } from 'node:path';
 import { attemptAsync } from '../../../base/answer.ts';
 import { type Fields, recordsOf, textOf } from '../../../base/json.ts';
 import type { Services } from '../../../base/main/services.ts';
+import { shortened } from '../../../base/prose.ts';
 import type { CursorChat, ImportedMessage } from '../../imported.ts';
 import { queryValues } from './sqlite.ts';
 
 const NAME_KEYS = ['composer.composerData', 'composer.composerHeaders'];
 const CHATS_QUERY = "SELECT value FROM cursorDiskKV WHERE key LIKE 'composerData:%'";
+/** Newer chats only list their messages. Each has a row of its own, large for what comes with its text. */
+const BUBBLES_QUERY = `
+  SELECT json_object('key', key, 'type', json_extract(json, '$.type'), 'text', json_extract(json, '$.text')) AS value
+  FROM (SELECT key, CAST(value AS TEXT) AS json FROM cursorDiskKV WHERE key >= 'bubbleId:' AND key < 'bubbleId;')
+  WHERE json_valid(json)`;
 const ASSISTANT_BUBBLE = 2;
 const NAME_LENGTH = 80;
-/** As much of a text as a name can hold, so that a long message is not tidied whole. */
-const NAME_SOURCE = new RegExp(`^(?:\\s*\\S){0,${NAME_LENGTH}}`, 'u');
 
 interface Composer extends CursorChat {
   createdAt: number;
@@ -33,10 +37,7 @@ async function cursorStateDbs({ fs, folders }: Services): Promise<string[]> {
   return databases;
 }
 
-function asName(value: unknown): string {
-  const source = NAME_SOURCE.exec(textOf(value))?.[0] ?? '';
-  return [...source.replace(/\s+/g, ' ').trim()].slice(0, NAME_LENGTH).join('');
-}
+const asName = (value: unknown) => shortened(textOf(value), NAME_LENGTH);
 
 const timeOf = (value: unknown) => (typeof value === 'number' ? value : 0);
 
@@ -53,8 +54,21 @@ function messagesIn(conversation: unknown): ImportedMessage[] {
   });
 }
 
-function composersIn(database: string, stored: Fields): Composer[] {
-  const messages = messagesIn(stored.conversation);
+type Bubbles = ReadonlyMap<string, Fields>;
+
+async function bubblesIn(services: Services, database: string): Promise<Bubbles> {
+  const rows = await queryValues(services, database, BUBBLES_QUERY, (row) => [row]);
+  return new Map(rows.map((row) => [textOf(row.key), row]));
+}
+
+function listedMessages({ composerId, fullConversationHeadersOnly }: Fields, bubbles: Bubbles): ImportedMessage[] {
+  const headers = recordsOf(fullConversationHeadersOnly);
+  return messagesIn(headers.map(({ bubbleId }) => bubbles.get(`bubbleId:${composerId}:${bubbleId}`)));
+}
+
+function composersIn(database: string, stored: Fields, bubbles: Bubbles): Composer[] {
+  const own = messagesIn(stored.conversation);
+  const messages = own.length > 0 ? own : listedMessages(stored, bubbles);
   if (!messages[0]) return [];
   const createdAt = timeOf(stored.createdAt);
   return [
@@ -77,7 +91,9 @@ export async function readCursorComposers(services: Services): Promise<CursorCha
       const query = `SELECT value FROM ItemTable WHERE key='${key}'`;
       for (const [id, name] of await queryValues(services, database, query, namesIn)) names.set(id, name);
     }
-    for (const chat of await queryValues(services, database, CHATS_QUERY, (row) => composersIn(database, row))) {
+    const bubbles = await bubblesIn(services, database);
+    const chatsOf = (row: Fields) => composersIn(database, row, bubbles);
+    for (const chat of await queryValues(services, database, CHATS_QUERY, chatsOf)) {
       if (chat.messages.length > (chats.get(chat.id)?.messages.length ?? 0)) chats.set(chat.id, chat);
     }
   }

@@ -8,18 +8,31 @@ import type { ImportedSession } from '../../imported.ts';
 import { parseFields } from './fields.ts';
 import { linesOf } from './lines.ts';
 
+/** Most transcripts tell the folder at once, and a user may have thousands. */
+const QUICK_BYTES = 16 * KiB;
 const HEAD_BYTES = 512 * KiB;
 const HEAD_LINES = 200;
 const TAIL_BYTES = 48 * MiB;
 const CHUNK_BYTES = 128 * KiB;
 
-/** Empty when the beginning of the transcript names none. */
-export function workingFolderIn(fs: FileSystem, file: string): string {
-  for (const line of readHeadUtf8(fs, file, HEAD_BYTES).split('\n', HEAD_LINES)) {
-    const cwd = textOf(parseFields(line).cwd);
-    if (cwd) return cwd;
+/** What `claude -p` writes, by which this application's agents and the user's scripts work. */
+const NOBODYS_CHAT = 'sdk-cli';
+
+export interface Beginning {
+  /** Empty when the beginning of the transcript names no working folder. */
+  cwd: string;
+  /** False when a program asked, and nobody chatted. */
+  isChat: boolean;
+}
+
+export function readBeginning(fs: FileSystem, file: string): Beginning {
+  for (const bytes of [QUICK_BYTES, HEAD_BYTES]) {
+    for (const line of readHeadUtf8(fs, file, bytes).split('\n', HEAD_LINES)) {
+      const { cwd, entrypoint } = parseFields(line);
+      if (textOf(cwd)) return { cwd: textOf(cwd), isChat: entrypoint !== NOBODYS_CHAT };
+    }
   }
-  return '';
+  return { cwd: '', isChat: true };
 }
 
 function messageText(message: unknown): string {
@@ -29,12 +42,18 @@ function messageText(message: unknown): string {
   return texts.filter(Boolean).join('\n').trim();
 }
 
-function takeLine(session: ImportedSession, { type, timestamp, customTitle, message }: Fields): void {
+/** The CLI notes in the user's name what it tells the agent after it has shortened a chat. */
+const SUMMARY = /^This session is being continued from a previous conversation/;
+
+function takeLine(session: ImportedSession, line: Fields): void {
+  const { type, timestamp, customTitle, message, isSidechain, isCompactSummary } = line;
+  // What an agent and its helpers say to each other.
+  if (isSidechain === true) return;
   session.updatedAt = Math.max(session.updatedAt, Date.parse(textOf(timestamp)) || 0);
   if (type === 'custom-title' && textOf(customTitle)) session.title = textOf(customTitle).trim();
-  if (type !== 'user' && type !== 'assistant') return;
+  if ((type !== 'user' && type !== 'assistant') || isCompactSummary === true) return;
   const content = messageText(message);
-  if (content) session.messages.push({ role: type, content });
+  if (content && !(type === 'user' && SUMMARY.test(content))) session.messages.push({ role: type, content });
 }
 
 /** The last `TAIL_BYTES` of a file, from their first line break on when the file is longer. */

@@ -23,7 +23,7 @@ function offerDestinations(x: number, y: number, panel: ChatPanel): void {
     label: nameOfWorkspace(workspace),
     fn: () => moverAOtroEspacio(panel, workspace.id),
   }));
-  kbCtxMenu(x, y, items.length > 0 ? items : [{ label: 'No hay otro espacio con carpeta', fn() {} }]);
+  kbCtxMenu(x, y, items.length > 0 ? items : [{ label: 'No hay otro espacio con carpeta', disabled: true, fn() {} }]);
 }
 
 function itemsFor(panel: ChatPanel): MenuItem[] {

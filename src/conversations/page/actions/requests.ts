@@ -1,7 +1,7 @@
 // What is asked before it is done. Agents, loads and the menu bar go on while the question is open,
 // so a yes applies to the chats that it was asked about, whatever their panels show by then.
 import { attemptAsync } from '../../../base/answer.ts';
-import { askConfirm, type Subject, type TextKey, t } from '../../../ui/page/index.ts';
+import { askConfirm, type Question, type Subject, type TextKey, t } from '../../../ui/page/index.ts';
 import { activeWs } from '../../../workspaces/page/index.ts';
 import { livesIn } from '../../actions/listing.ts';
 import { convOf } from '../chat-index.ts';
@@ -18,8 +18,11 @@ import { subjectOfChats, subjectOfPanels } from './subjects.ts';
 const NOT_THERE = 'Ese chat aún se está cargando o ya no está a la vista: no se ha hecho nada.';
 const SPARED = 'Los chats que no son de ningún espacio de trabajo siguen en el historial: elimínalos uno a uno.';
 
-const agrees = async (question: TextKey, subject?: Subject) =>
+const agrees = async (question: TextKey, subject?: Subject & Pick<Question, 'forGood'>) =>
   (await askConfirm({ ...subject, text: t(question) })) === 'yes';
+
+const agreesToDelete = (question: 'confirmDelete' | 'confirmDeleteAll', subject: Subject) =>
+  agrees(question, { ...subject, forGood: true });
 
 /** Answers a check to run after the question: whether the panel is still in view with the same chat. */
 function watchChat(panel: ChatPanel): () => boolean {
@@ -38,7 +41,7 @@ export async function requestClose(panel: ChatPanel): Promise<void> {
 export async function requestDelete(panel: ChatPanel): Promise<void> {
   const convId = chatIdOf(panel);
   const isThere = watchChat(panel);
-  if (!(await agrees('confirmDelete', subjectOfPanels([panel])))) return;
+  if (!(await agreesToDelete('confirmDelete', subjectOfPanels([panel])))) return;
   if (isThere()) deleteChat(panel);
   else if (convId) deleteChats(new Set([convId]), 'close');
   else refuse(NOT_THERE);
@@ -60,7 +63,7 @@ export async function requestMerge(panels: ChatPanel[]): Promise<void> {
 
 export async function requestDeleteConv(convId: string): Promise<void> {
   const chat = convOf(convId);
-  if (chat && (await agrees('confirmDelete', subjectOfChats([chat]))) && convOf(convId)) {
+  if (chat && (await agreesToDelete('confirmDelete', subjectOfChats([chat]))) && convOf(convId)) {
     deleteChats(new Set([convId]), 'close');
   }
 }
@@ -77,7 +80,7 @@ export async function requestDeleteAll(): Promise<void> {
   const meant = listed.filter((chat) => (inWorkspace ? livesIn(chat, folder) : open.has(chat.id)));
   const sparesSome = inWorkspace && meant.length < listed.length;
   if (meant.length > 0 || !sparesSome) {
-    if (!(await agrees('confirmDeleteAll', subjectOfChats(meant)))) return;
+    if (!(await agreesToDelete('confirmDeleteAll', subjectOfChats(meant)))) return;
     deleteChats(new Set(meant.map(({ id }) => id)), 'clear');
   }
   if (sparesSome) refuse(SPARED);

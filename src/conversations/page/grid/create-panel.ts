@@ -17,7 +17,7 @@ import { focusPanel } from './selection.ts';
 
 /** In no grid, and without any listener. */
 export function blankPanel(): ChatPanel {
-  const messages = create('div', { className: 'messages', role: 'region', ariaLabel: 'Mensajes', tabIndex: 0 });
+  const messages = create('div', { className: 'messages', role: 'region', tabIndex: 0 });
   const attachs = create('div', { className: 'attachs hidden' });
   const pill = create('button', {
     type: 'button',

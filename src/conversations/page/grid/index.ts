@@ -5,6 +5,7 @@ export { followEnd, holdPlace, pinIfFollowing, releasePlace, resumeFollowing } f
 export { halfPanel, isHalfPanel, loadHalfState, setHalfConv } from './half-state.ts';
 export { jumpToEnd, jumpToStart, keepingPlace } from './jumps.ts';
 export { applyGrid, applyHalfView, relayout, resetSizes, setHalfView } from './layout.ts';
+export { offerChatMenu } from './right-click.ts';
 export { acceptPlace, measure } from './scroll-place.ts';
 export { scrollAllToBottom, scrollToBottom } from './scrolling.ts';
 export { clearSelection, focusPanel, setActivePanel, spotlightPanel, toggleSelect } from './selection.ts';

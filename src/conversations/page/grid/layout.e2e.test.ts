@@ -106,6 +106,10 @@ test('a panel moves by Ctrl-drag, swaps places by key, and typing goes on at the
   expect((await savedSpace(chat))?.panels).toEqual(['a', 'b', 'd', 'c']);
   await page.keyboard.type('b');
   expect(await page.inputValue('#a textarea')).toBe('abc');
+  const [written, resting] = await page.$$eval(':is(#a, #b) .composer-inner', (composers) =>
+    composers.map((composer) => getComputedStyle(composer).borderTopColor),
+  );
+  expect(written).not.toBe(resting);
 
   await page.keyboard.down('Meta');
   await drag(chat, '#a textarea', 500, 0);

@@ -9,6 +9,7 @@ import { halfPanel, halfState } from './half-state.ts';
 import { setHalfSide } from './layout.ts';
 import { panelsHost } from './mount.ts';
 import { startPanelReorder } from './reorder.ts';
+import { offerChatMenu } from './right-click.ts';
 import { clearSelection, focusPanel, setActivePanel, toggleSelect } from './selection.ts';
 
 const FIELDS = 'textarea, input';
@@ -77,10 +78,7 @@ export function followPointer(panel: ChatPanel): void {
   const { el } = panel;
   el.addEventListener('mousedown', (event) => press(panel, event));
   el.addEventListener('click', (event) => click(panel, event));
-  el.addEventListener('contextmenu', (event) => {
-    event.preventDefault();
-    openCtx(event.clientX, event.clientY, panel);
-  });
+  offerChatMenu(el, (x, y) => openCtx(x, y, panel));
   acceptChats(panel);
 }
 

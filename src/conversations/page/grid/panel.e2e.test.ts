@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type ChatPage, chatPages } from '../../../../test/chat-page.ts';
 
@@ -37,6 +38,39 @@ test('a click activates, Shift selects, and neither a right click nor selected t
     chatState.panels.slice(1).map(discardPanel),
   );
   expect(await states(chat)).toEqual(['']);
+});
+
+test('a right click on a field or on selected text is left to the edit menu, also in the chat of the manager', async () => {
+  const { page, inside } = await open({ panels: 1 });
+  await inside.evaluate(({ conversations: { chatState }, manager: { zuvPanel } }) => {
+    for (const { messages } of [...chatState.panels, zuvPanel]) {
+      messages.append(Object.assign(document.createElement('p'), { textContent: 'palabra' }));
+    }
+    addEventListener('contextmenu', (event) => Object.assign(window, { isLeft: !event.defaultPrevented }));
+  });
+  const isLeft = async (place: Locator, position: { x: number; y: number }) => {
+    await place.click({ button: 'right', position });
+    const menu = page.locator('#kbCtxMenu');
+    const seen = [await page.evaluate('isLeft'), await menu.count()];
+    if (seen[1]) await page.keyboard.press('Escape');
+    return seen;
+  };
+  const [word, beside] = [
+    { x: 10, y: 2 },
+    { x: 150, y: 2 },
+  ];
+  for (const [list, field] of [
+    ['#panels .messages', '#panels textarea'],
+    ['#zuvChatMsgs', '#zuvAsk'],
+  ] as const) {
+    if (list === '#zuvChatMsgs') await inside.evaluate(({ conversations }) => conversations.showView('zuv'));
+    const line = page.locator(list).getByText('palabra');
+    expect(await isLeft(line, word)).toEqual([false, 1]);
+    await line.dblclick({ position: word });
+    expect(await isLeft(line, word)).toEqual([true, 0]);
+    expect(await isLeft(line, beside)).toEqual([false, 1]);
+    expect(await isLeft(page.locator(field), { x: 5, y: 5 })).toEqual([true, 0]);
+  }
 });
 
 test.each(['#historyBtn', '.model-pill'])(

@@ -26,6 +26,7 @@ export function makeOwnPanel(panel: ChatPanel, look: OwnChatLook): void {
   Object.assign(panel, blankPanel());
   panel.el.classList.add('zuv-chat');
   panel.el.prepend(create('h2', { className: 'zuv-chat-title' }, look.title));
+  panel.messages.ariaLabel = look.title;
   panel.input.placeholder = look.placeholder;
   for (const part of ['messages', 'input', 'sendBtn', 'attachs'] as const) panel[part].id = look[part];
 }

@@ -53,7 +53,10 @@ function draw(panel: ChatPanel, message: ChatMessage, isNewest: boolean): HTMLEl
     const [runTask, worked, tokens] = [textOf(message.runTask), textOf(message.worked), numberOf(message.tokens)];
     if (runTask) el.append(makeRunLine(runTask));
     if (worked || tokens) appendMetaLine(el, worked, tokens);
-    if (message._shared) el.classList.add('from-peer');
+    if (message._shared) {
+      el.classList.add('from-peer');
+      el.ariaLabel = message.role === 'user' ? 'Otra persona' : 'Agente de otra persona';
+    }
     appendDoneLine(panel, el, message, isNewest);
   });
   const stamp = el.querySelector(':scope > .msg-ts');

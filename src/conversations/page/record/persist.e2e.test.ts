@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { chatPages, FOLDER, queued, talk } from '../../../../test/chat-page.ts';
+import { lightConv } from '../../index-entry.ts';
 import type { Conversation } from '../../records.ts';
 import type { ChatPanel } from '../panel.ts';
 
@@ -127,6 +128,43 @@ test('chats are merged into a new one, but none is copied while it loads', async
   expect(merged).toMatchObject({ title: 'a + b', titleCustom: true });
   expect(await chat.panels()).toEqual(['a: hola,a2', 'b: hola,b2', `${merged.id}: hola,a2,b2`]);
   expect((await chat.stored('workspaces'))[0].panels).toEqual(['a', 'b', merged.id]);
+});
+
+test('what waits for the user in a chat waits in none of its copies', async () => {
+  const chat = await open({ panels: 2 });
+  const reply = { role: 'assistant', content: 'a2', appSummary: 'Hecho', appRk: 'a|1' };
+  await chat.load(0, 'a', [...talk('hola'), reply]);
+  await chat.load(1, 'b', talk('hola', 'b2'));
+  await chat.act('duplicateChat', 0);
+  await chat.inside.evaluate(({ conversations: { chatState, mergeChats } }) =>
+    mergeChats(chatState.panels.slice(0, 2)),
+  );
+  expect((await chat.panels()).map((text) => text.replace(/^.*: /, ''))).toEqual([
+    'hola,a2',
+    'hola,b2',
+    'hola,a2',
+    'hola,a2,b2',
+  ]);
+  expect(await chat.page.locator('#panels .app-action').count()).toBe(1);
+  const summaries = await chat.inside.evaluate(({ conversations: { chatState, convOf } }) =>
+    chatState.panels.slice(2).map(({ convId }) => convOf(convId)?.lastSummary),
+  );
+  expect(summaries).toEqual(['', '']);
+});
+
+test('a copy does not wait after a restart either, which finds an older line in it', async () => {
+  const chat = await open({ panels: 2 });
+  const reply = (at: number) => ({ role: 'assistant', content: `a${at}`, appSummary: `Hecho ${at}`, appRk: `a|${at}` });
+  await chat.load(0, 'a', [...talk('hola'), reply(1), ...talk('más'), reply(2)]);
+  await chat.load(1, 'b', talk('hola', 'b2'));
+  await chat.act('duplicateChat', 0);
+  await chat.inside.evaluate(({ conversations: { chatState, mergeChats } }) =>
+    mergeChats(chatState.panels.slice(0, 2)),
+  );
+  const saved = (await chat.api.calls('convUpsert')).map(([record]) => lightConv(record as Conversation));
+  const copies = new Map(saved.map(({ id, lastSummary }) => [id, `${id}|${lastSummary}`]));
+  expect([...copies.values()]).toEqual([expect.stringMatching(/Hecho 1$/), expect.stringMatching(/Hecho 1$/)]);
+  expect(await chat.stored('reviewedLines')).toEqual([...copies.values()]);
 });
 
 test('a merged chat leaves an order that is still being worked on to its agent', async () => {

@@ -1,7 +1,9 @@
 import { messageOf } from '../../../base/answer.ts';
 import { APP_NAME } from '../../../base/product.ts';
 import type { KeyValueStorage } from '../../../base/storage.ts';
+import { linesFor } from '../../../ui/names.ts';
 import { holdToast, showToast } from '../../../ui/page/index.ts';
+import type { ExportedCopy } from '../../../workspaces/channels.ts';
 import { kbUiEnviaADisco, persistWs } from '../../../workspaces/page/index.ts';
 import { waits } from '../../waits.ts';
 import { outside } from '../outside.ts';
@@ -9,11 +11,20 @@ import { alone } from './one-at-a-time.ts';
 
 const WHERE_TO = { title: 'Dónde guardar la copia' };
 
+/** For the links that were left out. */
+const LINES = 6;
+
 const tell = (text: string) => showToast(text, waits.transferNotice);
 
 function tellRefusal(error: string | undefined): void {
   if (error === 'inside_zuv') tell('Elige una carpeta FUERA de la carpeta raíz de datos.');
   else if (error !== 'cancelled') tell(`No se pudo exportar: ${error || 'error'}`);
+}
+
+function copyText({ path, leftOut = [] }: ExportedCopy): string {
+  const saved = `Copia guardada en ${path}`;
+  if (leftOut.length === 0) return saved;
+  return [saved, '⚠ Ese disco no admite enlaces simbólicos. Faltan estos:', ...linesFor(leftOut, LINES)].join('\n');
 }
 
 function snapshotOf(storage: KeyValueStorage): Record<string, string> {
@@ -30,7 +41,7 @@ async function pickAndCopy(): Promise<void> {
   kbUiEnviaADisco(true);
   const release = holdToast(`Copiando datos de ${APP_NAME}…`);
   const answer = await api.zuvExport(snapshotOf(storage), destination.path).finally(release);
-  if (answer?.ok) tell(`Copia guardada en ${answer.path}`);
+  if (answer?.ok) tell(copyText(answer));
   else tellRefusal(answer?.error);
 }
 

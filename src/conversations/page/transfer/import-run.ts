@@ -73,7 +73,6 @@ async function furnish(run: Run, cwd: string, { path, name }: PickedFolder): Pro
 
 /** The workspace comes with its first chat: after a quit halfway, no history would list chats that have none. */
 async function fillWorkspace(run: Run, source: Source, { chats, cwd }: Batch, folder: PickedFolder): Promise<void> {
-  const refusedBefore = run.refused;
   let isMade = false;
   function makeOnce(): void {
     if (isMade) return;
@@ -94,10 +93,12 @@ async function fillWorkspace(run: Run, source: Source, { chats, cwd }: Batch, fo
       run.refused++;
     }
   }
-  if (run.refused === refusedBefore) makeOnce();
 }
 
 async function importBatch(run: Run, source: Source, batch: Batch, root: string | null): Promise<void> {
+  if (batch.chats.every(({ messages }) => messages.length === 0)) {
+    return warn(run, `«${batch.question.newFolder}» no tiene mensajes que importar.`);
+  }
   say(run, batch.choosingText);
   const folder = await outside.api.pickFolder(root || batch.cwd || undefined, batch.question);
   if (!folder) return;
@@ -132,10 +133,15 @@ function placesText(workspaces: Run['workspaces']): string[] {
   return [`Están en ${new Intl.ListFormat('es').format(names)}.`];
 }
 
+function countText(count: number): string {
+  if (count === 0) return 'No se ha importado ningún chat.';
+  return count === 1 ? '1 chat importado' : `${count} ${t('importedToast')}`;
+}
+
 function endingOf({ failed, cancelled, imported, workspaces }: Run): string[] {
   if (failed) return ['Import failed'];
   if (cancelled) return ['Import cancelled.'];
-  return [`${imported.size} ${t('importedToast')}`, ...placesText(workspaces)];
+  return [countText(imported.size), ...placesText(workspaces)];
 }
 
 function showImported({ imported, workspaces }: Run): void {

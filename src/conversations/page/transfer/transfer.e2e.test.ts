@@ -112,8 +112,8 @@ test.each([
   expect(index.slice(1)).toEqual(chats.map(({ messages, ...entry }) => entry));
   expect([await spaces(), await toast()]).toEqual([['Uno', 'a', 'b'], '4 chats importados\nEstán en «a» y «b».']);
   expect((await api.calls('pickFolder')).map(([, question]) => question)).toEqual([
-    { title: 'Carpeta para importar «web»', newFolder: 'web' },
-    { title: 'Carpeta para importar los chats de Cursor', newFolder: 'Cursor' },
+    { title: 'Carpeta para importar «web»', newFolder: 'web', forWorkspace: true },
+    { title: 'Carpeta para importar los chats de Cursor', newFolder: 'Cursor', forWorkspace: true },
   ]);
   expect(await inside.evaluate(({ workspaces }) => workspaces.activeWs()?.name)).toBe('b');
   expect(await api.calls('importAssets')).toEqual([['/code/web', '/data/a']]);
@@ -132,7 +132,14 @@ test('a refused or skipped folder costs only its project, and the closing toast 
     ['old', 'c'],
     ['Uno', 'c'],
   ]);
-  expect(await toast()).toMatch(/^1 chats importados\nElige una carpeta DENTRO/);
+  expect(await toast()).toMatch(/^1 chat importado\nElige una carpeta DENTRO/);
+});
+
+test('a project without messages makes no workspace, and is named', async () => {
+  const { api, importAll, spaces, toast } = await open();
+  await importAll([project('web', session('x', { messages: [] }))]);
+  await expect.poll(toast).toBe('No se ha importado ningún chat.\n«web» no tiene mensajes que importar.');
+  expect([await api.calls('pickFolder'), await spaces()]).toEqual([[], ['Uno']]);
 });
 
 test('chats imported into the folder of a workspace join it, and are in sight among older and newer ones', async () => {
@@ -196,7 +203,7 @@ test('only what the store took is counted and listed, and an index saved meanwhi
     ['old', 'uno'],
     ['Uno', 'a'],
   ]);
-  expect(await toast()).toMatch(/^1 chats importados\n.*guardar 2 chats.\n.*en el disco/);
+  expect(await toast()).toMatch(/^1 chat importado\n.*guardar 2 chats.\n.*en el disco/);
 });
 
 test.each([
@@ -235,6 +242,16 @@ test('an export takes the layout as it is after the choice, and says so for as l
   expect(await toast()).toBe('Copia guardada en /usb/copia');
   await page.clock.runFor(60_000);
   expect(await page.isVisible('#toast')).toBe(false);
+});
+
+test('an export names the links that its disk cannot hold', async () => {
+  const { api, toast } = await open();
+  await api.always('pickFolder', { path: '/usb', name: 'usb' });
+  await api.emit('onDoExport');
+  await api.answer('zuvExport', { ok: true, path: '/usb/copia', leftOut: ['a', 'b', 'c', 'd', 'e', 'f', 'g'] });
+  expect(await toast()).toBe(
+    'Copia guardada en /usb/copia\n⚠ Ese disco no admite enlaces simbólicos. Faltan estos:\na\nb\nc\nd\ne\ny 2 más',
+  );
 });
 
 test('each failed export says why, and the next one can start', async () => {

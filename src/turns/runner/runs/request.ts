@@ -72,11 +72,42 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
     else if (!(await host.saveProven({ tasks: true }))) throw new Error(TASKS_UNSAVED);
   }
 
+  async function ask(run: Run, context: Pick<TurnRequest, 'ctx' | 'ctxTail'>): Promise<TurnAnswer | null> {
+    const { host, reqId, chatKey, t0, modelPinned } = run;
+    const { panel } = host;
+    // The last wait: a folder may get another name at any time, and only the page can follow it.
+    const hasFolder = await chats.hasRunFolder(host);
+    if (!hasPanel(run)) return null;
+    // The engine forgets the stop of a card sooner than the user may answer a question.
+    if (panel._corteDeTarjetaReq === reqId) return stoppedBefore(panel._cardStopReason);
+    if (parts.stops.isUserStopped(host)) return stoppedBefore();
+    if (!hasFolder) return { ok: false, error: FOLDER_GONE, needsUser: true };
+    if (!run.model) panel._turnModel = models.appModel();
+    panel._sentAt = clock.now();
+    parts.leftTurns.replaced(chatKey);
+    const cwd = host.folder();
+    const answer = await ports.requestTurn({
+      ...context,
+      messages: retiraNotasDeRevision(host.history()),
+      tasks: panel._turnTaskUsers?.flatMap(({ _taskExecution }) => _taskExecution ?? []),
+      reqId,
+      cwd,
+      mode: host.mode,
+      model: panel._turnModel,
+      convId: chatKey ?? `panel:${reqId}`,
+      effort: ESFUERZO_FIJO,
+      t0,
+      modelPinned,
+    });
+    // It got its new name after all, before the agent had begun.
+    const isLost = !answer.ok && answer.error === FOLDER_GONE && answer.safeToReplay && hasPanel(run);
+    return isLost && (await chats.hasRunFolder(host)) && host.folder() !== cwd ? ask(run, context) : answer;
+  }
+
   return {
     /** Null for a turn that lost its panel before it was sent. */
     async send(run: Run): Promise<TurnAnswer | null> {
-      const { host, reqId, chatKey, t0, modelPinned } = run;
-      const { panel } = host;
+      const { host } = run;
       const [, context] = await Promise.all([
         // At once, so that the store writes the new message and its task together. It takes longer than all the rest.
         isVeryLong(host.history()) ? pause(clock, 0).then(() => store(run)) : store(run),
@@ -84,29 +115,7 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
         // Right after the start, the application's model may still belong to a house that nobody is signed in to.
         run.model ? undefined : models.appModelSettled(),
       ]);
-      // The last wait: a folder may get another name at any time, and only the page can follow it.
-      const hasFolder = await chats.hasRunFolder(host);
-      if (!hasPanel(run)) return null;
-      // The engine forgets the stop of a card sooner than the user may answer a question.
-      if (panel._corteDeTarjetaReq === reqId) return stoppedBefore(panel._cardStopReason);
-      if (parts.stops.isUserStopped(host)) return stoppedBefore();
-      if (!hasFolder) return { ok: false, error: FOLDER_GONE, needsUser: true };
-      if (!run.model) panel._turnModel = models.appModel();
-      panel._sentAt = clock.now();
-      parts.leftTurns.replaced(chatKey);
-      return ports.requestTurn({
-        ...context,
-        messages: retiraNotasDeRevision(host.history()),
-        tasks: panel._turnTaskUsers?.flatMap(({ _taskExecution }) => _taskExecution ?? []),
-        reqId,
-        cwd: host.folder(),
-        mode: host.mode,
-        model: panel._turnModel,
-        convId: chatKey ?? `panel:${reqId}`,
-        effort: ESFUERZO_FIJO,
-        t0,
-        modelPinned,
-      });
+      return ask(run, context);
     },
 
     /** Of a turn that the engine already has; null when it knows nothing of it. */

@@ -7,6 +7,7 @@ import { unjudged } from '../../../../test/unjudged.ts';
 import { HOUR } from '../../../base/durations.ts';
 import { renew } from '../../../conversations/live/fresh.ts';
 import { noTurn } from '../../../conversations/live/turn.ts';
+import { FOLDER_GONE } from '../../folder-gone.ts';
 import type { OwnersWords, RunnerPorts } from '../ports.ts';
 
 test('whoever starts a turn finds its request in the panel, and the order of the first steps holds', () => {
@@ -182,6 +183,23 @@ test.each<[string, (opened: ReturnType<typeof chatWithTask>) => void, string]>([
   await opened.clock.advance(0);
   expect([failures, opened.asked]).toEqual([[expect.stringContaining(error)], []]);
   expect(opened.left()).toEqual(FREE);
+});
+
+test.each([
+  ['got another name', '/data/dos', ['/data/uno', '/data/dos']],
+  ['is there again', '/data/uno', ['/data/uno']],
+])('a turn whose folder was gone at its launch and %s runs in %s', async (_name, place, asked) => {
+  const opened = chatWithTask();
+  const { host, chats } = opened;
+  host.folder = () => '/data/uno';
+  opened.start();
+  await opened.clock.advance(0);
+  chats.hasRunFolder = async () => {
+    host.folder = () => place;
+    return true;
+  };
+  await opened.asked[0]?.fail(FOLDER_GONE, { needsUser: true, safeToReplay: true });
+  expect(opened.asked.map(({ request }) => request.cwd)).toEqual(asked);
 });
 
 /** Where a turn waits, and how many requests have left by then. */
