@@ -1,6 +1,7 @@
 // Finds and opens the panels of agents for their cards. What the user has in front stays as it is, and so does the panel
 // that they last used: their next words go there.
 import { pause } from '../../base/clock.ts';
+import { shortened } from '../../base/prose.ts';
 import { isPasting } from '../../chat/page/index.ts';
 import {
   allLivePanels,
@@ -81,7 +82,7 @@ export const agents: Agents = {
     const { panel, isNew } = blankPanelIn(home);
     const { _pendingTitle: before, model } = panel;
     const token = {};
-    const name = title.slice(0, TITLE_MAX);
+    const name = shortened(title, TITLE_MAX);
     Object.assign(panel, { _kbAutoCreate: token, _pendingTitle: name });
     updatePlaceholder(panel);
     const holds = () =>

@@ -150,3 +150,35 @@ test('what is renamed from the top bar shows at once', async () => {
   await page.keyboard.press('Enter');
   await page.waitForSelector('.zuv-name:text("Cabecera")');
 });
+
+test('the button of the workspaces lies below no other, however narrow the window', async () => {
+  const { page } = await open();
+  // The name of a workspace would take the button's words away.
+  await page.locator('#wsInView').evaluate((name) => name.replaceChildren());
+  const isWhole = () =>
+    page.locator('#wsMenuBtn').evaluate((button) => {
+      const { left, right, top, bottom } = button.getBoundingClientRect();
+      return [left + 3, right - 3].every((x) => button.contains(document.elementFromPoint(x, (top + bottom) / 2)));
+    });
+  for (const width of [560, 600, 700, 859, 860, 1000]) {
+    await page.setViewportSize({ width, height: 700 });
+    expect([width, await isWhole()]).toEqual([width, true]);
+  }
+});
+
+test('the overview and the history show the longest name that a chat gets by itself', async () => {
+  const title = 'Compara los precios de las tres tiendas y prepara un informe';
+  const { page, inside } = await open({ chats: [{ id: 'a', title, updatedAt }] });
+  await page.setViewportSize({ width: 1920, height: 1000 });
+  const isWhole = (name: string) =>
+    page
+      .locator(name, { hasText: title })
+      .evaluate((place) => place.scrollWidth <= place.clientWidth && place.scrollHeight <= place.clientHeight);
+  await page.click('#historyBtn');
+  expect(await isWhole('.history-title')).toBe(true);
+  await inside.evaluate(({ conversations }) => conversations.showView('zuv'));
+  for (const width of [1000, 1280, 1920]) {
+    await page.setViewportSize({ width, height: 800 });
+    expect([width, await isWhole('.zuv-name')]).toEqual([width, true]);
+  }
+});

@@ -1,3 +1,4 @@
+import { plainReply } from '../../../chat/drawn-text.ts';
 import { isReviewed, pintaRespuestaTarjeta } from '../../../chat/page/index.ts';
 import { create, t } from '../../../ui/page/index.ts';
 import type { CardAnswer } from '../../records.ts';
@@ -45,7 +46,8 @@ function paintLine(element: HTMLElement, answer: CardAnswer): void {
   }
   const body = partOf(line, 'body');
   if (!body) return;
-  const shown = cortada ? `${text}\n\n${t('kbRespCut')}` : text;
+  const words = plainReply(text);
+  const shown = cortada ? `${words}\n\n${t('kbRespCut')}` : words;
   if (body.textContent !== shown) body.textContent = shown;
   tieToLine(line, body, answer);
 }

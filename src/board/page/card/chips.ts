@@ -27,12 +27,17 @@ const chip = (text: string, kind = '', title = ''): Chip => ({
   title,
 });
 
-export const pillClass = (convId: string, pass: Pass) => `kb-chip kb-agent-pill st-${pass.pillState(convId)}`;
-
-function pillOf({ agentTitle, agentConvId: convId = '' }: KanbanCard, pass: Pass): Chip {
-  const title = `${PILL_TEXTS[pass.pillState(convId)]} · clic para abrir el agente`;
-  return { text: agentLabel(agentTitle), className: pillClass(convId, pass), title, convId };
+/** How a pill tells what its agent does. */
+export function pillFace(convId: string, pass: Pass): Pick<Chip, 'className' | 'title'> {
+  const state = pass.pillState(convId);
+  return { className: `kb-chip kb-agent-pill st-${state}`, title: `${PILL_TEXTS[state]} · clic para abrir el agente` };
 }
+
+const pillOf = ({ agentTitle, agentConvId: convId = '' }: KanbanCard, pass: Pass): Chip => ({
+  text: agentLabel(agentTitle),
+  ...pillFace(convId, pass),
+  convId,
+});
 
 function modelLabel(id: string): string {
   const house = houseListing(MODEL_CATALOG, id);

@@ -5,7 +5,7 @@ import type { CardAnswer, KanbanCard } from '../../records.ts';
 import { arrange } from '../arrange.ts';
 import { outside } from '../outside.ts';
 import { answerElement, paintAnswer } from './answer.ts';
-import { paintChips, pillClass } from './chips.ts';
+import { paintChips, pillFace } from './chips.ts';
 import { type Face, faceOf, type RunFace, runFaceOf } from './face.ts';
 import { openPass, type Pass } from './pass.ts';
 import { pulsePhase, type RunMark } from './run.ts';
@@ -36,7 +36,7 @@ function place(element: HTMLElement, { title, snippet, row, run, play, answer }:
     element,
     [title, snippet, row, run, play, answer].filter((part) => part !== undefined),
   );
-  element.ariaDescribedByElements = run ? [run, row] : [row];
+  element.ariaDescribedByElements = [row];
   if (play) play.tabIndex = element.tabIndex;
 }
 
@@ -71,10 +71,13 @@ function playButton(): HTMLElement {
 /** Mostly nothing has changed, and this runs for every card at every step of every agent. */
 function paintRun(parts: Parts, { mark, play }: RunFace, before: RunFace): boolean {
   if (play === before.play && mark?.look === before.mark?.look && mark?.title === before.mark?.title) return false;
+  // After a click, Delete would be for a card that nothing marks.
+  const hadFocus = parts.play?.matches(':focus-visible');
   const changes = [
     keepPart(parts, 'run', mark && (() => create('span'))),
     keepPart(parts, 'play', play ? playButton : null),
   ];
+  if (hadFocus && !parts.play) parts.title.parentElement?.focus({ preventScroll: true });
   paintMark(parts, mark, before.mark);
   return changes.includes(true);
 }
@@ -94,10 +97,7 @@ function paintResp(parts: Parts, cardId: string, answer: CardAnswer | null, befo
 }
 
 function paintText(parts: Parts, element: HTMLElement, { title, snippet, priority }: Face, before: Face): boolean {
-  if (title !== before.title) {
-    parts.title.textContent = title;
-    element.ariaLabel = title;
-  }
+  if (title !== before.title) parts.title.textContent = title;
   if (priority !== before.priority) {
     if (before.priority) element.classList.remove(before.priority);
     element.classList.add(priority);
@@ -108,6 +108,12 @@ function paintText(parts: Parts, element: HTMLElement, { title, snippet, priorit
   return isNew;
 }
 
+/** Title and state: the sign in the corner says nothing to a screen reader. */
+function paintName(element: HTMLElement, title: string, mark: RunMark | null, before: Face): void {
+  if (title === before.title && mark?.title === before.mark?.title) return;
+  element.ariaLabel = mark ? `${title}. ${mark.title}` : title;
+}
+
 const newParts = (): Parts => ({
   title: create('div', { className: 'kb-card-title' }),
   row: create('div', { className: 'kb-card-meta' }),
@@ -116,6 +122,7 @@ const newParts = (): Parts => ({
 export function paintCard(element: HTMLElement, card: KanbanCard, pass: Pass): void {
   const { parts, face: before } = drawn.get(element) ?? { parts: newParts(), face: NOTHING };
   const face = faceOf(card, pass);
+  paintName(element, face.title, face.mark, before);
   paintChips(parts.row, face.chips, before.chips);
   const changes = [
     // A title that was being typed has taken its place.
@@ -142,19 +149,21 @@ export function kbCardEl(card: KanbanCard, pass = openPass()): HTMLElement {
   return element;
 }
 
-/** Brings the sign and ▶ of a card that is drawn up to date, and the colour of its agent's pill. */
+/** Brings the sign and ▶ of a card that is drawn up to date, and its agent's pill. */
 export function kbRefreshRunIndicator(element: HTMLElement, card: KanbanCard | undefined, pass = openPass()): void {
   const shown = card && drawn.get(element);
   if (!shown) return;
   const { parts, face } = shown;
   const run = runFaceOf(card, pass);
   if (paintRun(parts, run, face) && parts.title.parentElement === element) place(element, parts);
+  paintName(element, face.title, run.mark, face);
   Object.assign(face, run);
 
   const at = face.chips.findIndex(({ convId }) => convId !== undefined);
   const pill = face.chips[at];
-  const className = pill && pillClass(pill.convId ?? '', pass);
-  if (!className || pill.className === className) return;
-  pill.className = className;
-  (parts.row.children[at] as HTMLElement).className = className;
+  if (!pill) return;
+  const now = pillFace(pill.convId ?? '', pass);
+  if (pill.className === now.className) return;
+  Object.assign(pill, now);
+  Object.assign(parts.row.children[at] as HTMLElement, now);
 }

@@ -43,12 +43,33 @@ export function _kbCaretApply(host: HTMLElement, range: Range | undefined): Rang
   return range && isIn(host, range) ? select(range) : caretToEdge(host, false);
 }
 
-/** Takes the node out of the field. The browser can bring back only what its own commands delete. */
+const isSame = (one: Range, other: Range) =>
+  [Range.START_TO_START, Range.END_TO_END].every((ends) => one.compareBoundaryPoints(ends, other) === 0);
+
+/**
+ * Runs a command of the browser at a place in the field: it can take back no other change. A user who is elsewhere by now
+ * stays there, and nothing hears that the focus was away, or the list that he searches would close.
+ */
+export function changeAt(host: HTMLElement, place: Range | undefined, command: () => void): void {
+  const focused = document.activeElement;
+  const caret = _kbCaretSnap(host);
+  const hasMoved = caret && !(place && isSame(caret, place));
+  const silence = new AbortController();
+  const options = { capture: true, signal: silence.signal };
+  for (const type of focused === host ? [] : ['blur', 'focusout', 'focus', 'focusin']) {
+    window.addEventListener(type, (event) => event.stopImmediatePropagation(), options);
+  }
+  _kbCaretApply(host, place);
+  command();
+  if (hasMoved) select(caret);
+  if (focused !== host && focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+  silence.abort();
+}
+
 export function deleteNode(host: HTMLElement, node: Node): void {
-  const range = document.createRange();
-  range.selectNode(node);
-  _kbCaretApply(host, range);
-  document.execCommand('delete');
+  const place = document.createRange();
+  place.selectNode(node);
+  changeAt(host, place, () => document.execCommand('delete'));
 }
 
 /**

@@ -115,6 +115,15 @@ test('files go in at the caret, and those of a paste that is given up are delete
   expect([await content.innerHTML(), (await card('k1'))?.images?.length]).toEqual(['', 1]);
 });
 
+test('a folder that is pasted into a card is refused in words', async () => {
+  const { page, api, edit, paste } = await open({ k1: {} });
+  await api.always('clipFiles', ['/home/fotos']);
+  await api.always('attachFromPath', { ok: false, error: 'IS_FOLDER' });
+  await edit('k1');
+  await paste({}, ['fotos']);
+  await expect.poll(() => page.textContent('#toast')).toMatch(/^Una carpeta no se puede adjuntar/);
+});
+
 test('a picture is chosen by a click, copied or cut as one, and deleted by a key', async () => {
   const { page, api, edit, card, copy, content } = await open({ k1: { content: `uno${COPY}dos${COPY}` } });
   await edit('k1');
@@ -137,6 +146,83 @@ test('a picture is chosen by a click, copied or cut as one, and deleted by a key
   expect((await card('k1'))?.content).toBe('unodos!');
   await page.keyboard.press('Control+z');
   await expect.poll(async () => (await card('k1'))?.content).toBe(`unodos${COPY}!`);
+});
+
+test.each([
+  ['cut', 'clipWriteImage', 'uno12dos'],
+  ['pasted', 'attachFromPath', '[][]12uno[]dos[]'],
+] as const)('who goes on while a picture is being %s keeps his caret and his field', async (what, method, result) => {
+  const { page, api, edit, copy, paste, content } = await open({ k1: { content: `uno${COPY}dos${COPY}` } });
+  await api.always('clipFiles', ['/home/b.png']);
+  await edit('k1');
+  const pictures = content.locator('img');
+  async function during(act: () => Promise<void>): Promise<void> {
+    const before = await pictures.count();
+    const calls = (await api.calls(method)).length;
+    if (what === 'cut') {
+      await pictures.first().click({ force: true });
+      await copy('cut');
+    } else {
+      await page.keyboard.press('Control+Home');
+      await paste({}, ['b.png']);
+    }
+    await expect.poll(() => api.calls(method)).toHaveLength(calls + 1);
+    await act();
+    await api.answer(method, FILE);
+    await expect.poll(() => pictures.count()).not.toBe(before);
+  }
+  await during(() => page.keyboard.type('1'));
+  await page.keyboard.type('2');
+  await during(async () => {
+    await page.click('#kbAgentSearch');
+    await page.keyboard.type('dis');
+  });
+  await page.keyboard.type('eño');
+  expect(await page.inputValue('#kbAgentSearch')).toBe('diseño');
+  expect((await content.innerHTML()).replace(/<img[^>]*>/g, '[]')).toBe(result);
+});
+
+test('a cut that ends once its card is closed takes no letter from who writes elsewhere', async () => {
+  const { page, api, edit, copy, content } = await open({ k1: { content: COPY } });
+  await edit('k1');
+  await content.locator('img').click({ force: true });
+  await copy('cut');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('ab');
+  await api.answer('clipWriteImage', { ok: true });
+  await expect.poll(() => page.textContent('#toast')).toBe('Imagen copiada');
+  await page.keyboard.type('cd');
+  expect(await page.inputValue('#kbFilterInput')).toBe('abcd');
+});
+
+test('keys act where the caret is, not on a picture that was clicked before', async () => {
+  const { page, api, edit, copy, content } = await open({ k1: { content: `uno${COPY}dos` } });
+  await edit('k1');
+  const shown = async () => (await content.innerHTML()).replace(/<img[^>]*>/g, '[]');
+  const clickPicture = () => content.locator('img').click({ force: true });
+  await clickPicture();
+  await page.keyboard.press('Control+End');
+  await copy('cut');
+  await page.keyboard.press('Backspace');
+  expect([await shown(), await api.calls('clipWriteImage')]).toEqual(['uno[]do', []]);
+  await clickPicture();
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.type('1');
+  expect(await shown()).toBe('1uno[]do');
+  await clickPicture();
+  // A sign by AltGr, as Windows tells it.
+  await content.dispatchEvent('keydown', { key: '@', ctrlKey: true, altKey: true });
+  await page.keyboard.insertText('@');
+  expect(await shown()).toBe('1uno[]@do');
+  await clickPicture();
+  await page.keyboard.press('Shift+Delete');
+  expect(await shown()).toBe('1uno@do');
+  await page.keyboard.press('Control+z');
+  await clickPicture();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Backspace');
+  expect(await content.textContent()).toBe('');
 });
 
 test('thousands of pasted lines go where the caret was, and typing goes on behind them', async () => {

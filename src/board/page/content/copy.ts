@@ -4,6 +4,7 @@ import { outside } from '../outside.ts';
 import { _kbCaretSnap, deleteNode } from './caret.ts';
 import { decodedPath, isFileUrl, storedSource } from './files.ts';
 import { ownHtml } from './own-html.ts';
+import { selectedImage } from './pictures.ts';
 
 const COPIED = 'Imagen copiada';
 const NOT_COPIED = 'No he podido copiar la imagen';
@@ -29,10 +30,11 @@ async function copyPicture(image: HTMLImageElement): Promise<boolean> {
 export async function kbEditorCopy(event: ClipboardEvent, host: HTMLElement, save?: () => void): Promise<void> {
   const isCut = event.type === 'cut';
   if (isCut && !save) return event.preventDefault();
-  const image = host.querySelector<HTMLImageElement>('img.kb-img-sel');
-  if (image && !String(getSelection()).trim()) {
+  const image = selectedImage(host);
+  if (image) {
     event.preventDefault();
-    if (!(await copyPicture(image)) || !isCut || !image.isConnected) return;
+    // Meanwhile the field may have been closed.
+    if (!(await copyPicture(image)) || !isCut || !image.isConnected || !host.checkVisibility()) return;
     deleteNode(host, image);
     save?.();
     return;

@@ -3,7 +3,7 @@ export { caretToEdge, deleteNode, kbSeguirCaret } from './caret.ts';
 export { kbEditorCopy } from './copy.ts';
 export { kbFilePaths, kbImagesOf, kbImagesOfEl } from './files.ts';
 export { kbEditorDrop, kbEditorPaste, type PasteTarget } from './paste.ts';
-export { kbHydrateImages } from './pictures.ts';
+export { kbHydrateImages, selectedImage } from './pictures.ts';
 export { cutIntoPortions, layOutAtCaret } from './portions.ts';
 export { kbSerializedContent, withoutScripts } from './stored.ts';
 export { kbText } from './text.ts';

@@ -1,11 +1,11 @@
 import { type Answer, attemptAsync } from '../../../base/answer.ts';
 import { fileUrl } from '../../../base/paths.ts';
 import { isImageName } from '../../../chat/image-names.ts';
-import { pasteState } from '../../../chat/page/index.ts';
+import { pasteState, whyNotAttached } from '../../../chat/page/index.ts';
 import type { Attachment } from '../../../chat/records.ts';
-import { create, escapeHtml, showToast, t } from '../../../ui/page/index.ts';
+import { create, escapeHtml, showSentence } from '../../../ui/page/index.ts';
 import { outside } from '../outside.ts';
-import { _kbCaretApply, _kbCaretSnap, _kbSettleScroll, insertLines, scrollPlaceOf } from './caret.ts';
+import { _kbCaretApply, _kbCaretSnap, _kbSettleScroll, changeAt, insertLines, scrollPlaceOf } from './caret.ts';
 import { decodedPath, isFileUrl, storedSource } from './files.ts';
 import { _kbRichFragment, chipOf, isOwnHtml } from './own-html.ts';
 import { kbHydrateImages } from './pictures.ts';
@@ -31,9 +31,9 @@ interface Paste extends Required<PasteTarget> {
 
 async function copied(paste: Paste, make: () => Promise<Answer<Attachment>>): Promise<Attachment | undefined> {
   const copy = await attemptAsync(make);
-  if (!copy?.ok) return undefined;
-  paste.copies.push(copy.path);
-  return copy;
+  if (copy?.ok) paste.copies.push(copy.path);
+  else showSentence(whyNotAttached(copy));
+  return copy?.ok ? copy : undefined;
 }
 
 /** What a card shows for a file. Typing goes on behind a chip, not in it. */
@@ -50,9 +50,7 @@ function insert({ host, stands, save, caret, copies }: Paste, nodes: Node[]): vo
   const place = scrollPlaceOf(host);
   const before = new Set(host.querySelectorAll('img'));
   const holder = create('div', {}, ...nodes);
-  _kbCaretApply(host, caret);
-  // The browser can take back only what its own commands insert: undo would take the words before it instead.
-  document.execCommand('insertHTML', false, holder.innerHTML);
+  changeAt(host, caret, () => document.execCommand('insertHTML', false, holder.innerHTML));
   const images = [...host.querySelectorAll('img')].filter((image) => !before.has(image));
   kbHydrateImages(host);
   save();
@@ -94,7 +92,6 @@ async function insertFiles(paste: Paste, files: File[]): Promise<void> {
       outside.api.saveAttachment(nameOf(file), new Uint8Array(await file.arrayBuffer())),
     );
     if (copy) nodes.push(...nodesOf(copy, file.type.startsWith('image/')));
-    else showToast(t('attachFail'));
   }
   insert(paste, nodes);
 }

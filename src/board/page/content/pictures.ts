@@ -17,3 +17,12 @@ export function kbHydrateImages(root: ParentNode): void {
     if (isFileUrl(storedSource(image))) void hydrate(image);
   }
 }
+
+/** The one that a click has selected: not while words or others are selected, too, nor once the caret is elsewhere. */
+export function selectedImage(host: HTMLElement): HTMLImageElement | undefined {
+  const selection = getSelection();
+  const image = host.querySelector<HTMLImageElement>('img.kb-img-sel');
+  if (!image || !selection?.containsNode(image) || String(selection).trim()) return undefined;
+  const isWithOthers = [...host.querySelectorAll('img')].some((one) => one !== image && selection.containsNode(one));
+  return isWithOthers ? undefined : image;
+}

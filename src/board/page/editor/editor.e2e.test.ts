@@ -185,6 +185,18 @@ test('agent, model and title are chosen by keyboard', async () => {
   expect(await card('k1')).toMatchObject({ title: 'Mío', model: 'claude-haiku-4-5' });
 });
 
+test('Tab reaches every field of a card, in both directions', async () => {
+  const { page, edit } = await open({ k1: {} });
+  await edit('k1');
+  await page.focus('#kbAgentSearch');
+  const reached: (string | undefined)[] = [];
+  for (const key of ['Tab', 'Tab', 'Tab', 'Shift+Tab', 'Shift+Tab', 'Shift+Tab']) {
+    await page.keyboard.press(key);
+    reached.push(await page.evaluate(() => document.activeElement?.id || document.activeElement?.parentElement?.id));
+  }
+  expect(reached).toEqual(['kbEdTitle', 'kbModelSearch', 'kbEdSeg', 'kbModelSearch', 'kbEdTitle', 'kbAgentSearch']);
+});
+
 test('only two clicks beside the card close it, and not the end of a selection', async () => {
   const { page, edit, content } = await open({ k1: { content: 'texto' } });
   const click = () => page.mouse.click(20, 350);
@@ -212,6 +224,7 @@ test('templates are made, found, used and deleted in their menu', async () => {
   await page.click('#kbTplAdd');
   await page.keyboard.type('Informe mensual');
   await page.keyboard.press('Escape');
+  await page.waitForSelector('#kbProjects:focus');
   await page.click('#kbProjects');
   const names = page.locator('.kb-tpl-name');
   expect(await names.allTextContents()).toEqual(['Informe', 'Informe mensual']);

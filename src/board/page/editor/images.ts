@@ -1,36 +1,41 @@
 // The picture that a click selects in the card's content.
-import { deleteNode } from '../content/index.ts';
+import { pictureAfter } from '../../picture-keys.ts';
+import { deleteNode, selectedImage } from '../content/index.ts';
 
 const SELECTED = 'kb-img-sel';
 
-const selectedImage = (field: HTMLElement) => field.querySelector(`img.${SELECTED}`);
-
-export function selectImage(field: HTMLElement, { target }: Event): void {
-  for (const image of field.querySelectorAll(`.${SELECTED}`)) image.classList.remove(SELECTED);
-  if (!(target instanceof HTMLImageElement)) return;
-  target.classList.add(SELECTED);
-  const range = document.createRange();
-  range.selectNode(target);
+function select(range: Range): void {
   getSelection()?.removeAllRanges();
   getSelection()?.addRange(range);
 }
 
+function clearMark(field: HTMLElement): void {
+  for (const image of field.querySelectorAll(`.${SELECTED}`)) image.classList.remove(SELECTED);
+}
+
+export function selectImage(field: HTMLElement, { target }: Event): void {
+  clearMark(field);
+  if (!(target instanceof HTMLImageElement)) return;
+  target.classList.add(SELECTED);
+  const range = document.createRange();
+  range.selectNode(target);
+  select(range);
+}
+
 /** Whether the key took the picture away. Any other key that types goes on behind it. */
 export function followImageKey(field: HTMLElement, event: KeyboardEvent): boolean {
+  const after = pictureAfter(event);
+  if (after === 'selected') return false;
   const image = selectedImage(field);
+  clearMark(field);
   if (!image) return false;
-  if (event.key === 'Backspace' || event.key === 'Delete') {
+  if (after === 'gone') {
     event.preventDefault();
-    image.classList.remove(SELECTED);
     deleteNode(field, image);
     return true;
   }
-  // With one of these, the picture may be about to be copied.
-  if (event.metaKey || event.ctrlKey || event.altKey) return false;
-  image.classList.remove(SELECTED);
   const behind = document.createRange();
   behind.setStartAfter(image);
-  getSelection()?.removeAllRanges();
-  getSelection()?.addRange(behind);
+  select(behind);
   return false;
 }

@@ -20,8 +20,8 @@ import { listenToDialog } from './wiring.ts';
 
 const EDITOR = 'card';
 
-/** The card on the board that had the focus, and gets it back. */
-let openedFrom: string | undefined;
+/** By its id, the card or the button on the board that had the focus, and gets it back. */
+let openedFrom = '';
 
 function letGo(): void {
   try {
@@ -35,16 +35,15 @@ function letGo(): void {
 
 export function closeKbEditor(): void {
   hideView(EDITOR);
-  cardElements()
-    .get(openedFrom ?? '')
-    ?.focus({ preventScroll: true });
+  const opener = cardElements().get(openedFrom) ?? document.getElementById(openedFrom);
+  opener?.focus({ preventScroll: true });
 }
 
 /** What is open is saved first. */
 function freshDialog(isReadOnly: boolean): HTMLElement {
-  const focused = document.activeElement?.closest<HTMLElement>('.kb-card');
+  const focused = document.activeElement?.closest<HTMLElement>('.kb-card, .kb-bar button');
   hideView(EDITOR);
-  openedFrom = focused?.dataset.id;
+  openedFrom = focused?.dataset.id ?? focused?.id ?? '';
   const dialog = buildKbEditor();
   listenToDialog(dialog, isReadOnly);
   return dialog;

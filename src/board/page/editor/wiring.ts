@@ -40,8 +40,16 @@ function followBackdrop(dialog: HTMLElement): void {
 }
 
 /** Links in the content are no stops, and what lies behind the dialog is not either. */
+function stopsIn(dialog: HTMLElement): HTMLElement[] {
+  const agent = $('kbAgentSearch');
+  const controls = dialog.querySelectorAll<HTMLElement>('button, input:not([type="hidden"]), #kbEdContent');
+  const stops = [...controls].filter((stop) => stop !== agent);
+  // As in a new card, the title follows the agent.
+  return stops.toSpliced(stops.indexOf($('kbEdTitle')), 0, agent);
+}
+
 function moveFocus(dialog: HTMLElement, backwards: boolean): void {
-  const stops = [...dialog.querySelectorAll<HTMLElement>('button, input:not([type="hidden"]), #kbEdContent')];
+  const stops = stopsIn(dialog);
   const usable = stops.filter((stop) => !stop.matches(':disabled'));
   const at = usable.indexOf(document.activeElement as HTMLElement);
   usable.at(backwards ? Math.max(at, 0) - 1 : (at + 1) % usable.length)?.focus();

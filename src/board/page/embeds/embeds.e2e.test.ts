@@ -39,6 +39,7 @@ test('a card in a message follows the one on the board, outlives it, and keeps n
   });
   await expect.poll(shown).toBe('Pintar | 🤖 CasaAlta | ');
   expect(await embed.locator('.kb-embed-st.running').count()).toBe(1);
+  expect(await page.getByRole('button', { name: /^Pintar .*Trabajando…$/ }).count()).toBe(1);
 
   await inside.evaluate(({ board }) => {
     const [one] = board.bootPorts.board().boards;
@@ -73,4 +74,20 @@ test('a deleted card is opened with what may be shown of it, and no more', async
     '<p>Texto</p>b()<a>uno</a><a href=" HTTPS://a.es">dos</a>' +
       '<table><tbody><tr><td>celda</td></tr></tbody></table><img alt="e">hondo',
   );
+});
+
+test('a card in the queue can be read like any other, and its time keeps off the edge', async () => {
+  const { page, inside } = await open(SNAPSHOT);
+  await inside.evaluate(({ chat, conversations }) => {
+    const [panel] = conversations.chatState.panels;
+    if (panel) chat.addMsg(panel, 'user', 'El encargo', [], 'k1', undefined, Date.now()).classList.add('queued');
+  });
+  const [opacity, distance] = await page.locator('.queued').evaluate((bubble) => {
+    const time = document.createRange();
+    time.selectNodeContents(bubble.querySelector('.msg-ts') ?? bubble);
+    const embed = bubble.querySelector('.kb-embed') ?? bubble;
+    return [getComputedStyle(embed).opacity, bubble.getBoundingClientRect().right - time.getBoundingClientRect().right];
+  });
+  expect(opacity).toBe('1');
+  expect(distance).toBeGreaterThan(6);
 });

@@ -7,6 +7,9 @@ export type Badge = 'running' | 'done' | '';
 
 const PULSE = 1200;
 
+/** For a screen reader: a sign has no words. */
+const BADGE_NAMES = { running: 'Trabajando…', done: 'Done', '': null };
+
 const partOf = (embed: Element, name: string) => embed.querySelector<HTMLElement>(`:scope > .${name}`);
 
 export function emptyEmbed(cardId: string): HTMLElement {
@@ -52,5 +55,7 @@ export function paintBadge(embed: Element, state: Badge): void {
   if (!badge || badge.className === className) return;
   badge.className = className;
   badge.textContent = state === 'done' ? '✓' : '';
+  badge.role = state ? 'img' : null;
+  badge.ariaLabel = BADGE_NAMES[state];
   badge.style.animationDelay = state === 'running' ? pulsePhase(PULSE, outside.clock.now()) : '';
 }

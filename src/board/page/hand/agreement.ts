@@ -26,6 +26,7 @@ export async function agreesToDelete({ called, cards, element }: Holder): Promis
       names: held.map(({ title }) => title || t('kbUntitled')),
       marks: element ? [element] : [],
       yes: t('kbDelete'),
+      forGood: true,
     });
     if (answer !== 'yes') return false;
   }

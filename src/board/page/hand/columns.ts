@@ -13,6 +13,7 @@ import { saveAndShow } from './cards.ts';
 import { columnElement } from './elements.ts';
 import { startColRename } from './inline/column-title.ts';
 import { selection } from './selection.ts';
+import { keepingFocus } from './walk.ts';
 
 /** Columns belong to each board. */
 export function isRefusedOnGeneral(): boolean {
@@ -62,7 +63,7 @@ function deleteColumn(colId: string): void {
   const isGone = session.kbEntierra({ ids, antes, undoAntes, retirados });
   if (isGone) session.saveKanban();
   else selection.kbSelectedCol ??= colId;
-  renderKanban();
+  keepingFocus(renderKanban);
 }
 
 export function dropColumn(colId: string, following: readonly string[]): void {

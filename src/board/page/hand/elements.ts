@@ -34,4 +34,5 @@ export function idsBehind(element: Element, kind: 'col' | 'id'): string[] {
 }
 
 export const isTyping = ({ target }: Event): boolean =>
-  target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'));
+  target instanceof HTMLElement &&
+  (target.isContentEditable || target.matches('input:not([type="checkbox"]), textarea, select'));

@@ -194,6 +194,26 @@ test('a repaint takes no letter from the title of a new column, and doubles no c
   expect(await selected()).toEqual(['a']);
 });
 
+test('General offers nothing for columns, and says where they can be changed', async () => {
+  const { page, inside } = await openBoard('waiting: a');
+  const resting = async () => {
+    await page.locator('[data-col=waiting] .kb-col-head').click({ button: 'right' });
+    const items = await page.locator('#kbCtxMenu button:disabled').allInnerTexts();
+    await page.keyboard.press('Escape');
+    return items;
+  };
+  expect(await resting()).toEqual([]);
+  await inside.evaluate(({ board }) => {
+    board.bootPorts.board().activeId = '__all__';
+    board.redrawBoardTexts();
+  });
+  expect(await resting()).toEqual([
+    'Duplicar columna',
+    'Nueva columna',
+    'Eliminar columna\nNo en General: abre otro tablero',
+  ]);
+});
+
 test('a title is typed on while its card is moved and the board is painted, and is in the document by then', async () => {
   const { page, repaint, places } = await openBoard('waiting: a b | progress: x');
   await page.keyboard.press('Control+n');
@@ -391,6 +411,7 @@ test('the whole board is in reach of the keyboard', async () => {
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
+  await page.focus('#tbKanban');
   await press('ArrowDown', 'ArrowDown', 'ArrowRight');
   expect(await focused()).toMatch(/^y/);
   await press('Space', 'ArrowDown', 'Shift+Space');
@@ -416,6 +437,48 @@ test('the whole board is in reach of the keyboard', async () => {
   expect([await page.isVisible('#kanbanView'), await focused()]).toEqual([true, expect.stringMatching(/^c/)]);
   await press('Escape');
   expect(await page.isVisible('#kanbanView')).toBe(false);
+});
+
+test('a new card goes to the column in focus, and the keyboard goes on beside a column that is deleted', async () => {
+  const { page, places, repaint } = await openBoard('waiting: a');
+  await page.locator('[data-col=progress] .kb-col-head').focus();
+  for (const title of ['Pan', 'Sal']) {
+    await page.keyboard.press('Control+n');
+    await page.keyboard.press('Tab');
+    await page.keyboard.type(title);
+    await page.keyboard.press('Enter');
+  }
+  expect(await places()).toMatch('Planificado: a | En proceso: Sal Pan |');
+
+  await repaint((board) => {
+    board.cols.push({ id: 'own', title: 'Ideas', color: '#fff' });
+    board.cardOrder.own = [];
+  });
+  await page.locator('[data-col=own] .kb-col-head').focus();
+  await page.keyboard.press('Shift+F10');
+  await page.getByText('Eliminar columna').press('Enter');
+  await page.waitForSelector('[data-col=done] .kb-col-head:focus');
+});
+
+test('Delete is not for a card of which only a control was clicked', async () => {
+  const { page, card, inside, repaint, places } = await openBoard('waiting: a b | done: c');
+  await repaint((board) => {
+    Object.assign(board.cards.c ?? {}, { doneAnswer: { text: 'Listo' } });
+  });
+  await card('c').getByText('Desplegar respuesta').click();
+  await page.keyboard.press('Delete');
+
+  // ▶ goes once an agent has begun.
+  await inside.evaluate(({ app }) => {
+    app.neighbours.cards.kbRunCards = () => {
+      app.neighbours.cards.kbCardWorking = () => true;
+    };
+  });
+  await card('a').locator('.kb-card-play').click();
+  await repaint();
+  expect(await page.locator('.kb-card-play').count()).toBe(0);
+  await page.keyboard.press('Delete');
+  expect(await places()).toBe('Planificado: a b | En proceso: | Para revisar: | Completado: c');
 });
 
 test('with a filter, the keyboard goes to the cards that it shows', async () => {
@@ -482,7 +545,11 @@ test('Ctrl with P, S or L opens its list from every view, unless a text has the 
   await page.locator('.panel textarea').first().focus();
   await page.keyboard.press('Control+s');
   expect(await pressed()).toEqual([]);
-  await page.locator('#tbLoops').focus();
+  await page.evaluate(() => {
+    const box = Object.assign(document.createElement('input'), { type: 'checkbox' });
+    document.querySelector('.panel')?.append(box);
+    box.focus();
+  });
   await page.keyboard.press('Control+s');
   expect(await pressed()).toEqual(['Skills']);
 });

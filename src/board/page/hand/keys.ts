@@ -45,8 +45,13 @@ function pasteCards(): void {
   if (ids.length > 0) kbDuplicateCards(ids);
 }
 
+const columnOf = (stop: HTMLElement) => stop.closest<HTMLElement>('.kb-col')?.dataset.col ?? null;
+
 function newCard(): void {
   if (viewWithKeys()?.level === 'card') closeKbEditor();
+  const stop = stopOf(document.activeElement);
+  // The next one then goes there too, though the focus is on this card by then.
+  if (stop && !stop.dataset.id) selectKbCol(columnOf(stop));
   kbQuickNewCard();
 }
 
@@ -77,8 +82,7 @@ function stopAction(event: KeyboardEvent, stop: HTMLElement): Action {
   if (arrow && !shiftKey && !ctrlKey && !metaKey) return () => (altKey ? carry : walk)(stop, arrow);
   if (event.target !== stop || altKey) return undefined;
   const { id } = stop.dataset;
-  const colId = stop.closest<HTMLElement>('.kb-col')?.dataset.col ?? null;
-  if (id === undefined) return key === ' ' || key === 'Enter' ? () => selectKbCol(colId) : undefined;
+  if (id === undefined) return key === ' ' || key === 'Enter' ? () => selectKbCol(columnOf(stop)) : undefined;
   if (key === ' ') return () => kbCardClick({ shiftKey, metaKey: true, ctrlKey }, id);
   return key === 'Enter' ? () => openKbEditor(id) : undefined;
 }
@@ -88,11 +92,13 @@ function boardAction(event: KeyboardEvent): Action {
   const stop = stopOf(event.target);
   if (key === 'Delete' || key === 'Backspace') {
     const isOnHead = stop && !stop.dataset.id;
-    const ids = isOnHead || kbEnRespuesta() ? [] : cardsToDelete(stop?.dataset.id);
+    // On a control of the card, the focus may come from a click, and nothing marks the card.
+    const ids = isOnHead || kbEnRespuesta() ? [] : cardsToDelete(event.target === stop ? stop?.dataset.id : undefined);
     return ids.length > 0 ? () => kbDeleteCards(ids) : undefined;
   }
   if (stop) return stopAction(event, stop);
-  return ARROWS.has(key) && event.target === document.body ? () => firstStop()?.focus() : undefined;
+  const isAbove = (event.target as Element).matches('body, .bar-btn');
+  return ARROWS.has(key) && isAbove ? () => firstStop()?.focus() : undefined;
 }
 
 function escapeAction(): Action {

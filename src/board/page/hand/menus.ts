@@ -1,5 +1,5 @@
 import { kbCtxMenu, type MenuItem, t } from '../../../ui/page/index.ts';
-import { kb, kbCardAnywhere } from '../../live/general.ts';
+import { kb, kbCardAnywhere, kbIsAll } from '../../live/general.ts';
 import { listOf } from '../../live/order.ts';
 import { sortByWork } from '../../operations/work.ts';
 import { outside, session } from '../outside.ts';
@@ -69,6 +69,15 @@ export function openKbCardMenu({ clientX, clientY }: MouseEvent, cardId: string)
   kbCtxMenu(clientX, clientY, items, { about: cardElements().get(cardId) });
 }
 
+/** General has no columns of its own: there these items rest in one group, and the last says why. */
+function columnItems(...items: MenuItem[]): MenuItem[] {
+  if (!kbIsAll(session.live.KB)) return items;
+  const hint = 'No en General: abre otro tablero';
+  return items
+    .filter((item) => !item.sep)
+    .map((item, at, { length }) => ({ ...item, disabled: true, hint: at === length - 1 ? hint : undefined }));
+}
+
 export function openKbColMenu({ clientX, clientY }: MouseEvent, colId: string): void {
   const board = kb(session.live.KB);
   const ids = listOf(board, colId).filter((id) => Object.hasOwn(board.cards, id));
@@ -80,10 +89,12 @@ export function openKbColMenu({ clientX, clientY }: MouseEvent, colId: string): 
       () => t('kbStopTasks'),
     ),
     { sep: true },
-    { label: t('kbColDup'), fn: () => kbDuplicateCol(colId) },
-    { label: t('kbColNew'), fn: () => kbAddCol(colId) },
-    { sep: true },
-    { label: t('kbColDelete'), danger: true, fn: () => void kbDeleteCol(colId) },
+    ...columnItems(
+      { label: t('kbColDup'), fn: () => kbDuplicateCol(colId) },
+      { label: t('kbColNew'), fn: () => kbAddCol(colId) },
+      { sep: true },
+      { label: t('kbColDelete'), danger: true, fn: () => void kbDeleteCol(colId) },
+    ),
   ];
   kbCtxMenu(clientX, clientY, items, { about: columnElement(colId) });
 }
@@ -92,6 +103,6 @@ export function openKbBoardMenu({ clientX, clientY }: MouseEvent): void {
   const [first] = kb(session.live.KB).cols;
   kbCtxMenu(clientX, clientY, [
     { label: t('kbCtxNewCard'), fn: () => first && kbNewCardIn(first.id) },
-    { label: t('kbColNew'), fn: () => kbAddCol(null) },
+    ...columnItems({ label: t('kbColNew'), fn: () => kbAddCol(null) }),
   ]);
 }

@@ -78,15 +78,18 @@ export function carry(stop: HTMLElement, arrow: Arrow): void {
   else carryColumn(stop.closest<HTMLElement>('.kb-col')?.dataset.col ?? '', arrow);
 }
 
-/** For a step that may take the card with the focus away: the next one gets it. */
+/** The one itself, then those behind it, then those before it: who is nearest once it has gone. */
+function nearestTo<Item>(one: Item, all: readonly Item[]): Item[] {
+  const at = all.indexOf(one);
+  return at < 0 ? [] : [...all.slice(at), ...all.slice(0, at).reverse()];
+}
+
+/** For a step that may take the card or the column with the focus away: the next one gets it. */
 export function keepingFocus(step: () => void): void {
   const stop = stopOf(document.activeElement);
-  const stops = cardsIn(stop?.closest('.kb-col') ?? undefined);
-  const at = stop ? stops.indexOf(stop) : -1;
-  const head = headOf(stop?.closest('.kb-col') ?? undefined);
+  const columns = columnElements();
+  const column = columns.find((each) => stop && each.contains(stop));
+  const next = stop ? [...nearestTo(stop, cardsIn(column)), ...nearestTo(column, columns).map(headOf)] : [];
   step();
-  if (at < 0 || stop?.isConnected) return;
-  const isLeft = ({ isConnected }: HTMLElement) => isConnected;
-  const next = stops.slice(at).find(isLeft) ?? stops.slice(0, at).findLast(isLeft) ?? head;
-  next?.focus({ preventScroll: true });
+  if (!stop?.isConnected) next.find((each) => each?.isConnected)?.focus({ preventScroll: true });
 }

@@ -81,6 +81,15 @@ test('a repaint leaves alone what has not changed, and what moves stays as it is
   await expect.poll(() => card('k1').innerText()).toMatch(/^Otra\s+Con texto\s+Alta\s+▶$/);
 });
 
+test('the name of a card tells a screen reader how it stands', async () => {
+  const { page, change } = await open({ done: [{ id: 'Pagar' }] });
+  await page.click('#tbKanban');
+  const named = (name: string) => page.getByRole('treeitem', { name, exact: true }).count();
+  expect(await named('Pagar. Done')).toBe(1);
+  await change('Pagar', {}, 'waiting');
+  await expect.poll(() => named('Pagar')).toBe(1);
+});
+
 test('an answer and its line in the chat are marked together', async () => {
   const { page, inside, card } = await open({ done: [line('k1', 'Hecho'), line('k2', 'También')] });
   await inside.evaluate(({ chat, conversations }) => {
@@ -137,7 +146,8 @@ test('the wheel over an answer that fits scrolls its column, and Tab stops once 
 
 test("▶ plays the card as it is by then, and an agent's pill leads to its chat", async () => {
   const agent = (id: string, agentConvId: string) => ({ id, agentConvId, agentTitle: `Agente ${agentConvId}` });
-  const { page, inside, card } = await open({ waiting: [agent('k1', 'a'), agent('k2', 'gone')], done: [{ id: 'k3' }] });
+  const opened = await open({ waiting: [agent('k1', 'a'), agent('k2', 'gone')], done: [{ id: 'k3' }] });
+  const { page, inside, card, change } = opened;
   const played = await inside.evaluateHandle(({ app, chat, conversations }) => {
     const played: unknown[] = [];
     app.neighbours.cards.kbRunCards = (cards, options) => void played.push([cards.map(({ id }) => id), options]);
@@ -155,9 +165,21 @@ test("▶ plays the card as it is by then, and an agent's pill leads to its chat
   expect(await played.jsonValue()).toEqual([[['k1'], { unpark: true }]]);
   expect(await page.locator('.kb-card.selected, [data-id="k3"] .kb-card-play').count()).toBe(0);
 
+  await card('k2').focus();
+  for (const key of ['Tab', 'Tab']) await page.keyboard.press(key);
+  await change('k2', {}, 'done');
+  await page.waitForSelector('[data-id="k2"]:focus');
   await card('k2').locator('.kb-agent-pill.st-none').click();
   expect(await page.locator('#toast').textContent()).toBe('Ese chat ya no existe.');
-  await card('k1').locator('.kb-agent-pill.st-pending').click();
+  const pill = card('k1').locator('.kb-agent-pill');
+  for (const [reviewed, title] of [
+    [true, 'Libre (confirmado)'],
+    [false, 'Terminó — pendiente de confirmar'],
+  ] as const) {
+    await inside.evaluate(({ chat }, reviewed) => chat.cambiaLineaHecha('a|Hecho', reviewed, true), reviewed);
+    await expect.poll(() => pill.getAttribute('title')).toMatch(title);
+  }
+  await pill.click();
   await page.locator('#panels textarea:focus').waitFor();
   expect(await inside.evaluate(({ chat }) => [chat.CONVCONFIRM.get('a'), chat.isReviewed('a|Hecho')])).toEqual([
     true,
@@ -203,6 +225,9 @@ test('boards are added, named, chosen and deleted, but for the last one', async 
   await choose('+ Nuevo tablero');
   await page.keyboard.type(' Casa ');
   await page.keyboard.press('Enter');
+  await page.waitForSelector('#kbBoards[aria-expanded=false]:focus');
+  await page.keyboard.press('ArrowDown');
+  await page.waitForSelector('.kb-col-head:focus');
   await choose('+ Nuevo tablero');
   expect(await name.inputValue()).toBe('Tablero 3');
   await name.fill('  ');

@@ -41,7 +41,10 @@ function followName(): void {
   const field = $('kbBoardName');
   field.addEventListener('change', renameBoard);
   field.addEventListener('keydown', (event) => {
-    if (event.key === 'Enter' && !event.isComposing) field.blur();
+    if (event.key !== 'Enter' || event.isComposing) return;
+    // The same key would press the button.
+    event.preventDefault();
+    $('kbBoards').focus();
   });
 }
 
