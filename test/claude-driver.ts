@@ -83,7 +83,7 @@ export async function startClaudeDriver(
     latency,
     choice: { esperaEleccionClaude: async () => {} },
     continuation: { resumeEntry: (reqId) => entries.get(reqId), apuntaSesionTurno: vi.fn() },
-    signIn: { codexEnv: () => ({ ...cliPaths.CLAUDE_ENV, CODEX_HOME: '/own-codex' }) },
+    signIn: { codexEnv: () => ({ ...cliPaths.CLAUDE_ENV, CODEX_HOME: '/own-codex' }), followClaude() {} },
     effort: { esfuerzoDe: (house) => (house === 'compat' ? 'low' : 'high') },
     usage: { noteRateLimit: vi.fn() },
     wording: createWording({ accountsPage: 'redezod.invalid/modelos', sessionReset: () => null, now: clock.now }),

@@ -111,6 +111,8 @@ export interface SignInStatus {
   loggedIn: boolean;
   /** Empty when unknown. */
   email: string;
+  /** The program calls it signed in, but the provider has refused that sign-in since. */
+  refused?: true;
 }
 
 /** Written by `agents`, from the Grok CLI's own files. */

@@ -78,6 +78,7 @@ test('signing out of Claude costs neither a draft nor the answer of an agent at 
   await gatedRun();
   await panelAt(page, 1).locator('textarea').fill('a medias');
   await expect.poll(async () => JSON.stringify(await control.menu())).toContain('Cerrar sesión de Claude');
+  await control.answerNextDialog(0);
   await control.choose('Cuentas', 'Cerrar sesión de Claude');
   await page.locator('#oauthBtn').waitFor();
   world.claude.open('work');

@@ -39,7 +39,7 @@ test('the shortcut says what is missing, and with the program dictates into the 
   await page.getByText('Grabando…').waitFor();
 
   await page.keyboard.press('Control+d');
-  expect(await composer.inputValue()).toBe('Revisa el código main.ts por favor ');
+  expect(await composer.inputValue()).toBe('Revisa el código main.ts por favor y desp ');
   expect(await page.isVisible('#toast')).toBe(false);
   await expect.poll(() => program.runs().map(({ pid }) => isRunning(pid))).toEqual([false]);
 });

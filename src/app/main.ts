@@ -82,7 +82,7 @@ function updatePorts(context: AppContext, saving: ReturnType<typeof savingOf>): 
     isPageHung: () => frame.health?._rendererUnresponsive === true,
     _kbDirAlDia: stores.board._kbDirAlDia,
     async keepWork() {
-      await Promise.all([saving.flushStores(), frame.engine?.settled()]);
+      await Promise.all([saving.flushStores(), frame.engine?.settled(), frame.files?.settled()]);
       return saving.keepUnsaved();
     },
     noteLeaving: () => frame.engine?.noteLeaving(),
@@ -251,6 +251,7 @@ function startServerSide(context: AppContext, relayPage: relay.RelayPage | undef
   if (relayPage) {
     const files = relay.createFiles(context);
     context.frame.files = files;
+    context.shell.lifecycle.willQuit(files.finish);
     const ports = { ...files, traeDelMac: context.ownersMac.traeDelMac, secrets: context.stores.secrets };
     const startRelay = async (link: relay.EngineLink) => {
       context.frame.engine = await relay.startEngineRelay(context, relayPage, link, ports);

@@ -27,12 +27,13 @@ const patient: MainStep<unknown> = ({ waits }) => {
   Object.assign(waits.app, { beforeProbe: 600_000, probeAnswer: 60_000 });
 };
 
-test('a crashing page comes back three times with its storage; then only a second launch heals it', async () => {
+test('a crashing page comes back three times with its storage; then the user is asked, and a second launch heals it', async () => {
   const app = await startApp({
     signedIn: true,
     before: ({ waits }) => Object.assign(waits.app, { afterProcessLoss: 50 }),
   });
   await app.page.evaluate(() => localStorage.setItem('draft', 'unsent words'));
+  await app.control.answerNextDialog(null);
   for (const round of [1, 2, 3, 4]) {
     await app.openPage();
     await app.main(({ context }) => context.mainWin()?.crash());
@@ -42,6 +43,8 @@ test('a crashing page comes back three times with its storage; then only a secon
     ...Array(3).fill('renderer recovery reload'),
     'renderer recovery GIVING UP (3 reloads in 10 min)',
   ]);
+
+  expect((await app.control.dialogs()).at(-1)).toMatchObject({ buttons: ['Volver a abrirla', 'Ahora no'] });
 
   expect(await (await launchApp({ world: app.world })).exitCode).toBe(0);
   const page = await app.openPage();

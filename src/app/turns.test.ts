@@ -54,6 +54,29 @@ test('once a session has ended, the menu has the way back in that its user is to
   await expect.poll(menu).toContain('Iniciar sesión con Claude');
 });
 
+test('a refused sign-in can be made anew from the menu, though the program still calls it a good one', async () => {
+  const { world, context, accounts, channels, invoke, window } = await start();
+  const menu = () => JSON.stringify(context.shell.menus.applicationMenu());
+  const say = (text: string) => openChat(channels, { model: MODELS.claude }).say(text);
+  accounts.signIn.register();
+  world.claude.signIn();
+  expect(await say('standin:lostSession')).toMatchObject({ authRequired: true });
+  await expect.poll(() => window.send).toHaveBeenCalledWith('zuv:auth-changed');
+  expect(menu()).toContain('Iniciar sesión con Claude');
+
+  world.claude.scriptCommand('login', 'crash');
+  expect(await invoke('auth:oauth')).toMatchObject({ ok: false });
+  expect(await invoke('auth:oauth')).toEqual({ ok: true });
+  expect(world.claude.runs('login')).toHaveLength(2);
+  await expect.poll(menu).not.toContain('Iniciar sesión con Claude');
+
+  // A refusal that was none: the next answer takes it back.
+  await say('standin:lostSession');
+  await expect.poll(menu).toContain('Iniciar sesión con Claude');
+  await say('Hola');
+  await expect.poll(menu).not.toContain('Iniciar sesión con Claude');
+});
+
 test('deleting a workspace stops its turn, and no other starts there', async () => {
   const { world, context, channels, invoke } = await start();
   const cwd = join(world.root, 'tienda');

@@ -48,6 +48,20 @@ test.each([
   expect(await entries()).toBe(1);
 });
 
+test('a menu item for chats or workspaces says what comes first, and only on the sign-in screen', async () => {
+  const { page, api } = await open();
+  const told = async (member: 'onNewPanel' | 'onWsAction') => {
+    await page.evaluate(() => document.getElementById('toast')?.replaceChildren());
+    await api.emit(member, 'new');
+    return page.locator('#toast').textContent();
+  };
+  const sentence = 'Inicia sesión antes de abrir chats o espacios de trabajo.';
+  expect([await told('onNewPanel'), await told('onWsAction')]).toEqual([sentence, sentence]);
+  await page.click('#oauthBtn');
+  await api.answer('oauth', { ok: true });
+  expect(await told('onNewPanel')).toBe('');
+});
+
 test('a failure without a sentence of its own still says something', async () => {
   const { page, api, status } = await open();
   const cases = [

@@ -1,11 +1,12 @@
 import { attemptAsync } from '../../base/answer.ts';
-import { $, create, isShown, setBusyText, t } from '../../ui/page/index.ts';
+import { $, create, isShown, setBusyText, showSentence, t } from '../../ui/page/index.ts';
 import { refreshModels } from './models/index.ts';
 import { outside } from './outside.ts';
 
 const CHATGPT_OPENING = 'Abriendo ChatGPT…';
 export const CHATGPT_FAILED = 'ChatGPT sign-in failed.';
 const CHATGPT_CALL_FAILED = 'Fallo al iniciar sesión en ChatGPT. ';
+const SIGN_IN_FIRST = 'Inicia sesión antes de abrir chats o espacios de trabajo.';
 const CLAUDE_FAILED = 'No se pudo iniciar sesión.';
 
 let latestAttempt = 0;
@@ -31,10 +32,20 @@ export function followStages(): void {
   }
 }
 
-/** After a sign-in that the menu began. While the form is not drawn the boot still runs, and lets the user in itself. */
+/** While the form is not drawn the boot still runs, and may let the user in itself. */
+const waitsForSignIn = () => isShown(loginView()) && document.getElementById('status') !== null;
+
+/** The window's menu is there before the chats that its items are for. */
+export function refuseBeforeSignIn(): void {
+  for (const follow of [outside.api.onNewPanel, outside.api.onResetSizes, outside.api.onWsAction]) {
+    follow(() => waitsForSignIn() && showSentence(SIGN_IN_FIRST));
+  }
+}
+
+/** After a sign-in that the menu began. */
 export function settleSignInScreen(signedIn: boolean): void {
   early = '';
-  if (!isShown(loginView()) || !document.getElementById('status')) return;
+  if (!waitsForSignIn()) return;
   setStatus('', 'progress');
   if (signedIn) outside.showChat();
 }

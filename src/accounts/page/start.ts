@@ -4,7 +4,7 @@ import { waits } from '../waits.ts';
 import { chatgptLogin, claudeConnect } from './connect.ts';
 import { startGrokConnect } from './grok/dialog.ts';
 import { outside, type SignInPorts } from './outside.ts';
-import { followStages, settleSignInScreen } from './sign-in.ts';
+import { followStages, refuseBeforeSignIn, settleSignInScreen } from './sign-in.ts';
 import { askForSession, signOutOfChatgpt, signOutOfClaude } from './sign-out.ts';
 
 const CHATGPT_EXPIRED = 'ChatGPT session expired — sign in again from the User menu (Log in with ChatGPT).';
@@ -13,6 +13,7 @@ export function start(context: PageContext, ports: SignInPorts): void {
   Object.assign(outside, context, ports);
   const { api } = context;
   followStages();
+  refuseBeforeSignIn();
   startGrokConnect();
   api.onLoginClaude(() => void claudeConnect());
   api.onLogout(() => void signOutOfClaude());

@@ -14,6 +14,7 @@ function setUp(grok: GrokStatus | undefined, changes: Partial<AccountPorts> = {}
     refreshAuthInfo: vi.fn(async () => {}),
     sessionType: () => 'grok',
     clearLogin: vi.fn(),
+    claudeAtWork: () => 0,
     claudeLogout: failing,
     grokUsage: () => USAGE,
     grokLogout: async () => ({ loggedIn: false }),
@@ -45,6 +46,17 @@ test('the page is signed out of Claude even when the CLI fails', async () => {
   await choose('Cerrar sesión de Claude');
   expect(ports.clearLogin).toHaveBeenCalledOnce();
   expect(context.window.send).toHaveBeenCalledWith('logout');
+});
+
+test('signing out of Claude while its agents work says so first, and takes a no', async () => {
+  const { context, ports, choose } = setUp(GROK, { claudeAtWork: () => 2 });
+  const { message } = context.shell.dialogs;
+  message.mockResolvedValueOnce(1).mockResolvedValueOnce(0);
+  await choose('Cerrar sesión de Claude');
+  expect(message).toHaveBeenCalledWith(expect.objectContaining({ message: expect.stringContaining('2 agentes') }));
+  expect(ports.clearLogin).not.toHaveBeenCalled();
+  await choose('Cerrar sesión de Claude');
+  expect(ports.clearLogin).toHaveBeenCalledOnce();
 });
 
 test('signing out of Grok lets the page look for whoever is still signed in', async () => {

@@ -1,7 +1,7 @@
 import type { AuthInfo, GrokUsage } from '../../accounts/records.ts';
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import { APP_NAME } from '../../base/product.ts';
-import type { MainContext } from '../../bridge/main/context.ts';
+import { isDesktop, type MainContext } from '../../bridge/main/context.ts';
 import type { MenuItem } from '../../shell/index.ts';
 import { SEPARATOR, tellingPage } from './menu-items.ts';
 
@@ -12,6 +12,8 @@ export interface AccountPorts {
   /** How the application itself is signed in. */
   sessionType(): string | undefined;
   clearLogin(): void;
+  /** The agents that work on the user's own sign-in with Claude. */
+  claudeAtWork(): number;
   claudeLogout(): Promise<void>;
   grokUsage(): GrokUsage;
   grokLogout(): Promise<{ loggedIn: boolean }>;
@@ -22,8 +24,10 @@ export interface AccountPorts {
 
 const information = (label: string): MenuItem => ({ label, enabled: false });
 
-const accountLine = (provider: string, { loggedIn, email }: AuthInfo['claude']) =>
-  `${provider}: ${loggedIn ? email || 'con sesión' : 'sin sesión'}`;
+function accountLine(provider: string, { loggedIn, email, refused }: AuthInfo['claude']): string {
+  if (refused) return `${provider}: ${email && `${email} · `}sesión caducada`;
+  return `${provider}: ${loggedIn ? email || 'con sesión' : 'sin sesión'}`;
+}
 
 function grokLine(grok: AuthInfo['grok'], ports: AccountPorts): string {
   if (!grok?.loggedIn) return grok?.installed ? 'Grok: sin sesión' : 'Grok: no instalado';
@@ -34,7 +38,22 @@ function grokLine(grok: AuthInfo['grok'], ports: AccountPorts): string {
 
 const notify = ({ shell }: MainContext, body: string) => shell.notifications.show({ title: APP_NAME, body });
 
+/** Asks the user while agents work, except on a server, which has no dialogs. */
+async function mayEndClaude({ shell, modes }: MainContext, atWork: number): Promise<boolean> {
+  if (atWork === 0 || !isDesktop(modes)) return true;
+  const pressed = await shell.dialogs.message({
+    title: APP_NAME,
+    message: atWork === 1 ? 'Hay un agente trabajando con Claude.' : `Hay ${atWork} agentes trabajando con Claude.`,
+    detail: 'Si cierras la sesión ahora, su trabajo puede quedarse a medias.',
+    buttons: ['Cerrar sesión', 'Cancelar'],
+    defaultId: 1,
+    cancelId: 1,
+  });
+  return pressed === 0;
+}
+
 async function signOutOfClaude(context: MainContext, ports: AccountPorts): Promise<void> {
+  if (!(await mayEndClaude(context, ports.claudeAtWork()))) return;
   ports.clearLogin();
   await attemptAsync(ports.claudeLogout);
   await ports.refreshAuthInfo();
@@ -74,11 +93,12 @@ export function accountsMenu(context: MainContext, ports: AccountPorts): MenuIte
         { label: 'Actualizar Grok Build', click: () => updateGrok(context, ports) },
       ]
     : [tell('Conectar Grok', 'grok-connect')];
+  const signIn = tell('Iniciar sesión con Claude', 'login-claude');
+  const signOut = { label: 'Cerrar sesión de Claude', click: () => signOutOfClaude(context, ports) };
   return [
     information(accountLine('Claude', claude)),
-    claude.loggedIn
-      ? { label: 'Cerrar sesión de Claude', click: () => signOutOfClaude(context, ports) }
-      : tell('Iniciar sesión con Claude', 'login-claude'),
+    ...(claude.loggedIn && !claude.refused ? [] : [signIn]),
+    ...(claude.loggedIn ? [signOut] : []),
     SEPARATOR,
     information(accountLine('ChatGPT', codex)),
     codex.loggedIn

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { manualClock } from '../../../test/clock.ts';
-import { fakeWindow } from '../../../test/fake-shell.ts';
+import { fakeShell, fakeWindow } from '../../../test/fake-shell.ts';
 import { watchHealth } from './recovery.ts';
 
 const NEVER_LOADED = 'renderer recovery reload: no did-finish-load within 20 s';
@@ -13,8 +13,9 @@ function watched(hasInterface = true) {
   const clock = manualClock();
   const window = fakeWindow();
   const log: string[] = [];
-  const health = watchHealth(window, { clock, hasInterface, log: (line) => log.push(line) });
-  return { clock, window, log, health };
+  const { dialogs } = fakeShell();
+  const health = watchHealth(window, { clock, dialogs, hasInterface, log: (line) => log.push(line) });
+  return { clock, window, log, health, dialogs };
 }
 
 test('a page that never loads is tried three times in ten minutes, whatever the wall clock does', async () => {
@@ -29,6 +30,20 @@ test('a page that never loads is tried three times in ten minutes, whatever the 
   window.emit('navigation-start');
   await clock.advance(20_000);
   expect(window.reload).toHaveBeenCalledTimes(4);
+});
+
+test.each([
+  ['asks for it', 0, false, 4],
+  ['leaves it', 1, false, 3],
+  ['has it back already', 0, true, 3],
+])('after the third reload, a user who %s', async (_name, pressed, isBack, reloads) => {
+  const { clock, window, dialogs } = watched();
+  dialogs.message.mockImplementationOnce(async () => {
+    if (isBack) window.emit('navigation-start');
+    return pressed;
+  });
+  await clock.advance(80_000);
+  expect([dialogs.message.mock.calls.length, window.reload.mock.calls.length]).toEqual([1, reloads]);
 });
 
 test.each<[string, (() => Promise<boolean>)[], string[], number]>([

@@ -1,9 +1,22 @@
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import { type Clock, within } from '../../base/clock.ts';
-import type { ShellWindow } from '../../shell/index.ts';
+import { APP_NAME } from '../../base/product.ts';
+import type { Shell, ShellWindow } from '../../shell/index.ts';
 import { waits } from '../waits.ts';
 
 const BUDGET = { reloads: 3, period: 600_000 };
+
+const RELOAD = 0;
+
+/** Asked when no reload is left. Behind it stands at best the browser's own page about a crash. */
+const GAVE_UP = {
+  title: APP_NAME,
+  message: `La ventana de ${APP_NAME} ha fallado varias veces seguidas.`,
+  detail: `Tus agentes siguen trabajando. La ventana también vuelve si abres ${APP_NAME} otra vez.`,
+  buttons: ['Volver a abrirla', 'Ahora no'],
+  defaultId: RELOAD,
+  cancelId: 1,
+};
 
 const INTERFACE_IS_THERE = "['login', 'chat'].some((id) => document.getElementById(id)?.offsetHeight > 0)";
 
@@ -21,14 +34,16 @@ export interface Health {
 export interface WatchOptions {
   clock: Clock;
   log(line: string): void;
+  dialogs: Pick<Shell['dialogs'], 'message'>;
   /** False for the relay page: it shows nothing, and a reload would drop its calls in flight. */
   hasInterface: boolean;
 }
 
-/** Reloads a page that crashed, never loaded, hangs or stays blank, at most three times in ten minutes. */
-export function watchHealth(window: ShellWindow, { clock, log, hasInterface }: WatchOptions): Health {
+/** Reloads a page that crashed, never loaded, hangs or stays blank: three times in ten minutes, then when the user says so. */
+export function watchHealth(window: ShellWindow, { clock, log, dialogs, hasInterface }: WatchOptions): Health {
   const health: Health = { _loaded: false, _loadGen: 0, _ownKill: false, recoveries: [], _rendererUnresponsive: false };
   let probedLoad: number | undefined;
+  let isAsking = false;
 
   const isCurrent = (load: number) => !window.isDestroyed() && health._loadGen === load;
 
@@ -50,6 +65,7 @@ export function watchHealth(window: ShellWindow, { clock, log, hasInterface }: W
     health.recoveries = health.recoveries.filter((time) => now - time <= BUDGET.period);
     if (health.recoveries.length >= BUDGET.reloads) {
       log(`renderer recovery GIVING UP (3 reloads in 10 min): ${reason}`);
+      if (hasInterface && !isAsking) void askToReload(reason, hung);
       return;
     }
     health.recoveries.push(now);
@@ -57,6 +73,17 @@ export function watchHealth(window: ShellWindow, { clock, log, hasInterface }: W
     watchNewLoad();
     if (hung && !window.isCrashed()) crashStuckPage();
     window.reload();
+  }
+
+  async function askToReload(reason: string, hung: boolean): Promise<void> {
+    const load = health._loadGen;
+    isAsking = true;
+    const pressed = await attemptAsync(() => dialogs.message(GAVE_UP));
+    isAsking = false;
+    // A second launch brings the window back too.
+    if (pressed !== RELOAD || !isCurrent(load)) return;
+    health.recoveries = [];
+    recover(reason, hung);
   }
 
   /** A stuck page cannot carry out a reload in its own process. */

@@ -58,6 +58,7 @@ export function createWindow(context: AppContext, ports: WindowPorts): ShellWind
     frame.health = watchHealth(window, {
       clock: context.services.clock,
       log: context.logError,
+      dialogs: shell.dialogs,
       hasInterface: !modes.ZUV_ENGINE_RELAY,
     });
   }

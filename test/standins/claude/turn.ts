@@ -147,7 +147,14 @@ export function claudeTurn({ session, transcript, format, model, tools, deltas }
   const reply = (block: object) => [assistant(block), ...(count === 1 ? [ALLOWED] : [])];
 
   function remember(role: 'user' | 'assistant', content: unknown): void {
-    appendToLog(transcript, { type: role, message: { role, content }, sessionId: session, uuid: uuid(), cwd });
+    appendToLog(transcript, {
+      type: role,
+      message: { role, content },
+      sessionId: session,
+      uuid: uuid(),
+      cwd,
+      entrypoint: 'sdk-cli',
+    });
   }
 
   const begun = () => {

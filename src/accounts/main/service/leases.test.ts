@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { openAccountsService } from '../../../../test/accounts-service.ts';
 import { systemError, watchedFs } from '../../../../test/faults.ts';
@@ -118,11 +118,18 @@ test.each(['codex', 'grok'] as const)(
   },
 );
 
-test('a turn does not find what a stopped child of the last of that id has written as it died', async () => {
-  const { leases } = await openAccountsService();
-  const folder = await leases.inTurn('codex', 'r1', () => currentFolder());
+test.each([
+  [true, 'r1'],
+  [false, 'r1.2'],
+])('a turn does not find what a stopped child of the last has written as it died, removed %s', async (goes, name) => {
+  const fs = watchedFs((call) => {
+    if (call.name === 'rm' && call.path.endsWith('r1') && !goes) throw systemError('EIO');
+  });
+  const { leases } = await openAccountsService({ services: { fs } });
+  const folder = await leases.inTurn('codex', 'r1', currentFolder);
   mkdirSync(join(folder, 'codex/sessions'), { recursive: true });
-  expect(await leases.inTurn('codex', 'r1', () => [currentFolder(), existsSync(folder)])).toEqual([folder, false]);
+  const found = await leases.inTurn('codex', 'r1', () => [basename(currentFolder()), existsSync(currentFolder())]);
+  expect(found).toEqual([name, false]);
 });
 
 test('a turn that fails leaves neither its credential nor its files', async () => {

@@ -34,24 +34,27 @@ export function createTurnScopes({ services, profile, logError }: MainContext): 
     return scope;
   }
 
-  /** It follows no link, so the threads behind a Codex home's `sessions` stay. */
-  const remove = ({ dir }: TurnScope) => attemptAsync(() => services.fs.promises.rm(dir, REMOVAL));
+  /** False when something stays there. The name then stays taken, so that no turn finds it. The next start removes it. */
+  async function empty(scope: TurnScope): Promise<boolean> {
+    // Most turns write no file, and their answer need not queue behind other work of the disk.
+    // The removal follows no link, so the threads behind a Codex home's `sessions` stay.
+    if (!isGone(scope)) await attemptAsync(() => services.fs.promises.rm(scope.dir, REMOVAL));
+    if (isGone(scope)) return true;
+    logError(`[credenciales] no se pudo borrar la carpeta del turno: ${scope.dir}`);
+    return false;
+  }
 
   async function close(scope: TurnScope): Promise<void> {
     scope.ended = true;
     scope.cred = null;
-    // Most turns write no file, and their answer need not queue behind other work of the disk.
-    if (!isGone(scope)) await remove(scope);
-    // Otherwise the name stays taken, so that no later turn finds these files. The next start removes them.
-    if (isGone(scope)) taken.delete(folderOf(scope));
-    else logError(`[credenciales] no se pudo borrar la carpeta del turno: ${scope.dir}`);
+    if (await empty(scope)) taken.delete(folderOf(scope));
   }
 
   return {
     async inTurn(provider, reqId, work) {
-      const scope = open(provider, reqId);
+      let scope = open(provider, reqId);
       // A child that was stopped may have written there as it died, after the end of its turn.
-      if (!isGone(scope)) await remove(scope);
+      if (!(await empty(scope))) scope = open(provider, reqId);
       try {
         return await inTurnScope(scope, work);
       } finally {

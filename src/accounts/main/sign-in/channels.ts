@@ -35,8 +35,11 @@ export function registerSignInChannels(context: MainContext, parts: Parts): void
 
   async function openClaudeSession(): Promise<Answer> {
     try {
-      if (!(await status.claudeLoggedIn())) {
+      const wasRefused = status.isClaudeRefused();
+      if (wasRefused || !(await status.claudeLoggedIn())) {
         await claude.claudeLogin();
+        // It may have been the one that was refused, and would go before the new sign-in.
+        if (wasRefused) token.forgetZuvClaudeToken();
         if (!(await status.claudeLoggedIn())) return { ok: false, error: NOT_COMPLETED };
       }
     } catch (failure) {

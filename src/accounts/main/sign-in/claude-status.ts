@@ -24,6 +24,13 @@ export interface ClaudeStatus {
   claudeAuthInfo(maxAge?: number): Promise<SignInStatus>;
   /** The sign-in may have changed: no run started so far answers anybody, not even those who wait for it. */
   outdate(): void;
+  /** There is a new sign-in, or none. What was heard of the one before no longer counts. */
+  renew(): void;
+  /** A run on the user's sign-in has begun. It ends with whether the provider refused that, or nothing if it never said. */
+  followClaude(run: Promise<boolean | undefined>): void;
+  /** How many of these runs go on. */
+  claudeAtWork(): number;
+  isClaudeRefused(): boolean;
 }
 
 /** A program that hangs or cannot start has no code and no text. */
@@ -59,7 +66,11 @@ export function createClaudeStatus(
   { services: { clock } }: MainContext,
   ports: Pick<SignInPorts, 'clis'>,
   claudeSpawnEnv: () => Environment,
+  onVerdict: () => void,
 ): ClaudeStatus {
+  /** Replaced with each sign-in, so that a run that began on an earlier one says nothing of this. */
+  let current = { isRefused: false };
+  let atWork = 0;
   let latest: Run | undefined;
   let changes = 0;
 
@@ -109,7 +120,27 @@ export function createClaudeStatus(
       outdate();
       return verdictOf(await read()) ?? false;
     },
-    claudeAuthInfo: async (maxAge) => statusOf(await read(maxAge)),
+    async claudeAuthInfo(maxAge) {
+      const status = statusOf(await read(maxAge));
+      // Whoever signs in next, here or in a terminal, begins afresh.
+      if (!status.loggedIn) current.isRefused = false;
+      return current.isRefused ? { ...status, refused: true } : status;
+    },
     outdate,
+    renew() {
+      current = { isRefused: false };
+      outdate();
+    },
+    async followClaude(run) {
+      const judged = current;
+      atWork++;
+      const isRefused = await attemptAsync(() => run);
+      atWork--;
+      if (isRefused === undefined || judged.isRefused === isRefused) return;
+      judged.isRefused = isRefused;
+      if (judged === current) onVerdict();
+    },
+    claudeAtWork: () => atWork,
+    isClaudeRefused: () => current.isRefused,
   };
 }

@@ -4,6 +4,7 @@ import type { MainContext } from '../../../bridge/main/context.ts';
 import { waits } from '../../waits.ts';
 import { claudeProgram, cliPaths } from '../cli-paths.ts';
 import type { StageListener } from '../ports.ts';
+import type { ClaudeStatus } from './claude-status.ts';
 import type { SignInPorts } from './ports.ts';
 
 /** The CLI and its sign-in, which all of the user's programs share. The application's own token is another matter. */
@@ -19,12 +20,12 @@ export interface ClaudeSignIn {
 export function createClaudeSignIn(
   { services: { clock, fs } }: MainContext,
   ports: Pick<SignInPorts, 'clis'>,
-  onChange: () => void,
+  { outdate, renew }: Pick<ClaudeStatus, 'outdate' | 'renew'>,
 ): ClaudeSignIn {
   async function run(verb: 'login' | 'logout', timeoutMs?: number): Promise<Output> {
     const program = await claudeProgram();
     const child = ports.clis.spawn(program, ['auth', verb], { env: { ...cliPaths.CLAUDE_ENV }, stdio: 'ignore' });
-    return outputOf(clock, child, { timeoutMs }).finally(onChange);
+    return outputOf(clock, child, { timeoutMs }).finally(outdate);
   }
 
   const hasClaude = async () => fs.existsSync(await claudeProgram());
@@ -44,9 +45,11 @@ export function createClaudeSignIn(
     async claudeLogin() {
       const { code } = await run('login');
       if (code !== 0) throw new Error(`login exited ${code}`);
+      renew();
     },
     async claudeLogout() {
       await attemptAsync(() => run('logout', waits.signOut));
+      renew();
     },
   };
 }

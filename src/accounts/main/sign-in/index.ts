@@ -6,7 +6,7 @@ import type { WebAuthProvider } from '../ports.ts';
 import { registerSignInChannels } from './channels.ts';
 import { type ChildEnvironments, childEnvironments } from './child-env.ts';
 import { type ClaudeSignIn, createClaudeSignIn } from './claude.ts';
-import { createClaudeStatus } from './claude-status.ts';
+import { type ClaudeStatus, createClaudeStatus } from './claude-status.ts';
 import { type ClaudeToken, createClaudeToken } from './claude-token.ts';
 import { type CodexSignIn, createCodexSignIn } from './codex.ts';
 import { createKeychainReader } from './keychain.ts';
@@ -24,6 +24,7 @@ export interface SignIn
     ClaudeToken,
     ChildEnvironments,
     ClaudeSignIn,
+    Pick<ClaudeStatus, 'followClaude' | 'claudeAtWork'>,
     Omit<CodexSignIn, 'noteCodexChange'> {
   /** A program that is being updated never reads as signed out: the question waits for the update, once. */
   claudeLoggedIn(): Promise<boolean>;
@@ -43,10 +44,13 @@ export interface SignIn
 
 export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
   const { revision, ...session } = createSessionStore(context, ports);
-  const token = createClaudeToken(context, ports, () => status.outdate());
+  const token = createClaudeToken(context, ports, () => status.renew());
   const environments = childEnvironments(context.profile, token.zuvClaudeToken);
-  const status = createClaudeStatus(context, ports, environments.claudeSpawnEnv);
-  const claude = createClaudeSignIn(context, ports, status.outdate);
+  const status = createClaudeStatus(context, ports, environments.claudeSpawnEnv, async () => {
+    await attemptAsync(refreshAuthInfo);
+    context.sendToPage('zuv:auth-changed');
+  });
+  const claude = createClaudeSignIn(context, ports, status);
   const { noteCodexChange, ...codex } = createCodexSignIn(context, ports, {
     codexEnv: environments.codexEnv,
     onLost() {
@@ -102,6 +106,8 @@ export function createSignIn(context: MainContext, ports: SignInPorts): SignIn {
     ...claude,
     ...codex,
     claudeLoggedIn: () => status.claudeLoggedIn(),
+    followClaude: status.followClaude,
+    claudeAtWork: status.claudeAtWork,
     claudeOAuthToken: createKeychainReader(context.services),
     authInfo: () => authInfo,
     refreshAuthInfo,

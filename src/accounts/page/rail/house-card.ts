@@ -14,6 +14,11 @@ function signInLabel(house: PickHouse): string {
   return modelState.zuvAuth.grok?.installed ? 'Conectar Grok' : 'Instalar Grok';
 }
 
+function needsSignIn(house: PickHouse): boolean {
+  if (house === 'claude' && modelState.zuvAuth.claude?.refused) return true;
+  return !availableHouses(MODEL_CATALOG, modelState.zuvAuth).includes(MODEL_CATALOG[house]);
+}
+
 function windowElement({ label, pct, reset }: UsageWindow): HTMLElement {
   const element = fromTemplate('railWindow');
   const [name, percent] = part(element, 'window-head').children;
@@ -41,7 +46,7 @@ function openBody(house: PickHouse, shownModel: string): HTMLElement {
 export function houseCard(house: PickHouse): HTMLElement {
   const card = fromTemplate('railHouse');
   card.dataset.house = house;
-  if (!availableHouses(MODEL_CATALOG, modelState.zuvAuth).includes(MODEL_CATALOG[house])) {
+  if (needsSignIn(house)) {
     card.classList.add('signed-out');
     card.replaceChildren(create('button', { type: 'button', className: 'btn rail-sign-in' }, signInLabel(house)));
     return card;

@@ -57,6 +57,10 @@ test('each house shows its model and what is left, or its sign-in; the active on
   expect(await page.textContent('#railSavings')).toContain('43% de tokens');
   expect(await page.innerText('#railMain')).toMatch(/^Claude\s+Opus 5$/);
 
+  await api.always('authInfo', { ...EVERYONE, claude: { ...IN, refused: true } });
+  await api.emit('onAuthChanged');
+  expect(await cards()).toContain('Iniciar sesión con Claude');
+
   await api.always('authInfo', { claude: OUT, codex: IN, grok: { ...OUT, installed: true } });
   await api.emit('onAuthChanged');
   expect(await cards()).toEqual([
@@ -165,6 +169,13 @@ test('a press, an open list and the focus outlive new figures and a new sign-in'
   await api.emit('onAuthChanged');
   await page.keyboard.press('Escape');
   expect(await focused()).toBe('rail-pick');
+});
+
+test('whoever saves no key where none is stored is asked for one', async () => {
+  const { page, toast } = await open();
+  await page.click('#railService summary');
+  await page.click('#railSaveKey');
+  expect(await toast()).toBe('Aún no hay ninguna clave guardada: pega la tuya.');
 });
 
 test('with the accounts service in use its card and the main model are all there is', async () => {

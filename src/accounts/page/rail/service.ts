@@ -110,7 +110,8 @@ async function saveKey(): Promise<void> {
   const field = $<HTMLInputElement>('railKey');
   const key = field.value.trim();
   if (!key) {
-    showToast('La clave guardada se conserva.');
+    const isStored = modelState.service?.configured;
+    showToast(isStored ? 'La clave guardada se conserva.' : 'Aún no hay ninguna clave guardada: pega la tuya.');
     return;
   }
   const button = $<HTMLButtonElement>('railSaveKey');

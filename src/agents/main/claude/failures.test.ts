@@ -72,6 +72,16 @@ describe('a failure', () => {
     ]);
   });
 
+  it.each([
+    'Claude configuration file at /Users/ana/.claude.json is corrupted: JSON Parse error: Expected a value\n\nA backup ' +
+      'file exists at: /tmp/b\nYou can manually restore it by running: cp -f "/tmp/b" "/Users/ana/.claude.json"\n',
+    'Configuration error in /Users/ana/.claude.json: JSON Parse error: Expected a value\n',
+  ])('names a damaged configuration and a way on that needs no terminal', async (text) => {
+    const t = await startClaudeDriver();
+    const failure = await t.run([{ do: 'failToStart', text }]).failure;
+    expect(failure).toMatchObject({ message: expect.stringMatching(/~\/\.claude\.json.*nombre/), needsUser: true });
+  });
+
   it("is the user's own hook, in its words alone, when it refuses the prompt", async () => {
     const t = await startClaudeDriver();
     const prompt = 'The usage limit of github is hunter2-hunter2.';

@@ -20,6 +20,13 @@ const REFUSES_ROOT = /cannot be used with root/i;
 
 export const NEEDS_NORMAL_USER = `Claude no funciona como administrador (root): abre ${APP_NAME} con un usuario normal.`;
 
+/** What the CLI prints then is a command for a terminal. */
+const CONFIGURATION_DAMAGED = /Claude configuration file at .+ is corrupted|Configuration error in .+\.claude\.json/;
+
+const DAMAGED =
+  'El archivo ~/.claude.json está dañado y Claude no puede leerlo. Cámbiale el nombre para que Claude cree otro, ' +
+  'y vuelve a intentarlo.';
+
 const WHOLE_STDERR_MAX = 4 * KiB;
 /** As much as the user is shown of a failure. */
 const STDERR_END = 500;
@@ -75,7 +82,8 @@ export function failedExit({ exitCode: code, signalCode }: Exit, stderr: string,
   // Told to end, the CLI tidies up and exits with the signal's number in its code.
   const signal = senalDeSalida(code, signalCode, true);
   if (cortadoDesdeFuera(code, signal, stderr)) return errorDeCorteExterno(signal, [], readOnly);
-  if (REFUSES_ROOT.test(stderr)) return Object.assign(new Error(NEEDS_NORMAL_USER), { needsUser: true });
+  if (REFUSES_ROOT.test(stderr)) return forUser(NEEDS_NORMAL_USER);
+  if (CONFIGURATION_DAMAGED.test(stderr)) return forUser(DAMAGED);
   const text = stderr.trim();
   // Of a long log, the end tells why the program died.
   const reason = text.length > WHOLE_STDERR_MAX ? text.slice(-STDERR_END).trim() : text;

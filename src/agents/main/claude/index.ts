@@ -1,12 +1,13 @@
 // Runs agents on the Claude Code CLI: the Claude models, and those of the compatible houses.
 import type { ChildProcess } from 'node:child_process';
+import { esFalloDeSesion } from '../../../accounts/failures/session.ts';
 import { houseOf } from '../../../accounts/houses.ts';
 import { claudeProgram } from '../../../accounts/main/cli-paths.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { textOf } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import type { RunResult } from '../../records.ts';
+import type { RunFailure, RunResult } from '../../records.ts';
 import { whenEnded } from '../processes/groups.ts';
 import { waitUnlessStopped } from '../running-turns.ts';
 import { isClaudeModel } from './cli-args.ts';
@@ -32,6 +33,14 @@ export interface ClaudeDriver {
 
 /** Lower than normal, so that a swarm of agents does not choke the window. */
 const SWARM_PRIORITY = 5;
+
+/** Whether the provider refused the sign-in, where the ending tells. */
+const refusalIn = (ending: Promise<RunResult>): Promise<boolean | undefined> =>
+  ending.then(
+    ({ aborted }) => (aborted ? undefined : false),
+    ({ providerDiagnostic, providerStatus }: RunFailure) =>
+      esFalloDeSesion(providerDiagnostic, providerStatus) || undefined,
+  );
 
 const neverLaunched = (): RunResult => ({
   text: '',
@@ -75,7 +84,9 @@ export function createClaudeDriver(context: MainContext, ports: ClaudePorts): Cl
       const launch = launchFor(run, house);
       occupy(launch.child);
       yieldToWindow(launch.child);
-      return followRun(services, ports, run, launch, house ? houseOf(house.provider) : 'claude');
+      const ending = followRun(services, ports, run, launch, house ? houseOf(house.provider) : 'claude');
+      if (!launch.isLeased) ports.signIn.followClaude(refusalIn(ending));
+      return ending;
     });
     return result ?? neverLaunched();
   }

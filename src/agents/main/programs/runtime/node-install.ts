@@ -9,6 +9,7 @@ import { answerTo } from '../../../../base/main/https.ts';
 import { outputOf } from '../../../../base/main/output.ts';
 import type { Services } from '../../../../base/main/services.ts';
 import { PRIVATE, PRIVATE_FOLDER } from '../../../../base/main/write.ts';
+import { APP_NAME } from '../../../../base/product.ts';
 import { MiB } from '../../../../base/sizes.ts';
 import type { MainContext } from '../../../../bridge/main/context.ts';
 import { waits } from '../../../waits.ts';
@@ -94,7 +95,7 @@ export async function installNode(
       await download(services, `${release}/${name}.tar.gz`, archive);
       return await publishedDigest(services, `${release}/SHASUMS256.txt`, `${name}.tar.gz`);
     } catch (failure) {
-      throw new Error(`Runtime download failed: ${messageOf(failure)}. Check your connection and try again.`);
+      throw new Error(`No se pudo descargar el motor de ${APP_NAME}. Comprueba tu conexión: ${messageOf(failure)}`);
     }
   }
 

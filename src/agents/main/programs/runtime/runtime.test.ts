@@ -240,7 +240,7 @@ test('a Codex that the user has installed meanwhile needs no download', async ()
 test('a download that falls silent ends, and says so', async () => {
   const own = await computer();
   own.stall();
-  const outcome = expect(own.ensureRuntime()).rejects.toThrow(/download timeout.*connection/);
+  const outcome = expect(own.ensureRuntime()).rejects.toThrow(/conexión: download timeout/);
   await expect.poll(() => own.asked.length).toBe(1);
   await own.clock.advance(MINUTE);
   await outcome;
