@@ -5,7 +5,7 @@ const NOT_READY = `Todavía no se ha compartido nada: antes esa persona tiene qu
 
 /** The account stands in the settings: there is no window where the user could sign in again. */
 export const signInFailure = (service: string) =>
-  `${service} ya no acepta tu cuenta: renueva los ajustes ZUV_SHARE_EMAIL y ZUV_SHARE_KEY, y vuelve a abrir ${APP_NAME}.`;
+  `${service} ya no acepta tu cuenta: renueva las variables de entorno ZUV_SHARE_EMAIL y ZUV_SHARE_KEY, y vuelve a abrir ${APP_NAME}.`;
 
 /** `service` is the name of the service for sharing. */
 const failures = (service: string) =>

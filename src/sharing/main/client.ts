@@ -15,9 +15,10 @@ const SEALED = /^\/share\/(vault|key)/;
 /** The sentence that says which setting this installation lacks to share anything; empty when it lacks none. */
 export function missingShareSetting({ endpoints, shareSignIn }: Services): string {
   if (!endpoints.shareService)
-    return 'Falta el ajuste ZUV_SHARE_ORIGIN: la dirección https del servicio para compartir.';
-  if (!shareSignIn.email) return 'Falta el ajuste ZUV_SHARE_EMAIL: tu correo en el servicio para compartir.';
-  if (!shareSignIn.key) return 'Falta el ajuste ZUV_SHARE_KEY: tu clave en el servicio para compartir.';
+    return 'Falta la variable de entorno ZUV_SHARE_ORIGIN: la dirección https del servicio para compartir.';
+  if (!shareSignIn.email)
+    return 'Falta la variable de entorno ZUV_SHARE_EMAIL: tu correo en el servicio para compartir.';
+  if (!shareSignIn.key) return 'Falta la variable de entorno ZUV_SHARE_KEY: tu clave en el servicio para compartir.';
   return '';
 }
 

@@ -176,6 +176,13 @@ test('a workspace goes out once, without what came from others, and stops at a s
   await expect.poll(sent).toEqual(['Uno · a', 'Uno · c', 'Uno · c', 'Uno · d']);
 });
 
+test('a workspace without chats of its own says so before it asks for an address', async () => {
+  const chats = [{ id: 'theirs', sharedClone: true as const }];
+  const { inside, toast } = await open({ panels: ['theirs'], chats });
+  await inside.evaluate(({ app }) => void app.neighbours.share.shareProject('w1'));
+  await expect.poll(toast).toBe('Ese espacio de trabajo todavía no tiene chats que compartir.');
+});
+
 const words = { prompt: 'Sé breve', rules: ['Sin emojis'] };
 /** The rule with which every installation begins. */
 const AS_EVERYBODY = {

@@ -49,13 +49,13 @@ export async function shareProject(wsId: string): Promise<void> {
   if (!workspace) return showSentence(UNKNOWN);
   const service = await readyShareService(outside.api);
   if (!service) return;
+  if (chatsOf(workspace).length === 0) return showSentence(EMPTY);
   const name = shortName(workspace.name);
   const question = `¿Con qué correo de ${service.name} quieres compartir el espacio de trabajo «${name}»?`;
   const email = (await zuvWebPrompt(question))?.trim();
   if (!email) return;
-  const chats = chatsOf(workspace);
-  if (chats.length === 0) return showSentence(EMPTY);
 
+  const chats = chatsOf(workspace);
   const common = { srcFolder: workspace.folder ?? null, workspace: workspace.name, email, service };
   const { sent, error } = await sendAll(chats, common, name);
   repaintSharePills();
@@ -67,6 +67,6 @@ export async function shareProject(wsId: string): Promise<void> {
   const now = listed(workspaceState.WORKSPACES, wsId);
   if (now) noteWorkspaceShares(now, [...sent.keys()], to);
   const failed = chats.length - sent.size;
-  const missing = failed > 0 ? ` (${failed} chats fallaron). ${reason}` : '';
+  const missing = failed > 0 ? ` (${failed} ${failed === 1 ? 'chat falló' : 'chats fallaron'}). ${reason}` : '';
   showSentence(`Espacio de trabajo «${name}» compartido con ${shortName(to)}${missing}`);
 }

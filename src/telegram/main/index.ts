@@ -14,7 +14,7 @@ import { createSettings } from './settings.ts';
 import { createStores } from './stores.ts';
 import { createUpdates } from './updates.ts';
 
-const BOT_MISSING = 'Falta el ajuste ZUV_TELEGRAM_BOT: la dirección https del bot de Telegram.';
+const BOT_MISSING = 'Falta la variable de entorno ZUV_TELEGRAM_BOT: la dirección https del bot de Telegram.';
 
 /** Nothing is planned, asked or made. */
 function registerNothing({ registry }: MainContext, missing: string): void {

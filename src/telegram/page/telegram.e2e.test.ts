@@ -78,6 +78,7 @@ test('the window says what holds, and without its settings it says which one is 
   const status = () => page.textContent('#tgStatus');
   await expect.poll(status).toContain('Activado en otra instalación');
   await page.keyboard.press('Space');
+  await expect.poll(status).toContain('«Guardar»');
   // What comes from elsewhere leaves the user's choice alone.
   await api.always('tgGet', { ...STATE, enabled: false, elsewhere: true, listo: false });
   await api.emit('onTgChanged');
@@ -89,6 +90,10 @@ test('the window says what holds, and without its settings it says which one is 
     expect.stringContaining('Activado en otra instalación'),
     [[{ enabled: true }]],
   ]);
+
+  await api.always('tgSet', STATE);
+  await page.click('#tgUnlink');
+  await expect.poll(toast).toBe('No había ningún chat vinculado');
 });
 
 test('who reads in the chat of the manager is left alone by what comes from the phone and by its answer', async () => {

@@ -20,6 +20,7 @@ const ELSEWHERE =
 const LINKED = 'Activo y vinculado. Ya puedes escribirle desde el móvil.';
 const UNLINKED = 'Activo. Abre el bot, escribe /start y pégale tu API Key para vincular este chat.';
 const UNREADABLE = 'No se pudo leer la configuración de Telegram; se mantiene intacta.';
+const NOT_SAVED_YET = 'Pulsa «Guardar» para aplicar el cambio.';
 const WAITING = 'Un momento…';
 
 const modal = () => $('tgModal');
@@ -35,6 +36,8 @@ let relay = '';
 let bot = '';
 /** A change is on its way: a second click would send it again. */
 let isChanging = false;
+/** As last told. */
+let isLinked = false;
 
 function statusOf({ missing, listo, elsewhere, enabled, allowed }: TelegramState): string {
   if (missing) return missing;
@@ -65,6 +68,7 @@ function show(state: Answered | undefined): void {
   status().textContent = state ? statusOf(state) : UNREADABLE;
   if (!state) return;
   apiKey().value = state.apiKey;
+  isLinked = state.allowed.length > 0;
   paintSwitch(state);
 }
 
@@ -105,8 +109,9 @@ async function renewKey(): Promise<void> {
 }
 
 async function unlink(): Promise<void> {
+  const wasLinked = isLinked;
   const state = await change({ clearAllowed: true }, 'No se pudo desvincular el chat');
-  if (state) showToast('Chat desvinculado');
+  if (state) showToast(wasLinked ? 'Chat desvinculado' : 'No había ningún chat vinculado');
 }
 
 async function copyKey(): Promise<void> {
@@ -141,6 +146,11 @@ export function startWindow(): void {
   onClick('tgNewKey', renewKey);
   onClick('tgUnlink', unlink);
   onClick('tgDiscardAmbiguous', () => outside.phones.discardUncertain());
+  // Whoever ticks the box may take it for done.
+  enabled().addEventListener('change', () => {
+    if (enabled().checked === enabled().defaultChecked) void refresh();
+    else status().textContent = NOT_SAVED_YET;
+  });
   $('tgForm').addEventListener('submit', (event) => {
     event.preventDefault();
     void save();

@@ -4,7 +4,7 @@ import type { Loop } from '../../records.ts';
 import { lightOf, resultOf, runTimes, stateOf } from './facts.ts';
 
 test.each<[Partial<Loop>, string]>([
-  [{}, 'on | Aún no se ha ejecutado. · hace 3 min'],
+  [{}, 'on | Aún no se ha ejecutado.'],
   [{ lastResult: 'Hecho', enabled: false }, 'off | Hecho · hace 3 min'],
   [{ lastResult: 'Hecho', lastError: 'sin tokens' }, 'on | ⚠ sin tokens · hace 3 min'],
   [
@@ -13,10 +13,11 @@ test.each<[Partial<Loop>, string]>([
   ],
   [{ _running: true, enabled: false }, 'running | Aún no se ha ejecutado. · en marcha…'],
   [{ _paused: true }, 'on | Aún no se ha ejecutado. · en pausa — su agente está trabajando'],
-  [{ _paused: true, enabled: false }, 'off | Aún no se ha ejecutado. · hace 3 min'],
+  [{ _paused: true, enabled: false }, 'off | Aún no se ha ejecutado.'],
 ])('a loop that is %o reads "%s"', (more, line) => {
   const loop = storedLoop({ lastRunAt: 1_000_000, ...more });
-  expect(`${lightOf(loop)} | ${resultOf(loop)} · ${stateOf(loop, 1_180_000)}`).toBe(line);
+  const facts = [resultOf(loop), stateOf(loop, 1_180_000)].filter(Boolean);
+  expect(`${lightOf(loop)} | ${facts.join(' · ')}`).toBe(line);
 });
 
 test.each([

@@ -35,9 +35,12 @@ export function resultOf({ lastError, lastResult }: Loop): string {
   return lastResult.startsWith(warning) ? lastResult || NOT_YET : warning;
 }
 
-export function stateOf({ _running, _paused, enabled, lastRunAt }: Loop, now: number): string {
+/** Nothing for a loop that only waits for its first pass: until then, its time is that of its making. */
+export function stateOf(loop: Loop, now: number): string {
+  const { _running, _paused, enabled, lastRunAt } = loop;
   if (_running) return RUNNING;
-  return _paused && enabled ? POSTPONED : `hace ${fmtAgoEs(lastRunAt, now)}`;
+  if (_paused && enabled) return POSTPONED;
+  return resultOf(loop) === NOT_YET ? '' : `hace ${fmtAgoEs(lastRunAt, now)}`;
 }
 
 const lengthOf = (ms: number) =>

@@ -222,7 +222,7 @@ test('whatever is open, focused and in view outlives a repaint, and what agents 
 test('time and switch change in place, and a deleted loop comes back to its place', async () => {
   const { page, names, list, change, toast, unfold } = await open(
     { name: 'Uno', stopWhen: 'x' },
-    { name: 'Dos', enabled: false },
+    { name: 'Dos', enabled: false, lastResult: 'Hecho' },
     { name: 'Tres' },
   );
   const chip = page.locator('.loop-sched').first();

@@ -26,7 +26,9 @@ export function renderSkillMarket(skills: readonly SkillEntry[]): void {
     const isThere = isInstalled(skill, skills);
     const button = buttonOf(row);
     setShown(row, found.has(skill));
-    fill(row, { install: t(isThere ? 'skInstalled' : 'skInstall') });
+    const label = t(isThere ? 'skInstalled' : 'skInstall');
+    fill(row, { install: label });
+    button.ariaLabel = `${label}: ${skill.name}`;
     // One that is really disabled would lose the focus, and with it the user's place in the list.
     button.ariaDisabled = String(isThere || installing.has(skill));
   }

@@ -124,5 +124,8 @@ test('a skill of the catalog is asked for once, and says when it is there', asyn
     await expect.poll(() => button.textContent()).toBe(failure ? 'Instalar' : 'Instalada');
   }
   expect(await api.calls('skillCreate')).toEqual([['test-writer'], ['test-writer']]);
-  expect(await button.evaluate((element) => element === document.activeElement)).toBe(true);
+  expect(await button.evaluate((element) => [element === document.activeElement, element.ariaLabel])).toEqual([
+    true,
+    'Instalada: test-writer',
+  ]);
 });
