@@ -241,6 +241,9 @@ test('what waits for review is looked at once, and the tab goes on', async () =>
     .toBe(1);
   // He was writing as it opened.
   await page.keyboard.press('Space');
+  // Closed, it comes back with whatever it keeps from being done.
+  await page.locator('#web-tools').getByText('Cerrar').click();
+  await page.getByText('Enviar').click();
   await review.click();
   await inControl(page);
   await page.locator('#web-tools').getByText('Cerrar').click();

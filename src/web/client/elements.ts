@@ -9,6 +9,12 @@ export function make<Tag extends keyof HTMLElementTagNameMap>(
   return element;
 }
 
+/** An event's element: of what is dragged and dropped, some browsers name the text under the pointer. */
+export function elementOf(target: unknown): Element | undefined {
+  const element = target instanceof Node && !(target instanceof Element) ? target.parentElement : target;
+  return element instanceof Element ? element : undefined;
+}
+
 export function button(label: string, press: () => unknown): HTMLButtonElement {
   return make('button', { type: 'button', textContent: label, onclick: () => void press() });
 }

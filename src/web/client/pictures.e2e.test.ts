@@ -10,6 +10,9 @@ const browser = await sharedBrowser();
 
 const picture = (page: Page) => page.locator('#kbEdContent img');
 
+const contentOf = (side: Page) =>
+  side.locator('#kbEdContent').evaluate((text) => text.innerHTML.replace(/<img[^>]*>/g, '[]'));
+
 /** `outcome` is asked before the clipboard has the picture. */
 const useClipboard = (page: Page) =>
   page.evaluate(async () => {
@@ -42,9 +45,7 @@ test.each([
   for (const key of keys) await page.keyboard.press(key);
   await expect.poll(() => picture(page).count()).toBe(0);
   await worker.evaluate(() => document.querySelector('#kbEdContent')?.append(' tres'));
-  const shown = (side: Page) =>
-    side.locator('#kbEdContent').evaluate((text) => text.innerHTML.replace(/<img[^>]*>/g, '[]'));
-  await expect.poll(() => Promise.all([page, worker].map(shown))).toEqual(['uno[]dos tres', 'uno[]dos tres']);
+  await expect.poll(() => Promise.all([page, worker].map(contentOf))).toEqual(['uno[]dos tres', 'uno[]dos tres']);
   expect(await page.locator('#web-notice').innerText()).toMatch(/Borradores recuperados|La vista ha cambiado/);
 });
 
@@ -71,8 +72,7 @@ test('a text that is too long for the server gives way to what stands there, and
     text.replaceChildren('largo '.repeat(200_000));
     text.dispatchEvent(new InputEvent('input', { bubbles: true }));
   });
-  const shown = () => page.locator('#kbEdContent').evaluate((text) => text.innerHTML.replace(/<img[^>]*>/g, '[]'));
-  await expect.poll(shown).toBe('uno[]dos');
+  await expect.poll(() => contentOf(page)).toBe('uno[]dos');
   expect(await page.locator('#web-tools textarea').inputValue()).toMatch(/^largo largo/);
 });
 
@@ -103,4 +103,83 @@ test('a selected picture is copied as one, and cut only once it is copied, under
   await page.evaluate('outcome = async () => {}');
   await page.keyboard.press('Control+x');
   await expect.poll(left).toEqual([0, 0]);
+});
+
+test('keys act where the caret is, not on a picture that was clicked before, and a sign by AltGr replaces none', async () => {
+  const { page } = await openMirrored(browser, MARKUP);
+  await picture(page).click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.press('Backspace');
+  expect(await contentOf(page)).toBe('uno[]do');
+  await picture(page).click();
+  // As Windows tells it.
+  await page.locator('#kbEdContent').dispatchEvent('keydown', { key: '@', ctrlKey: true, altKey: true });
+  await page.keyboard.insertText('@');
+  expect(await contentOf(page)).toBe('uno[]@do');
+  await picture(page).click();
+  // The word of an input method begins with such a key.
+  await page.locator('#kbEdContent').dispatchEvent('keydown', { key: 'Process', keyCode: 229 });
+  const keys = await page.context().newCDPSession(page);
+  await keys.send('Input.imeSetComposition', { text: 'と', selectionStart: 1, selectionEnd: 1 });
+  await keys.send('Input.insertText', { text: 'と' });
+  expect(await contentOf(page)).toBe('uno[]と@do');
+  await picture(page).click();
+  await page.keyboard.press('Shift+Delete');
+  expect(await contentOf(page)).toBe('unoと@do');
+});
+
+test.each([
+  ['a cut', false, 'unodos'],
+  ['a cut whose card is closed by then', true, 'uno[]dos'],
+])('%s leaves whoever writes elsewhere in his field, here and at the server', async (_, isClosed, text) => {
+  const { page, worker } = await openMirrored(browser, `${MARKUP}<input id="search">`);
+  await useClipboard(page);
+  await page.evaluate('outcome = () => new Promise((done) => { window.goOn = done; })');
+  await picture(page).click();
+  await page.keyboard.press('Control+x');
+  await page.waitForFunction('window.goOn');
+  await page.click('#search');
+  await page.keyboard.type('ab');
+  await expect.poll(() => worker.inputValue('#search')).toBe('ab');
+  await worker.evaluate((isClosed) => {
+    const visited: string[] = [];
+    document.addEventListener('focusin', ({ target }) => visited.push((target as Element).id));
+    Object.assign(window, { visited });
+    if (isClosed) document.querySelector('#kbEdContent')?.setAttribute('style', 'display: none');
+  }, isClosed);
+  await expect.poll(() => page.locator('#kbEdContent').isVisible()).toBe(!isClosed);
+  await page.evaluate('goOn()');
+  await expect.poll(() => page.locator('#web-notice').innerText()).toBe('Imagen copiada');
+  await page.keyboard.type('c');
+  await expect.poll(() => worker.inputValue('#search')).toBe('abc');
+  await expect.poll(() => Promise.all([page, worker].map(contentOf))).toEqual([text, text]);
+  expect(await worker.evaluate('visited')).toEqual([]);
+});
+
+test('who writes on while a picture is being cut keeps his caret, and the picture when the line breaks', async () => {
+  const { page, worker } = await openMirrored(browser, MARKUP);
+  const both = () => Promise.all([page, worker].map(contentOf));
+  await useClipboard(page);
+  await page.evaluate('outcome = () => new Promise((done) => { window.goOn = done; })');
+  async function cutAndWrite(): Promise<void> {
+    await picture(page).click();
+    await page.keyboard.press('Control+x');
+    await page.keyboard.type('1');
+    await page.waitForFunction('window.goOn');
+  }
+  await cutAndWrite();
+  await expect.poll(both).toEqual(['uno[]1dos', 'uno[]1dos']);
+  await page.route(/command|receipt/, (route) => route.abort());
+  await page.evaluate('goOn()');
+  await expect.poll(() => page.locator('#web-notice').innerText()).toContain('Error de conexión');
+  expect(await contentOf(page)).toBe('uno[]1dos');
+  await page.unroute(/command|receipt/);
+  await page.locator('#web-root[aria-busy="false"]').waitFor({ state: 'attached' });
+
+  await page.evaluate('goOn = undefined');
+  await cutAndWrite();
+  await page.evaluate('goOn()');
+  await expect.poll(() => picture(page).count()).toBe(0);
+  await page.keyboard.type('2');
+  await expect.poll(both).toEqual(['uno121dos', 'uno121dos']);
 });

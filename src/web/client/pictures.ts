@@ -1,5 +1,6 @@
 // Pictures in a rich text: a click selects one, which can then be copied, cut and deleted.
-import { deleteNode, richTextOf, select } from './rich-text.ts';
+import { pictureAfter } from '../../board/picture-keys.ts';
+import { deleteNode, richTextOf, select, selectedIn } from './rich-text.ts';
 
 const SELECTED = 'kb-img-sel';
 
@@ -7,40 +8,47 @@ const NOT_COPIED = 'No se pudo copiar la imagen';
 
 type Save = (text: HTMLElement) => Promise<unknown>;
 
-/** Not while words or others are selected, too. */
+/** Not while words or others are selected, too, nor once a key has taken the caret elsewhere. */
 export function selectedPicture(text: HTMLElement): HTMLImageElement | undefined {
   const selection = getSelection();
   const image = text.querySelector<HTMLImageElement>(`img.${SELECTED}`);
-  if (!image || String(selection ?? '').trim() !== '') return undefined;
-  const isWithOthers = [...text.querySelectorAll('img')].some((one) => one !== image && selection?.containsNode(one));
+  if (!image || !selection?.containsNode(image) || String(selection).trim() !== '') return undefined;
+  const isWithOthers = [...text.querySelectorAll('img')].some((one) => one !== image && selection.containsNode(one));
   return isWithOthers ? undefined : image;
+}
+
+function selectAsPicture(image: Element): void {
+  image.classList.add(SELECTED);
+  const range = document.createRange();
+  range.selectNode(image);
+  select(range);
+}
+
+function deselect(text: HTMLElement | undefined): void {
+  for (const image of text?.querySelectorAll(`.${SELECTED}`) ?? []) image.classList.remove(SELECTED);
 }
 
 /** Whether the click was for a picture. Any other ends the selection of one. */
 export function selectPicture({ target }: Event): boolean {
   const text = richTextOf(target);
-  for (const image of text?.querySelectorAll(`.${SELECTED}`) ?? []) image.classList.remove(SELECTED);
+  deselect(text);
   if (!text || !(target instanceof HTMLImageElement)) return false;
   text.focus({ preventScroll: true });
-  target.classList.add(SELECTED);
-  const range = document.createRange();
-  range.selectNode(target);
-  select(range);
+  selectAsPicture(target);
   return true;
 }
 
 /** Whether the key has taken the selected picture away. Any other that types goes on behind it. */
-export function followPictureKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent, text: HTMLElement): boolean {
+export function followPictureKey(event: KeyboardEvent, text: HTMLElement): boolean {
+  const after = pictureAfter(event);
+  if (after === 'selected') return false;
   const image = selectedPicture(text);
+  deselect(text);
   if (!image) return false;
-  if (key === 'Backspace' || key === 'Delete') {
-    image.classList.remove(SELECTED);
+  if (after === 'gone') {
     deleteNode(text, image);
     return true;
   }
-  // With one of these, the picture may be about to be copied.
-  if (ctrlKey || metaKey || altKey) return false;
-  image.classList.remove(SELECTED);
   const behind = document.createRange();
   behind.setStartAfter(image);
   select(behind);
@@ -58,12 +66,40 @@ export async function pngOf(image: HTMLImageElement): Promise<Blob> {
   return png;
 }
 
+const isSame = (one: Range, other: Range) =>
+  [Range.START_TO_START, Range.END_TO_END].every((ends) => one.compareBoundaryPoints(ends, other) === 0);
+
+/** `left`: what was selected once it was gone. What the user has selected since stays so. */
+function putBack(image: Element, text: HTMLElement, place: Range, left: Range | undefined): void {
+  const now = selectedIn(text)?.cloneRange();
+  const isUntouched = document.activeElement === text && now && left && isSame(now, left);
+  const isSelected = isUntouched && image.classList.contains(SELECTED);
+  const isBehind = now?.compareBoundaryPoints(Range.START_TO_START, place) === 0;
+  place.insertNode(image);
+  image.classList.remove(SELECTED);
+  if (isSelected) {
+    selectAsPicture(image);
+  } else if (isBehind) {
+    now.setStartAfter(image);
+    select(now);
+  }
+}
+
 /** `save` answers once the server has the text without the picture. */
 async function removeEditorImage(image: Element, save: Save): Promise<void> {
   const text = richTextOf(image);
   if (!text?.isConnected) throw new Error('Imagen fuera del editor');
+  const place = document.createRange();
+  place.setStartBefore(image);
+  place.collapse(true);
   deleteNode(text, image);
-  await save(text);
+  const left = selectedIn(text)?.cloneRange();
+  try {
+    await save(text);
+  } catch (error) {
+    if (!image.isConnected) putBack(image, text, place, left);
+    throw error;
+  }
 }
 
 /** `current` throws when the picture may no longer be cut. */
@@ -77,5 +113,7 @@ export async function copySelectedImage(
   await navigator.clipboard.write([new ClipboardItem({ 'image/png': pngOf(image) })]);
   if (!cut) return;
   current();
-  if (image.isConnected) await removeEditorImage(image, save);
+  // Meanwhile its text may have been closed: no caret goes there, and the one elsewhere would be lost.
+  const isClosed = richTextOf(image)?.getClientRects().length === 0;
+  if (image.isConnected && !isClosed) await removeEditorImage(image, save);
 }

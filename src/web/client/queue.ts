@@ -51,6 +51,8 @@ const PRESSES = ['pointerdown', 'mousedown', 'pointerup', 'mouseup'];
 const isLetter = ({ event, data }: Waiting) => event === 'keydown' && typeof data === 'function';
 
 const CONFLICT = 'Cambio pendiente: vuelve a conectar antes de repetir la acción.';
+/** What the server's journal says to programs. */
+const OF_JOURNAL = /^(?:ambiguous|command|operation|reviewed|sequence|stale) /;
 export const VIEW_CHANGED = 'La vista ha cambiado; vuelve a seleccionar el destino.';
 
 export const idOf = (element: Element | null | undefined) => element?.getAttribute(NODE) ?? '';
@@ -226,6 +228,7 @@ export function createQueue(parts: Parts) {
   /** Whoever has pressed something reads last what to do, which says more than that the line is down. */
   function loseAnswer(error: unknown, told = textOfFailure(error)): void {
     const isCut = isUnanswered(marksOf(error));
+    parts.tools.showDecisions();
     if (isCut) parts.tools.notice(told);
     loseControl();
     if (!isCut) parts.tools.notice(told);
@@ -326,7 +329,7 @@ export function createQueue(parts: Parts) {
           if (isStale || state.generation !== generation) throw error;
           if (isNotDispatched && tellsRefusal) throw error;
           if (isNotDispatched) parts.tools.notice(textOfFailure(error));
-          else loseAnswer(error);
+          else loseAnswer(error, OF_JOURNAL.test(textOfFailure(error)) ? CONFLICT : undefined);
           throw Object.assign(error as Error, { isTold: true });
         }
       }).finally(() => {

@@ -1,4 +1,5 @@
 // Rich texts, as the browser of their writer changes them: by its own commands, which his undo can take back.
+import { elementOf } from './elements.ts';
 
 const RICH = '[contenteditable="true"]';
 
@@ -9,8 +10,7 @@ export const isWaiting = (text: unknown): boolean =>
   text instanceof Element && text.querySelector(`.${WAITING}`) !== null;
 
 export function richTextOf(target: unknown): HTMLElement | undefined {
-  const element = target instanceof Node && !(target instanceof Element) ? target.parentElement : target;
-  return element instanceof Element ? (element.closest<HTMLElement>(RICH) ?? undefined) : undefined;
+  return elementOf(target)?.closest<HTMLElement>(RICH) ?? undefined;
 }
 
 const isIn = (text: HTMLElement, { commonAncestorContainer }: Range) => text.contains(commonAncestorContainer);
@@ -65,13 +65,22 @@ export function insertText(text: string): void {
   );
 }
 
-/** The caret moves there, unless the user writes elsewhere by now. */
+/**
+ * The caret moves there, unless the user is elsewhere by now. Then nothing hears that the focus was away, or the list
+ * that he searches would close at the server.
+ */
 export function deleteNode(text: HTMLElement, node: Node): void {
   const focused = document.activeElement;
+  const since = getSelection()?.containsNode(node) ? undefined : selectedIn(text)?.cloneRange();
   const range = document.createRange();
   range.selectNode(node);
+  const silence = (event: Event) => event.stopImmediatePropagation();
+  const silenced = focused === text ? [] : ['blur', 'focusout', 'focus', 'focusin'];
+  for (const type of silenced) window.addEventListener(type, silence, true);
   text.focus({ preventScroll: true });
   select(range);
   document.execCommand('delete');
+  if (since) select(since);
   if (focused !== text && focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+  for (const type of silenced) window.removeEventListener(type, silence, true);
 }

@@ -126,6 +126,8 @@ export function createTools(parts: Parts, signOut: () => void) {
       close();
     },
     showDue: () => isDue && show(),
+    /** Something could not be done, and what waits for a decision here may be why. */
+    showDecisions: () => recovery.hidden || show(),
     isOpen: isLayerOpen,
     contains: (node: Node) => [dialog, toast, opener].some((own) => own.contains(node)),
 

@@ -37,7 +37,7 @@ interface Carried {
   html?: string;
 }
 
-/** Where the focus is, or onto `selector` by a drop. */
+/** Where the focus is, or onto `selector` by a drop: on its text, as some browsers tell it. */
 const give = (page: Page, { files = [], text, html }: Carried, selector?: string) =>
   page.evaluate(
     ([files, text, html, selector]) => {
@@ -49,7 +49,8 @@ const give = (page: Page, { files = [], text, html }: Carried, selector?: string
       const event = selector
         ? new DragEvent('drop', { ...init, dataTransfer: carried })
         : new ClipboardEvent('paste', { ...init, clipboardData: carried });
-      (selector ? document.querySelector(selector) : document.activeElement)?.dispatchEvent(event);
+      const target = selector ? document.querySelector(selector)?.firstChild : document.activeElement;
+      target?.dispatchEvent(event);
     },
     [files, text, html, selector] as const,
   );

@@ -3,6 +3,7 @@ import { isEditable, selectionOf } from '../edits.ts';
 import type { Parts } from '../parts.ts';
 import { followPictureKey } from '../pictures.ts';
 import { type InputData, VIEW_CHANGED } from '../queue.ts';
+import { richTextOf } from '../rich-text.ts';
 import { failure } from '../state.ts';
 import { keyFieldsOf, targetOf } from './target.ts';
 
@@ -48,10 +49,10 @@ function movesCaret({ key, ctrlKey, metaKey }: KeyboardEvent, field: HTMLElement
 }
 
 function isTyping(event: KeyboardEvent, field: HTMLElement): boolean {
-  const { key, altKey, shiftKey } = event;
+  const { key, altKey, metaKey, shiftKey } = event;
   const letter = key.toLowerCase();
-  // With Alt, arrows go through words on a Mac alone. Elsewhere they would leave the page.
-  if (altKey && !isMac && key.startsWith('Arrow')) return false;
+  // With Alt alone, arrows go through words on a Mac. Elsewhere they would leave the page.
+  if (altKey && !metaKey && !isMac && key.startsWith('Arrow')) return false;
   if (EDITING.includes(key)) return true;
   if (UP_AND_DOWN.includes(key)) return movesCaret(event, field);
   if (key === 'Enter') {
@@ -145,7 +146,14 @@ export function forwardKeys(parts: Parts): void {
   function onKey(event: KeyboardEvent): void {
     const { target, type, key, shiftKey } = event;
     const isComposing = edits.isComposing() || event.isComposing || (type !== 'keypress' && event.keyCode === COMPOSED);
-    if (!state.session || isComposing || isBrowsers(event)) return;
+    if (!state.session || isBrowsers(event)) return;
+    const text = richTextOf(target);
+    // Also the first key of an input method, whose word would take the picture's place.
+    if (type === 'keydown' && text && host.contains(text) && followPictureKey(event, text)) {
+      event.preventDefault();
+      return;
+    }
+    if (isComposing) return;
     if (tools.isOpen() || (target instanceof Node && tools.contains(target))) return;
     // With the focus nowhere, a shortcut is for the page as a whole.
     const element = targetOf(event, host) ?? (host.firstElementChild as HTMLElement | null);
@@ -158,10 +166,6 @@ export function forwardKeys(parts: Parts): void {
       if (!isHeard || !state.isController) return;
       event.preventDefault();
       edits.after(aimOf(element), type, keyFieldsOf(event)).catch(edits.tell);
-      return;
-    }
-    if (element.isContentEditable && followPictureKey(event, element)) {
-      event.preventDefault();
       return;
     }
     if (key === 'Dead') hasAccent = !isEditable(element);

@@ -1,4 +1,5 @@
 // Which element of the server's page an event is for.
+import { elementOf } from '../elements.ts';
 import type { InputData } from '../queue.ts';
 import { NODE } from '../view.ts';
 
@@ -7,8 +8,9 @@ const KEY_FIELDS = ['key', 'code', ...MODIFIERS, 'isComposing'];
 const FIELDS = ['button', 'buttons', 'detail', 'clientX', 'clientY', ...MODIFIERS, 'pointerType'];
 
 /** A rich field is one target, but for the pictures and files in it. */
-export function targetOf({ target }: Event, host: Element): HTMLElement | undefined {
-  if (!(target instanceof Element) || !host.contains(target)) return undefined;
+export function targetOf(event: Event, host: Element): HTMLElement | undefined {
+  const target = elementOf(event.target);
+  if (!target || !host.contains(target)) return undefined;
   const editor = target.closest<HTMLElement>('[contenteditable="true"]');
   if (editor && host.contains(editor)) {
     const attachment = target.closest<HTMLElement>(`img[${NODE}], .kb-file[${NODE}]`);

@@ -1,5 +1,6 @@
 // What the user copies, cuts, pastes and drops: his clipboard and his files are here, not on the server.
 import { isEditable } from '../edits.ts';
+import { elementOf } from '../elements.ts';
 import type { Parts } from '../parts.ts';
 import { copySelectedImage, selectedPicture } from '../pictures.ts';
 import { idOf } from '../queue.ts';
@@ -94,13 +95,14 @@ export function forwardTransfers(parts: Parts): void {
   }
 
   function drop(event: DragEvent): void {
-    const { type, dataTransfer, target } = event;
+    const { type, dataTransfer } = event;
+    const target = elementOf(event.target);
     if (event.defaultPrevented || dragged === 'text' || !dataTransfer) return;
     const isOfFiles = !dragged && dataTransfer.types.includes('Files');
     const text = richTextOf(target);
     // Left alone, the browser would open a file in place of the page.
     if (isOfFiles || (text && type === 'drop')) event.preventDefault();
-    if (type !== 'drop' || !state.session || !(target instanceof Element)) return;
+    if (type !== 'drop' || !state.session || !target) return;
     if (isOfFiles) {
       uploads.send(target, [...dataTransfer.files]);
     } else if (text) {

@@ -17,7 +17,7 @@ export interface Stream {
   note(text: string): void;
   /** Bytes that the line has yet to take. */
   backlog(): number;
-  /** It takes no more for now. */
+  /** Whether the line has to drain before it takes more. */
   isFull(): boolean;
   end(): void;
 }
