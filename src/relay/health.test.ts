@@ -12,8 +12,9 @@ const SECOND = 1000;
 function open(isMac: boolean, world = createWorld()) {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const context = testContext({ world, modes: { ZUV_LOCAL: isMac, ZUV_ENGINE_RELAY: true } });
+  const mainWin = () => (context.window.isDestroyed() ? undefined : context.window);
   const turns: string[] = [];
-  const watch = watchEngine(context, () => turns);
+  const watch = watchEngine({ ...context, mainWin }, () => turns);
   const { exit, relaunch, quit } = context.shell.lifecycle;
   return { ...context, watch, turns, exit, relaunch, quit };
 }
@@ -43,6 +44,20 @@ test('an answer, a sleep and a clock that jumps end nothing, and a lost page doe
   expect(exit).not.toHaveBeenCalled();
   window.emit('process-gone', { reason: 'crashed', exitCode: 1 });
   expect(exit.mock.calls).toEqual([[1]]);
+});
+
+test.each([
+  [false, 'silent'],
+  [true, 'silent'],
+  [true, 'lost'],
+])('however long a quit takes, nothing cuts it short (on a Mac: %s, the page was %s)', async (isMac, trouble) => {
+  const { watch, clock, exit, relaunch, shell, window } = open(isMac);
+  await shell.emit('before-quit');
+  if (trouble === 'lost') window.emit('process-gone', { reason: 'crashed', exitCode: 1 });
+  watch.ping();
+  window.state.destroyed = true;
+  await clock.advance(HOUR);
+  expect([exit.mock.calls, relaunch.mock.calls]).toEqual([[], []]);
 });
 
 test('a process that stood still forgives its page', async () => {

@@ -347,9 +347,14 @@ test('a turn is forgotten once the disk has its answer, and a quit waits for tha
   isFull = false;
   void web.call('chat:send', [{ reqId: 'b' }], 'two');
   await expect.poll(() => isWriting).toBe(true);
-  await shell.emit('will-quit');
-  expect(readdirSync(held)).toEqual(['two.json']);
-  expect(stored).toEqual(['b']);
+  isWriting = false;
+  const quit = shell.emit('will-quit');
+  // Its agent was done just before.
+  void web.call('chat:send', [{ reqId: 'c' }], 'three');
+  await expect.poll(() => isWriting).toBe(true);
+  await quit;
+  expect(readdirSync(held).sort()).toEqual(['three.json', 'two.json']);
+  expect(stored).toEqual(['b', 'c']);
 });
 
 test('the explorer and copies from the Mac run once, and only a long text is not kept', async () => {

@@ -8,7 +8,7 @@ export const waits = {
   frozen: 45_000,
   /** For the quit of an engine that starts anew: it may hang on the page that hangs. */
   recoveryQuit: 8_000,
-  /** How long a quit waits for answers on their way to the disk. */
+  /** How long a quit waits for answers on their way to the disk, and for what the file explorer has begun. */
   answersAtQuit: 30_000,
   /** Between two looks at a local port that is taken, or at an earlier server that still saves. */
   localLook: 250,

@@ -52,7 +52,7 @@ async function openMac() {
     const variables = Object.entries({ ...settings, VERSION_STANDIN: version });
     const start = `#!/bin/sh
 ${variables.map(([name, value]) => `export ${name}='${value}'\n`).join('')}
-here=$(cd "$(dirname "$0")" && pwd)
+here=$(cd "$(dirname "$0")" && pwd -P)
 exec "$here/node" --require "$here/../as-mac.cjs" "$here/../Resources/app/driver.cjs"
 `;
     return putBundle(bundle, version, {

@@ -6,8 +6,8 @@ export interface StuckUpdate {
   tries: number;
   /** The first failure. */
   since: number;
-  /** False when there was no room for it. */
-  isStaged: boolean;
+  /** It did not fit on the disk. */
+  lacksRoom: boolean;
   /** Where people fetch a copy by hand; empty when nobody has named a page. */
   page: string;
 }

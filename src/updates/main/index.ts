@@ -49,7 +49,7 @@ export function createUpdates(context: MainContext, ports: UpdatePorts): Updates
   };
   const bundles = createBundles(base);
   const staged = createStaged(base, bundles);
-  const notice = createNotice(base, staged);
+  const notice = createNotice(base);
   const failures = createFailures(base, staged, notice);
   const swap = createSwap(base, bundles, failures);
   const guard = createLoopGuard(base, failures, swap);

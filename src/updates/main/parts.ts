@@ -66,12 +66,14 @@ export interface FailRecord {
   n: number;
   /** The first of them. */
   since: number;
+  /** The last of them came from a full disk. */
+  lacksRoom: boolean;
 }
 
 /** Which installations have failed. None of these ever throws. */
 export interface Failures {
   /** Of the pending update, unless told. */
-  noteApplyFailure(version?: string): void;
+  noteApplyFailure(version?: string, reason?: { lacksRoom: boolean }): void;
   /** False when it could not be noted that an installation begins. */
   noteApplyAttempt(version: string): boolean;
   forgetApplyAttempt(): void;

@@ -4,8 +4,8 @@ import { create } from '../../ui/page/index.ts';
 import type { StuckUpdate } from '../channels.ts';
 import { texts } from './texts.ts';
 
-/** A downloaded update that this copy cannot install. It stays until the user closes it. */
-export function showStuckUpdate(api: PageContext['api'], { version, isStaged, page }: StuckUpdate): void {
+/** An update that this copy cannot install. It stays until the user closes it. */
+export function showStuckUpdate(api: PageContext['api'], { version, lacksRoom, page }: StuckUpdate): void {
   if (!version) return;
   const shown = document.getElementById('updStuck');
   if (shown?.dataset.version !== version) {
@@ -17,7 +17,7 @@ export function showStuckUpdate(api: PageContext['api'], { version, isStaged, pa
     open.addEventListener('click', () => attemptAsync(() => api.openExternal(page)));
     const close = create('button', { type: 'button', className: 'btn quiet', ariaLabel: texts.hide }, '✕');
     close.addEventListener('click', () => banner.remove());
-    const why = isStaged ? texts.stuck(version) : texts.lacksRoom(version);
+    const why = lacksRoom ? texts.lacksRoom(version) : texts.stuck(version);
     banner.append(page ? `${why} ${texts.fetchIt}` : why);
     banner.append(...(page ? [open] : []), close);
     document.body.append(banner);

@@ -3,16 +3,16 @@ import type { PageContext } from '../../bridge/page/index.ts';
 import type { Neighbours } from '../../conversations/page/index.ts';
 import { showStuckUpdate } from './banner.ts';
 import { hideUpdatingOverlay, holdsInput, showUpdatingOverlay } from './lock.ts';
-import { isSafeToRestart, isTyping } from './readiness.ts';
+import { isAtRest, isSaved } from './readiness.ts';
 
 export const updateLock: Neighbours['updates'] = { holdsInput };
 
 export function start({ api, clock }: PageContext): void {
   api.onPrepareRestart(() => {
-    const wasTyping = isTyping();
-    // First, so that nothing comes in while the rest is looked at.
-    showUpdatingOverlay(clock);
-    const safe = !wasTyping && isSafeToRestart();
+    const isIdle = isAtRest();
+    // It takes the focus, and would end a rename with half a name.
+    if (isIdle) showUpdatingOverlay(clock);
+    const safe = isIdle && isSaved();
     if (!safe) hideUpdatingOverlay();
     api.restartReady({ safe });
   });

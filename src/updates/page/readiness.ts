@@ -3,7 +3,8 @@ import { attempt } from '../../base/answer.ts';
 import { session } from '../../board/page/index.ts';
 import { allPanels } from '../../conversations/page/index.ts';
 import { loopView } from '../../loops/page/index.ts';
-import { showSentence } from '../../ui/page/index.ts';
+import { runnerParts } from '../../turns/page/index.ts';
+import { isNaming, showSentence } from '../../ui/page/index.ts';
 import { kbUiEnviaADisco, persistWs } from '../../workspaces/page/index.ts';
 import { texts } from './texts.ts';
 
@@ -21,14 +22,16 @@ function holdsText(field: Element): boolean {
 
 const isRendered = (element: Element) => element instanceof HTMLElement && element.offsetParent !== null;
 
-/** Asked before anything takes the focus away. */
-export function isTyping(): boolean {
+function isTyping(): boolean {
   const { activeElement } = document;
-  return activeElement !== null && (activeElement.classList.contains(SHOWS_SAVED) || holdsText(activeElement));
+  if (!activeElement) return false;
+  return isNaming() || activeElement.classList.contains(SHOWS_SAVED) || holdsText(activeElement);
 }
 
 function isBusy(): boolean {
-  return loopView.isRunning() || allPanels().some(({ busy, _finalizing }) => busy || _finalizing);
+  // The end of a turn may outlive its panel.
+  const isEnding = runnerParts().runs.finalizing() > 0;
+  return isEnding || loopView.isRunning() || allPanels().some(({ busy, _finalizing }) => busy || _finalizing);
 }
 
 function holdsDraft(): boolean {
@@ -51,11 +54,13 @@ function isLayoutSafe(): boolean {
   return ok === true || sinCambios === true;
 }
 
-function canBeginAnew(): boolean {
-  if (isBusy() || holdsDraft()) return false;
+/** Nobody works, and nothing is half written. Any doubt counts as no. */
+export const isAtRest = () => attempt(() => !isTyping() && !isBusy() && !holdsDraft()) === true;
+
+function save(): boolean {
   attempt(persistWs);
   return isBoardSafe() && isLayoutSafe();
 }
 
-/** Any doubt counts as no. */
-export const isSafeToRestart = () => attempt(canBeginAnew) === true;
+/** The disk has the board and the layout. Any doubt counts as no. */
+export const isSaved = () => attempt(save) === true;

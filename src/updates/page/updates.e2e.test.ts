@@ -52,6 +52,17 @@ test('whatever would be lost or cut is a no, and the page is free at once', asyn
   await page.fill(field, 'a medias');
   expect(await ask()).toEqual(NO);
   await page.fill(field, '');
+  // Whatever takes the focus would end a rename.
+  await inside.evaluate(({ ui }) =>
+    ui.editName(document.body, { className: 'renamed', value: 'Uno', placeholder: '' }, () => {}),
+  );
+  for (const name of ['Do', '']) {
+    await page.fill('.renamed', name);
+    expect(await ask()).toEqual(NO);
+  }
+  await page.keyboard.type('Dos');
+  expect(await page.inputValue('.renamed')).toBe('Dos');
+  await page.keyboard.press('Escape');
 
   for (const state of [{ busy: true }, { _finalizing: true }, { attachments: [{ path: '/data/uno/a.png' }] }]) {
     await set(0, state as never);
@@ -88,7 +99,7 @@ test('a board that cannot be saved holds the update up, and says so', async () =
 test('an update that cannot be installed is told once for each version, with the way to a copy', async () => {
   const { page, api } = await open();
   const tell = (version: string) =>
-    api.emit('onUpdateStuck', { version, tries: 3, since: 1, isStaged: true, page: 'https://telvano.invalid/' });
+    api.emit('onUpdateStuck', { version, tries: 3, since: 1, lacksRoom: false, page: 'https://telvano.invalid/' });
   await tell('1.9.0');
   await tell('1.10.0');
   await tell('1.10.0');

@@ -143,6 +143,36 @@ test('a disk that hangs fails what waits for it, and nothing else begins before 
   expect(await ask('list')).toMatchObject({ ok: true, items: [{ name: 'Web' }] });
 });
 
+test('a quit lets a save end and begins nothing else, and no disk holds it up for ever', async () => {
+  const { ask, settled, finish, root } = openFiles();
+  const note = 'Web/carpeta/nota.txt';
+  async function beginSave(text: string) {
+    const { ver } = await ask('read', note);
+    return { saving: ask('write', note, { ver, b64: Buffer.from(text).toString('base64') }) };
+  }
+  await beginSave('antes');
+  // An update waits, too, also for what comes meanwhile, and it may not come after all.
+  const idle = settled();
+  void ask('mkdir', 'Web/nueva');
+  await idle;
+  expect([fs.readFileSync(join(root, note), 'utf8'), fs.existsSync(join(root, 'Web/nueva'))]).toEqual(['antes', true]);
+  const { saving } = await beginSave('nuevo');
+  const quit = finish();
+  expect(await ask('list')).toMatchObject({ ok: false });
+  await quit;
+  expect(fs.readdirSync(join(root, '.zuv', 'tmp-web'))).toEqual([]);
+  expect(await saving).toMatchObject({ ok: true, anterior: expect.stringContaining('papelera-web') });
+
+  const clock = manualClock();
+  const { application, hangs } = slowDisk();
+  const stuck = openFiles({ clock, application });
+  void stuck.ask('list');
+  await hangs();
+  const late = stuck.finish();
+  await clock.advance(30_000);
+  await late;
+});
+
 test('an engine without python3 says at its start what its web server cannot do', () => {
   const print = vi.spyOn(console, 'error').mockReturnValue();
   openFiles({

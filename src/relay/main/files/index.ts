@@ -16,6 +16,8 @@ export function createFiles({ services, profile }: Pick<MainContext, 'services' 
   return {
     filesEnHilo: thread.filesEnHilo,
     pon: sizes.pon,
+    settled: thread.settled,
+    finish: thread.finish,
 
     /** Ends the thread and what it measures; whatever is asked later is refused. */
     end(): void {

@@ -107,8 +107,14 @@ export async function openHeld(context: MainContext, secrets: HeldSecrets): Prom
     else attempt(() => fs.rmSync(join(folder, name), { recursive: true }));
   }
   await attemptAsync(loadOldList);
+
+  async function allStored(): Promise<void> {
+    // Others may come meanwhile.
+    while (storing.size > 0) await Promise.all(storing);
+  }
+
   /** Without its answer, a turn would be asked for and paid again. */
-  const settled = async () => void (await within(clock, waits.answersAtQuit, Promise.all(storing), []));
+  const settled = () => within(clock, waits.answersAtQuit, allStored(), undefined);
   shell.lifecycle.willQuit(settled);
 
   return {

@@ -137,7 +137,8 @@ export async function startEngineRelay(
 
   /** Once: it may try again every second. */
   function tellStranger(): void {
-    if (!hasToldStranger) console.error(`A web server was refused: its token is not the one of ${tokenFile}.`);
+    const why = `its token is not the one of ${tokenFile}, which the engine reads when it starts.`;
+    if (!hasToldStranger) console.error(`A web server was refused: ${why}`);
     hasToldStranger = true;
   }
 

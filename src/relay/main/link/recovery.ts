@@ -19,7 +19,8 @@ export interface Recovery {
   begin(isStillSo?: () => boolean): void;
 }
 
-export function createRecovery({ services, shell, profile, logError }: MainContext, quits: Quits): Recovery {
+export function createRecovery(context: MainContext, quits: Quits): Recovery {
+  const { services, shell, profile, mainWin, logError } = context;
   const { fs, clock } = services;
   const file = join(profile, 'relay-relanzado');
   let isLost = false;
@@ -72,7 +73,7 @@ export function createRecovery({ services, shell, profile, logError }: MainConte
   }
 
   function macIntenta(): void {
-    if (macRecupera) return;
+    if (macRecupera || !mainWin()) return;
     const isFailing = isLost || isStillSo?.();
     const wait = quits.left() || (isFailing ? relaunch() : 0);
     if (wait > 0) {

@@ -1,4 +1,5 @@
-// What happens to an engine whose page is lost or hangs: on a server it ends, and its supervisor starts it anew.
+// What happens to an engine whose page is lost or hangs: on a server it ends, and its supervisor starts it anew. A page
+// that was closed has not failed: the application ends, which may have to wait for the disk or for its user.
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { watchHealth } from './health.ts';
 import { followQuits } from './quits.ts';
@@ -25,13 +26,14 @@ function onMac(context: MainContext, turns: () => string[]) {
   return { ...quits, noteLeaving, fail: recovery.begin };
 }
 
-function onServer({ shell, logError }: MainContext) {
+function onServer({ shell, mainWin, logError }: MainContext) {
   return {
     wasClean: false,
     join() {},
     noteLeaving() {},
     mark: (_id: string, value: unknown) => value,
     fail(isStillSo?: () => boolean) {
+      if (!mainWin()) return;
       const why = `The engine ends: its page ${isStillSo ? 'does not answer' : 'is lost'}.`;
       logError(why);
       console.error(why);

@@ -2,12 +2,9 @@
 import { fileURLToPath } from 'node:url';
 import { attempt } from '../../../base/answer.ts';
 import { corta, foldEmptyLines } from '../../../base/prose.ts';
+import { unescapeMarkup } from '../../../chat/markdown/index.ts';
 
 export const ENTRADA_MAX = 200_000;
-
-const REFERENCE = /&(?:#x([\da-f]+)|#(\d+)|(amp|lt|gt|quot|apos|nbsp));/gi;
-const NAMED: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' };
-const LAST_CODE_POINT = 0x10ffff;
 
 const TAG = /^<\s*(?:(\/)\s*)?([a-z\d]+)/i;
 const ATTRIBUTE = /([^\s=<>/"']+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]*)))?/g;
@@ -16,14 +13,6 @@ const BLANK = /[ \t\n\r]/;
 
 const isFile = (address: string) => /^file:/i.test(address);
 const isOnline = (address: string) => /^https?:/i.test(address);
-
-function decode(text: string): string {
-  return text.replace(REFERENCE, (written, hex?: string, decimal?: string, name?: string) => {
-    if (name) return NAMED[name.toLowerCase()] ?? written;
-    const code = hex ? Number.parseInt(hex, 16) : Number(decimal);
-    return code <= LAST_CODE_POINT ? String.fromCodePoint(code) : written;
-  });
-}
 
 function pathOf(address: string): string {
   const bare = address.replace(/^file:\/\//i, '');
@@ -54,7 +43,7 @@ function endOfTag(html: string, start: number): number {
 /** The value of the first attribute of that name; empty for none. `written` begins behind the tag's name. */
 function attr(written: string, wanted: string): string {
   for (const [, name = '', double, single, bare] of written.matchAll(ATTRIBUTE)) {
-    if (name.toLowerCase() === wanted) return decode(double ?? single ?? bare ?? '');
+    if (name.toLowerCase() === wanted) return unescapeMarkup(double ?? single ?? bare ?? '');
   }
   return '';
 }
@@ -138,7 +127,7 @@ export function aTexto(html: string): string {
   for (let at = 0; at < source.length; ) {
     const start = source.indexOf('<', at);
     const end = start < 0 ? -1 : endOfTag(source, start);
-    add(decode(source.slice(at, end < 0 ? undefined : start)));
+    add(unescapeMarkup(source.slice(at, end < 0 ? undefined : start)));
     if (end < 0) break;
     const tag = source.slice(start, end + 1);
     const [beginning = '', slash, name] = TAG.exec(tag) ?? [];

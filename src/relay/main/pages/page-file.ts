@@ -5,7 +5,7 @@ import { attemptAsync, messageOf } from '../../../base/answer.ts';
 import { type Fields, isRecord, parseJson, recordOf } from '../../../base/json.ts';
 import { yieldToLoop } from '../../../base/main/loop.ts';
 import { type Pause, pacing } from '../../../base/main/pace.ts';
-import { isMissing } from '../../../base/main/read.ts';
+import { isMissing, readForeignFile } from '../../../base/main/read.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { KiB, MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
@@ -32,26 +32,6 @@ export interface PageList {
   file: string;
   /** Where the list comes from: the file or its copy. */
   source: string;
-}
-
-/** Undefined for what is too large, grows meanwhile or is no regular file. Throws when it cannot be read or is no text. */
-async function leeAcotado({ promises, constants }: FileSystem, path: string): Promise<string | undefined> {
-  // Without O_NONBLOCK, opening a FIFO waits for a writer for ever.
-  const file = await promises.open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
-  try {
-    const status = await file.stat();
-    if (!status.isFile() || status.size > MAX_DISCO) return undefined;
-    const bytes = Buffer.allocUnsafe(status.size + 1);
-    let filled = 0;
-    while (filled < bytes.length) {
-      const { bytesRead } = await file.read(bytes, filled, bytes.length - filled, filled);
-      if (bytesRead === 0) return new TextDecoder('utf-8', { fatal: true }).decode(bytes.subarray(0, filled));
-      filled += bytesRead;
-    }
-    return undefined;
-  } finally {
-    await attemptAsync(() => file.close());
-  }
 }
 
 /** The kind of an entry itself, also when it is a link. */
@@ -98,8 +78,9 @@ export async function readPage(context: MainContext, root: string, format: PageF
 
   async function una(path: string): Promise<Known | 'absent' | 'unreadable'> {
     try {
-      const text = await leeAcotado(fs, path);
-      if (text === undefined) throw new Error('demasiado grande, o no es un archivo normal');
+      const bytes = await readForeignFile(fs, path, MAX_DISCO);
+      if (!bytes) throw new Error('demasiado grande, o no es un archivo normal');
+      const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes);
       await yieldToLoop();
       return await parse(text);
     } catch (failure) {

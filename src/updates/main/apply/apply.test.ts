@@ -21,7 +21,7 @@ function run(installed = openInstalled()) {
   const { base, context, ports, cur } = installed;
   const bundles = createBundles(base);
   const staged = createStaged(base, bundles);
-  const notice = createNotice(base, staged);
+  const notice = createNotice(base);
   const failures = createFailures(base, staged, notice);
   const swap = {
     proveUpdate: vi.fn<Swap['proveUpdate']>(async () => true),
@@ -252,10 +252,9 @@ describe('a start', () => {
 test('a notice is repeated until the page shows it, and shown once by the system', async () => {
   const { noteApplyFailure, clock, context, told, notices } = run();
   context.shell.notifications.show.mockResolvedValueOnce(false);
-  for (let count = 0; count < 3; count++) noteApplyFailure(NEXT);
+  for (let count = 0; count < 3; count++) noteApplyFailure(NEXT, { lacksRoom: true });
   await clock.advance(2 * waits.noticeRepeat);
   expect([told('zuv:update-stuck').length, notices().length]).toEqual([3, 2]);
-  // Nothing is staged: it was never fetched.
   expect(notices()[0]).toBe(`La versión ${NEXT} no cabe en el disco. Libera espacio y se instalará sola.`);
   context.send('zuv:update-stuck-shown', { version: NEXT });
   await clock.advance(HOUR);

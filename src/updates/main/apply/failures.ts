@@ -14,7 +14,12 @@ export const APPLY_FAILS_LOUD = 3;
 
 function recordIn(value: unknown): FailRecord | null {
   if (!isRecord(value) || !textOf(value.version)) return null;
-  return { version: textOf(value.version), n: numberOf(value.n), since: numberOf(value.since) };
+  return {
+    version: textOf(value.version),
+    n: numberOf(value.n),
+    since: numberOf(value.since),
+    lacksRoom: value.lacksRoom === true,
+  };
 }
 
 export function createFailures(
@@ -47,17 +52,17 @@ export function createFailures(
     return semverGt(onDisk.version, inMemory.version) ? onDisk : inMemory;
   }
 
-  function noteApplyFailure(given?: string): void {
+  function noteApplyFailure(given?: string, { lacksRoom } = { lacksRoom: false }): void {
     const version = given || state._pendingUpdate?.version;
     if (!version) return;
     // The larger count of the two: a file that can be read but not written would tell the same number for ever.
     const [base] = [_applyFailMem, stored()]
       .filter((record) => record?.version === version)
       .sort((one, other) => (other?.n ?? 0) - (one?.n ?? 0));
-    const record = { version, n: (base?.n ?? 0) + 1, since: base?.since || clock.now() };
+    const record = { version, n: (base?.n ?? 0) + 1, since: base?.since || clock.now(), lacksRoom };
     _applyFailMem = record;
     const isWritten = write(failsFile, record);
-    if (record.n >= APPLY_FAILS_LOUD || !isWritten) warnUpdateStuck(version, record.n, record.since);
+    if (record.n >= APPLY_FAILS_LOUD || !isWritten) warnUpdateStuck(record);
   }
 
   async function judgeLastAttempt(): Promise<void> {
@@ -91,7 +96,7 @@ export function createFailures(
       if (n < APPLY_FAILS_LOUD && clock.now() - since <= waits.oldFailure) return;
       // The sentence says that it is downloaded.
       if (!(await stagedBundleUsable(version))) return;
-      clock.after(waits.noticeAfterStart, () => warnUpdateStuck(version, n, since));
+      clock.after(waits.noticeAfterStart, () => warnUpdateStuck(record));
     },
   };
 }

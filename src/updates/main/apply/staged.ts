@@ -13,8 +13,6 @@ export const MARKER_MAX = 64 * KiB;
 
 export interface Staged {
   /** Empty when there is none. */
-  stagedBundlePath(): string;
-  /** Empty when there is none. */
   stagedBundleVersion(): Promise<string>;
   stagedFirstSeen(version: string): number;
   stagedBundleUsable(version: string): Promise<boolean>;
@@ -56,7 +54,6 @@ export function createStaged({ context }: Pick<UpdateBase, 'context'>, bundles: 
   }
 
   return {
-    stagedBundlePath,
     stagedFirstSeen,
     async stagedBundleVersion() {
       const bundle = stagedBundlePath();

@@ -42,7 +42,7 @@ export function createStartUp(base: UpdateBase, parts: StartUpParts) {
   /** No installation was tried, so only a bundle that has waited for a whole day is worth a word. */
   async function tellWaiting(version: string): Promise<void> {
     if (!staged.stagedIsStale(waits.stale, version) || !(await staged.stagedBundleUsable(version))) return;
-    notice.warnUpdateStuck(version, 0, staged.stagedFirstSeen(version));
+    notice.warnUpdateStuck({ version, n: 0, since: staged.stagedFirstSeen(version), lacksRoom: false });
   }
 
   /** True when the swap script waits for the end of this process. */

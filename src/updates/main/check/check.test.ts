@@ -118,7 +118,7 @@ test('a full disk fetches nothing and counts as a failure', async () => {
   const statfs = async () => ({ bavail: 1, bsize: 4096 });
   context.services.fs = { ...fs, promises: { ...fs.promises, statfs } } as never;
   await checkVpsUpdate();
-  expect([noteApplyFailure.mock.calls, existsSync(stage)]).toEqual([[['1.10.0']], false]);
+  expect([noteApplyFailure.mock.calls, existsSync(stage)]).toEqual([[['1.10.0', { lacksRoom: true }]], false]);
 });
 
 test('an archive without an end is cut off', async () => {

@@ -70,7 +70,7 @@ export function createCheck(
 
   /** Answers the new bundle, proved. */
   async function bring({ version, url, sha512 }: UpdateManifest): Promise<string | undefined> {
-    const onFullDisk = () => noteApplyFailure(version);
+    const onFullDisk = () => noteApplyFailure(version, { lacksRoom: true });
     if (!(await updDownloadVerify(services, url, archive, sha512, onFullDisk))) return undefined;
     const extracted = await runTool('/usr/bin/ditto', ['-x', '-k', archive, stage], waits.extraction);
     if (extracted?.code !== 0) return undefined;

@@ -20,6 +20,8 @@ export function createSwap({ context, ports, state, runTool }: UpdateBase, bundl
   let proven: { update: PendingUpdate; mark: string | undefined; at: number } | undefined;
   let staging: Promise<boolean> | undefined;
   let reopens = false;
+  /** The update that was looked at last is good, but does not fit on the disk. */
+  let lacksRoom = false;
 
   /** True also when it cannot be told: a copy that finds no room is undone. */
   async function hasRoom({ newApp, cur }: PendingUpdate): Promise<boolean> {
@@ -31,6 +33,7 @@ export function createSwap({ context, ports, state, runTool }: UpdateBase, bundl
 
   async function mayInstall(update: PendingUpdate): Promise<boolean> {
     const { newApp, cur, version } = update;
+    lacksRoom = false;
     // The old bundle has to be deleted, too, and another user may have installed it.
     const isOurs = [cur, join(cur, 'Contents')].every(bundles.bundleWritable);
     if (!isKnownBundle(cur) || !isOurs) return false;
@@ -40,7 +43,9 @@ export function createSwap({ context, ports, state, runTool }: UpdateBase, bundl
     if (!(await bundles.validateBundle(newApp, version))) return false;
     const running = isAtOrBelow(services.executable, cur) ? services.version : '';
     const installed = (await bundles.versionOf(cur)) || running;
-    return installed !== '' && semverGt(version, installed) && (await hasRoom(update));
+    if (installed === '' || !semverGt(version, installed)) return false;
+    lacksRoom = !(await hasRoom(update));
+    return !lacksRoom;
   }
 
   async function isProven(update: PendingUpdate): Promise<boolean> {
@@ -88,7 +93,7 @@ export function createSwap({ context, ports, state, runTool }: UpdateBase, bundl
     const isWanted = isGood && ((await mayLeave()) || !reopens);
     // A newer one is on its way, and this one's files may be gone.
     if (state._pendingUpdate !== update) return false;
-    if (!isGood) failures.noteApplyFailure(update.version);
+    if (!isGood) failures.noteApplyFailure(update.version, { lacksRoom });
     return isWanted && start(update);
   }
 
@@ -99,7 +104,7 @@ export function createSwap({ context, ports, state, runTool }: UpdateBase, bundl
       // It must still hold once the page has answered.
       if (proven && clock.now() - proven.at > waits.proof - waits.lockHolds) proven = undefined;
       const isGood = await isProven(update);
-      if (!isGood && state._pendingUpdate === update) failures.noteApplyFailure(update.version);
+      if (!isGood && state._pendingUpdate === update) failures.noteApplyFailure(update.version, { lacksRoom });
       return isGood && state._pendingUpdate === update;
     },
     async stageUpdateSwap(reopen, mayLeave = async () => true) {

@@ -23,7 +23,8 @@ function openSwap() {
   };
   const events: string[] = [];
   const failures = {
-    noteApplyFailure: (version) => void events.push(`failed ${version}`),
+    noteApplyFailure: (version, reason) =>
+      void events.push(`${reason?.lacksRoom ? 'no room for' : 'failed'} ${version}`),
     noteApplyAttempt: vi.fn((version) => events.push(`attempt ${version}`) > 0),
     forgetApplyAttempt: () => void events.push('forgotten'),
   } satisfies Partial<Failures>;
@@ -60,7 +61,7 @@ it('starts one script, which waits for this process', async () => {
   expect(base.state).toMatchObject({ _swapStaged: true, _swapHelperPid: 4321 });
 });
 
-it.each<[string, (opened: ReturnType<typeof openSwap>) => unknown]>([
+it.each<[string, (opened: ReturnType<typeof openSwap>) => unknown, string?]>([
   ['that no longer validates', ({ bundles }) => bundles.validateBundle.mockResolvedValue(false)],
   ['of the installed version', ({ bundles }) => bundles.versionOf.mockResolvedValue('1.3.0')],
   ['whose place is closed to this user', ({ bundles }) => bundles.bundleWritable.mockReturnValue(false)],
@@ -71,6 +72,7 @@ it.each<[string, (opened: ReturnType<typeof openSwap>) => unknown]>([
       stdout.add(`${2 ** 50}\t/somewhere\n`);
       runTool.mockResolvedValue({ code: 0, stdout, stderr: createTail(100), timedOut: false });
     },
+    'no room for 1.3.0',
   ],
   ['for a name that is taken', ({ pending, cur }) => Object.assign(pending, { cur: join(dirname(cur), 'ZUV.app') })],
   ['for another application', ({ pending }) => Object.assign(pending, { cur: '/Applications/Notes.app' })],
@@ -81,11 +83,11 @@ it.each<[string, (opened: ReturnType<typeof openSwap>) => unknown]>([
       bundles.versionOf.mockResolvedValue('');
     },
   ],
-])('refuses a staged bundle %s, and counts that once', async (_, change) => {
+])('refuses a staged bundle %s, and counts that once', async (_, change, event = 'failed 1.3.0') => {
   const opened = openSwap();
   change(opened);
   expect(await opened.swap.stageUpdateSwap(true)).toBe(false);
-  expect(opened.events).toEqual(['failed 1.3.0']);
+  expect(opened.events).toEqual([event]);
 });
 
 it.each([

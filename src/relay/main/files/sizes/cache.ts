@@ -5,6 +5,7 @@ import { attemptAsync } from '../../../../base/answer.ts';
 import { parseJson, parseJsonList, recordOf } from '../../../../base/json.ts';
 import { sha256Hex } from '../../../../base/main/hash.ts';
 import { pacing } from '../../../../base/main/pace.ts';
+import { readForeignFile } from '../../../../base/main/read.ts';
 import type { Services } from '../../../../base/main/services.ts';
 import { PRIVATE_FOLDER, replaceDurably } from '../../../../base/main/write.ts';
 import { KiB, MiB } from '../../../../base/sizes.ts';
@@ -14,9 +15,9 @@ const CACHE_MAX = 32 * MiB;
 /** Read or written at a time, so that the main loop goes on. */
 const PIECE = 256 * KiB;
 
-/** Neither can stand inside a text of JSON, where a quotation mark has a backslash before it. */
+/** Neither can stand inside a text of JSON, where quotation marks and line breaks are escaped. */
 const LIST = ',"e":[';
-const NEXT_PAIR = '],["';
+const NEXT_PAIR = ',\n';
 const END = ']}';
 
 type Outside = Pick<Services, 'fs' | 'clock' | 'platform'>;
@@ -30,20 +31,6 @@ export interface CachedSizes {
 
 export const cacheFile = (folder: string, root: string) => join(folder, `tamanos-${sha256Hex(root).slice(0, 16)}.json`);
 
-async function contentOf({ fs }: Outside, file: string): Promise<Buffer | undefined> {
-  const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = fs.constants;
-  const handle = await fs.promises.open(file, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
-  try {
-    const status = await handle.stat();
-    if (!status.isFile() || status.size > CACHE_MAX) return undefined;
-    const content = Buffer.alloc(status.size + 1);
-    const { bytesRead } = await handle.read(content, 0, content.length, 0);
-    return bytesRead === status.size ? content.subarray(0, bytesRead) : undefined;
-  } finally {
-    await handle.close();
-  }
-}
-
 /** Undefined when the list is damaged or too long. */
 async function sizesIn({ clock }: Outside, list: Buffer): Promise<FolderSizes | undefined> {
   const pause = pacing(clock);
@@ -51,7 +38,7 @@ async function sizesIn({ clock }: Outside, list: Buffer): Promise<FolderSizes | 
   let count = 0;
   for (let from = 0; from < list.length; ) {
     const cut = list.indexOf(NEXT_PAIR, from + PIECE);
-    const end = cut < 0 ? list.length : cut + 1;
+    const end = cut < 0 ? list.length : cut;
     const pairs = parseJsonList(`[${list.toString('utf8', from, end)}]`);
     count += pairs?.length ?? 0;
     if (!pairs || count > MAX) return undefined;
@@ -59,7 +46,7 @@ async function sizesIn({ clock }: Outside, list: Buffer): Promise<FolderSizes | 
       const [path, bytes] = Array.isArray(pair) ? pair : [];
       if (typeof path === 'string' && isListed(path) && isSize(bytes)) sizes.add(path, bytes);
     }
-    from = end + 1;
+    from = end + NEXT_PAIR.length;
     await pause();
   }
   return sizes;
@@ -67,7 +54,7 @@ async function sizesIn({ clock }: Outside, list: Buffer): Promise<FolderSizes | 
 
 export function leeCache(outside: Outside, file: string, root: string): Promise<CachedSizes | undefined> {
   return attemptAsync(async () => {
-    const content = await contentOf(outside, file);
+    const content = await readForeignFile(outside.fs, file, CACHE_MAX);
     const start = content?.indexOf(LIST) ?? -1;
     if (!content || start < 0 || content.toString('utf8', content.length - END.length) !== END) return undefined;
     const { root: owner, at, total, parcial } = recordOf(parseJson(`${content.toString('utf8', 0, start)}}`));
@@ -82,7 +69,7 @@ function* piecesOf(head: string, sizes: FolderSizes): Generator<string> {
   let piece = head;
   let room = CACHE_MAX - Buffer.byteLength(head + END);
   for (const entry of sizes.entries()) {
-    const pair = `${piece === head ? '' : ','}${JSON.stringify(entry)}`;
+    const pair = `${piece === head ? '' : NEXT_PAIR}${JSON.stringify(entry)}`;
     room -= Buffer.byteLength(pair);
     if (room < 0) break;
     piece += pair;

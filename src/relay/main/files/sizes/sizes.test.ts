@@ -8,7 +8,7 @@ import { testServices } from '../../../../../test/context.ts';
 import { createWorld, type World } from '../../../../../test/world.ts';
 import { MINUTE } from '../../../../base/durations.ts';
 import type { FilesAnswer } from '../records.ts';
-import { cacheFile } from './cache.ts';
+import { cacheFile, leeCache, writeSizes } from './cache.ts';
 import { TAM_CMD } from './command.ts';
 import { createFolderSizes } from './folders.ts';
 import { tamanosCarpetas } from './index.ts';
@@ -124,6 +124,18 @@ test('the next engine shows the sizes at once, unless their file is not what it 
     next.end();
     if (what !== 'a link') fs.writeFileSync(file, text);
   }
+});
+
+test('the sizes of very many folders are kept, whatever their names', async () => {
+  const services = testServices(createWorld());
+  const file = join(services.folders.home, 'tamanos.json');
+  const sizes = createFolderSizes();
+  sizes.add('', 9);
+  for (let n = 0; n < 20_000; n++) sizes.add(`${n} ],[`, n);
+  await writeSizes(services, file, '/datos', { at: 0, total: 9, parcial: false, sizes });
+  const kept = await leeCache(services, file, '/datos');
+  expect(kept?.sizes.map.size).toBe(20_001);
+  expect(kept?.sizes.map.get('19999 ],[')).toBe(19_999);
 });
 
 test('a measurement ends with the engine, after its time, and when it prints without end', async () => {

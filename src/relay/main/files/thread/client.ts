@@ -2,10 +2,11 @@
 // a disk.
 import { Worker } from 'node:worker_threads';
 import { attempt, messageOf } from '../../../../base/answer.ts';
-import type { Cancel, Clock } from '../../../../base/clock.ts';
+import { type Cancel, type Clock, within } from '../../../../base/clock.ts';
 import { noteFault } from '../../../../base/faults.ts';
 import { randomHex } from '../../../../base/ids.ts';
 import { recordOf } from '../../../../base/json.ts';
+import { waits } from '../../../waits.ts';
 import type { FilesAnswer } from '../records.ts';
 import type { FilesQuestion, FromFilesThread } from './worker.ts';
 
@@ -30,6 +31,8 @@ export function createFilesThread(clock: Clock, script: string) {
   /** One that took too long. Until it has really ended, a second one could work on the same files. */
   let filesMuriendo: Worker | undefined;
   let isOver = false;
+  /** The operation that was asked for last. Those before it are over by its end. */
+  let last: Promise<unknown> = Promise.resolve();
   const filesEspera = new Map<string, Outstanding>();
   /** A folder that takes the place of a root is refused, also by a new thread. */
   const FILES_RAIZ_RELE = new Map<unknown, string>();
@@ -79,6 +82,18 @@ export function createFilesThread(clock: Clock, script: string) {
     interrupt(thread);
   }
 
+  async function allAnswered(): Promise<void> {
+    let answered: unknown;
+    // Others may come meanwhile.
+    while (answered !== last) {
+      answered = last;
+      await last;
+    }
+  }
+
+  /** What has begun is over and answered by then, unless the disk hangs. */
+  const settled = () => within(clock, waits.answersAtQuit, allAnswered(), undefined);
+
   return {
     /** Resolves with the operation's answer, and never rejects. */
     async filesEnHilo(given: unknown): Promise<FilesAnswer> {
@@ -90,12 +105,20 @@ export function createFilesThread(clock: Clock, script: string) {
       if (!thread) return INTERRUPTED;
       const request = recordOf(given);
       const id = randomHex(8);
-      return new Promise((answer) => {
+      const answered = new Promise<FilesAnswer>((answer) => {
         const cancel = clock.after(OPERATION_MS, () => giveUp(id, thread));
         filesEspera.set(id, { answer, cancel, thread });
         const a = { ...request, _raizId: FILES_RAIZ_RELE.get(request.root) };
         thread.postMessage({ id, a } satisfies FilesQuestion);
       });
+      last = answered;
+      return answered;
+    },
+    settled,
+    /** For a quit, after which nothing may begin. */
+    async finish(): Promise<void> {
+      isOver = true;
+      await settled();
     },
     end(): void {
       isOver = true;
