@@ -90,6 +90,8 @@ export function startPage(context: PageContext): void {
 
   startFeatures(context, neighbours);
   publishHooks();
+  // Kept once there were chats.
+  if (readStored(context.storage, 'lastView')) ui.loadFaces();
   void boot(context, conversations.chatState, {
     ...sharing.bootPorts,
     ...board.bootPorts,

@@ -20,10 +20,16 @@ export function loadFont(family: string): void {
   void attemptAsync(() => document.fonts.load(`1em "${family}"`));
 }
 
+/**
+ * For a page that begins with chats: a face is otherwise read at its first use, and that text would be laid out twice.
+ * The first one holds the page up for a tenth of a second, so it is not for one that begins with the sign-in.
+ */
+export function loadFaces(): void {
+  for (const face of FACES) loadFont(face);
+}
+
 export function applyAppearance(): void {
   for (const [name, value] of Object.entries(FIXED_LOOK)) document.documentElement.style.setProperty(name, value);
-  // A face is otherwise read at its first use, and that text would be laid out twice.
-  for (const face of FACES) loadFont(face);
 }
 
 /** Blurs nothing behind a dialog where there is no graphics card: it would take half a second a frame. */

@@ -2,7 +2,7 @@ export { escapeHtml } from '../escape.ts';
 export { canonicalProductText } from '../product-text.ts';
 export { fillPlaceholder, LANG, type TextKey, TR, t } from '../strings.ts';
 export { addressDialog, learnShareService, readyShareService } from './address-dialog.ts';
-export { applyAppearance, loadFont } from './appearance.ts';
+export { applyAppearance, loadFaces, loadFont } from './appearance.ts';
 export { type BusyHold, hideBusy, holdBusy, setBusyText, showBusy } from './busy.ts';
 export { askConfirm, type ConfirmAnswer, type Question, type Subject } from './confirm.ts';
 export { createDropDown } from './drop-down.ts';

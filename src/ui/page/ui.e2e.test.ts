@@ -58,7 +58,7 @@ test('the look is right before any script, and its faces come from our own files
   }, Object.keys(FIXED_LOOK));
   expect(look).toEqual(FIXED_LOOK);
 
-  await inside.evaluate(({ ui }) => ui.applyAppearance());
+  await inside.evaluate(({ ui }) => ui.loadFaces());
   const loaded = () => [...document.fonts].filter((face) => face.status === 'loaded').map((face) => face.family);
   await expect.poll(() => page.evaluate(loaded)).toEqual(['ABeeZee', 'Ubuntu Mono']);
   const everyFile = () => Promise.all([...document.fonts].map(async (face) => (await face.load()).status));
