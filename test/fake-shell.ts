@@ -41,6 +41,7 @@ export function fakeShell() {
   const tray = {
     setImage: vi.fn<Tray['setImage']>(),
     animate: vi.fn<Tray['animate']>(),
+    prepare: vi.fn<Tray['prepare']>(),
     setTitle: vi.fn<Tray['setTitle']>(),
     setTooltip: vi.fn<Tray['setTooltip']>(),
     setMenu: vi.fn<Tray['setMenu']>(),

@@ -63,6 +63,7 @@ export type ToPage =
   | { surface: 'popup'; entries: EntryView[]; x: number; y: number }
   | { surface: 'tray'; tray: TrayView }
   | ({ surface: 'tray-image' } & TrayPicture)
+  | { surface: 'tray-ahead'; images: string[] }
   | { surface: 'font'; woff2: string }
   | { surface: 'dialog'; id: number; view: DialogView | null };
 

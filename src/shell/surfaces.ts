@@ -81,6 +81,8 @@ export interface Tray {
   setImage(png: Uint8Array): void;
   /** Shows them in turn, each for `pause` milliseconds, until the next image is set. */
   animate(pngs: Uint8Array[], pause: number): void;
+  /** Has them drawn before they are first shown. */
+  prepare(pngs: Uint8Array[]): void;
   /** An urgent one is red. */
   setTitle(title: string, urgent?: boolean): void;
   setTooltip(tooltip: string): void;

@@ -64,7 +64,7 @@ export function createTrayIcon(context: MainContext, accounts: () => Accounts): 
 
   /** The first turn would otherwise wait for them, and all at once would hold up the main loop. */
   function drawAhead(): void {
-    if (drawnFrames.length === FRAMES) return;
+    if (drawnFrames.length === FRAMES) return void tray?.prepare(drawnFrames);
     drawNextFrame();
     clock.after(BETWEEN_FRAMES, drawAhead);
   }

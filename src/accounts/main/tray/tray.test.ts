@@ -91,6 +91,13 @@ test('the icon moves while agents work, and turns red when tokens go too fast', 
   expect(tray.setImage).toHaveBeenCalledTimes(1);
 });
 
+test('what moves has been drawn before the first turn', async () => {
+  const { icon, tray, clock } = open(null);
+  await clock.advance(MINUTE);
+  icon.showBusy(true);
+  expect(tray.prepare.mock.calls).toEqual([[tray.animate.mock.lastCall?.[0]]]);
+});
+
 test.each<[number[], boolean[]]>([
   [
     [10, 12, 14, 16, 26, 27, 40],

@@ -24,10 +24,12 @@ const textsOf = ({ title, urgent, tooltip, menu }: TrayState): ToPage => ({
   tray: { title, urgent, tooltip, entries: menu.entries },
 });
 
+const base64 = (pngs: Uint8Array[]) => pngs.map((png) => Buffer.from(png).toString('base64'));
+
 // A message of its own, because the texts change more often than the images. The page animates them by itself.
 const imagesOf = ({ images, pause }: TrayState): ToPage => ({
   surface: 'tray-image',
-  images: images.map((png) => Buffer.from(png).toString('base64')),
+  images: base64(images),
   pause,
 });
 
@@ -70,6 +72,7 @@ export function createTrays(worlds: Worlds, build: BuildMenu): { trays: Trays; c
         return {
           setImage: (next) => change({ images: [next], pause: 0 }, imagesOf),
           animate: (images, pause) => change({ images, pause }, imagesOf),
+          prepare: (images) => worlds.post({ surface: 'tray-ahead', images: base64(images) }),
           setTitle: (title, urgent = false) => change({ title, urgent }),
           setTooltip: (tooltip) => change({ tooltip }),
           setMenu: (items) => change({ menu: build(items) }),

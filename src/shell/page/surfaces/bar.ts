@@ -22,6 +22,7 @@ export interface Bar {
   setEntries(entries: EntryView[]): void;
   setTray(tray: TrayView): void;
   setTrayImage(picture: TrayPicture): Promise<void>;
+  drawAhead(pngs: string[]): Promise<void>;
 }
 
 function titleOf(menu: MenuName, item: ItemView, className: string): Title {
@@ -124,6 +125,10 @@ export function createBar(layer: Layer, isThere: boolean): Bar {
         if (!document.hidden) pen?.putImageData(drawn[shown] as ImageData, 0, 0);
       }
       if (drawn.length > 1) animation = window.setInterval(showNext, pause);
+    },
+    // One at a time: all at once would cost a frame.
+    async drawAhead(pngs) {
+      for (const png of isThere ? pngs : []) await pictureOf(png).catch(() => {});
     },
   };
 }

@@ -147,6 +147,7 @@ export function createMenus(layer: Layer, hasBar: boolean, on: Listen<ToPage>, p
   });
   on('tray', ({ tray }) => redraw({ tray }));
   on('tray-image', (image) => redraw({ image }));
+  on('tray-ahead', ({ images }) => void bar.drawAhead(images));
   on('popup', ({ entries: items, x, y }) => {
     leave();
     if (items.length === 0) return;
