@@ -158,9 +158,7 @@ export async function copyTreeAsync(
   const after = await fs.promises.lstat(source);
   if (after.dev !== before.dev || after.ino !== before.ino) throw new Error(`${source} was replaced during the copy`);
   await inLanes(job.files, (file) => flushAsync(fs, file));
-  await inLanes(job.folders, async ({ path, mode }) => {
-    // Some file systems have no modes.
-    await attemptAsync(() => fs.promises.chmod(path, mode));
-    await flushFolderAsync(disk, path);
-  });
+  // Some file systems have no modes. All are set before the first flush, which then brings the others' along.
+  await inLanes(job.folders, ({ path, mode }) => attemptAsync(() => fs.promises.chmod(path, mode)));
+  await inLanes(job.folders, ({ path }) => flushFolderAsync(disk, path));
 }

@@ -17,7 +17,7 @@ import { inTurn } from './library.ts';
 import { copyManaged } from './managed.ts';
 import { RETIRADOS, type Retired, removeRetired } from './retired.ts';
 import { isRepository } from './tracked.ts';
-import { copySkill, sweepDrafts } from './transfer.ts';
+import { copyAllOf, copySkill, sweepDrafts } from './transfer.ts';
 
 interface Bundle {
   folder: string;
@@ -108,7 +108,13 @@ async function seedFolder(context: MainContext, bundle: Bundle, target: string):
   const due = await dueIn(services, bundle, target);
   // Where nothing can be put, each start would copy everything in vain.
   if (due.size === 0 || !attempt(() => fs.accessSync(target, fs.constants.W_OK) ?? true)) return;
+  // On a first start, that is all of them.
+  const isNew = (name: string) => attempt(() => statusOf(fs, join(target, name)) === undefined) === true;
+  const added = new Set([...due.keys()].filter(isNew));
+  if (added.size > 0) await attemptAsync(() => copyAllOf(context, bundle.folder, added, target));
   for (const [name, missing] of due) {
+    // After a failure, each is tried by itself.
+    if (added.has(name) && !isNew(name)) continue;
     const place = join(target, name);
     await attemptAsync(async () => {
       // Its author keeps it up to date through git.

@@ -76,23 +76,55 @@ export async function copySkill(
   await flushFolderAsync(services, dirname(target));
 }
 
+/** Gives new skills their names once all of them lie in a folder that `build` makes. */
+async function publishTogether(
+  context: MainContext,
+  names: Iterable<string>,
+  skillsFolder: string,
+  build: (draft: string) => Promise<void>,
+): Promise<void> {
+  const { services } = context;
+  const { fs } = services;
+  const draft = draftFor(fs, skillsFolder);
+  try {
+    await build(draft);
+    for (const name of names) {
+      const target = join(skillsFolder, name);
+      // Another application may have brought one meanwhile.
+      if (!statusOf(fs, target)) publish(context, join(draft, name), target);
+    }
+  } finally {
+    await attemptAsync(() => removeTreeAsync(fs, draft));
+  }
+  await flushFolderAsync(services, skillsFolder);
+}
+
 /**
  * All of them arrive at once or none does: a copy that had to wait in the skills folder would grow old beside the skill
  * in use, and take its place later.
  */
 export async function copyTogether(context: MainContext, skills: { from: string; to: string }[], folder: string) {
+  const copies = skills.map(({ from, to }) => ({ from, name: basename(to) }));
+  const names = copies.map(({ name }) => name);
+  await publishTogether(context, names, folder, async (draft) => {
+    context.services.fs.mkdirSync(draft);
+    for (const { from, name } of copies) await copySkill(context, from, join(draft, name));
+  });
+}
+
+/** For many small skills of one folder: one copy of them all keeps the disk busy for a third of the time. */
+export async function copyAllOf(
+  context: MainContext,
+  source: string,
+  names: ReadonlySet<string>,
+  skillsFolder: string,
+): Promise<void> {
   const { services } = context;
-  const draft = draftFor(services.fs, folder);
-  const copies = skills.map(({ from, to }) => ({ from, to, copy: join(draft, basename(to)) }));
-  try {
-    services.fs.mkdirSync(draft);
-    for (const { from, copy } of copies) await copySkill(context, from, copy);
-    // Another application may have brought one meanwhile.
-    for (const { copy, to } of copies) if (!statusOf(services.fs, to)) publish(context, copy, to);
-  } finally {
-    await attemptAsync(() => removeTreeAsync(services.fs, draft));
-  }
-  await flushFolderAsync(services, folder);
+  const without = services.fs.readdirSync(source).filter((name) => !names.has(name));
+  await publishTogether(context, names, skillsFolder, async (draft) => {
+    await copyTreeAsync(services, source, draft, { without });
+    for (const path of [draft, ...[...names].map((name) => join(draft, name))]) makeWritable(services.fs, path);
+  });
 }
 
 /** Answers where it lies now: at its old place when it cannot be renamed. */
