@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { copyFileSync, cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { type BuildOptions, build } from 'esbuild';
 import { OLDEST_CHROMIUM } from '../src/shell/index.ts';
 import { joinPage, joinStyles } from './markup.ts';
@@ -29,16 +29,25 @@ const FONTS = [
   'ubuntu-mono/files/ubuntu-mono-latin-ext-700-normal.woff2',
 ];
 
-/** The window waits for Node to read the file: CommonJS, texts in ASCII, no blanks. Names stay, for the error log. */
-const QUICK_TO_START: BuildOptions = {
-  outExtension: { '.js': '.cjs' },
-  charset: 'ascii',
-  minifyWhitespace: true,
-  lineLimit: 200,
-};
+/** The window waits until the scripts are read, so they have no blanks. Names stay, for the error log. */
+const QUICK_TO_READ: BuildOptions = { minifyWhitespace: true, lineLimit: 200 };
+
+/**
+ * esbuild leaves the signs in patterns and in templates with a tag as they are. So `String.raw` may hold such signs only
+ * for a pattern.
+ */
+const inAscii = (script: string) =>
+  script.replace(/[^\0-\x7f]/g, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
 
 export async function bundleForNode(entryPoints: Record<string, string>, outdir: string): Promise<void> {
-  await bundle({ entryPoints, outdir, platform: 'node', target: 'node20', ...QUICK_TO_START });
+  await bundle({
+    entryPoints,
+    outdir,
+    platform: 'node',
+    target: 'node20',
+    outExtension: { '.js': '.cjs' },
+    ...QUICK_TO_READ,
+  });
 }
 
 /** A program that exists only as a text. `alias` puts files in the place of packages. */
@@ -47,11 +56,17 @@ export async function bundleTextForNode(contents: string, outfile: string, alias
 }
 
 export async function bundleForPage(entryPoints: Record<string, string>, outdir: string): Promise<void> {
-  await bundle({ entryPoints, outdir, format: 'iife', target: `chrome${OLDEST_CHROMIUM}`, loader: { '.css': 'text' } });
+  const target = `chrome${OLDEST_CHROMIUM}`;
+  await bundle({ entryPoints, outdir, format: 'iife', target, loader: { '.css': 'text' }, ...QUICK_TO_READ });
 }
 
+/** One sign beyond Latin would make a script's whole text take twice the memory, as long as the application runs. */
 async function bundle(options: BuildOptions): Promise<void> {
-  await build({ bundle: true, charset: 'utf8', logLevel: 'warning', ...options });
+  const { outputFiles } = await build({ bundle: true, logLevel: 'warning', ...options, write: false });
+  for (const { path, text } of outputFiles) {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, inAscii(text));
+  }
 }
 
 /** What browsers get from an application that runs on a server. Fonts go by their content, so they are kept for good. */
