@@ -188,6 +188,7 @@ export async function startHeadless(world: World, changes: Partial<Services> = {
   await api.isLoggedIn();
   await runner.leftTurns.load();
   window.emit('load-finished');
+  api.pageReady();
 
   /** As the page opens it in a panel. */
   async function openChat(convId: string) {

@@ -11,6 +11,8 @@ declare module '../bridge/channels.ts' {
   interface Sends {
     'tray:busy'(busy: boolean): void;
     'app:lang'(language: string): void;
+    /** The page shows its first view. */
+    'app:ready'(): void;
     'menu:set-new-panel-accel'(accelerator: string): void;
     /** A fault of the page's own code, for the error log. */
     'app:fault'(trace: string): void;

@@ -62,6 +62,10 @@ function application(modesGiven: Partial<RunModes> = {}, servicesGiven: Partial<
     clock,
     window,
     message,
+    showFirstView() {
+      window().emit('load-finished');
+      context.registry.receiver.send(message('app:ready', []));
+    },
     start: () => runMain(context, new EventEmitter()),
     invoke: async (channel: string, ...args: unknown[]) => context.registry.receiver.invoke(message(channel, args)),
   };
@@ -101,11 +105,13 @@ describe('starting', () => {
     expect(env.QOR_MAC3_ESFUERZO_FILE).toBe(join(profile, 'root/data/mac3/esfuerzo.json'));
     expect(cliPaths.CLAUDE_ENV).not.toHaveProperty('QOR_MAC3_ESFUERZO_FILE');
     expect(app.context.agents.continuation.codexThreads.get('chat')).toEqual(thread);
-    app.window().emit('load-finished');
+    app.showFirstView();
     await expect.poll(() => [existsSync(oldSession), cliPaths._claudeElegido]).toEqual([false, claude.path]);
   });
 
-  test.each(['has loaded', 'should have loaded'])('what the page does not ask for waits until it %s', async (end) => {
+  const BEGINNINGS = ['shows its first view', 'has loaded and shows none', 'should have loaded'];
+
+  test.each(BEGINNINGS)('what the page does not ask for waits until it %s', async (end) => {
     // The clock jumps, while a look at the data root takes as long as the disk does.
     setWaits(workspaceWaits, { rootSilence: Number.POSITIVE_INFINITY });
     const begun: string[] = [];
@@ -136,8 +142,11 @@ describe('starting', () => {
     ]);
     expect(app.window().send).not.toHaveBeenCalledWith('usage:updated');
 
-    if (end === 'has loaded') app.window().emit('load-finished');
-    else await app.clock.advance(waits.load);
+    if (end !== 'should have loaded') app.window().emit('load-finished');
+    await setTimeout(10);
+    expect(begun).toEqual([]);
+    if (end === 'shows its first view') app.showFirstView();
+    else await app.clock.advance(end === 'should have loaded' ? waits.load : waits.firstView);
     const project = `.claude/projects/${app.world.root.replace(/\W/g, '-')}`;
     await expect.poll(() => begun).toEqual(expect.arrayContaining(['runs claude', '.claude/skills', project]));
     await expect.poll(() => app.window().send.mock.calls).toContainEqual(['usage:updated']);
@@ -322,7 +331,7 @@ describe('ending', () => {
 
   test('a child that starts while the stores still write is killed', async () => {
     const app = await started();
-    app.window().emit('load-finished');
+    app.showFirstView();
     await app.shell.emit('will-quit');
     const child = app.context.agents.processes.spawn('/bin/sleep', ['20']);
     expect(await once(child, 'exit')).toEqual([null, 'SIGKILL']);
@@ -334,7 +343,7 @@ describe('ending', () => {
     const endAllRuns = vi.spyOn(processes, 'endAllRuns').mockRejectedValue(new Error('no runs'));
     await app.start();
     vi.spyOn(app.context.stores.chats, 'convFlushedRef').mockReturnValue(new Promise(() => {}));
-    app.window().emit('load-finished');
+    app.showFirstView();
     const over = vi.fn();
     void app.shell.emit('will-quit').then(over);
     await app.clock.advance(waits.storesAtQuit - 1);
@@ -351,7 +360,7 @@ describe('ending', () => {
     ['on a drive that never answers, with nobody there', ['never'], [2, 2, 2], 3, ['quit with unsaved chats']],
   ])('a quit with work %s', async (_, kept, pressed, questions, log) => {
     const app = await started();
-    app.window().emit('load-finished');
+    app.showFirstView();
     const keepUnsaved = vi.spyOn(app.context.stores.chats, 'keepUnsaved');
     for (const answer of kept) {
       if (answer === 'never') keepUnsaved.mockReturnValue(new Promise(() => {}));
@@ -399,7 +408,7 @@ describe('running', () => {
 
   test('usage is refreshed at the start and from then on', async () => {
     const app = await started();
-    app.window().emit('load-finished');
+    app.showFirstView();
     for (const wait of [0, waits.usageRefresh, waits.usageRefresh]) {
       await app.clock.advance(wait);
       expect(app.window().send).toHaveBeenCalledWith('usage:updated');

@@ -101,7 +101,11 @@ export function startPage(context: PageContext): void {
     showChat: () => showChat(context),
     renderLoginForm: accounts.renderLoginForm,
     applyI18n,
-  }).then(() => performance.mark('booted'));
+  }).then(() => {
+    performance.mark('booted');
+    // Not before it is painted.
+    requestIdleCallback(() => context.api.pageReady());
+  });
   web.start(context);
 }
 

@@ -1,6 +1,8 @@
 export const waits = {
   /** A load that has not finished by then is tried again. */
   load: 20_000,
+  /** How long what the page does not ask for then waits for its first view. */
+  firstView: 2_000,
   beforeProbe: 5_000,
   probeAnswer: 10_000,
   afterProcessLoss: 1_500,

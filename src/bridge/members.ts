@@ -8,6 +8,7 @@ export const MEMBERS = {
   setBusy: send('tray:busy', 1),
   setLang: send('app:lang', 1),
   setNewPanelAccel: send('menu:set-new-panel-accel', 1),
+  pageReady: send('app:ready', 0),
   reportFault: send('app:fault', 1),
   liveReqs: invoke('zuv:live-reqs', 0),
   latenciaMarca: send('latencia:marca', ['reqId', 'fase']),

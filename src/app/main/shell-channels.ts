@@ -33,6 +33,7 @@ export function registerShellChannels(context: AppContext): void {
     context.buildAppMenu();
   });
   registry.on('app:fault', (trace) => context.logError(`page fault ${String(trace).slice(0, TRACE_MAX)}`));
+  registry.on('app:ready', () => context.frame.tellLoaded());
   // The interface has one language.
   registry.on('app:lang', () => {});
   registry.handle(

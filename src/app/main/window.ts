@@ -68,8 +68,13 @@ export function createWindow(context: AppContext, ports: WindowPorts): ShellWind
   window.on('context-menu', (request) => {
     if (request.editable || request.selection) shell.menus.popup(window, editContextMenu(request), request);
   });
-  window.on('load-finished', frame.tellLoaded);
-  context.services.clock.after(waits.load, frame.tellLoaded);
+  const { clock } = context.services;
+  window.on('load-finished', () => {
+    if (modes.ZUV_ENGINE_RELAY) frame.tellLoaded();
+    // An interface asks for much before its first view is there, and then says so itself.
+    else clock.after(waits.firstView, frame.tellLoaded);
+  });
+  clock.after(waits.load, frame.tellLoaded);
   context.buildAppMenu();
   void context.pageLoaded.then(() => attemptAsync(ports.refreshAuthInfo));
   return window;

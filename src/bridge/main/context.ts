@@ -41,8 +41,8 @@ export interface MainContext {
   /** The main window, unless there is none or it is destroyed. */
   mainWin(): ShellWindow | undefined;
   /**
-   * Resolves when the page has loaded for the first time, or has not done so in good time. Whatever the page does not
-   * ask for begins here: earlier it would hold up the window.
+   * Resolves when the page has loaded and shows its first view, or has not done so in good time. Whatever the page does
+   * not ask for begins here: earlier it would hold up the window.
    */
   pageLoaded: Promise<void>;
   /** Does nothing without a main window. */
