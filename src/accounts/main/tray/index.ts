@@ -111,6 +111,8 @@ export function createTrayIcon(context: MainContext, accounts: () => Accounts): 
       clock.after(AFTER_START, drawAhead);
     },
     showBusy(next) {
+      // Each page begins with it, and the usage is read from long logs.
+      if (!next && !busy) return;
       busy = next;
       drawIcon();
       if (busy) tray?.setTooltip(WORKING);

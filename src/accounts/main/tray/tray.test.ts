@@ -91,9 +91,11 @@ test('the icon moves while agents work, and turns red when tokens go too fast', 
   expect(tray.setImage).toHaveBeenCalledTimes(1);
 });
 
-test('what moves has been drawn before the first turn', async () => {
+test('a page that begins reads no usage, and what moves has been drawn before its first turn', async () => {
   const { icon, tray, clock } = open(null);
+  icon.showBusy(false);
   await clock.advance(MINUTE);
+  expect(tray.setTitle).not.toHaveBeenCalled();
   icon.showBusy(true);
   expect(tray.prepare.mock.calls).toEqual([[tray.animate.mock.lastCall?.[0]]]);
 });
