@@ -80,10 +80,12 @@ async function watchInboxes({ api, clock }: BootContext, ports: BootPorts): Prom
 }
 
 export async function boot(context: BootContext, state: IndexState, ports: BootPorts): Promise<void> {
+  // Without a session, the providers' programs are asked: they begin while the chats are read.
+  const signedIn = isSignedIn(context);
   await loadIndex(context, state, ports);
   attempt(ports.religaLineasDelVigilante);
   await Promise.all([attemptAsync(() => purgeTrash(context, ports)), attemptAsync(ports.loadLeftTurns)]);
-  if (await isSignedIn(context)) ports.showChat();
+  if (await signedIn) ports.showChat();
   else ports.renderLoginForm();
   ports.applyI18n();
   await watchInboxes(context, ports);
