@@ -62,11 +62,3 @@ export interface Slot {
 }
 
 export const withoutFragment = (url: string) => url.replace(/#.*/s, '');
-
-/** Where a piece that begins at `start` ends: never between the two halves of a character. */
-export function pieceEnd(text: string, start: number, size: number): number {
-  const end = start + size;
-  if (end >= text.length) return text.length;
-  const last = text[end - 1] as string;
-  return last >= '\ud800' && last <= '\udbff' ? end - 1 : end;
-}

@@ -1,9 +1,10 @@
 import { randomHex } from '../../base/ids.ts';
 import { recordOf } from '../../base/json.ts';
+import { changesIn } from '../../base/text-changes.ts';
 import type { Api } from '../../bridge/api.ts';
 import type { BoardSaveRequest } from '../channels.ts';
+import { type NamedSave, UNKNOWN_TEXT } from '../named-save.ts';
 import type { SessionPorts } from '../session/ports.ts';
-import { changesIn, type NamedSave, UNKNOWN_TEXT } from '../text-changes.ts';
 
 const LONG = 2 ** 18;
 const encoder = new TextEncoder();

@@ -1,5 +1,6 @@
 import { attemptAsync } from '../../base/answer.ts';
-import { ANSWER_PIECE, Mark, pieceEnd } from '../wire.ts';
+import { pieceEnd } from '../../base/text-changes.ts';
+import { ANSWER_PIECE, Mark } from '../wire.ts';
 import type { Session } from './pipe.ts';
 
 const PIECES_UNDER_WAY = 4;

@@ -1,5 +1,6 @@
+import { pieceEnd } from '../../base/text-changes.ts';
 import { encode } from '../values.ts';
-import { Mark, pieceEnd, type Request } from '../wire.ts';
+import { Mark, type Request } from '../wire.ts';
 import { method } from './intrinsics.ts';
 
 // The browser relays many small pieces far sooner than one large one, and base64 far sooner than other text.

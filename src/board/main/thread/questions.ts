@@ -3,9 +3,9 @@
 
 import type { Answer } from '../../../base/answer.ts';
 import type { BoardSaveAnswer, PhotoToKeep } from '../../channels.ts';
+import type { NamedSave } from '../../named-save.ts';
 import { type BoardOutline, outlineOf } from '../../outline.ts';
 import type { StoredBoardDocument } from '../../records.ts';
-import type { NamedSave } from '../../text-changes.ts';
 import { crearAlmacenKanban, type KanbanStore, type KanbanStoreOptions } from '../store/index.ts';
 import { asText, createSaves } from './saves.ts';
 

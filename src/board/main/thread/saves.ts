@@ -1,7 +1,8 @@
 // The saves of a page that names its texts, so that the next save need only tell what has changed.
+import { joinParts } from '../../../base/text-changes.ts';
 import type { Written } from '../../../workspaces/stored.ts';
 import type { BoardSaveAnswer } from '../../channels.ts';
-import { joinParts, type NamedSave, UNKNOWN_TEXT } from '../../text-changes.ts';
+import { type NamedSave, UNKNOWN_TEXT } from '../../named-save.ts';
 import type { KanbanStore } from '../store/index.ts';
 
 interface NamedText {

@@ -1,24 +1,21 @@
-// A board's text, told by what has changed since another one: mostly it is one card of thousands.
-import { pieceEnd } from '../shell/wire.ts';
-import type { BoardSaveRequest } from './channels.ts';
-
-/** The answer to changes since a text that the store does not know. Nothing has happened then. */
-export const UNKNOWN_TEXT = 'unknown_text';
+// A long text, told by what has changed since another one: mostly it is one card of thousands, or the end of a chat.
 
 /** In order: new text, or from where to where the older text stands here too. */
 export type TextParts = (string | [from: number, to: number])[];
 
-/** It carries the whole text in `value`, or what has changed in it. `textName`: what later changes will call this text. */
-export interface NamedSave extends BoardSaveRequest {
-  changes?: { since: string; parts: TextParts };
-  textName?: string;
-}
-
-const BLOCK = 2 ** 14;
 const ID = '"id":"';
 const LONGEST_ID = 64;
 
-export function changesIn(text: string, known: string): TextParts {
+/** Where a piece that begins at `start` ends: never between the two halves of a character. */
+export function pieceEnd(text: string, start: number, size: number): number {
+  const end = start + size;
+  if (end >= text.length) return text.length;
+  const last = text[end - 1] as string;
+  return last >= '\ud800' && last <= '\udbff' ? end - 1 : end;
+}
+
+/** Compares blocks of so many characters. With small ones it takes longer, and tells less that was there before. */
+export function changesIn(text: string, known: string, size = 2 ** 14): TextParts {
   const parts: TextParts = [];
   const fromEnd = known.length - text.length;
   let shift = 0;
@@ -27,12 +24,14 @@ export function changesIn(text: string, known: string): TextParts {
   let missed = 0;
 
   for (let at = 0, end = 0; at < text.length; at = end) {
-    end = pieceEnd(text, at, BLOCK);
+    end = pieceEnd(text, at, size);
     const block = text.slice(at, end);
     const found = [shift, guess, fromEnd].find((by) => at + by >= 0 && known.slice(at + by, end + by) === block);
     if (found !== undefined) {
+      const last = parts[parts.length - 1];
+      if (typeof last === 'object' && last[1] === at + found) last[1] = end + found;
+      else parts.push([at + found, end + found]);
       [shift, next, missed] = [found, end + found, 0];
-      parts.push([at + found, next]);
       continue;
     }
     parts.push(block);
