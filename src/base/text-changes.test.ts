@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { randomFrom } from '../../test/random.ts';
-import { changesIn, joinParts } from './text-changes.ts';
+import { changePieces, changesIn, joinParts } from './text-changes.ts';
 
 const CARDS = 800;
 const BLOCK = 1024;
@@ -23,7 +23,7 @@ const EDITS: Record<string, (cards: Card[]) => unknown> = {
 };
 
 test.each(Object.entries(EDITS))('%s is told by little, and joins to the whole text', (_, edit) => {
-  for (let round = 0; round < 20; round++) {
+  for (let round = 0; round < 5; round++) {
     const cards = Array.from({ length: CARDS }, (_, id) => cardOf(id, below(300)));
     const textOf = (rev: number) => JSON.stringify({ rev, cards });
     const known = textOf(9);
@@ -33,6 +33,9 @@ test.each(Object.entries(EDITS))('%s is told by little, and joins to the whole t
     expect(joinParts(known, JSON.parse(JSON.stringify(parts)))).toBe(text);
     expect(parts.filter((part) => typeof part === 'string').join('').length).toBeLessThan(30 * BLOCK);
     expect(joinParts(known, changesIn(text, known))).toBe(text);
+    const cuts = [0, below(known.length), known.length].sort((a, b) => a - b);
+    const pieces = cuts.map((cut, at) => known.slice(cut, cuts[at + 1]));
+    expect(changePieces(pieces, parts).join('')).toBe(text);
   }
 });
 

@@ -47,3 +47,24 @@ export function changesIn(text: string, known: string, size = 2 ** 14): TextPart
 
 export const joinParts = (known: string, parts: TextParts): string =>
   parts.map((part) => (typeof part === 'string' ? part : known.slice(...part))).join('');
+
+/** More of them take longer to pass than a copy of the text. */
+const MOST_PIECES = 1000;
+
+function piecesBetween(pieces: readonly string[], from: number, to: number): string[] {
+  const found: string[] = [];
+  let start = 0;
+  for (const piece of pieces) {
+    if (start >= to) break;
+    const end = start + piece.length;
+    if (end > from) found.push(piece.slice(Math.max(0, from - start), to - start));
+    start = end;
+  }
+  return found;
+}
+
+/** `joinParts` for a text in pieces that changes again and again: no step copies it, and in the end `join('')` does. */
+export function changePieces(pieces: readonly string[], parts: TextParts): string[] {
+  const changed = parts.flatMap((part) => (typeof part === 'string' ? part : piecesBetween(pieces, ...part)));
+  return changed.length > MOST_PIECES ? [changed.join('')] : changed;
+}

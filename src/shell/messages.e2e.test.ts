@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startShell } from '../../test/shell/harness.ts';
@@ -6,6 +6,7 @@ import { browserProcesses, signalAll } from '../../test/shell/processes.ts';
 import { createWorld } from '../../test/world.ts';
 import { bundleForPage } from '../../tools/build.ts';
 import { laneFolderOf } from './main/lane.ts';
+import { storageLogOf } from './main/storage.ts';
 
 test('the four kinds of message carry values as they are, from the first statement on', async () => {
   const early = (name: string) =>
@@ -179,18 +180,21 @@ test('values in page storage survive a kill of every process, from a page that n
   });
   const dying = shell.page(({ transport }) => {
     localStorage.setItem('large', 'é'.repeat(3e6));
+    localStorage.setItem('large', `${'é'.repeat(2e6)}, or not${'é'.repeat(1e6)}`);
     localStorage.setItem('small', 'last word');
     transport.send('die', []);
     for (;;);
   });
   await expect(dying).rejects.toThrow();
   signalAll(browserProcesses(shell.profile), 'SIGKILL');
+  // The second value is there as what is new in it.
+  expect(statSync(storageLogOf(shell.profile)).size).toBeLessThan(7e6);
 
   const next = await shell.launch();
   expect(await next.main(({ shell }) => shell.lifecycle.takeSingleInstanceLock())).toBe(true);
   await next.open();
-  const kept = await next.page(() => [localStorage.getItem('large')?.length, localStorage.getItem('small')]);
-  expect(kept).toEqual([3e6, 'last word']);
+  const kept = await next.page(() => [localStorage.getItem('large'), localStorage.getItem('small')]);
+  expect(kept).toEqual([`${'é'.repeat(2e6)}, or not${'é'.repeat(1e6)}`, 'last word']);
 });
 
 test('a page feature that only wants beforeLeaving does not bundle the transport', async () => {

@@ -1,4 +1,5 @@
 import type { StorageChange } from '../base/storage.ts';
+import type { TextParts } from '../base/text-changes.ts';
 
 /** The page's `localStorage` on disk. */
 export interface PageStorage {
@@ -9,6 +10,8 @@ export interface PageStorage {
   read(): [key: string, value: string][] | Promise<[key: string, value: string][]>;
   /** In the file when it is done. What the disk refuses of a change that nobody awaits is kept and tried again. */
   change(change: StorageChange): void | Promise<void>;
+  /** The same for a long value, told by what has changed in it. Nobody awaits it. */
+  edit?(key: string, parts: TextParts): void;
   /** The last try for what the disk refused. */
   flush(): void;
 }

@@ -36,7 +36,7 @@ export type Request = [
   args: unknown[],
 ];
 
-export type ShellChannel = 'storage:read' | 'storage:change';
+export type ShellChannel = 'storage:read' | 'storage:change' | 'storage:edit';
 
 export type Outcome = [ok: true, value: unknown] | [ok: false, message: string];
 

@@ -69,6 +69,7 @@ export function openPageStorage(
     prepare: () => opened().prepare(),
     read: () => opened().read(),
     change: (change) => opened().change(change),
+    edit: (key, parts) => opened().edit?.(key, parts),
     flush: () => storage?.flush(),
   };
 }

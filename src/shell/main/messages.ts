@@ -3,6 +3,7 @@ import { attempt, messageOf } from '../../base/answer.ts';
 import { noteFault } from '../../base/faults.ts';
 import type { FileSystem } from '../../base/main/services.ts';
 import type { StorageChange } from '../../base/storage.ts';
+import type { TextParts } from '../../base/text-changes.ts';
 import type { PageStorage } from '../page-storage.ts';
 import { encode } from '../values.ts';
 import type { MessageReceiver, Sender } from '../window.ts';
@@ -58,10 +59,14 @@ export function createMessages({ fs, profile, storage, receiver, sender }: Messa
     return { secret, join: createInbox(), deliver: createLane(fs, profile, world), workerUrl, blocked: false };
   }
 
+  function serveStorage(channel: ShellChannel, args: unknown[]): unknown {
+    if (channel === 'storage:read') return storage.read();
+    if (channel === 'storage:edit') return storage.edit?.(...(args as [string, TextParts]));
+    return storage.change(args as StorageChange);
+  }
+
   function handle([kind, to, , channel, args]: Request): unknown {
-    if (to === 'shell') {
-      return (channel as ShellChannel) === 'storage:read' ? storage.read() : storage.change(args as StorageChange);
-    }
+    if (to === 'shell') return serveStorage(channel as ShellChannel, args);
     return receiver?.[kind === 'invoke' || kind === 'send' ? kind : 'call']({ channel, args, sender: sender() });
   }
 

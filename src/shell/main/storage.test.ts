@@ -1,10 +1,11 @@
 import * as fs from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { manualClock } from '../../../test/clock.ts';
 import { createWorld } from '../../../test/world.ts';
 import type { FileSystem } from '../../base/main/services.ts';
-import { createPageStorage, storageLogOf } from './storage.ts';
+import { changesIn } from '../../base/text-changes.ts';
+import { createPageStorage, type StorageLog, storageLogOf } from './storage.ts';
 import { waits } from './waits.ts';
 
 function setUp(log?: string) {
@@ -70,7 +71,7 @@ test('the log shrinks, and keeps what changed while it was rewritten', async () 
 
 test('what a full disk refused is written once there is room', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const { open, clock, copies } = setUp('["a","1"]\n');
+  const { open, clock, copies } = setUp('["a","1"]\n["board","one, two"]\n');
   let full = true;
   const storage = open({
     appendFileSync(file, data) {
@@ -80,8 +81,62 @@ test('what a full disk refused is written once there is room', async () => {
   });
   storage.change(['b', '2']);
   storage.change(['a']);
+  storage.edit('board', [[0, 8], ', three']);
+  storage.edit('board', [
+    [0, 5],
+    [10, 15],
+  ]);
   full = false;
   await clock.advance(waits.storageFlush);
-  expect(open().read()).toEqual([['b', '2']]);
+  storage.edit('board', [[0, 10], '!']);
+  expect(Object.fromEntries(open().read())).toEqual({ b: '2', board: 'one, three!' });
   expect(copies()).toEqual([]);
+});
+
+describe('a long value that is told by its changes', () => {
+  const BOARD = 'a card, '.repeat(2 ** 16);
+
+  function setUpBoard() {
+    const world = setUp();
+    world.open().change(['board', BOARD]);
+    let text = BOARD;
+    return {
+      ...world,
+      stored: () => [['board', text]],
+      edit(storage: StorageLog, next: string) {
+        storage.edit('board', changesIn(next, text, 1024));
+        text = next;
+      },
+    };
+  }
+
+  test('takes little room, and is whole for each start and through each rewrite', async () => {
+    const { open, file, stored, edit } = setUpBoard();
+    for (let start = 0; start < 3; start++) {
+      const storage = open();
+      expect(storage.read()).toEqual(stored());
+      for (let n = 0; n < 25; n++) edit(storage, `${BOARD}${start}, ${n}`);
+    }
+    expect(fs.statSync(file).size).toBeLessThan(1.5 * BOARD.length);
+
+    const storage = open();
+    const identity = () => fs.statSync(file).ino;
+    const first = identity();
+    // Much is new in each of them, so the log is soon worth a rewrite.
+    for (let n = 0; n < 40; n++) edit(storage, BOARD + `${n}, `.repeat(2 ** 14));
+    await expect.poll(identity).not.toBe(first);
+    edit(storage, `${BOARD}!`);
+    expect(open().read()).toEqual(stored());
+  });
+
+  test('stays as it was before a line that a power cut has lost', () => {
+    const { open, file, copies, edit } = setUpBoard();
+    const storage = open();
+    for (let n = 1; n < 5; n++) edit(storage, `${BOARD}${n}`);
+    const lines = fs.readFileSync(file, 'utf8').split('\n');
+    const torn = lines.with(3, '\0'.repeat(100)).join('\n');
+    fs.writeFileSync(file, torn);
+    expect(open().read()).toEqual([['board', `${BOARD}2`]]);
+    expect(copies()).toEqual([torn]);
+  });
 });

@@ -1,8 +1,9 @@
 import { join } from 'node:path';
 import { attempt, attemptAsync, messageOf } from '../../base/answer.ts';
 import type { Services } from '../../base/main/services.ts';
-import { applyChange, lineOfChange, replayLog } from '../../base/main/storage-log.ts';
+import { applyChange, createEdits, lineOfChange, replayLog } from '../../base/main/storage-log.ts';
 import type { StorageChange } from '../../base/storage.ts';
+import type { TextParts } from '../../base/text-changes.ts';
 import type { PageStorage } from '../page-storage.ts';
 import { waits } from './waits.ts';
 
@@ -12,6 +13,7 @@ const SLACK = 2 ** 20;
 export interface StorageLog extends PageStorage {
   read(): [key: string, value: string][];
   change(change: StorageChange): void;
+  edit(key: string, parts: TextParts): void;
 }
 
 export const storageLogOf = (profile: string) => join(profile, 'page-storage.log');
@@ -19,6 +21,7 @@ export const storageLogOf = (profile: string) => join(profile, 'page-storage.log
 export function createPageStorage({ fs, clock }: Pick<Services, 'fs' | 'clock'>, profile: string): StorageLog {
   const file = storageLogOf(profile);
   const items = new Map<string, string>();
+  const edits = createEdits(items);
   /** Lines that are not in the file yet, by their key. */
   const unwritten = new Map<string | undefined, string>();
   let loaded = false;
@@ -53,6 +56,8 @@ export function createPageStorage({ fs, clock }: Pick<Services, 'fs' | 'clock'>,
 
   async function compact(): Promise<void> {
     const draft = `${file}.new`;
+    // The next edits stand in both logs, and only the old one has those before.
+    edits.settleAll();
     const entries = [...items];
     function* lines() {
       for (const entry of entries) yield lineOfChange(entry);
@@ -102,19 +107,37 @@ export function createPageStorage({ fs, clock }: Pick<Services, 'fs' | 'clock'>,
     });
   }
 
+  function put(key: string | undefined, line: string): void {
+    unwritten.set(key, line);
+    write();
+    if (replaceable && !meanwhile && logSize > 2 * compactSize + SLACK) void compact();
+  }
+
+  function change(news: StorageChange): void {
+    load();
+    applyChange(items, news);
+    if (news.length === 0) unwritten.clear();
+    edits.forget(news[0]);
+    put(news[0], lineOfChange(news));
+  }
+
   return {
     prepare: load,
     read() {
       load();
+      edits.settleAll();
       return [...items];
     },
-    change(change) {
+    change,
+    edit(key, parts) {
       load();
-      applyChange(items, change);
-      if (change.length === 0) unwritten.clear();
-      unwritten.set(change[0], lineOfChange(change));
-      write();
-      if (replaceable && !meanwhile && logSize > 2 * compactSize + SLACK) void compact();
+      const line = lineOfChange([key, parts, edits.nameOf(key)]);
+      edits.edit(key, parts, line);
+      if (!unwritten.has(key)) put(key, line);
+      if (!unwritten.has(key)) return;
+      // Nobody knows how much of a refused line is in the file, so the whole value takes its place.
+      edits.settle(key);
+      change([key, items.get(key) ?? '']);
     },
     flush: write,
   };

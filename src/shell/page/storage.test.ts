@@ -17,3 +17,21 @@ test('what the disk refuses changes nothing, and fails as in any browser whose s
   storage.setItem('draft', 'new');
   expect(storage.getItem('draft')).toBe('new');
 });
+
+test('after a change that was cut short, nobody says what the disk has', () => {
+  const told: (string | undefined)[] = [];
+  const page = { isStopped: false };
+  const storage = createStorage({
+    read: () => [['board', 'old']],
+    change(_, known) {
+      told.push(known);
+      if (page.isStopped) throw new Error('stopped');
+    },
+  });
+  storage.setItem('board', 'new');
+  page.isStopped = true;
+  expect(() => storage.setItem('board', 'newer')).toThrow();
+  page.isStopped = false;
+  storage.setItem('board', 'newest');
+  expect(told).toEqual(['old', 'new', undefined]);
+});

@@ -5,8 +5,8 @@ import { table } from './intrinsics.ts';
 
 export interface StorageKeeper {
   read(): [key: string, value: string][];
-  /** When it throws, nothing has changed. */
-  change(change: StorageChange): void;
+  /** When it throws, nothing has changed. `known` is the value that the keeper still has, where that is certain. */
+  change(change: StorageChange, known?: string): void;
 }
 
 /** The members of `localStorage` over a copy in memory, which is filled at its first use. */
@@ -15,6 +15,8 @@ export function createStorage(keeper: StorageKeeper): KeyValueStorage {
   let copy: Record<string, string> | undefined;
   let names: string[] | undefined;
   let used = 0;
+  /** A script can be stopped anywhere, also when the keeper has a change and the copy does not. */
+  let isCopy = true;
 
   function items(): Record<string, string> {
     if (copy) return copy;
@@ -34,12 +36,16 @@ export function createStorage(keeper: StorageKeeper): KeyValueStorage {
   }
 
   /** Whatever the disk's reason was: this is the one failure that code expects of page storage. */
-  function change(news: StorageChange): void {
+  function change(news: StorageChange, note: () => void, old?: string): void {
+    const wasCopy = isCopy;
+    isCopy = false;
     try {
-      keeper.change(news);
+      keeper.change(news, wasCopy ? old : undefined);
     } catch (failure) {
       throw new DOMException(messageOf(failure), 'QuotaExceededError');
     }
+    note();
+    isCopy = wasCopy;
   }
 
   function setItem(key: string, value: string): void {
@@ -49,19 +55,22 @@ export function createStorage(keeper: StorageKeeper): KeyValueStorage {
     if (growth > 0 && used + growth > STORAGE_LIMIT) {
       throw new DOMException(`Setting the value of '${key}' exceeded the quota.`, 'QuotaExceededError');
     }
-    change([key, value]);
-    items()[key] = value;
-    used += growth;
-    if (old === undefined) names = undefined;
+    const note = () => {
+      items()[key] = value;
+      used += growth;
+      if (old === undefined) names = undefined;
+    };
+    change([key, value], note, old);
   }
 
   function removeItem(key: string): void {
     const old = items()[key];
     if (old === undefined) return;
-    change([key]);
-    delete items()[key];
-    used -= key.length + old.length;
-    names = undefined;
+    change([key], () => {
+      delete items()[key];
+      used -= key.length + old.length;
+      names = undefined;
+    });
   }
 
   const members: KeyValueStorage = {
@@ -73,10 +82,11 @@ export function createStorage(keeper: StorageKeeper): KeyValueStorage {
     setItem: (key, value) => setItem(`${key}`, `${value}`),
     removeItem: (key) => removeItem(`${key}`),
     clear() {
-      change([]);
-      copy = table<string>();
-      names = undefined;
-      used = 0;
+      change([], () => {
+        copy = table<string>();
+        names = undefined;
+        used = 0;
+      });
     },
   };
 

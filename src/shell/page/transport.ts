@@ -1,3 +1,4 @@
+import { changesIn, type TextParts } from '../../base/text-changes.ts';
 import { type PageTransport, SAVE_EVENT } from '../window.ts';
 import { type Delivery, Mark, type Outcome, type Request, type ShellChannel, SLOT, type Slot } from '../wire.ts';
 import { createBlocking } from './blocking.ts';
@@ -9,6 +10,15 @@ import { createStorage, type StorageKeeper } from './storage.ts';
 
 /** A longer value needs more than a moment to reach the disk, so the page waits until it is there. */
 const LONGEST_UNAWAITED_VALUE = 256 * 1024;
+/** Smaller than most cards of a board, of which many change at once. */
+const COMPARED_AT_ONCE = 1024;
+
+/** What has changed in a long value, unless that is long itself. */
+function editOf(value: string, known: string): TextParts | undefined {
+  const parts = changesIn(value, known, COMPARED_AT_ONCE);
+  const length = parts.reduce((sum, part) => sum + (typeof part === 'string' ? part.length : 0), 0);
+  return length > LONGEST_UNAWAITED_VALUE ? undefined : parts;
+}
 
 type Listeners = { listener: (value: unknown) => void; earlier: Listeners | undefined };
 
@@ -65,11 +75,14 @@ export function connect(): PageTransport {
 
   const storage = createStorage({
     read: () => call('shell', 'storage:read' satisfies ShellChannel, []) as ReturnType<StorageKeeper['read']>,
-    change(change) {
-      const channel: ShellChannel = 'storage:change';
-      const isLong = change.length === 2 && change[1].length > LONGEST_UNAWAITED_VALUE;
-      if (isLong || awaitsStorage) call('shell', channel, change);
-      else request(['send', 'shell', 0, channel, change]);
+    change(change, known) {
+      const send = (channel: ShellChannel, args: unknown[]) => request(['send', 'shell', 0, channel, args]);
+      const [key, value = ''] = change;
+      const isLong = value.length > LONGEST_UNAWAITED_VALUE;
+      const edit = isLong && !awaitsStorage && known !== undefined && editOf(value, known);
+      if (edit) send('storage:edit', [key, edit]);
+      else if (isLong || awaitsStorage) call('shell', 'storage:change' satisfies ShellChannel, change);
+      else send('storage:change', change);
     },
   });
   Object.defineProperty(globalThis, 'localStorage', { get: () => storage, enumerable: true, configurable: true });

@@ -4,7 +4,7 @@ import { readStored, writeStored } from '../../../base/storage.ts';
 import type { Confirmed, SessionCore } from '../ports.ts';
 import { msSince, waits } from './waits.ts';
 
-/** The page stands still while page storage takes a large value, so a larger board is there only when no disk has it. */
+/** Every start reads it, and a page stands still for the first one, so a larger board is there only when no disk has it. */
 const LARGEST_CACHED = 2_000_000;
 /** Beside a still larger one there would be no room for chats and what they wait for. */
 const LARGEST_KEPT = 12_000_000;
