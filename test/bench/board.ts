@@ -6,8 +6,10 @@ import type { Page } from 'playwright-core';
 import { quickGeneration, sealEnvelope } from '../../src/base/main/two-copy-envelope.ts';
 import { zuvPaths } from '../../src/workspaces/main/index.ts';
 import { eventually } from '../attach.ts';
+import { boardOf, putBoard as putDocument } from '../board-file.ts';
 import { put } from '../files.ts';
 import type { Kit } from '../kit.ts';
+import { card } from '../tasks.ts';
 import type { World } from '../world.ts';
 import { besideLimit, type Figure, median, percentile } from './figures.ts';
 import { longestTask, watchMain } from './saving.ts';
@@ -18,6 +20,9 @@ const COLUMNS = ['waiting', 'progress', 'review', 'done'];
 const TIMES = 9;
 const DRAG_MOVES = 400;
 const UNDER_WAY = 1_000;
+const AT_WORK = 500;
+const CHANGES = 100;
+const BETWEEN_CHANGES = 100;
 /** The text of a card, in characters: as people write them, and for a board of 10 MB. */
 const SHORT = 600;
 const LONG = 5_000;
@@ -114,6 +119,38 @@ async function measureHand({ page }: Running): Promise<Figure[]> {
   ];
 }
 
+/** The times between two frames while cards change all the time, as they do when many agents work on them. */
+async function framesOfChanges({ page }: Running): Promise<number[]> {
+  await timeToOpen(page);
+  return page.evaluate(
+    async ([changes, pause]) => {
+      const times: number[] = [];
+      let isOver = false;
+      const note = (time: number) => {
+        times.push(time);
+        if (!isOver) requestAnimationFrame(note);
+      };
+      requestAnimationFrame(note);
+      for (let change = 0; change < changes; change++) {
+        const first = document.querySelector<HTMLElement>('#kbBoard .kb-card');
+        first?.focus();
+        const key = { key: 'ArrowDown', altKey: true, bubbles: true, cancelable: true };
+        first?.dispatchEvent(new KeyboardEvent('keydown', key));
+        await new Promise((later) => setTimeout(later, pause));
+      }
+      isOver = true;
+      return times.slice(1).map((time, at) => time - Number(times[at]));
+    },
+    [CHANGES, BETWEEN_CHANGES] as const,
+  );
+}
+
+function putCardsAtWork(world: World): void {
+  const content = '<div>El formulario no valida el <b>correo</b>.</div>'.repeat(16);
+  const cards = Array.from({ length: AT_WORK }, (_, n) => card(`k${n}`, { content }));
+  putDocument(world, boardOf({ progress: cards }));
+}
+
 async function measureSaves(app: Running): Promise<Figure[]> {
   const { page, world } = app;
   const generation = () => quickGeneration(fs, join(zuvPaths(world.root).data, 'kanban.json'));
@@ -152,7 +189,9 @@ async function measureSaves(app: Running): Promise<Figure[]> {
 
 export async function benchBoard(kit: Kit): Promise<Figure[]> {
   const spaces = { uno: [null] };
+  const frames = await inWindow(kit, spaces, [], framesOfChanges, putCardsAtWork);
   return [
+    besideLimit(`frame with ${AT_WORK} cards at work, 95 of 100`, percentile(frames, 95), 50),
     ...(await inWindow(kit, spaces, [], measureHand, (world) => putBoard(world))),
     ...(await inWindow(kit, spaces, [], measureSaves, (world) => putBoard(world, LONG))),
   ];
