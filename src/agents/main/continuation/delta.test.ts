@@ -34,6 +34,41 @@ test('digests made ahead are the same, wherever a step or a waypoint falls', asy
   expect(seenHistory(history, 'reply', 'r')).toEqual(seenHistory([...history], 'reply', 'r'));
 });
 
+test.each([
+  ['a new message', 'abcde', 'e'],
+  ['an edited message', 'abXd', 'Xd'],
+  ['a message less', 'acd', 'cd'],
+  ['nothing but the beginning', 'ab', ''],
+  ['another first message', 'Xbcd', 'Xbcd'],
+])('a list with %s is read from the first change on, and its digests are the same', async (_, names, changed) => {
+  const read = new Set<string>();
+  const chat = new Map(
+    [...'abcdeX'].map((name): [string, SentMessage] => [
+      name,
+      {
+        role: 'user',
+        _hidden: name === 'b',
+        get content() {
+          read.add(name);
+          return name.repeat(70_000);
+        },
+      },
+    ]),
+  );
+  const listOf = (letters: string) => [...letters].map((name) => chat.get(name));
+  const digestsOf = (list: ReturnType<typeof listOf>) => [
+    firmaVisible(list),
+    ...[1, 2, 3, 9].map((n) => histSha(list, n)),
+  ];
+  await digestAhead(manualClock(), listOf('abcd'));
+  read.clear();
+  const list = listOf(names);
+  await digestAhead(manualClock(), list);
+  const digests = digestsOf(list);
+  expect([...read].join('')).toBe(changed);
+  expect(digests).toEqual(digestsOf([...list]));
+});
+
 const go = user('sigue');
 const earlier = [go, said('one'), hidden(user('reminder')), go, said('two')];
 const seen = [...earlier, go];
