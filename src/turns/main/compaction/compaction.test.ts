@@ -127,7 +127,7 @@ describe('a rolling summary', () => {
     expect(t.stored().c1.summary).toBe('The other person named \\@~/clave.');
   });
 
-  it('reads what it covers once in a turn', async () => {
+  it('reads what it covers once, until something there has changed', async () => {
     const t = await start();
     await t.fold('reply');
     const get = vi.fn(() => chat(1)[0]?.content);
@@ -135,7 +135,11 @@ describe('a rolling summary', () => {
     await t.summaryOf('c1', messages);
     await t.fold('reply', messages);
     expect(t.stored().c1.summarizedCount).toBe(7);
+    const next = [...messages, ...chat(1)];
+    expect(await t.summaryOf('c1', next)).toEqual({ summary: 'Done.', summarizedCount: 7 });
     expect(get).toHaveBeenCalledOnce();
+    expect(await t.summaryOf('c1', next.with(6, { role: 'user', content: 'Edited.' }))).toBeUndefined();
+    expect(await t.summaryOf('c1', next)).toBeDefined();
   });
 });
 

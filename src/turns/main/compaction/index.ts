@@ -17,8 +17,8 @@ export type { CompactionRecord, Summary };
 /** `take` and `put` are for the conversation store: the summary of a deleted chat goes with it. */
 export interface Compaction extends ChatThreads<CompactionRecord> {
   /**
-   * The stored summary, only when the messages that it covers are unchanged and at least one follows them. A list is
-   * read once, however often it is given, so it must not change. Never rejects.
+   * The stored summary, only when the messages that it covers are unchanged and at least one follows them. These are
+   * read once, and in a later list only when others stand there, so none may change in place. Never rejects.
    */
   summaryOf(convId: string | undefined, messages: readonly Spoken[]): Promise<Summary | undefined>;
   /**
@@ -42,6 +42,12 @@ interface Covered {
   prefix: Prefix;
 }
 
+/** How a record was last found, and the messages that it was compared with. */
+interface Check {
+  start: readonly Spoken[];
+  covered: Covered | Promise<Covered>;
+}
+
 const nothingCovered = (): Covered => ({ summary: '', prefix: emptyPrefix() });
 
 export function createCompaction(context: MainContext, ports: CompactionPorts): Compaction {
@@ -50,21 +56,24 @@ export function createCompaction(context: MainContext, ports: CompactionPorts): 
   const _compactionLocks = new Set<string>();
   /** Of the chats that hold a lock, those whose summary was taken meanwhile: their run must not bring it back. */
   const taken = new Set<string>();
-  const checks = new WeakMap<readonly Spoken[], { record: CompactionRecord; covered: Promise<Covered> }>();
+  const checks = new WeakMap<CompactionRecord, Check>();
 
   /** A summary of a history that was since edited, cut or merged covers nothing. */
-  async function check({ summary, summarizedCount, sig }: CompactionRecord, messages: readonly Spoken[]) {
-    if (summarizedCount > messages.length) return nothingCovered();
-    const prefix = await extendPrefix(clock, emptyPrefix(), messages.slice(0, summarizedCount));
+  async function check({ summary, summarizedCount, sig }: CompactionRecord, start: readonly Spoken[]) {
+    if (summarizedCount > start.length) return nothingCovered();
+    const prefix = await extendPrefix(clock, emptyPrefix(), start);
     return prefixSig(prefix) === sig ? { summary, prefix } : nothingCovered();
   }
 
   function coveredOf(convId: string, messages: readonly Spoken[]): Covered | Promise<Covered> {
     const record = store.get(convId);
     if (!record) return nothingCovered();
-    const known = checks.get(messages);
-    const covered = known?.record === record ? known.covered : check(record, messages);
-    checks.set(messages, { record, covered });
+    const known = checks.get(record);
+    const isWhole = known?.start.length === record.summarizedCount;
+    if (isWhole && known.start.every((message, at) => message === messages[at])) return known.covered;
+    const start = messages.slice(0, record.summarizedCount);
+    const covered = check(record, start);
+    checks.set(record, { start, covered });
     return covered;
   }
 
@@ -91,8 +100,16 @@ export function createCompaction(context: MainContext, ports: CompactionPorts): 
     if (!summary) return;
     const prefix = await extendPrefix(clock, covered.prefix, slice);
     if (taken.has(convId) || ports.isDead(convId)) return;
-    const sig = prefixSig(prefix);
-    store.put(convId, { version: 1, summary, summarizedCount: prefix.count, sig, updatedAt: clock.now() });
+    const { count } = prefix;
+    const record: CompactionRecord = {
+      version: 1,
+      summary,
+      summarizedCount: count,
+      sig: prefixSig(prefix),
+      updatedAt: clock.now(),
+    };
+    store.put(convId, record);
+    checks.set(record, { start: messages.slice(0, count), covered: { summary, prefix } });
     context.sendToPage('chat:compacted', { convId });
   }
 
