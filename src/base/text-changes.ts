@@ -21,7 +21,10 @@ export function changesIn(text: string, known: string, size = 2 ** 14): TextPart
   let shift = 0;
   let guess = 0;
   let next = 0;
-  let missed = 0;
+  /** Where the last card that was looked for begins. */
+  let card = -1;
+  let toSkip = 0;
+  let pause = 1;
 
   for (let at = 0, end = 0; at < text.length; at = end) {
     end = pieceEnd(text, at, size);
@@ -31,16 +34,20 @@ export function changesIn(text: string, known: string, size = 2 ** 14): TextPart
       const last = parts[parts.length - 1];
       if (typeof last === 'object' && last[1] === at + found) last[1] = end + found;
       else parts.push([at + found, end + found]);
-      [shift, next, missed] = [found, end + found, 0];
+      [shift, next] = [found, end + found];
       continue;
     }
     parts.push(block);
-    missed++;
-    // The next card tells how far the rest has moved. Such a search may pass through all that is left, so in a long new
-    // text they become rarer.
-    const id = Number.isInteger(Math.log2(missed)) ? text.indexOf(ID, end) : -1;
-    const place = id < 0 ? -1 : known.indexOf(text.slice(id, id + LONGEST_ID), next);
-    if (place >= 0) guess = place - id;
+    if (card >= end) continue;
+    // The next card tells how far the rest has moved. A search in vain passes through all that is left, so after each of
+    // them twice as many cards are skipped.
+    card = text.indexOf(ID, end);
+    if (card < 0) card = text.length;
+    else if (--toSkip < 0) {
+      const place = known.indexOf(text.slice(card, card + LONGEST_ID), next);
+      if (place >= 0) guess = place - card;
+      else toSkip = pause *= 2;
+    }
   }
   return parts;
 }
