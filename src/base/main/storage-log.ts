@@ -25,27 +25,42 @@ export function applyChange(items: Map<string, string>, [key, value]: StorageCha
   else items.set(key, value);
 }
 
-/** Long values under edits. They are put together only when they are asked for: a copy costs more than all the rest. */
+interface EditedValue {
+  /** Put together only when the value is asked for: a copy costs more than all the rest. Absent once `items` has it. */
+  pieces?: string[];
+  /** The `since` of its next edit. */
+  name?: string;
+}
+
+/** Long values that the log tells by edits. */
 export function createEdits(items: Map<string, string>) {
-  const edited = new Map<string, { pieces: string[]; name: string }>();
+  const edited = new Map<string, EditedValue>();
 
   function settle(key: string): void {
-    const value = edited.get(key);
-    if (value) items.set(key, value.pieces.join(''));
-    edited.delete(key);
+    const pieces = edited.get(key)?.pieces;
+    if (!pieces) return;
+    items.set(key, pieces.join(''));
+    edited.set(key, {});
   }
 
   return {
     /** `items` has the value of that key from then on, until its next edit. */
     settle,
     settleAll: () => [...edited.keys()].forEach(settle),
+    /** Of all values that the log no longer has whole. */
+    keys: () => [...edited.keys()],
     /** For what takes the place of a value, or of all. */
     forget(key: string | undefined): void {
       if (key === undefined) edited.clear();
       else edited.delete(key);
     },
-    /** The `since` of the next edit. */
-    nameOf: (key: string): string => edited.get(key)?.name ?? sha256Hex(items.get(key) ?? ''),
+    /** Noted, because many edits may ask for it in vain. */
+    nameOf(key: string): string {
+      const value = edited.get(key) ?? {};
+      edited.set(key, value);
+      value.name ??= sha256Hex(items.get(key) ?? '');
+      return value.name;
+    },
     edit(key: string, parts: TextParts, line: string): void {
       const pieces = changePieces(edited.get(key)?.pieces ?? [items.get(key) ?? ''], parts);
       edited.set(key, { pieces, name: sha256Hex(line) });
@@ -62,17 +77,14 @@ interface LoggedChanges {
 }
 
 /** Applies what a log says to `items`. */
-export function replayLog(bytes: Buffer, items = new Map<string, string>()): LoggedChanges {
+export function replayLog(bytes: Buffer, items = new Map<string, string>(), edits = createEdits(items)): LoggedChanges {
   const size = bytes.lastIndexOf('\n') + 1;
   const lines = bytes.toString('utf8', 0, size).split('\n').filter(Boolean);
-  const edits = createEdits(items);
 
   function edit([key, parts, since]: LoggedEdit, line: string): boolean {
     if (!items.has(key)) return false;
-    if (since !== edits.nameOf(key)) {
-      edits.settle(key);
-      if (since !== edits.nameOf(key)) return false;
-    }
+    if (since !== edits.nameOf(key)) edits.settle(key);
+    if (since !== edits.nameOf(key)) return false;
     edits.edit(key, parts, `${line}\n`);
     return true;
   }

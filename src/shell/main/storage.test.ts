@@ -4,6 +4,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { manualClock } from '../../../test/clock.ts';
 import { createWorld } from '../../../test/world.ts';
 import type { FileSystem } from '../../base/main/services.ts';
+import { isStorageChange, replayLog } from '../../base/main/storage-log.ts';
 import { changesIn } from '../../base/text-changes.ts';
 import { createPageStorage, type StorageLog, storageLogOf } from './storage.ts';
 import { waits } from './waits.ts';
@@ -125,6 +126,21 @@ describe('a long value that is told by its changes', () => {
     // Much is new in each of them, so the log is soon worth a rewrite.
     for (let n = 0; n < 40; n++) edit(storage, BOARD + `${n}, `.repeat(2 ** 14));
     await expect.poll(identity).not.toBe(first);
+    edit(storage, `${BOARD}!`);
+    expect(open().read()).toEqual(stored());
+  });
+
+  test('is there for an earlier version, which knows no edits, once the application has ended in order', () => {
+    const { open, file, stored, edit } = setUpBoard();
+    edit(open(), `${BOARD}, and what a kill has left`);
+    const storage = open();
+    storage.prepare();
+    storage.flush();
+    const known = fs
+      .readFileSync(file, 'utf8')
+      .split(/(?<=\n)/)
+      .filter((line) => isStorageChange(JSON.parse(line)));
+    expect([...replayLog(Buffer.from(known.join(''))).items]).toEqual(stored());
     edit(storage, `${BOARD}!`);
     expect(open().read()).toEqual(stored());
   });

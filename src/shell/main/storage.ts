@@ -40,7 +40,7 @@ export function createPageStorage({ fs, clock }: Pick<Services, 'fs' | 'clock'>,
     loaded = true;
     try {
       const bytes = fs.readFileSync(file);
-      const { size, isDamaged } = replayLog(bytes, items);
+      const { size, isDamaged } = replayLog(bytes, items, edits);
       if (isDamaged) fs.copyFileSync(file, `${file}.damaged-${clock.now()}`);
       if (size < bytes.length) fs.truncateSync(file, size);
       logSize = size;
@@ -139,6 +139,13 @@ export function createPageStorage({ fs, clock }: Pick<Services, 'fs' | 'clock'>,
       edits.settle(key);
       change([key, items.get(key) ?? '']);
     },
-    flush: write,
+    flush() {
+      write();
+      // Earlier versions know no edits.
+      edits.settleAll();
+      for (const key of edits.keys()) unwritten.set(key, lineOfChange([key, items.get(key) ?? '']));
+      edits.forget(undefined);
+      write();
+    },
   };
 }
