@@ -87,6 +87,9 @@ export function createTrayIcon(context: MainContext, accounts: () => Accounts): 
   async function draw(): Promise<void> {
     if (!tray) return;
     const turn = ++_traySeq;
+    // A page that begins has the icon drawn several times, and the usage is read from long logs.
+    await context.pageLoaded;
+    if (turn !== _traySeq) return;
     const { models } = accounts();
     const model = models.selection.selectedModelMain || models.mejorOpusDeLaApp();
     const { use, label, isFromWeb } = await planUse(model);
@@ -111,8 +114,6 @@ export function createTrayIcon(context: MainContext, accounts: () => Accounts): 
       clock.after(AFTER_START, drawAhead);
     },
     showBusy(next) {
-      // Each page begins with it, and the usage is read from long logs.
-      if (!next && !busy) return;
       busy = next;
       drawIcon();
       if (busy) tray?.setTooltip(WORKING);

@@ -20,12 +20,13 @@ const windows = (session: number | null, weekly: number | null) => ({
   weeklyReset: null,
 });
 
-function open(model: string | null, usage: Partial<UsageSnapshot> = {}) {
-  const context = testContext();
+function open(model: string | null, usage: Partial<UsageSnapshot> = {}, pageLoaded = Promise.resolve()) {
+  const context = Object.assign(testContext(), { pageLoaded });
   const { tray } = context.shell;
+  const getUsageNow = vi.fn(async () => ({ ...NOTHING, ...usage }));
   const accounts = {
     models: { selection: { selectedModelMain: model }, mejorOpusDeLaApp: () => 'claude-opus-5' },
-    usage: { getUsageNow: async () => ({ ...NOTHING, ...usage }) },
+    usage: { getUsageNow },
   } as unknown as Accounts;
   const icon = createTrayIcon(context, () => accounts);
   icon.attach(tray);
@@ -33,7 +34,7 @@ function open(model: string | null, usage: Partial<UsageSnapshot> = {}) {
     await context.clock.advance(0);
     return [tray.setTitle.mock.lastCall, tray.setTooltip.mock.lastCall?.[0]];
   };
-  return { ...context, tray, icon, told };
+  return { ...context, tray, icon, told, getUsageNow };
 }
 
 test.each<[string, string | null, Partial<UsageSnapshot>, string, string]>([
@@ -91,11 +92,24 @@ test('the icon moves while agents work, and turns red when tokens go too fast', 
   expect(tray.setImage).toHaveBeenCalledTimes(1);
 });
 
-test('a page that begins reads no usage, and what moves has been drawn before its first turn', async () => {
-  const { icon, tray, clock } = open(null);
+test('a page that begins has the usage read once, when it is there', async () => {
+  let tellLoaded = () => {};
+  const pageLoaded = new Promise<void>((resolve) => {
+    tellLoaded = resolve;
+  });
+  const { icon, told, getUsageNow } = open('claude-opus-5', {}, pageLoaded);
   icon.showBusy(false);
+  icon.usage.updateTrayUsage();
+  await told();
+  expect(getUsageNow).not.toHaveBeenCalled();
+  tellLoaded();
+  expect(await told()).toEqual([['', false], 'Telvano — listo']);
+  expect(getUsageNow).toHaveBeenCalledOnce();
+});
+
+test('what moves has been drawn before the first turn', async () => {
+  const { icon, tray, clock } = open(null);
   await clock.advance(MINUTE);
-  expect(tray.setTitle).not.toHaveBeenCalled();
   icon.showBusy(true);
   expect(tray.prepare.mock.calls).toEqual([[tray.animate.mock.lastCall?.[0]]]);
 });
