@@ -4,6 +4,7 @@ import { createHash, type Hash } from 'node:crypto';
 import type { Clock } from '../../../base/clock.ts';
 import { pacing } from '../../../base/main/pace.ts';
 import { KiB } from '../../../base/sizes.ts';
+import { pieceEnd } from '../../../base/text-changes.ts';
 import { contentOf, type Spoken } from '../../transcript.ts';
 
 const PIECE = 256 * KiB;
@@ -18,12 +19,6 @@ export const emptyPrefix = (): Prefix => ({ count: 0, digest: createHash('sha1')
 
 export const prefixSig = ({ count, digest }: Prefix): string => `${count}:${digest.copy().digest('hex').slice(0, 16)}`;
 
-/** Never between the two halves of a character, which would each be encoded as a damaged one. */
-function pieceEnd(text: string, start: number): number {
-  const end = start + PIECE;
-  return (text.codePointAt(end - 1) ?? 0) > 0xffff ? end + 1 : end;
-}
-
 /** The prefix with the messages that follow it. The main loop goes on meanwhile. */
 export async function extendPrefix(clock: Clock, prefix: Prefix, messages: readonly Spoken[]): Promise<Prefix> {
   const pause = pacing(clock);
@@ -33,7 +28,7 @@ export async function extendPrefix(clock: Clock, prefix: Prefix, messages: reado
     digest.update(`${message.role ?? ''}:`);
     let start = 0;
     do {
-      const end = pieceEnd(content, start);
+      const end = pieceEnd(content, start, PIECE);
       digest.update(content.slice(start, end));
       start = end;
       const rest = pause();
