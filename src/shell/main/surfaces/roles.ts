@@ -30,10 +30,13 @@ function edit(label: string, accelerator: string, command: string): StandardItem
   return { ...inWindow(label, accelerator, run), browserKeys: true };
 }
 
-/** The page hears the very keys, and may have something of its own to undo or to select. The rest is the browser's. */
+/**
+ * The page hears the very keys, and may have something of its own to undo or to select. The rest is the browser's.
+ * They come without a `code`: a shortcut that the user recorded is a place on the keyboard, and must not be pressed here.
+ */
 function typed(label: string, letter: 'A' | 'Z', command: string, { mac, shift = false }: Modifiers): StandardItem {
   const modifiers = (mac ? 4 : 2) + (shift ? 8 : 0);
-  const press = { code: `Key${letter}`, windowsVirtualKeyCode: letter.charCodeAt(0), modifiers };
+  const press = { windowsVirtualKeyCode: letter.charCodeAt(0), modifiers };
   const run = (world: World) => runEditCommand(world, shift ? letter : letter.toLowerCase(), command, press);
   return { ...inWindow(label, `CmdOrCtrl+${shift ? 'Shift+' : ''}${letter}`, run), browserKeys: true };
 }

@@ -177,13 +177,13 @@ test('edit items act on the focused field; a context menu stays inside the windo
     await expect.poll(() => page.inputValue('#field')).toBe(value);
   }
 
-  // A page that has its own undo takes the step, and the field keeps its text.
+  // A page that has its own undo takes the step, and the field keeps its text. No place on the keyboard was pressed.
   await page.evaluate(`field.value = 'hola'; heard.length = 0; document.addEventListener('keydown', (event) => {
-    heard.push(event.key);
+    heard.push(event.key, event.code);
     event.preventDefault();
   })`);
   for (const item of ['Deshacer', 'Rehacer']) await main(({ control }, item) => control.choose('Edición', item), item);
-  await expect.poll(() => page.evaluate('heard')).toEqual(['keydown', 'z', 'keydown', 'Z']);
+  await expect.poll(() => page.evaluate('heard')).toEqual(['keydown', 'z', '', 'keydown', 'Z', '']);
   expect(await page.inputValue('#field')).toBe('hola');
 });
 
