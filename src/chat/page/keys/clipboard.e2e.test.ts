@@ -119,3 +119,15 @@ test('outside a field, all is the answer or the chat that has the focus, never t
     ['Dos', 'copia'],
   ]);
 });
+
+test('what takes no focus is selected as a whole from a part of it', async () => {
+  const { page, inside } = await open({ panels: 1 });
+  await inside.evaluate(({ ui }) => void ui.askConfirm({ text: 'Uno dos', yes: 'Ya' }));
+  const all = async () => {
+    await page.keyboard.press('Control+a');
+    return page.evaluate(() => String(getSelection()).trim());
+  };
+  expect(await all()).toBe('');
+  await page.dblclick('#confirmText', { position: { x: 5, y: 10 } });
+  expect(await all()).toMatch(/^Uno dos/);
+});

@@ -51,15 +51,22 @@ function fieldAction(field: Field, key: string): Action {
   return key !== 'v' || allPanels().some(({ input }) => input === field) ? undefined : () => paste(field);
 }
 
-/** What is read where the focus is: a text, the answer that it belongs to, or the chat. */
-const textAt = (target: Element) =>
-  target.closest(TEXTS) ?? target.closest('.msg')?.querySelector('.md') ?? target.closest('.messages');
+/** What is read at a place: a text, the answer that it belongs to, or the chat. */
+const textAt = (place: Element) =>
+  place.closest(TEXTS) ?? place.closest('.msg')?.querySelector('.md') ?? place.closest('.messages');
+
+/** Not all that can be read takes the focus, as a question does not. */
+function textAroundSelection(): Element | null | undefined {
+  const { isCollapsed = true, anchorNode } = getSelection() ?? {};
+  const place = isCollapsed ? undefined : anchorNode?.parentElement;
+  return place && (textAt(place) ?? place.closest('[aria-modal], .screen > *'));
+}
 
 function actionFor(target: EventTarget | null, key: string): Action {
   if (target instanceof HTMLInputElement && target.type === 'color') return swatchAction(target, key);
   if (isTextField(target)) return fieldAction(target, key);
   if (key !== 'a' || !(target instanceof HTMLElement) || target.isContentEditable) return undefined;
-  const text = textAt(target);
+  const text = textAt(target) ?? textAroundSelection();
   // The browser would mark the whole window.
   return () => text && getSelection()?.selectAllChildren(text);
 }
