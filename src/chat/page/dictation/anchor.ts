@@ -42,12 +42,14 @@ function upToCaret(field: HTMLElement): Range {
   return range;
 }
 
+const BEGINS_LINE = 'br, div, p, li, td, th, h1, h2, h3, h4, blockquote, pre';
+
 /** On its own line: the text of a range runs on from one line to the next. */
 function characterBefore(field: HTMLElement): string {
   const range = upToCaret(field);
-  const { endContainer: at } = range;
-  const line = (at instanceof Element ? at : at.parentElement)?.closest('div, li, p, td');
-  if (line && field.contains(line)) range.setStart(line, 0);
+  const line = [...field.querySelectorAll(BEGINS_LINE)].findLast((element) => range.intersectsNode(element));
+  if (line?.contains(range.endContainer)) range.setStart(line, 0);
+  else if (line) range.setStartAfter(line);
   return String(range).slice(-1);
 }
 

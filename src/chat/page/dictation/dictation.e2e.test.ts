@@ -136,13 +136,22 @@ describe('writing', () => {
     expect(await t.page.locator('.panel textarea:focus').count()).toBe(1);
   });
 
-  test('a new line of rich text begins with the first word', async () => {
+  test.each([
+    ['<div>uno</div><div>|<br></div>', '<div>uno</div><div>dos <br></div>'],
+    ['uno<br>|tres', 'uno<br>dos tres'],
+    ['<p>uno</p><h2>|</h2>', '<p>uno</p><h2>dos </h2>'],
+    ['<ul><li>uno</li></ul>y|', '<ul><li>uno</li></ul>y dos '],
+  ])('a new line of rich text begins with the first word: %s', async (before, after) => {
     const t = await ready();
-    const field = await t.addField('<div contenteditable><div>uno</div><div><br></div></div>');
-    await field.evaluate((field) => getSelection()?.collapse(field.lastChild, 0));
+    const field = await t.addField(`<div contenteditable>${before.replace('|', '<i></i>')}</div>`);
+    await field.evaluate((field) => {
+      const caret = field.querySelector('i') as HTMLElement;
+      getSelection()?.collapse(caret.parentNode, [...(caret.parentNode?.childNodes ?? [])].indexOf(caret));
+      caret.remove();
+    });
     await t.listen();
     await t.final('dos');
-    expect(await field.innerHTML()).toBe('<div>uno</div><div>dos <br></div>');
+    expect(await field.innerHTML()).toBe(after);
   });
 });
 
