@@ -70,6 +70,7 @@ test("without paths the event's data is saved, and one failure does not stop the
 
 test.each([
   ['EISDIR', 'No se pudo guardar el adjunto'],
+  ['ENOSPC: no space left on device, copyfile', 'No hay espacio suficiente para guardar este archivo'],
   ['IS_FOLDER', 'Una carpeta no se puede adjuntar. Adjunta sus archivos o escribe su ruta.'],
 ])('what cannot be copied is said so: %s', async (error, text) => {
   const { page, paste, answer } = await composer();

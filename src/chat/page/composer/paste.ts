@@ -24,9 +24,10 @@ const pastesUnderWay = new Set<Paste>();
 export const isPasting = (panel: ChatPanel) => [...pastesUnderWay].some((paste) => paste.panel === panel);
 
 export function whyNotAttached(copy: Answer<Attachment> | undefined): string {
-  const error = copy?.ok === false && copy.error;
+  const error = copy?.ok === false ? copy.error : '';
   if (error === 'IS_FOLDER') return IS_FOLDER;
-  return t(error === 'NO_SPACE' ? 'attachNoSpace' : 'attachFail');
+  // A file that is copied by its path fails with the system's own words.
+  return t(/no.space/i.test(error) ? 'attachNoSpace' : 'attachFail');
 }
 
 async function attach({ panel, convId }: Paste, makeCopy: () => Promise<Answer<Attachment>>): Promise<void> {
