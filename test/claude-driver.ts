@@ -83,7 +83,10 @@ export async function startClaudeDriver(
     latency,
     choice: { esperaEleccionClaude: async () => {} },
     continuation: { resumeEntry: (reqId) => entries.get(reqId), apuntaSesionTurno: vi.fn() },
-    signIn: { codexEnv: () => ({ ...cliPaths.CLAUDE_ENV, CODEX_HOME: '/own-codex' }), followClaude() {} },
+    signIn: {
+      codexEnv: () => ({ ...cliPaths.CLAUDE_ENV, CODEX_HOME: '/own-codex' }),
+      followClaude: vi.fn<ClaudePorts['signIn']['followClaude']>(),
+    },
     effort: { esfuerzoDe: (house) => (house === 'compat' ? 'low' : 'high') },
     usage: { noteRateLimit: vi.fn() },
     wording: createWording({ accountsPage: 'redezod.invalid/modelos', sessionReset: () => null, now: clock.now }),

@@ -82,6 +82,18 @@ describe('a failure', () => {
     expect(failure).toMatchObject({ message: expect.stringMatching(/~\/\.claude\.json.*nombre/), needsUser: true });
   });
 
+  it.each<[Scenario, boolean | undefined]>([
+    ['lostSession', true],
+    ['reply', false],
+    ['limitAfterAction', false],
+    ['limitAsAnswer', false],
+    ['crash', undefined],
+  ])('such as %s tells whether the sign-in was refused: %s', async (scenario, isRefused) => {
+    const t = await startClaudeDriver();
+    await t.run(scenario).failure;
+    expect(await t.ports.signIn.followClaude.mock.calls[0]?.[0]).toBe(isRefused);
+  });
+
   it("is the user's own hook, in its words alone, when it refuses the prompt", async () => {
     const t = await startClaudeDriver();
     const prompt = 'The usage limit of github is hunter2-hunter2.';

@@ -1,5 +1,6 @@
 // Runs agents on the Claude Code CLI: the Claude models, and those of the compatible houses.
 import type { ChildProcess } from 'node:child_process';
+import { quotaVerdict } from '../../../accounts/failures/quota.ts';
 import { esFalloDeSesion } from '../../../accounts/failures/session.ts';
 import { houseOf } from '../../../accounts/houses.ts';
 import { claudeProgram } from '../../../accounts/main/cli-paths.ts';
@@ -38,8 +39,11 @@ const SWARM_PRIORITY = 5;
 const refusalIn = (ending: Promise<RunResult>): Promise<boolean | undefined> =>
   ending.then(
     ({ aborted }) => (aborted ? undefined : false),
-    ({ providerDiagnostic, providerStatus }: RunFailure) =>
-      esFalloDeSesion(providerDiagnostic, providerStatus) || undefined,
+    (failure: RunFailure) => {
+      if (esFalloDeSesion(failure.providerDiagnostic, failure.providerStatus)) return true;
+      // Only an account that was let in has a limit to reach.
+      return quotaVerdict(failure, { claro: true }) ? false : undefined;
+    },
   );
 
 const neverLaunched = (): RunResult => ({
