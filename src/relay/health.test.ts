@@ -60,6 +60,14 @@ test.each([
   expect([exit.mock.calls, relaunch.mock.calls]).toEqual([[], []]);
 });
 
+test('the quit of a recovery, too, has its time once the page is closed', async () => {
+  const { clock, window, quit, exit } = open(true);
+  window.emit('process-gone', { reason: 'crashed', exitCode: 1 });
+  window.state.destroyed = true;
+  await clock.advance(HOUR);
+  expect([quit.mock.calls.length, exit.mock.calls]).toEqual([1, []]);
+});
+
 test('a process that stood still forgives its page', async () => {
   const context = testContext();
   let frozen = 0;

@@ -81,7 +81,7 @@ export function createRecovery(context: MainContext, quits: Quits): Recovery {
     } else if (isFailing) {
       macRecupera = true;
       shell.lifecycle.quit();
-      clock.after(waits.recoveryQuit, () => shell.lifecycle.exit(1));
+      clock.after(waits.recoveryQuit, () => mainWin() && shell.lifecycle.exit(1));
     } else {
       isStillSo = undefined;
     }
