@@ -95,7 +95,8 @@ export async function installNode(
       await download(services, `${release}/${name}.tar.gz`, archive);
       return await publishedDigest(services, `${release}/SHASUMS256.txt`, `${name}.tar.gz`);
     } catch (failure) {
-      throw new Error(`No se pudo descargar el motor de ${APP_NAME}. Comprueba tu conexión: ${messageOf(failure)}`);
+      const advice = 'Comprueba que hay sitio en el disco, y tu conexión';
+      throw new Error(`No se pudo descargar el motor de ${APP_NAME}. ${advice}: ${messageOf(failure)}`);
     }
   }
 
