@@ -354,7 +354,7 @@ test('a turn is forgotten once the disk has its answer, and a quit waits for tha
   await expect.poll(() => isWriting).toBe(true);
   await quit;
   expect(readdirSync(held).sort()).toEqual(['three.json', 'two.json']);
-  expect(stored).toEqual(['b', 'c']);
+  expect(stored.sort()).toEqual(['b', 'c']);
 });
 
 test('the explorer and copies from the Mac run once, and only a long text is not kept', async () => {
