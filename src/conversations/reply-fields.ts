@@ -57,7 +57,7 @@ export interface ReplyFields {
   aborted?: boolean;
   /** The turn may have acted, so nothing runs it again by itself. */
   _unsafe?: boolean;
-  /** turns: the provider refused its task, and would again. */
+  /** No restart tries its task again: the provider would refuse it once more, or the chat is a copy. */
   _lasting?: boolean;
   safeToReplay?: boolean;
   /** On a hidden resumption note: the outside cuts in a row before it. */

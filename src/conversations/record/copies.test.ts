@@ -1,4 +1,8 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
+import { openCards } from '../../../test/cards.ts';
+import { openRunner } from '../../../test/runner.ts';
+import { card, task, user, waitingFor } from '../../../test/tasks.ts';
+import { MINUTE } from '../../base/durations.ts';
 import type { ChatMessage } from '../records.ts';
 import { duplicateHistory, duplicateTitle, mergedHistory, mergedTitle, withoutOpenLine } from './copies.ts';
 
@@ -74,6 +78,29 @@ test('only the newest line can be left to the source, and only while it waits', 
     ['c|1', undefined, 'c|2', undefined],
   ]);
   expect(withoutOpenLine(history, () => false)[2]).toEqual({ role: 'assistant', content: 'a' });
+});
+
+describe('the work of a chat is not done twice', () => {
+  const copies: [string, (history: ChatMessage[]) => ChatMessage[]][] = [
+    ['duplicate', duplicateHistory],
+    ['merged chat', (history) => mergedHistory([chat('Xy'), history])],
+  ];
+
+  test.each(copies)('a %s asks nothing about a card, which its agent goes on with once it is answered', (_, copy) => {
+    const history = (more: Partial<ChatMessage>) => [task('A', { kbCard: 'k1', ...more }), ...chat('b')];
+    const k1 = card('k1', { agentConvId: 'source' });
+    const agents = { source: history({}), copy: copy(history(waitingFor(['k1']))) };
+    openCards([k1], { agents }).parts.watchdog.kbKeepWorkingTick();
+    expect(k1).toMatchObject({ runState: 'running', column: 'progress' });
+  });
+
+  test.each(copies)('a %s does not try a task again that a restart has cut', async (_, copy) => {
+    const history = copy([user('A'), { role: 'assistant', content: '⚠ The agent got stuck: no activity.' }]);
+    const opened = openRunner();
+    opened.runner.resume.maybeResume(opened.chat(history).host);
+    await opened.clock.advance(MINUTE);
+    expect(opened.asked).toEqual([]);
+  });
 });
 
 test('a copy shares nothing with its source', () => {

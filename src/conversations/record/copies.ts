@@ -1,8 +1,10 @@
 // Chats made from others. They share no object with their sources, whose messages go on being changed in place.
 import { recordsOf, textOf } from '../../base/json.ts';
 import { shortened } from '../../base/prose.ts';
+import { errorIn } from '../index-entry.ts';
 import type { ChatMessage } from '../records.ts';
 import { asksOrAnswers } from '../unanswered.ts';
+import { cardsIn } from './archive/needed.ts';
 import { AUTOMATIC_TITLE_MAX, newestAnswer } from './derive.ts';
 import { withoutSystemNotes } from './sent.ts';
 
@@ -19,11 +21,21 @@ export function withoutOpenLine(
   return history.map((message) => (message === answer ? others : message));
 }
 
+/** Only the source's agent works on its cards, is answered about them, and tries a failed task again after a restart. */
+function withoutWork(message: ChatMessage): ChatMessage {
+  if (message.role === 'assistant') return errorIn(textOf(message.content)) ? { ...message, _lasting: true } : message;
+  const cardIds = cardsIn(message);
+  if (!message._taskPending || cardIds.length === 0) return message;
+  const { _taskWaitingUser, _taskWaitingOnly, _taskCountStalled, _countStalledAt, _countStallCardPrior, ...others } =
+    message;
+  return { ...others, _taskPending: false, _taskRetired: true, _retiredCardIds: cardIds };
+}
+
 /** Without the orders at its end, which would be carried out a second time in the copy. */
 export function duplicateHistory(history: readonly ChatMessage[]): ChatMessage[] {
   const answered = history.findLastIndex(answers);
   const order = history.findIndex(({ role, _shared }, at) => at > answered && role === 'user' && !_shared);
-  return structuredClone(history.slice(0, order < 0 ? history.length : order));
+  return structuredClone(history.slice(0, order < 0 ? history.length : order).map(withoutWork));
 }
 
 export function duplicateTitle(sourceTitle: string, otherTitles: readonly unknown[]): string {
@@ -53,7 +65,8 @@ export function sharedStart([first = [], ...others]: readonly (readonly ChatMess
 export function mergedHistory(histories: readonly (readonly ChatMessage[])[]): ChatMessage[] {
   const stored = histories.map(withoutSystemNotes);
   const shared = sharedStart(stored);
-  return structuredClone(stored.flatMap((history, at) => (at === 0 ? history : history.slice(shared))));
+  const joined = stored.flatMap((history, at) => (at === 0 ? history : history.slice(shared)));
+  return structuredClone(joined.map(withoutWork));
 }
 
 export const mergedTitle = (titles: readonly string[]) => shortened(titles.join(' + '), AUTOMATIC_TITLE_MAX);

@@ -15,7 +15,7 @@ const namesOfTask = ({ _taskExecution, ts, _taskBatchId, _taskWaitingUser }: Cha
   ...(_taskWaitingUser?.entries ?? []).map(({ group }) => group),
 ];
 
-const cardsIn = ({ kbCard, kbCardIds, _ownedCardIds, _paraTarjetas, _sigueTarjetas }: ChatMessage): string[] => [
+export const cardsIn = ({ kbCard, kbCardIds, _ownedCardIds, _paraTarjetas, _sigueTarjetas }: ChatMessage): string[] => [
   ...(kbCard ? [kbCard] : []),
   ...[kbCardIds, _ownedCardIds, _paraTarjetas, _sigueTarjetas].flatMap((ids) => ids ?? []),
 ];
