@@ -1,5 +1,5 @@
 import { firstText } from '../../../base/json.ts';
-import { CONVCONFIRM, carryDoneLines, isReviewed, setReviewed } from '../../../chat/page/index.ts';
+import { CONVCONFIRM, carryDoneLines, isReviewed, setConvConfirmed, setReviewed } from '../../../chat/page/index.ts';
 import { showToast, t } from '../../../ui/page/index.ts';
 import { persistWs } from '../../../workspaces/page/index.ts';
 import { lightConv } from '../../index-entry.ts';
@@ -39,12 +39,14 @@ function takeAfter(copy: ChatPanel, { convId: sourceId }: ChatPanel): void {
   void persistConversation(copy);
 }
 
-/** The next start takes an older line for the newest of a copy that got none. That one waits for nobody either. */
-function acceptOlderLine({ convId, history }: ChatPanel): void {
+/** What is left of its lines waits for nobody. */
+function acceptLines({ convId, history }: ChatPanel): void {
   const entry = convOf(convId);
-  if (!entry || entry.lastSummary) return;
+  if (!entry) return;
+  // Where the newest answer has none, the next start takes an older line for the newest.
   const { lastSummary } = lightConv({ id: entry.id, messages: history });
-  if (lastSummary) setReviewed([`${entry.id}|${lastSummary}`], true);
+  if (entry.lastSummary) setConvConfirmed(entry.id, true);
+  else if (lastSummary) setReviewed([`${entry.id}|${lastSummary}`], true);
 }
 
 export function duplicateChat(source: ChatPanel): void {
@@ -53,7 +55,7 @@ export function duplicateChat(source: ChatPanel): void {
   copy.history = duplicateHistory(toCopy(source));
   void persistConversation(copy);
   takeAfter(copy, source);
-  acceptOlderLine(copy);
+  acceptLines(copy);
   showChat(copy);
   persistWs();
 }
@@ -68,7 +70,7 @@ export function mergeChats(sources: ChatPanel[]): void {
   const _userStopped = lastIsUnanswered(history) ? 1 : 0;
   const merged = Object.assign(createPanel(), { history, _pendingTitle: title, _userStopped });
   void persistConversation(merged);
-  acceptOlderLine(merged);
+  acceptLines(merged);
   showChat(merged);
   persistWs();
 }

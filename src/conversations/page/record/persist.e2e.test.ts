@@ -167,6 +167,17 @@ test('a copy does not wait after a restart either, which finds an older line in 
   expect(await chat.stored('reviewedLines')).toEqual([...copies.values()]);
 });
 
+test('a merged chat whose last line was accepted waits for nobody', async () => {
+  const chat = await open({ panels: 2, stored: { reviewedLines: '["b|1"]' } });
+  await chat.load(0, 'a', talk('hola', 'a2'));
+  await chat.load(1, 'b', [...talk('hola'), { role: 'assistant', content: 'b2', appSummary: 'Hecho', appRk: 'b|1' }]);
+  const state = await chat.inside.evaluate(({ board, conversations: { chatState, mergeChats } }) => {
+    mergeChats([...chatState.panels]);
+    return board.kbAgentPillState(chatState.panels.at(-1)?.convId);
+  });
+  expect(state).toBe('ok');
+});
+
 test('a merged chat leaves an order that is still being worked on to its agent', async () => {
   const chat = await open({ panels: 2 });
   await chat.load(0, 'a', talk('hola', 'a2'));
