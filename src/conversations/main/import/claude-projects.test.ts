@@ -107,6 +107,23 @@ test('what no user wrote is neither offered nor imported', async () => {
   expect(shop?.sessions.map(({ messages }) => messages.map(({ content }) => content))).toEqual([['hola', 'Hecho']]);
 });
 
+test('a chat that a program began, or that only its summary remembers, is whole', async () => {
+  const { scan, run, write } = setUp();
+  const summary = 'This session is being continued from a previous conversation that ran out of context.';
+  write('shop/1.jsonl', [
+    said('user', 'Revisa', { cwd: '/code/shop', entrypoint: 'sdk-cli' }),
+    said('user', 'Sigue', { cwd: '/code/shop', entrypoint: 'cli' }),
+    { type: 'file-history-snapshot' },
+  ]);
+  write('shop/2.jsonl', [said('user', summary, { isCompactSummary: true }), said('assistant', 'Hecho')]);
+  expect(await scan()).toMatchObject({ projects: [{ sessions: 2 }] });
+  const [shop] = await run('shop');
+  expect(shop?.sessions.map(({ messages }) => messages.map(({ content }) => content))).toEqual([
+    ['Revisa', 'Sigue'],
+    [summary, 'Hecho'],
+  ]);
+});
+
 test('no name leads out of the projects folder', async () => {
   const { projects, run, write } = setUp();
   for (const path of ['1.jsonl', '../1.jsonl', '../out/1.jsonl', 'a/b/1.jsonl']) write(path, [said('user', 'x')]);

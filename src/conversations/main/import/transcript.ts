@@ -1,7 +1,7 @@
 // A Claude Code transcript: one JSON object a line.
 import { attemptAsync } from '../../../base/answer.ts';
 import { type Fields, isRecord, recordsOf, textOf } from '../../../base/json.ts';
-import { readHeadUtf8 } from '../../../base/main/read.ts';
+import { readHeadUtf8, readTailUtf8 } from '../../../base/main/read.ts';
 import type { FileSystem } from '../../../base/main/services.ts';
 import { KiB, MiB } from '../../../base/sizes.ts';
 import type { ImportedSession } from '../../imported.ts';
@@ -25,11 +25,18 @@ export interface Beginning {
   isChat: boolean;
 }
 
+/** Whoever goes on with such a session in the terminal makes a chat of it. */
+function isContinuedByHand(fs: FileSystem, file: string): boolean {
+  const lines = readTailUtf8(fs, file, QUICK_BYTES).split('\n');
+  return lines.some((line) => (parseFields(line).entrypoint ?? NOBODYS_CHAT) !== NOBODYS_CHAT);
+}
+
 export function readBeginning(fs: FileSystem, file: string): Beginning {
   for (const bytes of [QUICK_BYTES, HEAD_BYTES]) {
     for (const line of readHeadUtf8(fs, file, bytes).split('\n', HEAD_LINES)) {
       const { cwd, entrypoint } = parseFields(line);
-      if (textOf(cwd)) return { cwd: textOf(cwd), isChat: entrypoint !== NOBODYS_CHAT };
+      if (!textOf(cwd)) continue;
+      return { cwd: textOf(cwd), isChat: entrypoint !== NOBODYS_CHAT || isContinuedByHand(fs, file) };
     }
   }
   return { cwd: '', isChat: true };
@@ -51,9 +58,11 @@ function takeLine(session: ImportedSession, line: Fields): void {
   if (isSidechain === true) return;
   session.updatedAt = Math.max(session.updatedAt, Date.parse(textOf(timestamp)) || 0);
   if (type === 'custom-title' && textOf(customTitle)) session.title = textOf(customTitle).trim();
-  if ((type !== 'user' && type !== 'assistant') || isCompactSummary === true) return;
+  if (type !== 'user' && type !== 'assistant') return;
   const content = messageText(message);
-  if (content && !(type === 'user' && SUMMARY.test(content))) session.messages.push({ role: type, content });
+  const isSummary = isCompactSummary === true || (type === 'user' && SUMMARY.test(content));
+  // Where a transcript begins with one, nothing else tells what came before.
+  if (content && !(isSummary && session.messages.length > 0)) session.messages.push({ role: type, content });
 }
 
 /** The last `TAIL_BYTES` of a file, from their first line break on when the file is longer. */
