@@ -31,6 +31,11 @@ function freeName(fs: FileSystem, destination: string, at: number): string {
 
 type LeaveOut = (link: string) => void;
 
+const depthOf = (path: string) => path.split('/').length;
+
+/** A link near the top may stand for a whole project, while each project's packages have hundreds far below. */
+const byWeight = (a: string, b: string) => depthOf(a) - depthOf(b) || (a < b ? -1 : 1);
+
 /** Always into a real folder. Without the id, the copy is never taken for the root that it was made from. */
 async function copyDataFolder(services: Services, root: string, target: string, leaveOut: LeaveOut): Promise<void> {
   const { fs } = services;
@@ -92,7 +97,7 @@ export async function makeCopy(
     const leftOut: string[] = [];
     const copy = await build(services, draft, exported, (link) => leftOut.push(link));
     const path = await publish(services, copy, destination, exported.at);
-    return leftOut.length > 0 ? { path, leftOut: leftOut.sort() } : { path };
+    return leftOut.length > 0 ? { path, leftOut: leftOut.sort(byWeight) } : { path };
   } finally {
     await attemptAsync(() => removeTreeAsync(fs, draft));
   }

@@ -67,13 +67,18 @@ describe('an export', () => {
 
   test('to a disk without links copies all the rest, and names them', async () => {
     const world = fill(createWorld());
+    put(world.root, { '.zuv/bin/tool': '-> x', web: '-> /code/web' });
     fs.symlinkSync('notes.txt', join(world.root, 'project/link'));
     fs.symlinkSync('../../skills', join(world.root, '.zuv/skills'));
     const see = ({ name }: FileOperation) => {
       if (name === 'symlink') throw systemError('EPERM');
     };
     const { run, copy } = setUp({ world, see });
-    expect(await run()).toEqual({ ok: true, path: copy, leftOut: ['.zuv/skills', 'project/link'] });
+    expect(await run()).toEqual({
+      ok: true,
+      path: copy,
+      leftOut: ['web', '.zuv/skills', 'project/link', '.zuv/bin/tool'],
+    });
     expect(filesIn(copy)).toEqual({ ...WORK, [STATE_FILE]: expect.any(String) });
   });
 
