@@ -251,7 +251,7 @@ function startServerSide(context: AppContext, relayPage: relay.RelayPage | undef
   if (relayPage) {
     const files = relay.createFiles(context);
     context.frame.files = files;
-    context.shell.lifecycle.willQuit(files.finish);
+    shell.lifecycle.willQuit(files.finish);
     const ports = { ...files, traeDelMac: context.ownersMac.traeDelMac, secrets: context.stores.secrets };
     const startRelay = async (link: relay.EngineLink) => {
       context.frame.engine = await relay.startEngineRelay(context, relayPage, link, ports);

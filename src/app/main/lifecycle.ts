@@ -4,6 +4,7 @@ import { APP_NAME } from '../../base/product.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { isDesktop, isServerEngine } from '../../bridge/main/context.ts';
 import { waits } from '../waits.ts';
+import type { AppContext } from './context.ts';
 import { traceOf } from './error-log.ts';
 import { settleUnsaved, type UnsavedPorts } from './unsaved.ts';
 
@@ -33,7 +34,7 @@ export function showInterface(context: MainContext, { showUi }: Pick<LifecyclePo
 }
 
 /** Answers what ends all work of the main process. */
-export function installLifecycle(context: MainContext, ports: LifecyclePorts): () => Promise<void> {
+export function installLifecycle(context: AppContext, ports: LifecyclePorts): () => Promise<void> {
   const { services, modes, shell } = context;
 
   /** The page's last saves have been answered by now, but a store answers before it writes. */
@@ -53,7 +54,9 @@ export function installLifecycle(context: MainContext, ports: LifecyclePorts): (
       // Its window shows nothing, and the newcomer says so itself.
       if (isServerEngine(modes)) return;
       showInterface(context, ports);
-      if (!modes.ZUV_LOCAL && context.mainWin()?.isCrashed()) context.mainWin()?.reload();
+      if (modes.ZUV_LOCAL) return;
+      if (context.mainWin()?.isCrashed()) context.mainWin()?.reload();
+      else context.frame.health?.lookAgain();
     }),
   );
   shell.lifecycle.on('all-windows-closed', () => {

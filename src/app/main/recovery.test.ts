@@ -46,6 +46,34 @@ test.each([
   expect([dialogs.message.mock.calls.length, window.reload.mock.calls.length]).toEqual([1, reloads]);
 });
 
+test('the question also stands for a page that came back and failed again behind it', async () => {
+  const { clock, window, dialogs } = watched();
+  let press = (_button: number) => {};
+  dialogs.message.mockImplementationOnce(
+    () =>
+      new Promise((answer) => {
+        press = answer;
+      }),
+  );
+  await clock.advance(80_000);
+  window.emit('navigation-start');
+  await clock.advance(20_000);
+  press(0);
+  await clock.advance(0);
+  expect([dialogs.message.mock.calls.length, window.reload.mock.calls.length]).toEqual([1, 4]);
+});
+
+test('a new launch brings back a blank page that was given up, and leaves alone one that works again', async () => {
+  const { clock, window, health } = watched();
+  await clock.advance(80_000);
+  for (const isThere of [true, false]) {
+    window.evaluate.mockResolvedValue(isThere);
+    health.lookAgain();
+    await clock.advance(10_000);
+    expect(window.reload).toHaveBeenCalledTimes(isThere ? 3 : 4);
+  }
+});
+
 test.each<[string, (() => Promise<boolean>)[], string[], number]>([
   ['there at once', [async () => true], [], 0],
   ['there at the second look', [async () => false, async () => true], [NOT_LAID_OUT], 0],

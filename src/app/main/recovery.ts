@@ -29,6 +29,8 @@ export interface Health {
   /** Monotonic times of the recovery reloads within the budget's period. */
   recoveries: number[];
   _rendererUnresponsive: boolean;
+  /** For a user who launches the application again: a page that was given up gets another chance. */
+  lookAgain(): void;
 }
 
 export interface WatchOptions {
@@ -39,10 +41,23 @@ export interface WatchOptions {
   hasInterface: boolean;
 }
 
-/** Reloads a page that crashed, never loaded, hangs or stays blank: three times in ten minutes, then when the user says so. */
+/** Reloads a page that crashed, never loaded, hangs or stays blank: three times in ten minutes, then as the user says. */
 export function watchHealth(window: ShellWindow, { clock, log, dialogs, hasInterface }: WatchOptions): Health {
-  const health: Health = { _loaded: false, _loadGen: 0, _ownKill: false, recoveries: [], _rendererUnresponsive: false };
+  const health: Health = {
+    _loaded: false,
+    _loadGen: 0,
+    _ownKill: false,
+    recoveries: [],
+    _rendererUnresponsive: false,
+    lookAgain() {
+      if (!isCurrent(givenUp)) return;
+      health.recoveries = [];
+      probe();
+    },
+  };
   let probedLoad: number | undefined;
+  /** The last load that no reload was left for. */
+  let givenUp = 0;
   let isAsking = false;
 
   const isCurrent = (load: number) => !window.isDestroyed() && health._loadGen === load;
@@ -65,6 +80,7 @@ export function watchHealth(window: ShellWindow, { clock, log, dialogs, hasInter
     health.recoveries = health.recoveries.filter((time) => now - time <= BUDGET.period);
     if (health.recoveries.length >= BUDGET.reloads) {
       log(`renderer recovery GIVING UP (3 reloads in 10 min): ${reason}`);
+      givenUp = health._loadGen;
       if (hasInterface && !isAsking) void askToReload(reason, hung);
       return;
     }
@@ -76,12 +92,11 @@ export function watchHealth(window: ShellWindow, { clock, log, dialogs, hasInter
   }
 
   async function askToReload(reason: string, hung: boolean): Promise<void> {
-    const load = health._loadGen;
     isAsking = true;
     const pressed = await attemptAsync(() => dialogs.message(GAVE_UP));
     isAsking = false;
-    // A second launch brings the window back too.
-    if (pressed !== RELOAD || !isCurrent(load)) return;
+    // A second launch brings the window back too, and it may have failed again since.
+    if (pressed !== RELOAD || !isCurrent(givenUp)) return;
     health.recoveries = [];
     recover(reason, hung);
   }
