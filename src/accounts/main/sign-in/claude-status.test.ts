@@ -40,6 +40,22 @@ test.each([
   expect(await invoke('auth:info')).toMatchObject({ claude: status });
 });
 
+test.each([
+  ['breaks off', 'Segmentation fault', 139, true],
+  ['says that there is none', 'Not logged in', 0, undefined],
+])('a refused sign-in, once the program %s', async (_name, text, code, refused) => {
+  const { claude, signIn } = await openSignIn();
+  claude.signIn();
+  signIn.followClaude(Promise.resolve(true));
+  const status = () => signIn.authInfo().claude;
+  await expect.poll(() => status().refused).toBe(true);
+  claude.scriptCommand('status', prints(text, code));
+  await signIn.refreshAuthInfo();
+  expect(status().loggedIn).toBe(false);
+  await signIn.refreshAuthInfo();
+  expect([status().loggedIn, status().refused]).toEqual([true, refused]);
+});
+
 test('what the program says on standard error counts too', async () => {
   const { claude, signIn } = await openSignIn();
   claude.always(

@@ -121,10 +121,11 @@ export function createClaudeStatus(
       return verdictOf(await read()) ?? false;
     },
     async claudeAuthInfo(maxAge) {
-      const status = statusOf(await read(maxAge));
-      // Whoever signs in next, here or in a terminal, begins afresh.
-      if (!status.loggedIn) current.isRefused = false;
-      return current.isRefused ? { ...status, refused: true } : status;
+      const reading = await read(maxAge);
+      const status = statusOf(reading);
+      // Whoever signs in next, here or in a terminal, begins afresh. A program that hangs or breaks off says nothing.
+      if (verdictOf(reading) === false) current.isRefused = false;
+      return status.loggedIn && current.isRefused ? { ...status, refused: true } : status;
     },
     outdate,
     renew() {
