@@ -241,9 +241,12 @@ test('what waits for review is looked at once, and the tab goes on', async () =>
     .toBe(1);
   // He was writing as it opened.
   await page.keyboard.press('Space');
-  // Closed, it comes back with whatever it keeps from being done.
+  // Closed, it stays so, but whatever it keeps from being done says where it is.
   await page.locator('#web-tools').getByText('Cerrar').click();
   await page.getByText('Enviar').click();
+  await expect.poll(() => page.locator('#web-notice').innerText()).toContain('por decidir en ⋯ (F10)');
+  expect(await review.isVisible()).toBe(false);
+  await page.keyboard.press('F10');
   await review.click();
   await inControl(page);
   await page.locator('#web-tools').getByText('Cerrar').click();

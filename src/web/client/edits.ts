@@ -197,9 +197,7 @@ export function createEdits(parts: Parts) {
 
     tell(error: unknown): void {
       const { isStale, isTold } = marksOf(error);
-      if (isStale || isTold) return;
-      parts.tools.showDecisions();
-      parts.tools.notice(textOfFailure(error));
+      if (!isStale && !isTold) parts.tools.warn(textOfFailure(error));
     },
   };
 }

@@ -123,7 +123,7 @@ async function open() {
         notice: (words: string) => words.startsWith('Conectado') || told.push(words),
         addDraft: (words: string) => drafts.push(words),
         takeBack: nothing,
-        showDecisions: nothing,
+        warn: (words: string) => told.push(words),
       },
       gestures: { forget: nothing },
       native: { pause: nothing, resume: nothing, isActing: nothing },

@@ -228,10 +228,9 @@ export function createQueue(parts: Parts) {
   /** Whoever has pressed something reads last what to do, which says more than that the line is down. */
   function loseAnswer(error: unknown, told = textOfFailure(error)): void {
     const isCut = isUnanswered(marksOf(error));
-    parts.tools.showDecisions();
-    if (isCut) parts.tools.notice(told);
+    if (isCut) parts.tools.warn(told);
     loseControl();
-    if (!isCut) parts.tools.notice(told);
+    if (!isCut) parts.tools.warn(told);
   }
 
   function fail(error: unknown, { node, event, generation }: Waiting): undefined {

@@ -10,6 +10,8 @@ const TOAST = 6000;
 const QUIET = /^(Conectado|Preparando|Recuperando)/;
 const NO_TOAST = /^(Conectado|Preparando|Recuperando|Reconectando|Recargando)/;
 
+const UNDECIDED = 'Antes queda algo por decidir en ⋯ (F10).';
+
 const UNCONFIRMED = 'Una acción quedó sin confirmación. Revisa su resultado antes de repetirla. ';
 
 const interrupted = (count: number) =>
@@ -56,6 +58,12 @@ export function createTools(parts: Parts, signOut: () => void) {
     toast.showPopover();
     clearTimeout(toastTimer);
     toastTimer = setTimeout(() => toast.hidePopover(), TOAST);
+  }
+
+  /** Of what could not be done. What its user has put off here may be why. */
+  function warn(text: string): void {
+    notice(text);
+    if (!recovery.hidden && !dialog.open) toast.append(make('br'), UNDECIDED);
   }
 
   /** What was told is over, and would mislead whoever reads it now. */
@@ -117,6 +125,7 @@ export function createTools(parts: Parts, signOut: () => void) {
 
   return {
     notice,
+    warn,
     takeBack,
     show,
     close,
@@ -126,8 +135,6 @@ export function createTools(parts: Parts, signOut: () => void) {
       close();
     },
     showDue: () => isDue && show(),
-    /** Something could not be done, and what waits for a decision here may be why. */
-    showDecisions: () => recovery.hidden || show(),
     isOpen: isLayerOpen,
     contains: (node: Node) => [dialog, toast, opener].some((own) => own.contains(node)),
 
