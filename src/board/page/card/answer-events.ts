@@ -2,7 +2,7 @@ import { autoVerdeDe, cambiaLineaHecha, isNewestLine, isReviewed } from '../../.
 import { foldAnswer, kbRespAbiertas } from './answer.ts';
 import { newGesture, onClick, onDoubleClick, onPress } from './answer-gesture.ts';
 import { press } from './press.ts';
-import { forgetAnswerFocus } from './reading.ts';
+import { forgetFocus } from './reading.ts';
 
 const kbGestoResp = newGesture();
 
@@ -22,7 +22,7 @@ const toggleLine = (rk: string) => cambiaLineaHecha(rk, !isReviewed(rk), isNewes
 
 export function pressAnswer(event: MouseEvent, cardId: string): void {
   press._pulsadaAqui = null;
-  forgetAnswerFocus();
+  forgetFocus();
   const body = bodyAt(event);
   const rk = body?.dataset.rk;
   if (body && rk) onPress(kbGestoResp, { id: cardId, rk }, { selection: selectionIn(body), bar: isOnBar(body, event) });

@@ -71,8 +71,7 @@ function playButton(): HTMLElement {
 /** Mostly nothing has changed, and this runs for every card at every step of every agent. */
 function paintRun(parts: Parts, { mark, play }: RunFace, before: RunFace): boolean {
   if (play === before.play && mark?.look === before.mark?.look && mark?.title === before.mark?.title) return false;
-  // After a click, Delete would be for a card that nothing marks.
-  const hadFocus = parts.play?.matches(':focus-visible');
+  const hadFocus = parts.play?.matches(':focus');
   const changes = [
     keepPart(parts, 'run', mark && (() => create('span'))),
     keepPart(parts, 'play', play ? playButton : null),

@@ -7,7 +7,7 @@ export { emptyCardEl, kbCardEl, kbRefreshRunIndicator, paintCard } from './eleme
 export { openPass, type Pass } from './pass.ts';
 export { kbEmpezoAqui, press } from './press.ts';
 export { priorityClass } from './priority.ts';
-export { kbEnRespuesta, kbSueltaTextoDeRespuesta, noteAnswerFocus } from './reading.ts';
+export { isFocusedByKey, kbEnRespuesta, kbSueltaTextoDeRespuesta, noteFocus, noteInput } from './reading.ts';
 export { kbCardRealWs, workspaceOfChat } from './real-workspace.ts';
 export { pulsePhase } from './run.ts';
 export { shownTitle } from './shown-title.ts';

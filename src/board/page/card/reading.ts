@@ -1,16 +1,25 @@
 const ANSWER = '.kb-card-resp';
 
-/** Where the focus came to an answer by the keyboard. A press gives the focus too, and is no reading. */
+let isLastAPress = false;
+
+/** A key or a press, before it has done anything. */
+export function noteInput({ type }: Event): void {
+  isLastAPress = type === 'pointerdown';
+}
+
+/** Where the focus came by the keyboard. After a press it marks nothing, also where it goes when a card is gone. */
 let focusedByKey: Element | null = null;
 
-export function noteAnswerFocus({ target }: FocusEvent): void {
-  focusedByKey =
-    target instanceof Element && target.closest(ANSWER) && target.matches(':focus-visible') ? target : null;
+export function noteFocus({ target }: FocusEvent): void {
+  focusedByKey = target instanceof Element && !isLastAPress ? target : null;
 }
 
-export function forgetAnswerFocus(): void {
+export function forgetFocus(): void {
   focusedByKey = null;
 }
+
+export const isFocusedByKey = (element: Element | undefined): boolean =>
+  element === focusedByKey && element === document.activeElement;
 
 function selectionTouchesAnswer(): boolean {
   const selection = getSelection();
@@ -20,7 +29,7 @@ function selectionTouchesAnswer(): boolean {
 
 /** The user reads an answer, so keys such as Delete and Ctrl+C are not for the board. */
 export const kbEnRespuesta = (): boolean =>
-  Boolean(focusedByKey && focusedByKey === document.activeElement) || selectionTouchesAnswer();
+  Boolean(focusedByKey?.closest(ANSWER) && isFocusedByKey(focusedByKey)) || selectionTouchesAnswer();
 
 /** Text of an answer that was left marked would make the board take the next keys for reading. */
 export function kbSueltaTextoDeRespuesta(): void {

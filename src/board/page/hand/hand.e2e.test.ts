@@ -364,6 +364,10 @@ test('a column or a board asks for the cards that would go with it, and an empty
   await page.click('#kbBoards');
   await page.locator('.kb-bm-del').first().click();
   expect(await text.textContent()).toMatch('¿Eliminar el tablero «Tablero 1» con 1 tarjeta?');
+  await page.click('#confirmCancel');
+  await page.waitForSelector('#kbBoards:focus');
+  await page.click('#kbBoards');
+  await page.locator('.kb-bm-del').first().click();
   await page.click('#confirmYes');
   const boards = () => inside.evaluate(({ board }) => board.bootPorts.board().boards.map(({ name }) => name));
   await expect.poll(boards).toEqual(['Tablero 2']);
@@ -479,6 +483,26 @@ test('Delete is not for a card of which only a control was clicked', async () =>
   expect(await page.locator('.kb-card-play').count()).toBe(0);
   await page.keyboard.press('Delete');
   expect(await places()).toBe('Planificado: a b | En proceso: | Para revisar: | Completado: c');
+});
+
+test('after a press, neither Delete nor a new card is for what has the focus unmarked', async () => {
+  const { page, card, places, repaint } = await openBoard('waiting: a b c d');
+  await card('a').click();
+  await card('a').click({ modifiers: ['Control'] });
+  await page.keyboard.press('Delete');
+  await card('b').click({ button: 'right' });
+  await page.getByText('Eliminar tarjeta').click();
+  await page.keyboard.press('Delete');
+  expect(await places()).toMatch('Planificado: a c d |');
+
+  await repaint((board) => {
+    board.cols.splice(2, 0, { id: 'own', title: 'Ideas', color: '#fff' });
+    board.cardOrder.own = [];
+  });
+  await page.locator('[data-col=own] .kb-col-head').click({ button: 'right' });
+  await page.getByText('Eliminar columna').click();
+  for (const key of ['Control+n', 'Tab', 'N', 'Enter']) await page.keyboard.press(key);
+  expect(await places()).toMatch('Planificado: N a c d |');
 });
 
 test('with a filter, the keyboard goes to the cards that it shows', async () => {

@@ -2,7 +2,7 @@ import { isCommand, pasteState } from '../../../chat/page/index.ts';
 import { viewWithKeys } from '../../../conversations/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
 import { kb } from '../../live/general.ts';
-import { kbEnRespuesta } from '../card/index.ts';
+import { isFocusedByKey, kbEnRespuesta } from '../card/index.ts';
 import { closeKbEditor, openKbEditor } from '../editor/index.ts';
 import { outside, session } from '../outside.ts';
 import { hideKanban, isBoardShown, showKanban } from '../view/index.ts';
@@ -51,7 +51,7 @@ function newCard(): void {
   if (viewWithKeys()?.level === 'card') closeKbEditor();
   const stop = stopOf(document.activeElement);
   // The next one then goes there too, though the focus is on this card by then.
-  if (stop && !stop.dataset.id) selectKbCol(columnOf(stop));
+  if (stop && !stop.dataset.id && isFocusedByKey(stop)) selectKbCol(columnOf(stop));
   kbQuickNewCard();
 }
 
@@ -92,8 +92,9 @@ function boardAction(event: KeyboardEvent): Action {
   const stop = stopOf(event.target);
   if (key === 'Delete' || key === 'Backspace') {
     const isOnHead = stop && !stop.dataset.id;
-    // On a control of the card, the focus may come from a click, and nothing marks the card.
-    const ids = isOnHead || kbEnRespuesta() ? [] : cardsToDelete(event.target === stop ? stop?.dataset.id : undefined);
+    // A press may have left the focus on a card that nothing marks, or a card beside it may have gone.
+    const marked = isFocusedByKey(stop) ? stop?.dataset.id : undefined;
+    const ids = isOnHead || kbEnRespuesta() ? [] : cardsToDelete(marked);
     return ids.length > 0 ? () => kbDeleteCards(ids) : undefined;
   }
   if (stop) return stopAction(event, stop);

@@ -47,7 +47,10 @@ export const closeBoardsMenu = dropDown.close;
 async function deleteFromMenu(id: string): Promise<void> {
   await deleteBoard(id);
   // An answer to its question is a click outside, which closes the menu.
-  if (!isShown(menu())) return;
+  if (!isShown(menu())) {
+    $('kbBoards').focus();
+    return;
+  }
   renderBoardsMenu();
   chosen(menu())?.focus();
 }

@@ -6,7 +6,8 @@ import {
   doubleClickAnswer,
   kbSueltaTextoDeRespuesta,
   keyInAnswer,
-  noteAnswerFocus,
+  noteFocus,
+  noteInput,
   openAgent,
   playCard,
   pressAnswer,
@@ -118,7 +119,7 @@ function onContextMenu(event: MouseEvent): void {
 }
 
 function onFocusIn(event: FocusEvent): void {
-  noteAnswerFocus(event);
+  noteFocus(event);
   const target = event.target as HTMLElement;
   const card = target.closest<HTMLElement>(MEETS.card);
   if (card) moveTabStop(card);
@@ -140,5 +141,6 @@ export function followPointer(): void {
   board.addEventListener('focusin', onFocusIn);
   // Before any key of the board's own.
   board.addEventListener('keydown', onKeyDown, true);
+  for (const type of ['pointerdown', 'keydown']) document.addEventListener(type, noteInput, true);
   document.addEventListener('keydown', ({ key }) => key === 'Tab' && isBoardShown() && keepTabStop(board), true);
 }
