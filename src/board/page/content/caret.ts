@@ -21,7 +21,7 @@ export function _kbCaretSnap(host: HTMLElement): Range | undefined {
   return range && isIn(host, range) ? range.cloneRange() : undefined;
 }
 
-function select(range: Range): Range {
+export function select(range: Range): Range {
   const selection = getSelection();
   selection?.removeAllRanges();
   selection?.addRange(range);

@@ -1,5 +1,5 @@
 export { kbCardAttachments } from './attachments.ts';
-export { caretToEdge, deleteNode, kbSeguirCaret } from './caret.ts';
+export { caretToEdge, deleteNode, kbSeguirCaret, select } from './caret.ts';
 export { kbEditorCopy } from './copy.ts';
 export { kbFilePaths, kbImagesOf, kbImagesOfEl } from './files.ts';
 export { kbEditorDrop, kbEditorPaste, type PasteTarget } from './paste.ts';

@@ -1,13 +1,8 @@
 // The picture that a click selects in the card's content.
 import { pictureAfter } from '../../picture-keys.ts';
-import { deleteNode, selectedImage } from '../content/index.ts';
+import { deleteNode, select, selectedImage } from '../content/index.ts';
 
 const SELECTED = 'kb-img-sel';
-
-function select(range: Range): void {
-  getSelection()?.removeAllRanges();
-  getSelection()?.addRange(range);
-}
 
 function clearMark(field: HTMLElement): void {
   for (const image of field.querySelectorAll(`.${SELECTED}`)) image.classList.remove(SELECTED);
