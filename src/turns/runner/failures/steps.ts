@@ -9,6 +9,7 @@ import type { FailedTurn } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import { hasOpenTask } from '../chat-state.ts';
 import { casaDeMotor } from '../engines/models.ts';
+import { usageEpisodeKey } from '../limits/episode.ts';
 import { liftsIn } from '../limits/reset-time.ts';
 import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
@@ -63,15 +64,17 @@ export function createSteps(
     return tell(turn, answer, advice);
   }
 
-  /** What each waiting task was told of its limit. A try in vain says nothing that it has said before. */
+  /** Of which limit each waiting task was told. A try in vain says nothing that it has said before. */
   const told = new WeakMap<ChatMessage, string>();
 
-  function tellOfLimit(host: ChatHost, content: string): void {
+  function tellOfLimit(host: ChatHost, reason: string): void {
+    const account = parts.limits.houseAccountLine(host.panel._turnModel);
+    const limit = usageEpisodeKey(reason, null, account);
     // The manager's chat also has a notice of each limit.
     const task = host.history().findLast((message) => !_esAviso(message) && !message._shared);
-    if (task && told.get(task) === content) host.panel._tokenMsgShown = true;
-    tellOnce(host, '_tokenMsgShown', content);
-    if (task) told.set(task, content);
+    if (task && told.get(task) === limit) host.panel._tokenMsgShown = true;
+    tellOnce(host, '_tokenMsgShown', `⏳ ${reason} — ${TOKENS} (${account})`);
+    if (task) told.set(task, limit);
   }
 
   /** Only on screen: in the history it would answer the task, and nothing would wake the chat. */
@@ -162,7 +165,7 @@ export function createSteps(
       const lifts = liftsIn(error, clock.now());
       limits.autoSwitchModel(host, { exhaustMs: isTokenLimit(error) ? lifts : null });
       limits.postUsageNotice(reason, panel._turnModel);
-      tellOfLimit(host, `⏳ ${reason} — ${TOKENS} (${limits.houseAccountLine(panel._turnModel)})`);
+      tellOfLimit(host, reason);
       panel._waitingTokens = true;
       // A limit that should have lifted is tried at once, and then no more often than one that tells no time.
       const isLifted = lifts === 0 && !panel._autoTurnRun;

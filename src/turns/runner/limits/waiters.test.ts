@@ -97,14 +97,14 @@ test.each<[model: string, usage: Waiting['usage'], resumed: number]>([
   expect(agent.resumed()).toBe(resumed);
 });
 
-test('figures that are wrong of a limit wake an agent once', async () => {
+test('figures that are wrong of a limit wake an agent once, which does not tell of it again', async () => {
   const { announce, asked, clock, lines, resumed, usage } = await waitingAgents();
   usage.claude = figures(40);
   await announce();
   expect(resumed()).toBe(1);
-  await asked.at(-1)?.fail(ONE_HOUR.replace('14:30', '14:31'), { safeToReplay: true });
+  await asked.at(-1)?.fail(ONE_HOUR.replace('1 h 0 min', '59 min'), { safeToReplay: true });
   await clock.advance(58 * MINUTE);
-  expect([resumed(), lines().length]).toEqual([1, 2]);
+  expect([resumed(), lines().length]).toEqual([1, 1]);
   await clock.advance(2 * MINUTE);
   expect(resumed()).toBe(2);
 });
