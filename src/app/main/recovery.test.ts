@@ -74,6 +74,16 @@ test('a new launch brings back a blank page that was given up, and leaves alone 
   }
 });
 
+test('a new launch also brings back a page that was given up as it hung in its load', async () => {
+  const { clock, window, health } = watched();
+  window.state.loading = true;
+  window.evaluate.mockImplementation(silence);
+  await clock.advance(80_000);
+  health.lookAgain();
+  await clock.advance(20_000);
+  expect([window.reload.mock.calls.length, window.crash.mock.calls.length]).toEqual([4, 1]);
+});
+
 test.each<[string, (() => Promise<boolean>)[], string[], number]>([
   ['there at once', [async () => true], [], 0],
   ['there at the second look', [async () => false, async () => true], [NOT_LAID_OUT], 0],

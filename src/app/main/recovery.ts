@@ -119,7 +119,8 @@ export function watchHealth(window: ShellWindow, { clock, log, dialogs, hasInter
       const answer = await within(clock, waits.probeAnswer, window.evaluate(INTERFACE_IS_THERE), 'silent');
       if (answer === true || !isCurrent(load)) return;
       if (answer === 'silent') {
-        if (window.isLoading()) return;
+        // A new load is probed by itself, one that was given up hangs.
+        if (window.isLoading() && load !== givenUp) return;
         if (isLast) recover('loaded but the renderer did not answer the UI probe twice (10 s each)', true);
         else log('renderer slow to answer the UI probe (10 s), probing once more');
       } else if (isLast) {
