@@ -20,7 +20,8 @@ export function changesIn(text: string, known: string, size = 2 ** 14): TextPart
   const fromEnd = known.length - text.length;
   let shift = 0;
   let guess = 0;
-  let next = 0;
+  /** Where the last block or card was found. */
+  let near = 0;
   /** Where the last card that was looked for begins. */
   let card = -1;
   let toSkip = 0;
@@ -34,19 +35,23 @@ export function changesIn(text: string, known: string, size = 2 ** 14): TextPart
       const last = parts[parts.length - 1];
       if (typeof last === 'object' && last[1] === at + found) last[1] = end + found;
       else parts.push([at + found, end + found]);
-      [shift, next] = [found, end + found];
+      [shift, near] = [found, end + found];
       continue;
     }
     parts.push(block);
     if (card >= end) continue;
-    // The next card tells how far the rest has moved. A search in vain passes through all that is left, so after each of
-    // them twice as many cards are skipped.
+    // The next card tells how far the rest has moved. Mostly it is the next one there too. A search that has to begin
+    // anew passes through much of the text, so after each of them twice as many cards are skipped.
     card = text.indexOf(ID, end);
     if (card < 0) card = text.length;
     else if (--toSkip < 0) {
-      const place = known.indexOf(text.slice(card, card + LONGEST_ID), next);
-      if (place >= 0) guess = place - card;
-      else toSkip = pause *= 2;
+      const id = text.slice(card, card + LONGEST_ID);
+      let place = known.indexOf(id, near);
+      if (place < 0) {
+        toSkip = pause *= 2;
+        place = known.indexOf(id);
+      }
+      if (place >= 0) [guess, near] = [place - card, place];
     }
   }
   return parts;
