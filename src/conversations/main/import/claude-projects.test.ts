@@ -113,13 +113,14 @@ test('a chat that a program began, or that only its summary remembers, is whole'
   write('shop/1.jsonl', [
     said('user', 'Revisa', { cwd: '/code/shop', entrypoint: 'sdk-cli' }),
     said('user', 'Sigue', { cwd: '/code/shop', entrypoint: 'cli' }),
+    said('assistant', 'Hecho. '.repeat(5000), { cwd: '/code/shop', entrypoint: 'cli' }),
     { type: 'file-history-snapshot' },
   ]);
   write('shop/2.jsonl', [said('user', summary, { isCompactSummary: true }), said('assistant', 'Hecho')]);
   expect(await scan()).toMatchObject({ projects: [{ sessions: 2 }] });
   const [shop] = await run('shop');
   expect(shop?.sessions.map(({ messages }) => messages.map(({ content }) => content))).toEqual([
-    ['Revisa', 'Sigue'],
+    ['Revisa', 'Sigue', expect.stringMatching('Hecho')],
     [summary, 'Hecho'],
   ]);
 });

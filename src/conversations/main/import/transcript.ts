@@ -8,9 +8,8 @@ import type { ImportedSession } from '../../imported.ts';
 import { parseFields } from './fields.ts';
 import { linesOf } from './lines.ts';
 
-/** Most transcripts tell the folder at once, and a user may have thousands. */
-const QUICK_BYTES = 16 * KiB;
-const HEAD_BYTES = 512 * KiB;
+/** How much of a transcript is looked at. Most tell at once, and a user may have thousands. */
+const LOOKS = [16 * KiB, 512 * KiB];
 const HEAD_LINES = 200;
 const TAIL_BYTES = 48 * MiB;
 const CHUNK_BYTES = 128 * KiB;
@@ -27,12 +26,17 @@ export interface Beginning {
 
 /** Whoever goes on with such a session in the terminal makes a chat of it. */
 function isContinuedByHand(fs: FileSystem, file: string): boolean {
-  const lines = readTailUtf8(fs, file, QUICK_BYTES).split('\n');
-  return lines.some((line) => (parseFields(line).entrypoint ?? NOBODYS_CHAT) !== NOBODYS_CHAT);
+  // The last answer may be longer than the first look.
+  for (const bytes of LOOKS) {
+    const lines = readTailUtf8(fs, file, bytes).split('\n');
+    const entrypoints = lines.flatMap((line) => parseFields(line).entrypoint ?? []);
+    if (entrypoints.length > 0) return entrypoints.some((entrypoint) => entrypoint !== NOBODYS_CHAT);
+  }
+  return false;
 }
 
 export function readBeginning(fs: FileSystem, file: string): Beginning {
-  for (const bytes of [QUICK_BYTES, HEAD_BYTES]) {
+  for (const bytes of LOOKS) {
     for (const line of readHeadUtf8(fs, file, bytes).split('\n', HEAD_LINES)) {
       const { cwd, entrypoint } = parseFields(line);
       if (!textOf(cwd)) continue;
