@@ -45,3 +45,12 @@ test('texts that have nothing in common, or are empty', () => {
     for (const known of texts) expect(joinParts(known, changesIn(text, known, BLOCK))).toBe(text);
   }
 });
+
+test('thousands of changed cards take one pass, not one each', () => {
+  const textOf = (state: string) =>
+    JSON.stringify(Array.from({ length: 5000 }, (_, id) => ({ id: `k${id}`, text: 'hola '.repeat(100), state })));
+  const [known, text] = [textOf('idle'), textOf('running')];
+  const before = process.cpuUsage();
+  expect(joinParts(known, changesIn(text, known, BLOCK))).toBe(text);
+  expect(process.cpuUsage(before).user / 1000).toBeLessThan(400);
+});
