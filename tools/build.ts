@@ -33,8 +33,8 @@ const FONTS = [
 const QUICK_TO_READ: BuildOptions = { minifyWhitespace: true, lineLimit: 200 };
 
 /**
- * esbuild leaves the signs in patterns and in templates with a tag as they are. So `String.raw` may hold such signs only
- * for a pattern.
+ * Escapes the signs that esbuild leaves as they are: those in patterns and in templates with a tag. So `String.raw` may
+ * hold such signs only for a pattern.
  */
 const inAscii = (script: string) =>
   script.replace(/[^\0-\x7f]/g, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
@@ -60,7 +60,7 @@ export async function bundleForPage(entryPoints: Record<string, string>, outdir:
   await bundle({ entryPoints, outdir, format: 'iife', target, loader: { '.css': 'text' }, ...QUICK_TO_READ });
 }
 
-/** One sign beyond Latin would make a script's whole text take twice the memory, as long as the application runs. */
+/** Bundles into ASCII: one sign beyond Latin makes a whole script take twice the memory while the application runs. */
 async function bundle(options: BuildOptions): Promise<void> {
   const { outputFiles } = await build({ bundle: true, logLevel: 'warning', ...options, write: false });
   for (const { path, text } of outputFiles) {

@@ -112,7 +112,7 @@ export async function copyTogether(context: MainContext, skills: { from: string;
   });
 }
 
-/** For many small skills of one folder: one copy of them all keeps the disk busy for a third of the time. */
+/** Copies many small skills of one folder in one go, which keeps the disk busy for a third of the time. */
 export async function copyAllOf(
   context: MainContext,
   source: string,
