@@ -70,7 +70,9 @@ export interface FolderListing {
 
 /** Something that the application opens or copies, and that only the browser can. */
 export type Offer =
-  { kind: 'link' | 'download'; url: string } | { kind: 'folder'; folder: string } | { kind: 'clipboard'; text: string };
+  | { kind: 'link' | 'download'; url: string; isBackup?: true }
+  | { kind: 'folder'; folder: string }
+  | { kind: 'clipboard'; text: string };
 
 export type LinkEntry = { id: string; at: number } & Offer;
 

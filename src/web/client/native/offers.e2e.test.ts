@@ -29,6 +29,19 @@ test('what the application copies reaches the tab in use, and the others neither
   expect([await copied(), await idle.locator('#web-tools').isVisible()]).toEqual([[[], ['ñandú']], false]);
 });
 
+test('a backup that the browser does not let through can be fetched by hand', async () => {
+  const { desk } = openDesk(testContext());
+  const { page } = await openMirrored(browser, '<!doctype html><body>hola', desk);
+  const downloads: string[] = [];
+  page.on('download', (download) => void downloads.push(download.url()));
+  desk.offer({ kind: 'download', url: '/backup/id', isBackup: true });
+  await expect.poll(() => downloads).toHaveLength(1);
+  await page.keyboard.press('F10');
+  await page.getByRole('button', { name: 'Descargar archivo' }).click();
+  await expect.poll(() => downloads).toHaveLength(2);
+  await expect.poll(() => desk.state().links).toEqual([]);
+});
+
 test('a file and a folder whose names would like to be more are listed by these names', async () => {
   const context = testContext();
   const { desk } = openDesk(context);

@@ -78,6 +78,8 @@ export function createOffers(parts: Parts, act: NativeAction) {
   }
 
   async function actAtOnce(offer: LinkEntry): Promise<void> {
+    // The browser may refuse a download that nobody has pressed for, and tells nobody. A backup is too long in the making.
+    if ('isBackup' in offer) return void (await open(offer));
     if (await settle(offer)) return;
     parts.tools.notice(ASKS);
     parts.tools.show();

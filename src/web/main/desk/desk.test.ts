@@ -205,6 +205,12 @@ describe('the menu', () => {
     backups.prepare.mockRejectedValueOnce(new Error('Hay agentes trabajando'));
     await choose(1);
     await vi.waitFor(() => expect(said.at(-1)).toBe('Hay agentes trabajando'));
+    backups.prepare.mockResolvedValueOnce('next');
+    await choose(1);
+    // The first one is no longer there.
+    await vi.waitFor(() =>
+      expect(desk.state().links.map((link) => 'url' in link && link.url)).toEqual(['/backup/next']),
+    );
   });
 });
 

@@ -42,7 +42,7 @@ export function createDesk(parts: DeskParts) {
   async function offerBackup(): Promise<void> {
     show(PREPARING);
     try {
-      offers.add({ kind: 'download', url: `/backup/${await backups.prepare()}` });
+      offers.add({ kind: 'download', url: `/backup/${await backups.prepare()}`, isBackup: true });
       show(READY);
     } catch (failure) {
       show(messageOf(failure));

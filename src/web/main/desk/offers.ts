@@ -20,6 +20,8 @@ export function createOffers({ now }: Pick<Clock, 'now'>) {
     add(offer: Offer): void {
       // A clipboard holds one text.
       if (offer.kind === 'clipboard') entries = entries.filter(({ kind }) => kind !== 'clipboard');
+      // The server keeps the last one alone.
+      if ('isBackup' in offer) entries = entries.filter((entry) => !('isBackup' in entry));
       entries = [...entries, { id: randomToken(), at: now(), ...offer }];
       trim();
     },
