@@ -25,13 +25,13 @@ export interface CardBoard {
   kbEnHechos(card: KanbanCard): boolean;
   /** The id of its board's "En proceso" column. */
   kbColEnProceso(card: KanbanCard): string | undefined;
-  /** To the top of "En proceso", running. False when that changed nothing. */
+  /** Sets the card to work, at the top of "En proceso". False when that changed nothing. */
   kbATrabajando(card: KanbanCard): boolean;
   /** From "En proceso" to the top of "Para revisar". False when it was not there. */
   kbAParaRevisar(card: KanbanCard, reason: string): boolean;
   /**
-   * To the top of "Completado": its work is verified. One without an answer shows none. `line` is the key of the chat's
-   * line, which is not on disk yet; a turn that goes on has none.
+   * Completes the card, whose work is verified, at the top of "Completado". One without an answer shows none. `line` is
+   * the key of the chat's line, which is not on disk yet; a turn that goes on has none.
    */
   kbCompleta(card: KanbanCard, done: { answer: CardAnswer | null; line?: string; receipt: CompletionReceipt }): void;
   /** Takes those of the chat's parked cards back to work that the turn about to begin will carry. */

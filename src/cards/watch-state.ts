@@ -39,17 +39,17 @@ export const createWatchState = (): WatchState => ({
   _kbZuvEmpuje: new Map(),
 });
 
-/** Work can happen on it again. */
+/** Notes that work can happen on the card again. */
 export const kbUnblocked = (state: WatchState, { id }: KanbanCard) => void state._kbBlockedSince.delete(id);
 
-/** It waits no more for the workspace or the panel of its agent. */
+/** Forgets how long the card has waited for the workspace or the panel of its agent. */
 export function forgetWaits(state: WatchState, { id }: KanbanCard): void {
   state._kbHydWait.delete(id);
   state._kbEsperaWs.delete(id);
   state._kbEsperaAviso.delete(id);
 }
 
-/** It is at rest, or begins anew: old clocks say nothing of a later run. */
+/** Forgets all about a card that is at rest or begins anew: old clocks say nothing of a later run. */
 export function forgetCard(state: WatchState, card: KanbanCard): void {
   state.kbPingState.delete(card.id);
   kbUnblocked(state, card);

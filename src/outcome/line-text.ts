@@ -8,10 +8,10 @@ export interface LineText {
   full: string;
 }
 
-/** Of a card that its user has to take up again: no failure to show, and nothing done either. */
+/** Begins the line of a card that its user has to take up again: no failure to show, and nothing done either. */
 export const NEEDS_PLAY = 'pulsa ▶ ';
 
-/** Of what a directive did. */
+/** Whether a directive failed, by the text of what it did. */
 export const hasFailed = (action: string) => ['⚠', NEEDS_PLAY].some((sign) => action.trimStart().startsWith(sign));
 
 /** What the agent's program could not do, told like an order that failed. */

@@ -1,7 +1,7 @@
 import type { MaybeText } from '../base/prose.ts';
 import { protocolText } from './visible.ts';
 
-/** With these a reply speaks of its own task, and orders nothing. */
+/** The directives by which a reply speaks of its own task, and has nothing done. */
 export const REPORTS = ['progreso', 'summary', 'await_user', 'delivery', 'end_delivery'];
 
 /** What the reply orders of the application: the names of its directives outside quotations, each once. */

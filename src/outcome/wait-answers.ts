@@ -60,7 +60,10 @@ export function writtenText(message: ChatMessage | null | undefined): string {
   return firstText(message?.text, message?.content);
 }
 
-/** Of a message that answered a wait, only what follows the answer, as long as the message still ends with it. */
+/**
+ * The task that a message gives. Of one that answered a wait, that is only what follows the answer, as long as the
+ * message still ends with it.
+ */
 export function taskText(message: ChatMessage | null | undefined): string {
   if (!message?._waitReplyApplied || message._waitReplyOnly) return writtenText(message);
   const rest = message._waitReplyTask;

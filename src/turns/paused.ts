@@ -1,4 +1,4 @@
-/** To whoever sets an agent to work before he has looked at what the last end of the server has cut. */
+/** Tells whoever sets an agent to work that he must first look at what the last end of the server has cut. */
 export const AGENTS_PAUSED = 'Los agentes están parados hasta que decidas cómo siguen: pulsa F10 o ⋯.';
 
 /** As long as it takes to read. */

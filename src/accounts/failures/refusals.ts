@@ -35,7 +35,7 @@ export function needsCredits(record: CliFailureRecord): boolean {
   return isAsked && !isLimitNoticeText(said);
 }
 
-/** Of the Claude CLI. */
+/** Whether a refusal of the Claude CLI would come again. */
 export function isLastingRefusal(record: CliFailureRecord, { resumed, acted }: RefusedRun): boolean {
   const { stop_reason, terminal_reason, api_error, notice } = record;
   const [said, status] = [failureTextOf(record), failureStatusOf(record)];
@@ -57,7 +57,7 @@ const OF_MODEL = /\bmodel\b.{0,60}\b(?:is not supported|does not exist|requires 
 /** It refuses a place, not a message: on another network, or once a tunnel stands again, the same goes through. */
 export const isOfNetwork = (said: string): boolean => /\bblocked by cloudflare\b/i.test(said);
 
-/** Of the Codex CLI, by what it said. */
+/** Whether a refusal of the Codex CLI would come again, by what it said. */
 export function isLastingCodexRefusal(failure: string, { resumed, acted }: RefusedRun): boolean {
   if (FULL.test(failure)) return !resumed && !acted;
   if (OF_MODEL.test(failure) || isOfNetwork(failure)) return false;

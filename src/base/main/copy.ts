@@ -66,8 +66,8 @@ async function tryClone(job: Job, source: Place, target: Place): Promise<boolean
 }
 
 /**
- * To a free name, unflushed. The runtime's `copyFile` spins for ever on a file that gets shorter meanwhile, and the process
- * can then not even exit.
+ * Copies a file to a free name, unflushed. The runtime's `copyFile` spins for ever on a file that gets shorter
+ * meanwhile, and the process can then not even exit.
  */
 export async function copyBytes({ promises, constants }: FileSystem, source: Place, target: Place): Promise<void> {
   const from = await promises.open(source, constants.O_RDONLY | constants.O_NONBLOCK);

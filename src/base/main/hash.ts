@@ -7,7 +7,10 @@ export function sha256Hex(data: string | Uint8Array): string {
   return createHash('sha256').update(data).digest('hex');
 }
 
-/** Of the first `size` bytes of an open file, read in pieces so that the main loop goes on. Undefined when it is shorter. */
+/**
+ * Digests the first `size` bytes of an open file, read in pieces so that the main loop goes on. Undefined when it is
+ * shorter.
+ */
 export async function sha256OfFile(fs: FileSystem, fd: number, size: number): Promise<string | undefined> {
   const read = promisify(fs.read);
   const hash = createHash('sha256');

@@ -58,8 +58,8 @@ export function duplicateCards(document: BoardDocument, ids: readonly string[], 
 }
 
 /**
- * To the end of the column of the same name, or of the board's first. A card whose id the board has already stays where
- * it is. False without such a board.
+ * Moves cards to another board: to the end of the column of the same name, or of the board's first. A card whose id the
+ * board has already stays where it is. False without such a board.
  */
 export function moveCardsToBoard(
   document: BoardDocument,

@@ -22,7 +22,7 @@ export function addColumn(board: Board, afterColId: string | null, clock: Clock)
   return column;
 }
 
-/** With clean copies of its cards, right after it. */
+/** Copies a column, with clean copies of its cards, and puts it right behind the first. */
 export function duplicateColumn(document: BoardDocument, colId: string, clock: Clock): BoardColumn | undefined {
   const board = kb(document);
   const source = board.cols.find(({ id }) => id === colId);

@@ -23,20 +23,20 @@ const titleOf = ({ title }: Named) => beginningOf(title, TITLE_MAX);
 /** The line by which a message for the manager names a task. */
 const taskBullet = (card: Named) => `• [${card.id}] ${titleOf(card)}`;
 
-/** After a turn that was interrupted. */
+/** Sends an agent on after a turn that was interrupted. */
 export const kbNudgeText = (card: Named) =>
   `La tarea del Kanban [${card.id}] "${titleOf(card)}" sigue EN PROGRESO y no está marcada como hecha. Continúa ` +
   `trabajando en ella ahora hasta terminarla de verdad; entonces emite @@ZUV:kanban_done:[${card.id}]@@ y un ` +
   '@@ZUV:summary:<≤10 palabras>@@. Si ya está completa, emite el sentinel ahora. Si estás bloqueado, di por qué en una ' +
   `línea y sigue con lo que puedas. ${KB_CIERRE_CLARO_ES}`;
 
-/** To an agent that says it is done. */
+/** Asks an agent that says it is done to close its card. */
 export const kbCloseText = ({ id }: Named) =>
   `Dices que la tarea está hecha, pero la tarjeta [${id}] NO está en la columna Hecho, así que para la app sigue ` +
   `abierta. Si de verdad está terminada, emite AHORA @@ZUV:kanban_done:[${id}]@@ (línea propia). Si NO lo está, di en ` +
   `una frase qué falta y sigue con ello. ${KB_CIERRE_CLARO_ES}`;
 
-/** It brings the task along: of a long chat, the agent may no longer get the beginning. */
+/** Has an agent verify its work. The task comes along: of a long chat, the agent may no longer get the beginning. */
 export function kbVerifyText(card: Named & Pick<KanbanCard, 'content'>, { kbText }: Pick<CardBoard, 'kbText'>): string {
   const body = kbText((card.content ?? '').slice(0, HTML_MAX)).slice(0, BODY_MAX);
   return [

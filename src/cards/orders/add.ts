@@ -62,7 +62,7 @@ function fieldsFor(wish: Wish, { chats, spaces }: OrderPorts): Partial<KanbanCar
   };
 }
 
-/** Below the other planned cards. False without a board. */
+/** Puts the card below the other planned ones. False without a board. */
 function addCard(wish: Wish, ports: OrderPorts): boolean {
   const { board, clock, live } = ports;
   const target = kbWriteBoard(live.KB);

@@ -43,7 +43,7 @@ export function createOwners({ board, chats, clock, isRunElsewhere, runner }: Ca
     return live().filter(({ panel }) => (isManagers ? panel === manager : panel.convId === card.agentConvId));
   }
 
-  /** Its turn answers the task of one of its cards, and was not moved by some other message. */
+  /** Whether the chat's turn answers the task of one of its cards, and was not moved by some other message. */
   function isOnCards(host: ChatHost, card: KanbanCard): boolean {
     // A nudge for it counts, whatever the user has asked in between.
     if (runner.tasks.tarjetasDeLoCortado(host.history()).includes(card.id)) return true;
@@ -67,7 +67,7 @@ export function createOwners({ board, chats, clock, isRunElsewhere, runner }: Ca
   const kbCardWorking = (card: KanbanCard) =>
     kbTurnoDeTarjeta(card, { cerrando: true }) !== null && !board.kbAparcadaId(card.id);
 
-  /** As the agent's pill says; the manager has none. */
+  /** Whether the agent's last turn has failed, as its pill says. The manager has none. */
   const hasFailed = ({ panel: { convId } }: ChatHost) =>
     Boolean(convId && attempt(() => once('failures', chats.openFailures)(convId)));
 

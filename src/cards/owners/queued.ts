@@ -16,7 +16,10 @@ const kbVinnetasDe = (text: string): string[] => eachOnce(...text.split('\n').ma
 
 const marksOf = ({ kbCardIds = [], kbCard }: QueuedMessage) => eachOnce(...kbCardIds, kbCard);
 
-/** Older queues have no marks. What the user writes is nobody's task then, even if it looks like one. */
+/**
+ * The cards whose tasks a message carries. Older queues have no marks, and what the user writes is nobody's task then,
+ * even if it looks like one.
+ */
 function cardsOf(message: QueuedMessage): string[] {
   const marks = marksOf(message);
   return marks.length === 0 && message._hidden ? kbVinnetasDe(wordsOf(message)) : marks;

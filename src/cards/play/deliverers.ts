@@ -60,7 +60,7 @@ export function createDeliverers(ports: CardPorts, { kbIntentoVigente }: Attempt
     return isSent;
   }
 
-  /** Then there is nothing left to send. */
+  /** Whether the chat has the task already, so that there is nothing left to send. */
   function isThere(host: ChatHost, attempt: CardDeliveryAttempt): boolean {
     const card = attempt.isUnseen && kbIntentoVigente(attempt);
     if (card && hasTask(host, card)) attempt.entregada = host;

@@ -20,10 +20,10 @@ const LEFT_BEHIND = [
   'reviewParked',
 ] as const satisfies (keyof KanbanCard)[];
 
-/** By it whatever belongs to an earlier run of the card is known. */
+/** Names a new run of a card, by which all that belongs to an earlier one is known. */
 export const newExecution = () => randomBase36(EXECUTION_LENGTH);
 
-/** To the top of "En proceso". */
+/** Starts the card anew, at the top of "En proceso". */
 export function beginRun(document: BoardDocument, card: KanbanCard, now: number): void {
   Object.assign(card, {
     runState: 'running',

@@ -62,7 +62,10 @@ export function createDeliveryQueue(
     return given === 'tope' ? undefined : given;
   }
 
-  /** Until the index is there, and whole, an agent that is not found may still exist. */
+  /**
+   * Whether it is certain which agent the card has. Until the index is there, and whole, one that is not found may
+   * still exist.
+   */
   const isKnown = ({ agentConvId }: KanbanCard) =>
     chats.index() !== undefined && (!agentConvId || chats.isWhole() || isAgent(agentConvId));
 
@@ -79,7 +82,7 @@ export function createDeliveryQueue(
     return host;
   }
 
-  /** Only once the disk has the chat with the task, no later page needs to know of the run. */
+  /** Keeps the run for a later page until the disk has the chat with its task. */
   async function prove(run: CardRun, host: ChatHost): Promise<void> {
     unproven.add(run);
     if (await attemptAsync(() => host.saveProven({}))) unproven.delete(run);
@@ -101,7 +104,10 @@ export function createDeliveryQueue(
     _kbResolving = false;
   }
 
-  /** Before the chats are there, nobody could tell which of them has a card's task. */
+  /**
+   * Delivers what the page before has left, once the chats are there: before that, nobody could tell which of them has
+   * a card's task.
+   */
   async function goOnWithLeft(): Promise<void> {
     while (!chats.index() || spaces.list().length === 0 || spaces.isRebuilding()) await pause(clock, LOOK_MS);
     for (const run of left) {

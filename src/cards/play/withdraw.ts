@@ -9,7 +9,7 @@ import type { CardPorts } from '../ports.ts';
 
 type Reader = Pick<CardBoard, 'parseKbTaskText'>;
 
-/** It is on its way into the history, so it can be taken back no more. */
+/** Whether the message is on its way into the history, and so can be taken back no more. */
 const hasLeft = (host: ChatHost, { _committing, msg }: QueueEntry) => _committing || host.history().includes(msg);
 
 /** The chat is about to begin with the card. */

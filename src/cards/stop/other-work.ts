@@ -11,7 +11,7 @@ import type { StopFacts } from './decide.ts';
 export function createOtherWork({ board, runner }: CardPorts, parts: CardParts) {
   const { isNote, taskCardIds } = runner.tasks;
 
-  /** An order without a card, such as one that the card was sent into. */
+  /** Whether it is a task without a card, such as one that the card was sent into. */
   const isOrder = (task: ChatMessage) =>
     Boolean(task._taskPending) && !isNote(task) && taskCardIds([task], true, true).length === 0;
 

@@ -32,7 +32,7 @@ export interface Tick {
   hasBuilt: boolean;
 }
 
-/** It takes reading page storage or a whole history, and a chat may have many cards. */
+/** Asks each chat once: an answer takes reading page storage or a whole history, and a chat may have many cards. */
 function oncePerChat<Answer>(ask: (chat: ChatHost) => Answer): (chat: ChatHost) => Answer {
   const answers = new Map<ChatHost, Answer>();
   return (chat) => {

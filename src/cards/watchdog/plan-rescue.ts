@@ -12,7 +12,7 @@ export function createPlanRescue({ chats, clock, runner, spaces }: CardPorts) {
   /** Chats that got no panel by it. They wait for the user to open them. */
   const _planNoRescate = new Set<string>();
 
-  /** Also those that are being loaded. */
+  /** The chats that have a panel, or are being loaded into one. */
   const openChats = () => new Set(chats.all().flatMap(({ panel }) => [panel.convId, panel._layoutConvId]));
 
   return function planKeepWorkingTick(): void {

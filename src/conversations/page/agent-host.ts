@@ -18,7 +18,7 @@ import { savePanelQueues } from './stored-queues.ts';
 
 const isOk = async (save: () => Promise<Answer | undefined>) => Boolean((await attemptAsync(save))?.ok);
 
-/** Before its first save a chat has no name to count under. */
+/** The name under which the chat's repairs are counted. Before its first save a chat has none of its own. */
 function repairKeyOf(panel: ChatPanel): string {
   if (panel.convId) return panel.convId;
   panel._repairKey ||= `p${randomBase36(5)}`;

@@ -4,7 +4,7 @@ import { outside } from './outside.ts';
 import type { ChatPanel } from './panel.ts';
 import { chatState } from './state.ts';
 
-/** Those in view and those of the workspaces that were left, each once. */
+/** The panels of all agents: those in view and those of the workspaces that were left, each once. */
 export function agentPanels(): ChatPanel[] {
   const cached = [...workspaceState.wsCache.values()].flatMap(({ panels }) => panels);
   // The cache entry of the workspace in view is the one of its last visit, and may list panels that were closed since.
@@ -16,13 +16,13 @@ export const allLivePanels = (): ChatPanel[] => [
   ...new Set([...agentPanels(), ...liveChats().map(({ panel }) => panel)]),
 ];
 
-/** With the loop agent's. */
+/** The panels of all chats, also the loop agent's. */
 export const allPanels = (): ChatPanel[] => [...new Set([...agentPanels(), ...ownPanels()])];
 
 /** The chat that a panel shows, else the one that it is loading. */
 export const chatIdOf = (panel: ChatPanel): string | null => panel.convId || panel._layoutConvId || null;
 
-/** Also while it loads the chat in place of another. */
+/** Whether the panel shows the chat, or is loading it in place of another. */
 export const holdsChat = (panel: ChatPanel, convId: string) =>
   panel.convId === convId || panel._layoutConvId === convId;
 

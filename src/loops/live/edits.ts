@@ -9,7 +9,7 @@ export function applyPendingLoopEdit(loop: Loop): void {
   if (edit.type && edit.type !== _prevType) loop.agentPlan = null;
 }
 
-/** At once, or when the pass that is running has ended. */
+/** Changes settings at once, or when the pass that is running has ended. */
 export function changeSettings(loop: Loop, edit: Partial<LoopSettings>): void {
   loop._pendingEdit = { ...loop._pendingEdit, ...edit, _prevType: loop.type };
   applyPendingLoopEdit(loop);

@@ -61,7 +61,10 @@ export function createFiles(
 
   const folders = () => workspaces().flatMap(({ folder }) => folder || []);
 
-  /** Also those that workspaces have left: a loop that is deleted there must go from the file too. */
+  /**
+   * The folders whose files may hold loops, also those that workspaces have left: a loop that is deleted there must go
+   * from the file too.
+   */
   function scopes(): string[] {
     const named = [...merge.scopes(), ...folders()].map((folder) => [scopeOf(folder), folder] as const);
     return [...new Map(named).values()].filter((folder) => folder !== ROOT);

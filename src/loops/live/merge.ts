@@ -15,7 +15,7 @@ const inScope = (scope: string | null) => `${withoutTrailingSlashes(scope ?? '')
 
 export const keyOf = ({ folder, id }: Pick<StoredLoop, 'folder' | 'id'>) => inScope(folder) + id;
 
-/** Of such a key. Empty for the data root. */
+/** The folder in such a key. Empty for the data root. */
 export const folderOf = (key: string) => key.slice(0, key.lastIndexOf('\n'));
 
 /** The same key when the loop lies elsewhere. */
@@ -47,12 +47,15 @@ function withOwnIds(told: readonly StoredLoop[]): StoredLoop[] {
 
 export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, parts: LoopParts) {
   /**
-   * By scope and id, what its file holds, or what was first sent there while that is not sure. A loop that is here and no
-   * longer in the list was deleted.
+   * What the file of each loop holds, by scope and id, or what was first sent there while that is not sure. A loop that
+   * is here and no longer in the list was deleted.
    */
   const onDisk = new Map<string, { text: string }>();
 
-  /** Of each field, what only they have changed since `before`: an edit there and a pass here concern the same loop. */
+  /**
+   * Takes over the fields that only they have changed since `before`: an edit there and a pass here concern the same
+   * loop.
+   */
   function takeOver(own: Loop, theirs: StoredLoop, before: string): void {
     const base = wantedOf(soundLoop(recordOf(parseJson(before))));
     const ours = new Map(changesOf(wantedOf(storedOf(own)), base));

@@ -94,7 +94,7 @@ export function createLoopFiles(context: MainContext) {
     before.damage = undefined;
   }
 
-  /** Never the scope's own folder: a deleted workspace stays deleted. */
+  /** Makes the data folder in the scope's own one, and never that itself: a deleted workspace stays deleted. */
   async function makeDataFolder(folder: string): Promise<void> {
     const opened = modes.ZUV_WEB_MODE ? openFolderWithoutLinks(services, folder) : undefined;
     const path = opened?.path ?? folder;

@@ -21,7 +21,7 @@ export interface GatePorts {
 
 const refusal = (error: string): GateAnswer => ({ fired: false, output: '', error });
 
-/** Without the half of a character at which it may be cut. */
+/** The end of a text, without the half of a character at which it may be cut. */
 const endOf = (text: string, max: number) =>
   text
     .slice(-max)

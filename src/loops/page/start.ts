@@ -21,7 +21,10 @@ export const loopView: Neighbours['loops'] = {
   isRunning: () => loopView.list().some(({ _running }) => _running),
 };
 
-/** There from the first moment on: the table of orders is older than the features. */
+/**
+ * What a reply may have done with loops. It is there from the first moment on: the table of directives is older than
+ * the features.
+ */
 export const loopOrders = createLoopOrders({
   get list() {
     return outside.loops.list;

@@ -14,7 +14,7 @@ import type { Outcome } from './outcome.ts';
 import { chatContext, chatLines, loopRules } from './texts.ts';
 
 const ID_LENGTH = 10;
-/** Of the phases, behind the id of the pass. */
+/** What stands behind the id of the pass in the requests of its phases. */
 const TAGS = ['', '_plan', '_fix', '_rev0', '_rev1', '_rev2', '_rev3'];
 
 export interface Call {

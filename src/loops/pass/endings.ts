@@ -60,7 +60,10 @@ export const interrupted = (note: string): Ending => ({
   mustBeStored: true,
 });
 
-/** Behind a fence that never closes a directive passes for code, and the loop's file would hold what it carries. */
+/**
+ * The text as the loop may keep it. Behind a fence that never closes a directive passes for code, and the loop's file
+ * would hold what it carries.
+ */
 const shown = (text: string) => limpiaColaAbierta(visible(text));
 
 function rejectionText({ objections, unmended }: Rejection): string {
@@ -107,7 +110,9 @@ export const failed = (loop: Loop, error: string): Ending => ({
   changes: { lastError: error, _fails: failsAfter(loop, error) },
 });
 
-/** Of a pass that came to its end. An edit that waits may have changed the criterion, so the goal is left to the next. */
+/**
+ * How a pass ends that nothing cut. An edit that waits may have changed the criterion, so the goal is left to the next.
+ */
 export function ended(loop: Loop, work: TurnAnswer, { text, summary }: Reviewed): Ending {
   if (!work.ok) return failed(loop, work.error || 'failed');
   if (work.aborted) {

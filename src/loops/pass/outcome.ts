@@ -12,7 +12,7 @@ interface Execution {
 
 export interface Outcome {
   confirmLater<Answer extends Execution>(answer: Answer): Answer;
-  /** Of all that has answered, so that no later start of the server asks what came of it. */
+  /** Confirms whatever has answered, so that no later start of the server asks what came of it. */
   confirm(): Promise<void>;
   /** Web mode: rejects when the pass may not count as done. Elsewhere nobody waits for the disk. */
   saveLoopOutcome(): Promise<void>;

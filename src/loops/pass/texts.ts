@@ -28,7 +28,7 @@ const joined = (...lines: string[]) => lines.filter(Boolean).join('\n');
 
 const criterionLine = ({ stopWhen }: Loop) => stopWhen && `CRITERIO DE PARADA: ${stopWhen}`;
 
-/** Before its first pass a loop counts one of each. */
+/** The loop's team. Before its first pass that is one of each. */
 export const teamOf = ({ agentPlan }: Loop): Team => agentPlan ?? { workers: 1, reviewers: 1 };
 
 export const planRequest = (loop: Loop): string =>

@@ -11,7 +11,7 @@ const RULES_MS = 4000;
 const CRITIC_MS = 5000;
 
 export function createChecks({ rules, runSubtask }: OutcomePorts): Checks {
-  /** Those that cannot be read are not checked: the reply counts all the same. */
+  /** The rules that hold. Those that cannot be read are not checked: the reply counts all the same. */
   const active = (owners?: readonly string[]) => attempt(() => rules.active(owners)) ?? [];
 
   /** `tell` gets a verdict worth telling, perhaps many turns later. */

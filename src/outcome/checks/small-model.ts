@@ -40,5 +40,5 @@ export function criticPrompt(text: string, order: string, actions: readonly stri
   ].join('\n\n');
 }
 
-/** It reads what an agent wrote, and may repeat a directive of it. */
+/** The critic's words as the user gets them, without the marks of a directive that it may have repeated. */
 export const sanitizeCritic = (verdict: string) => beginningOf(marcasFuera(verdict.replace(/\s/g, ' ')), SHOWN_MAX);

@@ -4,7 +4,7 @@ import { sinTilde } from '../../plans/objective/letters.ts';
 import { limit, protocolText, visible } from '../visible.ts';
 import { userAskedForLength } from './length-request.ts';
 
-/** Their number is itself too much. */
+/** The words before a number that is itself too much. */
 const BELOW = ['under', 'below', 'less than', 'fewer than', 'shorter than', 'menos de', 'inferior a'];
 const AT_MOST =
   'within|up to|no longer than|not exceed(?:ing)?|max(?:imum|imo)?|no more than|at most|no mas de|hasta|≤|<=';

@@ -36,7 +36,10 @@ const PROGRESS = [
   'which answers all its pending requests.',
 ].join(' ');
 
-/** They begin directives, and the marks by which a request tells its engine of language, review and restart. */
+/**
+ * Finds the signs that begin directives, and the marks by which a request tells its engine of language, review and
+ * restart.
+ */
 const SIGNS = /@(?=@)|(?<=@)@|\[(?![{"\]])/g;
 
 /** The user's words act neither here nor in a reply that repeats them. On one line, they open no fence either. */

@@ -21,7 +21,7 @@ function isEnding(state: CardCompletion, completion: TurnCompletion): boolean {
   return Boolean(_deliveryEligible && !deliveryInvalid && !reviewDeferred) && isCompleted(state, completion);
 }
 
-/** Those with an open count. It may be that of a note to a task that counts nothing itself. */
+/** The tasks with an open count. It may be that of a note to a task that counts nothing itself. */
 function openTasks({ directStates, plan, report }: TurnCompletion): ChatMessage[] {
   const open = directStates.filter(({ complete }) => !complete);
   const isNoteOpen = open.length === 0 && !plan?.cardId && !PLAN_LARGO.completionState(plan, report).complete;

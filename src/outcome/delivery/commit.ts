@@ -15,7 +15,7 @@ import { deliveryIn } from './units.ts';
 
 const CARD_DONE = 'completed a Kanban card';
 
-/** Of cards that the user stopped or played again meanwhile. */
+/** The scopes of cards that the user stopped or played again meanwhile. */
 const withdrawnScopes = (users: readonly ChatMessage[]): DeliveryScope[] =>
   users.flatMap(({ _taskExecution: owner = '', _retiredCardIds = [] }) =>
     _retiredCardIds.map((cardId) => ({ owner, cardId, executionId: null })),
@@ -41,7 +41,7 @@ export function createCommit({ board, clock }: Pick<OutcomePorts, 'board' | 'clo
     keepCounts(completion, host, holds);
   }
 
-  /** By card id. */
+  /** The answer that each completed card will show, by card id. */
   function answersOf(completion: TurnCompletion, host: ChatHost): Map<string, CardAnswer | null> | undefined {
     const { users, states, doneText } = completion;
     const { _turnTaskCards } = host.panel;

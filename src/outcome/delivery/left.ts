@@ -9,7 +9,9 @@ import type { OutcomeParts, OutcomePorts } from '../ports.ts';
 import { cardFinder } from '../tasks/cards.ts';
 import { isVisible } from '../tasks/kinds.ts';
 
-/** Neither the page that has ended nor anybody since has done anything with it. */
+/**
+ * Whether the card still stands as the reply left it: neither the page that has ended nor anybody since has touched it.
+ */
 function isLeft(card: KanbanCard, delivered: DeliveredCard, deliveryMessageId: string | undefined): boolean {
   const { scope = '', executionId = null, agentConvId = null, requestId } = delivered;
   const isTaken = Boolean(card.runReqId) && card.runReqId !== requestId;

@@ -23,7 +23,9 @@ const isLive = ({ role, _deliveryChunk, _deliverySuperseded, _deliveryPause }: C
 
 const includes = (outer: ChatMessage, inner: ChatMessage) => contiene(outer._deliveryChunk, inner._deliveryChunk);
 
-/** Of one that nothing names, nobody can tell. */
+/**
+ * Whether the unit belongs to work that has advanced. Of one that names nothing, nobody can tell, so it counts as such.
+ */
 function hasAdvanced({ _deliveryScopes = [] }: ChatMessage, advanced: ReadonlySet<string>): boolean {
   const names = _deliveryScopes.map(({ cardId, owner }) => cardId || owner).filter(Boolean);
   return names.length === 0 || names.some((name) => advanced.has(name));

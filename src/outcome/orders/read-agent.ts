@@ -12,7 +12,7 @@ import { leaveInQueue, messageOf } from './waiting.ts';
 import type { AgentWorld } from './world.ts';
 
 const CHATS_MAX = 3;
-/** Enough of almost every chat. A whole one may have megabytes. */
+/** How many messages are read first. That is enough of almost every chat, and a whole one may have megabytes. */
 const FIRST_LOOK = 200;
 
 interface Request {

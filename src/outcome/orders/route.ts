@@ -17,7 +17,9 @@ const isFree = ({ panel, history, plan }: ChatHost) =>
   !lastIsUnanswered(history()) &&
   !PLAN_LARGO.enMarcha(plan());
 
-/** It goes to the first agent that is free, else into the queue of the first one, else to a new one. */
+/**
+ * Takes a task to another workspace: to its first free agent, else into the queue of the first one, else to a new one.
+ */
 export const route = (world: AgentWorld): Directive =>
   orderOf({
     name: 'route',

@@ -20,7 +20,10 @@ export function titled<One extends Titled>(all: readonly One[], name: string): O
   );
 }
 
-/** By title, or by the place among those that the caller has been told of: `neighbours`, as on the screen. */
+/**
+ * Finds an agent by its title, or by its place among those that the caller has been told of: `neighbours`, as on the
+ * screen.
+ */
 export function agentCalled<One extends Titled>(
   agents: readonly One[],
   name: string,

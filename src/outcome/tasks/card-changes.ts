@@ -23,7 +23,7 @@ export function createCardChanges(board: CardBoard, clock: Clock) {
       delete card.waitingForUser;
     },
     setAutoRecover,
-    /** Not a card that the user has closed meanwhile. */
+    /** Sets a card to work again, unless the user has closed it meanwhile. */
     goOn(card: KanbanCard): void {
       if (!board.kbEnHechos(card)) card.runState = 'running';
     },

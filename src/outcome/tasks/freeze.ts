@@ -69,7 +69,7 @@ export function createFreeze(
   const stoppedCards = (task: ChatMessage, { cardOf }: CardChanges) =>
     taskCardIds([task], true, true).filter((id) => cardOf(id)?.paradaPorTi);
 
-  /** Those that are gone, and those that another message or another agent has now. */
+  /** The cards of a task that are gone, and those that another message or another agent has now. */
   function replacedCards(task: ChatMessage, host: ChatHost, { cardOf }: CardChanges): string[] {
     if (!board.isLoaded()) return [];
     return taskCardIds([task], true, true).filter((id) => {

@@ -5,7 +5,7 @@ import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { TaskWaitEntry } from '../../conversations/task-fields.ts';
 
-/** With no entries left, the task waits no more. */
+/** Notes what the task waits for. With no entries left, it waits no more. */
 export function setWait(task: ChatMessage, entries: TaskWaitEntry[]): void {
   if (entries.length === 0) {
     delete task._taskWaitingUser;
@@ -35,7 +35,7 @@ export function retire(task: ChatMessage): void {
   delete task._taskWaitingUser;
 }
 
-/** As the card was when it was delivered. Older chats hold it as text. */
+/** The card as it was when its task was delivered. Older chats hold it as text. */
 export const snapshotSentWith = ({ kbCardSnap }: ChatMessage): CardSnapshot | undefined =>
   kbCardSnap && typeof kbCardSnap !== 'string' ? kbCardSnap : undefined;
 

@@ -22,7 +22,7 @@ export interface TaskPorts {
 export interface Tasks {
   /** The cards that the tasks own, each once, in order. */
   taskCardIds(tasks: readonly ChatMessage[], withWaiting?: boolean, withParked?: boolean): string[];
-  /** Also the parked ones that the panel's turn froze. */
+  /** The cards of these tasks, also the parked ones that the panel's turn froze. */
   turnoCardIds(panel: LiveChat, tasks: readonly ChatMessage[], withWaiting?: boolean): string[];
   /** What the next turn takes. `all`: every unfinished task that the user's "continue" covers. */
   taskUsersForTurn(history: readonly ChatMessage[], all?: boolean): ChatMessage[];
@@ -43,7 +43,7 @@ export interface Tasks {
   taskWaitOnly(host: ChatHost, reconcile?: boolean): boolean;
   /** Gives the user's replies to the questions that they answer. */
   resumeTaskWait(history: ChatMessage[]): void;
-  /** Of these cards, those that are at work again take their tasks along, which had stood still. */
+  /** Ends the standstill of the tasks of these cards, where the card is at work again. */
   liftStallOf(cardIds: readonly string[], history: readonly ChatMessage[]): void;
 
   /** The next task of the user's "continue" that no turn of it has started. */

@@ -14,7 +14,10 @@ export const isVisible = (message: ChatMessage) => drives(message) && !message._
 /** Undefined only for a message of another program, which no turn has taken yet. */
 export const taskKey = ({ _taskExecution, ts }: ChatMessage): TaskKey | undefined => _taskExecution || ts;
 
-/** It waits on the user, or its count stands still. Few chats have such a task, and each search for one reads them whole. */
+/**
+ * Whether the task waits on the user, or its count stands still. Few chats have such a task, and each search for one
+ * reads them whole.
+ */
 export const isHeld = (task: ChatMessage) => Boolean(task._taskWaitingUser || task._taskCountStalled);
 
 /** A note that was written before the task had its key names it by its time. */

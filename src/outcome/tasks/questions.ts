@@ -37,7 +37,7 @@ function firstReplyAt(history: readonly ChatMessage[], questionAt: number): numb
   return history.length;
 }
 
-/** By wait group. */
+/** What tasks have asked the user, by wait group. */
 export function questionsOf(history: readonly ChatMessage[], groups: ReadonlySet<string>): Map<string, Question> {
   const questions = new Map<string, Question>();
   for (const [at, message] of history.entries()) {

@@ -72,7 +72,7 @@ export function createSelection(board: CardBoard, { taskCardIds, kbSoloAparcadas
     (task) =>
       taskCardIds([task], true).some((id) => cardIds.includes(id));
 
-  /** Without a bare "continue": the latest tasks, and those that the last word names. */
+  /** Picks the tasks of a turn that no bare "continue" drives: the latest ones, and those that the last word names. */
   function namedOr(latest: History, history: History): Test {
     const driver = driverOf(history);
     if (driver?._hidden && driver._paraTarjetas?.length) return ownsOneOf(driver._paraTarjetas);
@@ -99,7 +99,7 @@ export function createSelection(board: CardBoard, { taskCardIds, kbSoloAparcadas
     return Boolean(task._taskWaitingUser) && taskCardIds([task]).every((id) => cardOf(id)?.runState === 'done');
   }
 
-  /** Of the tasks that a "continue" covers, the one whose turn it is. */
+  /** The one task whose turn it is, of those that a "continue" covers. */
   function nextOf(candidates: ChatMessage[], resumed: ChatMessage, history: History): ChatMessage[] {
     const key = claveSigue(resumed);
     const note = history.findLast(

@@ -29,7 +29,7 @@ export function createSetting(context: MainContext, texts: () => InstructionText
   const { fs, folders } = context.services;
   const project: Setting['project'] = { projectDir: null };
 
-  /** Of a lost drive an empty mount point may be left. */
+  /** Whether the folder is there. Of a lost drive an empty mount point may be left. */
   const isThere = (folder: string) =>
     isWithinReach(context, folder) && attempt(() => fs.statSync(folder).isDirectory()) === true;
 

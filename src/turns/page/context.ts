@@ -16,7 +16,9 @@ import { hasPlace, panelsBeside } from './agents/places.ts';
 import { outside } from './outside.ts';
 
 const CTX_SKILLS_MAX_MS = 60_000;
-/** While agents work, the folder beside the skills changes all the time. */
+/**
+ * How long after a change the skills are read again: while agents work, the folder beside them changes all the time.
+ */
 const AFTER_CHANGE = 2000;
 /** The start has more urgent questions. */
 const AFTER_START = 1000;

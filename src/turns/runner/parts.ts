@@ -23,8 +23,8 @@ export interface Stops extends StopGate {
   /** Puts what a turn could not save back into its chat. Throws when that fails. */
   recoverExecutionCheckpoint(host: ChatHost): void;
   /**
-   * For an idle chat: all that it could go on with by itself are cards that the user has stopped on the board. Then that
-   * task has ended, and the chat says so.
+   * Ends the task of an idle chat, and says so there, when all that it could go on with are cards that the user has
+   * stopped on the board. False otherwise.
    */
   soloQuedanParadas(host: ChatHost): boolean;
 }
@@ -74,7 +74,9 @@ export interface Queue {
   /** The two buttons of a message that waits. */
   steerNow(host: ChatHost, msg: QueuedMessage): void;
   dropQueued(host: ChatHost, msg: QueuedMessage): void;
-  /** Of a chat that is being loaded: true when messages went back to the queue under `key`. */
+  /**
+   * Gives the old batch of a chat that is being loaded back to the queue under `key`. True when messages went there.
+   */
   devuelveLoteViejo(history: ChatMessage[], key: string): boolean;
 }
 

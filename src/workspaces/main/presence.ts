@@ -8,7 +8,10 @@ import { holdsWork } from './marks.ts';
 import { dataRoot } from './root.ts';
 import { idOf, rootIdFile } from './root-id.ts';
 
-/** To ask before every write. A root that could not be given an id cannot be told from its mount point. */
+/**
+ * Whether the data root is there. Asked before every write. A root that could not be given an id cannot be told from
+ * its mount point.
+ */
 export function rootIsThere({ services: { fs } }: Pick<MainContext, 'services'>): boolean {
   const { zuvRootPath, rootId, isSilent } = dataRoot;
   if (isSilent) return false;

@@ -165,7 +165,7 @@ export function followRun(
     });
   }
 
-  /** By now the CLI has read a house's key anew. It would go on offering it for four minutes. */
+  /** Ends a run whose key is refused. The CLI has read it anew by now, and would go on offering it for four minutes. */
   function giveUp({ error_status }: Fields): void {
     ports.processes.killTree(child);
     const refusal = { result: 'Failed to authenticate.', api_error_status: error_status };

@@ -15,7 +15,7 @@ function newLine(panel: ChatPanel): HTMLElement {
   return line;
 }
 
-/** Its line tells of a wait, not of a turn. */
+/** Whether the chat's line tells of a wait, and not of a turn. */
 export const isResting = ({ statusEl }: ChatPanel) => statusEl?.classList.contains('resting') === true;
 
 export function showStatus(panel: ChatPanel, _tokens?: number, models?: string[]): void {

@@ -41,7 +41,7 @@ function newLine(panel: ChatPanel): HTMLElement {
   return panel.statusEl;
 }
 
-/** Also brings the line up to date, and takes it away once the wait is over. */
+/** Shows why the chat rests, keeps that up to date, and takes it away once the wait is over. */
 export function showRest(panel: ChatPanel): void {
   refreshOverview();
   const rest = restOf(panel);

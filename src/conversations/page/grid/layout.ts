@@ -22,7 +22,7 @@ export function applyGrid(): void {
   scrollStuckToBottom();
 }
 
-/** After the panels or their room changed. */
+/** Lays the panels out anew, after they or their room have changed. */
 export function relayout(): void {
   if (!halfPanel()) _formaVisible();
   applyGrid();

@@ -63,7 +63,7 @@ export function pinToEnd(panel: ChatPanel): void {
   scrollTo(panel, panel.messages.scrollHeight + 99_999);
 }
 
-/** After the area changed its size or came back into the page. */
+/** Puts a chat back to where it was scrolled, after its area has changed its size or come back into the page. */
 export function restorePlace(panel: ChatPanel): void {
   const { messages } = panel;
   if (!measure(panel)) return;

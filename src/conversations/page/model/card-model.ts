@@ -58,7 +58,7 @@ export function endBorrow(panel: ChatPanel, model = ownModel(panel)): void {
   updateModelPill(panel);
 }
 
-/** At the start of every turn, just before its model is fixed. */
+/** Puts the agent on the model of its turn's cards, at the start of every turn, just before its model is fixed. */
 export function aplicaModeloDeTarjeta(panel: ChatPanel): void {
   recordPendingChoice(panel);
   const model = modeloDeTarjetasDelTurno(panel);

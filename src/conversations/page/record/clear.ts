@@ -10,7 +10,10 @@ import { updatePlaceholder } from '../panel-name.ts';
 import { unmarkLoad } from './load-marks.ts';
 import { renderConversation } from './window.ts';
 
-/** So that a change of model cannot revive a chat that was answered, and the next limit gets its own notice. */
+/**
+ * Ends the wait for a limit, so that a change of model cannot revive a chat that was answered, and the next limit gets
+ * its own notice.
+ */
 export const endWaits = (panel: ChatPanel) => renew(panel, noTokenWait());
 
 /** Nothing of the chat that the panel had may start a turn in the next one, or be saved as its state. */

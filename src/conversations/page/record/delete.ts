@@ -19,7 +19,9 @@ export function deleteChats(convIds: ReadonlySet<string>, panels: 'close' | 'cle
   persistWs({ allowBlank: true });
 }
 
-/** Also a chat that was never saved. The panel closes with it, but the last one is only emptied. */
+/**
+ * Deletes the panel's chat, also one that was never saved. The panel closes with it, but the last one is only emptied.
+ */
 export function deleteChat(panel: ChatPanel): void {
   const convId = chatIdOf(panel);
   if (convId) {

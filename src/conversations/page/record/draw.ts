@@ -64,10 +64,10 @@ function draw(panel: ChatPanel, message: ChatMessage, isNewest: boolean): HTMLEl
   return el;
 }
 
-/** Below what is drawn already. */
+/** Draws a message below what is drawn already. */
 export const drawMessage = (panel: ChatPanel, message: ChatMessage) => draw(panel, message, true);
 
-/** As it would look in the chat, out of the page. */
+/** Draws a message out of the page, as it would look in the chat. */
 export const drawApart = (panel: ChatPanel, message: ChatMessage) =>
   draw({ ...panel, messages: create('div') }, message, false);
 

@@ -150,7 +150,10 @@ export const isUnsaved = (panel: ChatPanel) => unsaved.has(panel.history) || Boo
 /** Its queue keeps such a message until the disk has it. In a very long chat, its first save may not have left yet. */
 const hasJustSent = ({ queue, history }: ChatPanel) => queue.some(({ msg }) => history.includes(msg));
 
-/** Before a panel lets go of its history. A chat that the store has is not written again: that would count as activity. */
+/**
+ * Saves what the store lacks, before a panel lets go of its history. A chat that the store has is not written again:
+ * that would count as activity.
+ */
 export function saveIfUnsaved(panel: ChatPanel): void {
   if (!panel.convId || unsaved.has(panel.history) || hasJustSent(panel)) void persistConversation(panel);
 }

@@ -23,7 +23,7 @@ export function restoreQueue(panel: ChatPanel, key: string): void {
   if (held.size > 0 || waiting.length !== stored.length) host.saveQueue();
 }
 
-/** Below a history that was just drawn. */
+/** Draws the messages that wait, below a history that was just drawn. */
 export function drawQueue(panel: ChatPanel): void {
   const { drawQueued } = queuedBubbles(panel);
   for (const entry of panel.queue) {

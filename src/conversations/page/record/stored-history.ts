@@ -15,7 +15,10 @@ export function holdReadsUntil(convId: string, work: Promise<unknown>): void {
   readingBack.set(convId, ended);
 }
 
-/** With whatever a panel that was closed is still saving. Rejects rather than pass a bad answer off as an empty chat. */
+/**
+ * Reads a stored chat, with whatever a panel that was closed is still saving. Rejects rather than pass a bad answer off
+ * as an empty chat.
+ */
 export async function readStoredHistory(convId: string): Promise<ChatMessage[]> {
   const writers = [chatState._convFinalizing.get(convId), readingBack.get(convId)].filter(Boolean);
   if (writers.length > 0) await Promise.allSettled(writers);

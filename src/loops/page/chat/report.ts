@@ -8,7 +8,7 @@ import { loopChatHistory, loopPanel } from './state.ts';
 const bubbleOf = (message: ChatMessage | undefined) =>
   message && [...loopPanel.messages.children].find((element) => messageOf(element) === message);
 
-/** Also while the agent works. It starts no turn. */
+/** Adds a line to the loop agent's chat, also while the agent works. It starts no turn. */
 export function report(line: string): void {
   const host = hostOf(loopPanel);
   const message: ChatMessage = { role: 'assistant', content: line, ts: outside.clock.now(), _aviso: true };

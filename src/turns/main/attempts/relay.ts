@@ -20,7 +20,9 @@ const PROBES_MAX = 3;
 const SHORTEST_PROBE_MS = 300;
 const SPENT = 100;
 
-/** Not knowing is not being spent: an account without a reading is accepted. */
+/**
+ * The first account that still has quota, from `first` on. One without a reading is accepted, since it may have some.
+ */
 async function firstWithQuota(series: Series, first: number, next: () => number): Promise<number> {
   const { context, ports, provider, model } = series;
   const { clock } = context.services;

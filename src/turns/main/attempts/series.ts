@@ -27,7 +27,7 @@ export interface Series {
   readonly pin: number;
   /** What this agent had set aside before the turn began. */
   readonly setAsideEarlier: ReadonlySet<string>;
-  /** Not to be chosen again. */
+  /** The accounts that are not to be chosen again. */
   readonly attempted: Set<string>;
   /** Asked for by name. */
   readonly requested: Set<string>;

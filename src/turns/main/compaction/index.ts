@@ -54,7 +54,7 @@ export function createCompaction(context: MainContext, ports: CompactionPorts): 
   const { clock } = context.services;
   const store = createCompactionStore(context);
   const _compactionLocks = new Set<string>();
-  /** Of the chats that hold a lock, those whose summary was taken meanwhile: their run must not bring it back. */
+  /** The chats that hold a lock and whose summary was taken meanwhile: their run must not bring it back. */
   const taken = new Set<string>();
   const checks = new WeakMap<CompactionRecord, Check>();
 

@@ -1,6 +1,6 @@
 import { type Spoken, serializedLength, sizeOf } from '../../transcript.ts';
 
-/** Of the newest messages, which always stay word for word. */
+/** How many characters of the newest messages always stay word for word. */
 const TAIL_CHARS = 40_000;
 /** Less is not worth a call. */
 const MIN_NEW = 24_000;

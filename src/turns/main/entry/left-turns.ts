@@ -56,7 +56,10 @@ interface KeptTurn {
   isLeft?: boolean;
 }
 
-/** Not so the pass of a loop, the turn of a panel that shows no chat, and a further pass of a turn. */
+/**
+ * Whether it is a chat's own turn, and not the pass of a loop, the turn of a panel that shows no chat, or a further
+ * pass of a turn.
+ */
 const isOfChat = ({ reqId = '', convId = '' }: Turn) => /^[^_]+$/.test(reqId) && /^[^:]+$/.test(convId);
 
 /** Whether an agent wrote an order or read it first is known from the program that told of it first. */
@@ -70,7 +73,7 @@ export function createLeftTurns(ports: LeftTurnsPorts): LeftTurns {
   const { clock, notes } = ports;
   /** Oldest first. Read when a page first asks for anything. */
   let kept: Map<string, KeptTurn> | undefined;
-  /** By chat: the last turn whose agent has read directives. The next ones may go on with the same task. */
+  /** The last turn of each chat whose agent has read directives. The next ones may go on with the same task. */
   const readers = new Map<string, Pick<KeptTurn, 'note' | 'askedAt'>>();
 
   function turns(): Map<string, KeptTurn> {

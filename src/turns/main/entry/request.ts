@@ -12,7 +12,7 @@ import { taskOf } from './turn-notes.ts';
 
 type Send = Handler<Invokes['chat:send']>;
 
-/** Nothing of a turn begins without them. */
+/** Completes the messages of a request before anything of its turn begins. */
 export function withAllMessages(send: Send, messagesSince: EntryPorts['messagesSince']): Send {
   return (request) => {
     if (!request?.changes) return send(request);

@@ -38,7 +38,10 @@ function outcomeOf(run: RunResult): TurnOutcome {
   });
 }
 
-/** Without the driver's word, the failure of a resume is not a passing one. That of a fresh run stays undecided. */
+/**
+ * Takes the failure of a resume for a lasting one, unless the driver says otherwise. That of a fresh run stays
+ * undecided.
+ */
 const asResumed = (run: RunResult): RunResult => (run.error ? { ...run, retryable: run.retryable === true } : run);
 
 export async function runCodexTurn(

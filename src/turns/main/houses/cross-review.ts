@@ -11,7 +11,10 @@ import { hasActed, type Turn, type TurnOutcome, type TurnPrompt } from '../turn.
 import type { HousesPorts } from './ports.ts';
 import { claudeRunOf, codexRunOf } from './runs.ts';
 
-/** By the CLI that ran the turn. `proof` is set by a command that really invoked the other one, never by words. */
+/**
+ * The mandated reviews, by the CLI that ran the turn. `proof` is set by a command that really invoked the other one,
+ * never by words.
+ */
 const REVIEWS = {
   claude: { skill: 'codex-review', cli: 'codex', proof: 'codexRan' },
   codex: { skill: 'claude-review', cli: 'claude', proof: 'claudeRan' },

@@ -59,7 +59,7 @@ export async function runGrokTurn(
   throw turnFailure(sentence, { safeToReplay: !hadAction, ...lostSession });
 }
 
-/** After a failure the run is tried all the same: its driver tells the user what is missing. */
+/** Installs Muse. After a failure the run is tried all the same: its driver tells the user what is missing. */
 async function installMuse(muse: MuseHouse): Promise<void> {
   try {
     await muse.ensureMeta();

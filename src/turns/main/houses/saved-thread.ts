@@ -7,7 +7,7 @@ import type { ChatMessage } from '../../../conversations/records.ts';
 import { traceResume } from '../resume-trace.ts';
 import type { Turn, TurnPrompt } from '../turn.ts';
 
-/** So that a long thread keeps its attention on the notes, every so many resumed turns get them all. */
+/** After how many resumed turns a thread gets all notes anew, so that it keeps its attention on them. */
 const ALL_NOTES_EVERY = 10;
 
 type NoteDigests = NonNullable<CodexThreadEntry['dh']>;

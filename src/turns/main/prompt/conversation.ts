@@ -19,7 +19,7 @@ type Messages = readonly ChatMessage[];
 
 const COMPACT_TRIGGER = 100_000;
 
-/** Without counts, so that it reads the same from turn to turn. */
+/** Stands in front of a window of the history. It gives no counts, so that it reads the same from turn to turn. */
 const TRIMMED_NOTE =
   '[Note: only the most recent messages are shown to stay within context; earlier history is omitted.]\n\n';
 const SUMMARY_HEADING = '[Earlier conversation summary — older messages condensed to save context]';
@@ -46,7 +46,10 @@ function summaryForm({ summary, summarizedCount }: Summary, messages: Messages, 
   return `${SUMMARY_HEADING}\n${note}${summary}${gap}\n\n${heading}${serialize(kept)}`;
 }
 
-/** Also has a long history summarized in the background, and counts what its window saves. */
+/**
+ * Puts together the conversation that the prompt holds. Has a long history summarized in the background, and counts
+ * what its window saves.
+ */
 export async function conversationOf(
   ports: ConversationPorts,
   { convId, messages }: Turn,

@@ -34,7 +34,7 @@ export function createCalls(turn: Turn, sides: readonly Side[], resumed: boolean
   const actions = new Set<string>();
   const notDone = new Set<string>();
   let hadAction = resumed;
-  /** Also true of a run that was cut before it could tell what it did. */
+  /** Whether a run may have acted; also true of one that was cut before it could tell. */
   let unsafe = false;
   let cut = false;
   /** Ending all runs leaves no stop mark. */

@@ -18,7 +18,9 @@ export type Round = 'first' | 'second' | 'synthesis';
 
 export interface Side {
   house: 'Claude' | 'ChatGPT';
-  /** Of its model. Read once, so that a change of the configuration cannot swap it in the middle of the turn. */
+  /**
+   * The name of its model. Read once, so that a change of the configuration cannot swap it in the middle of the turn.
+   */
   name: string;
   run(round: Round, note: string): Promise<RunResult>;
 }

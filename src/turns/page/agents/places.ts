@@ -34,7 +34,7 @@ export const hasPlace = (panel: ChatPanel) => !ownPanels().includes(panel);
 
 const isInView = ({ id }: Workspace) => id === workspaceState.activeWsId;
 
-/** After a start in the manager's view, not even the workspace that the user left has its panels. */
+/** Builds the panels of the workspace that the user left. After a start in the manager's view not even that has any. */
 function buildActive(otherwise: Workspace | undefined): void {
   const id = workspaceState.activeWsId ?? otherwise?.id;
   if (id && chatState.panels.length === 0) quietly(() => openWorkspace(id, true));
@@ -46,7 +46,7 @@ function panelsOf(home: Workspace): ChatPanel[] | undefined {
   return workspaceState.wsCache.get(home.id)?.panels.filter(({ _disposed }) => !_disposed);
 }
 
-/** They are made out of view when the workspace has none yet. */
+/** The panels of a workspace, made out of view when it has none yet. */
 export function builtPanelsOf(home: Workspace): ChatPanel[] {
   buildActive(home);
   if (!panelsOf(home)) buildWsInBackground(home.id);
@@ -75,7 +75,10 @@ function createUnplaced(): ChatPanel {
   }
 }
 
-/** Behind those of a workspace that is out of view. Nothing in view moves, so not even a half-written accent is lost. */
+/**
+ * Adds a panel at the end of a workspace that is out of view. Nothing in view moves, so not even a half-written accent
+ * is lost.
+ */
 function addOutOfView({ id }: Workspace): ChatPanel {
   const { wsCache } = workspaceState;
   // One that was not opened since the start gets the panels of its own chats first.
@@ -113,7 +116,7 @@ function addInView(): ChatPanel {
   return quietly(createPanel);
 }
 
-/** At the end of the workspace. Whoever works elsewhere goes on there. */
+/** Adds a panel at the end of the workspace. Whoever works elsewhere goes on there. */
 export function addPanelQuietly(home: Workspace): ChatPanel {
   buildActive(home);
   return isInView(home) ? addInView() : addOutOfView(home);

@@ -36,7 +36,7 @@ export function isUpdateDue(
 export interface Known extends Versions {
   /** As the last update left it. */
   installed: string;
-  /** That was just now. */
+  /** The program was updated just now. */
   isUpdated: boolean;
   /** The model has failed with this version before. */
   isTried: boolean;

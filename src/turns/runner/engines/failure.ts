@@ -6,7 +6,7 @@ import type { Parts } from '../parts.ts';
 export interface ModelFailure {
   model: string;
   mayGoOn(): boolean;
-  /** To be asked after each wait: false once the user stopped the chat, another turn began in it or it left its panel. */
+  /** False once the user stopped the chat, another turn began in it or it left its panel. Asked after each wait. */
   isCurrent(): boolean;
   runAgain(): void;
   close(note: string): void;

@@ -16,7 +16,7 @@ import {
 } from './kinds.ts';
 
 const QUOTA_RELIEFS_MAX = 3;
-/** Of a lost connection whose words name a lasting reason too. */
+/** The most tries after a lost connection whose words name a lasting reason too. */
 const DOUBTFUL_RETRIES_MAX = 5;
 /** An update of the agent's program takes the old one away for a moment. */
 const START_RETRIES_MAX = 3;

@@ -108,7 +108,7 @@ export function esCorteExterno(answer: FailedTurn): boolean {
   return (externalKill === true || error !== '') && !asksUser(answer) && !soundsLasting(error);
 }
 
-/** Of the message that it refuses, and of no other. */
+/** Tells a refusal of this one message, which none behind it would meet. */
 const OF_ONE_MESSAGE = /usage polic(?:y|ies)/i;
 
 /**

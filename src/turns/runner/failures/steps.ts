@@ -35,7 +35,7 @@ const GOES_ON = {
 const TOKENS = 'Se reanudará automáticamente cuando vuelvan los tokens.';
 export const PROVIDER =
   'es un error del proveedor, no de la tarea. Lo reintento solo cada pocos minutos hasta que responda.';
-/** Behind a notice that gives the reason in full. */
+/** What the status line says of a wait. A notice in the chat gives the reason in full. */
 const RESTS = { tokens: 'Sin tokens', provider: 'Error del proveedor' };
 
 /** The n-th try of a series. */

@@ -15,7 +15,7 @@ const SHOWN_MAX = 220;
 const GIVES_A_COMMAND = /\/login\b|claude login|codex login|\brun\s+`?\/|^not logged in\.?$/i;
 
 const HOLDS_JSON = /^\{|"is_error"|"result"|\{\s*"(?:type|error|message|detail)"/;
-/** Of a text that was cut, too. */
+/** Finds the sentence in a provider's JSON, also when that was cut. */
 const RESULT = /"(?:result|message)"\s*:\s*"([^"]+)/;
 const NAMES_A_LIMIT = /429|(?:session|usage) limit|rate.?limit/i;
 /** Before an answer that says nothing itself: "unexpected status 402 Payment Required: {…}". */

@@ -7,7 +7,7 @@ const IN_SPANISH =
   /(?:se restablece|reinicia|vuelve)\s+en\s+(?:(\d+)\s*(?:d[ií]as?|d))?\s*(?:(\d+)\s*(?:horas?|h))?\s*(?:(\d+)\s*m)?/i;
 const IN_DAYS = /resets?\s+in\s+(\d+)\s*d/i;
 
-/** Of days, hours and minutes, as they were found; null when none was. */
+/** Adds up days, hours and minutes as they were found, in milliseconds; null when none was. */
 function spanOf(found: (string | undefined)[]): number | null {
   const [days = 0, hours = 0, minutes = 0] = found.map((figure) => Number(figure ?? 0));
   return found.some(Boolean) ? days * DAY + hours * HOUR + minutes * MINUTE : null;

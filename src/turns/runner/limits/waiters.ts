@@ -15,7 +15,7 @@ import type { RunnerPorts } from '../ports.ts';
 /** The percentage of a session from which a task would soon run into the limit again. */
 const NEARLY_SPENT = 95;
 
-/** Also while nothing is known: the turn will tell. */
+/** Whether the figures leave room for a task. Also true while nothing is known: the turn will tell. */
 function usageRoomToResume({ claude, openai }: UsageSnapshot, model?: ModelId): boolean {
   const { session, weekly } = (providerOf(model) === 'openai' ? openai : claude) ?? {};
   return (session ?? 0) < NEARLY_SPENT && (weekly ?? 0) < 100;

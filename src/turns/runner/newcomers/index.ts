@@ -102,7 +102,7 @@ export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
 
   const openIds = () => new Set(chats.all().flatMap(({ panel }) => [panel.convId, panel._layoutConvId]));
 
-  /** Without a panel, and with nothing that was begun here. */
+  /** Whether the chat has no panel, and nothing that was begun here. */
   const isLeft = ({ id }: ConversationIndexEntry) => !openIds().has(id) && !mayGoOn('chat', id);
 
   async function stopClosed(chat: ConversationIndexEntry): Promise<boolean> {
@@ -159,7 +159,7 @@ export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
     return areOpenStopped && areClosedStopped === true && stopOpen();
   }
 
-  /** As after a load: the cut task goes first. */
+  /** Lets the chat go on as after a load, with the cut task first. */
   function goOn(host: ChatHost): void {
     if (host.panel._nextTry?.awaitsUser) {
       host.panel._nextTry = null;

@@ -8,7 +8,7 @@ import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { Parts } from '../parts.ts';
 import { restartErrorAt } from '../resume/errors.ts';
 
-/** So many messages mostly tell, and a chat may have thousands. */
+/** How many of a chat's last messages are read first. They mostly tell, and a chat may have thousands. */
 const RECENT = 50;
 
 type History = readonly ChatMessage[];

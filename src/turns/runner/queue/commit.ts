@@ -22,7 +22,7 @@ const WAITED =
   'continue the previous request, or be a separate task); answer it fully before anything else that is still queued.]';
 
 const ID_LENGTH = 11;
-/** Of taking back from the disk what a stop overtook. */
+/** How often the chat is saved without the messages that a stop overtook, before they stay in it. */
 const TRIES = 2;
 
 function isOwned(host: ChatHost): () => boolean {
@@ -50,7 +50,7 @@ function dropStop(message: ChatMessage): void {
   delete message._taskStopGroup;
 }
 
-/** As it was submitted. */
+/** Makes a message again what it was when it was submitted. */
 function dropTask(message: ChatMessage): void {
   dropStop(message);
   delete message._taskPending;
@@ -65,7 +65,7 @@ function dropSnapshots(messages: readonly ChatMessage[]): void {
   for (const message of messages) delete message.kbCardSnaps;
 }
 
-/** While a message is being saved into the history, its buttons rest. */
+/** Switches the buttons of these messages off while they are being saved into the history. */
 function lock(host: ChatHost, entries: readonly QueueEntry[], locked: boolean): void {
   for (const entry of entries) {
     entry._committing = locked;

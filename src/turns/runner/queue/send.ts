@@ -30,12 +30,12 @@ const NOT_STORED = 'No se pudo guardar el mensaje. Tu borrador sigue aquí.';
 const NO_WORD_YET = '[Another agent has opened this chat. Its task waits for a word of the user.]';
 const NOTICE_MS = 3000;
 const ID_RANDOM_LENGTH = 4;
-/** Between two looks at whether the chat has come that a delivery waits for. */
+/** The pause between two looks at whether the chat that a delivery waits for has opened. */
 const OPENING_MS = 100;
 
 const copyOf = (attachments: readonly Attachment[]) => attachments.map(({ name, path }) => ({ name, path }));
 
-/** Its sender may change or reuse what it gave. */
+/** Copies a delivery, since its sender may change or reuse what it gave. */
 const frozen = ({ text, attachments, kbCard, kbCardSnap, relays, phone, guard, entered }: Delivery): Delivery => ({
   text,
   attachments: copyOf(attachments ?? []),
@@ -47,7 +47,7 @@ const frozen = ({ text, attachments, kbCard, kbCardSnap, relays, phone, guard, e
   entered,
 });
 
-/** Also of one that is still opening. */
+/** The id of the panel's chat, also while that is still opening. */
 const chatOf = ({ convId, _layoutConvId }: LiveChat) => convId || _layoutConvId || null;
 
 const isOpening = ({ _cargandoConv, _layoutConvId }: LiveChat) => Boolean(_cargandoConv || _layoutConvId);

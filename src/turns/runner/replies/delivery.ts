@@ -25,7 +25,7 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
   const addLines = createDoneLine(ports, parts);
   const saveReply = createLineSave(ports);
 
-  /** Without any key that has no value: a proven save compares the stored text. */
+  /** The reply as a message, without keys that have no value: a proven save compares the stored text. */
   function messageOf({ answer }: JudgedReply, content: string): ChatMessage {
     const { webExecutionId, tokens, trabajadoMs, skills = [], actions } = answer;
     const worked = fmtWorked(trabajadoMs);
@@ -57,7 +57,10 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
     if (answer.nnViolation) host.warn(message, NO_REVIEW);
   }
 
-  /** One that the provider cut may still be gone on with, as long as the application may try. */
+  /**
+   * Ends the continuation of a reply. One that the provider cut may still be gone on with, as long as the application
+   * may try.
+   */
   function endContinuation({ host, verdict }: JudgedReply): void {
     const { panel } = host;
     const { repairs } = host.keys();

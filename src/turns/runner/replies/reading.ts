@@ -12,7 +12,7 @@ import { carryOut } from './orders.ts';
 import type { Reply } from './reply.ts';
 import { hasRealContent, lastUserText } from './reply-text.ts';
 
-/** Without a summary, a reply ends a long plan by calling the plan's card done, or the turn's only card. */
+/** Whether the reply ends its long plan without a summary, by calling the plan's card done, or the turn's only card. */
 function endsItsPlan({ plan, states, doneIds }: TurnCompletion): boolean {
   const cardId = plan?.cardId ?? (states.length === 1 ? states[0]?.card.id : undefined);
   return Boolean(plan && cardId && doneIds.includes(cardId));

@@ -16,7 +16,7 @@ export interface Reply extends ReplyTurn {
   readonly visible: string;
   /** The same within the word limit, and empty when `saysNothing`. */
   readonly text: string;
-  /** Nor do the units of its task that are stored already. */
+  /** Neither the reply nor the units of its task that are stored already hold any words. */
   readonly saysNothing: boolean;
   /** What its directives did, each once. */
   readonly appActions: readonly string[];
@@ -44,7 +44,7 @@ export const warningOf = ({ issues: [issue = ''], styleOnly }: Verdict) =>
 /** What the running turn has to deliver. */
 export const scopesOf = ({ panel }: ChatHost) => deliveryScopes(panel._turnTaskUsers, panel._turnTaskCards);
 
-/** By it the agent's session knows its own words again, and is not sent them once more. */
+/** Tells the engine how the reply was stored, so that the agent's session is not sent its own words again. */
 export function reportStored(
   { api }: Pick<RunnerPorts, 'api'>,
   { chatKey, reqId }: JudgedReply,

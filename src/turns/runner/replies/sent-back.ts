@@ -1,6 +1,6 @@
 import type { ChatHost } from '../../../conversations/live/host.ts';
 
-/** Its agent has not come to mend the reply, so the user gets that one, with what is wrong with it. */
+/** Shows the user the reply that was sent back, with what is wrong with it, when its agent has not come to mend it. */
 export function showSentBack(host: ChatHost): void {
   const { panel } = host;
   const { reply, issue = '' } = panel._sentBack ?? {};

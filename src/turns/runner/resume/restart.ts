@@ -14,9 +14,9 @@ import { continuationRepairNote } from '../replies/repair-notes.ts';
 import { restartErrorAt } from './errors.ts';
 import { createCardRevival } from './revived-cards.ts';
 
-/** After the start of the page, an interrupted chat is one that this very start has cut. */
+/** For how long the page takes an interrupted chat for one that its own start has cut. */
 const START_LASTS = 1.5 * MINUTE;
-/** After the first one. */
+/** How often a cut reply is tried again while its chat is occupied. */
 const CONTINUATION_TRIES = 40;
 
 const CUT_BY_RESTART =

@@ -40,7 +40,7 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
     bindCards(board, { host, reqId, isAutomatic, tasks, cardIds, liveReqIds });
   }
 
-  /** Of cards whose tasks were taken before. */
+  /** Tells the agent which cards the user has edited since their tasks were written. */
   function tellEdits(host: ChatHost): void {
     const notes = lateCorrections(board, host.panel);
     if (notes.length === 0) return;
@@ -49,7 +49,7 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
     host.saveQueue();
   }
 
-  /** It counted another execution of the card. */
+  /** Drops the chat's long plan when it counted an earlier execution of one of these cards. */
   function dropReplayedPlan(host: ChatHost, cardIds: string[]): void {
     const { cardId, executionId } = host.plan() ?? {};
     const card = board.cards().find(({ id }) => id === cardId);

@@ -30,7 +30,7 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
     ports.showWorking(busyCount > 0);
   }
 
-  /** Its answer is dropped, and must not touch what the panel shows by now. */
+  /** Drops the answer of a turn that has lost its panel. What the panel shows by now stays as it is. */
   function leave(run: Run): void {
     if (isLatest(run)) showIdle(run);
     parts.leftTurns.stored(run.reqId);
@@ -59,13 +59,16 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
     return host.isCurrent() && !busy && !_queueCommitting && !_cargandoConv && !_layoutConvId;
   }
 
-  /** The agent goes on in its session, if that is still there. */
+  /** Prepares a cut turn to run again: its agent goes on in its session, if that is still there. */
   function prepareRepeat(host: ChatHost, left: LeftTurn): void {
     attempt(() => reviveCards(host));
     noteDone(host.history(), left);
   }
 
-  /** After what the user has just said. Few chats have such a task, and each question about it reads a long one whole. */
+  /**
+   * Whether all that is left waits on the user, after what he has just said. Few chats have such a task, and each
+   * question about it reads a long one whole.
+   */
   function waitsOnUser(host: ChatHost): boolean {
     if (!host.history().some(isHeld)) return false;
     parts.tasks.resumeTaskWait(host.history());

@@ -66,7 +66,7 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
     };
   }
 
-  /** What the turn works on is on disk before its agent acts. */
+  /** Saves what the turn works on, before its agent acts. */
   async function store({ host }: Run): Promise<void> {
     if (!host.panel._turnTaskUsers?.length) await host.save();
     else if (!(await host.saveProven({ tasks: true }))) throw new Error(TASKS_UNSAVED);
@@ -118,7 +118,7 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
       return ask(run, context);
     },
 
-    /** Of a turn that the engine already has; null when it knows nothing of it. */
+    /** Waits for the answer of a turn that the engine already has; null when it knows nothing of it. */
     async receive(run: Run): Promise<TurnAnswer | null> {
       await takeOwners(run);
       run.host.panel._sentAt = clock.now();

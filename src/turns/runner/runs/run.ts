@@ -12,7 +12,7 @@ export interface Run extends ChatTurn {
   readonly model: ModelId | null;
   /** The chat or its card chose it. */
   readonly modelPinned: boolean;
-  /** Of one that an earlier page began. */
+  /** What the engine tells of a turn that an earlier page began. */
   readonly left?: LeftTurn;
 }
 
@@ -23,7 +23,7 @@ export const isLatest = ({ host, reqId, generation }: Run) =>
 /** Weaker than `owns`: also true for a turn that the user has stopped, which still has to be told about. */
 export const hasPanel = (run: Run) => isLatest(run) && run.host.keys().turn === run.chatKey;
 
-/** Whatever the window fails at: in a chat that stays busy, all messages wait. */
+/** Shows the panel at rest, whatever the window fails at: in a chat that stays busy, all messages wait. */
 export function showIdle({ host }: Run): void {
   attempt(() => host.clearStatus());
   attempt(() => host.setBusy(false));

@@ -9,7 +9,10 @@ export type LostVerdict =
   /** It never got to its engine. */
   | 'unsent';
 
-/** Of a busy chat. `live`: the requests that the engine runs; a further pass of a turn has its id, "_" and a suffix. */
+/**
+ * Judges whether a busy chat's turn was lost. `live`: the requests that the engine runs; a further pass of a turn has
+ * its id, "_" and a suffix.
+ */
 export function judgeLost(panel: LiveChat, live: readonly string[], now: number): LostVerdict {
   const { reqId, _waitingTokens, _finalizing, _asksUser, _sentAt, _turnStartedAt } = panel;
   if (_waitingTokens || _finalizing || _asksUser) return 'fine';

@@ -8,7 +8,7 @@ import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { createCardRelease } from './card-release.ts';
 
-/** Its words keep a restart and a change of model from going on with the task by themselves. */
+/** What the chat says of a lost turn. These words keep a restart and a change of model from going on with the task. */
 const LOST =
   '⚠ El proceso terminó sin devolver respuesta, así que la tarea NO está terminada. No repito nada automáticamente por ' +
   'si ya se ejecutaron acciones reales: pulsa ▶ o reenvía para continuar donde se quedó.';

@@ -10,7 +10,7 @@ import type { RunnerPorts } from '../ports.ts';
 const ARMED = 'Dormiré el Mac cuando todos los agentes terminen';
 const ASLEEP = 'Todos los agentes libres — durmiendo el Mac…';
 
-/** Between two turns of a chat nothing works for a moment. */
+/** How many looks in a row must find no work: between two turns of a chat nothing works for a moment. */
 const IDLE_LOOKS = 4;
 
 export function createSleep({ api, chats, toast, isLoopRunning }: RunnerPorts, parts: Parts) {

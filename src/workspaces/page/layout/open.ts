@@ -106,7 +106,10 @@ export function openUnseen(id: string): boolean {
   return opened === true;
 }
 
-/** There and back in one task, so that nothing is painted in between. The workspace's panels stay alive in the cache. */
+/**
+ * Builds the panels of a workspace out of view: there and back in one task, so that nothing is painted in between. They
+ * stay alive in the cache.
+ */
 export function buildWsInBackground(wsId: string | null | undefined): boolean {
   const previous = activeWs();
   if (!wsId || !previous || wsId === previous.id || !listed(workspaceState.WORKSPACES, wsId)) return false;
