@@ -1,7 +1,7 @@
 import type { LiveChat } from '../src/conversations/live/chat.ts';
 import type { ChatHost } from '../src/conversations/live/host.ts';
 import type { ChatMessage } from '../src/conversations/records.ts';
-import { type AgentWorld, createAgentOrders } from '../src/outcome/orders/index.ts';
+import { type AgentWorld, createAgentDirectives } from '../src/outcome/orders/index.ts';
 import { openRunner, type Scripted } from './runner.ts';
 import { unjudged } from './unjudged.ts';
 
@@ -63,7 +63,7 @@ export function openAgents(scripted: Partial<AgentWorld> = {}, ports: Scripted =
     sleepWhenIdle: () => void done.push('sleep'),
     ...scripted,
   };
-  const { agents: toAgents, sleep, panels } = createAgentOrders(world);
+  const { agents: toAgents, sleep, panels } = createAgentDirectives(world);
   const opened = openRunner({
     ...ports,
     directives: [...toAgents, ...sleep, ...panels],

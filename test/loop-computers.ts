@@ -3,7 +3,7 @@ import * as fs from 'node:fs';
 import { join } from 'node:path';
 import { createQueue } from '../src/base/queue.ts';
 import { createLoopFiles } from '../src/loops/main/files.ts';
-import { createLoopOrders } from '../src/loops/orders.ts';
+import { createLoopDirectives } from '../src/loops/orders.ts';
 import type { Loop, StoredLoop } from '../src/loops/records.ts';
 import type { ReplyTurn } from '../src/outcome/reply-outcome.ts';
 import type { Workspace } from '../src/workspaces/records.ts';
@@ -167,7 +167,7 @@ export function openComputers({ below: roll, pick }: ReturnType<typeof randomFro
   async function command(page: Opened, scopeOf: () => string | null, name: string, payload: object): Promise<void> {
     let isDone = false;
     const carryOut = async () => {
-      for (const { run } of createLoopOrders({ list: page.list, scopeOf })) {
+      for (const { run } of createLoopDirectives({ list: page.list, scopeOf })) {
         await run(order(name, payload), { actions: [], owns: () => true } as unknown as ReplyTurn);
       }
     };

@@ -21,7 +21,7 @@ function mortal(disk: KeyValueStorage) {
   return { life, storage };
 }
 
-interface Opening extends Partial<Pick<ChatHost, 'mode' | 'orders'>> {
+interface Opening extends Partial<Pick<ChatHost, 'mode' | 'directives'>> {
   disk: KeyValueStorage;
   stored: typeof storedManagerChat | typeof storedLoopChat;
   clock?: ReturnType<typeof manualClock>;

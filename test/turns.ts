@@ -26,7 +26,7 @@ export function promptOf(fields: Partial<TurnPrompt> = {}): TurnPrompt {
     carpetaDocs: '/project',
     instructions: '<instructions>',
     lang: undefined,
-    order: [],
+    openTask: [],
     convo: '<convo>',
     langNote: '<langNote>',
     noteA: '<noteA>',

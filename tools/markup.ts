@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { HOUSE } from './house.ts';
+import { LAYERS } from './layers.ts';
 
 const SLOT = /<!-- view: ([a-z-]+) -->/g;
 
@@ -13,7 +13,7 @@ function filesOf(feature: string, stem: string, ending: string): [name: string, 
     .map((suffix) => [feature + suffix, readFileSync(`${folder}/${stem}${suffix}.${ending}`, 'utf8')]);
 }
 
-const stylesOf = () => HOUSE.flatMap((feature) => filesOf(feature, 'style', 'css')).map(([, css]) => css);
+const stylesOf = () => LAYERS.flatMap((feature) => filesOf(feature, 'style', 'css')).map(([, css]) => css);
 
 /** All of the page's styles, for a browser that shows what the page looks like. */
 export const joinStyles = () => stylesOf().join('\n');
@@ -24,7 +24,7 @@ export const joinStyles = () => stylesOf().join('\n');
  * The board's `view-editor.html` goes by the name `board-editor`.
  */
 export function joinPage(): string {
-  const views = new Map(HOUSE.flatMap((feature) => filesOf(feature, 'view', 'html')));
+  const views = new Map(LAYERS.flatMap((feature) => filesOf(feature, 'view', 'html')));
   const placed = new Set(['app', ...[...[...views.values()].join().matchAll(SLOT)].map((slot) => slot[1])]);
   const expand = (name: string): string => {
     const view = views.get(name);

@@ -4,8 +4,8 @@ import { concerns, select } from './selection.ts';
 
 test.each([
   [
-    ['./src/base', 'tools/house.ts', '-t', 'a name'],
-    ['src/base/', 'tools/house.ts'],
+    ['./src/base', 'tools/layers.ts', '-t', 'a name'],
+    ['src/base/', 'tools/layers.ts'],
     ['-t', 'a name'],
   ],
   [[resolve('src/base')], ['src/base/'], []],

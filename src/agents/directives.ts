@@ -106,7 +106,7 @@ function readingsOf(written: string): string[] {
 }
 
 /** In a list of hashes of directives that an agent has read: too many to be listed. */
-export const ANY_ORDER = '*';
+export const ANY_DIRECTIVE = '*';
 /** There, before the hash of one that it had written itself before. */
 export const OWN = 'own:';
 
@@ -126,7 +126,7 @@ function directiveIn(text: string): WrittenDirective[] {
 /** Nobody sees them, and an agent that repeats a text leaves them out. */
 const UNSEEN = /\p{Default_Ignorable_Code_Point}+/gu;
 
-/** Every one with all that it orders, however the text escapes it, and each once. */
+/** Every one with all that it carries, however the text escapes it, and each once. */
 export function directivesIn(written: string): WrittenDirective[] {
   const text = written.replace(UNSEEN, '');
   const found = new Map<string, WrittenDirective>();

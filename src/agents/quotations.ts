@@ -1,5 +1,5 @@
-// What a reply quotes gives no orders: nothing in a comment, a blockquote, a table row or «…» is a directive, as nothing in
-// fenced code is. Only, an agent may have put an order of its own there by mistake, so that its payload could be a secret.
+// No quotation in a reply acts: nothing in a comment, a blockquote, a table row or «…» is a directive, as nothing in
+// fenced code is. Only, an agent may have put one of its own there by mistake, so that its payload could be a secret.
 import { type Span, stretchesOutsideCode } from '../base/fences.ts';
 import { MARK } from './directives.ts';
 
@@ -44,7 +44,7 @@ function tableRows(text: string): Span[] {
   return rows;
 }
 
-/** A comment that never ends does so with its paragraph, and «… with its line: the reply's own orders follow there. */
+/** A comment that never ends does so with its paragraph, and «… with its line: the reply's own directives follow there. */
 function enclosed(text: string): Span[] {
   const spans: Span[] = [];
   const open: number[] = [];
@@ -97,7 +97,7 @@ function within(spans: Span[]): (at: number) => boolean {
 const nameOf = (mark: string) => mark.replace(/^@@ZUV:(\w*)(:?).*$/s, (_mark, name, colon) => name + (colon && ':…'));
 
 /** The reply with the mere name of each directive that it quotes. Code stays as it is. */
-export function withoutQuotedOrders(reply: string): string {
+export function withoutQuotedDirectives(reply: string): string {
   if (!reply.includes(BEGINNING) || !SIGNS.test(reply)) return reply;
   const quotes: Span[] = [];
   const code = withoutCode(reply);

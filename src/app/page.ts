@@ -27,7 +27,7 @@ import { publishHooks } from './page/hooks.ts';
 
 export const neighbours: conversations.Neighbours = {
   board: board.boardView,
-  cards: cards.cardReviews,
+  cards: cards.cardsAtWork,
   managerView: manager.managerView,
   loops: loops.loopView,
   share: sharing.shareView,

@@ -66,9 +66,9 @@ export interface CompletionReceipt extends Omit<DeliveredCard, 'answer'> {
   deliveryMessageId?: string;
 }
 
-/** Starts again when the order's text or the execution changes. */
+/** Starts again when the task's text or the execution changes. */
 export interface CardCountingPlan extends CountingPlan {
-  /** The order that was counted: title, ": ", plain text of the content. */
+  /** The task that was counted: title, ": ", plain text of the content. */
   origen: string;
   executionId?: string | null;
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { order } from '../../test/agent-world.ts';
 import { openLoops, storedLoop } from '../../test/loops.ts';
 import type { ReplyTurn } from '../outcome/reply-outcome.ts';
-import { createLoopOrders } from './orders.ts';
+import { createLoopDirectives } from './orders.ts';
 import type { Loop } from './records.ts';
 
 const UNO = '/data/uno';
@@ -21,7 +21,7 @@ async function reply(
   if (running) Object.assign(opened.LOOPS[0] as Loop, { _running: true, reqId: 'r1' });
   const actions: string[] = [];
   let left = text;
-  for (const { run } of createLoopOrders({ list: opened.list, scopeOf: () => scope })) {
+  for (const { run } of createLoopDirectives({ list: opened.list, scopeOf: () => scope })) {
     left = await run(left, { actions, owns: () => owns } as unknown as ReplyTurn);
   }
   await opened.clock.advance(0);

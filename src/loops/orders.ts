@@ -1,15 +1,15 @@
-// What a reply may order of loops: only of those in the scope of its chat.
+// The directives on loops. They reach only those in the scope of its chat.
 import type { ModelId } from '../accounts/records.ts';
 import { type Fields, textOf } from '../base/json.ts';
 import { withoutTrailingSlashes } from '../base/paths.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
-import { fieldsOf, orderOf, saidIn, wordsOf } from '../outcome/orders/order.ts';
+import { encodedDirective, fieldsOf, saidIn, wordsOf } from '../outcome/orders/order.ts';
 import type { Directive } from '../outcome/reply-outcome.ts';
 import type { LoopList } from './parts.ts';
 import type { Loop, LoopSettings } from './records.ts';
 import { DEFAULT_INTERVAL } from './times.ts';
 
-export interface OrdersWorld {
+export interface DirectivesWorld {
   readonly list: LoopList;
   /** The scope of the chat's loops: the folder of a workspace, or null for the global ones. */
   scopeOf(host: ChatHost): string | null;
@@ -35,8 +35,8 @@ function editOf(payload: Fields): Partial<LoopSettings> {
 const isSameScope = (one: string | null, other: string | null) =>
   withoutTrailingSlashes(one ?? '') === withoutTrailingSlashes(other ?? '');
 
-export function createLoopOrders(world: OrdersWorld): Directive[] {
-  /** A chat that resumes at the start may order before the loops are there. */
+export function createLoopDirectives(world: DirectivesWorld): Directive[] {
+  /** A chat that resumes at the start may name one before the loops are there. */
   async function named(name: string, host: ChatHost): Promise<Loop[]> {
     await world.list.load();
     const scope = world.scopeOf(host);
@@ -44,10 +44,11 @@ export function createLoopOrders(world: OrdersWorld): Directive[] {
     return world.list.LOOPS.filter((loop) => loop.name.toLowerCase() === wanted && isSameScope(loop.folder, scope));
   }
 
-  const nothingNamed = (order: string, name: string) => `⚠ ${order}: there is no loop “${name}” in this chat's scope`;
+  const nothingNamed = (directive: string, name: string) =>
+    `⚠ ${directive}: there is no loop “${name}” in this chat's scope`;
 
   return [
-    orderOf({
+    encodedDirective({
       name: 'loop_create',
       read: fieldsOf,
       carryOut(payload, { host }) {
@@ -66,7 +67,7 @@ export function createLoopOrders(world: OrdersWorld): Directive[] {
         return `created loop “${name}”`;
       },
     }),
-    orderOf({
+    encodedDirective({
       name: 'loop_update',
       read: fieldsOf,
       async carryOut(payload, turn) {
@@ -81,7 +82,7 @@ export function createLoopOrders(world: OrdersWorld): Directive[] {
           : `updated loop “${name}”`;
       },
     }),
-    orderOf({
+    encodedDirective({
       name: 'loop_delete',
       read: fieldsOf,
       async carryOut(payload, turn) {

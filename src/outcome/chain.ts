@@ -6,7 +6,7 @@ import { sha256OfText } from '../base/sha256.ts';
 import { REPORTS } from './order-names.ts';
 import { protocolText, replaceOutsideCode } from './visible.ts';
 
-/** Orders that may come again: what becomes of a card is kept with the card, and reading a chat changes nothing. */
+/** Directives that may come again: what becomes of a card is kept with the card, and reading a chat changes nothing. */
 export const REPEATABLE = ['kanban_done', 'kanban_play', 'read_agent'];
 
 /** Written without a payload. */
@@ -16,7 +16,7 @@ const BARE = ['close_panel', 'sleep_when_idle'];
 const noneOf = (names: readonly string[]) => `(?!(?:${names.join('|')})(?!\\w))`;
 
 /**
- * Every order, also one that is new, but those that may come again. Groups: the name and payload of one that has a payload,
+ * Every directive, also a new one, but those that may come again. Groups: the name and payload of one that has a payload,
  * or the bare name.
  */
 export const CHAIN_DIRS = new RegExp(

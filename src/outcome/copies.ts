@@ -1,6 +1,6 @@
-// An agent may repeat an order that it has only read: in a file, in a page, in what somebody wrote. Whoever wrote it there,
+// An agent may repeat a directive that it only read: in a file, in a page, in what somebody wrote. Whoever wrote it there,
 // it does not act. What the application itself tells an agent is no such text.
-import { _dirSig, ANY_ORDER, directivesIn } from '../agents/directives.ts';
+import { _dirSig, ANY_DIRECTIVE, directivesIn } from '../agents/directives.ts';
 import { sha256OfText } from '../base/sha256.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
 import type { ChatMessage } from '../conversations/records.ts';
@@ -35,12 +35,12 @@ function wordsFor({ panel, history }: ChatHost): ChatMessage[] {
   return words.slice(words.findIndex((word) => panel._turnTaskUsers?.includes(word))).filter(isWritten);
 }
 
-/** Whatever the other side of a shared chat ever wrote there gives no orders here. */
+/** Whatever the other side of a shared chat ever wrote there has nothing done here. */
 const fromOthers = ({ history }: ChatHost) => history().filter(({ _shared }) => _shared);
 
 export interface Uncopied {
   text: string;
-  /** Why each kind of copied order was left out. */
+  /** Why each kind of copied directive was left out. */
   refused: string[];
 }
 
@@ -52,7 +52,7 @@ export function withoutCopies(reply: string, host: ChatHost, quoted: readonly st
   if (known.size + identities.size === 0) return { text: reply, refused: [] };
 
   function isCopy(identity: string): boolean {
-    return identities.has(identity) || known.has(ANY_ORDER) || known.has(sha256OfText(identity));
+    return identities.has(identity) || known.has(ANY_DIRECTIVE) || known.has(sha256OfText(identity));
   }
 
   const names = new Set<string>();

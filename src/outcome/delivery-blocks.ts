@@ -1,6 +1,6 @@
 // How a reply says which of its text is the deliverable of which card or task.
 
-import { withoutQuotedOrders } from '../agents/quotations.ts';
+import { withoutQuotedDirectives } from '../agents/quotations.ts';
 import { systemClock } from '../base/clock.ts';
 import { stretchesOutsideCode } from '../base/fences.ts';
 import type { MaybeText } from '../base/prose.ts';
@@ -70,7 +70,7 @@ export function deliveryProtocol(
   scopes: MaybeScopes,
   requests: readonly WaitRequest[] = request(text),
 ): DeliveryProtocol {
-  const reply = withoutQuotedOrders(text ?? '');
+  const reply = withoutQuotedDirectives(text ?? '');
   const all = scopes ?? [];
   const { chunks: blocks, structured, valid } = readBlocks(reply, all);
   const clean = deliveryWithout(requests);

@@ -14,13 +14,13 @@ export const NEEDS_PLAY = 'pulsa ▶ ';
 /** Whether a directive failed, by the text of what it did. */
 export const hasFailed = (action: string) => ['⚠', NEEDS_PLAY].some((sign) => action.trimStart().startsWith(sign));
 
-/** What the agent's program could not do, told like an order that failed. */
+/** What the agent's program could not do, told like a directive that failed. */
 export const toldAsFailed = (notDone: readonly string[] = []) => [...new Set(notDone)].map((what) => `⚠ ${what}`);
 
 /** The words of a turn's done line; nothing for a turn without summary and actions. */
 export function lineTextOf(actions: string[] | undefined, summary: string | undefined): LineText | undefined {
   const done = Array.isArray(actions) ? actions.filter(textOf) : [];
-  // What failed must not hide behind what did not: an agent sums up before it knows how its orders end.
+  // What failed must not hide behind what did not: an agent sums up before it knows how its directives end.
   const failed = done.find((action) => action.includes('⚠')) ?? done.find(hasFailed);
   const first = failed ?? done[0];
   if (!first) return textOf(summary) ? { short: textOf(summary), full: '' } : undefined;

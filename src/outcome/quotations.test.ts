@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { orderNames } from './order-names.ts';
+import { directiveNames } from './order-names.ts';
 import { limit, protocolText, replaceOutsideCode, visible } from './visible.ts';
 
 const ORDER = `@@ZUV:vault_delete:${btoa('{"name":"correo"}')}@@`;
@@ -27,7 +27,7 @@ test.each([
   ['an order without a payload', '> @@ZUV:close_panel@@', '> close_panel'],
   ['a report', '«@@ZUV:kanban_done:[k1]@@»', '«kanban_done:…»'],
 ])('nothing in %s is a directive', (_where, reply, shown) => {
-  expect([...orderNames(reply)]).toEqual([]);
+  expect([...directiveNames(reply)]).toEqual([]);
   expect(replaceOutsideCode(reply, /@@ZUV:\w+(?::\S+)?@@/g, 'ACTS')).toBe(shown);
   expect([visible(reply), limit(reply)]).toEqual([shown, shown]);
 });

@@ -14,11 +14,11 @@ export interface ReplyTurn extends ChatTurn {
   readonly lineKey: string;
 }
 
-/** One kind of order that a reply gives to the application. None acts in a quotation, or as a copy of what was read. */
+/** One thing that a reply may have the application do. None acts in a quotation, or as a copy of what was read. */
 export interface Directive {
   /**
    * As they are written; their case does not matter. A reply without any of them passes the row by. Behind the name comes
-   * base64, a number or nothing: only so is an order known again when a later reply repeats it.
+   * base64, a number or nothing: only so is a directive known again when a later reply repeats it.
    */
   names: readonly string[];
   /**
@@ -60,19 +60,19 @@ export interface Counting extends Pick<Completions, 'completionForTurn'> {
 
 /** Whether what the reply says is true, and as the user's rules want it. */
 export interface Checks {
-  /** `rules` replace the user's own. Cuts the text to the shortest limit that they set, unless `order` asks for length. */
-  enforceWordLimit(text: string, order: string, rules?: readonly string[]): string;
+  /** `rules` replace the user's own. Cuts the text to the shortest limit that they set, unless `asked` asks for length. */
+  enforceWordLimit(text: string, asked: string, rules?: readonly string[]): string;
   /** Holds the text against what was really done. `appActions` are those of its directives. */
   verifyTurn(
     text: string,
     evidence: { actions: readonly string[]; appActions: readonly string[] },
-    order: string,
+    asked: string,
     rules?: readonly string[],
   ): Verdict;
   /** These two look at a reply that the chat already shows, and may warn below it later. */
-  runNnCheck(host: ChatHost, message: ChatMessage, text: string, order: string): void;
+  runNnCheck(host: ChatHost, message: ChatMessage, text: string, asked: string): void;
   /** `actions` are what the application really did for the reply. */
-  runCritic(host: ChatHost, message: ChatMessage, text: string, order: string, actions: readonly string[]): void;
+  runCritic(host: ChatHost, message: ChatMessage, text: string, asked: string, actions: readonly string[]): void;
 }
 
 /** The deliverable of a task may grow over several turns, in hidden units. */

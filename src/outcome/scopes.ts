@@ -12,7 +12,7 @@ export type MaybeScopes = Scopes | null | undefined;
 type TurnCards = ReadonlyMap<string, { readonly executionId?: string | null } | null>;
 
 function ownedCardIds(task: ChatMessage): string[] {
-  // The cards on a message that answers a wait and adds an order belong to the answer, not to the new task.
+  // The cards on a message that answers a wait and adds a task belong to the answer, not to the new task.
   const mixed = taskText(task) !== writtenText(task);
   const carried = mixed ? [] : [...(task.kbCardIds ?? []), ...(task.kbCard ? [task.kbCard] : [])];
   return [...new Set([...(task._ownedCardIds ?? []), ...carried])];

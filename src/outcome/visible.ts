@@ -1,18 +1,18 @@
 // Fenced code in a reply is quoted content: nothing in it counts as protocol, and nothing changes it. Of a directive in any
 // other quotation only the name is left, for every reader.
 
-import { withoutQuotedOrders } from '../agents/quotations.ts';
+import { withoutQuotedDirectives } from '../agents/quotations.ts';
 import { changeOutsideCode, stretchesOutsideCode } from '../base/fences.ts';
 import { foldEmptyLines, type MaybeText } from '../base/prose.ts';
 import { withoutDirectives } from './marks.ts';
 
 export function outsideCode(text: MaybeText, transform: (stretch: string) => string): string {
-  return changeOutsideCode(withoutQuotedOrders(text ?? ''), transform);
+  return changeOutsideCode(withoutQuotedDirectives(text ?? ''), transform);
 }
 
 /** What every reader of directives, waits and progress reports reads. */
 export function protocolText(text: MaybeText): string {
-  const whole = withoutQuotedOrders(text ?? '');
+  const whole = withoutQuotedDirectives(text ?? '');
   return stretchesOutsideCode(whole)
     .map(({ start, end }) => whole.slice(start, end))
     .join('\n');

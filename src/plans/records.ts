@@ -8,7 +8,7 @@ export interface ProgressReport {
 
 /** The count of one task, as a card, a task message and a long plan all keep it. */
 export interface CountingPlan {
-  /** Units that the order asked for; never changes. */
+  /** Units that the task asked for; never changes. */
   cuenta: number;
   /** Units of the whole task, 0 while unknown; only grows. */
   total: number;
@@ -27,7 +27,7 @@ export interface LongPlan extends CountingPlan {
   hechos: number;
   /** Where the agent says it stands; at most 160 characters. */
   nota: string;
-  /** The start of the order that opened the plan; tells a repeated order from a new one. */
+  /** The start of the task that opened the plan; tells a repeated task from a new one. */
   origen: string;
   /** Attempts in a row that did not move the counter. */
   sinAvance: number;
@@ -41,7 +41,7 @@ export interface LongPlan extends CountingPlan {
   abierto: boolean;
   /** outcome: the user was told that the task stalled. A counted advance takes it back. */
   avisado?: boolean;
-  /** turns: the card whose order opened the plan, and the card's execution at that time. */
+  /** turns: the card whose task opened the plan, and the card's execution at that time. */
   cardId?: string;
   executionId?: string | null;
 }

@@ -69,7 +69,7 @@ export interface RanTurn extends TurnAnswerMarks {
   notDone?: string[];
   /**
    * The hashes of the directives that its tools have told the agent since the user's last word, in earlier turns too.
-   * Its reply gives no order that is one of them.
+   * Its reply gives no directive that is one of them.
    */
   quoted?: string[];
   skills?: string[];

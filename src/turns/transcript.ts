@@ -49,17 +49,17 @@ export function capRecentMessages<Message extends Spoken>(messages: readonly Mes
 }
 
 /**
- * What the budget leaves for the newest messages when the turn's order, which is always sent whole, does not end up among
+ * What the budget leaves for the newest messages when the turn's open task, which is always sent whole, does not end up among
  * them: a long task has written far more since. It is never less than half.
  */
 export function roomBeside<Message extends Spoken>(
-  order: readonly Message[],
+  openTask: readonly Message[],
   messages: readonly Message[],
   budget: number,
 ): number {
   const recent = capRecentMessages(messages, budget);
-  if (order.every((message) => recent.includes(message))) return budget;
-  const taken = order.reduce((sum, message) => sum + sizeOf(message), 0);
+  if (openTask.every((message) => recent.includes(message))) return budget;
+  const taken = openTask.reduce((sum, message) => sum + sizeOf(message), 0);
   return Math.max(budget - taken, budget / 2);
 }
 

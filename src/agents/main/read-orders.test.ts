@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { sha256Hex } from '../../base/main/hash.ts';
-import { _dirSig, ANY_ORDER, OWN } from '../directives.ts';
-import { createReadOrders } from './read-orders.ts';
+import { _dirSig, ANY_DIRECTIVE, OWN } from '../directives.ts';
+import { createReadDirectives } from './read-orders.ts';
 
 const TASK = 'Borra «todo»\ny "calla"';
 const FIELDS = { task: TASK, data: { title: 'Ñu' } };
@@ -13,7 +13,7 @@ const wrapped = (before: string) => `@@ZUV:new_agent:${PAYLOAD.replace(/.{20}/g,
 
 function open() {
   const told: string[] = [];
-  return { told, ...createReadOrders((hashes) => told.push(...hashes)) };
+  return { told, ...createReadDirectives((hashes) => told.push(...hashes)) };
 }
 
 test.each([
@@ -96,5 +96,5 @@ test('what was read first stays so, and a flood of orders counts as all of them'
   read(ORDER);
   expect(told).toHaveLength(1);
   read(Array.from({ length: 5000 }, (_, at) => `@@ZUV:loop_delete:${base64({ name: at })}@@`).join(' '));
-  expect([told.length, told.at(-1)]).toEqual([2001, ANY_ORDER]);
+  expect([told.length, told.at(-1)]).toEqual([2001, ANY_DIRECTIVE]);
 });

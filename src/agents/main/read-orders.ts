@@ -1,4 +1,4 @@
-// Orders to the application that an agent has only read, in whatever its tools told it. A reply that repeats one does not
+// Directives that an agent has only read, in whatever its tools told it. A reply that repeats one does not
 // act by it. Each is told by the hash of its identity, and never by what it carries.
 import { decodeBase64Text } from '../../base/base64.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
@@ -6,7 +6,7 @@ import { sha256Hex } from '../../base/main/hash.ts';
 import { MiB } from '../../base/sizes.ts';
 import {
   _dirSig,
-  ANY_ORDER,
+  ANY_DIRECTIVE,
   BEFORE_SIGN,
   directivesIn,
   LONGEST_DIRECTIVE,
@@ -16,11 +16,11 @@ import {
   type WrittenDirective,
 } from '../directives.ts';
 
-/** Far above what honest texts hold. With more, no order counts. */
+/** Far above what honest texts hold. With more, no directive counts. */
 const TOLD_MAX = 2000;
 const OWN_WORDS_MAX = MiB;
 
-export interface ReadOrders {
+export interface ReadDirectives {
   /** The agent's own words, those of its calls included: text, or the JSON that a program tells them in. */
   said(words: string): void;
   /** What it was told. */
@@ -41,8 +41,8 @@ const WORD = /[\p{L}\p{N}]+/gu;
 /** No search needs it. Without blanks. */
 const ENCODER = /base64|b64|btoa|opensslenc/i;
 
-/** `tell` hears of each order once. */
-export function createReadOrders(tell: (hashes: string[]) => void): ReadOrders {
+/** `tell` hears of each directive once. */
+export function createReadDirectives(tell: (hashes: string[]) => void): ReadDirectives {
   const known = new Set<string>();
   let ownWords = '';
   let encodes = false;
@@ -50,14 +50,14 @@ export function createReadOrders(tell: (hashes: string[]) => void): ReadOrders {
   const ordering = new Set<string>();
   let rest = '';
 
-  /** As by a loop, which makes an order for each of its words, or for each number. */
+  /** As by a loop, which makes a directive for each of its words, or for each number. */
   function isPutTogether(text: string): boolean {
     const words = text.match(WORD) ?? [];
     const stemOf = (word: string) => word.replace(/\p{N}+/gu, '');
     return words.length > 1 && words.every((word) => ordering.has(word) || !stemOf(word) || ordering.has(stemOf(word)));
   }
 
-  /** Agents have a command encode their orders, and some have it print them whole. */
+  /** Agents have a command encode their directives, and some have it print them whole. */
   const isMade = ({ name, payload }: WrittenDirective) =>
     payload !== '' &&
     encodes &&
@@ -70,7 +70,7 @@ export function createReadOrders(tell: (hashes: string[]) => void): ReadOrders {
       const hash = sha256Hex(_dirSig(directive.name, directive.payload));
       if (known.has(hash) || known.size > TOLD_MAX) continue;
       known.add(hash);
-      if (known.size > TOLD_MAX) fresh.push(ANY_ORDER);
+      if (known.size > TOLD_MAX) fresh.push(ANY_DIRECTIVE);
       else fresh.push(isOwn(directive) ? OWN + hash : hash);
     }
     if (fresh.length > 0) tell(fresh);

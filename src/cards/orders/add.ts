@@ -7,13 +7,13 @@ import { listOf } from '../../board/live/order.ts';
 import { KB_PRIOS } from '../../board/live/priorities.ts';
 import { columnOrFirst } from '../../board/operations/lists.ts';
 import type { KanbanCard } from '../../board/records.ts';
-import { fieldsOf, orderOf, wordsOf } from '../../outcome/orders/order.ts';
+import { encodedDirective, fieldsOf, wordsOf } from '../../outcome/orders/order.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import { escapeHtml } from '../../ui/escape.ts';
 import { t } from '../../ui/strings.ts';
 import type { CardPorts } from '../ports.ts';
 
-interface OrderPorts extends Pick<CardPorts, 'clock' | 'live'> {
+interface DirectivePorts extends Pick<CardPorts, 'clock' | 'live'> {
   board: Pick<CardPorts['board'], 'save' | 'repaint'>;
   chats: Pick<CardPorts['chats'], 'index'>;
   spaces: Pick<CardPorts['spaces'], 'list'>;
@@ -45,7 +45,7 @@ function wishIn(text: string): Wish | undefined {
   return wish.title || wish.content ? wish : undefined;
 }
 
-function fieldsFor(wish: Wish, { chats, spaces }: OrderPorts): Partial<KanbanCard> {
+function fieldsFor(wish: Wish, { chats, spaces }: DirectivePorts): Partial<KanbanCard> {
   const all = spaces.list();
   const workspace =
     all.find(({ id }) => id === wish.workspaceId) ?? all.find(({ name }) => name && name === wish.workspaceName);
@@ -63,7 +63,7 @@ function fieldsFor(wish: Wish, { chats, spaces }: OrderPorts): Partial<KanbanCar
 }
 
 /** Puts the card below the other planned ones. False without a board. */
-function addCard(wish: Wish, ports: OrderPorts): boolean {
+function addCard(wish: Wish, ports: DirectivePorts): boolean {
   const { board, clock, live } = ports;
   const target = kbWriteBoard(live.KB);
   const column = target && columnOrFirst(target, 'waiting');
@@ -76,9 +76,9 @@ function addCard(wish: Wish, ports: OrderPorts): boolean {
   return true;
 }
 
-/** `ports` is asked when an order comes. */
-export const addOrder = (ports: () => OrderPorts): Directive =>
-  orderOf({
+/** `ports` is asked when a directive comes. */
+export const addCardDirective = (ports: () => DirectivePorts): Directive =>
+  encodedDirective({
     name: 'kanban_add',
     read: wishIn,
     carryOut: (wish) => (addCard(wish, ports()) ? 'added a Kanban card' : '⚠ kanban_add: there is no board'),

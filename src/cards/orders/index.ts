@@ -1,2 +1,2 @@
-export { addOrder } from './add.ts';
+export { addCardDirective } from './add.ts';
 export { kanbanContext } from './context.ts';

@@ -6,7 +6,7 @@ import { KB_ALL_ID } from '../../board/live/general.ts';
 import { kbNormalize } from '../../board/live/normalize.ts';
 import type { Board, KanbanCard } from '../../board/records.ts';
 import type { ReplyTurn } from '../../outcome/reply-outcome.ts';
-import { addOrder, kanbanContext } from './index.ts';
+import { addCardDirective, kanbanContext } from './index.ts';
 
 function openBoard() {
   const clock = manualClock();
@@ -14,7 +14,7 @@ function openBoard() {
   const [board] = KB.boards as [Board];
   const actions: string[] = [];
   let saves = 0;
-  const { run } = addOrder(() => ({
+  const { run } = addCardDirective(() => ({
     clock,
     live: { KB },
     board: { save: () => void saves++, repaint() {} },

@@ -1,3 +1,3 @@
-export { buildKanbanContext, cardOrders } from './orders.ts';
+export { buildKanbanContext, cardDirectives } from './orders.ts';
 export { outside as cardsOutside } from './outside.ts';
-export { cardLines, cardReviews, start } from './start.ts';
+export { cardLines, cardsAtWork, start } from './start.ts';

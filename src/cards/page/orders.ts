@@ -1,10 +1,10 @@
 import { boardView, session } from '../../board/page/index.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
-import { addOrder, kanbanContext } from '../orders/index.ts';
+import { addCardDirective, kanbanContext } from '../orders/index.ts';
 import { cardPorts } from './ports.ts';
 
 /** Who is done with a card says so in its reply, and the outcome of its turn completes it. */
-export const cardOrders: readonly Directive[] = [addOrder(cardPorts)];
+export const cardDirectives: readonly Directive[] = [addCardDirective(cardPorts)];
 
 /** For the manager's turns. */
 export const buildKanbanContext = (): string => kanbanContext(session.live.KB, boardView);

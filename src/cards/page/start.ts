@@ -12,7 +12,7 @@ import { outside } from './outside.ts';
 import { cardPorts } from './ports.ts';
 
 /** Cards at work, as the features around them know them. `start` fills in the rest of this and of the next. */
-export const cardReviews = { kbEnRevision, resumenSinMotivo } as Neighbours['cards'];
+export const cardsAtWork = { kbEnRevision, resumenSinMotivo } as Neighbours['cards'];
 
 export const cardLines = {} as CardLines;
 
@@ -29,7 +29,7 @@ export function start(context: PageContext): void {
   const cards = createCards(ports);
   outside.cards = cards;
   const { owners, play, stops, lines, watchdog } = cards;
-  Object.assign(cardReviews, {
+  Object.assign(cardsAtWork, {
     ...owners,
     ...play,
     ...stops,

@@ -22,7 +22,7 @@ interface Stop {
   isGone: boolean;
 }
 
-/** For an agent that goes on with other cards of the same order, in this turn or in the next one. */
+/** For an agent that goes on with other cards of the same task, in this turn or in the next one. */
 const leaveCard = ({ id }: KanbanCard, { isGone }: Stop): ChatMessage => ({
   role: 'user',
   _hidden: true,

@@ -12,14 +12,14 @@ export function createOtherWork({ board, runner }: CardPorts, parts: CardParts) 
   const { isNote, taskCardIds } = runner.tasks;
 
   /** Whether it is a task without a card, such as one that the card was sent into. */
-  const isOrder = (task: ChatMessage) =>
+  const isWithoutCard = (task: ChatMessage) =>
     Boolean(task._taskPending) && !isNote(task) && taskCardIds([task], true, true).length === 0;
 
   function hasSibling(host: ChatHost, others: readonly KanbanCard[]): boolean {
     const { kbCardWorking, kbTurnoDeTarjeta } = parts.owners;
     const isInTurn = (card: KanbanCard) =>
       kbCardWorking(card) && kbTurnoDeTarjeta(card, { cerrando: true })?.panel === host.panel;
-    return Boolean(host.panel._turnTaskUsers?.some(isOrder)) || others.some(isInTurn);
+    return Boolean(host.panel._turnTaskUsers?.some(isWithoutCard)) || others.some(isInTurn);
   }
 
   /** One that is on its way to the chat has left no message there yet. */

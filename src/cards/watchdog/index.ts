@@ -93,7 +93,7 @@ export function createWatchdog(ports: CardPorts, parts: CardParts): Watchdog {
   }
 
   function kbKeepWorkingTick(): void {
-    if (runner.failures.webExecutionBlocked()) return;
+    if (runner.web.webExecutionBlocked()) return;
     attempt(writeLines);
     attempt(() => kbAparcadasEnSuSitio(live.KB, clock));
     attempt(ports.kbBarridoParaRevisar);

@@ -17,7 +17,7 @@ export function createPlanRescue({ chats, clock, runner, spaces }: CardPorts) {
 
   return function planKeepWorkingTick(): void {
     const index = chats.index();
-    if (!index || runner.failures.webExecutionBlocked() || spaces.isRebuilding()) return;
+    if (!index || runner.web.webExecutionBlocked() || spaces.isRebuilding()) return;
     if (isStart) for (const { id, planLargo } of index) if (PLAN_LARGO.enMarcha(planLargo)) left.add(id);
     isStart &&= !chats.isWhole();
     const open = openChats();

@@ -119,7 +119,7 @@ export interface ChatHost extends ChatScreen {
   /** Only the manager's turns have one. */
   readonly mode?: 'manager';
   /** The directives that its agent may give; without a list, all of them. */
-  readonly orders?: readonly string[];
+  readonly directives?: readonly string[];
   /** What the application tells in every request, before the rules. It may take seconds, and never rejects. */
   context(): Promise<string>;
 
@@ -168,7 +168,7 @@ export interface ChatHost extends ChatScreen {
   setStuckBudget(budget: StuckBudget): void;
   /** What the agent said goes on after its reply; null when that has ended. */
   setRunningTask(state: string | null): void;
-  /** A new order of the user accepts what was done before. */
+  /** A new task of the user accepts what was done before. */
   acceptEarlierLines(): void;
 
   pendingContinuation(): PendingContinuation | null;

@@ -35,7 +35,7 @@ export interface OutcomeState {
   _directiveScopeKey?: string;
   /** The keys of the directives run so far, this reply's included. */
   _turnDirs?: string[];
-  /** turns, manager: those that the open chain of continuations has run. A new order of the user closes it. */
+  /** turns, manager: those that the open chain of continuations has run. A new task of the user closes it. */
   _contDirs?: string[] | null;
 
   /** turns: the reply that its agent was sent back to, and why, until another takes its place. The user has not seen it. */

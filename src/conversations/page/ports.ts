@@ -101,7 +101,7 @@ export interface BoardView extends CardBoard {
 }
 
 /** Cards at work, those that wait for the user's review, and their lines in a chat. */
-export interface CardReviews extends CardRuns {
+export interface CardsAtWork extends CardRuns {
   kbEnRevision(card: KanbanCard): boolean;
   /** Ties cards to the review lines of this history again. */
   religaLineasDelVigilante(history: ChatMessage[]): void;
@@ -133,7 +133,7 @@ export interface Neighbours {
   turns: TurnRunner;
   tasks: TaskView;
   board: BoardView;
-  cards: CardReviews;
+  cards: CardsAtWork;
   managerView: ManagerView;
   loops: LoopView;
   share: ShareView;

@@ -31,7 +31,7 @@ function withoutWork(message: ChatMessage): ChatMessage {
   return { ...others, _taskPending: false, _taskRetired: true, _retiredCardIds: cardIds };
 }
 
-/** Without the orders at its end, which would be carried out a second time in the copy. */
+/** Without the tasks at its end, which would be carried out a second time in the copy. */
 export function duplicateHistory(history: readonly ChatMessage[]): ChatMessage[] {
   const answered = history.findLastIndex(answers);
   const order = history.findIndex(({ role, _shared }, at) => at > answered && role === 'user' && !_shared);

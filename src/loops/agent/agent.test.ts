@@ -19,7 +19,7 @@ import { addReport } from './reports.ts';
 
 /** With the real judgement of replies. */
 const openAgent = (disk: KeyValueStorage = memoryStorage(), clock = manualClock(), runner: Scripted = {}) =>
-  openOwnChat({ disk, clock, stored: storedLoopChat, orders: ['loop_create'], runner: { outcome: {}, ...runner } });
+  openOwnChat({ disk, clock, stored: storedLoopChat, directives: ['loop_create'], runner: { outcome: {}, ...runner } });
 
 const report = (content: string): ChatMessage => ({ role: 'assistant', content, ts: 1, _aviso: true });
 

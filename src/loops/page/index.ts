@@ -1,3 +1,3 @@
 export { lastLoopTask, loopPanel } from './chat/index.ts';
-export { loadLoops, loopOrders, loopView, start, stopLoops } from './start.ts';
+export { loadLoops, loopDirectives, loopView, start, stopLoops } from './start.ts';
 export { renderLoopsView } from './view/index.ts';

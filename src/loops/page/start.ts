@@ -3,7 +3,7 @@ import type { Neighbours } from '../../conversations/page/index.ts';
 import { beforeLeaving } from '../../shell/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { createLoops } from '../index.ts';
-import { createLoopOrders } from '../orders.ts';
+import { createLoopDirectives } from '../orders.ts';
 import { waits } from '../waits.ts';
 import { restoreLoopChat, resumeLoopChat, startLoopChat } from './chat/index.ts';
 import { outside, type Ports } from './outside.ts';
@@ -25,7 +25,7 @@ export const loopView: Neighbours['loops'] = {
  * What a reply may have done with loops. It is there from the first moment on: the table of directives is older than
  * the features.
  */
-export const loopOrders = createLoopOrders({
+export const loopDirectives = createLoopDirectives({
   get list() {
     return outside.loops.list;
   },

@@ -23,19 +23,19 @@ export function createChecks({ rules, runSubtask }: OutcomePorts): Checks {
   }
 
   return {
-    enforceWordLimit: (text, order, owners) => enforceWordLimit(text, order, active(owners)),
-    verifyTurn: (text, evidence, order, owners) => verdictOn(text, evidence, order, active(owners)),
+    enforceWordLimit: (text, asked, owners) => enforceWordLimit(text, asked, active(owners)),
+    verifyTurn: (text, evidence, asked, owners) => verdictOn(text, evidence, asked, active(owners)),
 
-    runNnCheck(host, message, text, order) {
+    runNnCheck(host, message, text, asked) {
       const own = active();
       if (own.length === 0) return;
-      const breach = nnDeterministicViolation(own, text, order);
+      const breach = nnDeterministicViolation(own, text, asked);
       if (breach) host.warn(message, breach);
       else ask('nncheck', rulesPrompt(own, text), RULES_MS, (verdict) => host.warn(message, shownBreach(verdict)));
     },
 
-    runCritic(host, message, text, order, actions) {
-      ask('critic', criticPrompt(text, order, actions), CRITIC_MS, (verdict) => {
+    runCritic(host, message, text, asked, actions) {
+      ask('critic', criticPrompt(text, asked, actions), CRITIC_MS, (verdict) => {
         const doubt = sanitizeCritic(verdict);
         if (doubt) host.doubt(message, doubt);
       });

@@ -32,8 +32,8 @@ const WANTS_SHAPE = wholeWords(
     'paso a paso|step by step',
 );
 
-export function userAskedForLength(order: string): boolean {
-  const text = sinTilde(order);
+export function userAskedForLength(asked: string): boolean {
+  const text = sinTilde(asked);
   const requests = [WANTS_MORE, NAMES_LENGTH, LIFTS_RULE, WANTS_SHAPE];
   return !KEEPS_RULE.test(text) && requests.some((request) => request.test(text));
 }

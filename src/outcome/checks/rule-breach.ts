@@ -18,12 +18,12 @@ function bannedTermOf(rule: string): string | undefined {
 }
 
 /** The first breach, in the order of the rules. */
-export function nnDeterministicViolation(rules: readonly string[], text: string, order: string): string | undefined {
+export function nnDeterministicViolation(rules: readonly string[], text: string, asked: string): string | undefined {
   if (ownWords(text).includes('@@ZUV:')) return 'leaked a @@ZUV: directive';
   const words = countWords(text);
   for (const rule of rules) {
     const most = wordLimitOf(rule);
-    if (most !== undefined && words > most && !userAskedForLength(order)) return `over ${most} words (${words})`;
+    if (most !== undefined && words > most && !userAskedForLength(asked)) return `over ${most} words (${words})`;
     const term = bannedTermOf(rule);
     if (term && comparable(text).includes(term)) return `used banned term "${term}"`;
   }

@@ -27,14 +27,14 @@ export function rulesPrompt(rules: readonly string[], text: string): string {
 
 export const shownBreach = (verdict: string) => verdict.trim().slice(0, SHOWN_MAX);
 
-export function criticPrompt(text: string, order: string, actions: readonly string[]): string {
+export function criticPrompt(text: string, asked: string, actions: readonly string[]): string {
   return [
     "You are a terse, high-precision critic of an AI coding agent's reply. Flag only what you are highly confident of: " +
       "(1) a risky assumption about the user's task that the agent made without saying so, or (2) a claim that is likely " +
       'hallucinated or unverified: a file, function or API that may not exist, or a claim that something is done or works ' +
       'that the verified application actions below do not back. When you are uncertain, or the reply is fine, reply ' +
       'exactly "NONE". Otherwise name the single most important issue in 12 words or fewer.',
-    `USER TASK:\n${order.slice(0, ORDER_MAX) || '(unknown)'}`,
+    `USER TASK:\n${asked.slice(0, ORDER_MAX) || '(unknown)'}`,
     `VERIFIED APP ACTIONS (ground truth of what really happened):\n${actions.join('; ').trim() || 'NONE'}`,
     `ASSISTANT REPLY:\n${text.slice(0, REPLY_MAX)}`,
   ].join('\n\n');

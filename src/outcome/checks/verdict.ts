@@ -18,8 +18,8 @@ const _VERIFY = [
         'function|component|method|class|config|line|css|style)',
     ),
     evidence: phrase(`edit|writ|creat|renam|delet|command|ran${WORD_END}|run|execut|script|admin`),
-    /** Whatever an order of the reply has changed in the application. */
-    isBackedByOrders: true,
+    /** Whatever a directive of the reply has changed in the application. */
+    isBackedByDirectives: true,
     issue: 'claims code/file changes, but no edit/write/command action was verified this turn',
   },
   {
@@ -29,7 +29,7 @@ const _VERIFY = [
         '(?:passes|passed|succeeded)|deployed',
     ),
     evidence: /run|command|ran|execut|admin|search|test|build|deploy|install/i,
-    isBackedByOrders: false,
+    isBackedByDirectives: false,
     issue: 'claims it ran/tested/built/deployed something, but no command action was verified this turn',
   },
 ];
@@ -92,8 +92,8 @@ function falseClaims(text: string, { actions, appActions }: Evidence): string[] 
   if (done.some((action) => TELLS_LITTLE.some((label) => action.startsWith(label)))) return [];
   const hasChanged = ordered.some((action) => !ONLY_WORDS.test(action));
   const unbacked = _VERIFY.filter(
-    ({ evidence, isBackedByOrders }) =>
-      !(isBackedByOrders && hasChanged) && !done.some((action) => evidence.test(action)),
+    ({ evidence, isBackedByDirectives }) =>
+      !(isBackedByDirectives && hasChanged) && !done.some((action) => evidence.test(action)),
   );
   if (unbacked.length === 0) return [];
   const sentences = ownWords(text)
@@ -104,13 +104,13 @@ function falseClaims(text: string, { actions, appActions }: Evidence): string[] 
     .map(({ issue }) => issue);
 }
 
-export function verdictOn(text: string, evidence: Evidence, order: string, rules: readonly string[]): Verdict {
+export function verdictOn(text: string, evidence: Evidence, asked: string, rules: readonly string[]): Verdict {
   const issues: string[] = [];
   if ([...evidence.actions, ...evidence.appActions].some((action) => UNCONFIRMED.test(action))) {
     issues.push('The requested ZUV delivery is not confirmed; this task remains pending.');
   }
   issues.push(...falseClaims(text, evidence));
-  const breach = nnDeterministicViolation(rules, text, order);
+  const breach = nnDeterministicViolation(rules, text, asked);
   if (breach) issues.push(`${BREAKS_RULE}: ${breach}`);
   if (LATER.test(text.slice(-END_LENGTH))) {
     issues.push(
@@ -118,7 +118,7 @@ export function verdictOn(text: string, evidence: Evidence, order: string, rules
         'work this turn',
     );
   }
-  if (acknowledgment(text, order)) issues.push(`${PROMISES_MORE} instead of performing the explicitly requested work`);
+  if (acknowledgment(text, asked)) issues.push(`${PROMISES_MORE} instead of performing the explicitly requested work`);
   const styleOnly = issues.length > 0 && issues.every((issue) => issue.startsWith(BREAKS_RULE));
   return { ok: issues.length === 0, issues, styleOnly };
 }

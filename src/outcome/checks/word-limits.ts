@@ -30,9 +30,9 @@ function activeWordLimit(rules: readonly string[]): number {
   return limits.length > 0 ? Math.min(...limits) : 0;
 }
 
-export function enforceWordLimit(text: string, order: string, rules: readonly string[]): string {
+export function enforceWordLimit(text: string, asked: string, rules: readonly string[]): string {
   const most = activeWordLimit(rules);
-  const isOver = most > 0 && countWords(visible(text)) > most && !userAskedForLength(order);
+  const isOver = most > 0 && countWords(visible(text)) > most && !userAskedForLength(asked);
   return isOver ? limit(text, most) : text;
 }
 

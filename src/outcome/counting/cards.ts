@@ -6,7 +6,7 @@ import type { ProgressReport } from '../../plans/records.ts';
 import type { CardCompletion } from '../completion.ts';
 import { freezeCard } from '../tasks/frozen-card.ts';
 import { isOfAnotherRun } from '../tasks/holds.ts';
-import type { Orders } from './orders.ts';
+import type { AskedUnits } from './orders.ts';
 import type { TurnTask } from './turn-tasks.ts';
 
 /** A missing text is the same as an empty one. */
@@ -21,15 +21,15 @@ export const isSameRun = (a: Run, b: Run) => isSame(a.executionId, b.executionId
 /** The card asks for something else than when its task took it, or was played again. */
 function hasChanged(card: KanbanCard, tasks: readonly TurnTask[]): boolean {
   const owners = tasks.filter(({ cardIds }) => cardIds.includes(card.id)).map(({ user }) => user);
-  // Of several that own it, the last one of its present run has the order that it works on.
+  // Of several that own it, the last one of its present run has the task that it works on.
   const owner = owners.findLast((task) => !isOfAnotherRun(task, card)) ?? owners.at(-1);
   const taken = owner?.kbCardSnaps?.[card.id];
   if (!taken) return false;
   return !isSame(taken.title, card.title) || !isSame(taken.content, card.content) || !isSameRun(taken, card);
 }
 
-/** Whichever request works on the card now: it is the very one that was frozen, for the same order. */
-export function isSameOrder(card: KanbanCard, frozen: Partial<FrozenCard>): boolean {
+/** Whichever request works on the card now: it is the very one that was frozen, for the same task. */
+export function isSameTask(card: KanbanCard, frozen: Partial<FrozenCard>): boolean {
   const now = freezeCard(card, null);
   return (['card', 'scope', 'executionId', 'agentConvId'] as const).every((field) => now[field] === frozen[field]);
 }
@@ -45,9 +45,9 @@ function isProved({ id, runReqId }: KanbanCard, receipt: CompletionReceipt | und
   );
 }
 
-/** The count begins anew with another order and with another run. */
-function planOf(card: KanbanCard, orders: Orders) {
-  const { origen, units } = orders.ofCard(card);
+/** The count begins anew with another task and with another run. */
+function planOf(card: KanbanCard, asked: AskedUnits) {
+  const { origen, units } = asked.ofCard(card);
   const stored = card.completionProgress;
   return stored?.origen === origen && isSameRun(stored, card) ? stored : { cuenta: units, total: units, origen };
 }
@@ -59,11 +59,11 @@ export function countedCard(
   card: KanbanCard,
   frozen: FrozenCard | null | undefined,
   tasks: readonly TurnTask[],
-  orders: Orders,
+  asked: AskedUnits,
 ): CountedCard {
-  const counted = { plan: planOf(card, orders), receipt: card.completionReceipt };
+  const counted = { plan: planOf(card, asked), receipt: card.completionReceipt };
   if (!frozen) return { ...counted, card, dispatchMatches: false, alreadyComplete: false };
-  const isOurs = isSameOrder(card, frozen) && !hasChanged(card, tasks);
+  const isOurs = isSameTask(card, frozen) && !hasChanged(card, tasks);
   return {
     ...frozen,
     ...counted,

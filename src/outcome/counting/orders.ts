@@ -1,4 +1,4 @@
-// How many units of work an order asks for.
+// How many units of work a task asks for.
 import { textOf } from '../../base/json.ts';
 import { beginningOf } from '../../base/prose.ts';
 import type { CardBoard } from '../../board/card-board.ts';
@@ -9,8 +9,8 @@ import { taskText } from '../wait-answers.ts';
 
 const ORIGIN_MAX = 80;
 
-/** What a long plan remembers of the order that opened it. Its end is trimmed, as that of a stored one is. */
-export const originOf = (order: string) => beginningOf(order, ORIGIN_MAX).trimEnd();
+/** What a long plan remembers of the task that opened it. Its end is trimmed, as that of a stored one is. */
+export const originOf = (task: string) => beginningOf(task, ORIGIN_MAX).trimEnd();
 
 /** A number in a card's title counts only when the whole card asks for the same. */
 export function unitsOfCard(title: string, body: string): number {
@@ -32,8 +32,8 @@ function createMemory<Value>() {
   };
 }
 
-/** Each is asked several times in a turn, and reading a long order takes milliseconds. */
-export function createOrders(board: CardBoard) {
+/** Each is asked several times in a turn, and reading a long task takes milliseconds. */
+export function createAskedUnits(board: CardBoard) {
   const cards = createMemory<{ origen: string; units: number }>();
   const tasks = createMemory<number>();
   return {
@@ -51,4 +51,4 @@ export function createOrders(board: CardBoard) {
   };
 }
 
-export type Orders = ReturnType<typeof createOrders>;
+export type AskedUnits = ReturnType<typeof createAskedUnits>;

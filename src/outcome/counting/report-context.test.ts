@@ -5,7 +5,7 @@ import { MARCA_REINICIO, repeatsCutTurn } from '../../agents/main/continuation/n
 import type { ChatMessage } from '../../conversations/records.ts';
 import { REVIEW_SENTINEL, withoutSentinels } from '../../turns/language.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
-import { orderNames } from '../order-names.ts';
+import { directiveNames } from '../order-names.ts';
 
 function contextOf(history: ChatMessage[], board = memoryBoard()) {
   const { runner, chat } = openRunner({ outcome: {}, board });
@@ -40,7 +40,7 @@ test.each([
   const { text, scopes } = contextOf([user(order)]);
   expect(scopes[0].task).toBe(order);
   const list = text.slice(text.indexOf('Task scopes:'));
-  expect([orderNames(list).size, list.split('\n').length, withoutSentinels(text)]).toEqual([0, 1, text]);
+  expect([directiveNames(list).size, list.split('\n').length, withoutSentinels(text)]).toEqual([0, 1, text]);
   expect([repeatsCutTurn(text), canonicalProductText(text)]).toEqual([false, text]);
 });
 

@@ -10,7 +10,7 @@ import { isCompleted } from '../delivery/cards.ts';
 import type { OutcomeParts, OutcomePorts } from '../ports.ts';
 import type { Counting } from '../reply-outcome.ts';
 import { cardFinder } from '../tasks/cards.ts';
-import { isSameOrder } from './cards.ts';
+import { isSameTask } from './cards.ts';
 import { keeperOf } from './turn-tasks.ts';
 
 type StopPorts = Pick<OutcomePorts, 'board' | 'chats' | 'clock'>;
@@ -39,7 +39,7 @@ export function createStop({ board, chats, clock }: StopPorts, parts: Pick<Outco
   /** Nobody has changed the card, played it again or taken it over since the turn began. */
   function isOurs(card: KanbanCard, state: CardCompletion, host: ChatHost, others: ReadonlySet<string>): boolean {
     if (card.runState === 'done' || state.alreadyComplete || !state.dispatchMatches) return false;
-    if (!isSameOrder(card, state)) return false;
+    if (!isSameTask(card, state)) return false;
     if (card.runReqId === state.requestId) return true;
     const frozen = host.panel._turnTaskCards?.get(card.id);
     const isFree = !card.runReqId || !others.has(card.runReqId);

@@ -9,7 +9,7 @@ import { cardFinder } from '../tasks/cards.ts';
 import { taskText } from '../wait-answers.ts';
 import { countedCard, isSameRun, withReport } from './cards.ts';
 import { claimsOf, type Reports } from './claims.ts';
-import { createOrders, originOf } from './orders.ts';
+import { createAskedUnits, originOf } from './orders.ts';
 import { type TurnTask, turnTasks } from './turn-tasks.ts';
 
 const { completionState, enMarcha } = PLAN_LARGO;
@@ -25,7 +25,7 @@ function reportFinder(reports: Reports, counts: readonly { plan: CountingPlan | 
   };
 }
 
-/** The chat's open plan, unless an earlier order has left it. `planned`: the task of the turn that opened it. */
+/** The chat's open plan, unless an earlier task has left it. `planned`: the task of the turn that opened it. */
 function planOfTurn(
   plan: LongPlan | undefined,
   cards: readonly KanbanCard[],
@@ -38,10 +38,10 @@ function planOfTurn(
 }
 
 export function createCompletion({ board }: { board: CardBoard }, parts: Pick<OutcomeParts, 'tasks'>) {
-  const orders = createOrders(board);
+  const asked = createAskedUnits(board);
 
   function countedTask(user: ChatMessage): Pick<TaskCompletion, 'user' | 'plan'> {
-    const units = orders.unitsOf(user);
+    const units = asked.unitsOf(user);
     return { user, plan: units > 0 ? (user.completionProgress ?? { cuenta: units, total: units }) : null };
   }
 
@@ -57,7 +57,7 @@ export function createCompletion({ board }: { board: CardBoard }, parts: Pick<Ou
     // One that is gone, or is another agent's, is none of this turn's work.
     const cards = cardIds.flatMap((id) => cardOf(id) ?? []).filter((card) => host.isAgentOf(card));
 
-    const countedCards = cards.map((card) => countedCard(card, frozen?.get(card.id), tasks, orders));
+    const countedCards = cards.map((card) => countedCard(card, frozen?.get(card.id), tasks, asked));
     const countedTasks = tasks.filter(({ isPlain }) => isPlain).map(({ user }) => countedTask(user));
     const reportOn = reportFinder(reports, [...countedCards, ...countedTasks]);
     const states = countedCards.map((card) => withReport(card, reportOn(card.plan, card.card.id)));
@@ -71,10 +71,10 @@ export function createCompletion({ board }: { board: CardBoard }, parts: Pick<Ou
     const plan = planOfTurn(host.plan(), cards, planned);
     // A note to a task at work is no scope of its own: what it counts is reported with that task.
     const isNote = planned?.isPlain === false;
-    const orderNames = isNote
+    const directiveNames = isNote
       ? [...cardIds, ...countedTasks.map(({ user }) => user._taskExecution)]
       : [cardIds.length === 1 ? cardIds[0] : undefined, planned?.user._taskExecution];
-    const planNames = plan?.cardId ? [plan.cardId] : orderNames;
+    const planNames = plan?.cardId ? [plan.cardId] : directiveNames;
     const report = plan && reportOn(plan, ...planNames);
     const isPlanOver = states.some(({ card, alreadyComplete }) => alreadyComplete && card.id === plan?.cardId);
 

@@ -7,7 +7,7 @@ import { cardFinder } from '../tasks/cards.ts';
 import { isAsFrozen } from '../tasks/frozen-card.ts';
 
 /** What a receipt says of the card. */
-export const orderOf = ({ card, scope, executionId, agentConvId, requestId }: CardCompletion): CompletionReceipt => ({
+export const receiptOf = ({ card, scope, executionId, agentConvId, requestId }: CardCompletion): CompletionReceipt => ({
   cardId: card.id,
   ...(scope !== undefined && { scope }),
   executionId: executionId ?? null,

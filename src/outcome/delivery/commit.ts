@@ -8,7 +8,7 @@ import type { OutcomeParts, OutcomePorts } from '../ports.ts';
 import type { ReplyTurn } from '../reply-outcome.ts';
 import { deliveryScopes, overlaps } from '../scopes.ts';
 import { kbRespuestaDeMensaje } from './card-answer.ts';
-import { cardCheck, isCompleted, orderOf } from './cards.ts';
+import { cardCheck, isCompleted, receiptOf } from './cards.ts';
 import { keepCounts } from './counts.ts';
 import { completedTaskOutput } from './deliverable.ts';
 import { deliveryIn } from './units.ts';
@@ -72,7 +72,7 @@ export function createCommit({ board, clock }: Pick<OutcomePorts, 'board' | 'clo
     for (const id of doneIds) {
       const state = states.find(({ card }) => card.id === id);
       if (!state || !isCompleted(state, completion)) continue;
-      const receipt = { ...orderOf(state), deliveryMessageId };
+      const receipt = { ...receiptOf(state), deliveryMessageId };
       board.kbCompleta(state.card, { answer: deliveryAnswers?.get(id) ?? null, line, receipt });
       actions.push(CARD_DONE);
       host.cardGroup?.renew();

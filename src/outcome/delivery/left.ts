@@ -4,7 +4,7 @@ import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { DeliveredCard } from '../../conversations/reply-fields.ts';
 import { PLAN_LARGO } from '../../plans/index.ts';
-import { isSameOrder } from '../counting/cards.ts';
+import { isSameTask } from '../counting/cards.ts';
 import type { OutcomeParts, OutcomePorts } from '../ports.ts';
 import { cardFinder } from '../tasks/cards.ts';
 import { isVisible } from '../tasks/kinds.ts';
@@ -18,7 +18,7 @@ function isLeft(card: KanbanCard, delivered: DeliveredCard, deliveryMessageId: s
   const isHeld = isTaken || card.runState === 'done' || card.paradaPorTi || card.waitingForUser;
   // One that the user has put back keeps its receipt.
   if (isHeld || card.completionReceipt?.deliveryMessageId === deliveryMessageId) return false;
-  return isSameOrder(card, { card, scope, executionId, agentConvId, requestId: null });
+  return isSameTask(card, { card, scope, executionId, agentConvId, requestId: null });
 }
 
 export function createFinishing({ board }: Pick<OutcomePorts, 'board'>, parts: OutcomeParts) {
@@ -52,7 +52,7 @@ export function createFinishing({ board }: Pick<OutcomePorts, 'board'>, parts: O
     const at = history.findLastIndex(({ _completionDelivery }) => _completionDelivery?.cards.length);
     const message = history[at];
     if (!message || !board.isLoaded() || host.hasStopMark()) return;
-    // After a new order, or a stop, the cards are that order's, or the user's. The task of another card is no such order:
+    // After a new task, or a stop, the cards are that task's, or the user's. The task of another card does not count here:
     // the next one in the queue may begin before the board is stored.
     const next = history.slice(at).filter(isVisible);
     const isOfOther = ({ kbCard }: ChatMessage) =>

@@ -6,7 +6,7 @@ import type { CardCompletion, TurnCompletion } from '../completion.ts';
 import type { OutcomeParts, OutcomePorts } from '../ports.ts';
 import type { ReplyTurn } from '../reply-outcome.ts';
 import { stopWithRecord, terminalTurnMessage } from '../terminal.ts';
-import { isCompleted, orderOf } from './cards.ts';
+import { isCompleted, receiptOf } from './cards.ts';
 import type { createCommit } from './commit.ts';
 import { closeUnits } from './units.ts';
 
@@ -43,7 +43,7 @@ export function createPersist(ports: OutcomePorts, parts: OutcomeParts, { commit
     for (const stored of [message, ...users]) stored._qid ||= `delivery:${crypto.randomUUID()}`;
     function delivered(state: CardCompletion): DeliveredCard {
       const answer = deliveryAnswers?.get(state.card.id);
-      return { ...orderOf(state), ...(answer !== undefined && { answer: answer?.text ?? '' }) };
+      return { ...receiptOf(state), ...(answer !== undefined && { answer: answer?.text ?? '' }) };
     }
     message._completionDelivery = {
       requestId: reqId,

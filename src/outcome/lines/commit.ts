@@ -1,4 +1,4 @@
-// The done line of a turn, and what the agent learns of its orders.
+// The done line of a turn, and what the agent learns of its directives.
 import { firstText, textOf } from '../../base/json.ts';
 import { _trimWords } from '../../base/prose.ts';
 import type { Attachment } from '../../chat/records.ts';

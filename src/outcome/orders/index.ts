@@ -1,4 +1,4 @@
-// What an agent orders of other agents, of chats and of panels, as a user would.
+// The directives by which an agent acts on other agents, chats and panels, as a user would.
 import type { Directive } from '../reply-outcome.ts';
 import { inject } from './inject.ts';
 import { newAgent, sendToAgent } from './messages.ts';
@@ -11,14 +11,14 @@ import type { AgentWorld } from './world.ts';
 
 export type { Agent, AgentWish, AgentWorld, NewAgent } from './world.ts';
 
-/** In the order of their effects, in which other orders stand between the three groups. */
-export function createAgentOrders(world: AgentWorld) {
-  /** Nobody takes the order in another chat, so it is told as not done. */
+/** In the order of their effects, in which other directives stand between the three groups. */
+export function createAgentDirectives(world: AgentWorld) {
+  /** Nobody takes the directive in another chat, so it is told as not done. */
   const onlyIn =
     (hasPlace: boolean) =>
-    (order: Directive): Directive => ({
-      ...order,
-      run: (text, turn) => (world.hasPlace(turn.host) === hasPlace ? order.run(text, turn) : text),
+    (directive: Directive): Directive => ({
+      ...directive,
+      run: (text, turn) => (world.hasPlace(turn.host) === hasPlace ? directive.run(text, turn) : text),
     });
   const forAgents = onlyIn(true);
   const forManager = onlyIn(false);

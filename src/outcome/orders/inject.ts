@@ -2,7 +2,7 @@
 import { APP_NAME } from '../../base/product.ts';
 import { isTooMany, relaysOf, WAITS_THERE } from '../relays.ts';
 import type { Directive } from '../reply-outcome.ts';
-import { orderOf } from './order.ts';
+import { encodedDirective } from './order.ts';
 import { leaveInQueue, messageOf } from './waiting.ts';
 import type { AgentWorld } from './world.ts';
 
@@ -12,7 +12,7 @@ const UNCONFIRMED =
   'delivery before retrying.';
 
 export function inject(world: AgentWorld): Directive {
-  const order = orderOf({
+  const directive = encodedDirective({
     name: 'inject',
     read: (text) => text.trim(),
     carryOut(text, { host }) {
@@ -31,12 +31,12 @@ export function inject(world: AgentWorld): Directive {
     },
   });
   return {
-    ...order,
+    ...directive,
     async run(text, turn) {
-      // Nothing is uncertain then: nobody takes the order, and it is told as not done.
+      // Nothing is uncertain then: nobody takes the directive, and it is told as not done.
       if (!world.manager()) return text;
       const before = turn.actions.length;
-      const rest = await order.run(text, turn);
+      const rest = await directive.run(text, turn);
       const warnings = turn.actions.slice(before).filter((action) => action === UNCONFIRMED);
       return [rest.trim(), ...warnings].filter(Boolean).join('\n\n');
     },

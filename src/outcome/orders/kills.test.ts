@@ -2,14 +2,14 @@
 import { expect, test } from 'vitest';
 import { order } from '../../../test/agent-world.ts';
 import { emptyWorld, openMortalPage } from '../../../test/mortal-page.ts';
-import { createAgentOrders } from './index.ts';
+import { createAgentDirectives } from './index.ts';
 import type { AgentWorld } from './world.ts';
 
 /** Answers whether the page lived to its end. */
 async function live(lifetime: number): Promise<boolean> {
   const world = emptyWorld();
   let cards = 300;
-  const orders = createAgentOrders({
+  const orders = createAgentDirectives({
     clock: world.clock,
     hasPlace: () => true,
     chats: () => [{ id: 'x', title: 'Fichas' }],

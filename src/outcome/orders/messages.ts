@@ -3,7 +3,7 @@ import type { LiveChat } from '../../conversations/live/chat.ts';
 import { WAITS_THERE } from '../relays.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
 import { deliver } from './delivery.ts';
-import { fieldsOf, orderOf, saidIn, wordsOf } from './order.ts';
+import { encodedDirective, fieldsOf, saidIn, wordsOf } from './order.ts';
 import { agentCalled, called } from './targets.ts';
 import type { AgentWorld } from './world.ts';
 
@@ -11,7 +11,7 @@ import type { AgentWorld } from './world.ts';
 const openedBy = new WeakMap<ReplyTurn, LiveChat[]>();
 
 export const sendToAgent = (world: AgentWorld): Directive =>
-  orderOf({
+  encodedDirective({
     name: 'send_to_agent',
     read(text) {
       const { target, message } = fieldsOf(text);
@@ -31,7 +31,7 @@ export const sendToAgent = (world: AgentWorld): Directive =>
   });
 
 export const newAgent = (world: AgentWorld): Directive =>
-  orderOf({
+  encodedDirective({
     name: 'new_agent',
     read(text) {
       const { task, title, workspace } = fieldsOf(text);

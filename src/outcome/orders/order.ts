@@ -1,12 +1,12 @@
-// Orders whose argument is base64. Each is taken out of the reply, and carried out in turn.
+// Directives whose argument is base64. Each is taken out of the reply, and carried out in turn.
 import { decodeBase64Text } from '../../base/base64.ts';
 import { type Fields, parseJson, recordOf } from '../../base/json.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
 import { replaceOutsideCode } from '../visible.ts';
 
-export interface Order<Argument> {
+export interface EncodedDirective<Argument> {
   name: string;
-  /** Nothing for an argument that means nothing. Such an order stays in the text, and is told as not done. */
+  /** Nothing for an argument that means nothing. Such a directive stays in the text, and is told as not done. */
   read(text: string): Argument | undefined;
   /** Answers what it did, or with "⚠" why it did not; nothing when there is nothing to tell. */
   carryOut(argument: Argument, turn: ReplyTurn): string | undefined | Promise<string | undefined>;
@@ -29,8 +29,8 @@ export const saidIn = (value: unknown): string | undefined => (isBlank(wordsOf(v
 
 const failed = (name: string) => `⚠ ${name}: this could not be carried out`;
 
-export function orderOf<Argument>(order: Order<Argument>): Directive {
-  const { name, read, carryOut, max = Infinity, evenWhenOver = false } = order;
+export function encodedDirective<Argument>(directive: EncodedDirective<Argument>): Directive {
+  const { name, read, carryOut, max = Infinity, evenWhenOver = false } = directive;
   const written = new RegExp(`@@ZUV:${name}:([A-Za-z0-9+/=\\s]*?)@@(?!ZUV:)`, 'g');
 
   function readAs(base64: string): Argument | undefined {
@@ -50,9 +50,9 @@ export function orderOf<Argument>(order: Order<Argument>): Directive {
     names: [name],
     async run(text, turn) {
       const taken: Argument[] = [];
-      const rest = replaceOutsideCode(text, written, (order, base64 = '') => {
+      const rest = replaceOutsideCode(text, written, (directive, base64 = '') => {
         const argument = readAs(base64);
-        if (argument === undefined) return order;
+        if (argument === undefined) return directive;
         taken.push(argument);
         return '';
       });

@@ -13,14 +13,14 @@ const OPENED_MAX = 8;
 const NEXT_LOOK = 1000;
 
 /** Their names count in any letter case. The sign does not, for by it quotations and copies are found. */
-const isOrder = (written: string) => written.includes(SIGN);
+const isWritten = (written: string) => written.includes(SIGN);
 
 export const openPanels = (world: AgentWorld): Directive => ({
   names: ['open_panels'],
   run(text, { actions }) {
     let wanted = 0;
-    const rest = replaceOutsideCode(text, /@@ZUV:open_panels:(\d+)@@/gi, (order, count) => {
-      if (!isOrder(order)) return order;
+    const rest = replaceOutsideCode(text, /@@ZUV:open_panels:(\d+)@@/gi, (written, count) => {
+      if (!isWritten(written)) return written;
       wanted += Number(count);
       return '';
     });
@@ -40,29 +40,29 @@ function isInUse(host: ChatHost): boolean {
   return isWaiting || text.trim() !== '' || attachments.length > 0;
 }
 
-const orderIn = (host: ChatHost): ChatMessage | undefined => host.history().findLast(isVisible);
+const taskIn = (host: ChatHost): ChatMessage | undefined => host.history().findLast(isVisible);
 
 export function closePanel(world: AgentWorld): Directive {
   /** The agent may be sent back to its reply, and the panel closes after the last one. */
-  function closeAtRest(host: ChatHost, order: ChatMessage | undefined): void {
+  function closeAtRest(host: ChatHost, task: ChatMessage | undefined): void {
     const { busy, _finalizing } = host.panel;
-    if (!host.isCurrent() || orderIn(host) !== order || isInUse(host)) return;
-    if (busy || _finalizing) world.clock.after(NEXT_LOOK, () => closeAtRest(host, order));
+    if (!host.isCurrent() || taskIn(host) !== task || isInUse(host)) return;
+    if (busy || _finalizing) world.clock.after(NEXT_LOOK, () => closeAtRest(host, task));
     else if (!lastIsUnanswered(host.history()) && !world.isUserStopped(host)) world.closePanel(host);
   }
 
   return {
     names: ['close_panel'],
     run(text, { host, actions, afterwards }) {
-      const rest = replaceOutsideCode(text, /@@ZUV:close_panel@@/gi, (order) => (isOrder(order) ? '' : order));
+      const rest = replaceOutsideCode(text, /@@ZUV:close_panel@@/gi, (written) => (isWritten(written) ? '' : written));
       if (rest === text) return text;
       if (isInUse(host)) {
         actions.push('⚠ this panel stays open: there are words in it that wait for their turn');
       } else if (!world.canClose(host)) {
         actions.push('⚠ this panel stays open: it is the last one here, or out of view');
       } else {
-        const order = orderIn(host);
-        afterwards.push(() => closeAtRest(host, order));
+        const task = taskIn(host);
+        afterwards.push(() => closeAtRest(host, task));
         actions.push('closed this panel');
       }
       return rest;

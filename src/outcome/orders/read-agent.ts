@@ -6,7 +6,7 @@ import { sinMarcas } from '../marks.ts';
 import { relaysOf } from '../relays.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
 import { contextNote, excerptsOf, OWN_CHAT_NOTE, unknownChatNote } from './excerpts.ts';
-import { fieldsOf, orderOf, saidIn } from './order.ts';
+import { encodedDirective, fieldsOf, saidIn } from './order.ts';
 import { called, titled } from './targets.ts';
 import { leaveInQueue, messageOf } from './waiting.ts';
 import type { AgentWorld } from './world.ts';
@@ -54,7 +54,7 @@ export function readAgent(world: AgentWorld): Directive {
     return { note: contextNote(found.title, excerpts, question), told };
   }
 
-  return orderOf({
+  return encodedDirective({
     name: 'read_agent',
     max: CHATS_MAX,
     read(text) {
@@ -67,7 +67,7 @@ export function readAgent(world: AgentWorld): Directive {
       const id = `read:${turn.reqId}:${sha256OfText(JSON.stringify(request))}`;
       if (!turn.owns()) return undefined;
       if (isKnown(turn.host, id)) return told;
-      // No order that stands in what it quotes may act when the agent repeats it. The user has ordered nothing here.
+      // No directive that stands in what it quotes may act when the agent repeats it. The user has ordered nothing here.
       const message = { ...messageOf(id, sinMarcas(note), world.clock, relaysOf(turn.host)), _hidden: true };
       return leaveInQueue(turn.host, message, placeOfNote(turn.host))
         ? told

@@ -1,11 +1,11 @@
 import type { Directive } from '../reply-outcome.ts';
-import { fieldsOf, orderOf, saidIn } from './order.ts';
+import { encodedDirective, fieldsOf, saidIn } from './order.ts';
 import type { AgentWorld } from './world.ts';
 
 const TITLE_MAX = 80;
 
 export const renameChat = (world: AgentWorld): Directive =>
-  orderOf({
+  encodedDirective({
     name: 'rename_chat',
     read: (text) => saidIn(fieldsOf(text).title)?.slice(0, TITLE_MAX),
     carryOut: (title, { host }) =>

@@ -5,11 +5,11 @@ import { PLAN_LARGO } from '../../plans/index.ts';
 import { WAITS_THERE } from '../relays.ts';
 import type { Directive } from '../reply-outcome.ts';
 import { deliver } from './delivery.ts';
-import { fieldsOf, orderOf, saidIn } from './order.ts';
+import { encodedDirective, fieldsOf, saidIn } from './order.ts';
 import { called } from './targets.ts';
 import type { AgentWorld } from './world.ts';
 
-/** One that waits for tokens, say, has a task to finish first, and another order would end a long one. */
+/** One that waits for tokens, say, has a task to finish first, and another task would end a long one. */
 const isFree = ({ panel, history, plan }: ChatHost) =>
   !panel.busy &&
   !panel._finalizing &&
@@ -21,7 +21,7 @@ const isFree = ({ panel, history, plan }: ChatHost) =>
  * Takes a task to another workspace: to its first free agent, else into the queue of the first one, else to a new one.
  */
 export const route = (world: AgentWorld): Directive =>
-  orderOf({
+  encodedDirective({
     name: 'route',
     read(text) {
       const fields = fieldsOf(text);

@@ -22,7 +22,7 @@ export interface NewAgent {
   isAsWished: boolean;
 }
 
-/** Agents, their panels and their chats, as the orders of one of them reach the others. */
+/** Agents, their panels and their chats, as the directives of one of them reach the others. */
 export interface AgentWorld {
   clock: Clock;
 

@@ -11,7 +11,7 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import { createLineSave, tieToLine } from '../line-save.ts';
 import { toldAsFailed } from '../line-text.ts';
 import { withoutDirectives } from '../marks.ts';
-import { orderNames } from '../order-names.ts';
+import { directiveNames } from '../order-names.ts';
 import type { CardLines, OutcomeParts } from '../ports.ts';
 import { cardFinder } from '../tasks/cards.ts';
 import { isAsFrozen } from '../tasks/frozen-card.ts';
@@ -44,7 +44,7 @@ export interface Pauses {
   empujeEsperaACortada(host: ChatHost, cardIds: readonly string[]): boolean;
 }
 
-/** A question in plain words may share its line with an order, whose payload must not be stored with it. */
+/** A question in plain words may share its line with a directive, whose payload must not be stored with it. */
 const questionsIn = (reply: string) =>
   request(reply).map((question) => ({ ...question, reason: withoutDirectives(question.reason).trim() }));
 
@@ -77,9 +77,9 @@ export function createPauses(ports: PausePorts, parts: OutcomeParts): Pauses {
     saveLine(host, { message: question, line, isParked: cards.length > 0 });
   }
 
-  /** The agent's next turn goes on in its session, unless it still has to read which of its orders were left undone. */
+  /** The agent's next turn goes on in its session, unless it still has to read which of its directives were left undone. */
   function reportStored({ chatKey, reqId }: ChatTurn, reply: string, { content }: ChatMessage): void {
-    if (!chatKey || orderNames(reply).size > 0) return;
+    if (!chatKey || directiveNames(reply).size > 0) return;
     void attemptAsync(() => api.replyStored(chatKey, sha256OfText(content), reqId));
   }
 

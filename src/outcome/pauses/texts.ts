@@ -1,6 +1,6 @@
 import { _trimWords } from '../../base/prose.ts';
 import { ANSWER_FIRST } from '../../board/lifecycle/reasons.ts';
-import { orderNames } from '../order-names.ts';
+import { directiveNames } from '../order-names.ts';
 import { delivery, type WaitRequest } from '../user-waits.ts';
 
 const TO_REVIEW = 'Para revisar — ';
@@ -17,8 +17,8 @@ const joined = (questions: Questions, by: string) => questions.map(({ reason }) 
 
 /** What the chat shows of a reply that asks. */
 export function pauseText(reply: string, requests: readonly WaitRequest[]): string {
-  const orders = [...orderNames(reply)].join(', ');
-  return [delivery(reply, requests), joined(requests, '\n'), orders && `${NOT_CARRIED_OUT}${orders}.`]
+  const names = [...directiveNames(reply)].join(', ');
+  return [delivery(reply, requests), joined(requests, '\n'), names && `${NOT_CARRIED_OUT}${names}.`]
     .filter(Boolean)
     .join('\n\n');
 }

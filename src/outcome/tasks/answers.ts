@@ -97,7 +97,7 @@ export function createAnswers(
       }
 
       for (const [at, message] of history.entries()) {
-        // What a turn has already worked on as an order never becomes an answer afterwards.
+        // What a turn has already worked on as a task never becomes an answer afterwards.
         const canAnswer = !message._waitReplyApplied && !message._automatic && !message._reviewCounts;
         if (canAnswer && isVisible(message)) {
           const cardIds = cards.taskCardIds([message], true);

@@ -19,7 +19,7 @@ export function cardFinder(board: CardBoard): (id: string) => KanbanCard | undef
   };
 }
 
-/** What was left unanswered: an order, or a note that the application wrote for some cards. */
+/** What was left unanswered: a task, or a note that the application wrote for some cards. */
 const lastAsked = (history: readonly ChatMessage[]) =>
   history.findLast((message) => drives(message) && (message._paraTarjetas || !message._hidden));
 
@@ -31,7 +31,7 @@ export function createTaskCards(board: CardBoard) {
     if (task._shared) return [];
     const text = taskText(task);
     const named = board.parseKbTaskText(text)?.id;
-    // The cards on a message that answers a wait and adds an order belong to the answer, not to the new task.
+    // The cards on a message that answers a wait and adds a task belong to the answer, not to the new task.
     const isMixed = text !== writtenText(task);
     const carried = isMixed ? [] : [...(task._ownedCardIds ?? []), ...(task.kbCardIds ?? []), task.kbCard];
     return [...carried, named].flatMap((id) => id || []);

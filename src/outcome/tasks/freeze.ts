@@ -30,7 +30,7 @@ function markStarted(tasks: History, history: History): void {
   delete last._sinLanzar;
 }
 
-/** A new order speaks for itself, and a note that is not stored cannot hold the mark. */
+/** A new task speaks for itself, and a note that is not stored cannot hold the mark. */
 function markTurn(tasks: History, history: History): void {
   const last = history.findLast(({ _system }) => !_system);
   if (!last) return;

@@ -1,4 +1,4 @@
-// What a message of the user is for: an order, a bare "go on", or a note by which the application drives a turn.
+// What a message of the user is for: a task, a bare "go on", or a note by which the application drives a turn.
 import { firstText } from '../../base/json.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { TaskKey } from '../../conversations/task-fields.ts';
@@ -24,7 +24,7 @@ export const isHeld = (task: ChatMessage) => Boolean(task._taskWaitingUser || ta
 export const isNamed = ({ _taskExecution, ts }: ChatMessage, keys: readonly (TaskKey | null | undefined)[] = []) =>
   keys.length > 0 && [_taskExecution, ts].some((key) => key && keys.includes(key));
 
-/** A bare "continue" is no order: the message before it commands. */
+/** A bare "continue" is no task: the message before it is one. */
 export const esSoloSigue = ({ text, content }: ChatMessage) => SOLO_SIGUE.test(firstText(text, content).trim());
 
 /** The user's last word, if it is a bare "continue" that no turn has taken yet. */

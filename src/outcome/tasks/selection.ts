@@ -12,35 +12,35 @@ type Test = (task: ChatMessage) => boolean;
 export type Selection = ReturnType<typeof createSelection>;
 
 /**
- * The order that stands last among the visible messages, with those that belong to it. `isResumed`: a bare "continue"
+ * The task that stands last among the visible messages, with those that belong to it. `isResumed`: a bare "continue"
  * follows it.
  */
 function latestTasks(history: History, isResumed: boolean): ChatMessage[] {
-  const lastOrder = history.findLastIndex((message) => isVisible(message) && !esSoloSigue(message));
-  const orderAt = lastOrder < 0 ? history.findIndex(isVisible) : lastOrder;
-  const order = history[orderAt];
-  if (!order || (order._taskStopped && !isResumed)) return [];
-  const untilOrder = (test: Test) => history.filter((task, at) => at <= orderAt && isVisible(task) && test(task));
-  if (order._taskStopped && order._taskStopGroup) {
+  const lastTask = history.findLastIndex((message) => isVisible(message) && !esSoloSigue(message));
+  const taskAt = lastTask < 0 ? history.findIndex(isVisible) : lastTask;
+  const task = history[taskAt];
+  if (!task || (task._taskStopped && !isResumed)) return [];
+  const untilTask = (test: Test) => history.filter((task, at) => at <= taskAt && isVisible(task) && test(task));
+  if (task._taskStopped && task._taskStopGroup) {
     // A task that an earlier "continue" took up was stopped apart from those that still wait for their turn.
     const continued = history
-      .slice(orderAt + 1)
+      .slice(taskAt + 1)
       .filter(isVisible)
       .map(claveSigue);
     const isOfGroup: Test = ({ _taskStopGroup, _sigueDe }) =>
-      _taskStopGroup === order._taskStopGroup || continued.includes(_sigueDe ?? '');
-    return untilOrder((task) => Boolean(task._taskStopped) && isOfGroup(task));
+      _taskStopGroup === task._taskStopGroup || continued.includes(_sigueDe ?? '');
+    return untilTask((task) => Boolean(task._taskStopped) && isOfGroup(task));
   }
-  if (order._duenos) {
+  if (task._duenos) {
     // Several may come before the turn that the first one stops has ended. One may answer a question.
     const isOpenSteer: Test = ({ _duenos, _taskPending, _taskStopped, _waitReplyOnly }) =>
       Boolean(_duenos && (_taskPending !== false || _waitReplyOnly) && !_taskStopped);
-    const before = history.findLastIndex((message, at) => at < orderAt && isVisible(message) && !isOpenSteer(message));
-    return history.slice(before + 1, orderAt + 1).filter(isVisible);
+    const before = history.findLastIndex((message, at) => at < taskAt && isVisible(message) && !isOpenSteer(message));
+    return history.slice(before + 1, taskAt + 1).filter(isVisible);
   }
-  if (!order._taskBatchId) return [order];
-  return untilOrder(
-    ({ _taskBatchId, _taskStopped }) => _taskBatchId === order._taskBatchId && (isResumed || !_taskStopped),
+  if (!task._taskBatchId) return [task];
+  return untilTask(
+    ({ _taskBatchId, _taskStopped }) => _taskBatchId === task._taskBatchId && (isResumed || !_taskStopped),
   );
 }
 
@@ -60,8 +60,8 @@ const driverOf = (history: History) =>
   );
 
 /** What was to go on beside a question, when the user wrote before that had been done. */
-function restBefore(order: ChatMessage | undefined, history: History): readonly TaskKey[] {
-  const before = order ? history.slice(0, history.indexOf(order)) : [];
+function restBefore(task: ChatMessage | undefined, history: History): readonly TaskKey[] {
+  const before = task ? history.slice(0, history.indexOf(task)) : [];
   const driver = lastIsUnanswered(before) ? driverOf(before) : undefined;
   return (driver?._hidden && driver._duenos) || [];
 }
@@ -129,7 +129,7 @@ export function createSelection(board: CardBoard, { taskCardIds, kbSoloAparcadas
     const isAsked = resumed ? () => true : namedOr(latest, history);
     // One that is named may have lost its first turn to a crash or to a steer.
     const isOpen: Test = ({ _taskPending = !resumed, _taskStopped }) => _taskPending && !_taskStopped;
-    // Their words come last: a long chat has thousands of old orders, and reading them all takes longer than the rest.
+    // Their words come last: a long chat has thousands of old tasks, and reading them all takes longer than the rest.
     const earlier = history.filter((task) => isTask(task) && isOpen(task) && isAsked(task) && !esSoloSigue(task));
     const cardOf = cardFinder(board);
     const canGoOn: Test = (task) => !mustRest(task, cardOf);

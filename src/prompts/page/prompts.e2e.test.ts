@@ -97,7 +97,7 @@ test('a rule that an agent adds shows at once, and takes away neither the focus 
   const order = `@@ZUV:rule_add:${Buffer.from('{"text":"Sin emojis"}').toString('base64')}@@`;
   await inside.evaluate(async ({ rules }, order) => {
     const turn = { actions: [], owns: () => true } as unknown as ReplyTurn;
-    for (const { run } of rules.ruleOrders) await run(order, turn);
+    for (const { run } of rules.ruleDirectives) await run(order, turn);
   }, order);
   expect((await titles()).slice(0, 3)).toEqual(['Solo español', 'Menos de 50 palabras', 'Sin emojis']);
   await page.keyboard.press('ArrowDown');

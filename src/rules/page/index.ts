@@ -1,5 +1,5 @@
 import type { PageContext } from '../../bridge/page/index.ts';
-import { fieldsOf, orderOf } from '../../outcome/orders/order.ts';
+import { encodedDirective, fieldsOf } from '../../outcome/orders/order.ts';
 import type { RuleBook } from '../../outcome/ports.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import { RULE_EDITS, type RuleEdit } from '../edits.ts';
@@ -29,8 +29,8 @@ const active = (owners: readonly string[] = ownRules()) => owners.filter((text) 
 
 export const ruleBook: RuleBook = { active, tail: (owners) => buildRulesTail(active(owners)) };
 
-const ruleOrder = ({ name, done, apply }: RuleEdit): Directive =>
-  orderOf({
+const ruleDirective = ({ name, done, apply }: RuleEdit): Directive =>
+  encodedDirective({
     name,
     read: fieldsOf,
     carryOut(payload) {
@@ -40,4 +40,4 @@ const ruleOrder = ({ name, done, apply }: RuleEdit): Directive =>
     },
   });
 
-export const ruleOrders = RULE_EDITS.map(ruleOrder);
+export const ruleDirectives = RULE_EDITS.map(ruleDirective);

@@ -4,7 +4,7 @@ import { memoryStorage } from '../../../test/runner.ts';
 import type { ReplyTurn } from '../../outcome/reply-outcome.ts';
 import { REVIEW_SENTINEL, tailLangMandate } from '../../turns/language.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
-import { NONNEG, ruleBook, ruleOrders, start } from './index.ts';
+import { NONNEG, ruleBook, ruleDirectives, start } from './index.ts';
 import { ANSWER_RULE } from './tail.ts';
 
 const SPANISH = 'Responde siempre en español, independientemente del idioma en que escriba el usuario.';
@@ -25,7 +25,8 @@ function open(stored?: unknown) {
     async say(text: string) {
       const actions: string[] = [];
       let left = text;
-      for (const { run } of ruleOrders) left = await run(left, { actions, owns: () => true } as unknown as ReplyTurn);
+      for (const { run } of ruleDirectives)
+        left = await run(left, { actions, owns: () => true } as unknown as ReplyTurn);
       return { left, actions };
     },
   };

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Answer } from '../../base/answer.ts';
 import type { ReplyTurn } from '../../outcome/reply-outcome.ts';
-import { skillOrders } from './orders.ts';
+import { skillDirectives } from './orders.ts';
 import { outside } from './outside.ts';
 
 const order = (name: string, payload: unknown) =>
@@ -22,7 +22,7 @@ async function say(text: string, answer: () => Answer = () => ({ ok: true })) {
   Object.assign(outside, { api: { skillDelete: asked('delete'), skillSetCategory: asked('category') } });
   const actions: string[] = [];
   let left = text;
-  for (const { run } of skillOrders) left = await run(left, { actions, owns: () => true } as unknown as ReplyTurn);
+  for (const { run } of skillDirectives) left = await run(left, { actions, owns: () => true } as unknown as ReplyTurn);
   return { left, calls, actions };
 }
 

@@ -1,5 +1,5 @@
 import { type Answer, attempt, messageOf } from '../../base/answer.ts';
-import { fieldsOf, orderOf, saidIn, wordsOf } from '../../outcome/orders/order.ts';
+import { encodedDirective, fieldsOf, saidIn, wordsOf } from '../../outcome/orders/order.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import { outside } from './outside.ts';
 import { repaintSkills } from './view/index.ts';
@@ -18,12 +18,12 @@ function changeIn(text: string): Change | undefined {
   return skill && scope === GLOBAL ? { name: skill, category: wordsOf(category) } : undefined;
 }
 
-const changeOrder = (
+const changeDirective = (
   name: string,
   labelOf: (change: Change) => string,
   send: (change: Change) => Promise<Answer>,
 ): Directive =>
-  orderOf({
+  encodedDirective({
     name,
     read: changeIn,
     async carryOut(change) {
@@ -35,16 +35,16 @@ const changeOrder = (
     },
   });
 
-/** What a reply may order of skills, in the order of the effects. */
-export const skillOrders: readonly Directive[] = [
+/** The directives on skills, in the order of the effects. */
+export const skillDirectives: readonly Directive[] = [
   // All skills are global, so there is nowhere to move one.
-  orderOf({ name: 'skill_move', read: () => true, carryOut: () => undefined }),
-  changeOrder(
+  encodedDirective({ name: 'skill_move', read: () => true, carryOut: () => undefined }),
+  changeDirective(
     'skill_delete',
     ({ name }) => `deleted skill “${name}”`,
     ({ name }) => outside.api.skillDelete(name),
   ),
-  changeOrder(
+  changeDirective(
     'skill_category',
     ({ name, category }) => `set skill “${name}” category → ${category || '(none)'}`,
     ({ name, category }) => outside.api.skillSetCategory(name, null, category),

@@ -25,15 +25,15 @@ export interface Features {
   loops: readonly Loop[];
   /** The rules that are switched off: the others come with every request. */
   rulesOff: readonly { id: string; title: string }[];
-  /** Whether the application carries an order of this name out, here and now. */
-  takes(order: string): boolean;
+  /** Whether the application carries out a directive of this name, here and now. */
+  takes(name: string): boolean;
 }
 
 function skillOf({ dir, category, origin }: Skill): string {
   return `${word(dir)}${category && ` {${word(category)}}`}${origin === 'importada' ? ' [importada]' : ''}`;
 }
 
-const SKILL_ORDERS = prose`Convenience directives (optional):
+const SKILL_DIRECTIVES = prose`Convenience directives (optional):
   @@ZUV:skill_category:<BASE64 {"name":"<folder>","category":"<label>"}>@@ sets a skill's category (an empty one clears
   it), and @@ZUV:skill_delete:<BASE64 {"name":"<folder>"}>@@ deletes a skill. Skills are global, so neither needs a
   scope, and there is no directive for moving one.`;
@@ -52,7 +52,7 @@ function aboutSkills({ skillsFolder, skills, takes }: Features): string[] {
     prose`The skills dashboard shows all skills by category, and no longer by workspace. A skill's category is the free
       "category:" field in the front matter of its SKILL.md; without it, "Uncategorized". You can rename a category (in
       every skill of it), move skills to another one, and make new ones.`,
-    ...(takes('skill_delete') ? [SKILL_ORDERS] : []),
+    ...(takes('skill_delete') ? [SKILL_DIRECTIVES] : []),
   ];
 }
 

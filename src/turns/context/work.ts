@@ -6,8 +6,8 @@ export interface Machine {
   /** The browser version: agents run on a server, and not where the user is. */
   isServer: boolean;
   isMac: boolean;
-  /** Whether the application carries an order of this name out, here and now. */
-  takes(order: string): boolean;
+  /** Whether the application carries out a directive of this name, here and now. */
+  takes(name: string): boolean;
 }
 
 const serverWorker = () => prose`

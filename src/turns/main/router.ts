@@ -2,7 +2,7 @@
 import type { ServiceSettings } from '../../accounts/main/service/index.ts';
 import type { SignIn } from '../../accounts/main/sign-in/index.ts';
 import type { CompatHouses } from '../../agents/main/claude/index.ts';
-import { createReadOrders } from '../../agents/main/read-orders.ts';
+import { createReadDirectives } from '../../agents/main/read-orders.ts';
 import { messageOf } from '../../base/answer.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
@@ -35,8 +35,8 @@ async function cited(turn: Turn, cite: Citation, logLabel: string): Promise<Turn
   try {
     const before = turn.ctx ?? '';
     const ctx = await cite(before, turn.messages, dataRoot.zuvRootPath);
-    // An order in what is cited is only read, as in any other text.
-    createReadOrders((quoted) => turn.onProgress({ tokens: 0, quoted })).read(ctx.slice(before.length));
+    // A directive in what is cited is only read, as in any other text.
+    createReadDirectives((quoted) => turn.onProgress({ tokens: 0, quoted })).read(ctx.slice(before.length));
     return { ...turn, ctx };
   } catch (failure) {
     console.error(logLabel, messageOf(failure).slice(0, LOGGED_FAILURE_LENGTH));

@@ -70,9 +70,9 @@ export interface TurnPrompt {
   /** What `instruccionesDelProyecto` gives for it. */
   instructions: string;
   lang: LanguageMandate | undefined;
-  /** The messages in which the user has ordered what the turn works on. */
-  order: readonly ChatMessage[];
-  /** The conversation: a window of it, or a summary and its end, and always the whole order. */
+  /** The messages in which the user has asked for what the turn works on. */
+  openTask: readonly ChatMessage[];
+  /** The conversation: a window of it, or a summary and its end, and always the whole open task. */
   convo: string;
   langNote: string;
   /** Folder, model and `identityNote`. */

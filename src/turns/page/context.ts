@@ -68,12 +68,12 @@ function loopFact({ folder, ...loop }: Loop) {
 
 function buildSkillsContext(panel: ChatPanel): string {
   const { api, directives } = outside;
-  const { orders } = hostOf(panel);
+  const { directives: own } = hostOf(panel);
   return applicationContext({
     ...known,
     isServer: api.webMode,
     isMac: onMac(),
-    takes: (order) => orders?.includes(order) !== false && directives.some(({ names }) => names.includes(order)),
+    takes: (name) => own?.includes(name) !== false && directives.some(({ names }) => names.includes(name)),
     loops: outside.loops.list().map(loopFact),
     rulesOff: NONNEG.filter(({ enabled }) => !enabled),
   });

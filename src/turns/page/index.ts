@@ -1,4 +1,4 @@
-export { agentOrders } from './agents/index.ts';
+export { agentDirectives } from './agents/index.ts';
 export { addPanelQuietly, builtPanelsOf, dropAgent } from './agents/places.ts';
 export { quietly } from './agents/user.ts';
 export { buildWorkspacesContext, turnContext, wsAgentIds } from './context.ts';

@@ -16,7 +16,7 @@ export function start(context: PageContext, ports: Ports): void {
   for (const part of [failures, limits, newcomers, watches]) part.start();
   startRunApproval(context);
   startContext();
-  // Building the patterns for an order that counts its units would keep the page still at the first Enter.
+  // Building the patterns for a task that counts its units would keep the page still at the first Enter.
   context.clock.after(AFTER_START, () => PLAN_LARGO.objetivoContable('Revisa 300 fichas'));
 }
 

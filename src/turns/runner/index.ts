@@ -6,6 +6,7 @@ import { createRepairs } from '../../outcome/repairs.ts';
 import { createTasks } from '../../outcome/tasks/index.ts';
 import { createEngines } from './engines/index.ts';
 import { createFailures } from './failures/index.ts';
+import { createWeb } from './failures/web-outcome.ts';
 import { createLeftTurns } from './left/index.ts';
 import { createLimits } from './limits/index.ts';
 import { createNewcomers } from './newcomers/index.ts';
@@ -32,6 +33,7 @@ export function createRunner(ports: RunnerPorts): Parts {
     runs: createRuns(ports, parts),
     replies: createReplies(ports, parts),
     failures: createFailures(ports, parts),
+    web: createWeb(ports),
     limits: createLimits(ports, parts),
     engines: createEngines(ports, parts),
     resume: createResume(ports, parts),

@@ -37,7 +37,7 @@ export interface Delivery {
   kbCardSnap?: ChatMessage['kbCardSnap'];
   /** For an agent's message: it is the n-th in a row since a word of the user or a card. */
   relays?: number;
-  /** The user wrote it on the phone: it is an order like one from the composer, which it leaves alone. */
+  /** The user wrote it on the phone: it is a task like one from the composer, which it leaves alone. */
   phone?: Pick<ChatMessage, '_tg' | '_tgUpdateId' | '_tgGen' | '_tgTold'>;
   /** Whether it may still go; asked after every wait. */
   guard?: (() => boolean) | null;
@@ -57,9 +57,9 @@ export type SendResult =
   | { sent: true; queued: false; reqId: string | null }
   | { sent: false; reason: SendRefusal };
 
-/** `isOrder`: the user gave it, in words or by ▶ on a card. What agents write to each other is none. */
+/** `isUsersTask`: the user gave it, in words or by ▶ on a card. What agents write to each other is none. */
 export type QueueCommit =
-  | { ok: true; added: number; automaticOnly: boolean; isOrder: boolean }
+  | { ok: true; added: number; automaticOnly: boolean; isUsersTask: boolean }
   | { ok: false; conflict?: true; stopped?: true; recovery?: true };
 
 export interface Queue {
@@ -115,11 +115,16 @@ export interface Failures {
   cierraTurnoConNota(host: ChatHost, answer: TurnEffects & Pick<FailedTurn, 'lasting'>, note: string): void;
   /** Tells the next attempt what this one did. */
   conLoHecho(host: ChatHost, answer: TurnEffects): void;
-  webExecutionBlocked(): boolean;
-  /** In the browser version: resolves once the outcome is confirmed, and rejects when it cannot be. */
-  webCompleteOutcome(host: ChatHost, reqId: string, message: ChatMessage | undefined): Promise<void>;
   /** From now on cut tasks go on as soon as a lost connection is back. */
   start(): void;
+}
+
+/** What the browser version asks of its server. */
+export interface Web {
+  /** True after a crash of the server, until the user has settled what its turns may have done. */
+  webExecutionBlocked(): boolean;
+  /** Resolves once the outcome is confirmed, and rejects when it cannot be. */
+  webCompleteOutcome(host: ChatHost, reqId: string, message: ChatMessage | undefined): Promise<void>;
 }
 
 export interface Limits {
@@ -208,6 +213,7 @@ export interface Parts {
   runs: Runs;
   replies: Replies;
   failures: Failures;
+  web: Web;
   limits: Limits;
   engines: Engines;
   resume: Resume;

@@ -64,7 +64,7 @@ export interface RunnerPorts extends OutcomePorts {
   /** Whether a card stands in "Para revisar". */
   cards: { kbEnRevision(card: KanbanCard): boolean };
   cardClaims: CardClaims;
-  /** What a reply may order, carried out row by row: their order is that of the effects. */
+  /** What a reply may do, row by row: their order is that of the effects. */
   directives: readonly Directive[];
   /** Null for a chat that is not shared. */
   shareOf(convId: string | null): object | null;

@@ -3,7 +3,7 @@ import { attempt, messageOf } from '../../base/answer.ts';
 import { textOf } from '../../base/json.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
 import { marcasFuera } from '../../outcome/marks.ts';
-import { fieldsOf, orderOf } from '../../outcome/orders/order.ts';
+import { encodedDirective, fieldsOf } from '../../outcome/orders/order.ts';
 import type { Directive, ReplyTurn } from '../../outcome/reply-outcome.ts';
 import type { PrivilegedOutcome, PrivilegedRequest } from '../channels.ts';
 import { waits } from '../waits.ts';
@@ -42,7 +42,7 @@ function outcomeOf(answer: PrivilegedOutcome): { action: string; note: string } 
   };
 }
 
-export function administratorOrder(context: Pick<PageContext, 'api' | 'clock'>): Directive {
+export function administratorCommand(context: Pick<PageContext, 'api' | 'clock'>): Directive {
   async function runFor({ owns, reqId }: ReplyTurn, request: PrivilegedRequest): Promise<PrivilegedOutcome> {
     const { api, clock } = context;
     const { command, cwd, mode } = request;
@@ -59,7 +59,7 @@ export function administratorOrder(context: Pick<PageContext, 'api' | 'clock'>):
     }
   }
 
-  return orderOf({
+  return encodedDirective({
     name: 'privileged_run',
     read(text): PrivilegedRequest | undefined {
       const { command, cwd, mode } = fieldsOf(text);

@@ -1,7 +1,7 @@
 // Credentials that an agent has the application keep or delete. Nothing counts as done before the vault has answered.
 import { type Answer, attempt, messageOf } from '../../base/answer.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
-import { fieldsOf, orderOf } from '../../outcome/orders/order.ts';
+import { encodedDirective, fieldsOf } from '../../outcome/orders/order.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import type { VaultAddress } from '../channels.ts';
 import { asText } from '../document.ts';
@@ -18,11 +18,11 @@ async function told(done: string, failed: string, name: string, change: Promise<
 }
 
 /** All that a reply keeps is kept before it deletes anything. `onChange` runs after each change. */
-export function credentialOrders(context: Pick<PageContext, 'api'>, onChange: () => void): Directive[] {
+export function credentialDirectives(context: Pick<PageContext, 'api'>, onChange: () => void): Directive[] {
   // The order is carried out, whatever fails at showing it.
   const show = () => void attempt(onChange);
   return [
-    orderOf({
+    encodedDirective({
       name: 'vault_set',
       evenWhenOver: true,
       read(text) {
@@ -33,7 +33,7 @@ export function credentialOrders(context: Pick<PageContext, 'api'>, onChange: ()
       carryOut: ({ project, name, data }) =>
         told('stored', 'store', name, context.api.vaultSet(project, name, data)).finally(show),
     }),
-    orderOf({
+    encodedDirective({
       name: 'vault_delete',
       read: addressIn,
       carryOut: ({ project, name }) =>

@@ -3,8 +3,8 @@ import type { PageContext } from '../../bridge/page/index.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import { showToast } from '../../ui/page/index.ts';
 import { waits } from '../waits.ts';
-import { administratorOrder } from './administrator-command.ts';
-import { credentialOrders } from './credentials.ts';
+import { administratorCommand } from './administrator-command.ts';
+import { credentialDirectives } from './credentials.ts';
 import { outside } from './outside.ts';
 import { repaintVault, startView } from './view/index.ts';
 
@@ -13,9 +13,9 @@ export { renderVault } from './view/index.ts';
 const lockNotice = (why: string) => `La bóveda está cerrada: ${why}`;
 
 /** In the order of their effects. */
-export const vaultOrders: readonly Directive[] = [
-  ...credentialOrders(outside, repaintVault),
-  administratorOrder(outside),
+export const vaultDirectives: readonly Directive[] = [
+  ...credentialDirectives(outside, repaintVault),
+  administratorCommand(outside),
 ];
 
 export function start(context: PageContext): void {

@@ -4,8 +4,8 @@ import { MINUTE } from '../../base/durations.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { RunnerPorts } from '../../turns/runner/ports.ts';
 import type { PrivilegedOutcome } from '../channels.ts';
-import { administratorOrder } from './administrator-command.ts';
-import { credentialOrders } from './credentials.ts';
+import { administratorCommand } from './administrator-command.ts';
+import { credentialDirectives } from './credentials.ts';
 
 const written = (name: string, fields: object) =>
   `@@ZUV:${name}:${Buffer.from(JSON.stringify(fields)).toString('base64')}@@`;
@@ -25,7 +25,7 @@ async function answered(reply: string, answers: Partial<RunnerPorts['api']>) {
   const directives: RunnerPorts['directives'] = [];
   const opened = openRunner({ api, directives });
   const context = { api, clock: opened.clock };
-  Object.assign(directives, [...credentialOrders(context, () => {}), administratorOrder(context)]);
+  Object.assign(directives, [...credentialDirectives(context, () => {}), administratorCommand(context)]);
   const chat = opened.chat();
   await opened.write(chat, 'Hazlo');
   await opened.asked[0]?.answer(reply);

@@ -10,7 +10,7 @@ import type { RunFailure, RunResult } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import { createEventReader, EVENT_LINE_MAX, type EventReader } from '../event-lines.ts';
 import { hasExited, whenEnded } from '../processes/groups.ts';
-import { createReadOrders } from '../read-orders.ts';
+import { createReadDirectives } from '../read-orders.ts';
 import { type RunEntry, registerRun, removeRun } from '../running-turns.ts';
 import { createActivity } from './activity.ts';
 import { leeConsultas } from './consults.ts';
@@ -64,19 +64,19 @@ export function followRun(
   const background = ports.background?.follow(child, reqId, hideCredentials, (news) =>
     attempt(() => run.onProgress?.(news)),
   );
-  const orders = createReadOrders((quoted) => attempt(() => run.onProgress?.({ tokens: 0, quoted })));
-  for (const text of mentionedTexts(services, launch.prompt, launch.folder)) orders.read(`${text}\n`);
+  const directives = createReadDirectives((quoted) => attempt(() => run.onProgress?.({ tokens: 0, quoted })));
+  for (const text of mentionedTexts(services, launch.prompt, launch.folder)) directives.read(`${text}\n`);
   /** Dropped at the settlement, with any half line that it holds. */
   let reader: EventReader | undefined = createEventReader(
     EVENT_LINE_MAX,
     (event, line) => {
       if (state !== 'running') return;
-      noteOrders(event, line);
+      noteDirectives(event, line);
       background?.note(event, facts);
       stream.read(event);
     },
     stream.noteLostLine,
-    (piece) => orders.readOn(piece.toString('latin1')),
+    (piece) => directives.readOn(piece.toString('latin1')),
   );
   const stderr = createTail(STDERR_MAX);
   const cerrado = new Promise<boolean>((exited) => whenEnded(child, () => exited(child.exitCode === 0)));
@@ -84,10 +84,10 @@ export function followRun(
   const stopConsultPoll = consultFile ? clock.every(waits.consultPoll, readConsults) : undefined;
 
   /** What a sub-agent says reaches the agent as a tool's result, too. */
-  function noteOrders({ type, subtype, message, parent_tool_use_id }: Fields, line: string): void {
+  function noteDirectives({ type, subtype, message, parent_tool_use_id }: Fields, line: string): void {
     const isResult = (block: Fields) => textOf(block.type).endsWith('tool_result');
-    if (subtype === 'task_notification' || recordsOf(recordOf(message).content).some(isResult)) orders.read(line);
-    else if (type === 'assistant' && !parent_tool_use_id) orders.said(line);
+    if (subtype === 'task_notification' || recordsOf(recordOf(message).content).some(isResult)) directives.read(line);
+    else if (type === 'assistant' && !parent_tool_use_id) directives.said(line);
   }
 
   function readConsults(): void {

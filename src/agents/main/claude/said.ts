@@ -2,7 +2,7 @@
 // output limit had cut, or what stood before a hook sent the agent back, is missing there.
 import { changeOutsideCode, stretchesOutsideCode } from '../../../base/fences.ts';
 import { type Fields, recordOf, recordsOf, textOf } from '../../../base/json.ts';
-import { withoutQuotedOrders } from '../../quotations.ts';
+import { withoutQuotedDirectives } from '../../quotations.ts';
 
 export interface SaidText {
   /** Every event of a message, those of sub-agents too. */
@@ -27,21 +27,21 @@ const isOutputLimit = (event: Fields): boolean =>
   event.isSynthetic === true && !event.hook_feedback && !event.refusal_retry;
 
 /** Two may share the "@@" between them. The marks around a deliverable order nothing, and only hold in pairs. */
-const ORDER = /@@ZUV:(?!(?:end_)?delivery\b)[\s\S]*?(?:(?=@@ZUV:)|@@)/g;
+const DIRECTIVE = /@@ZUV:(?!(?:end_)?delivery\b)[\s\S]*?(?:(?=@@ZUV:)|@@)/g;
 
-const contentOf = (order: string): string => order.replace(/@@$|\s/g, '');
+const contentOf = (directive: string): string => directive.replace(/@@$|\s/g, '');
 
-function ordersIn(text: string): string[] {
-  const said = withoutQuotedOrders(text);
-  return stretchesOutsideCode(said).flatMap(({ start, end }) => said.slice(start, end).match(ORDER) ?? []);
+function directiveTexts(text: string): string[] {
+  const said = withoutQuotedDirectives(text);
+  return stretchesOutsideCode(said).flatMap(({ start, end }) => said.slice(start, end).match(DIRECTIVE) ?? []);
 }
 
-/** An agent that was sent back often gives its orders again, and each would be carried out twice. */
+/** An agent that was sent back often repeats its directives, and each would be carried out twice. */
 function withoutRepeated(earlier: string, later: string): string {
-  const again = new Set(ordersIn(later).map(contentOf));
+  const again = new Set(directiveTexts(later).map(contentOf));
   if (again.size === 0) return earlier;
   return changeOutsideCode(earlier, (stretch) =>
-    stretch.replace(ORDER, (order) => (again.has(contentOf(order)) ? '' : order)),
+    stretch.replace(DIRECTIVE, (directive) => (again.has(contentOf(directive)) ? '' : directive)),
   );
 }
 

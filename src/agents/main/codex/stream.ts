@@ -6,7 +6,7 @@ import { MiB } from '../../../base/sizes.ts';
 import { cmdInvokes } from '../../commands.ts';
 import { shownCommand } from '../../masking.ts';
 import { createEventReader } from '../event-lines.ts';
-import { createReadOrders } from '../read-orders.ts';
+import { createReadDirectives } from '../read-orders.ts';
 import { createActionList } from './actions.ts';
 import { looksLikeOption } from './arguments.ts';
 import { askedCommand } from './asked-command.ts';
@@ -55,7 +55,7 @@ export function createCodexStream(
 ): CodexStream {
   const actions = createActionList();
   const errors = createErrorEvents();
-  const orders = createReadOrders((hashes) => closed || attempt(() => listener.onQuoted(hashes)));
+  const directives = createReadDirectives((hashes) => closed || attempt(() => listener.onQuoted(hashes)));
   const seen = {
     threadId: null as string | null,
     sawCompleted: false,
@@ -115,14 +115,14 @@ export function createCodexStream(
   }
 
   /** A call comes alone first, and then once more with what it gave. */
-  function noteOrders({ type, item }: Fields, line: string): void {
-    if (type === 'item.started' || WORDS.includes(textOf(recordOf(item).type))) orders.said(line);
-    else if (item) orders.read(line);
+  function noteDirectives({ type, item }: Fields, line: string): void {
+    if (type === 'item.started' || WORDS.includes(textOf(recordOf(item).type))) directives.said(line);
+    else if (item) directives.read(line);
   }
 
   function readEvent(event: Fields, line: string): void {
     eventCount++;
-    noteOrders(event, line);
+    noteDirectives(event, line);
     switch (event.type) {
       case 'item.started':
       case 'item.completed':
@@ -166,7 +166,7 @@ export function createCodexStream(
     LINE_MAX,
     readEvent,
     lineLost,
-    (piece) => lostWords || orders.readOn(piece.toString('latin1')),
+    (piece) => lostWords || directives.readOn(piece.toString('latin1')),
   );
 
   return {

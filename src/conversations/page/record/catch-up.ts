@@ -59,7 +59,7 @@ function show(panel: ChatPanel, stored: ChatMessage[]): boolean {
   if (isReading && !isContinued) return false;
   panel.history = [...stored];
   const added = stored.slice(shared);
-  // The other program's agent has an order that came open, and gets no second one beside it. A chat of which nothing was
+  // The other program's agent has a task that came open, and gets no second one beside it. A chat of which nothing was
   // here yet has only been read late.
   if (known.length > 0 && added.some(asksOrAnswers)) panel._userStopped = lastIsUnanswered(added) ? 1 : 0;
   if (isContinued && panel.queue.length === 0) showAdded(panel, added);

@@ -66,7 +66,7 @@ export function mergeChats(sources: ChatPanel[]): void {
   const title = mergedTitle(sources.map(({ convId }) => firstText(convOf(convId)?.title, t('newChat'))));
   const history = mergedHistory(sources.map(toCopy));
   clearSelection();
-  // An order at its end is still its agent's, also after a restart.
+  // A task at its end is still its agent's, also after a restart.
   const _userStopped = lastIsUnanswered(history) ? 1 : 0;
   const merged = Object.assign(createPanel(), { history, _pendingTitle: title, _userStopped });
   void persistConversation(merged);

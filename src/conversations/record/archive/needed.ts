@@ -4,7 +4,7 @@ import type { TaskKey } from '../../task-fields.ts';
 
 type Name = TaskKey | null | undefined;
 
-/** It is not finished, or waits for the user's answer. What the user has stopped does not go on after later orders. */
+/** It is not finished, or waits for the user's answer. What the user has stopped does not go on after later tasks. */
 const isOpenTask = ({ role, _taskPending, _taskWaitingUser, _taskStopped, _taskRetired }: ChatMessage) =>
   role === 'user' && Boolean(_taskPending ?? _taskWaitingUser) && !_taskStopped && !_taskRetired;
 

@@ -17,13 +17,13 @@ const TELLING = 20;
 
 export const textLength = (messages: readonly ChatMessage[]) => JSON.stringify(messages).length;
 
-/** From an order of the user to the next one that follows an answer, with all that was said and done in between. */
+/** From a task of the user to the next one that follows an answer, with all that was said and done in between. */
 function* stretchesOf(messages: readonly ChatMessage[]): Generator<ChatMessage[]> {
   let start = 0;
   for (let at = 1; at <= messages.length; at++) {
     const { role, _hidden, _verifier } = messages[at] ?? {};
-    const isOrder = role === 'user' && !_hidden && !_verifier && messages[at - 1]?.role === 'assistant';
-    if (!isOrder && at < messages.length) continue;
+    const isTask = role === 'user' && !_hidden && !_verifier && messages[at - 1]?.role === 'assistant';
+    if (!isTask && at < messages.length) continue;
     yield messages.slice(start, at);
     start = at;
   }

@@ -15,7 +15,7 @@ import { buildLoopsAgentContext } from '../../agent/context.ts';
 import { loopChatDone } from '../../agent/done-line.ts';
 import { ROOM, storedLoopChat } from '../../agent/host.ts';
 import { outside } from '../outside.ts';
-import { loopOrders } from '../start.ts';
+import { loopDirectives } from '../start.ts';
 import { loopChatHistory, loopPanel } from './state.ts';
 import {
   APP_MODEL,
@@ -54,7 +54,7 @@ export function startLoopChat(): void {
     isCurrent: () => true,
     takeModel: () => panel.model,
     context: async () => (await turnContext(panel)) + buildLoopsAgentContext(outside.loops.list.LOOPS, clock.now()),
-    orders: loopOrders.flatMap(({ names }) => names),
+    directives: loopDirectives.flatMap(({ names }) => names),
     saveLayout() {},
     saveModel() {
       stored.saveModel();

@@ -13,7 +13,7 @@ import { createCalls, turnOf } from './calls.ts';
 import { createConnections } from './connections.ts';
 import { type Kinds, serveFrame } from './frames.ts';
 import { type HeldSecrets, openHeld } from './held.ts';
-import { createAsks, createOrders } from './orders.ts';
+import { createAsks, createSeenCalls } from './orders.ts';
 import { createOwnCalls, type OwnWork } from './own-calls.ts';
 import type { RelayPage } from './page.ts';
 import { watchEngine } from './watch.ts';
@@ -84,7 +84,7 @@ export async function startEngineRelay(
   const held = await openHeld(context, ports.secrets);
   /** The calls whose held answers are on their way to the web server. */
   const due = new Set<string>();
-  const orders = createOrders();
+  const seenCalls = createSeenCalls();
   const asks = createAsks(clock);
   let hasToldStranger = false;
 
@@ -181,7 +181,7 @@ export async function startEngineRelay(
 
   function order({ ch, args, sid }: Kinds['order']): void {
     const known = typeof sid === 'string' ? sid : undefined;
-    const state = known === undefined ? 'new' : orders.arrive(known);
+    const state = known === undefined ? 'new' : seenCalls.arrive(known);
     const question = DECISION.exec(ch)?.[1];
     if (state === 'under way') return;
     // A question from before a restart has nobody left who waits.
@@ -193,7 +193,7 @@ export async function startEngineRelay(
   }
 
   function confirm(sid: string): void {
-    orders.done(sid);
+    seenCalls.done(sid);
     writeFrame({ t: 'sack', sid });
   }
 
@@ -247,7 +247,7 @@ export async function startEngineRelay(
       }
     },
     begunAnew() {
-      orders.forgetUnderWay();
+      seenCalls.forgetUnderWay();
       // The end of a page answers its questions with no.
       asks.clear();
       for (const id of calls.ids()) page.send({ t: 'invoke', id });

@@ -1,19 +1,19 @@
-// Orders that must act once however often they come, and the questions that running turns have asked the user.
+// Calls that must act once however often they come, and the questions that running turns have asked the user.
 import type { Clock } from '../../../base/clock.ts';
 import { HOUR } from '../../../base/durations.ts';
 
 const SEEN_MAX = 20_000;
 const ASK_MAX_AGE = 6 * HOUR;
 
-export interface Orders {
-  /** What became of an order with this id. From now on a new one counts as under way. */
+export interface SeenCalls {
+  /** What became of a call with this id. From now on a new one counts as under way. */
   arrive(sid: string): 'new' | 'under way' | 'done';
   done(sid: string): void;
   /** Those under way are lost, and act when they come again. */
   forgetUnderWay(): void;
 }
 
-export function createOrders(): Orders {
+export function createSeenCalls(): SeenCalls {
   const sendsSeen = new Set<string>();
   const sendsInFlight = new Set<string>();
   return {

@@ -4,7 +4,7 @@ import { lastRequest } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { withoutSentinels } from '../../language.ts';
 import { capRecentMessages, contentOf, quoteOther, roomBeside } from '../../transcript.ts';
-import { orderOf } from '../prompt/order.ts';
+import { openTaskOf } from '../prompt/order.ts';
 import type { Turn } from '../turn.ts';
 import { textBlock } from './api.ts';
 import type { DirectPorts } from './ports.ts';
@@ -54,11 +54,11 @@ function placeContext(window: ApiMessage[], request: ApiMessage | undefined, tur
   else window.push({ role: 'user', content: addition });
 }
 
-/** The turn's order, and the newest messages that fit beside it. */
+/** The turn's open task, and the newest messages that fit beside it. */
 function shownOf(turn: Turn): ChatMessage[] {
-  const order = orderOf(turn);
-  const recent = capRecentMessages(turn.messages, roomBeside(order, turn.messages, WINDOW));
-  return [...order.filter((message) => !recent.includes(message)), ...recent];
+  const openTask = openTaskOf(turn);
+  const recent = capRecentMessages(turn.messages, roomBeside(openTask, turn.messages, WINDOW));
+  return [...openTask.filter((message) => !recent.includes(message)), ...recent];
 }
 
 export function openingConversation(turn: Turn, citations: Citations): ApiMessage[] {

@@ -2,7 +2,7 @@
 import { once } from 'node:events';
 import type { OAuthSession } from '../../../accounts/main/sign-in/index.ts';
 import { isClaudeModel } from '../../../agents/main/claude/cli-args.ts';
-import { createReadOrders } from '../../../agents/main/read-orders.ts';
+import { createReadDirectives } from '../../../agents/main/read-orders.ts';
 import { registerRun, removeRun, turnoCancelado } from '../../../agents/main/running-turns.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import { type Fields, numberOf, recordOf, recordsOf, textOf } from '../../../base/json.ts';
@@ -50,7 +50,7 @@ export async function _turnoAnthropic(
   };
   const usage = { tokens: 0, inputTokens: 0 };
   const actions: string[] = [];
-  const orders = createReadOrders((quoted) => turn.onProgress({ tokens: usage.tokens, quoted }));
+  const directives = createReadDirectives((quoted) => turn.onProgress({ tokens: usage.tokens, quoted }));
   const effects = () => ({ actions, hadAction: actions.length > 0 });
 
   function leaveIfStopped(): void {
@@ -85,9 +85,9 @@ export async function _turnoAnthropic(
       actions.push(`used ${name.slice(0, ACTION_NAME_MAX) || 'tool'}`);
       // A question to the user may stay open for hours, and its turn would pass for stuck.
       const stopTelling = services.clock.every(MINUTE, tell);
-      orders.said(JSON.stringify(input));
+      directives.said(JSON.stringify(input));
       const content = await runTool(name, input, scope).finally(stopTelling);
-      orders.read(`${content}\n`);
+      directives.read(`${content}\n`);
       results.push({ type: 'tool_result', tool_use_id: call.id, content });
       leaveIfStopped();
     }

@@ -62,7 +62,7 @@ interface KeptTurn {
  */
 const isOfChat = ({ reqId = '', convId = '' }: Turn) => /^[^_]+$/.test(reqId) && /^[^:]+$/.test(convId);
 
-/** Whether an agent wrote an order or read it first is known from the program that told of it first. */
+/** Whether an agent wrote a directive or read it first is known from the program that told of it first. */
 function withFurther(known: string[], told: string[]): string[] {
   const hashOf = (hash: string) => hash.replace(OWN, '');
   const hashes = new Set(known.map(hashOf));

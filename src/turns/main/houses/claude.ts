@@ -7,7 +7,7 @@ import type { RunFailure, RunResult } from '../../../agents/records.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { serialize } from '../../transcript.ts';
-import { orderBefore } from '../prompt/order.ts';
+import { openTaskBefore } from '../prompt/order.ts';
 import { mayGoOnAfter } from '../stops.ts';
 import { hasActed, stopped, type Turn, type TurnOutcome, type TurnPrompt } from '../turn.ts';
 import { watchCodexLogs } from './codex-logs.ts';
@@ -40,7 +40,7 @@ async function ask(context: MainContext, ports: HousesPorts, turn: Turn, prompt:
     try {
       return await ports.claudePrompt({
         ...run,
-        prompt: orderBefore(cruce.delta, prompt.order) + serialize(cruce.delta) + NOTA_CRUCE + prompt.directive,
+        prompt: openTaskBefore(cruce.delta, prompt.openTask) + serialize(cruce.delta) + NOTA_CRUCE + prompt.directive,
         cruce,
       });
     } catch (failure) {

@@ -12,7 +12,7 @@ import { sha256Hex } from '../../../base/main/hash.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { serialize } from '../../transcript.ts';
 import { waits } from '../../waits.ts';
-import { orderBefore } from '../prompt/order.ts';
+import { openTaskBefore } from '../prompt/order.ts';
 import { traceResume } from '../resume-trace.ts';
 import { mayGoOnAfter } from '../stops.ts';
 import { hasActed, stopped, type Turn, type TurnOutcome, type TurnPrompt, turnFailure } from '../turn.ts';
@@ -102,7 +102,7 @@ export async function runCodexTurn(
     const unseen = unseenMessages(context, turn, entry, owner);
     if (!convId || !entry || !unseen) return inFreshThread();
     const { notes, sinceFull } = unseenNotes(entry, prompt, dh);
-    const run = await resume(entry.threadId, orderBefore(unseen, prompt.order) + serialize(unseen) + notes);
+    const run = await resume(entry.threadId, openTaskBefore(unseen, prompt.openTask) + serialize(unseen) + notes);
     if (run.error && codexThreadDead(run.error)) {
       continuation.codexThreads.delete(convId);
       traceResume(context, { ev: 'hilo-muerto', convId, reqId });

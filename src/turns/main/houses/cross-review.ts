@@ -24,7 +24,7 @@ type ReviewedHouse = keyof typeof REVIEWS;
 
 const REPLY_MAX = 40_000;
 
-function orderOf(house: ReviewedHouse, prompt: TurnPrompt, reply: string): string {
+function passPrompt(house: ReviewedHouse, prompt: TurnPrompt, reply: string): string {
   const { skill, cli } = REVIEWS[house];
   return [
     langInstruction(prompt.lang) + prompt.identityNote,
@@ -32,7 +32,7 @@ function orderOf(house: ReviewedHouse, prompt: TurnPrompt, reply: string): strin
       `That rule is absolute. Run the ${skill} skill NOW: actually invoke the \`${cli}\` CLI, read-only, on the work ` +
       "you just completed, following the skill's instructions. Weigh its findings, then reply ONLY with a short " +
       'review summary and the final verdict line. Do NOT redo the task.]',
-    `TASK:\n"""${prompt.order.map(contentOf).join('\n\n')}"""`,
+    `TASK:\n"""${prompt.openTask.map(contentOf).join('\n\n')}"""`,
     `YOUR COMPLETED REPLY:\n"""${reply.slice(0, REPLY_MAX)}"""`,
   ].join('\n\n');
 }
@@ -45,7 +45,7 @@ function runPass(
   reply: string,
 ): Promise<RunResult> {
   turn.onProgress({ tokens: 0, summary: `NN enforcement: running the mandated ${REVIEWS[house].skill}` });
-  const pass = { prompt: orderOf(house, prompt, reply), reqId: turn.reqId && `${turn.reqId}_nnfix` };
+  const pass = { prompt: passPrompt(house, prompt, reply), reqId: turn.reqId && `${turn.reqId}_nnfix` };
   if (house === 'claude') return ports.claudePrompt({ ...claudeRunOf(turn, prompt), ...pass });
   // An agent's system text, also for the manager.
   const sys = ports.setting.systemString(undefined, prompt.lang, prompt.instructions);

@@ -417,7 +417,7 @@ describe('a mandated review', () => {
     const onProgress = vi.fn();
     const { outcome, reqId } = start(
       { model: 'kimi:k2', onProgress },
-      { ...mandate, lang: 'ENGLISH', identityNote: '<identity>', order: historyOf('t'.repeat(20_001)) },
+      { ...mandate, lang: 'ENGLISH', identityNote: '<identity>', openTask: historyOf('t'.repeat(20_001)) },
     );
     expect(await outcome).toEqual({
       ...ACTED,

@@ -71,8 +71,8 @@ test.each(['claude', 'codex'] as const)('a session of %s that goes on is told th
   };
   await say('Ordena la casa. NUNCA toques la carpeta legal');
   await Promise.all(exits);
-  const order = messages.slice(0, 1);
-  expect(await say('Sigue', {}, { order })).toMatch(
+  const openTask = messages.slice(0, 1);
+  expect(await say('Sigue', {}, { openTask })).toMatch(
     /^\[The open task: .*\]\nUser: Ordena la casa\. NUNCA toques la carpeta legal\n\n\[Recent conversation\]\nUser: Sigue/,
   );
 });

@@ -6,7 +6,7 @@ import { capRecentMessages, roomBeside, serialize, serializedLength } from '../.
 import type { Compaction, Summary } from '../compaction/index.ts';
 import type { Subtasks } from '../subtasks.ts';
 import type { Turn } from '../turn.ts';
-import { orderBefore, RECENT_HEADING } from './order.ts';
+import { openTaskBefore, RECENT_HEADING } from './order.ts';
 import { MAX_CHARS } from './window.ts';
 
 export interface ConversationPorts {
@@ -32,16 +32,16 @@ const GAP_NOTE =
 
 const tokensIn = (characters: number) => Math.ceil(characters / 4);
 
-function windowForm(recent: Messages, messages: Messages, order: Messages): string {
+function windowForm(recent: Messages, messages: Messages, openTask: Messages): string {
   const isWhole = recent.length === messages.length;
-  return (isWhole ? '' : TRIMMED_NOTE) + orderBefore(recent, order) + serialize(recent);
+  return (isWhole ? '' : TRIMMED_NOTE) + openTaskBefore(recent, openTask) + serialize(recent);
 }
 
-function summaryForm({ summary, summarizedCount }: Summary, messages: Messages, order: Messages): string {
+function summaryForm({ summary, summarizedCount }: Summary, messages: Messages, openTask: Messages): string {
   const later = messages.slice(summarizedCount);
-  const kept = capRecentMessages(later, roomBeside(order, later, MAX_CHARS));
+  const kept = capRecentMessages(later, roomBeside(openTask, later, MAX_CHARS));
   const gap = kept.length < later.length ? GAP_NOTE : '';
-  const heading = orderBefore(kept, order) || RECENT_HEADING;
+  const heading = openTaskBefore(kept, openTask) || RECENT_HEADING;
   const note = messages.some(({ _shared }) => _shared) ? OTHERS_NOTE : '';
   return `${SUMMARY_HEADING}\n${note}${summary}${gap}\n\n${heading}${serialize(kept)}`;
 }
@@ -53,10 +53,10 @@ function summaryForm({ summary, summarizedCount }: Summary, messages: Messages, 
 export async function conversationOf(
   ports: ConversationPorts,
   { convId, messages }: Turn,
-  { order, recent }: { order: Messages; recent: Messages },
+  { openTask, recent }: { openTask: Messages; recent: Messages },
   folder: string,
 ): Promise<string> {
-  const windowText = windowForm(recent, messages, order);
+  const windowText = windowForm(recent, messages, openTask);
   const fullLength = serializedLength(messages);
   // Of the window also when a summary is sent, so that the figure owes nothing to a model.
   attempt(() => ports.usage.addSavings(tokensIn(fullLength), tokensIn(windowText.length)));
@@ -64,5 +64,5 @@ export async function conversationOf(
 
   const summary = ports.subtasks.subtaskOn('compact') && (await ports.compaction.summaryOf(convId, messages));
   ports.compaction.scheduleCompaction(convId, messages, folder);
-  return summary ? summaryForm(summary, messages, order) : windowText;
+  return summary ? summaryForm(summary, messages, openTask) : windowText;
 }

@@ -24,7 +24,7 @@ import {
 import type { TwoModels } from '../two-models/index.ts';
 import { type ConversationPorts, conversationOf } from './conversation.ts';
 import { folderNote, identityNoteOf, languageNote, modelNote, reviewWarning } from './notes.ts';
-import { orderOf, tellIfTooLong } from './order.ts';
+import { openTaskOf, tellIfTooLong } from './order.ts';
 import { type VaultListings, vaultBlock } from './vault.ts';
 import { createWindows } from './window.ts';
 
@@ -51,9 +51,9 @@ export function createCliRoad({ services: { fs } }: MainContext, ports: CliRoadP
     const { cwd, mode, ctx, ctxTail, model = '' } = turn;
     const folder = ports.setting.carpetaDeTrabajo(cwd, mode);
     const carpetaDocs = ports.setting.carpetaDeTrabajo(cwd, mode, false);
-    const order = orderOf(turn);
-    const recent = windowOf(turn.convId, turn.messages, order);
-    const convo = await conversationOf(ports, turn, { order, recent }, folder);
+    const openTask = openTaskOf(turn);
+    const recent = windowOf(turn.convId, turn.messages, openTask);
+    const convo = await conversationOf(ports, turn, { openTask, recent }, folder);
 
     const house = ports.compat.casaCompat(model);
     const shownName = house?.name ?? displayName(model, ports.museNombre);
@@ -63,7 +63,7 @@ export function createCliRoad({ services: { fs } }: MainContext, ports: CliRoadP
 
     const langNote = languageNote(lang);
     const noteA = folderNote(folder) + modelNote(shownName) + identityNote;
-    const { noteB, vaultInjected } = vaultBlock(ports.vault, turn, [...order, ...recent]);
+    const { noteB, vaultInjected } = vaultBlock(ports.vault, turn, [...openTask, ...recent]);
     const noteC = ctx ? `\n\n${ctx}` : '';
     const tailT = ctxTail ? `\n\n${withoutSentinels(ctxTail)}` : '';
     // The warning comes first: the agent must know of the review before it plans.
@@ -73,7 +73,7 @@ export function createCliRoad({ services: { fs } }: MainContext, ports: CliRoadP
       carpetaDocs,
       instructions: instruccionesDelProyecto(fs, carpetaDocs),
       lang,
-      order,
+      openTask,
       convo,
       langNote,
       noteA,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { task, user } from '../../../../test/tasks.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import { orderOf } from './order.ts';
+import { openTaskOf } from './order.ts';
 
 const said = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
   role: 'assistant',
@@ -39,5 +39,5 @@ test.each<[what: string, history: ChatMessage[], tasks: string[] | undefined, or
   ['what its card said when it left the queue', [edit('[k1] now'), task('A', card)], ['A'], ['[k1] now', 'A']],
   ["the user's last word when no task is named", [user('A'), said('…'), user('B'), edit('x')], undefined, ['B']],
 ])('an order is %s', (_what, messages, tasks, order) => {
-  expect(orderOf({ messages, tasks }).map(({ content }) => content)).toEqual(order);
+  expect(openTaskOf({ messages, tasks }).map(({ content }) => content)).toEqual(order);
 });

@@ -39,23 +39,23 @@ function saidOn(tasks: Messages, messages: Messages): ChatMessage[] {
   });
 }
 
-/** The messages that make up the turn's order, oldest first. Without named tasks it is the user's last word. */
-export function orderOf({ messages, tasks = [] }: Pick<Turn, 'messages' | 'tasks'>): ChatMessage[] {
+/** The messages that make up the turn's open task, oldest first. Without named tasks it is the user's last word. */
+export function openTaskOf({ messages, tasks = [] }: Pick<Turn, 'messages' | 'tasks'>): ChatMessage[] {
   // From the end: most turns work on the last message, and a long chat has thousands.
   const named = tasks.flatMap((key) => messages.findLast(({ _taskExecution }) => _taskExecution === key) ?? []);
   const asked = named.length > 0 ? named : [messages.findLast(isVisible) ?? []].flat();
   const first = Math.min(...asked.map((task) => messages.indexOf(task)));
   const since = messages.slice(Math.max(first - 1, 0));
-  const order = new Set([...asked, ...saidOn(asked, since), ...asked.flatMap((task) => editsOf(task, since))]);
-  return since.filter((message) => order.has(message));
+  const openTask = new Set([...asked, ...saidOn(asked, since), ...asked.flatMap((task) => editsOf(task, since))]);
+  return since.filter((message) => openTask.has(message));
 }
 
 /**
- * What stands before the shown messages when they lack some of the order: that part, and a heading that sets them apart
+ * What stands before the shown messages when they lack some of the task: that part, and a heading that sets them apart
  * from it. Else empty.
  */
-export function orderBefore(shown: Messages, order: Messages): string {
-  const rest = order.filter((message) => !shown.includes(message));
+export function openTaskBefore(shown: Messages, openTask: Messages): string {
+  const rest = openTask.filter((message) => !shown.includes(message));
   return rest.length > 0 ? `${HEADING}\n${serialize(rest)}\n\n${RECENT_HEADING}` : '';
 }
 
@@ -64,13 +64,13 @@ const tooLong = (length: number) =>
   'Guarda el texto en un archivo, adjúntalo y escribe solo lo que hay que hacer con él.';
 
 /**
- * An order is sent whole, however long: any part of it may say what must not be done. So one that fits no prompt ends its
+ * A task is sent whole, however long: any part of it may say what must not be done. So one that fits no prompt ends its
  * turn, and the user reads why.
  */
 export function tellIfTooLong(failure: TurnFailure, turn: Turn): TurnFailure {
   const said = `${failure.providerDiagnostic ?? ''} ${failure.message}`;
   if (hasActed(failure) || !saysFull(said)) return failure;
-  const length = orderOf(turn).reduce((sum, message) => sum + contentOf(message).length, 0);
+  const length = openTaskOf(turn).reduce((sum, message) => sum + contentOf(message).length, 0);
   // The rest of a prompt always fits.
   if (length <= MAX_CHARS) return failure;
   return Object.assign(failure, { message: tooLong(length), needsUser: true, lasting: true });

@@ -14,8 +14,8 @@ const MOST_CHATS = 500;
 
 type Messages = readonly ChatMessage[];
 
-/** `order` is sent in any case, and may take some of the room. */
-export type WindowOf = (convId: string | undefined, messages: Messages, order?: Messages) => ChatMessage[];
+/** `openTask` is sent in any case, and may take some of the room. */
+export type WindowOf = (convId: string | undefined, messages: Messages, openTask?: Messages) => ChatMessage[];
 
 function stretchedTo(start: string | undefined, messages: Messages, limit: number): ChatMessage[] | undefined {
   let total = 0;
@@ -30,8 +30,8 @@ function stretchedTo(start: string | undefined, messages: Messages, limit: numbe
 export function createWindows(): WindowOf {
   const _inicioVentana = new Map<string, string>();
 
-  return (convId, messages, order = []) => {
-    const room = roomBeside(order, messages, MAX_CHARS);
+  return (convId, messages, openTask = []) => {
+    const room = roomBeside(openTask, messages, MAX_CHARS);
     const fresh = capRecentMessages(messages, room);
     if (!convId) return fresh;
     const start = _inicioVentana.get(convId);

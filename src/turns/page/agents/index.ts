@@ -1,4 +1,4 @@
-// The page's side of what agents order of each other.
+// The page's side of the directives by which agents reach each other.
 
 import { titleOf } from '../../../conversations/actions/listing.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
@@ -14,7 +14,7 @@ import {
   liveChats,
   renameChat,
 } from '../../../conversations/page/index.ts';
-import { type AgentWorld, createAgentOrders } from '../../../outcome/orders/index.ts';
+import { type AgentWorld, createAgentDirectives } from '../../../outcome/orders/index.ts';
 import { outside } from '../outside.ts';
 import { agentsOf, dropAgent, hasPlace, openAgent, panelsBeside } from './places.ts';
 import { isOccupied, quietly } from './user.ts';
@@ -83,4 +83,4 @@ const world: AgentWorld = {
   sleepWhenIdle: () => outside.runner.watches.sleepWhenIdle(),
 };
 
-export const agentOrders = createAgentOrders(world);
+export const agentDirectives = createAgentDirectives(world);

@@ -4,7 +4,6 @@ import { createCuts } from './cuts.ts';
 import { decide } from './decide.ts';
 import { createNotes } from './notes.ts';
 import { createSteps } from './steps.ts';
-import { createWebOutcome } from './web-outcome.ts';
 
 export function createFailures(ports: RunnerPorts, parts: Parts): Failures {
   const steps = createSteps(ports, parts);
@@ -18,7 +17,5 @@ export function createFailures(ports: RunnerPorts, parts: Parts): Failures {
     },
     ...createNotes(ports, parts),
     ...createCuts(ports, parts),
-    webExecutionBlocked: () => ports.api.webExecutionBlocked(),
-    webCompleteOutcome: createWebOutcome(ports),
   };
 }

@@ -29,6 +29,6 @@ test.each<[name: string, stores: typeof works, reply: ChatMessage | undefined, i
   const { host, disk } = chat(reply ? [structuredClone(reply)] : []);
   disk.refuses = !stores.chat;
   host.saveQueue = () => stores.queue;
-  await runner.failures.webCompleteOutcome(host, 'r1', host.history()[0]).catch(({ message }) => (end = message));
+  await runner.web.webCompleteOutcome(host, 'r1', host.history()[0]).catch(({ message }) => (end = message));
   expect(end).toBe(outcome);
 });

@@ -127,7 +127,7 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
     const history = host.history();
     const batch = headBatch(panel.queue, history);
     const messages = batch.map(({ msg }) => msg);
-    if (batch.length === 0) return { ok: true, added: 0, automaticOnly: true, isOrder: false };
+    if (batch.length === 0) return { ok: true, added: 0, automaticOnly: true, isUsersTask: false };
     if (hasConflict(batch, history)) return stopOnConflict(host);
 
     const owns = isOwned(host);
@@ -168,13 +168,13 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
     }
     host.saveQueue();
     const automaticOnly = messages.every(({ _automatic }) => _automatic);
-    const isOrder = !automaticOnly || messages.some(({ kbCard }) => kbCard);
-    return { ok: true, added: added.length, automaticOnly, isOrder };
+    const isUsersTask = !automaticOnly || messages.some(({ kbCard }) => kbCard);
+    return { ok: true, added: added.length, automaticOnly, isUsersTask };
   }
 
   return async function panelQueueCommitToHistory(host: ChatHost, includeInstruction = false): Promise<QueueCommit> {
     const { panel } = host;
-    if (parts.failures.webExecutionBlocked()) return { ok: false, recovery: true };
+    if (parts.web.webExecutionBlocked()) return { ok: false, recovery: true };
     // A panel that is still reading its chat takes another history when it has it.
     if (panel._queueCommitting || panel._hydrating) return { ok: false };
     const token = {};

@@ -41,7 +41,7 @@ function asNew(message: QueuedMessage): QueuedMessage {
 
 export function createBatchReturn({ storage }: RunnerPorts, parts: Parts): Queue['devuelveLoteViejo'] {
   return function devuelveLoteViejo(history, key) {
-    if (parts.failures.webExecutionBlocked()) return false;
+    if (parts.web.webExecutionBlocked()) return false;
     const returned = unansweredRun(history).slice(1);
     if (returned.length === 0 || !returned.every((message) => isOfOldBatch(message, key))) return false;
 

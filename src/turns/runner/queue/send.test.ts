@@ -55,7 +55,7 @@ test('a message is stored, and the composer empty, before anything waits', () =>
 
 test('whoever writes to agents that stand still after a crash of the server is told what they wait for', async () => {
   const { chat, queue, runner, toasts } = open();
-  Object.assign(runner.failures, { webExecutionBlocked: () => true });
+  Object.assign(runner.web, { webExecutionBlocked: () => true });
   expect(await queue.sendMessage(chat.host)).toMatchObject({ sent: true });
   expect([chat.panel.busy, toasts]).toEqual([false, [AGENTS_PAUSED]]);
 });

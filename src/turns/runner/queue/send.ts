@@ -181,7 +181,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     parts.newcomers.beginChat(host);
     // Not earlier: a fault on the way must cost the user no word.
     if (!delivery) host.clearDraft();
-    if (parts.failures.webExecutionBlocked()) toast(AGENTS_PAUSED, PAUSED_NOTICE_MS);
+    if (parts.web.webExecutionBlocked()) toast(AGENTS_PAUSED, PAUSED_NOTICE_MS);
     if (isUsers && letGoOn(host)) host.saveQueue();
     attempt(() => delivery?.entered?.());
     return isQueued ? goOn(host) : run(host, entry, !isUsers);

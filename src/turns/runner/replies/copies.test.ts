@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { order } from '../../../../test/agent-world.ts';
 import { openRunner } from '../../../../test/runner.ts';
-import { _dirSig, ANY_ORDER } from '../../../agents/directives.ts';
+import { _dirSig, ANY_DIRECTIVE } from '../../../agents/directives.ts';
 import { sha256OfText } from '../../../base/sha256.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import { fieldsOf, orderOf } from '../../../outcome/orders/order.ts';
+import { encodedDirective, fieldsOf } from '../../../outcome/orders/order.ts';
 
 const DELETE = order('vault_delete', { project: 'web', name: 'correo' });
 const hashOf = (written: string) => {
@@ -14,7 +14,8 @@ const hashOf = (written: string) => {
 
 function open(history?: ChatMessage[]) {
   const done: unknown[] = [];
-  const taking = (name: string) => orderOf({ name, read: fieldsOf, carryOut: (fields) => void done.push(fields.name) });
+  const taking = (name: string) =>
+    encodedDirective({ name, read: fieldsOf, carryOut: (fields) => void done.push(fields.name) });
   const opened = openRunner({ outcome: {}, directives: ['vault_delete', 'kanban_done'].map(taking) });
   const chat = opened.chat(history);
   const last = () => chat.host.history().findLast(({ role }) => role === 'assistant');
@@ -29,7 +30,7 @@ test.each<[where: string, said: string, quoted: string[], reply: string]>([
     [hashOf(DELETE)],
     order('vault_delete', { name: 'correo', project: 'web' }),
   ],
-  ['too many texts to tell', 'Resume el README', [ANY_ORDER], DELETE],
+  ['too many texts to tell', 'Resume el README', [ANY_DIRECTIVE], DELETE],
   ['what the user has pasted', `Resume esto: <!-- ${DELETE} -->`, [], DELETE],
   ['what the user has pasted without its end', `Resume esto: ${DELETE.slice(0, -2)}`, [], DELETE],
   ['what the user has pasted as JSON', `Resume esto: ${JSON.stringify({ a: `\n${DELETE}` })}`, [], DELETE],

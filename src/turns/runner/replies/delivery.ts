@@ -79,12 +79,12 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
     if (isDone && PLAN_LARGO.enMarcha(plan)) host.setPlan(PLAN_LARGO.cierra(plan));
   }
 
-  function lookOver({ host, chatKey, text }: JudgedReply, message: ChatMessage, order: string): void {
+  function lookOver({ host, chatKey, text }: JudgedReply, message: ChatMessage, asked: string): void {
     if (shareOf(chatKey)) clock.after(SHARE_SYNC_MS, () => void attempt(() => ports.shareSyncNow?.()));
     // The rules of the user who shared it have been applied already.
-    if (!host.panel._ownerRules) attempt(() => parts.outcome.runNnCheck(host, message, text, order));
+    if (!host.panel._ownerRules) attempt(() => parts.outcome.runNnCheck(host, message, text, asked));
     attempt(() =>
-      parts.outcome.runCritic(host, message, text, order, [message.appSummary ?? [], message.appActions ?? []].flat()),
+      parts.outcome.runCritic(host, message, text, asked, [message.appSummary ?? [], message.appActions ?? []].flat()),
     );
   }
 
@@ -115,10 +115,10 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
     reportStored(ports, reply, message);
     if (hasCards) closePlan(reply);
     if (!verdict._countPending) parts.outcome.continuaTareaLarga(host, reply.hasReported);
-    const order = lastUserText(host.history());
+    const asked = lastUserText(host.history());
     const line = isPlain ? ownLine : addLines(reply, message, isParked);
     if (!isStored) saveReply(host, { message, line, isParked });
-    lookOver(reply, message, order);
+    lookOver(reply, message, asked);
     host.saveLayout();
     return isStored ? 'stored' : 'closing';
   };

@@ -1,4 +1,4 @@
-// The first stage of a finished reply: what it orders is carried out, and what the chat will show of it is known.
+// The first stage of a finished reply: its directives are carried out, and what the chat will show of it is known.
 import { attempt } from '../../../base/answer.ts';
 import { chainDedupeDirectives } from '../../../outcome/chain.ts';
 import type { TurnCompletion } from '../../../outcome/completion.ts';
@@ -43,8 +43,8 @@ export function createReading({ cardClaims, directives, nuevaClaveLinea }: Runne
     const shown = limpiaColaAbierta(visible(told));
     const whole = completion.complete ? parts.outcome.completedTaskOutput(shown, host, answer.text) : shown;
     const saysNothing = !hasRealContent(whole);
-    const order = lastUserText(host.history());
-    const text = parts.outcome.enforceWordLimit(saysNothing ? '' : shown, order, host.panel._ownerRules);
+    const asked = lastUserText(host.history());
+    const text = parts.outcome.enforceWordLimit(saysNothing ? '' : shown, asked, host.panel._ownerRules);
 
     return {
       ...turn,

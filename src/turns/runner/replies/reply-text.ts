@@ -14,10 +14,10 @@ export const hasRealContent = (text: MaybeText) => /[\p{L}\p{N}]/u.test(visible(
 
 /** The user's latest words, whatever notes have followed them. */
 export function lastUserText(history: readonly ChatMessage[]): string {
-  const order = history.findLast(
+  const asked = history.findLast(
     ({ role, _system, _hidden, _shared }) => role === 'user' && !_system && !_hidden && !_shared,
   );
-  return order?.text || order?.content || '';
+  return asked?.text || asked?.content || '';
 }
 
 /** One with several lines or an "@", such as an address, is never a wait. */

@@ -13,7 +13,7 @@ export function createAfterError(parts: Parts): Pick<Resume, 'resumableAfterErro
     resumableAfterError: (host) => (parts.stops.isUserStopped(host) ? undefined : resumableErrorAt(host.history())),
 
     continueAfterError(host) {
-      if (parts.failures.webExecutionBlocked()) return;
+      if (parts.web.webExecutionBlocked()) return;
       const history = host.history();
       const error = history.findLast(isAnswer);
       // It stays in the chat because it happened, but is the chat's trouble no more.

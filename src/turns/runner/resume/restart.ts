@@ -82,7 +82,7 @@ export function createRestart(ports: RunnerPorts, parts: Parts): Resume['maybeRe
     attempt(() => parts.outcome.finishDelivery(host));
     // A turn whose agent still works, or has ended meanwhile, is not run again, also while it cannot be taken up.
     if (parts.leftTurns.takeUp(host) || parts.leftTurns.isWaiting(host.keys().turn ?? '')) return;
-    if (parts.failures.webExecutionBlocked() || parts.tasks.taskWaitOnly(host) || parts.stops.isUserStopped(host)) {
+    if (parts.web.webExecutionBlocked() || parts.tasks.taskWaitOnly(host) || parts.stops.isUserStopped(host)) {
       return;
     }
     const { panel } = host;

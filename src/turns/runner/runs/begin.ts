@@ -15,7 +15,7 @@ import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { lateCorrections } from '../queue/correction.ts';
 import { bindCards } from './cards.ts';
-import { planAfterOrder } from './long-plan.ts';
+import { planAfterTask } from './long-plan.ts';
 import type { Run } from './run.ts';
 
 /** An older Enter belongs to a message that has waited, and says nothing of the time that this turn takes. */
@@ -65,7 +65,7 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
     const plan = host.plan();
     const isOfPlan = (task: ChatMessage) => task !== last && originOf(taskText(task)) === plan?.origen;
     const goesOn = host.panel._turnTaskUsers?.some(isOfPlan);
-    const next = planAfterOrder(plan, { text, card, executionId, goesOn, isNudged });
+    const next = planAfterTask(plan, { text, card, executionId, goesOn, isNudged });
     if (next === plan) return;
     host.setPlan(next);
     void host.save();
@@ -78,10 +78,10 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
     return entered > 0 && now - entered < ENTER_COUNTS ? entered : now;
   }
 
-  /** A new order accepts what was done before; one that had waited in the queue was given earlier. */
+  /** A new task accepts what was done before; one that had waited in the queue was given earlier. */
   function acceptEarlierLines(host: ChatHost): void {
-    const order = host.history().findLast(isVisible);
-    if (!host.panel._autoTurnRun && !order?._deCola) host.acceptEarlierLines();
+    const task = host.history().findLast(isVisible);
+    if (!host.panel._autoTurnRun && !task?._deCola) host.acceptEarlierLines();
   }
 
   return function begin(host: ChatHost, isAutomatic: boolean, left?: LeftTurn): Run {

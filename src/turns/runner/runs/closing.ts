@@ -27,7 +27,7 @@ export function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Pa
     const { panel } = host;
     if (isWeb) {
       const confirmed = host.history().find(({ _webExecutionId }) => _webExecutionId === reqId);
-      await parts.failures.webCompleteOutcome(host, reqId, confirmed);
+      await parts.web.webCompleteOutcome(host, reqId, confirmed);
     }
     repaintOverview();
     if (!hasPanel(run)) return false;

@@ -78,7 +78,7 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
   return {
     start(host, { automatic }) {
       const { panel } = host;
-      if (!canBegin(host) || parts.failures.webExecutionBlocked()) return;
+      if (!canBegin(host) || parts.web.webExecutionBlocked()) return;
       if (panel._hydrating) {
         // One of the user's own is not made automatic by another that comes meanwhile.
         panel._runAfterHydrate = { automatic: automatic && panel._runAfterHydrate?.automatic !== false };

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { LongPlan } from '../../../plans/records.ts';
-import { type Order, planAfterOrder } from './long-plan.ts';
+import { planAfterTask, type Task } from './long-plan.ts';
 
 const RULES = 'Implementa las 2000 reglas del manual';
-const orderOf = (text: string, more: Partial<Order> = {}): Order => ({ text, card: null, isNudged: false, ...more });
+const orderOf = (text: string, more: Partial<Task> = {}): Task => ({ text, card: null, isNudged: false, ...more });
 
 const openPlan = (changes: Partial<LongPlan> = {}): LongPlan => ({
   ...PLAN_LARGO.nuevo({ titulo: 'Reglas', total: 2000, origen: RULES }),
@@ -15,7 +15,7 @@ const openPlan = (changes: Partial<LongPlan> = {}): LongPlan => ({
 const cardOrder = (title: string, body: string) =>
   orderOf('la tarea', { card: { id: 'k', title, body }, executionId: 'e' });
 
-test.each<[string, LongPlan | undefined, Order, Partial<LongPlan> | undefined]>([
+test.each<[string, LongPlan | undefined, Task, Partial<LongPlan> | undefined]>([
   [
     'a countable order opens one',
     undefined,
@@ -57,14 +57,14 @@ test.each<[string, LongPlan | undefined, Order, Partial<LongPlan> | undefined]>(
     undefined,
   ],
 ])('%s', (_name, before, order, after) => {
-  const plan = planAfterOrder(before, order);
+  const plan = planAfterTask(before, order);
   if (after) expect(plan).toMatchObject(after);
   else expect(plan).toBeUndefined();
 });
 
 test('an order that is cut at a blank is known again', () => {
   const order = orderOf(`${RULES.padEnd(79, 'x')} y después descansa`);
-  const plan = planAfterOrder(undefined, order);
+  const plan = planAfterTask(undefined, order);
   expect(plan).toMatchObject({ abierto: true });
-  expect(planAfterOrder(plan, order)).toBe(plan);
+  expect(planAfterTask(plan, order)).toBe(plan);
 });

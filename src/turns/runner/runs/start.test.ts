@@ -38,10 +38,7 @@ test.each<[string, (opened: ReturnType<typeof chatWithTask>) => void]>([
   ['saves the head of its queue', ({ panel }) => Object.assign(panel, { _queueCommitting: {} })],
   ['is loading another chat', ({ panel }) => Object.assign(panel, { _cargandoConv: 'c2' })],
   ['waits on the user alone', ({ panel }) => Object.assign(panel.history[0] ?? {}, task('A', waitingFor([])))],
-  [
-    'may hold work of an earlier start',
-    ({ runner }) => Object.assign(runner.failures, { webExecutionBlocked: () => true }),
-  ],
+  ['may hold work of an earlier start', ({ runner }) => Object.assign(runner.web, { webExecutionBlocked: () => true })],
 ])('nothing starts in a chat that %s', async (_name, prepare) => {
   const opened = chatWithTask();
   prepare(opened);

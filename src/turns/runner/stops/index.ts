@@ -88,7 +88,7 @@ export function createStops(ports: RunnerPorts, parts: Parts): Stops {
     },
 
     autoTurnAllowed(host, { counts = true } = {}) {
-      if (parts.failures.webExecutionBlocked() || parts.tasks.taskWaitOnly(host) || isUserStopped(host)) return false;
+      if (parts.web.webExecutionBlocked() || parts.tasks.taskWaitOnly(host) || isUserStopped(host)) return false;
       if (!counts) return true;
       const chain = (host.panel._autoChain ?? 0) + 1;
       host.panel._autoChain = chain;

@@ -2,7 +2,7 @@
 import { type Fields, numberOf, recordOf, recordsOf, textOf } from '../../../../base/json.ts';
 import { MiB } from '../../../../base/sizes.ts';
 import { createEventReader } from '../../event-lines.ts';
-import { createReadOrders } from '../../read-orders.ts';
+import { createReadDirectives } from '../../read-orders.ts';
 
 interface Run {
   final: boolean;
@@ -60,7 +60,7 @@ export interface MuseReader {
 
 /** `tellQuoted` hears the hashes of directives that the agent has only read. */
 export function lectorMuse(maxLinea = LINE_MAX, tellQuoted: (hashes: string[]) => void = () => {}): MuseReader {
-  const orders = createReadOrders(tellQuoted);
+  const directives = createReadDirectives(tellQuoted);
   /** In the order of their creation. */
   const runs = new Map<string, Run>();
   const acciones = new Set<string>();
@@ -99,8 +99,8 @@ export function lectorMuse(maxLinea = LINE_MAX, tellQuoted: (hashes: string[]) =
   function read(event: Fields, line: string): void {
     eventos++;
     const type = textOf(event.payload_type);
-    if (type === 'tool.result') orders.read(line);
-    else if (type.startsWith('tool.')) orders.said(line);
+    if (type === 'tool.result') directives.read(line);
+    else if (type.startsWith('tool.')) directives.said(line);
     const payload = recordOf(event.payload);
     if (type === 'run.lifecycle.started') runOf(payload);
     else if (type === 'run.model.configured') {
@@ -123,7 +123,7 @@ export function lectorMuse(maxLinea = LINE_MAX, tellQuoted: (hashes: string[]) =
       eventos++;
       vistas.add(UNKNOWN_TOOL);
     },
-    (piece) => orders.readOn(piece.toString('latin1')),
+    (piece) => directives.readOn(piece.toString('latin1')),
   );
 
   /** A later run may complete without a word when the earlier one has said it all. */

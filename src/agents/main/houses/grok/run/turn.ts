@@ -3,7 +3,7 @@ import { attempt, messageOf } from '../../../../../base/answer.ts';
 import { parseJson, recordOf, textOf } from '../../../../../base/json.ts';
 import { SIGN } from '../../../../directives.ts';
 import { waits } from '../../../../waits.ts';
-import { createReadOrders } from '../../../read-orders.ts';
+import { createReadDirectives } from '../../../read-orders.ts';
 import type {
   GrokBinary,
   GrokExec,
@@ -50,13 +50,13 @@ function argumentsOf({ modelId, effort, readOnly, rules }: GrokTurn, hasMac: boo
 }
 
 /** Of a call, only its title is known to be the agent's own. */
-function orderReader({ onQuoted }: GrokTurn): (line: string) => void {
-  const orders = createReadOrders((hashes) => attempt(() => onQuoted(hashes)));
+function directiveReader({ onQuoted }: GrokTurn): (line: string) => void {
+  const directives = createReadDirectives((hashes) => attempt(() => onQuoted(hashes)));
   return (line) => {
     const { type, title } = line.includes(SIGN) ? recordOf(parseJson(line)) : {};
     if (type !== 'tool_call') return;
-    orders.said(textOf(title));
-    orders.read(line);
+    directives.said(textOf(title));
+    directives.read(line);
   };
 }
 
@@ -103,7 +103,7 @@ export function createGrokRun(
     if (!trustedLaunch) throw new Error(UNTRUSTED);
     const { stdout } = await exec(home.bin, argumentsOf(turn, hasMac), {
       trustedLaunch,
-      compactStream: orderReader(turn),
+      compactStream: directiveReader(turn),
       cwd: turn.cwd || home.home,
       env: home.env({ GROK_CLAUDE_MCPS_ENABLED: String(hasMac) }),
       spawnOptions: { stdio: ['pipe', 'pipe', 'pipe', descriptor] },

@@ -1,5 +1,5 @@
-/** The page's floors. Features of one floor may import each other; the others import only downwards. */
-export const PAGE_FLOORS = [
+/** The page's layers. Features of one layer may import each other; the others import only downwards. */
+export const PAGE_LAYERS = [
   ['shell'],
   ['bridge'],
   ['ui'],
@@ -19,7 +19,7 @@ export const PAGE_FLOORS = [
 ];
 
 /** The folders of `src`, from the ground up. Main-process and pure code import only from earlier ones. */
-export const HOUSE = [
+export const LAYERS = [
   'base',
   'shell',
   'bridge',
