@@ -10,7 +10,7 @@ import {
 import { codexEventError, codexStreamError } from './codex-events.ts';
 import { withoutDiagnosticRecords } from './codex-slow-statements.ts';
 import { brokenLauncherMsg, CODEX_STUCK, codexErrMsg } from './codex-wording.ts';
-import { isCodexAuthError } from './lost-sign-in.ts';
+import { isCodexAuthError } from './session.ts';
 
 const HEADER = '2026-03-01T10:00:00.123456Z  WARN sqlx::query: slow statement: ';
 const OPEN = `${HEADER}db.statement="`;

@@ -1,7 +1,7 @@
 // The sentences in which a failed run of the Codex CLI reaches the user.
 import { sanitizeProviderDiagnostic } from './diagnostic.ts';
-import { isCodexAuthError } from './lost-sign-in.ts';
 import { quotedJson } from './quoted-json.ts';
+import { isCodexAuthError } from './session.ts';
 
 export const CODEX_STUCK = 'ChatGPT got stuck (no activity for a while) — please try again.';
 

@@ -7,7 +7,32 @@ import type { ChatHost } from '../../conversations/live/host.ts';
 import { mensajeQueConduce } from '../../outcome/tasks/kinds.ts';
 import type { OwnerQuestion, Owners } from '../parts.ts';
 import type { CardPorts } from '../ports.ts';
-import { createPasses } from './passes.ts';
+
+/** Answers that hold for as long as nothing changes. */
+function createPasses() {
+  let answers: Map<string, unknown> | null = null;
+  return {
+    isOpen: () => answers !== null,
+
+    /** Within a pass a question is looked into once; outside of one, each time. */
+    once<T>(question: string, look: () => T): T {
+      if (!answers) return look();
+      if (!answers.has(question)) answers.set(question, look());
+      return answers.get(question) as T;
+    },
+
+    /** One inside another begins anew, since something may have changed by then. */
+    inOnePass<T>(pass: () => T): T {
+      const outer = answers;
+      answers = new Map();
+      try {
+        return pass();
+      } finally {
+        answers = outer;
+      }
+    },
+  };
+}
 
 /** A shorter rest looks like a place in the queue. */
 const REST_SHOWN = 5 * MINUTE;

@@ -1,17 +1,67 @@
 // ▶: cards start anew, and reach their agents one after another.
 import { attempt } from '../../base/answer.ts';
-import { kbCardAnywhere } from '../../board/live/general.ts';
-import type { KanbanCard } from '../../board/records.ts';
+import { randomBase36 } from '../../base/ids.ts';
+import { kbColEnProceso } from '../../board/live/columns.ts';
+import { kbCardAnywhere, kbRealBoardOf } from '../../board/live/general.ts';
+import { putOnTop } from '../../board/live/order.ts';
+import type { BoardDocument, KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import { t } from '../../ui/strings.ts';
 import type { CardParts, Play } from '../parts.ts';
 import type { CardPorts } from '../ports.ts';
-import { renewGroup } from '../watch-state.ts';
+import { forgetCard, renewGroup, type WatchState } from '../watch-state.ts';
 import { createAttempts } from './attempts.ts';
 import { createDeliverers } from './deliverers.ts';
-import { beginRun, forgetRun, newExecution } from './fresh-run.ts';
 import { createDeliveryQueue } from './queue.ts';
 import { isNext, withdraw } from './withdraw.ts';
+
+// ▶ begins a card anew: nothing that its earlier runs spent, waited for or left behind counts any more.
+
+const EXECUTION_LENGTH = 11;
+
+const LEFT_BEHIND = [
+  'paradaPorTi',
+  'paraRevisarAqui',
+  'aparcadaEn',
+  'revisarMotivo',
+  'waitingForUser',
+  'completionProgress',
+  'completionReceipt',
+  'reviewParked',
+] as const satisfies (keyof KanbanCard)[];
+
+/** Names a new run of a card, by which all that belongs to an earlier one is known. */
+const newExecution = () => randomBase36(EXECUTION_LENGTH);
+
+/** Starts the card anew, at the top of "En proceso". */
+export function beginRun(document: BoardDocument, card: KanbanCard, now: number): void {
+  Object.assign(card, {
+    runState: 'running',
+    runReqId: null,
+    restCount: 0,
+    nudgeAfter: 0,
+    nudgeCount: 0,
+    verifyCount: 0,
+    cierreCount: 0,
+    noAutoRecover: false,
+    updatedAt: now,
+  } satisfies Partial<KanbanCard>);
+  for (const field of LEFT_BEHIND) delete card[field];
+  // What was delivered while the card was parked can be read nowhere else.
+  if (!card.doneAnswer?.aparcada) delete card.doneAnswer;
+  const board = kbRealBoardOf(document, card.id);
+  const progress = board && kbColEnProceso(board);
+  if (progress) putOnTop(board, progress.id, card);
+}
+
+/** The watchdog looks at the card as for the first time, and may open its workspace at once. */
+function forgetRun(state: WatchState, card: KanbanCard, { spaces }: Pick<CardPorts, 'spaces'>): void {
+  forgetCard(state, card);
+  const home = spaces.list().find(({ panels }) => panels.includes(card.agentConvId));
+  if (!home) return;
+  state._kbEsperaIntento.delete(home.id);
+  state._kbAutoOpened.delete(home.id);
+}
 
 export function createPlay(ports: CardPorts, parts: CardParts): Play {
   const { board, chats, clock, kbRespAbiertas, live, runner, toast } = ports;

@@ -1,8 +1,26 @@
+import { textOf } from '../../base/json.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
+import { isAnswer } from '../../conversations/message-kinds.ts';
 import { troubleOf } from '../../conversations/record/derive.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
 import { esperaPropia } from '../../conversations/unanswered.ts';
 import { isIdle } from '../../turns/runner/chat-state.ts';
+
+/** Each begins a word. */
+const DONE = /(?<![A-Za-z0-9_])(?:hech[oa]|terminad|complet|finaliz|list[oa]|done|finished)/i;
+
+/** The agent's last word says that it has finished. An error note never does. */
+export function _dijoHecho(history: readonly ChatMessage[]): boolean {
+  const content = textOf(history.findLast(isAnswer)?.content);
+  return !content.trimStart().startsWith('⚠') && DONE.test(content);
+}
+
+/** The card's own agent still goes on with it. `chats`: the live ones, those in view first. */
+export function kbSuAgenteSigue(chats: readonly ChatHost[], card: KanbanCard): boolean {
+  const panel = chats.find((chat) => chat.isAgentOf(card))?.panel;
+  return Boolean(panel?._turnTaskCards?.has(card.id) && (panel.busy || panel._finalizing || esperaPropia(panel)));
+}
 
 export type Standing = 'free' | 'working' | 'held';
 

@@ -5,7 +5,6 @@ import { kbEnRevision } from '../../board/live/parking.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import { titleOf } from '../../conversations/actions/listing.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
-import { kbCloseText, kbNudgeText, kbVerifyText } from '../nudges/texts.ts';
 import type { CardParts } from '../parts.ts';
 import type { CardPorts } from '../ports.ts';
 import { forgetCard, kbUnblocked } from '../watch-state.ts';
@@ -14,7 +13,15 @@ import type { Action, Push } from './decide.ts';
 import { BUILD_LOCK, buildSpacing, KB_NUDGE_COOLDOWN } from './limits.ts';
 import type { Seen, Tick } from './look.ts';
 import type { Rests } from './rests.ts';
-import { NOTICES, REASONS, waitsForWorkspace, workspaceGivenUp } from './texts.ts';
+import {
+  kbCloseText,
+  kbNudgeText,
+  kbVerifyText,
+  NOTICES,
+  REASONS,
+  waitsForWorkspace,
+  workspaceGivenUp,
+} from './texts.ts';
 
 type Steps = { readonly [Name in Exclude<Action, 'joinGroup'>]: (seen: Seen, tick: Tick) => void };
 

@@ -3,7 +3,7 @@ import { boardFolder } from '../../../test/board-session.ts';
 import { openCards } from '../../../test/cards.ts';
 import { HOUR } from '../../base/durations.ts';
 import { allCards } from '../../board/live/general.ts';
-import { beginRun } from '../play/fresh-run.ts';
+import { beginRun } from '../play/index.ts';
 
 test('cards that another computer has started are left to it, and those of a start are taken up', async () => {
   const { clock, openPage } = boardFolder();

@@ -5,8 +5,7 @@ import { acknowledgment } from '../acknowledgment.ts';
 import { hasFailed } from '../line-text.ts';
 import { PROMISES_MORE } from '../repairs.ts';
 import type { Verdict } from '../reply-outcome.ts';
-import { nnDeterministicViolation } from './rule-breach.ts';
-import { ownWords } from './word-limits.ts';
+import { nnDeterministicViolation, ownWords } from './rules.ts';
 
 const I_HAVE = "I(?:['’]ve|\\s+have)?\\s+(?:just\\s+)?";
 

@@ -3,15 +3,50 @@ import type { CardAnswer } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { DeliveryScope } from '../../conversations/reply-fields.ts';
+import type { CountingPlan, ProgressReport } from '../../plans/records.ts';
 import type { CardCompletion, TurnCompletion } from '../completion.ts';
 import type { OutcomeParts, OutcomePorts } from '../ports.ts';
 import type { ReplyTurn } from '../reply-outcome.ts';
 import { deliveryScopes, overlaps } from '../scopes.ts';
 import { kbRespuestaDeMensaje } from './card-answer.ts';
 import { cardCheck, isCompleted, receiptOf } from './cards.ts';
-import { keepCounts } from './counts.ts';
 import { completedTaskOutput } from './deliverable.ts';
 import { deliveryIn } from './units.ts';
+
+// What a reply reports of counted work, kept for the turns that go on with it.
+
+function isUsable(report: ProgressReport | null): report is ProgressReport {
+  const { hechos, total } = report ?? { hechos: -1, total: 0 };
+  return Number.isSafeInteger(hechos) && Number.isSafeInteger(total) && hechos >= 0 && total > 0 && hechos <= total;
+}
+
+const counted = <Plan extends CountingPlan>(plan: Plan, report: ProgressReport): Plan => ({
+  ...plan,
+  total: Math.max(plan.total, report.total),
+  completionReport: report,
+});
+
+/** `holds`: the turn may still say something of the card. */
+function keepCounts(
+  { states, directStates, plan, report }: TurnCompletion,
+  host: ChatHost,
+  holds: (state: CardCompletion) => boolean,
+): void {
+  for (const state of states) {
+    const isOurs = !state.alreadyComplete && holds(state);
+    if (!isOurs || !state.plan?.total || !isUsable(state.report)) continue;
+    const { card, executionId = null } = state;
+    card.completionProgress = { ...counted(state.plan, state.report), executionId };
+  }
+  for (const state of directStates) {
+    if (state.plan && isUsable(state.report)) state.user.completionProgress = counted(state.plan, state.report);
+  }
+
+  const longPlan = host.plan();
+  const planned = states.find(({ card }) => card.id === plan?.cardId);
+  if (!plan || !longPlan || !isUsable(report) || (plan.cardId && !(planned && holds(planned)))) return;
+  host.setPlan(counted(longPlan, report));
+}
 
 const CARD_DONE = 'completed a Kanban card';
 

@@ -1,13 +1,33 @@
 // The directives by which an agent acts on other agents, chats and panels, as a user would.
 import type { Directive } from '../reply-outcome.ts';
+import { replaceOutsideCode } from '../visible.ts';
 import { inject } from './inject.ts';
-import { newAgent, sendToAgent } from './messages.ts';
+import { newAgent, route, sendToAgent } from './messages.ts';
+import { encodedDirective, fieldsOf, saidIn } from './order.ts';
 import { closePanel, openPanels } from './panels.ts';
 import { readAgent } from './read-agent.ts';
-import { renameChat } from './rename.ts';
-import { route } from './route.ts';
-import { sleepWhenIdle } from './sleep.ts';
 import type { AgentWorld } from './world.ts';
+
+const TITLE_MAX = 80;
+
+const renameChat = (world: AgentWorld): Directive =>
+  encodedDirective({
+    name: 'rename_chat',
+    read: (text) => saidIn(fieldsOf(text).title)?.slice(0, TITLE_MAX),
+    carryOut: (title, { host }) =>
+      world.renameChat(host, title)
+        ? `renamed chat to “${title}”`
+        : '⚠ rename_chat: this chat has no name of its own yet',
+  });
+
+const sleepWhenIdle = (world: AgentWorld): Directive => ({
+  names: ['sleep_when_idle'],
+  run(text) {
+    const rest = replaceOutsideCode(text, /@@ZUV:sleep_when_idle@@/g, '');
+    if (rest !== text) world.sleepWhenIdle();
+    return rest;
+  },
+});
 
 export type { Agent, AgentWish, AgentWorld, NewAgent } from './world.ts';
 

@@ -1,11 +1,91 @@
 // An agent writes to another one, or has a new one begin.
+import { attemptAsync } from '../../base/answer.ts';
+import { within } from '../../base/clock.ts';
+import { MINUTE } from '../../base/durations.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
-import { WAITS_THERE } from '../relays.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import { lastIsUnanswered } from '../../conversations/unanswered.ts';
+import { PLAN_LARGO } from '../../plans/index.ts';
+import { isTooMany, relaysOf, WAITS_THERE } from '../relays.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
-import { deliver } from './delivery.ts';
 import { encodedDirective, fieldsOf, saidIn, wordsOf } from './order.ts';
 import { agentCalled, called } from './targets.ts';
 import type { AgentWorld } from './world.ts';
+
+// One agent's words on their way into another one's chat.
+
+/** For a chat that is still opening. The sender's own next messages wait as long. */
+const PATIENCE = MINUTE;
+
+const REFUSALS: Record<string, string> = {
+  user_stopped: 'the user has stopped that chat',
+  folder_blocked: 'the folder of its workspace is not there',
+  delivery_claim_lost: 'that chat was closed meanwhile',
+  not_stored: 'it could not be stored',
+};
+
+interface Delivered {
+  /** Why the chat never gets the message. */
+  refusal?: string;
+  /** It has the message, which only its user may let go on. */
+  waits?: boolean;
+}
+
+/** `from` is the chat whose turn writes. */
+async function deliver(
+  { clock, sendInjectedMessage }: AgentWorld,
+  from: ChatHost,
+  to: ChatHost,
+  text: string,
+): Promise<Delivered> {
+  const relays = relaysOf(from) + 1;
+  let isTooLate = false;
+  const stopWaiting = clock.after(PATIENCE, () => {
+    isTooLate = true;
+  });
+  const sending = attemptAsync(() => sendInjectedMessage(to, text, { guard: () => !isTooLate, relays }));
+  const answer = await within(clock, PATIENCE, sending, undefined);
+  stopWaiting();
+  if (answer?.sent) return { waits: isTooMany(relays) };
+  if (isTooLate) return { refusal: 'that chat did not open' };
+  return { refusal: REFUSALS[answer?.reason ?? ''] ?? 'that chat took no message' };
+}
+
+// Work for another workspace.
+
+/** One that waits for tokens, say, has a task to finish first, and another task would end a long one. */
+const isFree = ({ panel, history, plan }: ChatHost) =>
+  !panel.busy &&
+  !panel._finalizing &&
+  panel.queue.length === 0 &&
+  !lastIsUnanswered(history()) &&
+  !PLAN_LARGO.enMarcha(plan());
+
+/**
+ * Takes a task to another workspace: to its first free agent, else into the queue of the first one, else to a new one.
+ */
+export const route = (world: AgentWorld): Directive =>
+  encodedDirective({
+    name: 'route',
+    read(text) {
+      const fields = fieldsOf(text);
+      const [workspace, said] = [saidIn(fields.workspace), saidIn(fields.message)];
+      return workspace && said ? { workspace, said } : undefined;
+    },
+    async carryOut({ workspace, said }, { host }) {
+      const place = world.agentsOf(host, workspace);
+      if (!place) return `⚠ route: there is no workspace ${called(workspace)}`;
+      const name = called(place.workspace);
+      // One that the user has stopped takes no message.
+      const open = place.agents.filter((agent) => !world.isUserStopped(agent));
+      const known = open.find(isFree) ?? open[0];
+      const agent = known ?? world.openAgent(host, { workspace: place.workspace }).host;
+      const { refusal, waits } = await deliver(world, host, agent, said);
+      if (!refusal) return waits ? `queued a task for ${name}: ${WAITS_THERE}` : `routed a task to ${name}`;
+      if (!known) world.dropAgent(agent);
+      return `⚠ the task for ${name} was not delivered: ${refusal}`;
+    },
+  });
 
 /** The agents that a reply has opened. None of them is meant by "right". */
 const openedBy = new WeakMap<ReplyTurn, LiveChat[]>();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../conversations/records.ts';
-import { excerptsOf } from './excerpts.ts';
+import { excerptsOf } from './read-agent.ts';
 import { agentCalled } from './targets.ts';
 
 test.each([

@@ -18,8 +18,7 @@ import { isAsFrozen } from '../tasks/frozen-card.ts';
 import type { ChatTurn, TurnEffects } from '../turn.ts';
 import { request } from '../user-waits.ts';
 import { createGoingOn } from './going-on.ts';
-import { type HeldTask, heldTasks } from './held.ts';
-import { createHolding, type Held } from './hold.ts';
+import { createHolding, type Held, type HeldTask, heldTasks } from './hold.ts';
 import { createNudges } from './nudges.ts';
 import { reviewLine, UNSAVED } from './texts.ts';
 

@@ -1,10 +1,9 @@
 import { attemptAsync } from '../../base/answer.ts';
-import { type Card, draftIds, hasDraft, paintCards } from '../../rules/page/index.ts';
+import { type Card, draftIds, hasDraft, openEditor, paintCards } from '../../rules/page/index.ts';
 import { $, showToast } from '../../ui/page/index.ts';
 import { startState, workspaceState } from '../../workspaces/page/index.ts';
 import { iconOf, type Scope, shortDesc, titleOf } from '../cards.ts';
-import type { PromptEntry } from '../channels.ts';
-import { draftId, showPromptModal } from './editor.ts';
+import type { PromptEntry, PromptKind } from '../channels.ts';
 import { outside } from './outside.ts';
 
 const GLOBAL: Scope = { id: '', name: 'Global', folder: null };
@@ -49,7 +48,7 @@ function cardOf({ scope, entry }: (typeof shown)[number]): Card {
   };
 }
 
-export const paintPrompts = () => paintCards($('zuvPromptsList'), shown.map(cardOf), NONE);
+const paintPrompts = () => paintCards($('zuvPromptsList'), shown.map(cardOf), NONE);
 
 /** Saved prompts whose file has gone, while words of the user's still wait for it. */
 function draftsLeft(scope: Scope, entries: PromptEntry[]): PromptEntry[] {
@@ -75,4 +74,38 @@ export async function renderPromptsList(): Promise<void> {
   }
   shown = found;
   paintPrompts();
+}
+
+const TEXT = 'Prompt';
+const SAVE = 'Save';
+const NOTES = { active: 'Active prompt — takes effect on new runs.', saved: 'Saved prompt.' };
+const FAILED = 'Could not save prompt.';
+const BOTH_KEPT = 'Guardado. Alguien había cambiado este prompt mientras escribías: su texto está en ';
+const BOTH_KEPT_MS = 8000;
+
+const draftId = ({ id }: Scope, file: string, kind: PromptKind) => `prompt:${kind}:${id}:${file}`;
+
+function showPromptModal(title: string, text: string, scope: Scope, file: string, kind: PromptKind): void {
+  async function save([content = '']: string[], [before = '']: string[]): Promise<boolean> {
+    const answer = await attemptAsync(() => outside.api.promptSave(scope.folder, title, content, kind, file, before));
+    if (!answer?.ok) {
+      showToast(FAILED);
+      return false;
+    }
+    if (answer.kept) showToast(`${BOTH_KEPT}«${answer.kept}».`, BOTH_KEPT_MS);
+    return true;
+  }
+
+  openEditor({
+    id: draftId(scope, file, kind),
+    heading: title,
+    fields: [{ label: TEXT, text, isLong: true }],
+    note: NOTES[kind],
+    button: SAVE,
+    save,
+    onClose() {
+      paintPrompts();
+      void renderPromptsList();
+    },
+  });
 }

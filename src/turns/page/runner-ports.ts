@@ -11,12 +11,35 @@ import { isBoardOnDisk } from '../../board/page/index.ts';
 import { isPasting, nuevaClaveLinea } from '../../chat/page/index.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import { allPanels, chatState, hostOf, liveChats, saveClosedChat } from '../../conversations/page/index.ts';
+import { isUnknownHistory, sentLists } from '../../conversations/record/sent-lists.ts';
 import { showToast } from '../../ui/page/index.ts';
-import { newcomers, panelFolder, workspaceState } from '../../workspaces/page/index.ts';
+import { checkFolder, newcomers, panelFolder, workspaceState } from '../../workspaces/page/index.ts';
+import type { TurnAnswer, TurnRequest } from '../records.ts';
 import type { Chats, Models, RunnerPorts } from '../runner/ports.ts';
-import { hasRunFolder } from './folder-gate.ts';
 import { outside } from './outside.ts';
-import { requestTurn } from './request-turn.ts';
+
+/**
+ * Whether the folder that the chat names when this answers is there, or it names none. A rename is told to one
+ * question only, and a save may undo it, so the answer about the folder that it named before proves nothing.
+ */
+async function hasRunFolder(host: ChatHost): Promise<boolean> {
+  const asked = host.folder();
+  if (!asked) return true;
+  const place = await checkFolder(asked);
+  if (!host.isCurrent()) return false;
+  const named = host.folder();
+  if (place && place === named) return true;
+  return named !== asked && hasRunFolder(host);
+}
+
+/** `messages` is the chat's live history, of which only what the store lacks is sent. Rejects when the call itself fails. */
+async function requestTurn(request: TurnRequest): Promise<TurnAnswer> {
+  const { api } = outside;
+  const { messages = [], ...rest } = request;
+  const changes = sentLists.changesOf(request.convId ?? '', messages);
+  const answer = changes && (await api.requestTurn({ ...rest, changes }));
+  return answer && !isUnknownHistory(answer) ? answer : api.requestTurn(request);
+}
 
 const panelOf = ({ panel }: ChatHost) => allPanels().find((live) => live === panel);
 

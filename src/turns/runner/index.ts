@@ -7,7 +7,7 @@ import { createTasks } from '../../outcome/tasks/index.ts';
 import { createEngines } from './engines/index.ts';
 import { createFailures } from './failures/index.ts';
 import { createWeb } from './failures/web-outcome.ts';
-import { createLeftTurns } from './left/index.ts';
+import { createLeftTurns } from './left-turns.ts';
 import { createLimits } from './limits/index.ts';
 import { createNewcomers } from './newcomers/index.ts';
 import type { Parts } from './parts.ts';

@@ -3,9 +3,8 @@ import { codexFailureRetryable } from '../../../accounts/failures/codex-errors.t
 import { codexErrMsg, sanitizedEnd } from '../../../accounts/failures/codex-wording.ts';
 import { sanitizeProviderDiagnostic } from '../../../accounts/failures/diagnostic.ts';
 import { isLimitErr } from '../../../accounts/failures/limits.ts';
-import { isCodexAuthError } from '../../../accounts/failures/lost-sign-in.ts';
 import { isLastingCodexRefusal } from '../../../accounts/failures/refusals.ts';
-import { esSesionCaidaCodex } from '../../../accounts/failures/session.ts';
+import { esSesionCaidaCodex, isCodexAuthError } from '../../../accounts/failures/session.ts';
 import { anotaDiagSesion } from '../../../accounts/main/session-log.ts';
 import { subscriptionProviderIsActive } from '../../../accounts/main/turn-scope.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';

@@ -3,9 +3,9 @@ import type { ModelId } from '../../../accounts/records.ts';
 import { isRecord } from '../../../base/json.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { RunEffects, RunFailureDetails } from '../../records.ts';
+import { rolloutCodexConPeticion } from './codex-rollouts.ts';
 import type { RequestFingerprint } from './fingerprints.ts';
 import { NOTA_REINICIO, repeatsCutTurn } from './notes.ts';
-import { rolloutCodexConPeticion } from './rollout.ts';
 import { createTurnSessions } from './turn-sessions.ts';
 
 /** While a request has one, each of its Claude runs resumes `sid`, with the note as its whole prompt. */

@@ -6,10 +6,10 @@ import { _trimWords } from '../../../base/prose.ts';
 import { create } from '../../../ui/page/index.ts';
 import { priorityLabel } from '../../live/priorities.ts';
 import type { KanbanCard } from '../../records.ts';
-import { agentLabel, chipLabel } from './chip-label.ts';
 import type { Pass } from './pass.ts';
 import { PILL_TEXTS } from './pill-state.ts';
 import type { RunMark } from './run.ts';
+import { agentLabel, chipLabel } from './texts.ts';
 
 export interface Chip {
   text: string;

@@ -4,10 +4,8 @@ import type { CardAnswer, KanbanCard } from '../../records.ts';
 import { outside } from '../outside.ts';
 import { type Chip, chipsOf } from './chips.ts';
 import type { Pass } from './pass.ts';
-import { priorityClass } from './priority.ts';
 import { type RunMark, runMarkOf } from './run.ts';
-import { shownTitle } from './shown-title.ts';
-import { snippetOf } from './snippet.ts';
+import { priorityClass, shownTitle, snippetOf } from './texts.ts';
 
 /** The parts of a card that change between two repaints. */
 export interface RunFace {

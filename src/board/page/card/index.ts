@@ -1,14 +1,11 @@
 export { isAgentWorking, kbAgentPillState, kbRunningByConv } from './agent.ts';
 export { kbRespAbiertas } from './answer.ts';
 export { clickAnswer, doubleClickAnswer, keyInAnswer, pressAnswer } from './answer-events.ts';
-export { agentLabel, chipLabel } from './chip-label.ts';
 export { openAgent, playCard } from './controls.ts';
 export { emptyCardEl, kbCardEl, kbRefreshRunIndicator, paintCard } from './element.ts';
 export { openPass, type Pass } from './pass.ts';
 export { kbEmpezoAqui, press } from './press.ts';
-export { priorityClass } from './priority.ts';
 export { isFocusedByKey, kbEnRespuesta, kbSueltaTextoDeRespuesta, noteFocus, noteInput } from './reading.ts';
 export { kbCardRealWs, workspaceOfChat } from './real-workspace.ts';
 export { pulsePhase } from './run.ts';
-export { shownTitle } from './shown-title.ts';
-export { SNIPPET_MAX, snippetOf } from './snippet.ts';
+export { agentLabel, chipLabel, priorityClass, SNIPPET_MAX, shownTitle, snippetOf } from './texts.ts';

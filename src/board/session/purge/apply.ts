@@ -1,14 +1,88 @@
 // The time in the trash has run out: the page empties its own copies of those cards, as the main process did on disk.
 import { attempt } from '../../../base/answer.ts';
-import { recordOf } from '../../../base/json.ts';
+import { parseJson, recordOf, textOf } from '../../../base/json.ts';
+import { literally } from '../../../base/prose.ts';
+import { type KeyValueStorage, readStored, writeStored } from '../../../base/storage.ts';
 import { cardIds } from '../../document.ts';
 import { purgaInstantaneas } from '../../purge/walk.ts';
 import { keptCards, tombstonesOf } from '../../trash.ts';
 import type { SessionCore } from '../ports.ts';
 import { keepPendingStep } from '../undo/pending.ts';
-import { scrubKeptPhotos, scrubUndoRing } from './photos.ts';
-import { nameSearch } from './search.ts';
-import { createStoredCopies, type Purger } from './stored.ts';
+import { KEPT_PHOTOS, kbSinTarjetas, photosIn } from '../undo/photos.ts';
+
+// Quick looks into long texts. Parsing them all would hold the page, and most name none of the purged cards.
+
+/** Whether a JSON text, or one inside it, may name one of these cards. */
+function nameSearch(ids: Iterable<string>): (text: string) => boolean {
+  const names = [...ids];
+  // Texts inside texts quote such a name in many ways.
+  if (names.some((name) => /[^\w-]/.test(name))) return () => true;
+  const pattern = new RegExp(`${names.join('|')}|\\\\u`);
+  return (text) => pattern.test(text);
+}
+
+/** Whether a board's text may hold one of these cards. Its tombstones name them as well, and do not count. */
+function cardSearch(ids: Iterable<string>): (board: string) => boolean {
+  const names = Array.from(ids, (id) => literally(JSON.stringify(id).slice(1, -1))).join('|');
+  const pattern = new RegExp(`"(?:${names})":\\{|"id":"?(?:${names})[",}]`);
+  return (board) => pattern.test(board);
+}
+
+// The undo steps, and those that page storage keeps, without the purged cards.
+
+function scrubUndoRing({ state }: SessionCore, ids: ReadonlySet<string>): void {
+  const mayHold = cardSearch(ids);
+  state.kbUndo = state.kbUndo.flatMap((photo) => (mayHold(photo) ? (kbSinTarjetas(photo, ids) ?? []) : photo));
+}
+
+function scrubKeptPhotos({ storage }: SessionCore, ids: ReadonlySet<string>): void {
+  const text = readStored(storage, KEPT_PHOTOS);
+  if (text === null) return;
+  const fotos = photosIn(parseJson(text)).flatMap((photo) => {
+    const json = kbSinTarjetas(textOf(photo.json), ids);
+    return json ? { ...photo, json } : [];
+  });
+  const next = fotos.length > 0 ? JSON.stringify({ fotos }) : null;
+  // What cannot be cleaned must not stay.
+  if (next !== text && !writeStored(storage, KEPT_PHOTOS, next)) writeStored(storage, KEPT_PHOTOS, null);
+}
+
+// The messages that page storage keeps, as JSON texts: those that wait in a queue, and the chats of manager and loops.
+
+const QUEUES = ['zuvQueue', 'panelQueues', 'loopChatQueue'];
+const HISTORIES = ['zuvHistory', 'zuvHistory:recent', 'loopChatHistory'];
+
+const SNAPSHOT_KEY = 'kbCardSnap';
+
+/** Empties the snapshots of the purged cards in place, and answers how many there were. */
+type Purger = (holder: unknown) => number;
+
+function createStoredCopies(storage: KeyValueStorage, purge: Purger, namesPurged: (text: string) => boolean) {
+  function cleanQueue(key: string): void {
+    const text = readStored(storage, key);
+    if (!text) return;
+    const queue = parseJson(text);
+    // Nobody can read it, and nobody could ever empty it.
+    if (queue === undefined && text.includes(SNAPSHOT_KEY)) writeStored(storage, key, null);
+    else if (purge(queue) > 0) writeStored(storage, key, JSON.stringify(queue));
+  }
+
+  function isClean(key: string): boolean {
+    const text = attempt(() => storage.getItem(key));
+    if (text === undefined) return false;
+    if (!text || !namesPurged(text)) return true;
+    const value = parseJson(text);
+    return value === undefined ? !text.includes(SNAPSHOT_KEY) : purge(value) === 0;
+  }
+
+  return {
+    cleanQueues(): void {
+      for (const key of QUEUES) cleanQueue(key);
+    },
+    historiesAreClean: () => HISTORIES.every(isClean),
+    areClean: () => [...HISTORIES, ...QUEUES].every(isClean),
+  };
+}
 
 type Marks = Record<string, unknown> | null;
 

@@ -18,7 +18,7 @@ const endedAt = new WeakMap<ChatPanel, number>();
 const stoppedByUser = new WeakSet<ChatPanel>();
 
 /** What the user has seen on the send button, which may have changed in this moment. */
-export function saysStop(panel: ChatPanel): boolean {
+function saysStop(panel: ChatPanel): boolean {
   const sinceEnd = outside.clock.monotonic() - (endedAt.get(panel) ?? Number.NEGATIVE_INFINITY);
   return panel.busy || sinceEnd < REACTION;
 }
@@ -54,4 +54,25 @@ export async function abortMessage(panel: ChatPanel): Promise<void> {
   abortTurn(panel, STOPPED_BY_USER);
   const saved = await attemptAsync(() => outside.turns.markUserStoppedDurably(panel));
   if (!saved) showToast(STOP_NOT_SAVED, WARNING_MS);
+}
+
+/**
+ * A press does what the button said when the user decided on it, or nothing: a turn may end under the pointer, and the
+ * second half of a double click would undo the first, or send half a draft.
+ */
+export function followSendBtn(panel: ChatPanel, send: () => void): void {
+  const { sendBtn } = panel;
+  let saidStop = false;
+  sendBtn.addEventListener('mousedown', () => {
+    saidStop = saysStop(panel);
+  });
+  sendBtn.addEventListener('click', ({ detail }) => {
+    const isByKey = detail === 0;
+    if (isByKey) saidStop = saysStop(panel);
+    if (detail > 1 || saidStop !== panel.busy) return;
+    if (panel.busy) void abortMessage(panel);
+    else send();
+  });
+  // Held down, Enter would go on pressing it.
+  sendBtn.addEventListener('keydown', (event) => event.repeat && event.preventDefault());
 }

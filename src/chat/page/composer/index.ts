@@ -1,4 +1,3 @@
-export { abortMessage, setPanelBusy } from './busy.ts';
+export { abortMessage, followSendBtn, setPanelBusy } from './busy.ts';
 export { renderAttachs } from './chips.ts';
 export { addAttachment, handlePaste, isPasting, pasteState, pasteWithoutEvent, whyNotAttached } from './paste.ts';
-export { followSendBtn } from './send-button.ts';

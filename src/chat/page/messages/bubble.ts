@@ -1,21 +1,47 @@
 // A stored message is drawn as it was found, so each of its fields may be of the wrong type.
-
 import { attempt } from '../../../base/answer.ts';
 import { recordsOf, textOf } from '../../../base/json.ts';
-import { errorIn } from '../../../conversations/index-entry.ts';
+import { COMPACT_MARKER, errorIn } from '../../../conversations/index-entry.ts';
 import { type ChatPanel, followEnd, resumeFollowing } from '../../../conversations/page/index.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { textoPintable } from '../../../outcome/paintable.ts';
-import { create } from '../../../ui/page/index.ts';
+import { create, t } from '../../../ui/page/index.ts';
 import { capForRender, collapseReviewBlock } from '../../drawn-text.ts';
 import { wasStopped } from '../../endings.ts';
 import { renderMarkdown } from '../../markdown/index.ts';
 import { fmtMsgTs, fullTimeInSpanish, fullTimeOfSystem } from '../../message-time.ts';
 import type { Attachment } from '../../records.ts';
+import { readUsageNote } from '../../usage-note.ts';
 import { outside } from '../outside.ts';
 import { buildAttachRow } from './attachments.ts';
-import { drawNotice } from './notices.ts';
 import { antesDeLaCola } from './placement.ts';
+
+const KINDS = {
+  'compact-note': { icon: '🗜', glyph: 'glyph-compress' },
+  'usage-note': { icon: '⏳', glyph: 'glyph-hourglass' },
+};
+
+function appendBox(list: HTMLElement, className: keyof typeof KINDS, title: string, body: string): HTMLElement {
+  const { icon, glyph } = KINDS[className];
+  const lead = title ? [create('b', {}, title), ' — '] : [];
+  const box = create(
+    'div',
+    { className, role: 'note' },
+    create('span', { className: `compact-ico glyph ${glyph}`, ariaHidden: 'true' }, icon),
+    create('span', { className: 'note-text' }, ...lead, body),
+  );
+  return list.appendChild(box);
+}
+
+/** The box of a text that is a notice, else nothing. A chat shows one compaction box however often it was compacted. */
+function drawNotice(list: HTMLElement, text: string): HTMLElement | undefined {
+  if (text.startsWith(COMPACT_MARKER)) {
+    const shown = list.querySelector<HTMLElement>('.compact-note');
+    return shown ?? appendBox(list, 'compact-note', t('compactTitle'), t('compactNote'));
+  }
+  const usage = readUsageNote(capForRender(text));
+  return usage && appendBox(list, 'usage-note', usage.stamp, usage.body);
+}
 
 type Snapshot = ChatMessage['kbCardSnap'];
 

@@ -4,6 +4,5 @@ export { modelsStrOf, setStatusModels, setStatusSummary, statusMarkup } from './
 export { showNews, showNewsIn } from './news.ts';
 export { calibratePct, pctClear, pctKeyOf, pctNoteActivity } from './percent.ts';
 export { type Rest, restOf, showRest } from './rest.ts';
-export { clearProgress, primaryFirstModels, registerProgress } from './routing.ts';
-export { startProgress } from './start.ts';
+export { clearProgress, primaryFirstModels, registerProgress, startProgress } from './routing.ts';
 export { showStopping, startPctRun, startWordCycle, stopStatusTimers } from './timers.ts';

@@ -1,5 +1,4 @@
 // Progress reaches the chat that owns its request, and no other.
-
 import { appModel, providerOf } from '../../../accounts/page/index.ts';
 import type { ModelId } from '../../../accounts/records.ts';
 import { attempt } from '../../../base/answer.ts';
@@ -8,6 +7,8 @@ import { type ChatPanel, convOf, hostOf } from '../../../conversations/page/inde
 import type { ProgressEvent } from '../../../turns/records.ts';
 import { houseFirst } from '../../progress/model-order.ts';
 import { outside } from '../outside.ts';
+import { noteCompaction } from './compaction.ts';
+import { loadEstimates } from './percent.ts';
 
 const MARKED_MAX = 200;
 
@@ -46,7 +47,7 @@ function creditModels(panel: ChatPanel, named: string[]): string[] {
   return models;
 }
 
-export function routeProgress(event: ProgressEvent): void {
+function routeProgress(event: ProgressEvent): void {
   const reqId = event?.reqId;
   if (!reqId) return;
   if (numberOf(event.tokens) > 0) markFirstToken(reqId);
@@ -61,4 +62,10 @@ export function routeProgress(event: ProgressEvent): void {
   if (summary || models) refreshOverview();
 
   hostOf(panel).showNews({ summary, models });
+}
+
+export function startProgress(): void {
+  loadEstimates();
+  outside.api.onProgress(routeProgress);
+  outside.api.onCompacted((event) => noteCompaction(event?.convId));
 }

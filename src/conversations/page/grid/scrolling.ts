@@ -1,13 +1,13 @@
 // The passes that seek a chat's end while its content settles, and what a list does when it is scrolled.
 import type { Cancel } from '../../../base/clock.ts';
+import { distanceToEnd } from '../../grid/scroll-cause.ts';
 import { waits } from '../../waits.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
-import { drawNearby } from '../record/index.ts';
+import { drawNearby, goTo } from '../record/index.ts';
 import { chatState } from '../state.ts';
-import { followUser, forgetGesture, isHeadingUp, pinIfFollowing, yieldToUser } from './following.ts';
-import { jumpByListKey } from './jumps.ts';
-import { restorePlace } from './scroll-place.ts';
+import { followUser, forgetGesture, isHeadingUp, pinIfFollowing, resumeFollowing, yieldToUser } from './following.ts';
+import { acceptPlace, measure, restorePlace } from './scroll-place.ts';
 
 /** Markdown, pictures and shrinking panels settle late, so the end is sought again at these ms. */
 const PASSES_AFTER_CONTENT = [60, 160, 320, 600, 1000];
@@ -86,4 +86,39 @@ export function unwatchScrolling(panel: ChatPanel): void {
   forgetGesture(panel);
   panel._scrollTimer?.();
   sizeWatches.get(panel)?.disconnect();
+}
+
+// Moves of a chat that the user asks for by a key.
+
+/** For a change of the content's size: the reader stays at their line, or at the end. */
+export function keepingPlace(panel: ChatPanel, change: () => void): void {
+  followUser(panel);
+  acceptPlace(panel);
+  change();
+  restorePlace(panel);
+}
+
+export function jumpToEnd(panel: ChatPanel): void {
+  resumeFollowing(panel);
+  scrollToBottom(panel);
+}
+
+export function jumpToStart(panel: ChatPanel): void {
+  const first = panel._allMsgs?.[0];
+  if (first) goTo(panel, first);
+  panel.messages.scrollTop = 0;
+  const area = measure(panel);
+  if (!area) return;
+  panel.stick = distanceToEnd(area) < 1;
+  yieldToUser(panel);
+  acceptPlace(panel);
+}
+
+/** The browser itself gets no further than to the first and the last message that are drawn. */
+function jumpByListKey(panel: ChatPanel, event: KeyboardEvent): void {
+  const { key, shiftKey, altKey, target } = event;
+  if ((key !== 'Home' && key !== 'End') || shiftKey || altKey || target instanceof HTMLTextAreaElement) return;
+  event.preventDefault();
+  if (key === 'Home') jumpToStart(panel);
+  else jumpToEnd(panel);
 }

@@ -1,11 +1,127 @@
 // After a lost session, in this order: follow a scheduled replacement, renew the same account, hand the work to
 // another one, or say what happened.
 import type { SubscriptionSentenceType } from '../../../accounts/failures/session-sentences.ts';
+import { subscriptionAlternativeAccountId, usableAccounts } from '../../../accounts/listing.ts';
+import type { RotationRequest, RotationVerdict } from '../../../accounts/main/policy/index.ts';
+import { within } from '../../../base/clock.ts';
+import { MINUTE } from '../../../base/durations.ts';
+import { waits } from '../../waits.ts';
 import { type FailureFlags, hasActed } from '../turn.ts';
-import { failWith, goOn, type Loss, recordLoss } from './loss.ts';
-import { findRelay, type Relay } from './relay.ts';
-import { followReplacement } from './replaced-credential.ts';
-import type { Decision, FailedAttempt, Series } from './series.ts';
+import { readShortListing } from './listings.ts';
+import { failWith, goOn, type Loss, logLoss, recordLoss } from './loss.ts';
+import {
+  type Decision,
+  didSomething,
+  dropCredential,
+  type FailedAttempt,
+  type NextAttempt,
+  type Series,
+} from './series.ts';
+import { endIfStopped, isStopped, unlessStopped, waitFor } from './stop.ts';
+
+// A Claude credential that the service merely replaced on schedule: the turn goes on, and the user sees nothing.
+
+const STOPPED: RotationVerdict = { rotada: false, motivo: 'parado', nuevaVida: null, parado: true };
+
+function leaseAgain(series: Series): RotationRequest {
+  const { ports, provider, model } = series;
+  return (account) =>
+    ports.leases.withProviderLock(provider, async () => {
+      endIfStopped(series);
+      dropCredential(series);
+      const credential = await ports.leases.prepareSubscriptionCredential(model, account, false);
+      if (!credential) return null;
+      const { account_id, cli_env, env, access_token, _zuvCaducaLocal, _zuvExpiresAt } = credential;
+      return { account_id, cli_env: { ...cli_env }, env: { ...env }, access_token, _zuvCaducaLocal, _zuvExpiresAt };
+    });
+}
+
+async function resumeEntryOf(series: Series, { failure }: Loss): Promise<NextAttempt['resume']> {
+  const { ports, turn, model } = series;
+  // The driver finds its entry by the request's id. Without one it would start the work over.
+  const sid = turn.reqId && (await unlessStopped(series, () => ports.continuation.reanudaT1Posible(failure, model)));
+  if (!sid) return undefined;
+  const { actions = [], claudeSkills = [], claudeCodexRan = false, claudeImplicados = [] } = failure;
+  return { sid, acciones: actions, skills: claudeSkills, codexRan: claudeCodexRan, implicados: claudeImplicados };
+}
+
+/** Undefined when the session is really lost. */
+async function followReplacement(series: Series, loss: Loss): Promise<Decision | undefined> {
+  const { ports, provider, chat } = series;
+  const { failure, snapshot, rejected } = loss;
+  if (!rejected || !snapshot) return undefined;
+
+  const stopped = () => isStopped(series);
+  const check = ports.policy.reconoceRotacion(provider, snapshot, chat, leaseAgain(series), stopped);
+  await waitFor(series, check);
+  const { rotada, motivo, nuevaVida, parado } = stopped() ? STOPPED : await check;
+  logLoss(series, { rotada, motivo, nuevaVida: nuevaVida === null ? null : Math.round(nuevaVida / MINUTE) });
+  if (parado) return { stopped: { actions: failure.actions, safeToReplay: false } };
+  if (!rotada) return undefined;
+
+  const again: NextAttempt = { next: snapshot.cuenta, refund: true };
+  const resume = didSomething(failure) && (await resumeEntryOf(series, loss));
+  if (resume) {
+    logLoss(series, { reanuda: true });
+    return { ...again, resume };
+  }
+  const type = motivo === 'sin-prueba' ? 'rotada-sin-prueba' : 'rotada';
+  return goOn(series, loss, again, type, { sesionRenovable: true, rotada: true });
+}
+
+// Which account could take over from one that lost its session.
+
+interface Relay {
+  /** 0 for none. */
+  candidate: number;
+  /** The service itself answered. Only then may the user be told that no other account exists. */
+  fresh: boolean;
+  /** How many accounts are connected and not spent, the failing one included. */
+  usable: number;
+}
+
+const PROBES_MAX = 3;
+const SHORTEST_PROBE_MS = 300;
+const SPENT = 100;
+
+/**
+ * The first account that still has quota, from `first` on. One without a reading is accepted, since it may have some.
+ */
+async function firstWithQuota(series: Series, first: number, next: () => number): Promise<number> {
+  const { context, ports, provider, model } = series;
+  const { clock } = context.services;
+  const deadline = clock.monotonic() + waits.relayProbes;
+  let candidate = first;
+  for (let probes = 0; candidate && probes < PROBES_MAX; probes++) {
+    const left = deadline - clock.monotonic();
+    if (left < SHORTEST_PROBE_MS) break;
+    const used = await unlessStopped(series, () =>
+      within(clock, left, ports.quota.sondaCuenta(provider, candidate), null),
+    );
+    if (used === null || used < SPENT) break;
+    ports.quota.anotaSaturada(provider, candidate, model);
+    logLoss(series, { otraSinCupo: candidate });
+    candidate = next();
+  }
+  return candidate;
+}
+
+async function findRelay(series: Series, failing: number): Promise<Relay> {
+  const { ports, provider, model, agentKey, lostAgain } = series;
+  const { listing, fresh } = await readShortListing(series);
+  const spent = () => ports.quota.saturadasDe(provider, model);
+  const skipping = (others: Iterable<string>) =>
+    subscriptionAlternativeAccountId(listing, provider, [failing, ...spent(), ...lostAgain, ...others]);
+  const notSetAside = () => skipping(ports.policy.apartadasPorSesion(provider, agentKey));
+
+  const first = notSetAside() || skipping([]);
+  const candidate = provider === 'claude' ? await firstWithQuota(series, first, notSetAside) : first;
+  logLoss(series, { consulta: true, id: failing, otra: candidate, fresca: fresh });
+
+  const marked = spent();
+  const usable = usableAccounts(listing, provider).filter(({ id }) => !marked.has(String(id))).length;
+  return { candidate, fresh, usable };
+}
 
 /** Has a budget of its own, against a service that keeps handing back the account that the agent left. */
 const HANDED_BACK = 'devuelta';

@@ -1,6 +1,6 @@
 import { turnoCancelado } from '../../../agents/main/running-turns.ts';
+import { mayGoOnAfter } from '../../../agents/main/slots/slot-wait.ts';
 import type { RunEffects } from '../../../agents/records.ts';
-import { mayGoOnAfter } from '../stops.ts';
 import { stopped, type Turn, type TurnOutcome } from '../turn.ts';
 import { didSomething, type Series } from './series.ts';
 

@@ -3,16 +3,39 @@ import { anotaDiagSesion } from '../../../accounts/main/session-log.ts';
 import { digestAhead } from '../../../agents/main/continuation/index.ts';
 import { NOTA_CRUCE } from '../../../agents/main/continuation/notes.ts';
 import { turnoCancelado } from '../../../agents/main/running-turns.ts';
+import { mayGoOnAfter } from '../../../agents/main/slots/slot-wait.ts';
 import type { RunFailure, RunResult } from '../../../agents/records.ts';
+import type { Clock } from '../../../base/clock.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { serialize } from '../../transcript.ts';
+import { waits } from '../../waits.ts';
 import { openTaskBefore } from '../prompt/order.ts';
-import { mayGoOnAfter } from '../stops.ts';
 import { hasActed, stopped, type Turn, type TurnOutcome, type TurnPrompt } from '../turn.ts';
-import { watchCodexLogs } from './codex-logs.ts';
 import type { HousesPorts } from './ports.ts';
 import { accountOf, claudeRunOf } from './runs.ts';
+
+// A skill can run Codex without a command that shows it. Every agent of the computer shares these logs, so they are a
+// hint that Codex ran, and never prove that a review was made.
+
+interface CodexLogWatch {
+  /** Whether a log was written since the watch began. Looks once more, unless one was seen. */
+  grew(): Promise<boolean>;
+  end(): void;
+}
+
+/** Nobody waits for the first look: it runs beside the start of the CLI, which takes far longer. */
+function watchCodexLogs(clock: Clock, latestMtime: () => Promise<number>): CodexLogWatch {
+  const before = latestMtime();
+  let seen = false;
+
+  async function grew(): Promise<boolean> {
+    if (!seen && (await before) < (await latestMtime())) seen = true;
+    return seen;
+  }
+
+  return { grew, end: clock.every(waits.codexLogPoll, grew) };
+}
 
 /** A process that the system killed may have acted before it could tell. */
 function mayBeRepeated(failure: RunFailure): boolean {

@@ -5,6 +5,7 @@ import { anotaDiagSesion } from '../../../accounts/main/session-log.ts';
 import { subscriptionProviderIsActive } from '../../../accounts/main/turn-scope.ts';
 import { type CleanCodexRun, type CodexThreadEntry, digestAhead } from '../../../agents/main/continuation/index.ts';
 import { NOTA_REINICIO } from '../../../agents/main/continuation/notes.ts';
+import { mayGoOnAfter } from '../../../agents/main/slots/slot-wait.ts';
 import type { RunEffects, RunResult } from '../../../agents/records.ts';
 import { pause } from '../../../base/clock.ts';
 import { isRecord } from '../../../base/json.ts';
@@ -14,11 +15,32 @@ import { serialize } from '../../transcript.ts';
 import { waits } from '../../waits.ts';
 import { openTaskBefore } from '../prompt/order.ts';
 import { traceResume } from '../resume-trace.ts';
-import { mayGoOnAfter } from '../stops.ts';
 import { hasActed, stopped, type Turn, type TurnOutcome, type TurnPrompt, turnFailure } from '../turn.ts';
 import type { HousesPorts } from './ports.ts';
 import { accountOf, codexRunOf } from './runs.ts';
 import { noteDigests, unseenMessages, unseenNotes } from './saved-thread.ts';
+
+// The Codex turns of one chat run one after another, so that two never drive one thread.
+
+type InChain = (turn: Turn, run: () => Promise<TurnOutcome>) => Promise<TurnOutcome>;
+
+export function createCodexChains(): InChain {
+  const codexTurnLocks = new Map<string, Promise<unknown>>();
+
+  return ({ convId, reqId }, run) => {
+    if (!convId) return run();
+    const earlier = codexTurnLocks.get(convId);
+    const outcome = earlier
+      ? mayGoOnAfter(reqId, earlier).then((mayGoOn) => (mayGoOn ? run() : stopped({ safeToReplay: true })))
+      : run();
+    // A turn that is stopped while it waits ends before the earlier ones do.
+    const end = Promise.allSettled([earlier, outcome]).then(() => {
+      if (codexTurnLocks.get(convId) === end) codexTurnLocks.delete(convId);
+    });
+    codexTurnLocks.set(convId, end);
+    return outcome;
+  };
+}
 
 /** Nobody can tell what was done before a restart, so such a turn never counts as one that did nothing. */
 const CUT_BEFORE: RunEffects = { hadAction: true, safeToReplay: false };

@@ -1,10 +1,10 @@
 // Grok and Muse, whose CLIs live in a private home and get rules of their own.
 import { subscriptionProviderIsActive } from '../../../accounts/main/turn-scope.ts';
 import type { IsolatedRun, MuseHouse } from '../../../agents/main/houses/isolated-run.ts';
+import { mayGoOnAfter } from '../../../agents/main/slots/slot-wait.ts';
 import { messageOf } from '../../../base/answer.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { canonicalProductText } from '../../../ui/product-text.ts';
-import { mayGoOnAfter } from '../stops.ts';
 import { stopped, type Turn, type TurnOutcome, type TurnPrompt, turnFailure } from '../turn.ts';
 import type { HousesPorts } from './ports.ts';
 

@@ -23,9 +23,16 @@ import {
 } from '../turn.ts';
 import type { TwoModels } from '../two-models/index.ts';
 import { type ConversationPorts, conversationOf } from './conversation.ts';
-import { folderNote, identityNoteOf, languageNote, modelNote, reviewWarning } from './notes.ts';
+import {
+  folderNote,
+  identityNoteOf,
+  languageNote,
+  modelNote,
+  reviewWarning,
+  type VaultListings,
+  vaultBlock,
+} from './notes.ts';
 import { openTaskOf, tellIfTooLong } from './order.ts';
-import { type VaultListings, vaultBlock } from './vault.ts';
 import { createWindows } from './window.ts';
 
 export interface CliRoadPorts extends ConversationPorts {

@@ -2,7 +2,12 @@
 import { join } from 'node:path';
 import type { CompatModel } from '../../../agents/main/claude/index.ts';
 import { APP_NAME } from '../../../base/product.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
+import type { CredentialVault } from '../../../vault/main/index.ts';
+import { dataRoot } from '../../../workspaces/main/index.ts';
 import { currentLang, type LanguageMandate } from '../../language.ts';
+import { contentOf } from '../../transcript.ts';
+import type { Turn, TurnPrompt } from '../turn.ts';
 
 const LANGUAGE_NAMES = { ENGLISH: 'English', SPANISH: 'Spanish' };
 
@@ -55,7 +60,7 @@ export const identityNoteOf = ({ name, maker }: CompatModel): string =>
     'and were not made by Anthropic. Everything else in those instructions applies to you exactly as written.',
   );
 
-export const vaultValuesNote = (listing: string): string =>
+const vaultValuesNote = (listing: string): string =>
   note(
     "CURRENT VAULT CONTENTS — the user's own credentials, decrypted for you. Read and use them freely (say, an API",
     'key to wire up a panel or call a service); the manager may also update, reorganise or delete them. The',
@@ -64,14 +69,14 @@ export const vaultValuesNote = (listing: string): string =>
   );
 
 /** Only a word in the conversation brings the values, and the user's "sí" holds none: the question has to. */
-export const vaultNamesNote = (listing: string): string =>
+const vaultNamesNote = (listing: string): string =>
   note(
     `VAULT (encrypted credential store) holds these entries (names only, to save tokens):\n${listing}\nTheir full`,
     'values are available whenever a task needs them: ask the user to confirm, with the word "vault" in your question',
     '(untranslated), and they will be provided with the next turn. Never claim that the vault is unreadable.',
   );
 
-export const memoryNote = (root: string): string =>
+const memoryNote = (root: string): string =>
   note(
     "MEMORY & TRANSCRIPTS: every workspace keeps its agents' memory in .zuv/memory inside its own folder, for example",
     `${join(root, '<workspace>', '.zuv', 'memory')}. Yours, as the manager, is in`,
@@ -79,3 +84,25 @@ export const memoryNote = (root: string): string =>
     'backup of the data root includes all memory. Asked exactly where something is, do not guess: confirm with a',
     'listing.',
   );
+
+// The vault's values go only into a prompt that may need them; every other prompt gets the names. What the other side of a
+// shared chat says needs none: the reply would take them there.
+
+export type VaultListings = Pick<CredentialVault, 'vaultSnapshot' | 'vaultIndex'>;
+
+const VAULT_TRIGGER =
+  /\b(?:api|key|token|secret|password|passwd|login|creden[tc]ial|ssh|deploy|despliegue|server|servidor|vps|vault|oauth|bearer|access[_-]?key)\b|\.env\b|\bcontraseñ\w/i;
+
+export function vaultBlock(
+  vault: VaultListings,
+  { mode, readOnly }: Turn,
+  recent: readonly ChatMessage[],
+): Pick<TurnPrompt, 'noteB' | 'vaultInjected'> {
+  const isManager = mode === 'manager';
+  const vaultInjected =
+    readOnly !== true &&
+    (isManager || recent.some((message) => !message._shared && VAULT_TRIGGER.test(contentOf(message))));
+  const block = vaultInjected ? vaultValuesNote(vault.vaultSnapshot()) : vaultNamesNote(vault.vaultIndex());
+  const root = isManager && dataRoot.zuvRootPath;
+  return { vaultInjected, noteB: root ? block + memoryNote(root) : block };
+}

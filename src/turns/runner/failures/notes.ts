@@ -1,10 +1,37 @@
 // How a failed turn is closed, and what its next try is told.
+import type { CardBoard } from '../../../board/card-board.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { avisoAccionesHechas, mayHaveActed, terminalTurnMessage } from '../../../outcome/terminal.ts';
-import type { TurnEffects } from '../../../outcome/turn.ts';
+import type { ChatTurn, TurnEffects } from '../../../outcome/turn.ts';
 import type { Failures, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { showSentBack } from '../replies/sent-back.ts';
+
+/** Shows the user the reply that was sent back, with what is wrong with it, when its agent has not come to mend it. */
+export function showSentBack(host: ChatHost): void {
+  const { panel } = host;
+  const { reply, issue = '' } = panel._sentBack ?? {};
+  panel._sentBack = null;
+  if (!reply?.content) return;
+  delete reply._hidden;
+  if (!host.history().includes(reply)) host.history().push(reply);
+  host.draw(reply);
+  host.warn(reply, issue);
+}
+
+/**
+ * Only the user's ▶ runs the work of the turn's cards again, and each says why it stands. One for which that was pressed
+ * while the turn came to its end belongs to the next turn.
+ */
+export function keepCardsFromRestarting(board: CardBoard, { host }: ChatTurn, revisarMotivo: string): void {
+  const carried = board.cards().filter((card) => {
+    const frozen = host.panel._turnTaskCards?.get(card.id);
+    const isSameRun = frozen && frozen.executionId === (card.executionId || null);
+    return isSameRun && card.runState === 'running' && host.isAgentOf(card);
+  });
+  for (const card of carried) Object.assign(card, { noAutoRecover: true, revisarMotivo });
+  if (carried.length > 0) board.save();
+}
 
 /** In the history for the agent alone. */
 export function hiddenNote(answer: TurnEffects, content: string, ts: number): ChatMessage {

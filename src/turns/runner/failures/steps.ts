@@ -9,14 +9,13 @@ import type { FailedTurn } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import { hasOpenTask } from '../chat-state.ts';
 import { casaDeMotor } from '../engines/models.ts';
-import { usageEpisodeKey } from '../limits/episode.ts';
+import { usageEpisodeKey } from '../limits/notices.ts';
 import { liftsIn } from '../limits/reset-time.ts';
 import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { keepCardsFromRestarting } from './carried-cards.ts';
 import type { Step } from './decide.ts';
 import { FALLO_INSTALACION_GROK, isTokenLimit } from './kinds.ts';
-import { hiddenNote } from './notes.ts';
+import { hiddenNote, keepCardsFromRestarting } from './notes.ts';
 import { growingWait, wakeAfter } from './wake.ts';
 import { cleanErr, sentenceOf } from './wording.ts';
 

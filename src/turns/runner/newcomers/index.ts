@@ -14,7 +14,7 @@ import { BEGUN_HERE } from '../../../workspaces/exported-state.ts';
 import type { Companions } from '../../../workspaces/newcomers/records.ts';
 import type { Newcomers, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { newQueueId } from '../queue/batch.ts';
+import { newQueueId } from '../queue/commit.ts';
 import { stopTasks } from '../stops/index.ts';
 import { createUnfinished } from './unfinished.ts';
 

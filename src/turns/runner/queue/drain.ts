@@ -7,11 +7,11 @@ import { waitsForUser } from '../../../outcome/relays.ts';
 import { cardFinder } from '../../../outcome/tasks/cards.ts';
 import { isOfAnotherRun } from '../../../outcome/tasks/holds.ts';
 import { waits } from '../../waits.ts';
+import { renewBudget } from '../budget.ts';
 import { isCut, isIdle } from '../chat-state.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { CHAIN_ENDED } from '../stops/index.ts';
-import { renewBudget } from './budget.ts';
 import { discardEntry } from './leaving.ts';
 
 /** From then on a chat whose store keeps failing tries again more seldom. */

@@ -16,13 +16,35 @@ import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { t } from '../../../ui/strings.ts';
 import { contentWith } from '../../attachment-note.ts';
 import { AGENTS_PAUSED, PAUSED_NOTICE_MS } from '../../paused.ts';
+import { renewBudget } from '../budget.ts';
 import { isCut, isIdle } from '../chat-state.ts';
 import type { Delivery, Parts, SendResult } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { hasToWait } from './arrival.ts';
-import { renewBudget } from './budget.ts';
 import { correctionOf } from './correction.ts';
 import { leaveQueue, removeEntry } from './leaving.ts';
+
+// Whether a new message starts a turn or waits behind what the chat still has to do.
+
+interface Arrival {
+  isAtWork: boolean;
+  hasQueue: boolean;
+  /** The user's message that was left unanswered and has to resume first. */
+  cut: ChatMessage | undefined;
+  /** The user had stopped the chat when the message came. */
+  wasStopped: boolean;
+  /** It brings a card of the cut task once more. */
+  isSameTask: boolean;
+  /** It answers what the agent has asked. */
+  isAnswer: boolean;
+}
+
+function hasToWait(arrival: Arrival): boolean {
+  const { isAtWork, hasQueue, cut, wasStopped, isSameTask, isAnswer } = arrival;
+  if (isAtWork) return true;
+  if (isSameTask || isAnswer) return false;
+  // What the user stopped stays where it is, but a message that never got its turn was not stopped.
+  return hasQueue || Boolean(cut && (cut._sinLanzar || !(wasStopped || cut._taskStopped)));
+}
 
 const STILL_OPENING = 'El chat aún se está abriendo.';
 const STILL_PASTING = 'El adjunto aún se está guardando. Envía tu mensaje cuando aparezca.';

@@ -7,7 +7,7 @@ import { taskKey } from '../../../outcome/tasks/kinds.ts';
 import { isCut } from '../chat-state.ts';
 import type { Parts, Queue } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { newQueueId } from './batch.ts';
+import { newQueueId } from './commit.ts';
 import { correctionOf } from './correction.ts';
 import { discardEntry, leaveQueue } from './leaving.ts';
 

@@ -3,11 +3,10 @@ import { DELETED_CARD, INTERRUPTED, stoppedBecause, UNKNOWN_CAUSE } from '../../
 import { terminalTurnMessage } from '../../../outcome/terminal.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
 import type { RanTurn } from '../../records.ts';
-import { keepCardsFromRestarting } from '../failures/carried-cards.ts';
+import { keepCardsFromRestarting, showSentBack } from '../failures/notes.ts';
 import type { Ending, Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { STEER_REASON } from '../queue/waiting.ts';
-import { showSentBack } from './sent-back.ts';
 
 const MAY_HAVE_ACTED =
   'este intento ya ejecutó acciones reales, así que no se reanuda automáticamente. Pulsa ▶ para continuar.';

@@ -11,8 +11,7 @@ import type { RunnerPorts } from '../ports.ts';
 import { composer } from './composing.ts';
 import { createDoneLine } from './done-line.ts';
 import { isHonest, type JudgedReply, reportStored, scopesOf, warningOf } from './reply.ts';
-import { lastUserText } from './reply-text.ts';
-import { claimsReview } from './review-claim.ts';
+import { claimsReview, lastUserText } from './reply-text.ts';
 
 const FALSE_REVIEW = 'claimed a GPT/Codex review that did NOT actually run this turn';
 const NO_REVIEW = 'innegociable incumplido: la revisión cruzada obligatoria no se ejecutó';

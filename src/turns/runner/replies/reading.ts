@@ -1,16 +1,36 @@
 // The first stage of a finished reply: its directives are carried out, and what the chat will show of it is known.
-import { attempt } from '../../../base/answer.ts';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { chainDedupeDirectives } from '../../../outcome/chain.ts';
 import type { TurnCompletion } from '../../../outcome/completion.ts';
 import { limpiaColaAbierta } from '../../../outcome/marks.ts';
+import { directiveNames } from '../../../outcome/order-names.ts';
+import type { Directive, ReplyTurn } from '../../../outcome/reply-outcome.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
 import { visible } from '../../../outcome/visible.ts';
 import type { RanTurn } from '../../records.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { carryOut } from './orders.ts';
 import type { Reply } from './reply.ts';
 import { hasRealContent, lastUserText } from './reply-text.ts';
+
+/**
+ * Carries out the directives of the reply, and answers the text that is left. Agent and user hear of whatever nobody took.
+ * Nothing once the turn has lost its panel.
+ */
+async function carryOut(directives: readonly Directive[], text: string, turn: ReplyTurn): Promise<string | undefined> {
+  const { directives: allowed } = turn.host;
+  let rest = text;
+  let names = directiveNames(rest);
+  for (const directive of directives) {
+    const isGiven = (name: string) => names.has(name.toLowerCase()) && allowed?.includes(name) !== false;
+    if (!directive.names.some(isGiven)) continue;
+    rest = (await attemptAsync(() => directive.run(rest, turn))) ?? rest;
+    if (!turn.owns()) return undefined;
+    names = directiveNames(rest);
+  }
+  for (const name of names) turn.actions.push(`⚠ ${name}: this could not be carried out`);
+  return rest;
+}
 
 /** Whether the reply ends its long plan without a summary, by calling the plan's card done, or the turn's only card. */
 function endsItsPlan({ plan, states, doneIds }: TurnCompletion): boolean {

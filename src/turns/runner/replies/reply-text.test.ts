@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import { hasRealContent, isTruncatedReply, lastUserText } from './reply-text.ts';
-import { claimsReview } from './review-claim.ts';
+import { claimsReview, hasRealContent, isTruncatedReply, lastUserText } from './reply-text.ts';
 
 test.each<[holds: (text: string) => boolean, text: string, expected: boolean]>([
   [hasRealContent, '✓', false],

@@ -1,7 +1,22 @@
-import { type MaybeText, phrase } from '../../../base/prose.ts';
+import { type MaybeText, phrase, WORD_START } from '../../../base/prose.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { request } from '../../../outcome/user-waits.ts';
 import { replaceOutsideCode, visible } from '../../../outcome/visible.ts';
+
+const REVIEWER = '(?:chat)?gpt|codex';
+const CLAIMS = phrase(
+  `${WORD_START}(?:${[
+    'codex(?:\\s+|-)?review',
+    '(?:second|independent)\\s+reviewer',
+    `reviewed\\s+by\\s+(?:${REVIEWER})`,
+    `(?:${REVIEWER})\\s+(?:review|approved|checked|verified|sign-?off)`,
+    'a\\s+reviewer\\s+(?:checked|approved|reviewed|verified)',
+    'reviewed\\s+(?:the\\s+)?(?:changes|diff|plan|code|build)',
+  ].join('|')})|🤝\\s*Reviews`,
+);
+
+/** The reply says that another model has reviewed the work. */
+export const claimsReview = (text: string) => CLAIMS.test(text);
 
 /** What Codex's driver answers for an agent that ended without a word. */
 const NO_WORDS = /^\s*\(no response\)\s*$/;

@@ -1,8 +1,34 @@
+import { isAnswer } from '../../../conversations/message-kinds.ts';
 import type { Parts, Resume } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { createAfterError } from './after-error.ts';
 import { createCardReplies } from './card-replies.ts';
+import { resumableErrorAt } from './errors.ts';
 import { createRestart } from './restart.ts';
+
+// The user has chosen another model for a chat that ended on an error.
+
+const GO_ON =
+  '[The task above was interrupted by an error/limit, not finished. CONTINUE it now exactly where it left off: check ' +
+  'what was already completed and do NOT redo it; finish the remaining work.]';
+
+function createAfterError(parts: Parts): Pick<Resume, 'resumableAfterError' | 'continueAfterError'> {
+  return {
+    // Another model is no order to go on with what the user has stopped.
+    resumableAfterError: (host) => (parts.stops.isUserStopped(host) ? undefined : resumableErrorAt(host.history())),
+
+    continueAfterError(host) {
+      if (parts.web.webExecutionBlocked()) return;
+      const history = host.history();
+      const error = history.findLast(isAnswer);
+      // It stays in the chat because it happened, but is the chat's trouble no more.
+      if (error) error._retried = true;
+      history.push({ role: 'user', content: GO_ON, _system: true });
+      void host.save();
+      host.panel._resumed = false;
+      parts.runs.start(host, { automatic: true });
+    },
+  };
+}
 
 export function createResume(ports: RunnerPorts, parts: Parts): Resume {
   return {

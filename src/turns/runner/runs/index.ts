@@ -3,7 +3,9 @@
 import { attempt } from '../../../base/answer.ts';
 import { readStored } from '../../../base/storage.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
+import { isAnswer } from '../../../conversations/message-kinds.ts';
 import { checkpointKey } from '../../../conversations/record/sent.ts';
+import type { ChatMessage } from '../../../conversations/records.ts';
 import { isHeld, isVisible } from '../../../outcome/tasks/kinds.ts';
 import type { LeftTurn, TurnAnswer } from '../../records.ts';
 import { noteDone } from '../failures/notes.ts';
@@ -12,9 +14,22 @@ import type { RunnerPorts } from '../ports.ts';
 import { createCardRevival } from '../resume/revived-cards.ts';
 import { createBeginning } from './begin.ts';
 import { createFinalization } from './finalization.ts';
-import { isEndStored } from './left-end.ts';
 import { brokenOff, createRequests } from './request.ts';
 import { hasPanel, isLatest, type Run, showIdle } from './run.ts';
+
+/** The page may have gone between the save of a turn's end and the word to the engine that it is saved. */
+function isEndStored(history: readonly ChatMessage[], { reqId, startedAt }: LeftTurn): boolean {
+  // The clock may have gone back since the turn began.
+  const isLater = ({ ts = 0, _completionDelivery }: ChatMessage) =>
+    ts > startedAt || _completionDelivery?.requestId === reqId;
+  return history.some(
+    (message) =>
+      isAnswer(message) &&
+      isLater(message) &&
+      // Stored before the reply does anything, so its end is still to come.
+      !message._directiveIntent,
+  );
+}
 
 const NOT_BEGUN = '⚠ No se pudo empezar este turno. Reenvía o pulsa ▶ para intentarlo de nuevo.';
 

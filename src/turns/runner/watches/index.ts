@@ -1,14 +1,14 @@
 // What nobody would notice from inside a turn: that it was lost, that it hangs, that nothing goes on with its task.
 import { waits } from '../../waits.ts';
+import { stuckReset } from '../budget.ts';
 import type { Parts, Watches } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
-import { stuckReset } from './budget.ts';
 import { createJumpWatch } from './jumps.ts';
-import { createLostWatch } from './lost-watch.ts';
+import { createLostWatch } from './lost.ts';
 import { createSafetyNet } from './safety-net.ts';
 import { createSettling } from './settling.ts';
 import { createSleep } from './sleep.ts';
-import { createStuckWatch } from './stuck-watch.ts';
+import { createStuckWatch } from './stuck.ts';
 
 export function createWatches(ports: RunnerPorts, parts: Parts): Watches {
   const { isSettled, forceSettleZombie } = createSettling(ports, parts);

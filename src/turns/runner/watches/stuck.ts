@@ -1,9 +1,16 @@
 // What the stuck watch makes of a silence. A model may only guess about it, so a turn is cut on two guesses in a row,
 // with no sign of life between them.
+import { attemptAsync } from '../../../base/answer.ts';
+import { within } from '../../../base/clock.ts';
 import { HOUR, MINUTE } from '../../../base/durations.ts';
+import { textOf } from '../../../base/json.ts';
 import type { LiveChat } from '../../../conversations/live/chat.ts';
+import type { ChatHost } from '../../../conversations/live/host.ts';
+import { isVisible } from '../../../outcome/tasks/kinds.ts';
+import { stuckLoad, stuckSave } from '../budget.ts';
+import type { RunnerPorts } from '../ports.ts';
 
-export const STUCK_MS = 15 * MINUTE;
+const STUCK_MS = 15 * MINUTE;
 const STUCK_RECARGA_MS = 2 * HOUR;
 const STUCK_JUICIOS_MAX = 3;
 const RESTARTS_MAX = 2;
@@ -22,11 +29,11 @@ export function silenceOf(
   return busy && !_stuckChecking && !_asksUser && isLong ? silence : 0;
 }
 
-export const hasJudge = ({ _stuckRestarts = 0, _stuckJudged = 0 }: LiveChat) =>
+const hasJudge = ({ _stuckRestarts = 0, _stuckJudged = 0 }: LiveChat) =>
   _stuckRestarts < RESTARTS_MAX && _stuckJudged < STUCK_JUICIOS_MAX;
 
 /** What a silence that goes on gives back of a budget that was spent without a restart. */
-export function refill(panel: LiveChat, now: number): Pick<LiveChat, '_stuckRecarga' | '_stuckJudged'> {
+function refill(panel: LiveChat, now: number): Pick<LiveChat, '_stuckRecarga' | '_stuckJudged'> {
   const { _stuckRestarts = 0, _stuckRecarga = 0, _lastActivity = 0 } = panel;
   if (hasJudge(panel) || _stuckRestarts >= RESTARTS_MAX) return {};
   if (!_stuckRecarga || _lastActivity > _stuckRecarga) return { _stuckRecarga: now };
@@ -56,4 +63,74 @@ export function judgeStuck(
   if (!isStuck || !reqId) return 'works';
   if (_lastActivity !== asked._lastActivity) return 'moved';
   return _stuckPrimero && _stuckPrimero === _lastActivity ? 'hangs' : 'suspect';
+}
+
+// Asks a cheap model about a turn that has shown nothing for long, and cuts one that hangs. Its runner then does the
+// same task again without a word, unless the turn may have acted. Silence alone never cuts a turn.
+
+const SMALL_MODEL_TAKES = 6000;
+const MODEL_TAKES = 20_000;
+/** The engine keeps those limits itself; this is for its answer to arrive. */
+const ANSWER_MARGIN = 1000;
+const TASK_LENGTH = 300;
+
+function questionOf({ panel, history }: ChatHost, silence: number): string {
+  const { text, content = '' } = history().findLast(isVisible) ?? {};
+  return (
+    `An AI coding agent has shown NO new status update for ${Math.round(silence / MINUTE)} minutes. ` +
+    `Its last status was: "${panel._lastStatus || 'unknown'}". Task: "${(text || content).slice(0, TASK_LENGTH)}". ` +
+    'Long build/test/download/install steps can legitimately be silent for many minutes. ' +
+    'Reply with ONE word: WORKING (likely still progressing) or STUCK (likely hung/frozen).'
+  );
+}
+
+export function createStuckWatch({ api, chats, clock, models }: RunnerPorts) {
+  async function isHeldStuck(host: ChatHost, silence: number): Promise<boolean> {
+    const { model, isSmall } = models.judge();
+    if (!model.startsWith('claude')) return false;
+    const { panel } = host;
+    // It counts before it is paid for.
+    panel._stuckJudged = (panel._stuckJudged ?? 0) + 1;
+    stuckSave(host);
+    const limit = isSmall ? SMALL_MODEL_TAKES : MODEL_TAKES;
+    const asked = attemptAsync(() => api.subtaskEstimate(questionOf(host, silence), model, limit));
+    const answer = await within(clock, limit + ANSWER_MARGIN, asked, undefined);
+    return answer?.ok === true && saysStuck(textOf(answer.text));
+  }
+
+  function restart(host: ChatHost): void {
+    const { panel } = host;
+    panel._stuckRestarts = (panel._stuckRestarts ?? 0) + 1;
+    stuckSave(host);
+    api.abort(panel.reqId ?? '');
+    Object.assign(panel, { _silentRestart: true, _stuckPrimero: 0, _lastActivity: clock.now() });
+  }
+
+  async function silentStuckCheck(host: ChatHost, silence: number): Promise<void> {
+    const { panel } = host;
+    stuckLoad(host);
+    Object.assign(panel, refill(panel, clock.now()));
+    if (!hasJudge(panel)) return;
+    const { reqId, _lastActivity } = panel;
+    const verdict = judgeStuck(panel, { reqId, _lastActivity }, await isHeldStuck(host, silence));
+    if (verdict === 'over') return;
+    if (verdict === 'hangs') {
+      restart(host);
+      return;
+    }
+    if (verdict !== 'moved') panel._lastActivity = clock.now() - STUCK_MS / 2;
+    panel._stuckPrimero = verdict === 'suspect' ? panel._lastActivity : 0;
+  }
+
+  return function watchStuckAgents(): void {
+    for (const host of chats.all()) {
+      const { panel } = host;
+      const silence = silenceOf(panel, clock.now());
+      if (!silence) continue;
+      panel._stuckChecking = true;
+      void attemptAsync(() => silentStuckCheck(host, silence)).then(() => {
+        panel._stuckChecking = false;
+      });
+    }
+  };
 }

@@ -1,12 +1,13 @@
 // The rows of the drop-down, and the name of the workspace in view.
-import { $, create, editName } from '../../../ui/page/index.ts';
+import { readStored, writeStored } from '../../../base/storage.ts';
+import { $, create, editName, isShown } from '../../../ui/page/index.ts';
 import { listed } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { refreshWsLock } from '../folder/index.ts';
 import { persistWs } from '../layout/index.ts';
+import { outside } from '../outside.ts';
 import { activeWs, workspaceState } from '../state.ts';
 import { filtraEspacios } from './filter.ts';
-import { isDragging, wsMenuOrder } from './order.ts';
 
 export const chips = () => [...$('wsList').querySelectorAll<HTMLElement>('.ws-chip')];
 
@@ -44,7 +45,7 @@ function paint(chip: HTMLElement, workspace: Workspace): HTMLElement {
 }
 
 /** A row that leaves the document, even for a moment, loses the focus, what is typed in it and a click under way. */
-export function arrangeChips(wanted: HTMLElement[]): void {
+function arrangeChips(wanted: HTMLElement[]): void {
   const shown = chips();
   if (shown.length === wanted.length && shown.every((chip, at) => chip === wanted[at])) return;
   const focused = shown.find((chip) => chip.contains(document.activeElement));
@@ -98,4 +99,82 @@ export function renderWsChips(editId?: string): void {
   const edited = listed(workspaceState.WORKSPACES, editId);
   const chip = edited && chipAt(rows.find((row) => idOf(row) === editId) ?? null);
   if (chip) startRename(chip, edited);
+}
+
+// The order of the drop-down, and the two ways to change it: dragging a chip, and Alt+Shift with an arrow.
+
+const USER_ORDER = 'wsUserOrder';
+
+let dragged: HTMLElement | null = null;
+
+const isDragging = () => dragged !== null;
+
+/** Only the display: the list keeps its order, on which the number shortcuts count. */
+export function wsMenuOrder(): Workspace[] {
+  const list = workspaceState.WORKSPACES;
+  if (readStored(outside.storage, USER_ORDER) === '1') return [...list];
+  return [...list.filter(({ shared }) => shared), ...list.filter(({ shared }) => !shared)];
+}
+
+/** A workspace that arrived during a drag has no chip yet, and goes last. */
+function adoptShownOrder(): void {
+  const places = new Map(chips().map((chip, at) => [idOf(chip), at]));
+  const placeOf = ({ id }: Workspace) => places.get(id) ?? places.size;
+  workspaceState.WORKSPACES.sort((one, other) => placeOf(one) - placeOf(other));
+  writeStored(outside.storage, USER_ORDER, '1');
+  persistWs();
+}
+
+function startDrag({ target, dataTransfer }: DragEvent): void {
+  const chip = chipAt(target);
+  if (!chip) return;
+  dragged = chip;
+  if (dataTransfer) dataTransfer.effectAllowed = 'move';
+  // The picture under the pointer is taken first, and must not be the faded one.
+  requestAnimationFrame(() => chip.classList.toggle('dragging', dragged === chip));
+}
+
+function followPointer(event: DragEvent): void {
+  if (!dragged) return;
+  event.preventDefault();
+  const order = chips().filter((chip) => chip !== dragged);
+  const next = order.findIndex((chip) => {
+    const { top, height } = chip.getBoundingClientRect();
+    return isShown(chip) && top + height / 2 > event.clientY;
+  });
+  arrangeChips(order.toSpliced(next < 0 ? order.length : next, 0, dragged));
+}
+
+function endDrag(outcome: 'dropped' | 'cancelled'): void {
+  if (!dragged) return;
+  dragged.classList.remove('dragging');
+  dragged = null;
+  if (outcome === 'dropped') adoptShownOrder();
+  renderWsChips();
+}
+
+function moveByKey(event: KeyboardEvent): void {
+  const { key, altKey, shiftKey, ctrlKey, metaKey, target } = event;
+  const chip = chipAt(target);
+  if (!chip || !altKey || !shiftKey || ctrlKey || metaKey || (key !== 'ArrowUp' && key !== 'ArrowDown')) return;
+  event.preventDefault();
+  event.stopPropagation();
+  const all = chips();
+  const visible = all.filter(isShown);
+  const neighbour = visible[visible.indexOf(chip) + (key === 'ArrowUp' ? -1 : 1)];
+  if (!neighbour) return;
+  arrangeChips(all.filter((other) => other !== chip).toSpliced(all.indexOf(neighbour), 0, chip));
+  adoptShownOrder();
+  chip.scrollIntoView({ block: 'nearest' });
+}
+
+export function followReordering(): void {
+  const list = $('wsList');
+  list.addEventListener('dragstart', startDrag);
+  list.addEventListener('dragend', () => endDrag('dropped'));
+  // While it descends, so that it need not bubble.
+  list.addEventListener('zuv:web-drag-cancel', () => endDrag('cancelled'), true);
+  list.addEventListener('keydown', moveByKey);
+  $('wsMenu').addEventListener('dragover', followPointer);
+  $('wsMenu').addEventListener('drop', (event) => dragged && event.preventDefault());
 }

@@ -3,10 +3,9 @@ import { $, isModalOpen, isShown } from '../../../ui/page/index.ts';
 import { newWorkspace } from '../folder/index.ts';
 import { outside } from '../outside.ts';
 import { workspaceState } from '../state.ts';
-import { chipAt, idOf } from './chips.ts';
+import { chipAt, followReordering, idOf } from './chips.ts';
 import { closeWsCtx, openWsCtx } from './context-menus.ts';
 import { closeWsMenu, renameInMenu, startDropDown } from './drop-down.ts';
-import { followReordering } from './order.ts';
 import { requestDeleteWs } from './question.ts';
 
 /** The button of the top bar stands for the workspace in view. */

@@ -1,4 +1,6 @@
 import { textOf } from '../../../base/json.ts';
+import { create, t } from '../../../ui/page/index.ts';
+import { KB_PRIOS } from '../../live/priorities.ts';
 import { kbText } from '../content/index.ts';
 import { plainText } from './plain-text.ts';
 
@@ -25,3 +27,22 @@ export function snippetOf(card: { content?: string }): string {
   known.set(card, { content, text });
   return text;
 }
+
+/** A stored value that is none of them looks like "Media", as its label does. */
+export const priorityClass = (priority: string | undefined): string =>
+  `prio-${!priority || Object.hasOwn(KB_PRIOS, priority) ? priority || 'none' : 'med'}`;
+
+/** More than a column has room for. Of a title with megabytes, the browser would lay out each letter. */
+const TITLE_MAX = 2000;
+
+export const shownTitle = (title: string | undefined): string => (title || t('kbUntitled')).slice(0, TITLE_MAX);
+
+const AGENT = '🤖 ';
+
+export const agentLabel = (title: string) => AGENT + title;
+
+/** The agent's sign is drawn: not every machine has a font for it. */
+export const chipLabel = (text: string): (HTMLElement | string)[] =>
+  text.startsWith(AGENT)
+    ? [create('span', { className: 'glyph glyph-agent' }, AGENT), text.slice(AGENT.length)]
+    : [text];

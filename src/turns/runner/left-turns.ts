@@ -1,6 +1,6 @@
-import type { LeftTurn } from '../../records.ts';
-import type { LeftTurns, Parts } from '../parts.ts';
-import type { RunnerPorts } from '../ports.ts';
+import type { LeftTurn } from '../records.ts';
+import type { LeftTurns, Parts } from './parts.ts';
+import type { RunnerPorts } from './ports.ts';
 
 export function createLeftTurns({ api }: RunnerPorts, parts: Parts): LeftTurns {
   const byChat = new Map<string, LeftTurn>();

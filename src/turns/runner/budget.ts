@@ -1,5 +1,7 @@
+import type { ChatHost } from '../../conversations/live/host.ts';
+import type { Parts } from './parts.ts';
+
 // What a task may spend on the judge and on restarts. It is stored with the chat, so a restart does not give it back.
-import type { ChatHost } from '../../../conversations/live/host.ts';
 
 const set = ({ panel }: ChatHost, _stuckRestarts: number, _stuckJudged: number, _stuckToldUser: boolean) =>
   void Object.assign(panel, { _stuckRestarts, _stuckJudged, _stuckToldUser });
@@ -23,4 +25,10 @@ export function stuckSave(host: ChatHost): void {
 export function stuckReset(host: ChatHost): void {
   set(host, 0, 0, false);
   keep(host);
+}
+
+/** What a new task may spend on automatic turns, other accounts and the judge of silence. */
+export function renewBudget(host: ChatHost, { watches }: Parts): void {
+  watches.stuckReset(host);
+  Object.assign(host.panel, { _autoChain: 0, _contDirs: null, _cuentasProbadas: 0, _cuentasSinSesion: null });
 }
