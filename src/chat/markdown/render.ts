@@ -2,7 +2,69 @@ import { escapeHtml } from '../../ui/escape.ts';
 import { cutFences } from './fences.ts';
 import { inlineHtml } from './inline.ts';
 import { indentOf, openLists } from './lists.ts';
-import { paragraphHtml } from './paragraph.ts';
+import { tableHtml, tableLength } from './tables.ts';
+
+// Lines that follow each other. Those that belong under each other, as in tables, folder trees, drawings and listings,
+// get an element that does not wrap them.
+
+const DRAWN = /[\u2500-\u259f]|^\s*(?:\|[\s|-]|\+[-=+]|[`\\]--)/;
+const GAP = /[^\s.:!?](?: {2,}|\t)\S/;
+
+/** What any line with columns holds. */
+const HINT = /[\u2500-\u259f|\t]| {2}|[+`\\]-/;
+
+interface Part {
+  columns: boolean;
+  rows: string[];
+}
+
+const blanksBefore = (line: string) => line.length - line.trimStart().length;
+
+function partsOf(lines: string[]): Part[] {
+  const parts: Part[] = [];
+  function add(columns: boolean, row: string): void {
+    const last = parts.at(-1);
+    if (last?.columns === columns) last.rows.push(row);
+    else parts.push({ columns, rows: [row] });
+  }
+  const mayHoldColumns = lines.some((line) => HINT.test(line));
+  let isListing = false;
+  for (let at = 0; at < lines.length; at++) {
+    const line = lines[at] ?? '';
+    const length = mayHoldColumns ? tableLength(lines, at) : 0;
+    // One gap may be a slip of the pen. Two under each other are columns, and what follows them is more of the same.
+    isListing ||= mayHoldColumns && GAP.test(line) && GAP.test(lines[at + 1] ?? '');
+    if (length > 0) {
+      for (const row of tableHtml(lines.slice(at, at + length))) add(true, row);
+      at += length - 1;
+    } else {
+      add(isListing || (mayHoldColumns && DRAWN.test(line)), inlineHtml(line));
+    }
+  }
+  return parts;
+}
+
+/** Without the indentation that an item's further lines have in common. */
+function withoutMargin(lines: string[], first: number): string[] {
+  const margin = lines
+    .slice(first)
+    .reduce((least, line) => Math.min(least, blanksBefore(line)), Number.POSITIVE_INFINITY);
+  return lines.map((line, at) => (at < first ? line : line.slice(margin)));
+}
+
+/** `place`: at top level, further text of a list's item, or the item's own first lines, which need no paragraph. */
+function paragraphHtml(lines: string[], place: 'top' | 'inner' | 'item'): string {
+  const flush = place === 'top' ? lines : withoutMargin(lines, place === 'item' ? 1 : 0);
+  return partsOf(flush)
+    .map(({ columns, rows }, at) => {
+      const text = rows.join('<br>');
+      if (place === 'item' && at === 0 && !columns) return text;
+      const joined = at > 0 ? 'joined' : '';
+      if (columns) return `<pre class="${`columns ${joined}`.trim()}">${text}</pre>`;
+      return joined ? `<p class="${joined}">${text}</p>` : `<p>${text}</p>`;
+    })
+    .join('');
+}
 
 const HEADING = /^(#{1,6})\s+/;
 const ITEM = /^\s*(?:[-*+]|(\d{1,4})\.)\s+/;

@@ -1,5 +1,6 @@
 import type { PageContext } from '../../bridge/page/index.ts';
 import { tellHeight } from '../../ui/page/index.ts';
+import { fmtMsgTs, fullTimeOfSystem } from '../message-time.ts';
 import { startDoneLines } from './done-lines/index.ts';
 import { startFind } from './find/index.ts';
 import { startChatKeys } from './keys/index.ts';
@@ -8,7 +9,15 @@ import { startPreview } from './messages/index.ts';
 import { outside, type Ports } from './outside.ts';
 import { startProgress } from './status/index.ts';
 import { chatView } from './view.ts';
-import { warmUpWhenIdle } from './warm-up.ts';
+
+/** The first chat that opens would wait for its fonts and its calendar. */
+function warmUpWhenIdle(): void {
+  requestIdleCallback(() => {
+    for (const face of document.fonts) face.load().catch(() => {});
+    fmtMsgTs(0, 0);
+    fullTimeOfSystem(new Date(0));
+  });
+}
 
 export function start(context: PageContext, ports: Ports): void {
   Object.assign(outside, context, ports);

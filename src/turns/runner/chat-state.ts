@@ -1,7 +1,14 @@
 // What a chat is doing. Every part asks it here, and anew after each wait.
 import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
 import { lastIsUnanswered, tareaCortada } from '../../conversations/unanswered.ts';
 import type { Parts } from './parts.ts';
+
+/**
+ * Every save compares the whole chat with what the store has. With so many messages, doing it more than once in one go
+ * keeps the page still for longer than a user overlooks.
+ */
+export const isVeryLong = (history: readonly ChatMessage[]) => history.length > 5000;
 
 /** No turn runs, no reply is being applied, and no queued message is on its way into the history. */
 export const isIdle = ({ panel }: ChatHost) => !panel.busy && !panel._finalizing && !panel._queueCommitting;

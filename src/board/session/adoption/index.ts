@@ -4,6 +4,7 @@ import { cardIds, cuentaTarjetas, todasEnterradas } from '../../document.ts';
 import type { Meeting } from '../../lineage.ts';
 import { allCards, kbIsAll } from '../../live/general.ts';
 import { kbNormalize } from '../../live/normalize.ts';
+import { conRegistros, firstOfEachId, fusionaTarjetas, registrosNuevos, tarjetasUnicas } from '../../merge.ts';
 import type { BoardDocument, KanbanCard, StoredBoardDocument } from '../../records.ts';
 import type { Adoption, SessionCore } from '../ports.ts';
 import { stamped } from '../saves/stamp.ts';
@@ -16,7 +17,19 @@ import { changedKeys } from './changes.ts';
 import { restoreInPlace } from './in-place.ts';
 import type { Judge, Side } from './judge.ts';
 import { mergeBoards } from './merge.ts';
-import { withCardsOf } from './older-copy.ts';
+
+/** The live board with the cards and deletions that only the copy knows; null when it has no such card. */
+function withCardsOf(
+  older: BoardDocument,
+  board: BoardDocument,
+  purged: { has(id: string): boolean },
+): BoardDocument | null {
+  const [copy, live] = [older, board] as unknown as [StoredBoardDocument, StoredBoardDocument];
+  const cards = firstOfEachId(tarjetasUnicas(copy, live).filter(({ id }) => !purged.has(id)));
+  if (cards.length === 0) return null;
+  const united = conRegistros(fusionaTarjetas(live, cards), registrosNuevos(live, [copy]));
+  return united as unknown as BoardDocument;
+}
 
 const UPDATED = 'El tablero se ha actualizado desde la carpeta';
 const UPDATED_WITH_UNDO = `${UPDATED}; lo que tenías sin guardar queda en Deshacer`;

@@ -3,12 +3,46 @@ import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { docsDistintos } from '../../../base/identity.ts';
 import { parseJson } from '../../../base/json.ts';
 import { APP_NAME } from '../../../base/product.ts';
+import { cardIds, isPurged, isTombstoned } from '../../document.ts';
+import type { KanbanCard } from '../../records.ts';
 import type { SendResult } from '../answer.ts';
 import type { Burial, Deletion, SessionCore } from '../ports.ts';
+import type { Removed } from '../state.ts';
 import { asMergePhoto } from '../undo/photos.ts';
 import { isBuriedIn } from './buried.ts';
-import { createGoneCards } from './gone.ts';
 import { createRefusal, type Written } from './refusal.ts';
+
+// Nobody carries out a deleted card: whoever has its task hears of it, but not of a deletion that the disk may still refuse.
+
+function createGoneCards({ cardsGone, live }: SessionCore) {
+  /** Deleted here, and not known to be so on the disk. */
+  const waiting = new Map<string, KanbanCard>();
+
+  /** Once the change of the board is over, of which this is a part. */
+  function tellOfGone(cards: readonly KanbanCard[]): void {
+    if (cards.length > 0) void Promise.resolve().then(() => attempt(() => cardsGone(cards)));
+  }
+
+  return {
+    tellOfGone,
+
+    awaitDeletion({ tarjetas = {}, tableros = {} }: Removed): void {
+      const cards = [tarjetas, ...Object.values(tableros).map((board) => board.cards)].flatMap(
+        Object.values<KanbanCard>,
+      );
+      for (const card of cards) waiting.set(card.id, card);
+    },
+
+    settleDeletions(readDisk: () => unknown): void {
+      if (waiting.size === 0) return;
+      const onDisk = readDisk();
+      for (const id of cardIds(live.KB)) waiting.delete(id);
+      const gone = [...waiting.values()].filter(({ id }) => isTombstoned(onDisk, id) || isPurged(onDisk, id));
+      for (const { id } of gone) waiting.delete(id);
+      tellOfGone(gone);
+    },
+  };
+}
 
 const REPEAT = 'El tablero se ha actualizado desde el disco: repite el borrado';
 const FOLDER_NOT_FLUSHED = `⚠ Borrado guardado, pero el disco aún no ha confirmado la carpeta: ${APP_NAME} sigue reintentando`;

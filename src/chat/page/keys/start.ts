@@ -1,10 +1,65 @@
+import { addView, CHATS, chatState, focusPanel, requestClose, runUndo } from '../../../conversations/page/index.ts';
+import { focusNextControl, isPopupOpen } from '../../../ui/page/index.ts';
+import { pasteState, pasteWithoutEvent } from '../composer/index.ts';
+import { openFindInAgent } from '../find/index.ts';
 import { outside } from '../outside.ts';
-import { addChats } from './chats.ts';
 import { useClipboardByKey } from './clipboard.ts';
 import { jumpByKey, snapStickyToBottom } from './ends.ts';
-import { stepToControl, tabToComposer } from './focus.ts';
-import { pastePictureByKey } from './picture.ts';
+import { areChatsWithinReach, chatInFront, chatViewHasKeys, isCommand } from './front.ts';
 import { hideZoomBadge, zoomByKey } from './zoom.ts';
+
+/** The chats of a workspace, as the view that the others cover or take the place of. */
+function addChats(): void {
+  addView({
+    name: CHATS,
+    level: 'ground',
+    element: () => document.querySelector('.chat-stage') as HTMLElement,
+    // What came while they were hidden has moved no chat.
+    onShow: snapStickyToBottom,
+    chat: () => chatState.activePanel,
+    find() {
+      if (areChatsWithinReach()) openFindInAgent();
+    },
+    close() {
+      if (chatState.activePanel && areChatsWithinReach()) void requestClose(chatState.activePanel);
+    },
+    undo: (redo) => !redo && runUndo(),
+  });
+}
+
+// Tab goes from composer to composer; F6 goes through every control, as Tab does elsewhere.
+
+function tabToComposer(event: KeyboardEvent): void {
+  const { panels } = chatState;
+  if (event.key !== 'Tab' || panels.length === 0 || !areChatsWithinReach()) return;
+  event.preventDefault();
+  const current = panels.findIndex(({ input }) => input === document.activeElement);
+  const next = current < 0 ? 0 : (current + (event.shiftKey ? -1 : 1)) % panels.length;
+  focusPanel(panels.at(next) ?? null);
+}
+
+function stepToControl(event: KeyboardEvent): void {
+  if (event.key !== 'F6' || !chatViewHasKeys() || isPopupOpen()) return;
+  event.preventDefault();
+  focusNextControl(document.body, event.shiftKey);
+}
+
+// Some clipboards that hold a picture alone, a screenshot for one, never tell the page of a paste.
+
+/** By then the browser's own event would have come. */
+const EVENT_IS_LATE = 220;
+const JUST_BEFORE = 50;
+
+function pastePictureByKey(event: KeyboardEvent): void {
+  if (!isCommand(event, 'v') || event.repeat) return;
+  const panel = chatInFront();
+  if (!panel || (event.target instanceof HTMLElement && event.target.isContentEditable)) return;
+  const { clock } = outside;
+  const pressedAt = clock.now();
+  clock.after(EVENT_IS_LATE, () => {
+    if (pasteState.lastPasteHandled < pressedAt - JUST_BEFORE) void pasteWithoutEvent(panel);
+  });
+}
 
 export function startChatKeys(): void {
   addChats();

@@ -3,9 +3,10 @@
 import { attemptAsync } from '../../../base/answer.ts';
 import { askConfirm, type Question, type Subject, type TextKey, t } from '../../../ui/page/index.ts';
 import { activeWs } from '../../../workspaces/page/index.ts';
-import { livesIn } from '../../actions/listing.ts';
+import { livesIn, titleOf } from '../../actions/listing.ts';
+import type { ConversationIndexEntry } from '../../records.ts';
 import { convOf } from '../chat-index.ts';
-import { chatIdOf } from '../live-panels.ts';
+import { chatIdOf, holdsChat } from '../live-panels.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 import { closePanel, deleteChat, deleteChats, duplicateChat, mergeChats } from '../record/index.ts';
@@ -13,7 +14,21 @@ import { chatState } from '../state.ts';
 import { isWorkspaceOpen } from '../views.ts';
 import { refuse } from './notices.ts';
 import { convIdsOpenInAnyWorkspace, convsInHistoryScope } from './scope.ts';
-import { subjectOfChats, subjectOfPanels } from './subjects.ts';
+
+// What a question about chats names and marks.
+
+const nameOf = (chat?: ConversationIndexEntry, otherwise?: string | null) =>
+  (chat && titleOf(chat).trim()) || otherwise?.trim() || t('newChat');
+
+const subjectOfPanels = (panels: ChatPanel[]): Subject => ({
+  names: panels.map((panel) => nameOf(convOf(chatIdOf(panel)), panel._pendingTitle)),
+  marks: panels.map(({ el }) => el),
+});
+
+const subjectOfChats = (chats: ConversationIndexEntry[]): Subject => ({
+  names: chats.map((chat) => nameOf(chat)),
+  marks: chatState.panels.filter((panel) => chats.some(({ id }) => holdsChat(panel, id))).map(({ el }) => el),
+});
 
 const NOT_THERE = 'Ese chat aún se está cargando o ya no está a la vista: no se ha hecho nada.';
 const SPARED = 'Los chats que no son de ningún espacio de trabajo siguen en el historial: elimínalos uno a uno.';

@@ -1,11 +1,32 @@
 // The chats that stand beside the manager's board and not in the grid: the manager's and the loop agent's.
-import { create } from '../../../ui/page/index.ts';
-import { blankPanel, wireChat } from '../grid/index.ts';
+import { _sinOpenCode } from '../../../accounts/catalog/retired.ts';
+import { readStored } from '../../../base/storage.ts';
+import { beforeLeaving } from '../../../shell/page/index.ts';
+import { create, kbCtxMenu } from '../../../ui/page/index.ts';
+import { openDraft } from '../../record/stored-draft.ts';
+import { tellUnsaved } from '../drafts.ts';
+import { blankPanel, offerChatMenu, wireChat } from '../grid/index.ts';
 import { addChat, type OwnChat } from '../hosts.ts';
+import { openModelChooser } from '../model/index.ts';
+import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
-import { keepDraft } from './draft.ts';
-import { offerModels } from './model.ts';
+import { takeKeptDraft } from '../record/index.ts';
 import { readQueue } from './restore.ts';
+
+/** `key`: where its words are stored. */
+function keepDraft(panel: ChatPanel, key: string): void {
+  const { input } = panel;
+  const draft = openDraft(outside, key, tellUnsaved);
+  input.value = draft.stored;
+  input.addEventListener('input', () => draft.change(input.value));
+  beforeLeaving(draft.flush);
+  takeKeptDraft(panel);
+}
+
+function offerModels(panel: ChatPanel, key: string, label: string): void {
+  panel.model = _sinOpenCode(readStored(outside.storage, key) ?? '') || null;
+  offerChatMenu(panel.el, (x, y) => kbCtxMenu(x, y, [{ label, fn: () => openModelChooser(panel, x, y) }]));
+}
 
 export { isBeingRead, undrawAll } from './forget.ts';
 export { keepShort } from './keep-short.ts';

@@ -6,8 +6,7 @@ import type { ChatMessage, Conversation } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import { storedOf } from '../sent.ts';
 import { neededIn } from './needed.ts';
-import { heldIn, idOfPart, oldestPart, type Room, textLength } from './part.ts';
-import { titleOfPart } from './title.ts';
+import { heldIn, idOfPart, oldestPart, type Room, textLength, titleOfPart } from './part.ts';
 
 export type { Room };
 

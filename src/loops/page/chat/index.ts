@@ -17,16 +17,20 @@ import { ROOM, storedLoopChat } from '../../agent/host.ts';
 import { outside } from '../outside.ts';
 import { loopDirectives } from '../start.ts';
 import { loopChatHistory, loopPanel } from './state.ts';
-import {
-  APP_MODEL,
-  CHOOSE_MODEL,
-  IN_HISTORY,
-  MODEL_CHOSEN,
-  PLACEHOLDER,
-  QUEUE_UNCONFIRMED,
-  TITLE,
-  WELCOME,
-} from './texts.ts';
+
+const TITLE = 'Chat con el agente de bucles';
+/** What has left it is listed under this name. */
+const IN_HISTORY = 'Agente de bucles';
+const PLACEHOLDER = 'Pide un bucle…';
+const WELCOME =
+  'Soy el **agente de bucles**. Dime qué quieres vigilar o mejorar en bucle y lo creo; te iré dando aquí un informe ' +
+  'corto de cada pasada.';
+
+const CHOOSE_MODEL = 'Elegir modelo del agente de bucles';
+const MODEL_CHOSEN = 'Agente de bucles: ';
+const APP_MODEL = 'modelo de la app';
+
+const QUEUE_UNCONFIRMED = 'No se pudo confirmar el guardado. La cola de bucles sigue pendiente.';
 
 export { report } from './report.ts';
 export { loopPanel } from './state.ts';

@@ -1,9 +1,10 @@
 // The manager's chat beside its board.
 import { attempt } from '../../../base/answer.ts';
 import { APP_NAME } from '../../../base/product.ts';
-import { cardsOutside } from '../../../cards/page/index.ts';
+import { buildKanbanContext, cardsOutside } from '../../../cards/page/index.ts';
 import { greenifyPriorDoneLines } from '../../../chat/page/index.ts';
 import {
+  type ChatPanel,
   chatScreen,
   composerOf,
   keepShort,
@@ -13,12 +14,28 @@ import {
   startOwnChat,
 } from '../../../conversations/page/index.ts';
 import { tgReady } from '../../../telegram/page/index.ts';
+import { buildWorkspacesContext, turnContext } from '../../../turns/page/index.ts';
 import { cardNames, ROOM, storedManagerChat } from '../../chat/host.ts';
 import { outside } from '../outside.ts';
-import { managerContext } from './context.ts';
+import { buildWorkingAgentsContext } from '../overview/working-agents.ts';
 import { startChoiceKeys } from './keys.ts';
 import { zuvHistory, zuvPanel } from './state.ts';
-import { CHOOSE_MODEL, PLACEHOLDER, QUEUE_UNCONFIRMED, TITLE, WELCOME } from './texts.ts';
+
+// What each turn of the manager is told of workspaces, agents and board.
+
+const managerContext = async (panel: ChatPanel): Promise<string> =>
+  `${await turnContext(panel)}\n\n${buildWorkspacesContext()}${buildWorkingAgentsContext()}${buildKanbanContext()}`;
+
+const TITLE = `Chat con ${APP_NAME}`;
+const PLACEHOLDER = `Pregunta a ${APP_NAME}…`;
+
+const WELCOME = `Hi, I'm **${APP_NAME}**. I manage every project and agent for you.
+
+Tell me a goal up top and I'll split it across your workspaces, launch a swarm when it helps, and keep you posted — just ask me "what's everyone doing?" anytime.`;
+
+const CHOOSE_MODEL = 'Elegir modelo';
+
+const QUEUE_UNCONFIRMED = 'No se pudo confirmar la cola recuperada. Se conserva y el turno está detenido.';
 
 export { zuvPanel } from './state.ts';
 

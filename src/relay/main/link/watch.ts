@@ -1,9 +1,48 @@
 // What happens to an engine whose page is lost or hangs: on a server it ends, and its supervisor starts it anew. A page
 // that was closed has not failed: the application ends, which may have to wait for the disk or for its user.
+import type { Clock } from '../../../base/clock.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
-import { watchHealth } from './health.ts';
+import { waits } from '../../waits.ts';
 import { followQuits } from './quits.ts';
 import { createRecovery } from './recovery.ts';
+
+// Every call reaches the main process through the engine's page, so an engine whose page hangs serves nobody.
+
+interface Health {
+  ping(): void;
+  /** Any answer shows that the page lives. */
+  pong(): void;
+  /** The computer sleeps, or wakes: the silence was no fault of the page. */
+  forgive(): void;
+}
+
+/** All times are monotonic: no change of the system's clock ends an engine and its agents. */
+function watchHealth(clock: Clock, fail: (isStillSo: () => boolean) => void): Health {
+  /** Of the oldest ping without an answer. */
+  let pingAt: number | undefined;
+  let lookedAt = clock.monotonic();
+
+  const isSilent = () => pingAt !== undefined && clock.monotonic() - pingAt > waits.pageSilence;
+
+  function forgive(): void {
+    pingAt = undefined;
+  }
+
+  clock.every(waits.healthLook, () => {
+    const sinceLook = clock.monotonic() - lookedAt;
+    lookedAt = clock.monotonic();
+    if (sinceLook > waits.frozen) forgive();
+    else if (isSilent()) fail(isSilent);
+  });
+
+  return {
+    ping() {
+      pingAt ??= clock.monotonic();
+    },
+    pong: forgive,
+    forgive,
+  };
+}
 
 export interface EngineWatch {
   ping(): void;

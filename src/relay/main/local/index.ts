@@ -4,21 +4,42 @@ import { attempt } from '../../../base/answer.ts';
 import { randomHex } from '../../../base/ids.ts';
 import { sha256Hex } from '../../../base/main/hash.ts';
 import { outputOf } from '../../../base/main/output.ts';
-import type { Environment } from '../../../base/main/services.ts';
+import type { Environment, FileSystem } from '../../../base/main/services.ts';
+import { statusOf } from '../../../base/main/status.ts';
 import { PRIVATE, writeFileWhole } from '../../../base/main/write.ts';
+import { MiB } from '../../../base/sizes.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { Permission } from '../../../shell/index.ts';
 import { dataRoot } from '../../../workspaces/main/index.ts';
 import type { EngineLink } from '../link/index.ts';
 import { makeTls } from './certificate.ts';
 import type { ServerKey } from './key.ts';
-import { createServerLog } from './log.ts';
 import { liberaHuerfanos } from './orphans.ts';
 import { placesIn, prepareFolders, socketPathFor } from './places.ts';
 import { stablePort } from './port.ts';
 import { resources } from './program.ts';
 import { createLocalServer, type LocalServer } from './server.ts';
 import { createLocalWindow, type LocalWindow } from './window.ts';
+
+const KEPT_MAX = 4 * MiB;
+
+/** Adds to the file whatever it is given. The file is looked at only once, before the first text. */
+function createServerLog(fs: FileSystem, file: string): (text: string) => void {
+  let fd: number | undefined;
+
+  function open(): number {
+    attempt(() => {
+      if ((statusOf(fs, file)?.size ?? 0) > KEPT_MAX) fs.renameSync(file, `${file}.1`);
+    });
+    return fs.openSync(file, 'a', PRIVATE);
+  }
+
+  return (text) =>
+    void attempt(() => {
+      fd ??= open();
+      fs.appendFileSync(fd, text);
+    });
+}
 
 export type { ServerKey } from './key.ts';
 

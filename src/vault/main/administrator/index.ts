@@ -8,12 +8,25 @@ import { readHeadUtf8, readTailUtf8 } from '../../../base/main/read.ts';
 import { PRIVATE, PRIVATE_FOLDER } from '../../../base/main/write.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import type { PrivilegedOutcome, PrivilegedRequest } from '../../channels.ts';
+import { markOf } from '../../views.ts';
 import { waits } from '../../waits.ts';
 import type { CommandPorts } from '../ports.ts';
 import type { VaultStore } from '../store.ts';
-import { getMacAdminPasswordFromVault } from './password.ts';
 import { runnerScript } from './script.ts';
 import { ERROR_MAX, refusal, throughDialog, throughSudo, type Way } from './ways.ts';
+
+/** The names under which users keep it. */
+const NAME = /mac(?:os)?\s*admin|admin(?:istrator)?\s*(?:password|sudo)|sudo\s*password|contrase\S*\s*(?:de\s+)?admin/i;
+
+/** The first that is not blank and that nobody else has written. None, too, while the vault cannot be read. */
+function getMacAdminPasswordFromVault({ loadVault }: Pick<VaultStore, 'loadVault'>): string | undefined {
+  const projects = [...(attempt(loadVault) ?? [])];
+  return projects
+    .flatMap(([project, entries]) => [...entries].filter(([, item]) => !markOf(project, item)))
+    .filter(([name]) => NAME.test(name))
+    .map(([, { data }]) => data.trim())
+    .find(Boolean);
+}
 
 const FOLDER_PREFIX = 'zuv-priv-';
 const OUTPUT_MAX = 20_000;

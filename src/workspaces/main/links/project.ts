@@ -5,13 +5,33 @@ import { flushFolder, flushFolderAsync } from '../../../base/main/flush.ts';
 import type { FileSystem, Services } from '../../../base/main/services.ts';
 import { existingRealPath, statusOf } from '../../../base/main/status.ts';
 import { removeTreeAsync } from '../../../base/main/tree.ts';
+import { writeFileWhole } from '../../../base/main/write.ts';
 import { isAtOrBelow } from '../../../base/paths.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
+import { isDataRoot } from '../marks.ts';
 import { oldProjectTree } from './cleanup.ts';
-import { keepOutOfCommits } from './git.ts';
 import { encodeProj, projectNames, projectsFolder } from './names.ts';
 import { mayHoldMemory, memoryOf } from './own.ts';
 import { carryLinks, mustStay, putLink } from './symlink.ts';
+
+// What Claude keeps of a project lies in the project, and may hold any credential that an agent was given.
+
+/** Anchored: all that lies in a shared folder is shared, and a search in the memory itself goes on to find it. */
+const SHARED = `# Telvano: lo que guardan aquí los agentes puede contener contraseñas. Solo esto se comparte.
+/*
+!/loops.json
+!/prompts/
+!/skills/
+`;
+
+/**
+ * Makes git pass over them, unless there are rules already. The stores of a data root lie in its `.zuv`, and whoever
+ * keeps those in git goes on to do so. Throws on failure.
+ */
+function keepOutOfCommits(fs: FileSystem, folder: string): void {
+  const rules = join(folder, '.gitignore');
+  if (!statusOf(fs, rules) && !isDataRoot(fs, dirname(folder))) writeFileWhole(fs, rules, SHARED);
+}
 
 /** The target's name holds a whole, flushed copy or nothing. Transcripts run to gigabytes, so this one waits. */
 async function copyWhole(

@@ -5,6 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import { type Answer, attempt, attemptAsync } from '../../../../base/answer.ts';
 import { recordOf, textOf } from '../../../../base/json.ts';
 import { type OpenFolder, openFolderWithoutLinks, TMPFILE } from '../../../../base/main/open-folder.ts';
+import { outputOf } from '../../../../base/main/output.ts';
 import { isProgram } from '../../../../base/main/programs.ts';
 import { isMissing } from '../../../../base/main/read.ts';
 import type { Services } from '../../../../base/main/services.ts';
@@ -12,7 +13,7 @@ import { PRIVATE } from '../../../../base/main/write.ts';
 import { MiB } from '../../../../base/sizes.ts';
 import { PASSABLE } from '../../../../chat/main/copies.ts';
 import { NO_PYTHON } from '../../files/explorer/failures.ts';
-import { PYTHON } from '../../files/python.ts';
+import { ayudanteArgs, PYTHON, printedCode } from '../../files/python.ts';
 import { conector } from '../connector.ts';
 import {
   type AttachmentAnswer,
@@ -23,7 +24,26 @@ import {
   NOT_CREATED,
   refused,
 } from './answers.ts';
-import { ayudanteAsync } from './helper.ts';
+
+const PRINTED_MAX = 200;
+
+/**
+ * One step of the helper program, without blocking the main loop. The descriptors become those of the program, from 3
+ * on. Answers the error's code, if any; after "EIO" the step may have been done all the same. Settles only when the
+ * program is gone and can do nothing any more.
+ */
+async function ayudanteAsync(
+  { clock, spawn }: Pick<Services, 'clock' | 'spawn'>,
+  descriptors: number[],
+  step: string[],
+  timeoutMs: number,
+): Promise<string | undefined> {
+  const child = spawn(PYTHON, ayudanteArgs(step), { env: {}, stdio: ['ignore', 'pipe', 'ignore', ...descriptors] });
+  const gone = new Promise((resolve) => child.once('close', resolve));
+  const output = await attemptAsync(() => outputOf(clock, child, { timeoutMs, max: PRINTED_MAX }));
+  if (child.pid) await gone;
+  return output?.code === 0 ? printedCode(output.stdout.text) : 'EIO';
+}
 
 export interface Copy {
   path: string;
