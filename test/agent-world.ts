@@ -1,7 +1,7 @@
 import type { LiveChat } from '../src/conversations/live/chat.ts';
 import type { ChatHost } from '../src/conversations/live/host.ts';
 import type { ChatMessage } from '../src/conversations/records.ts';
-import { type AgentWorld, createAgentDirectives } from '../src/outcome/orders/index.ts';
+import { type AgentWorld, createAgentDirectives } from '../src/outcome/directives/index.ts';
 import { openRunner, type Scripted } from './runner.ts';
 import { unjudged } from './unjudged.ts';
 

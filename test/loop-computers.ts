@@ -2,8 +2,8 @@
 import * as fs from 'node:fs';
 import { join } from 'node:path';
 import { createQueue } from '../src/base/queue.ts';
+import { createLoopDirectives } from '../src/loops/directives.ts';
 import { createLoopFiles } from '../src/loops/main/files.ts';
-import { createLoopDirectives } from '../src/loops/orders.ts';
 import type { Loop, StoredLoop } from '../src/loops/records.ts';
 import type { ReplyTurn } from '../src/outcome/reply-outcome.ts';
 import type { Workspace } from '../src/workspaces/records.ts';

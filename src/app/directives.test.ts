@@ -4,7 +4,7 @@ import { setDesk } from '../../test/desk.ts';
 import { startHeadless } from '../../test/headless.ts';
 import { createWorld } from '../../test/world.ts';
 import { chainDedupeDirectives, REPEATABLE } from '../outcome/chain.ts';
-import { REPORTS } from '../outcome/order-names.ts';
+import { REPORTS } from '../outcome/directive-names.ts';
 import type { ReplyTurn } from '../outcome/reply-outcome.ts';
 import { instructionTexts } from '../turns/instructions/index.ts';
 import { directives } from './page/directives.ts';

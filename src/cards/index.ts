@@ -1,6 +1,6 @@
 // Cards at work, put together once.
 import { createReviewLines } from './lines/index.ts';
-import { createNudges } from './nudges/index.ts';
+import { createNudges } from './nudges.ts';
 import { createOwners } from './owners/index.ts';
 import type { CardParts } from './parts.ts';
 import { createPlay } from './play/index.ts';

@@ -3,7 +3,7 @@
 import { _dirSig } from '../agents/directives.ts';
 import type { MaybeText } from '../base/prose.ts';
 import { sha256OfText } from '../base/sha256.ts';
-import { REPORTS } from './order-names.ts';
+import { REPORTS } from './directive-names.ts';
 import { protocolText, replaceOutsideCode } from './visible.ts';
 
 /** Directives that may come again: what becomes of a card is kept with the card, and reading a chat changes nothing. */

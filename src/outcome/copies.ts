@@ -4,7 +4,7 @@ import { _dirSig, ANY_DIRECTIVE, directivesIn } from '../agents/directives.ts';
 import { sha256OfText } from '../base/sha256.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
 import type { ChatMessage } from '../conversations/records.ts';
-import { REPORTS } from './order-names.ts';
+import { REPORTS } from './directive-names.ts';
 import { isVisible } from './tasks/kinds.ts';
 import { replaceOutsideCode } from './visible.ts';
 

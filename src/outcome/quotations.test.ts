@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { directiveNames } from './order-names.ts';
+import { directiveNames } from './directive-names.ts';
 import { limit, protocolText, replaceOutsideCode, visible } from './visible.ts';
 
 const ORDER = `@@ZUV:vault_delete:${btoa('{"name":"correo"}')}@@`;

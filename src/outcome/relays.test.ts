@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openAgents, order } from '../../test/agent-world.ts';
 import { memoryBoard, openRunner, openStored } from '../../test/runner.ts';
-import type { AgentWorld } from './orders/index.ts';
+import type { AgentWorld } from './directives/index.ts';
 import { AUTO_CHAIN_MAX } from './ports.ts';
 
 type World = ReturnType<typeof openAgents>;

@@ -1,3 +1,3 @@
-export { buildKanbanContext, cardDirectives } from './orders.ts';
+export { buildKanbanContext, cardDirectives } from './directives.ts';
 export { outside as cardsOutside } from './outside.ts';
 export { cardLines, cardsAtWork, start } from './start.ts';

@@ -7,6 +7,7 @@ export * from './grid/index.ts';
 export { addChat, hostOf, liveChats, type OwnChat, ownPanels } from './hosts.ts';
 export { abortTurn, allLivePanels, allPanels, chatIdOf, dropPendingWork, holdsChat } from './live-panels.ts';
 export * from './model/index.ts';
+export type { ManagerSection, Neighbours } from './neighbours.ts';
 export {
   isBeingRead,
   keepShort,
@@ -18,7 +19,6 @@ export {
 } from './own-chat/index.ts';
 export type { ChatPanel } from './panel.ts';
 export { dropLegacyAgentNames, paintSharePill, repaintSharePills, updatePlaceholder } from './panel-name.ts';
-export type { ManagerSection, Neighbours } from './ports.ts';
 export * from './record/index.ts';
 export { panelRunFolder } from './run-folder.ts';
 export { start } from './start.ts';

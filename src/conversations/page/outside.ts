@@ -1,5 +1,5 @@
 import type { PageContext } from '../../bridge/page/index.ts';
-import type { Neighbours } from './ports.ts';
+import type { Neighbours } from './neighbours.ts';
 
 export type Ports = Neighbours;
 

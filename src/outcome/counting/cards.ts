@@ -6,7 +6,7 @@ import type { ProgressReport } from '../../plans/records.ts';
 import type { CardCompletion } from '../completion.ts';
 import { freezeCard } from '../tasks/frozen-card.ts';
 import { isOfAnotherRun } from '../tasks/holds.ts';
-import type { AskedUnits } from './orders.ts';
+import type { AskedUnits } from './asked-units.ts';
 import type { TurnTask } from './turn-tasks.ts';
 
 /** A missing text is the same as an empty one. */

@@ -5,7 +5,7 @@ import { MARCA_REINICIO, repeatsCutTurn } from '../../agents/main/continuation/n
 import type { ChatMessage } from '../../conversations/records.ts';
 import { REVIEW_SENTINEL, withoutSentinels } from '../../turns/language.ts';
 import { canonicalProductText } from '../../ui/product-text.ts';
-import { directiveNames } from '../order-names.ts';
+import { directiveNames } from '../directive-names.ts';
 
 function contextOf(history: ChatMessage[], board = memoryBoard()) {
   const { runner, chat } = openRunner({ outcome: {}, board });

@@ -7,9 +7,9 @@ import type { CardCompletion, Completions, TaskCompletion } from '../completion.
 import type { OutcomeParts } from '../ports.ts';
 import { cardFinder } from '../tasks/cards.ts';
 import { taskText } from '../wait-answers.ts';
+import { createAskedUnits, originOf } from './asked-units.ts';
 import { countedCard, isSameRun, withReport } from './cards.ts';
 import { claimsOf, type Reports } from './claims.ts';
-import { createAskedUnits, originOf } from './orders.ts';
 import { type TurnTask, turnTasks } from './turn-tasks.ts';
 
 const { completionState, enMarcha } = PLAN_LARGO;

@@ -2,8 +2,8 @@
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { TurnCompletion } from '../completion.ts';
+import { called } from '../directives/targets.ts';
 import { NEEDS_PLAY } from '../line-text.ts';
-import { called } from '../orders/targets.ts';
 import type { OutcomePorts } from '../ports.ts';
 import { cardFinder } from '../tasks/cards.ts';
 

@@ -1,6 +1,6 @@
 import { _trimWords } from '../../base/prose.ts';
 import { ANSWER_FIRST } from '../../board/lifecycle/reasons.ts';
-import { directiveNames } from '../order-names.ts';
+import { directiveNames } from '../directive-names.ts';
 import { delivery, type WaitRequest } from '../user-waits.ts';
 
 const TO_REVIEW = 'Para revisar — ';

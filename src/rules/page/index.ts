@@ -1,5 +1,5 @@
 import type { PageContext } from '../../bridge/page/index.ts';
-import { encodedDirective, fieldsOf } from '../../outcome/orders/order.ts';
+import { encodedDirective, fieldsOf } from '../../outcome/directives/directive.ts';
 import type { RuleBook } from '../../outcome/ports.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import { RULE_EDITS, type RuleEdit } from '../edits.ts';

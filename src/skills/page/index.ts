@@ -3,7 +3,7 @@ import type { Neighbours } from '../../conversations/page/index.ts';
 import { outside } from './outside.ts';
 import { startSkillsView } from './view/index.ts';
 
-export { skillDirectives } from './orders.ts';
+export { skillDirectives } from './directives.ts';
 export { renderSkillsView } from './view/index.ts';
 
 export function start(context: PageContext, { share }: Pick<Neighbours, 'share'>): void {

@@ -2,7 +2,7 @@
 import type { ServiceSettings } from '../../accounts/main/service/index.ts';
 import type { SignIn } from '../../accounts/main/sign-in/index.ts';
 import type { CompatHouses } from '../../agents/main/claude/index.ts';
-import { createReadDirectives } from '../../agents/main/read-orders.ts';
+import { createReadDirectives } from '../../agents/main/read-directives.ts';
 import { messageOf } from '../../base/answer.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';

@@ -6,7 +6,6 @@ import { createRepairs } from '../../outcome/repairs.ts';
 import { createTasks } from '../../outcome/tasks/index.ts';
 import { createEngines } from './engines/index.ts';
 import { createFailures } from './failures/index.ts';
-import { createWeb } from './failures/web-outcome.ts';
 import { createLeftTurns } from './left-turns.ts';
 import { createLimits } from './limits/index.ts';
 import { createNewcomers } from './newcomers/index.ts';
@@ -18,6 +17,7 @@ import { createResume } from './resume/index.ts';
 import { createRuns } from './runs/index.ts';
 import { createStops } from './stops/index.ts';
 import { createWatches } from './watches/index.ts';
+import { createWeb } from './web.ts';
 
 /** Starts nothing and reads nothing. */
 export function createRunner(ports: RunnerPorts): Parts {

@@ -8,7 +8,7 @@ import { HOUR, MINUTE } from '../../base/durations.ts';
 import { parseJson } from '../../base/json.ts';
 import { readStored } from '../../base/storage.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
-import { leaveInQueue, messageOf } from '../../outcome/orders/waiting.ts';
+import { leaveInQueue, messageOf } from '../../outcome/directives/waiting.ts';
 import { replaceOutsideCode } from '../../outcome/visible.ts';
 import type { FailedTurn } from '../records.ts';
 

@@ -2,8 +2,8 @@
 import { attempt, messageOf } from '../../base/answer.ts';
 import { textOf } from '../../base/json.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
+import { encodedDirective, fieldsOf } from '../../outcome/directives/directive.ts';
 import { marcasFuera } from '../../outcome/marks.ts';
-import { encodedDirective, fieldsOf } from '../../outcome/orders/order.ts';
 import type { Directive, ReplyTurn } from '../../outcome/reply-outcome.ts';
 import type { PrivilegedOutcome, PrivilegedRequest } from '../channels.ts';
 import { waits } from '../waits.ts';

@@ -1,7 +1,7 @@
 // Credentials that an agent has the application keep or delete. Nothing counts as done before the vault has answered.
 import { type Answer, attempt, messageOf } from '../../base/answer.ts';
 import type { PageContext } from '../../bridge/page/index.ts';
-import { encodedDirective, fieldsOf } from '../../outcome/orders/order.ts';
+import { encodedDirective, fieldsOf } from '../../outcome/directives/directive.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import type { VaultAddress } from '../channels.ts';
 import { asText } from '../document.ts';

@@ -10,7 +10,7 @@ import type { RunFailure, RunResult } from '../../records.ts';
 import { waits } from '../../waits.ts';
 import { createEventReader, EVENT_LINE_MAX, type EventReader } from '../event-lines.ts';
 import { hasExited, whenEnded } from '../processes/groups.ts';
-import { createReadDirectives } from '../read-orders.ts';
+import { createReadDirectives } from '../read-directives.ts';
 import { type RunEntry, registerRun, removeRun } from '../running-turns.ts';
 import { createActivity } from './activity.ts';
 import { leeConsultas } from './consults.ts';

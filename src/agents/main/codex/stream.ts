@@ -6,7 +6,7 @@ import { MiB } from '../../../base/sizes.ts';
 import { cmdInvokes } from '../../commands.ts';
 import { shownCommand } from '../../masking.ts';
 import { createEventReader } from '../event-lines.ts';
-import { createReadDirectives } from '../read-orders.ts';
+import { createReadDirectives } from '../read-directives.ts';
 import { createActionList } from './actions.ts';
 import { looksLikeOption } from './arguments.ts';
 import { askedCommand } from './asked-command.ts';

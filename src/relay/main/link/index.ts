@@ -13,7 +13,7 @@ import { createCalls, turnOf } from './calls.ts';
 import { createConnections } from './connections.ts';
 import { type Kinds, serveFrame } from './frames.ts';
 import { type HeldSecrets, openHeld } from './held.ts';
-import { createAsks, createSeenCalls } from './orders.ts';
+import { createAsks, createSeenCalls } from './once.ts';
 import { createOwnCalls, type OwnWork } from './own-calls.ts';
 import type { RelayPage } from './page.ts';
 import { watchEngine } from './watch.ts';

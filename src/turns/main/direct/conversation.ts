@@ -4,7 +4,7 @@ import { lastRequest } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { withoutSentinels } from '../../language.ts';
 import { capRecentMessages, contentOf, quoteOther, roomBeside } from '../../transcript.ts';
-import { openTaskOf } from '../prompt/order.ts';
+import { openTaskOf } from '../prompt/open-task.ts';
 import type { Turn } from '../turn.ts';
 import { textBlock } from './api.ts';
 import type { DirectPorts } from './ports.ts';

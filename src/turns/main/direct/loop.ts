@@ -2,7 +2,7 @@
 import { once } from 'node:events';
 import type { OAuthSession } from '../../../accounts/main/sign-in/index.ts';
 import { isClaudeModel } from '../../../agents/main/claude/cli-args.ts';
-import { createReadDirectives } from '../../../agents/main/read-orders.ts';
+import { createReadDirectives } from '../../../agents/main/read-directives.ts';
 import { registerRun, removeRun, turnoCancelado } from '../../../agents/main/running-turns.ts';
 import { MINUTE } from '../../../base/durations.ts';
 import { type Fields, numberOf, recordOf, recordsOf, textOf } from '../../../base/json.ts';
@@ -12,7 +12,7 @@ import { instruccionesDelProyecto } from '../../../prompts/main/index.ts';
 import { canonicalProductText } from '../../../ui/product-text.ts';
 import type { InstructionTexts } from '../../instructions/index.ts';
 import { langInstruction, tailLangMandate } from '../../language.ts';
-import { tellIfTooLong } from '../prompt/order.ts';
+import { tellIfTooLong } from '../prompt/open-task.ts';
 import { failureOf, type Turn, type TurnOutcome } from '../turn.ts';
 import { callAnthropic, textBlock } from './api.ts';
 import { openingConversation } from './conversation.ts';

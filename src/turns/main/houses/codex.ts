@@ -13,7 +13,7 @@ import { sha256Hex } from '../../../base/main/hash.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { serialize } from '../../transcript.ts';
 import { waits } from '../../waits.ts';
-import { openTaskBefore } from '../prompt/order.ts';
+import { openTaskBefore } from '../prompt/open-task.ts';
 import { traceResume } from '../resume-trace.ts';
 import { hasActed, stopped, type Turn, type TurnOutcome, type TurnPrompt, turnFailure } from '../turn.ts';
 import type { HousesPorts } from './ports.ts';

@@ -6,7 +6,7 @@ import { capRecentMessages, roomBeside, serialize, serializedLength } from '../.
 import type { Compaction, Summary } from '../compaction/index.ts';
 import type { Subtasks } from '../subtasks.ts';
 import type { Turn } from '../turn.ts';
-import { openTaskBefore, RECENT_HEADING } from './order.ts';
+import { openTaskBefore, RECENT_HEADING } from './open-task.ts';
 import { MAX_CHARS } from './window.ts';
 
 export interface ConversationPorts {

@@ -32,7 +32,7 @@ import {
   type VaultListings,
   vaultBlock,
 } from './notes.ts';
-import { openTaskOf, tellIfTooLong } from './order.ts';
+import { openTaskOf, tellIfTooLong } from './open-task.ts';
 import { createWindows } from './window.ts';
 
 export interface CliRoadPorts extends ConversationPorts {

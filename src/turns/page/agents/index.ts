@@ -14,7 +14,7 @@ import {
   liveChats,
   renameChat,
 } from '../../../conversations/page/index.ts';
-import { type AgentWorld, createAgentDirectives } from '../../../outcome/orders/index.ts';
+import { type AgentWorld, createAgentDirectives } from '../../../outcome/directives/index.ts';
 import { outside } from '../outside.ts';
 import { agentsOf, dropAgent, hasPlace, openAgent, panelsBeside } from './places.ts';
 import { isOccupied, quietly } from './user.ts';

@@ -11,7 +11,7 @@ import {
   updatePlaceholder,
   viewInFront,
 } from '../../../conversations/page/index.ts';
-import type { AgentWish } from '../../../outcome/orders/index.ts';
+import type { AgentWish } from '../../../outcome/directives/index.ts';
 import {
   buildWsInBackground,
   openWorkspace,

@@ -9,7 +9,7 @@ import type { QueueEntry } from '../../../conversations/live/turn.ts';
 import { _esAviso } from '../../../conversations/message-kinds.ts';
 import type { ChatMessage, QueuedMessage } from '../../../conversations/records.ts';
 import { esperaPropia } from '../../../conversations/unanswered.ts';
-import { leaveInQueue } from '../../../outcome/orders/waiting.ts';
+import { leaveInQueue } from '../../../outcome/directives/waiting.ts';
 import { isTooMany, letGoOn, waitsForUser } from '../../../outcome/relays.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { t } from '../../../ui/strings.ts';

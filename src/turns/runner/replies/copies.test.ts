@@ -4,7 +4,7 @@ import { openRunner } from '../../../../test/runner.ts';
 import { _dirSig, ANY_DIRECTIVE } from '../../../agents/directives.ts';
 import { sha256OfText } from '../../../base/sha256.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import { encodedDirective, fieldsOf } from '../../../outcome/orders/order.ts';
+import { encodedDirective, fieldsOf } from '../../../outcome/directives/directive.ts';
 
 const DELETE = order('vault_delete', { project: 'web', name: 'correo' });
 const hashOf = (written: string) => {

@@ -2,8 +2,8 @@
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { chainDedupeDirectives } from '../../../outcome/chain.ts';
 import type { TurnCompletion } from '../../../outcome/completion.ts';
+import { directiveNames } from '../../../outcome/directive-names.ts';
 import { limpiaColaAbierta } from '../../../outcome/marks.ts';
-import { directiveNames } from '../../../outcome/order-names.ts';
 import type { Directive, ReplyTurn } from '../../../outcome/reply-outcome.ts';
 import type { ChatTurn } from '../../../outcome/turn.ts';
 import { visible } from '../../../outcome/visible.ts';

@@ -6,7 +6,7 @@ import type { LiveChat } from '../../../conversations/live/chat.ts';
 import { renew } from '../../../conversations/live/fresh.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import { originOf } from '../../../outcome/counting/orders.ts';
+import { originOf } from '../../../outcome/counting/asked-units.ts';
 import { captureTurnOwnership } from '../../../outcome/ownership.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { taskText } from '../../../outcome/wait-answers.ts';

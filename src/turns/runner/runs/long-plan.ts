@@ -1,6 +1,6 @@
 // What the task of a turn that begins makes of the chat's long plan.
 import { phrase, WORD_END } from '../../../base/prose.ts';
-import { originOf, unitsOfCard } from '../../../outcome/counting/orders.ts';
+import { originOf, unitsOfCard } from '../../../outcome/counting/asked-units.ts';
 import { PLAN_LARGO } from '../../../plans/index.ts';
 import type { LongPlan } from '../../../plans/records.ts';
 

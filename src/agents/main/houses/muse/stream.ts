@@ -2,7 +2,7 @@
 import { type Fields, numberOf, recordOf, recordsOf, textOf } from '../../../../base/json.ts';
 import { MiB } from '../../../../base/sizes.ts';
 import { createEventReader } from '../../event-lines.ts';
-import { createReadDirectives } from '../../read-orders.ts';
+import { createReadDirectives } from '../../read-directives.ts';
 
 interface Run {
   final: boolean;

@@ -3,7 +3,7 @@ import { attempt, messageOf } from '../../../../../base/answer.ts';
 import { parseJson, recordOf, textOf } from '../../../../../base/json.ts';
 import { SIGN } from '../../../../directives.ts';
 import { waits } from '../../../../waits.ts';
-import { createReadDirectives } from '../../../read-orders.ts';
+import { createReadDirectives } from '../../../read-directives.ts';
 import type {
   GrokBinary,
   GrokExec,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { task, user } from '../../../../test/tasks.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
-import { openTaskOf } from './order.ts';
+import { openTaskOf } from './open-task.ts';
 
 const said = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
   role: 'assistant',

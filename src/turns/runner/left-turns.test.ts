@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { openRunner, RAN } from '../../../../test/runner.ts';
-import type { LeftTurn, RanTurn } from '../../records.ts';
-import type { RunnerPorts } from '../ports.ts';
+import { openRunner, RAN } from '../../../test/runner.ts';
+import type { LeftTurn, RanTurn } from '../records.ts';
+import type { RunnerPorts } from './ports.ts';
 
 const LEFT: LeftTurn = { reqId: 'r', convId: 'c1', state: 'running', startedAt: 1, actions: [] };
 

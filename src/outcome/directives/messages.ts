@@ -8,7 +8,7 @@ import { lastIsUnanswered } from '../../conversations/unanswered.ts';
 import { PLAN_LARGO } from '../../plans/index.ts';
 import { isTooMany, relaysOf, WAITS_THERE } from '../relays.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
-import { encodedDirective, fieldsOf, saidIn, wordsOf } from './order.ts';
+import { encodedDirective, fieldsOf, saidIn, wordsOf } from './directive.ts';
 import { agentCalled, called } from './targets.ts';
 import type { AgentWorld } from './world.ts';
 

@@ -1,5 +1,5 @@
 import { type Answer, attempt, messageOf } from '../../base/answer.ts';
-import { encodedDirective, fieldsOf, saidIn, wordsOf } from '../../outcome/orders/order.ts';
+import { encodedDirective, fieldsOf, saidIn, wordsOf } from '../../outcome/directives/directive.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import { outside } from './outside.ts';
 import { repaintSkills } from './view/index.ts';

@@ -3,7 +3,7 @@ import type { ModelId } from '../accounts/records.ts';
 import { type Fields, textOf } from '../base/json.ts';
 import { withoutTrailingSlashes } from '../base/paths.ts';
 import type { ChatHost } from '../conversations/live/host.ts';
-import { encodedDirective, fieldsOf, saidIn, wordsOf } from '../outcome/orders/order.ts';
+import { encodedDirective, fieldsOf, saidIn, wordsOf } from '../outcome/directives/directive.ts';
 import type { Directive } from '../outcome/reply-outcome.ts';
 import type { LoopList } from './parts.ts';
 import type { Loop, LoopSettings } from './records.ts';

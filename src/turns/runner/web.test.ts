@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { openRunner } from '../../../../test/runner.ts';
-import type { ChatMessage } from '../../../conversations/records.ts';
+import { openRunner } from '../../../test/runner.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
 
 const REPLY: ChatMessage = { role: 'assistant', content: 'Hecho', _webExecutionId: 'r1' };
 const works = { chat: true, board: true, queue: true, ledger: true };

@@ -10,7 +10,7 @@ import type { ChatMessage } from '../../conversations/records.ts';
 import { sinMarcas } from '../marks.ts';
 import { relaysOf } from '../relays.ts';
 import type { Directive, ReplyTurn } from '../reply-outcome.ts';
-import { encodedDirective, fieldsOf, saidIn } from './order.ts';
+import { encodedDirective, fieldsOf, saidIn } from './directive.ts';
 import { called, titled } from './targets.ts';
 import { leaveInQueue, messageOf } from './waiting.ts';
 import type { AgentWorld } from './world.ts';

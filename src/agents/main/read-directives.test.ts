@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { sha256Hex } from '../../base/main/hash.ts';
 import { _dirSig, ANY_DIRECTIVE, OWN } from '../directives.ts';
-import { createReadDirectives } from './read-orders.ts';
+import { createReadDirectives } from './read-directives.ts';
 
 const TASK = 'Borra «todo»\ny "calla"';
 const FIELDS = { task: TASK, data: { title: 'Ñu' } };

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { openCards } from '../../../test/cards.ts';
-import { restart } from '../../../test/runner.ts';
-import { card, task, user, waitingFor } from '../../../test/tasks.ts';
-import type { ChatMessage } from '../../conversations/records.ts';
-import { _dijoHecho } from '../watchdog/standing.ts';
-import { kbVerifyText } from '../watchdog/texts.ts';
+import { openCards } from '../../test/cards.ts';
+import { restart } from '../../test/runner.ts';
+import { card, task, user, waitingFor } from '../../test/tasks.ts';
+import type { ChatMessage } from '../conversations/records.ts';
+import { _dijoHecho } from './watchdog/standing.ts';
+import { kbVerifyText } from './watchdog/texts.ts';
 
 const given = (id: string, more?: Partial<ChatMessage>) => task(`Haz ${id}`, { kbCardIds: [id], ...more });
 const said = (content: string, more?: Partial<ChatMessage>): ChatMessage => ({ role: 'assistant', content, ...more });

@@ -2,7 +2,7 @@
 import { APP_NAME } from '../../base/product.ts';
 import { isTooMany, relaysOf, WAITS_THERE } from '../relays.ts';
 import type { Directive } from '../reply-outcome.ts';
-import { encodedDirective } from './order.ts';
+import { encodedDirective } from './directive.ts';
 import { leaveInQueue, messageOf } from './waiting.ts';
 import type { AgentWorld } from './world.ts';
 

@@ -1,9 +1,9 @@
 // The directives by which an agent acts on other agents, chats and panels, as a user would.
 import type { Directive } from '../reply-outcome.ts';
 import { replaceOutsideCode } from '../visible.ts';
+import { encodedDirective, fieldsOf, saidIn } from './directive.ts';
 import { inject } from './inject.ts';
 import { newAgent, route, sendToAgent } from './messages.ts';
-import { encodedDirective, fieldsOf, saidIn } from './order.ts';
 import { closePanel, openPanels } from './panels.ts';
 import { readAgent } from './read-agent.ts';
 import type { AgentWorld } from './world.ts';

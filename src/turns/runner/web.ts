@@ -1,9 +1,9 @@
 // In the browser version a turn that may have acted stays in the ledger of its server until all that came of it is
 // stored. One that is never confirmed waits there for the user.
-import type { ChatHost } from '../../../conversations/live/host.ts';
-import type { ChatMessage } from '../../../conversations/records.ts';
-import type { Web } from '../parts.ts';
-import type { RunnerPorts } from '../ports.ts';
+import type { ChatHost } from '../../conversations/live/host.ts';
+import type { ChatMessage } from '../../conversations/records.ts';
+import type { Web } from './parts.ts';
+import type { RunnerPorts } from './ports.ts';
 
 const UNPROVEN = 'No se pudo confirmar el resultado';
 const BOARD_UNSAVED = 'No se pudo guardar el tablero';

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Answer } from '../../base/answer.ts';
 import type { ReplyTurn } from '../../outcome/reply-outcome.ts';
-import { skillDirectives } from './orders.ts';
+import { skillDirectives } from './directives.ts';
 import { outside } from './outside.ts';
 
 const order = (name: string, payload: unknown) =>

@@ -1,13 +1,13 @@
 // Turns that the application starts for a card.
-import { attempt } from '../../base/answer.ts';
-import type { KanbanCard } from '../../board/records.ts';
-import type { ChatHost } from '../../conversations/live/host.ts';
-import type { ChatMessage } from '../../conversations/records.ts';
-import { isOfAnotherRun } from '../../outcome/tasks/holds.ts';
-import { isIdle } from '../../turns/runner/chat-state.ts';
-import type { Nudges } from '../parts.ts';
-import { kbTaskText } from '../play/task-text.ts';
-import type { CardPorts } from '../ports.ts';
+import { attempt } from '../base/answer.ts';
+import type { KanbanCard } from '../board/records.ts';
+import type { ChatHost } from '../conversations/live/host.ts';
+import type { ChatMessage } from '../conversations/records.ts';
+import { isOfAnotherRun } from '../outcome/tasks/holds.ts';
+import { isIdle } from '../turns/runner/chat-state.ts';
+import type { Nudges } from './parts.ts';
+import { kbTaskText } from './play/task-text.ts';
+import type { CardPorts } from './ports.ts';
 
 export function createNudges({ board, kbFilePaths, runner }: CardPorts): Nudges {
   const isTaskOf = (message: ChatMessage, card: KanbanCard) =>

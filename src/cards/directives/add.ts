@@ -7,7 +7,7 @@ import { listOf } from '../../board/live/order.ts';
 import { KB_PRIOS } from '../../board/live/priorities.ts';
 import { columnOrFirst } from '../../board/operations/lists.ts';
 import type { KanbanCard } from '../../board/records.ts';
-import { encodedDirective, fieldsOf, wordsOf } from '../../outcome/orders/order.ts';
+import { encodedDirective, fieldsOf, wordsOf } from '../../outcome/directives/directive.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
 import { escapeHtml } from '../../ui/escape.ts';
 import { t } from '../../ui/strings.ts';

@@ -1,6 +1,6 @@
 import { boardView, session } from '../../board/page/index.ts';
 import type { Directive } from '../../outcome/reply-outcome.ts';
-import { addCardDirective, kanbanContext } from '../orders/index.ts';
+import { addCardDirective, kanbanContext } from '../directives/index.ts';
 import { cardPorts } from './ports.ts';
 
 /** Who is done with a card says so in its reply, and the outcome of its turn completes it. */
