@@ -48,7 +48,7 @@ export function importsOf(source: string): string[] {
 }
 
 /** Whoever changes one file of a circle has to think of all of them. These are as large as the page needs. */
-const LARGEST_CIRCLE = 22;
+const LARGEST_CIRCLE = 4;
 
 const tooLarge = (sources: Sources) =>
   circlesIn(sources)

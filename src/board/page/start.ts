@@ -5,7 +5,7 @@ import type { PurgeReport } from '../channels.ts';
 import { kbEnRevision as isInReview } from '../live/parking.ts';
 import type { KanbanCard } from '../records.ts';
 import { fillBoardView } from './board-view.ts';
-import { saveForGood, startEditor } from './editor/index.ts';
+import { saveForGood, startEditor, startTemplatesMenu } from './editor/index.ts';
 import { commitInlineEdits, startHand } from './hand/index.ts';
 import { outside, type Ports, session } from './outside.ts';
 import { openSession } from './session.ts';
@@ -19,6 +19,7 @@ export function start(context: PageContext, ports: Ports): void {
   startView();
   startHand();
   startEditor();
+  startTemplatesMenu();
   context.api.onKbPurged(session.applyPurgeReport);
   context.api.onKbOutside(session.onOutsideWrite);
   // Every feature has started by then, and no timer has run.

@@ -35,7 +35,7 @@ export const loopDirectives = createLoopDirectives({
 /** Comes after the turns. */
 export function start(context: PageContext, ports: Ports): void {
   Object.assign(outside, context, ports);
-  startLoopChat();
+  startLoopChat(loopDirectives);
   outside.loops = createLoops(loopPorts());
   startLoopsView();
   context.clock.every(waits.tick, () => outside.loops.loopTick());

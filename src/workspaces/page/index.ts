@@ -5,5 +5,5 @@ export * from './layout/index.ts';
 export * from './menu/index.ts';
 export { isInUse, newcomers } from './newcomers.ts';
 export { panelFolder, panelWorkspace } from './panel-workspace.ts';
-export { rebaseWsFolders, settleStoredState, start, wsBorradosMapa } from './start.ts';
-export { activeWs, type CachedWorkspace, startState, workspaceState, writerState } from './state.ts';
+export { rebaseWsFolders, settleStoredState, start } from './start.ts';
+export { activeWs, type CachedWorkspace, startState, workspaceState, writerState, wsBorradosMapa } from './state.ts';

@@ -1,8 +1,6 @@
 import type { PageContext } from '../../bridge/page/index.ts';
 import { showToast } from '../../ui/page/index.ts';
-import type { WorkspaceTombstones } from '../records.ts';
 import { settle } from '../settle.ts';
-import { gatherTombstones } from '../tombstones.ts';
 import { waits } from '../waits.ts';
 import { startFolders } from './folder/index.ts';
 import { startLayout } from './layout/index.ts';
@@ -17,10 +15,6 @@ const MOVED_NOTICE = 'Carpeta raíz de datos movida: rutas actualizadas';
 /** The page script's first statement: nothing may read page storage before it. */
 export function settleStoredState(context: PageContext): void {
   context.storage = settle({ ...context, showToast }, startState);
-}
-
-export function wsBorradosMapa(context: PageContext, extra?: WorkspaceTombstones | string | null): WorkspaceTombstones {
-  return gatherTombstones(context, startState, extra);
 }
 
 /** Tells the user of a moved data root. The paths themselves were rewritten by `settleStoredState`. */

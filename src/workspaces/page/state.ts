@@ -1,6 +1,8 @@
+import type { PageContext } from '../../bridge/page/index.ts';
 import type { ChatPanel } from '../../conversations/page/index.ts';
-import type { Workspace } from '../records.ts';
+import type { Workspace, WorkspaceTombstones } from '../records.ts';
 import { createStartState } from '../start-state.ts';
+import { gatherTombstones } from '../tombstones.ts';
 import { createWriterState } from '../writer-state.ts';
 
 /** A workspace that was left: its panels stay alive, so its agents go on working and the way back is instant. */
@@ -36,6 +38,11 @@ export const workspaceState: WorkspaceState = {
 };
 
 export const startState = createStartState();
+
+/** When each deleted workspace was deleted: only so does no merge with an older layout bring it back. */
+export function wsBorradosMapa(context: PageContext, extra?: WorkspaceTombstones | string | null): WorkspaceTombstones {
+  return gatherTombstones(context, startState, extra);
+}
 
 export const writerState = createWriterState();
 

@@ -7,5 +7,5 @@ export { choiceRow } from './picker.ts';
 export { saveForGood, saveTyped } from './save.ts';
 export { isEditing, recordsOpen } from './state.ts';
 export { kbInstantiateTemplate } from './templates.ts';
-export { closeProjectsMenu, TEMPLATE } from './templates-menu.ts';
+export { closeProjectsMenu, startTemplatesMenu, TEMPLATE } from './templates-menu.ts';
 export { followDrops, followReading } from './wiring.ts';

@@ -4,7 +4,7 @@ import { addView, hideView, showView } from '../../../conversations/page/index.t
 import { $, escapeHtml } from '../../../ui/page/index.ts';
 import { kbCardAnywhere } from '../../live/general.ts';
 import type { CardFields } from '../../records.ts';
-import { sanitizeCardHtml } from '../embeds/index.ts';
+import { openEmbedsIn, sanitizeCardHtml } from '../embeds/index.ts';
 import { session } from '../outside.ts';
 import { undoOnBoard } from '../undo.ts';
 import { cardElements, repaintIfShown } from '../view/index.ts';
@@ -15,7 +15,6 @@ import { setKbModel, startPickers } from './pickers.ts';
 import { kbAutosaveNow, saveForGood } from './save.ts';
 import { editorState, isEditing } from './state.ts';
 import { newTemplate } from './templates.ts';
-import { startTemplatesMenu } from './templates-menu.ts';
 import { listenToDialog } from './wiring.ts';
 
 const EDITOR = 'card';
@@ -108,6 +107,7 @@ function saveAtFocusLoss(): void {
 }
 
 export function startEditor(): void {
+  openEmbedsIn({ openKbEditor, openKbEditorSoloLectura });
   addView({
     name: EDITOR,
     level: 'card',
@@ -118,5 +118,4 @@ export function startEditor(): void {
   });
   // Also when it moves from one field to another.
   window.addEventListener('blur', saveAtFocusLoss, true);
-  startTemplatesMenu();
 }

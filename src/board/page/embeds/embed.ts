@@ -8,7 +8,6 @@ import { kbEnHechos } from '../../live/parking.ts';
 import { kbTeEspera } from '../../live/phase.ts';
 import { cascara } from '../../purge/husk.ts';
 import type { KanbanCard } from '../../records.ts';
-import { openKbEditor, openKbEditorSoloLectura } from '../editor/index.ts';
 import { outside, session } from '../outside.ts';
 import { type Badge, emptyEmbed, paintBadge, paintFace } from './face.ts';
 import { type EmbedSource, faceOf, sourceOf } from './source.ts';
@@ -18,6 +17,19 @@ const SECOND_CLICK = 250;
 
 /** What each embed falls back to once its card is gone. */
 const remembered = new WeakMap<Element, EmbedSource>();
+
+/** The editor of cards. */
+interface CardEditor {
+  openKbEditor(cardId: string): void;
+  openKbEditorSoloLectura(record: EmbedSource['card'] | undefined, esHtml: boolean): void;
+}
+
+/** Given at the start, because the editor shows embeds itself. */
+let editor: CardEditor;
+
+export function openEmbedsIn(given: CardEditor): void {
+  editor = given;
+}
 
 const cardIdOf = (embed: HTMLElement) => embed.dataset.kbEmbed ?? '';
 
@@ -39,8 +51,8 @@ export function kbSyncEmbedEl(embed: HTMLElement, card = liveCard(cardIdOf(embed
 function openCard(embed: HTMLElement): void {
   const cardId = cardIdOf(embed);
   const source = remembered.get(embed);
-  if (liveCard(cardId)) openKbEditor(cardId);
-  else openKbEditorSoloLectura(source?.card, source?.isHtml ?? false);
+  if (liveCard(cardId)) editor.openKbEditor(cardId);
+  else editor.openKbEditorSoloLectura(source?.card, source?.isHtml ?? false);
 }
 
 function openByClick(embed: HTMLElement): void {

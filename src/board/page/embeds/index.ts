@@ -1,4 +1,4 @@
-export { kbEmbedEl, kbSyncEmbeds, redrawPurged } from './embed.ts';
+export { kbEmbedEl, kbSyncEmbeds, openEmbedsIn, redrawPurged } from './embed.ts';
 export { refreshKbAgentPills } from './repaint.ts';
 export { sanitizeCardHtml } from './sanitize.ts';
 export { kbSnapOf } from './source.ts';

@@ -1,3 +1,3 @@
 export { keepBoardName } from './boards.ts';
-export { cardElements, isBoardShown, renderKanban } from './paint.ts';
-export { hideKanban, repaintIfShown, showKanban, startView } from './start.ts';
+export { cardElements, isBoardShown, renderKanban, repaintIfShown } from './paint.ts';
+export { hideKanban, showKanban, startView } from './start.ts';

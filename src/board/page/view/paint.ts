@@ -112,3 +112,9 @@ export function renderKanban(): void {
     isPainting = false;
   }
 }
+
+/** The manager's overview tells of the cards under way. */
+export function repaintIfShown(): void {
+  if (isBoardShown()) renderKanban();
+  else outside.managerView.scheduleRenderZuvBoard();
+}

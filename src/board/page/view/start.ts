@@ -3,23 +3,17 @@ import { closeKbFilter, openKbBoardFilter } from '../../../chat/page/index.ts';
 import { addView, areChatsInFront, hideView, scrollAllToBottom, showView } from '../../../conversations/page/index.ts';
 import { $ } from '../../../ui/page/index.ts';
 import { closeProjectsMenu } from '../editor/index.ts';
-import { answerLines, outside } from '../outside.ts';
+import { answerLines } from '../outside.ts';
 import { undoOnBoard } from '../undo.ts';
 import { renameBoard } from './boards.ts';
 import { closeBoardsMenu, startBoardsMenu } from './boards-menu.ts';
-import { isBoardShown, renderKanban } from './paint.ts';
+import { renderKanban } from './paint.ts';
 import { followPointer } from './pointer.ts';
 import { followTemplateDrops } from './template-drop.ts';
 
 const BOARD = 'kanban';
 
 const view = () => $('kanbanView');
-
-/** The manager's overview tells of the cards under way. */
-export function repaintIfShown(): void {
-  if (isBoardShown()) renderKanban();
-  else outside.managerView.scheduleRenderZuvBoard();
-}
 
 export const showKanban = () => showView(BOARD);
 

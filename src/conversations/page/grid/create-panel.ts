@@ -2,18 +2,25 @@ import { followSendBtn, handlePaste } from '../../../chat/page/index.ts';
 import { create } from '../../../ui/page/index.ts';
 import { persistWs, workspaceState } from '../../../workspaces/page/index.ts';
 import { noteDraft } from '../drafts.ts';
-import { mountModelPill } from '../model/index.ts';
+import { mountModelPill, openModelChooser } from '../model/index.ts';
 import { outside } from '../outside.ts';
 import type { ChatPanel } from '../panel.ts';
 import { updatePlaceholder } from '../panel-name.ts';
 import { chatState } from '../state.ts';
 import { relayout } from './layout.ts';
 import { panelsHost } from './mount.ts';
-import { followComposerKeys, followKeys } from './panel-keys.ts';
-import { followPointer } from './panel-pointer.ts';
 import { CORNERS, startCornerResize } from './resizing.ts';
 import { scrollAllToBottom, watchScrolling } from './scrolling.ts';
 import { focusPanel } from './selection.ts';
+
+type Follow = (panel: ChatPanel) => void;
+
+/** What the user does to a panel. Given at the start, because keys and pointer can open panels, too. */
+let follow: { composerKeys: Follow; keys: Follow; pointer: Follow };
+
+export function followPanels(given: typeof follow): void {
+  follow = given;
+}
 
 /** In no grid, and without any listener. */
 export function blankPanel(): ChatPanel {
@@ -54,9 +61,9 @@ export function wireChat(panel: ChatPanel): void {
   followSendBtn(panel, () => outside.turns.sendMessage(panel));
   panel.input.addEventListener('input', noteDraft);
   panel.input.addEventListener('paste', (event) => outside.web.zuvWebTrack(handlePaste(panel, event)));
-  mountModelPill(panel);
+  mountModelPill(panel, openModelChooser);
   watchScrolling(panel);
-  followComposerKeys(panel);
+  follow.composerKeys(panel);
 }
 
 function addGrips(panel: ChatPanel): void {
@@ -72,8 +79,8 @@ export function createPanel(): ChatPanel {
   panelsHost().append(panel.el);
   addGrips(panel);
   wireChat(panel);
-  followKeys(panel);
-  followPointer(panel);
+  follow.keys(panel);
+  follow.pointer(panel);
   chatState.panels.push(panel);
   updatePlaceholder(panel);
   if (workspaceState.wsRebuilding) return panel;

@@ -1,10 +1,17 @@
 // Where each chat is scrolled to. Only the user's own moves decide whether it follows its end.
 import { distanceToEnd, isNearEnd, isResized, isUsersMove, type Measures } from '../../grid/scroll-cause.ts';
 import type { ChatPanel } from '../panel.ts';
-import { backToEnd, stretchOf } from '../record/index.ts';
+import { stretchOf } from '../record/index.ts';
 
 /** Stands for the height of later messages that are not drawn: so far away, in px, is the end from anywhere else. */
 const UNDRAWN = 1_000_000;
+
+/** Draws a chat's last messages, if others are drawn. Given at the start, because drawing scrolls, too. */
+let drawEnd: (panel: ChatPanel) => void;
+
+export function drawEndBy(draw: typeof drawEnd): void {
+  drawEnd = draw;
+}
 
 interface Place extends Measures {
   /** The first message in view and the part of it that lies above: that outlasts a change of width. */
@@ -59,7 +66,7 @@ function scrollTo(panel: ChatPanel, top: number, anchor?: Place['anchor']): void
 }
 
 export function pinToEnd(panel: ChatPanel): void {
-  backToEnd(panel);
+  drawEnd(panel);
   scrollTo(panel, panel.messages.scrollHeight + 99_999);
 }
 

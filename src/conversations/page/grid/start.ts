@@ -2,11 +2,14 @@ import { chatView } from '../../../chat/page/index.ts';
 import { isShown } from '../../../ui/page/index.ts';
 import { applyWsGrid, muestraEnPanel, openWorkspace, workspaceState } from '../../../workspaces/page/index.ts';
 import { outside } from '../outside.ts';
+import { backToEnd } from '../record/index.ts';
 import { chatState } from '../state.ts';
-import { createPanel } from './create-panel.ts';
+import { createPanel, followPanels } from './create-panel.ts';
 import { relayout, resetSizes } from './layout.ts';
-import { flipHalvesOnClick } from './panel-pointer.ts';
+import { followComposerKeys, followKeys } from './panel-keys.ts';
+import { flipHalvesOnClick, followPointer } from './panel-pointer.ts';
 import { followDividers } from './resizing.ts';
+import { drawEndBy } from './scroll-place.ts';
 import { scrollAllToBottom } from './scrolling.ts';
 
 export function requestNewPanel(): void {
@@ -27,6 +30,8 @@ function fitWindow(): void {
 }
 
 export function startGrid(): void {
+  followPanels({ composerKeys: followComposerKeys, keys: followKeys, pointer: followPointer });
+  drawEndBy(backToEnd);
   followDividers();
   document.addEventListener('click', flipHalvesOnClick, true);
   window.addEventListener('resize', fitWindow);

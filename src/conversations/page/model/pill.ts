@@ -4,7 +4,6 @@ import { modelDisplayName } from '../../../accounts/page/index.ts';
 import { create, hide, isShown, show } from '../../../ui/page/index.ts';
 import { allPanels } from '../live-panels.ts';
 import type { ChatPanel } from '../panel.ts';
-import { openModelChooser } from './choice.ts';
 
 const CAPTION = 'Modelo: ';
 const DOCKED = 'pill-docked';
@@ -19,14 +18,15 @@ function partsOf({ input }: ChatPanel): { row: Element; pill: HTMLElement } | un
   return row && pill ? { row, pill } : undefined;
 }
 
-export function mountModelPill(panel: ChatPanel): void {
+/** `choose` opens the list of models at this place of the window. */
+export function mountModelPill(panel: ChatPanel, choose: (panel: ChatPanel, x: number, y: number) => void): void {
   const pill = partsOf(panel)?.pill;
   if (!pill) return;
   pill.ariaHasPopup = 'menu';
   pill.addEventListener('click', (event) => {
     event.stopPropagation();
     const { left, top } = pill.getBoundingClientRect();
-    openModelChooser(panel, left, top - 6);
+    choose(panel, left, top - 6);
   });
   for (const type of ['scroll', 'input']) panel.input.addEventListener(type, () => pillDockCheck(panel));
   updateModelPill(panel);

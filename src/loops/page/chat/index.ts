@@ -10,12 +10,12 @@ import {
   resumeOwnChat,
   startOwnChat,
 } from '../../../conversations/page/index.ts';
+import type { Directive } from '../../../outcome/reply-outcome.ts';
 import { showToast } from '../../../ui/page/index.ts';
 import { buildLoopsAgentContext } from '../../agent/context.ts';
 import { loopChatDone } from '../../agent/done-line.ts';
 import { ROOM, storedLoopChat } from '../../agent/host.ts';
 import { outside } from '../outside.ts';
-import { loopDirectives } from '../start.ts';
 import { loopChatHistory, loopPanel } from './state.ts';
 
 const TITLE = 'Chat con el agente de bucles';
@@ -35,7 +35,8 @@ const QUEUE_UNCONFIRMED = 'No se pudo confirmar el guardado. La cola de bucles s
 export { report } from './report.ts';
 export { loopPanel } from './state.ts';
 
-export function startLoopChat(): void {
+/** Its agent may give only these directives. */
+export function startLoopChat(directives: readonly Directive[]): void {
   const panel = loopPanel;
   makeOwnPanel(panel, {
     title: TITLE,
@@ -58,7 +59,7 @@ export function startLoopChat(): void {
     isCurrent: () => true,
     takeModel: () => panel.model,
     context: async () => (await turnContext(panel)) + buildLoopsAgentContext(outside.loops.list.LOOPS, clock.now()),
-    directives: loopDirectives.flatMap(({ names }) => names),
+    directives: directives.flatMap(({ names }) => names),
     saveLayout() {},
     saveModel() {
       stored.saveModel();

@@ -1,6 +1,6 @@
 import { $ } from '../../../ui/page/index.ts';
 import { hexColour } from '../../look/values.ts';
-import { currentAppearance, previewValue, saveAppearanceNow } from './draft.ts';
+import { currentAppearance, previewValue, saveAppearanceNow, showValuesBy } from './draft.ts';
 import { showUiFont } from './font-picker.ts';
 
 const NUMBERS = [
@@ -19,10 +19,11 @@ export function startControls(): void {
   for (const [key, id] of NUMBERS) input(id).addEventListener('input', () => previewValue(key, input(id).value));
   for (const [key, swatch, box] of COLOURS) wireHex(input(swatch), input(box), (colour) => previewValue(key, colour));
   $('saveAppearance').addEventListener('click', saveAppearanceNow);
+  showValuesBy(showValues);
   showValues();
 }
 
-export function showValues(): void {
+function showValues(): void {
   const values = currentAppearance();
   for (const [key, id] of NUMBERS) input(id).value = values[key];
   for (const [key, swatch, box] of COLOURS) {

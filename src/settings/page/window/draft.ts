@@ -10,9 +10,15 @@ import {
   storeAppearance,
 } from '../../look/values.ts';
 import { outside } from '../outside.ts';
-import { showValues } from './controls.ts';
 
 const REFUSAL_MS = 4000;
+
+/** Writes the values into the window's controls. Given once those are there. */
+let showValues = () => {};
+
+export function showValuesBy(show: typeof showValues): void {
+  showValues = show;
+}
 
 let values: Appearance = DEF;
 let history: LookHistory = { apUndo: [], apRedo: [] };

@@ -10,7 +10,6 @@ import {
   gridState,
   holdsChat,
   keptDrafts,
-  loadConversation,
   restoreDraft,
 } from '../../../conversations/page/index.ts';
 import { isFilled } from '../../../conversations/record/draft.ts';
@@ -18,6 +17,13 @@ import { chatsOf, type Places } from '../../list.ts';
 import type { Workspace } from '../../records.ts';
 import { activeWs, workspaceState } from '../state.ts';
 import { indexIsComplete } from './save.ts';
+
+/** Given at the start, because a chat that was loaded changes the layout. */
+let loadChat: (panel: ChatPanel, chat: NonNullable<ReturnType<typeof convOf>>) => Promise<unknown>;
+
+export function loadChatsBy(load: typeof loadChat): void {
+  loadChat = load;
+}
 
 const EMPTY_WORKSPACE: Places = [null, null, null, null];
 
@@ -51,7 +57,7 @@ function mountChat(panel: ChatPanel, convId: string | null): void {
   madeFor.set(panel, chat.id);
   // Bound before the load starts, so that a save which comes meanwhile sees the chat.
   panel._layoutConvId = chat.id;
-  void attemptAsync(() => loadConversation(panel, chat));
+  void attemptAsync(() => loadChat(panel, chat));
 }
 
 /** Words for chats that were never begun, in their old places. Those that have none any more get panels of their own. */

@@ -1,15 +1,15 @@
 import { attempt } from '../../../base/answer.ts';
+import { recordOf } from '../../../base/json.ts';
 import { writeStored } from '../../../base/storage.ts';
-import { chatIdOf, chatState, convOf, halfPanel } from '../../../conversations/page/index.ts';
+import { chatIdOf, chatState, convOf, gridState, halfPanel } from '../../../conversations/page/index.ts';
 import { readFirstList } from '../../first-list.ts';
 import { workspacesText } from '../../list.ts';
 import { placesInView, placesOutOfView } from '../../places.ts';
-import type { Workspace } from '../../records.ts';
+import type { GridSizes, Workspace } from '../../records.ts';
 import { newcomers } from '../newcomers.ts';
 import { outside } from '../outside.ts';
 import { activeWs, startState, workspaceState } from '../state.ts';
 import { kbUiEnviaADisco } from './disk.ts';
-import { saveSizes } from './sizes.ts';
 
 export function loadWorkspaces(): void {
   // What the page began with is older than a list that is already live.
@@ -26,6 +26,16 @@ export function indexIsComplete(): boolean {
 
 function mayExist(convId: string): boolean {
   return !chatState.deletedConvs.has(convId) && (!indexIsComplete() || convOf(convId) !== undefined);
+}
+
+/** How many panels each row has. The sizes of each such shape are kept. */
+export const shapeKey = () => gridState.rowCounts.join('x');
+
+function saveSizes(workspace: Workspace): void {
+  const { rowCounts: counts, rowFr, colFrByRow } = structuredClone(gridState);
+  const sizes: GridSizes = { counts, rowFr, colFrByRow };
+  workspace.grid = sizes;
+  workspace.grids = { ...(recordOf(workspace.grids) as Workspace['grids']), [shapeKey()]: sizes };
 }
 
 function followPanelsInView(workspace: Workspace, allowBlank: boolean): void {

@@ -6,8 +6,7 @@ import { openWorkspace, persistWs } from '../layout/index.ts';
 import { cachedPanels } from '../layout/mount.ts';
 import { endAgents } from '../layout/replaced.ts';
 import { outside } from '../outside.ts';
-import { wsBorradosMapa } from '../start.ts';
-import { startState, workspaceState } from '../state.ts';
+import { startState, workspaceState, wsBorradosMapa } from '../state.ts';
 import { renderWsChips } from './chips.ts';
 import { deleteChatsOf, purgeFolder, sweepChatsOf } from './purge.ts';
 
