@@ -1,4 +1,3 @@
-export { arrange } from './arrange.ts';
 export { boardView, cardClaims, startSweep } from './board-view.ts';
 export { isAgentWorking, kbAgentPillState, kbRunningByConv, openPillStates } from './card/agent.ts';
 export { kbRespAbiertas } from './card/answer.ts';

@@ -1,10 +1,9 @@
 // Where the prompts of a scope lie: of a workspace, or without a folder of the data root.
 import { basename, join } from 'node:path';
-import { attempt } from '../../base/answer.ts';
 import { leadsInto } from '../../base/main/real-path.ts';
 import { isBelow } from '../../base/paths.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
-import { dataRoot, isOwn, isWithinReach, zuvPaths } from '../../workspaces/main/index.ts';
+import { dataRoot, folderIsThere, isOwn, zuvPaths } from '../../workspaces/main/index.ts';
 import type { PromptAddress } from '../channels.ts';
 
 export const activePromptOf = (scope: string) => join(scope, 'PROMPT.md');
@@ -20,9 +19,8 @@ export function homeOf(context: MainContext, scope: string, path: string): strin
 
 /** Undefined while the folder is away: whatever were made in its place would pass for it, found empty. */
 export function scopeFolder(context: MainContext, folder?: string | null): string | undefined {
-  const { fs, folders } = context.services;
-  const scope = folder || dataRoot.zuvRootPath || folders.home;
-  return isWithinReach(context, scope) && attempt(() => fs.statSync(scope).isDirectory()) ? scope : undefined;
+  const scope = folder || dataRoot.zuvRootPath || context.services.folders.home;
+  return folderIsThere(context, scope) ? scope : undefined;
 }
 
 /** The bare name of a saved prompt's file, whatever path stands before it. */

@@ -1,9 +1,8 @@
 // Where a turn works, and the instructions that it works under.
 import type { ClaudeRun } from '../../agents/main/claude/index.ts';
-import { attempt } from '../../base/answer.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { instruccionesDelProyecto } from '../../prompts/main/index.ts';
-import { dataRoot, isWithinReach } from '../../workspaces/main/index.ts';
+import { dataRoot, folderIsThere } from '../../workspaces/main/index.ts';
 import { FOLDER_GONE } from '../folder-gone.ts';
 import type { InstructionTexts } from '../instructions/index.ts';
 import { langInstruction } from '../language.ts';
@@ -29,17 +28,13 @@ export function createSetting(context: MainContext, texts: () => InstructionText
   const { fs, folders } = context.services;
   const project: Setting['project'] = { projectDir: null };
 
-  /** Whether the folder is there. Of a lost drive an empty mount point may be left. */
-  const isThere = (folder: string) =>
-    isWithinReach(context, folder) && attempt(() => fs.statSync(folder).isDirectory()) === true;
-
   function carpetaDeTrabajo(cwd: string | undefined, mode: string | undefined, homeFallback = true): string {
     const own = cwd || (mode === 'manager' && dataRoot.zuvRootPath);
-    if (own && !isThere(own)) {
+    if (own && !folderIsThere(context, own)) {
       throw turnFailure(FOLDER_GONE, { needsUser: true, safeToReplay: true, hadAction: false, actions: [] });
     }
     const { projectDir } = project;
-    return own || (projectDir && isThere(projectDir) ? projectDir : homeFallback ? folders.home : '');
+    return own || (projectDir && folderIsThere(context, projectDir) ? projectDir : homeFallback ? folders.home : '');
   }
 
   const systemText: Setting['systemText'] = (mode) =>

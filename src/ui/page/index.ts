@@ -3,6 +3,7 @@ export { canonicalProductText } from '../product-text.ts';
 export { fillPlaceholder, LANG, type TextKey, TR, t } from '../strings.ts';
 export { addressDialog, learnShareService, readyShareService } from './address-dialog.ts';
 export { applyAppearance, loadFaces, loadFont } from './appearance.ts';
+export { arrange } from './arrange.ts';
 export { type BusyHold, hideBusy, holdBusy, setBusyText, showBusy } from './busy.ts';
 export { askConfirm, type ConfirmAnswer, type Question, type Subject } from './confirm.ts';
 export { createDropDown } from './drop-down.ts';

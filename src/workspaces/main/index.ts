@@ -33,7 +33,7 @@ export { cleanupBrokenProjectLinks, linkProjectDir, projectsLinked, registerProj
 export { projectsFolder } from './links/names.ts';
 export { isOwn, mayReadInstructions } from './links/own.ts';
 export { clearConvMove, noteRootMoved, rebaseText } from './moves.ts';
-export { isWithinReach, rootIsThere } from './presence.ts';
+export { folderIsThere, isWithinReach, rootIsThere } from './presence.ts';
 export { createWorkspacePurge } from './purge/index.ts';
 export { type RootPreset, resolveDataRoot } from './resolve.ts';
 export { dataRoot, type RootPorts, zuvPaths } from './root.ts';

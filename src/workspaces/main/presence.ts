@@ -1,6 +1,6 @@
 // The data root may go away while the application runs, as with a drive that is pulled. Its mount point is then an
 // empty folder, in which nothing may be written or created; work waits until the root is back.
-import { attemptAsync } from '../../base/answer.ts';
+import { attempt, attemptAsync } from '../../base/answer.ts';
 import { isAtOrBelow } from '../../base/paths.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { waits } from '../waits.ts';
@@ -26,6 +26,10 @@ export function isWithinReach(context: Pick<MainContext, 'services'>, folder: st
   const { zuvRootPath } = dataRoot;
   return !zuvRootPath || !isAtOrBelow(folder, zuvRootPath) || rootIsThere(context);
 }
+
+/** Whether the folder is there. Of a lost drive an empty mount point may be left. */
+export const folderIsThere = (context: Pick<MainContext, 'services'>, folder: string): boolean =>
+  isWithinReach(context, folder) && attempt(() => context.services.fs.statSync(folder).isDirectory()) === true;
 
 /** Tells the page when the root goes and when it is back. While it is away it is told again, for a page that reloads. */
 export function watchRoot(context: MainContext): void {

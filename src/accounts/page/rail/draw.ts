@@ -1,4 +1,4 @@
-import { $, fillPlaceholder, setShown, t } from '../../../ui/page/index.ts';
+import { $, arrange, fillPlaceholder, setShown, t } from '../../../ui/page/index.ts';
 import { railOrderLoad } from '../../catalog/signed-in.ts';
 import { appModel, MODEL_CATALOG, modelName } from '../models/index.ts';
 import { isServiceInUse } from '../models/state.ts';
@@ -28,17 +28,15 @@ function placeCards(place: HTMLElement, cards: HTMLElement[]): void {
   const focused = document.activeElement;
   const holder = focused?.closest('.rail-house');
   const shown = new Map([...place.children].map((card) => [(card as HTMLElement).dataset.house, card]));
-  for (const [at, card] of cards.entries()) {
+  const wanted = cards.map((card) => {
     const old = shown.get(card.dataset.house);
-    const here = place.children[at] ?? null;
-    if (!old) place.insertBefore(card, here);
-    else {
-      if (old.matches('.has-menu')) card.classList.add('has-menu');
-      rewrite(old, card);
-      if (old !== here) place.moveBefore(old, here);
-    }
-  }
-  while (place.children.length > cards.length) place.lastElementChild?.remove();
+    if (!old) return card;
+    if (old.matches('.has-menu')) card.classList.add('has-menu');
+    rewrite(old, card);
+    return old;
+  });
+  arrange(place, wanted);
+  for (const old of shown.values()) if (!wanted.includes(old)) old.remove();
   // The button of a sign-in is gone after it.
   if (!focused?.isConnected) holder?.querySelector('button')?.focus({ preventScroll: true });
 }

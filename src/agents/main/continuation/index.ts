@@ -13,7 +13,7 @@ export type { Cruce } from './claude-sessions.ts';
 export type { CleanCodexRun, CodexThreadEntry, HilosCodex } from './codex-threads.ts';
 export { deltaTolerante, type StoredReply } from './delta.ts';
 export { digestAhead, histSha } from './history-digests.ts';
-export { type ClaudeResumeEntry, type CutThread, conLoHechoT1 } from './restart.ts';
+export { type ClaudeResumeEntry, type CutThread, conLoHechoT1, withEarlierWork } from './restart.ts';
 
 export interface ContinuationPorts {
   /** The model's compatible house; nothing for any other model. */

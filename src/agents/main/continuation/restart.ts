@@ -80,6 +80,13 @@ export function conLoHechoT1<Failure>(error: Failure, entry: ClaudeResumeEntry |
   return Object.assign(error, { actions, hadAction: true, safeToReplay: false } satisfies RunEffects);
 }
 
+/** The end of a request, with what its turn had done before it was cut. */
+export const withEarlierWork = <Ending>(
+  { resumeEntry }: Pick<RestartMemory, 'resumeEntry'>,
+  reqId: string | undefined,
+  ending: Ending,
+): Ending => conLoHechoT1(ending, resumeEntry(reqId));
+
 export function createRestartMemory(context: MainContext, ports: RestartPorts): RestartMemory {
   const { sesionTurno, apuntaSesionTurno, olvidaSesionTurno } = createTurnSessions(context);
   const _reanudaClaude = new Map<string, ClaudeResumeEntry>();

@@ -1,8 +1,7 @@
 // A card on the board. Its element lives as long as the card is shown, and a repaint changes only what has changed: the
 // focus, an answer that is being read and the beat of the signs stay as they are.
-import { create, t } from '../../../ui/page/index.ts';
+import { arrange, create, t } from '../../../ui/page/index.ts';
 import type { CardAnswer, KanbanCard } from '../../records.ts';
-import { arrange } from '../arrange.ts';
 import { outside } from '../outside.ts';
 import { answerElement, paintAnswer } from './answer.ts';
 import { paintChips, pillFace } from './chips.ts';

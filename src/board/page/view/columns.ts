@@ -1,7 +1,6 @@
-import { create } from '../../../ui/page/index.ts';
+import { arrange, create } from '../../../ui/page/index.ts';
 import { kbColTitle } from '../../live/columns.ts';
 import type { BoardColumn } from '../../records.ts';
-import { arrange } from '../arrange.ts';
 
 /** A column as it is shown. The element lives for as long as the column is. */
 export interface ShownColumn {

@@ -1,10 +1,9 @@
 import { attempt } from '../../../base/answer.ts';
 import { applyKbFilter, kbFilterState } from '../../../chat/page/index.ts';
-import { $, isShown } from '../../../ui/page/index.ts';
+import { $, arrange, isShown } from '../../../ui/page/index.ts';
 import { kb } from '../../live/general.ts';
 import { kbAparcadasEnSuSitio } from '../../live/parking.ts';
 import type { Board, KanbanCard } from '../../records.ts';
-import { arrange } from '../arrange.ts';
 import { kbCardEl, openPass, type Pass, paintCard } from '../card/index.ts';
 import { kbSyncEmbeds } from '../embeds/index.ts';
 import { commitInlineEdits, paintKbSelection } from '../hand/index.ts';

@@ -1,7 +1,7 @@
 export { isChatGone } from './bind.ts';
 export { catchUp } from './catch-up.ts';
 export { clearPanel } from './clear.ts';
-export { closePanel } from './close.ts';
+export { canClose, closePanel } from './close.ts';
 export { duplicateChat, mergeChats } from './copies.ts';
 export { deleteChat, deleteChats } from './delete.ts';
 export { draftsInPanels, keepDraft, keepDraftFor, restoreDraft, takeKeptDraft } from './drafts.ts';

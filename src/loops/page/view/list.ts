@@ -1,6 +1,5 @@
 // The loops on screen, each in its card, and among them the open form. What stays on screen is changed in place.
-import { arrange } from '../../../board/page/index.ts';
-import { $, setShown } from '../../../ui/page/index.ts';
+import { $, arrange, setShown } from '../../../ui/page/index.ts';
 import type { Loop } from '../../records.ts';
 import { outside } from '../outside.ts';
 import { newCard, paintAge, paintCard } from './card.ts';

@@ -1,7 +1,7 @@
 // The overview: a card for each workspace, a row for each of its agents.
-import { arrange } from '../../../board/page/index.ts';
+
 import { viewInFront } from '../../../conversations/page/index.ts';
-import { $, isShown } from '../../../ui/page/index.ts';
+import { $, arrange, isShown } from '../../../ui/page/index.ts';
 import { workspaceState } from '../../../workspaces/page/index.ts';
 import { loopAgentCard } from '../../overview/loop-agent.ts';
 import { countLine, inPlace, overviewOf, restingNote } from '../../overview/overview.ts';

@@ -1,7 +1,7 @@
-import { arrange, pulsePhase } from '../../../board/page/index.ts';
+import { pulsePhase } from '../../../board/page/index.ts';
 import { makeDoneLine, paintLine } from '../../../chat/page/index.ts';
 import { onMac } from '../../../shell/page/index.ts';
-import { create, fromTemplate, setShown } from '../../../ui/page/index.ts';
+import { arrange, create, fromTemplate, setShown } from '../../../ui/page/index.ts';
 import type { AgentRow } from '../../overview/agent.ts';
 import type { SpaceCard } from '../../overview/overview.ts';
 

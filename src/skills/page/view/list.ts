@@ -1,6 +1,5 @@
 // The installed skills on screen, by category. What a skill says of itself goes in as text.
-import { arrange } from '../../../board/page/index.ts';
-import { $, create, fromTemplate } from '../../../ui/page/index.ts';
+import { $, arrange, create, fromTemplate } from '../../../ui/page/index.ts';
 import type { SkillEntry, SkillOrigin } from '../../channels.ts';
 import { iconOf, type SkillGroup } from './shown.ts';
 

@@ -3,7 +3,7 @@ import { SUBSCRIPTION_ROTATION_MAX } from '../../../accounts/main/policy/index.t
 import { NOT_CONFIGURED } from '../../../accounts/main/service/key.ts';
 import { credencialDeProveedor } from '../../../accounts/main/turn-scope.ts';
 import { providerForModel } from '../../../accounts/providers.ts';
-import { conLoHechoT1 } from '../../../agents/main/continuation/index.ts';
+import { withEarlierWork } from '../../../agents/main/continuation/index.ts';
 import type { MainContext } from '../../../bridge/main/context.ts';
 import { failureOf, type Road, type Turn, type TurnOutcome } from '../turn.ts';
 import { firstAccount, leaseCredential } from './lease.ts';
@@ -39,19 +39,18 @@ const GIVEN_BACK_MAX = SUBSCRIPTION_ROTATION_MAX;
 export function createAttempts(context: MainContext, ports: AttemptsPorts): Attempts {
   const serviceIsOn = () => ports.settings.activeKey() !== '';
 
-  const withEarlierWork = <Ending>({ reqId }: Turn, ending: Ending) =>
-    conLoHechoT1(ending, ports.continuation.resumeEntry(reqId));
-
   async function executeTurn(turn: Turn, resuming: boolean): Promise<TurnOutcome> {
     // Without the service the router may take a road that knows no session, and would do the work again.
     if (resuming && !serviceIsOn()) throw new Error(NOT_CONFIGURED);
     const outcome = await ports.runTurn(turn);
     // A resumed run that is stopped before its launch knows nothing of the work before the cut.
-    return outcome.aborted ? withEarlierWork(turn, outcome) : outcome;
+    return outcome.aborted ? withEarlierWork(ports.continuation, turn.reqId, outcome) : outcome;
   }
 
   const runWithoutLease = (turn: Turn, resuming = false) =>
-    executeTurn(turn, resuming).catch((thrown) => Promise.reject(withEarlierWork(turn, failureOf(thrown))));
+    executeTurn(turn, resuming).catch((thrown) =>
+      Promise.reject(withEarlierWork(ports.continuation, turn.reqId, failureOf(thrown))),
+    );
 
   async function runLeased(series: Series, account: number): Promise<TurnOutcome | FailedAttempt> {
     const { turn, provider, model } = series;
@@ -65,7 +64,7 @@ export function createAttempts(context: MainContext, ports: AttemptsPorts): Atte
       return outcome;
     } catch (thrown) {
       const credential = attempt.snapshot?.rej ?? credencialDeProveedor(provider);
-      return { ...attempt, credential, failure: withEarlierWork(turn, failureOf(thrown)) };
+      return { ...attempt, credential, failure: withEarlierWork(ports.continuation, turn.reqId, failureOf(thrown)) };
     }
   }
 

@@ -4,7 +4,7 @@ import { anotaDiagSesion } from '../../../accounts/main/session-log.ts';
 import { sesionSuscripcion } from '../../../accounts/main/turn-scope.ts';
 import { providerForModel } from '../../../accounts/providers.ts';
 import type { Provider } from '../../../accounts/records.ts';
-import { conLoHechoT1 } from '../../../agents/main/continuation/index.ts';
+import { withEarlierWork } from '../../../agents/main/continuation/index.ts';
 import { repeatsCutTurn } from '../../../agents/main/continuation/notes.ts';
 import { abortReasons, activeReqs } from '../../../agents/main/running-turns.ts';
 import { mayGoOnAfter } from '../../../agents/main/slots/slot-wait.ts';
@@ -40,9 +40,6 @@ function withDone(turn: Turn, actions: string[]): Turn {
 export function createSend(context: MainContext, ports: EntryPorts, { live, left, isQuitting }: Engine) {
   const stamp: EntryPorts['latency']['marca'] = (...mark) => attempt(() => ports.latency.marca(...mark));
 
-  const withEarlierWork = <Ending>(reqId: string | undefined, ending: Ending) =>
-    conLoHechoT1(ending, ports.continuation.resumeEntry(reqId));
-
   function noteArrival({ reqId, convId, model, messages }: Turn, t0: unknown): void {
     if (reqId && convId) attempt(() => ports.mac.macRecuerda(reqId, convId));
     if (typeof t0 === 'number' && t0 > 0) stamp(reqId, 'T0_enter', { t0 }, t0);
@@ -68,7 +65,9 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
     if (await attemptAsync(() => ports.continuation.reanudaTrasReinicio(reqId, ctxTail, model))) {
       anotaDiagSesion(context, { casa: 'claude', reanudaReinicio: true });
     }
-    const outcome = isQuitting() ? withEarlierWork(reqId, stopped({})) : await ports.cuerpoDelTurno(turn);
+    const outcome = isQuitting()
+      ? withEarlierWork(ports.continuation, reqId, stopped({}))
+      : await ports.cuerpoDelTurno(turn);
     stamp(reqId, 'T9_backend_fin', { tokens: outcome.tokens });
     const { projectDir } = ports.setting.project;
     return ranAnswer(outcome, {
@@ -119,7 +118,7 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
       opened = true;
       return await runInScope(turn, provider);
     } catch (thrown) {
-      const failed = failedAnswer(withEarlierWork(reqId, failureOf(thrown)));
+      const failed = failedAnswer(withEarlierWork(ports.continuation, reqId, failureOf(thrown)));
       // Its sentence sends the user to the menu, which still offers to sign out.
       if (failed.authRequired) void attemptAsync(ports.signIn.refreshAuthInfo);
       return failed;

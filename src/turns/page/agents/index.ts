@@ -5,6 +5,7 @@ import type { ChatHost } from '../../../conversations/live/host.ts';
 import {
   allLivePanels,
   type ChatPanel,
+  canClose,
   chatIdOf,
   chatState,
   closePanel,
@@ -71,7 +72,7 @@ const world: AgentWorld = {
   },
 
   openPanels: (count) => (isOccupied() ? quietly(() => openPanels(count)) : openPanels(count)),
-  canClose: ({ panel }) => chatState.panels.length > 1 && chatState.panels.some((shown) => shown === panel),
+  canClose: (host) => canClose(panelOf(host)),
   closePanel(host) {
     const panel = panelOf(host);
     const focused = document.activeElement;
