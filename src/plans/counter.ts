@@ -1,29 +1,8 @@
 import type { Clock } from '../base/clock.ts';
 import { isRecord } from '../base/json.ts';
-import type { CountingPlan, LongPlan, ProgressReport } from './records.ts';
-import { asText, entero, limpia } from './values.ts';
+import type { LongPlan, ProgressReport } from './records.ts';
+import { entero, limpia } from './values.ts';
 import { waits } from './waits.ts';
-
-const isWhole = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
-const wholeOrZero = (value: unknown) => (isWhole(value) ? value : 0);
-
-/**
- * Whether a counted task is complete. It does not wait for the counter, because one batch command may finish many
- * units; but no report can shrink what the user asked for, nor invent a count for a task that has none.
- */
-export function completionState(
-  plan: Partial<CountingPlan & Pick<LongPlan, 'hechos'>> | null | undefined,
-  proposal?: Partial<ProgressReport> | null,
-): { complete: boolean; requiredTotal: number } {
-  const base = Math.max(wholeOrZero(plan?.cuenta), wholeOrZero(plan?.total));
-  if (!plan || base === 0) return { complete: true, requiredTotal: 0 };
-
-  const requiredTotal = Math.max(base, wholeOrZero(proposal?.total));
-  const { hechos, total } = proposal ?? plan.completionReport ?? {};
-  const complete =
-    isWhole(hechos) && isWhole(total) && hechos >= requiredTotal && hechos <= total && hechos >= entero(plan.hechos);
-  return { complete, requiredTotal };
-}
 
 const TOPE_TITULO = 120;
 const TOPE_NOTA = 160;
@@ -138,26 +117,4 @@ export function createCounter(clock: Pick<Clock, 'now'>) {
   const cierra = (plan: StoredPlan): LongPlan => ({ ...orDefault(plan), abierto: false });
 
   return { nuevo, avanza, sinNoticias, cierra };
-}
-
-const position = ({ hechos, total }: LongPlan, of: string) =>
-  total > 0 ? `${hechos}${of}${total}` : `${hechos} hechas`;
-
-/** The plan's line in the status bar of its chat. */
-export function texto(plan: LongPlan | null | undefined): string {
-  if (!valido(plan)) return '';
-  const nota = asText(plan.nota);
-  return `Tarea: ${plan.titulo} — ${position(plan, '/')}${nota && ` · ${nota}`}`;
-}
-
-/** The hidden user turn that sends the agent on to the next unit. */
-export function empujon(plan: LongPlan, spanish: boolean): string {
-  const at = position(plan, ' de ');
-  return spanish
-    ? `[CONTINÚA LA TAREA LARGA. Vas por ${at}: «${plan.titulo}». Sigue por la siguiente unidad y HAZLA; no ` +
-        'resumas, no vuelvas a planificar, no pidas permiso y no entregues un índice en vez del trabajo. Cuando termines ' +
-        'este trozo, informa del avance con @@ZUV:progreso:<hechas>/<total>|<título>|<en qué punto estás>@@.]'
-    : `[CONTINUE THE LONG TASK. You are at ${at}: "${plan.titulo}". Take the next unit and DO it; do not ` +
-        'summarise, do not re-plan, do not ask permission and do not hand back an index instead of the work. When this ' +
-        'chunk is done, report progress with @@ZUV:progreso:<done>/<total>|<title>|<where you are>@@.]';
 }

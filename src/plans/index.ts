@@ -1,17 +1,8 @@
 import { systemClock } from '../base/clock.ts';
-import {
-  completionState,
-  createCounter,
-  empujon,
-  enMarcha,
-  esPlantilla,
-  esperaMs,
-  SIN_AVANCE_MAX,
-  sigue,
-  texto,
-  valido,
-} from './counter.ts';
+import { completionState } from './completion.ts';
+import { createCounter, enMarcha, esPlantilla, esperaMs, SIN_AVANCE_MAX, sigue, valido } from './counter.ts';
 import { objetivoContable } from './objective/detector.ts';
+import { empujon, texto } from './texts.ts';
 
 const { nuevo, avanza, sinNoticias, cierra } = createCounter(systemClock);
 

@@ -10,8 +10,6 @@ import type { StartState } from './start-state.ts';
 import { KEYS_OF_ROOT, rebaseStoredPaths } from './stored-paths.ts';
 import { waits } from './waits.ts';
 
-// Page storage for a run in which it does not hold the state of the data root in use.
-
 const HIDDEN_NOTICE = `Los chats de ${APP_NAME} y de bucles y las colas de esta carpeta no se han podido abrir: siguen guardados, y se volverá a intentar en el próximo arranque.`;
 
 const isHidden = (key: string) => KEYS_OF_ROOT.includes(key);
@@ -39,6 +37,7 @@ function withoutRootState(storage: KeyValueStorage): KeyValueStorage {
   };
 }
 
+/** For a run in which page storage does not hold the state of the data root in use. */
 function hideRootState(context: StartContext): StartContext {
   const { clock, storage, showToast } = context;
   clock.after(waits.restoredNotice, () => showToast(HIDDEN_NOTICE, waits.deletionNotice));

@@ -2,11 +2,11 @@ import { expect, test } from 'vitest';
 import { openCardBoard } from '../../../test/card-board.ts';
 import { memoryChat } from '../../../test/chat-host.ts';
 import { card, task, user } from '../../../test/tasks.ts';
-import { kbSuAgenteSigue } from '../../cards/watchdog/standing.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import type { KanbanCard } from '../records.ts';
 import { createClaims } from './claims.ts';
+import { kbSuAgenteSigue } from './own-agent.ts';
 
 const done = (id: string) => `Hecho\n@@ZUV:kanban_done:${id}@@`;
 const snapshot = (executionId: string) => ({ kbCardSnaps: { k1: { title: '', content: '', executionId } } });

@@ -9,8 +9,6 @@ import { isVisible } from '../../outcome/tasks/kinds.ts';
 import type { CardPorts } from '../ports.ts';
 import { hasOldReason, saysNotClosed } from './summary.ts';
 
-// Which messages of a chat belong to which run of a card. A card may come back to its chat many times.
-
 type History = readonly ChatMessage[];
 
 /** Card ids, each with the run of the card that the message was about. Empty: it does not say. */
@@ -49,6 +47,7 @@ const opensRunOf = ({ opening, cards }: CardTurn, { id, executionId }: Run) =>
 /** The newest first. */
 type CardTurns = () => Iterable<CardTurn>;
 
+/** Tells which messages of a chat belong to which run of a card. A card may come back to its chat many times. */
 function createCardMessages(tasks: Pick<Tasks, 'taskCardIds'>) {
   function tarjetasDeMensaje(message: ChatMessage): NamedCards {
     const ids = message._paraTarjetas ?? message._sigueTarjetas ?? tasks.taskCardIds([message], true, true);

@@ -9,7 +9,7 @@ import type { SendResult } from '../../turns/runner/parts.ts';
 import type { Workspace } from '../../workspaces/records.ts';
 import type { CardPorts } from '../ports.ts';
 import type { Attempts, CardDeliveryAttempt, Deliverer } from './attempts.ts';
-import { hasTask } from './attempts.ts';
+import { hasTask } from './left.ts';
 import { homeOf, isNamed, kbBestWorkspaceFor } from './matching.ts';
 import { kbTaskText, managerTaskText, type TaskTexts } from './task-text.ts';
 

@@ -15,8 +15,6 @@ import { createDeliverers } from './deliverers.ts';
 import { createDeliveryQueue } from './queue.ts';
 import { isNext, withdraw } from './withdraw.ts';
 
-// ▶ begins a card anew: nothing that its earlier runs spent, waited for or left behind counts any more.
-
 const EXECUTION_LENGTH = 11;
 
 const LEFT_BEHIND = [
@@ -33,7 +31,10 @@ const LEFT_BEHIND = [
 /** Names a new run of a card, by which all that belongs to an earlier one is known. */
 const newExecution = () => randomBase36(EXECUTION_LENGTH);
 
-/** Starts the card anew, at the top of "En proceso". */
+/**
+ * Starts the card anew, at the top of "En proceso": nothing that its earlier runs spent, waited for or left behind counts
+ * any more.
+ */
 export function beginRun(document: BoardDocument, card: KanbanCard, now: number): void {
   Object.assign(card, {
     runState: 'running',

@@ -6,8 +6,8 @@ import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { CardPorts } from '../ports.ts';
 import type { Attempts, CardRun } from './attempts.ts';
-import { hasTask, keepRuns, leftRuns } from './attempts.ts';
 import type { Deliverers } from './deliverers.ts';
+import { hasTask, keepRuns, leftRuns } from './left.ts';
 import { homeOf, kbFindAgentForCard } from './matching.ts';
 
 const NOT_STARTED = 'La tarjeta no pudo iniciarse — pulsa ▶ de nuevo';

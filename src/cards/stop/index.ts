@@ -1,89 +1,17 @@
 // The user stops or deletes a card, and its agent does no more for it. Whatever else that agent has to do goes on.
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import type { KanbanCard } from '../../board/records.ts';
-import { DELETED_CARD, MOVED_CARD, STOPPED_CARD } from '../../chat/endings.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { PLAN_LARGO } from '../../plans/index.ts';
 import { hasOpenTask, isIdle } from '../../turns/runner/chat-state.ts';
 import { t } from '../../ui/strings.ts';
-import { kbEncargoEnCola } from '../owners/queued.ts';
 import type { CardParts, CardStops } from '../parts.ts';
 import { withdraw } from '../play/withdraw.ts';
 import type { CardPorts } from '../ports.ts';
 import { forgetCard, kbResetZuvNudge } from '../watch-state.ts';
-
-// One turn is one process: whoever cuts it for a card cuts all that it works on.
-
-interface StopFacts {
-  /** The card was dragged out of "En proceso". */
-  isForced: boolean;
-  /** The card is no longer on the board. */
-  isGone: boolean;
-  /** The turn also works on a card that goes on. */
-  hasSibling: boolean;
-  /** The chat has more to do, in this turn or after it. */
-  hasMore: boolean;
-}
-
-interface Cut {
-  reason: string;
-  /** Nothing automatic may start the chat again. */
-  stopsChat: boolean;
-  /** The user did not ask for all that it ends. */
-  cutsOthers: boolean;
-}
-
-/** Null: the turn goes on without the card. */
-export function decideCut({ isForced, isGone, hasSibling, hasMore }: StopFacts): Cut | null {
-  if (isForced) return { reason: MOVED_CARD, stopsChat: false, cutsOthers: hasSibling };
-  if (hasSibling) return null;
-  // Of a deleted card nothing is left that could start again, and other agents may go on writing to the chat.
-  if (isGone) return { reason: DELETED_CARD, stopsChat: false, cutsOthers: false };
-  return { reason: STOPPED_CARD, stopsChat: !hasMore, cutsOthers: false };
-}
-
-/** What a chat has to do beside the cards that the user stops. */
-function createOtherWork({ board, runner }: CardPorts, parts: CardParts) {
-  const { isNote, taskCardIds } = runner.tasks;
-
-  /** Whether it is a task without a card, such as one that the card was sent into. */
-  const isWithoutCard = (task: ChatMessage) =>
-    Boolean(task._taskPending) && !isNote(task) && taskCardIds([task], true, true).length === 0;
-
-  function hasSibling(host: ChatHost, others: readonly KanbanCard[]): boolean {
-    const { kbCardWorking, kbTurnoDeTarjeta } = parts.owners;
-    const isInTurn = (card: KanbanCard) =>
-      kbCardWorking(card) && kbTurnoDeTarjeta(card, { cerrando: true })?.panel === host.panel;
-    return Boolean(host.panel._turnTaskUsers?.some(isWithoutCard)) || others.some(isInTurn);
-  }
-
-  /** One that is on its way to the chat has left no message there yet. */
-  const hasCard = (host: ChatHost, others: readonly KanbanCard[]) =>
-    others.some((card) => card.runState === 'running' && host.isAgentOf(card));
-
-  function hasTask(host: ChatHost, stopped: ReadonlySet<string>): boolean {
-    return host.history().some((task) => {
-      if (task.role !== 'user' || !task._taskPending || task._taskStopped || isNote(task)) return false;
-      const ids = taskCardIds([task], true, true);
-      return ids.length === 0 || ids.some((id) => !stopped.has(id));
-    });
-  }
-
-  function hasMessage(host: ChatHost, stopped: ReadonlySet<string>): boolean {
-    const waiting = host.panel.queue.filter(({ msg }) => !host.history().includes(msg));
-    return waiting.some(({ msg }) => ![...stopped].some((id) => kbEncargoEnCola(board, msg, id) === 'sola'));
-  }
-
-  return function otherWorkOf(host: ChatHost, stopped: ReadonlySet<string>): Pick<StopFacts, 'hasSibling' | 'hasMore'> {
-    const others = board.cards().filter(({ id, paradaPorTi }) => !stopped.has(id) && !paradaPorTi);
-    return parts.owners.inOnePass(() => ({
-      // In doubt the agent stops.
-      hasSibling: attempt(() => hasSibling(host, others)) ?? false,
-      hasMore: attempt(() => hasCard(host, others) || hasTask(host, stopped) || hasMessage(host, stopped)) ?? false,
-    }));
-  };
-}
+import { type Cut, decideCut } from './decide.ts';
+import { createOtherWork } from './other-work.ts';
 
 interface Stop {
   /** The ids of all cards that the same gesture stops. */

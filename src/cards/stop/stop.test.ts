@@ -6,7 +6,7 @@ import type { KanbanCard } from '../../board/records.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
 import { PLAN_LARGO } from '../../plans/index.ts';
 import type { LeftTurn } from '../../turns/records.ts';
-import { decideCut } from './index.ts';
+import { decideCut } from './decide.ts';
 
 const STOPPED = 'detuviste la tarjeta del Kanban';
 const MOVED = 'sacaste la tarjeta de «En proceso»';

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { HOUR } from '../../base/durations.ts';
 import { LEFT_UNFINISHED } from '../../board/lifecycle/reasons.ts';
 import { type Action, type CardView, decide, type Park } from './decide.ts';
-import { decideGroup, type GroupAction, type GroupView } from './group.ts';
+import { decideGroup, type GroupAction, type GroupView } from './group-decide.ts';
 import { REASONS } from './texts.ts';
 
 /** Its agent has ended a turn well, without closing it, and nothing was said about that yet. */

@@ -1,7 +1,6 @@
 // The cards that the manager works, pushed as one: each push names one of them, and they take turns.
 import { numberOf } from '../../base/json.ts';
 import { readStored, writeStored } from '../../base/storage.ts';
-import { KB_DESCANSO_MAX } from '../../board/lifecycle/budgets.ts';
 import { kbEnRevision } from '../../board/live/parking.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
@@ -9,42 +8,12 @@ import type { CardParts } from '../parts.ts';
 import type { CardPorts } from '../ports.ts';
 import { GROUP_RESTS, kbResetZuvNudge, kbUnblocked, renewGroup } from '../watch-state.ts';
 import type { Changes } from './changes.ts';
-import { KB_NUDGE_CAP, KB_NUDGE_COOLDOWN, KB_NUDGE_GRACE, restLength } from './limits.ts';
+import { decideGroup, type GroupAction } from './group-decide.ts';
+import { KB_NUDGE_COOLDOWN, KB_NUDGE_GRACE, restLength } from './limits.ts';
 import type { Tick } from './look.ts';
 import type { Rests } from './rests.ts';
-import { hasFailedOn, type Standing, standingOf } from './standing.ts';
+import { hasFailedOn, standingOf } from './standing.ts';
 import { kbGroupNudgeText, kbGroupVerifyText, NOTICES, REASONS } from './texts.ts';
-
-// What becomes of the cards that the manager works. They share what may be spent on them.
-
-export interface GroupView {
-  /** The watchdog has seen it before. */
-  readonly isKnown: boolean;
-  /** Neither grace, cooldown nor rest is left. */
-  readonly isDue: boolean;
-  readonly chat: Standing;
-  /** All that the manager has to do waits for the user's answer, so the application may start no turn there. */
-  readonly isWaiting: boolean;
-  /** The turn that the group's last push began has failed. */
-  readonly isInterrupted: boolean;
-  /** Pushes since the last rest. */
-  readonly pushes: number;
-  readonly rests: number;
-  /** A card has yet to be verified. */
-  readonly hasUnverified: boolean;
-}
-
-export type GroupAction = 'meet' | 'leave' | 'letWork' | 'hold' | 'rest' | 'giveUp' | 'nudge' | 'verify' | 'finish';
-
-export function decideGroup(view: GroupView): GroupAction {
-  if (!view.isKnown) return 'meet';
-  if (!view.isDue) return 'leave';
-  if (view.chat !== 'free') return view.chat === 'working' ? 'letWork' : 'hold';
-  const push = view.isWaiting ? 'hold' : view.isInterrupted ? 'nudge' : 'verify';
-  if (!view.isInterrupted) return view.hasUnverified ? push : 'finish';
-  if (view.pushes < KB_NUDGE_CAP) return push;
-  return view.rests < KB_DESCANSO_MAX ? 'rest' : 'giveUp';
-}
 
 interface Group {
   cards: readonly KanbanCard[];

@@ -1,6 +1,6 @@
 // What a tick finds. Chats, workspaces and index are gone through once, and a card's own state as its turn comes: the
 // card before it may have set the same agent to work.
-
+import { kbSuAgenteSigue } from '../../board/lifecycle/own-agent.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';
 import { lastIsUnanswered } from '../../conversations/unanswered.ts';
@@ -8,7 +8,7 @@ import type { Workspace } from '../../workspaces/records.ts';
 import type { CardParts } from '../parts.ts';
 import type { CardPorts } from '../ports.ts';
 import type { CardView } from './decide.ts';
-import { _dijoHecho, hasFailedOn, kbSuAgenteSigue, standingOf } from './standing.ts';
+import { _dijoHecho, hasFailedOn, standingOf } from './standing.ts';
 import { isUntouched, type Question, readTasks } from './tasks.ts';
 
 export interface Seen extends CardView {

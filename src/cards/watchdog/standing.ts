@@ -16,12 +16,6 @@ export function _dijoHecho(history: readonly ChatMessage[]): boolean {
   return !content.trimStart().startsWith('⚠') && DONE.test(content);
 }
 
-/** The card's own agent still goes on with it. `chats`: the live ones, those in view first. */
-export function kbSuAgenteSigue(chats: readonly ChatHost[], card: KanbanCard): boolean {
-  const panel = chats.find((chat) => chat.isAgentOf(card))?.panel;
-  return Boolean(panel?._turnTaskCards?.has(card.id) && (panel.busy || panel._finalizing || esperaPropia(panel)));
-}
-
 export type Standing = 'free' | 'working' | 'held';
 
 /** Whether a chat may take a turn that the application starts. What the user has begun to write there comes first. */

@@ -1,10 +1,9 @@
-// What the watchdog says: on a card that it parks, in its chat, and in passing.
+// What the watchdog says: to the agent of an open card, which the user does not see, on a card that it parks, in its chat,
+// and in passing.
 import { beginningOf } from '../../base/prose.ts';
 import type { CardBoard } from '../../board/card-board.ts';
 import { KB_CIERRE_CLARO_ES } from '../../board/lifecycle/claims.ts';
 import type { KanbanCard } from '../../board/records.ts';
-
-// What an agent is told of a card that it has left open. The user does not see it.
 
 type Named = Pick<KanbanCard, 'id' | 'title'>;
 

@@ -4,9 +4,6 @@ import { inlineHtml } from './inline.ts';
 import { indentOf, openLists } from './lists.ts';
 import { tableHtml, tableLength } from './tables.ts';
 
-// Lines that follow each other. Those that belong under each other, as in tables, folder trees, drawings and listings,
-// get an element that does not wrap them.
-
 const DRAWN = /[\u2500-\u259f]|^\s*(?:\|[\s|-]|\+[-=+]|[`\\]--)/;
 const GAP = /[^\s.:!?](?: {2,}|\t)\S/;
 
@@ -20,6 +17,10 @@ interface Part {
 
 const blanksBefore = (line: string) => line.length - line.trimStart().length;
 
+/**
+ * Lines that follow each other. Those that belong under each other, as in tables, folder trees, drawings and listings, get
+ * an element that does not wrap them.
+ */
 function partsOf(lines: string[]): Part[] {
   const parts: Part[] = [];
   function add(columns: boolean, row: string): void {

@@ -1,4 +1,5 @@
 // What a reply may launch is on disk before any of it runs, so that nothing is launched twice, whatever happens between.
+
 import { _stableJson } from '../../agents/directives.ts';
 import { attemptAsync } from '../../base/answer.ts';
 import type { Clock } from '../../base/clock.ts';
@@ -6,7 +7,6 @@ import { sha256OfText } from '../../base/sha256.ts';
 import type { KeyValueStorage } from '../../base/storage.ts';
 import type { LiveChat } from '../../conversations/live/chat.ts';
 import type { ChatMessage } from '../../conversations/records.ts';
-import type { DeliveryScope } from '../../conversations/reply-fields.ts';
 import { chainDirectives, chainKey } from '../chain.ts';
 import { limpiaColaAbierta } from '../marks.ts';
 import type { OutcomeParts } from '../ports.ts';
@@ -14,69 +14,8 @@ import { deliveryScopes, type Scopes } from '../scopes.ts';
 import { stopWithRecord, terminalTurnMessage } from '../terminal.ts';
 import type { ChatTurn, TurnEffects } from '../turn.ts';
 import { visible } from '../visible.ts';
-import { findReplays, type HashedDirective } from './replays.ts';
-
-// The hidden message that tells, before a reply's directives run, what they may do, and afterwards what they did.
-// It is stored and sent to the agent, so it holds names and hashes alone: payloads carry credentials.
-
-const UNCONFIRMED = /^\s*⚠ ZUV delivery unconfirmed:/;
-const FAILED = /^\s*⚠/;
-
-const mayLaunch = (names: readonly string[]) =>
-  `[APP EXECUTION CHECKPOINT: this request may launch these app directives: ${names.join(', ')}. This is not a ` +
-  'completion claim. If interrupted, inspect their results before retrying; matching uncertain attempts cannot be ' +
-  'replayed automatically.]';
-
-const listed = (actions: readonly string[]) => actions.join('; ') || 'none';
-
-interface Intent {
-  reqId: string;
-  ts: number;
-  scopes: DeliveryScope[];
-  /** At least one, each with a hash of its own. */
-  directives: readonly HashedDirective[];
-  /** What the agent's program did. */
-  toolActions: readonly string[];
-}
-
-function checkpointNote({ reqId, ts, scopes, directives, toolActions }: Intent): ChatMessage {
-  const names = [...new Set(directives.map(({ kind }) => kind))];
-  const pending = names.map((name) => `App directive ${name}: outcome requires verification before replay`);
-  return {
-    role: 'assistant',
-    content: mayLaunch(names),
-    ts,
-    _qid: `intent:${reqId}:${crypto.randomUUID()}`,
-    _hidden: true,
-    _unsafe: true,
-    safeToReplay: false,
-    toolActions: [...toolActions, ...pending],
-    _directiveIntent: {
-      requestId: reqId,
-      scopes,
-      names,
-      signatures: directives.map(({ hash, kind }) => ({ hash, kind })),
-    },
-  };
-}
-
-/** Writes the outcomes into the note. True when a delivery into the manager's chat could not be confirmed. */
-function settleNote(note: ChatMessage, done: readonly string[], toolActions: readonly string[]): boolean {
-  const unconfirmed = done.filter((action) => UNCONFIRMED.test(action));
-  const failed = done.filter((action) => FAILED.test(action) && !UNCONFIRMED.test(action));
-  const confirmed = done.filter((action) => !FAILED.test(action));
-  const deliveryUnconfirmed = unconfirmed.length > 0;
-  Object.assign(note._directiveIntent ?? {}, { settled: true, deliveryUnconfirmed });
-  Object.assign(note, {
-    content:
-      `[APP EXECUTION OUTCOMES: confirmed changes: ${listed(confirmed)}. Attempted but failed: ${listed(failed)}. ` +
-      `Delivery outcome unconfirmed: ${listed(unconfirmed)}. Do not replay these attempts or claim failed or ` +
-      'unconfirmed operations completed.]',
-    toolActions: [...toolActions],
-    appActions: [...done],
-  });
-  return deliveryUnconfirmed;
-}
+import { checkpointNote, settleNote } from './note.ts';
+import { findReplays } from './replays.ts';
 
 const NOT_STORED =
   'No se pudo guardar el registro de ejecución. Las directivas de la aplicación siguen pendientes; el turno está detenido.';

@@ -1,4 +1,5 @@
-// Whether what a reply says is true, and as the user's rules want it.
+// Whether what a reply says is true, and as the user's rules want it. What cannot be measured, a cheap model is asked about
+// while the chat already shows the reply.
 import { attempt, attemptAsync } from '../../base/answer.ts';
 import { beginningOf, phrase, WORD_END } from '../../base/prose.ts';
 import { marcasFuera } from '../marks.ts';
@@ -7,11 +8,12 @@ import type { Checks } from '../reply-outcome.ts';
 import { enforceWordLimit, nnDeterministicViolation } from './rules.ts';
 import { verdictOn } from './verdict.ts';
 
-// What a cheap model is asked about a reply that the chat already shows, and what of its answer the user reads.
-
 const REPLY_MAX = 2000;
-const ORDER_MAX = 1000;
+const ASKED_MAX = 1000;
 const SHOWN_MAX = 90;
+
+const RULES_MS = 4000;
+const CRITIC_MS = 5000;
 
 /** A limit notice comes in the place of a verdict. A verdict may speak of a limit further on. */
 const UNUSABLE = phrase(
@@ -41,7 +43,7 @@ function criticPrompt(text: string, asked: string, actions: readonly string[]): 
       'hallucinated or unverified: a file, function or API that may not exist, or a claim that something is done or works ' +
       'that the verified application actions below do not back. When you are uncertain, or the reply is fine, reply ' +
       'exactly "NONE". Otherwise name the single most important issue in 12 words or fewer.',
-    `USER TASK:\n${asked.slice(0, ORDER_MAX) || '(unknown)'}`,
+    `USER TASK:\n${asked.slice(0, ASKED_MAX) || '(unknown)'}`,
     `VERIFIED APP ACTIONS (ground truth of what really happened):\n${actions.join('; ').trim() || 'NONE'}`,
     `ASSISTANT REPLY:\n${text.slice(0, REPLY_MAX)}`,
   ].join('\n\n');
@@ -49,9 +51,6 @@ function criticPrompt(text: string, asked: string, actions: readonly string[]): 
 
 /** The critic's words as the user gets them, without the marks of a directive that it may have repeated. */
 const sanitizeCritic = (verdict: string) => beginningOf(marcasFuera(verdict.replace(/\s/g, ' ')), SHOWN_MAX);
-
-const RULES_MS = 4000;
-const CRITIC_MS = 5000;
 
 export function createChecks({ rules, runSubtask }: OutcomePorts): Checks {
   /** The rules that hold. Those that cannot be read are not checked: the reply counts all the same. */

@@ -3,8 +3,6 @@ import { phrase, WORD_START, wholeWords } from '../../base/prose.ts';
 import { sinTilde } from '../../plans/objective/letters.ts';
 import { limit, protocolText, visible } from '../visible.ts';
 
-// Whether a message of the user asks for a long answer, which lifts the word limits of the rules for that turn.
-
 /** Between two words of a sentence, with at most so many characters. */
 const within = (most: number) => `(?!\\w)[^.!?\\n]{0,${most}}(?<!\\w)`;
 
@@ -35,13 +33,12 @@ const WANTS_SHAPE = wholeWords(
     'paso a paso|step by step',
 );
 
+/** Whether a message of the user asks for a long answer, which lifts the word limits of the rules for that turn. */
 function userAskedForLength(asked: string): boolean {
   const text = sinTilde(asked);
   const requests = [WANTS_MORE, NAMES_LENGTH, LIFTS_RULE, WANTS_SHAPE];
   return !KEEPS_RULE.test(text) && requests.some((request) => request.test(text));
 }
-
-// The longest reply that the user's rules allow.
 
 /** The words before a number that is itself too much. */
 const BELOW = ['under', 'below', 'less than', 'fewer than', 'shorter than', 'menos de', 'inferior a'];
@@ -63,7 +60,7 @@ function wordLimitOf(rule: string): number | undefined {
   return keyword && number ? wordLimitFrom(keyword, number) : undefined;
 }
 
-/** The smallest one that leaves a word; 0 for none. */
+/** The longest reply that the rules allow: the smallest of their limits that leaves a word, or 0 for none. */
 function activeWordLimit(rules: readonly string[]): number {
   const limits = rules.map((rule) => wordLimitOf(rule) ?? 0).filter((words) => words > 0);
   return limits.length > 0 ? Math.min(...limits) : 0;

@@ -13,7 +13,7 @@ import { cardCheck, isCompleted, receiptOf } from './cards.ts';
 import { completedTaskOutput } from './deliverable.ts';
 import { deliveryIn } from './units.ts';
 
-// What a reply reports of counted work, kept for the turns that go on with it.
+const CARD_DONE = 'completed a Kanban card';
 
 function isUsable(report: ProgressReport | null): report is ProgressReport {
   const { hechos, total } = report ?? { hechos: -1, total: 0 };
@@ -26,7 +26,10 @@ const counted = <Plan extends CountingPlan>(plan: Plan, report: ProgressReport):
   completionReport: report,
 });
 
-/** `holds`: the turn may still say something of the card. */
+/**
+ * Keeps what a reply reports of counted work, for the turns that go on with it. `holds`: the turn may still say something
+ * of the card.
+ */
 function keepCounts(
   { states, directStates, plan, report }: TurnCompletion,
   host: ChatHost,
@@ -47,8 +50,6 @@ function keepCounts(
   if (!plan || !longPlan || !isUsable(report) || (plan.cardId && !(planned && holds(planned)))) return;
   host.setPlan(counted(longPlan, report));
 }
-
-const CARD_DONE = 'completed a Kanban card';
 
 /** The scopes of cards that the user stopped or played again meanwhile. */
 const withdrawnScopes = (users: readonly ChatMessage[]): DeliveryScope[] =>

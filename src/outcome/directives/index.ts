@@ -8,6 +8,8 @@ import { closePanel, openPanels } from './panels.ts';
 import { readAgent } from './read-agent.ts';
 import type { AgentWorld } from './world.ts';
 
+export type { Agent, AgentWish, AgentWorld, NewAgent } from './world.ts';
+
 const TITLE_MAX = 80;
 
 const renameChat = (world: AgentWorld): Directive =>
@@ -28,8 +30,6 @@ const sleepWhenIdle = (world: AgentWorld): Directive => ({
     return rest;
   },
 });
-
-export type { Agent, AgentWish, AgentWorld, NewAgent } from './world.ts';
 
 /** In the order of their effects, in which other directives stand between the three groups. */
 export function createAgentDirectives(world: AgentWorld) {

@@ -12,8 +12,6 @@ import { encodedDirective, fieldsOf, saidIn, wordsOf } from './directive.ts';
 import { agentCalled, called } from './targets.ts';
 import type { AgentWorld } from './world.ts';
 
-// One agent's words on their way into another one's chat.
-
 /** For a chat that is still opening. The sender's own next messages wait as long. */
 const PATIENCE = MINUTE;
 
@@ -31,7 +29,7 @@ interface Delivered {
   waits?: boolean;
 }
 
-/** `from` is the chat whose turn writes. */
+/** Brings one agent's words into another one's chat. `from` is the chat whose turn writes. */
 async function deliver(
   { clock, sendInjectedMessage }: AgentWorld,
   from: ChatHost,
@@ -50,8 +48,6 @@ async function deliver(
   if (isTooLate) return { refusal: 'that chat did not open' };
   return { refusal: REFUSALS[answer?.reason ?? ''] ?? 'that chat took no message' };
 }
-
-// Work for another workspace.
 
 /** One that waits for tokens, say, has a task to finish first, and another task would end a long one. */
 const isFree = ({ panel, history, plan }: ChatHost) =>

@@ -15,13 +15,14 @@ import { called, titled } from './targets.ts';
 import { leaveInQueue, messageOf } from './waiting.ts';
 import type { AgentWorld } from './world.ts';
 
-// What an agent gets to read of another chat.
-
 const MESSAGE_MAX = 4000;
 /** No further message is taken once the excerpts are this long. */
 const ENOUGH = 24_000;
 const QUESTION_MAX = 500;
 const LISTED_MAX = 60;
+const CHATS_MAX = 3;
+/** How many messages are read first. That is enough of almost every chat, and a whole one may have megabytes. */
+const FIRST_LOOK = 200;
 
 const quoted = (title: string) => `«${title}»`;
 
@@ -36,7 +37,7 @@ interface Excerpts {
   isFull: boolean;
 }
 
-/** The notes of the application to that chat's agent are none of this one's. */
+/** What an agent gets to read of another chat. The application's notes to that chat's agent are none of this one's. */
 export function excerptsOf(messages: readonly ChatMessage[]): Excerpts {
   const excerpts: string[] = [];
   let length = 0;
@@ -71,10 +72,6 @@ function unknownChatNote(name: string, titles: readonly string[]): string {
     'Vuelve a pedirlo con el título exacto.'
   );
 }
-
-const CHATS_MAX = 3;
-/** How many messages are read first. That is enough of almost every chat, and a whole one may have megabytes. */
-const FIRST_LOOK = 200;
 
 interface Request {
   chat: string;

@@ -18,7 +18,7 @@ import type { ChatTurn, TurnEffects } from '../turn.ts';
 import type { WaitRequest } from '../user-waits.ts';
 import { cardReason, pauseText } from './texts.ts';
 
-// Which of a turn's tasks and cards a reply's questions hold.
+const REASON_LENGTH_MAX = 300;
 
 export interface HeldTask {
   task: ChatMessage;
@@ -35,6 +35,7 @@ interface Question extends WaitRequest {
 const isFor = ({ id }: WaitRequest, { _taskExecution }: ChatMessage, cardId?: string) =>
   !id || id === _taskExecution || id === cardId;
 
+/** Which of a turn's tasks and cards a reply's questions hold. */
 export function heldTasks(
   requests: readonly WaitRequest[],
   panel: LiveChat,
@@ -59,8 +60,6 @@ function entriesOf({ task, cardIds }: HeldTask, questions: readonly Question[]):
     return ids.length > 0 || isWhole ? [{ group, createdAt, reason, ids }] : [];
   });
 }
-
-const REASON_LENGTH_MAX = 300;
 
 export interface Held {
   requests: readonly WaitRequest[];

@@ -32,6 +32,7 @@ function nameOfCut(host: ChatHost): string {
   return `${_qid || ts}|${content.slice(0, NAME_LENGTH)}`;
 }
 
+/** Keeps the application's nudges from a task that was cut, for as long as it may still resume by itself. */
 function createNudges({ clock }: { clock: Clock }, parts: OutcomeParts) {
   return function empujeEsperaACortada(host: ChatHost, cardIds: readonly string[]): boolean {
     const { panel } = host;

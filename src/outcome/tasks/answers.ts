@@ -12,8 +12,7 @@ import { isHeld, isVisible, newContinue, taskKey } from './kinds.ts';
 import type { Selection } from './selection.ts';
 import { liftStall } from './stalls.ts';
 
-// What tasks have asked the user, and which message can be the answer.
-
+/** What tasks have asked the user, in one message. */
 interface Question {
   message: ChatMessage;
   /** Its place in the history. */

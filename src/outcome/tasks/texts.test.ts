@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../conversations/records.ts';
-import { mensajePendiente } from '../../turns/runner/replies/composing.ts';
-import { retiraNotasDeRevision } from '../../turns/runner/runs/request.ts';
+import { mensajePendiente } from './pending-text.ts';
+import { retiraNotasDeRevision } from './retired-notes.ts';
 
 test.each([
   ['a'.repeat(600), '', 'a'.repeat(600)],

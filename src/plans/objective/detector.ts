@@ -1,9 +1,10 @@
 // A false objective has the agent pushed again and again over what was one task; a missed one only costs the counter.
 // So every doubt drops the number.
 import { asText } from '../values.ts';
+import { holdsFrequency, holdsSlashRate } from './frequency.ts';
 import { ES_PLURAL, esDET, esRecurso, mide1 } from './nouns.ts';
 import { type Order, ordersOf } from './order.ts';
-import { holdsCapacityOrRate, holdsFrequency, holdsSlashRate } from './phrases.ts';
+import { holdsCapacityOrRate } from './phrases.ts';
 import { namesOf, phraseWordsOf, splitSentence, wordsOf } from './sentence.ts';
 
 /** Smaller numbers are settings ("30 reintentos"); larger ones are no count of work. */

@@ -1,5 +1,5 @@
 // The words that give an order its shape.
-import { wordClass } from './letters.ts';
+import { wordClass } from './word-class.ts';
 
 /** Verbs that can head an order. */
 export const PIDE_TRABAJO = wordClass(`

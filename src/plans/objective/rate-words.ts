@@ -1,5 +1,5 @@
 // The words that rates and capacities are made of.
-import { wordClass } from './letters.ts';
+import { wordClass } from './word-class.ts';
 
 export const CAPACIDAD = wordClass(`
   concurrentes concurrent simultaneos simultaneas simultaneous paralelamente capacity capacidad limit limits cap caps

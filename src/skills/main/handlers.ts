@@ -1,69 +1,20 @@
 import { basename, dirname, join } from 'node:path';
 import { type Answer, attempt, attemptAsync, messageOf, type Refusal } from '../../base/answer.ts';
-import { pacing } from '../../base/main/pace.ts';
 import { readFileBounded } from '../../base/main/read.ts';
 import type { FileSystem } from '../../base/main/services.ts';
-import { statusOf } from '../../base/main/status.ts';
-import { writeFileWhole } from '../../base/main/write.ts';
 import type { MainContext } from '../../bridge/main/context.ts';
 import { dataRoot } from '../../workspaces/main/index.ts';
-import { catalogText, SKILL_MARKET } from '../catalog.ts';
-import type { SkillCreateAnswer, SkillEntry, SkillOrigin } from '../channels.ts';
-import { headOf, withCategory } from '../front-matter.ts';
+import type { SkillOrigin } from '../channels.ts';
+import { withCategory } from '../front-matter.ts';
 import { isSkillName } from '../names.ts';
-import { originOf, ZUV_MANAGED_SKILLS, ZUV_SKILLS_PROPIAS } from '../origin.ts';
-import { AWAY, isWithinReach, prepareSkillsFolder, requireReach, skillNames } from './folders.ts';
+import { ZUV_MANAGED_SKILLS, ZUV_SKILLS_PROPIAS } from '../origin.ts';
+import { requireReach } from './folders.ts';
 import { installReceived, packSkill } from './gifts.ts';
+import { installSkill } from './install.ts';
 import { inTurn } from './library.ts';
-import { asBytes, editText, leeOrigen, ponOrigen, SKILL_FILE, SKILL_FILE_CAP } from './marks.ts';
-import { deleteSkill, publishSkill } from './transfer.ts';
-
-/** Installs a skill of the catalog, whole or not at all. Rejects on a failure. */
-async function installSkill(context: MainContext, asked: unknown): Promise<SkillCreateAnswer> {
-  const { fs } = context.services;
-  const key = String(asked ?? '')
-    .trim()
-    .toLowerCase();
-  const skill = SKILL_MARKET.find(({ name }) => name === key);
-  if (!skill) return { ok: false, error: 'unknown skill' };
-
-  const global = dataRoot.zuvSkillsDir;
-  const target = join(global, skill.name);
-  if (!prepareSkillsFolder(context, global)) throw new Error(AWAY);
-  if (statusOf(fs, target)) return { ok: false, exists: true };
-  await publishSkill(context, target, (draft) => {
-    fs.mkdirSync(draft);
-    writeFileWhole(fs, join(draft, SKILL_FILE), catalogText(skill));
-    ponOrigen(fs, draft, 'importada');
-  });
-  return { ok: true, folder: skill.name };
-}
-
-/** Empty when it is missing, over the cap or unreadable. */
-function skillText(fs: FileSystem, skill: string): string {
-  const read = readFileBounded(fs, join(skill, SKILL_FILE), SKILL_FILE_CAP);
-  return read.ok ? read.text : '';
-}
-
-function entryOf(fs: FileSystem, global: string, dir: string): SkillEntry {
-  const skill = join(global, dir);
-  const { name, description, icon, category } = headOf(skillText(fs, skill));
-  return { name: name || dir, desc: description, dir, icon, category, origin: originOf(dir, leeOrigen(fs, skill)) };
-}
-
-/** A few hundred small files are read in one go when the disk is quick, else with a rest after every few. */
-async function listSkills(context: MainContext): Promise<SkillEntry[]> {
-  const { fs, clock } = context.services;
-  const global = dataRoot.zuvSkillsDir;
-  if (!isWithinReach(context, global)) return [];
-  const pause = pacing(clock);
-  const skills: SkillEntry[] = [];
-  for (const dir of skillNames(fs, global)) {
-    await pause();
-    skills.push(entryOf(fs, global, dir));
-  }
-  return skills;
-}
+import { listSkills, skillText } from './list.ts';
+import { asBytes, editText, ponOrigen, SKILL_FILE, SKILL_FILE_CAP } from './marks.ts';
+import { deleteSkill } from './transfer.ts';
 
 const INVALID_NAME = 'nombre de skill inválido';
 const ALWAYS_OWN = 'esta skill se escribio para la app: siempre es propia';

@@ -1,7 +1,6 @@
+// What a task may spend on the judge and on restarts. It is stored with the chat, so a restart does not give it back.
 import type { ChatHost } from '../../conversations/live/host.ts';
 import type { Parts } from './parts.ts';
-
-// What a task may spend on the judge and on restarts. It is stored with the chat, so a restart does not give it back.
 
 const set = ({ panel }: ChatHost, _stuckRestarts: number, _stuckJudged: number, _stuckToldUser: boolean) =>
   void Object.assign(panel, { _stuckRestarts, _stuckJudged, _stuckToldUser });

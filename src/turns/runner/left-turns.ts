@@ -1,3 +1,4 @@
+// The turns that an earlier page left with the engine, until its chats take them up.
 import type { LeftTurn } from '../records.ts';
 import type { LeftTurns, Parts } from './parts.ts';
 import type { RunnerPorts } from './ports.ts';

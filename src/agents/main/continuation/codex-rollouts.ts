@@ -1,4 +1,5 @@
-// Each Codex thread has its log, named after it, in a folder of the day on which it began.
+// Each Codex thread has its log, named after it, in a folder of the day on which it began. It tells whether a restart has
+// cut the thread's last request.
 import { join } from 'node:path';
 import { codexSesionesDir } from '../../../accounts/main/cli-homes.ts';
 import { attemptAsync } from '../../../base/answer.ts';
@@ -12,7 +13,7 @@ import { huellaPeticion, type RequestFingerprint } from './fingerprints.ts';
 /** Year, month and day, and one to spare. */
 const FOLDER_LEVELS = 4;
 
-/** Its path below that folder; empty when there is none. The newest days are searched first. */
+/** The path of the thread's log; empty when there is none. The newest days are searched first. */
 export async function findRollout(
   fs: FileSystem,
   folder: string,
@@ -31,8 +32,6 @@ export async function findRollout(
   }
   return '';
 }
-
-// What the log of a Codex thread says about the request that a restart cut.
 
 /** Far beyond any prompt that a model accepts. */
 const LONGEST_LINE = 32 * MiB;

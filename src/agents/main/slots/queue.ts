@@ -9,8 +9,6 @@ import { CRITICAL, cliMaxOf, NORMAL, type PressureLevel, WARNING } from './level
 import { createLines, type Entry, type Line, type Ticket } from './lines.ts';
 import type { MemoryPressure } from './pressure.ts';
 
-// A waiting turn enters anyway after a while, so that a hard cap never turns into a hang.
-
 /** The turn that has waited longest among those of its priority: nobody enters by time before an older one. */
 interface Eldest {
   isPersons: boolean;
@@ -26,7 +24,7 @@ interface Moment {
   sinceLast: number;
 }
 
-/** How the turn may enter without a slot; null while it may not. */
+/** How a turn that waits may enter without a slot, so that a hard cap never turns into a hang; null while it may not. */
 function escapeOf({ isPersons, waited }: Eldest, moment: Moment): 'early' | 'late' | null {
   const { level, earlyEntryIsFree, sinceLast } = moment;
   if (level === CRITICAL) return null;

@@ -1,3 +1,4 @@
+// The short texts on a card, as it is shown on the board and wherever else it stands.
 import { textOf } from '../../../base/json.ts';
 import { create, t } from '../../../ui/page/index.ts';
 import { KB_PRIOS } from '../../live/priorities.ts';

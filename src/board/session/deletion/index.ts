@@ -12,8 +12,7 @@ import { asMergePhoto } from '../undo/photos.ts';
 import { isBuriedIn } from './buried.ts';
 import { createRefusal, type Written } from './refusal.ts';
 
-// Nobody carries out a deleted card: whoever has its task hears of it, but not of a deletion that the disk may still refuse.
-
+/** Tells whoever has the task of a deleted card, but not before the disk has taken the deletion. */
 function createGoneCards({ cardsGone, live }: SessionCore) {
   /** Deleted here, and not known to be so on the disk. */
   const waiting = new Map<string, KanbanCard>();

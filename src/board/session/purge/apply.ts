@@ -10,9 +10,10 @@ import type { SessionCore } from '../ports.ts';
 import { keepPendingStep } from '../undo/pending.ts';
 import { KEPT_PHOTOS, kbSinTarjetas, photosIn } from '../undo/photos.ts';
 
-// Quick looks into long texts. Parsing them all would hold the page, and most name none of the purged cards.
-
-/** Whether a JSON text, or one inside it, may name one of these cards. */
+/**
+ * Whether a JSON text, or one inside it, may name one of these cards. Parsing all the long texts would hold the page, and
+ * most of them name none.
+ */
 function nameSearch(ids: Iterable<string>): (text: string) => boolean {
   const names = [...ids];
   // Texts inside texts quote such a name in many ways.
@@ -28,13 +29,13 @@ function cardSearch(ids: Iterable<string>): (board: string) => boolean {
   return (board) => pattern.test(board);
 }
 
-// The undo steps, and those that page storage keeps, without the purged cards.
-
+/** Takes the purged cards out of the undo steps. */
 function scrubUndoRing({ state }: SessionCore, ids: ReadonlySet<string>): void {
   const mayHold = cardSearch(ids);
   state.kbUndo = state.kbUndo.flatMap((photo) => (mayHold(photo) ? (kbSinTarjetas(photo, ids) ?? []) : photo));
 }
 
+/** Takes the purged cards out of the undo steps that page storage keeps. */
 function scrubKeptPhotos({ storage }: SessionCore, ids: ReadonlySet<string>): void {
   const text = readStored(storage, KEPT_PHOTOS);
   if (text === null) return;
@@ -47,8 +48,7 @@ function scrubKeptPhotos({ storage }: SessionCore, ids: ReadonlySet<string>): vo
   if (next !== text && !writeStored(storage, KEPT_PHOTOS, next)) writeStored(storage, KEPT_PHOTOS, null);
 }
 
-// The messages that page storage keeps, as JSON texts: those that wait in a queue, and the chats of manager and loops.
-
+/** The messages that wait in a queue, and the chats of manager and loops, as page storage keeps them. */
 const QUEUES = ['zuvQueue', 'panelQueues', 'loopChatQueue'];
 const HISTORIES = ['zuvHistory', 'zuvHistory:recent', 'loopChatHistory'];
 

@@ -2,7 +2,8 @@ import { MINUTE } from '../../../base/durations.ts';
 import type { Purges, SessionCore } from '../ports.ts';
 import { msSince } from '../saves/waits.ts';
 import { createApplication } from './apply.ts';
-import { createRegister, createTombstones } from './register.ts';
+import { createRegister } from './register.ts';
+import { createTombstones } from './tombstones.ts';
 
 const CHATS_ARE_READ_ONLY =
   'La papelera de 2 días no puede vaciar los chats: el historial está en sólo lectura (demasiado grande o ilegible)';

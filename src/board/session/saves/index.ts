@@ -8,9 +8,10 @@ import { createTimer } from './timer.ts';
 import { msSince, waits } from './waits.ts';
 import { createWriting } from './write.ts';
 
-// Another program has written the board. It comes into the live one without waiting for a save.
-
-/** Answers what is to be called for each such write. */
+/**
+ * Brings what another program has written to the board into the live one, without waiting for a save. Answers what is to
+ * be called for each such write.
+ */
 function createNews(core: SessionCore, meetNews: SessionParts['meetNews']): () => void {
   const { api, clock, live, screen, state } = core;
   let isDue = false;

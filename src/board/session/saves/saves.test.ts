@@ -6,7 +6,7 @@ import { DAY, MINUTE } from '../../../base/durations.ts';
 import type { KeyValueStorage } from '../../../base/storage.ts';
 import type { BoardColumn } from '../../records.ts';
 import { REASONS } from './decide.ts';
-import { commonGround } from './follow.ts';
+import { commonGround } from './ground.ts';
 import { waits } from './waits.ts';
 
 const NOT_SAVED = '⚠ El tablero no se ha podido guardar en la carpeta .zuv: ';

@@ -27,8 +27,7 @@ function addChats(): void {
   });
 }
 
-// Tab goes from composer to composer; F6 goes through every control, as Tab does elsewhere.
-
+/** Tab goes from composer to composer. */
 function tabToComposer(event: KeyboardEvent): void {
   const { panels } = chatState;
   if (event.key !== 'Tab' || panels.length === 0 || !areChatsWithinReach()) return;
@@ -38,18 +37,18 @@ function tabToComposer(event: KeyboardEvent): void {
   focusPanel(panels.at(next) ?? null);
 }
 
+/** F6 goes through every control, as Tab does elsewhere. */
 function stepToControl(event: KeyboardEvent): void {
   if (event.key !== 'F6' || !chatViewHasKeys() || isPopupOpen()) return;
   event.preventDefault();
   focusNextControl(document.body, event.shiftKey);
 }
 
-// Some clipboards that hold a picture alone, a screenshot for one, never tell the page of a paste.
-
 /** By then the browser's own event would have come. */
 const EVENT_IS_LATE = 220;
 const JUST_BEFORE = 50;
 
+/** Some clipboards that hold a picture alone, a screenshot for one, never tell the page of a paste. */
 function pastePictureByKey(event: KeyboardEvent): void {
   if (!isCommand(event, 'v') || event.repeat) return;
   const panel = chatInFront();

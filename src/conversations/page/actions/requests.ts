@@ -15,8 +15,6 @@ import { isWorkspaceOpen } from '../views.ts';
 import { refuse } from './notices.ts';
 import { convIdsOpenInAnyWorkspace, convsInHistoryScope } from './scope.ts';
 
-// What a question about chats names and marks.
-
 const nameOf = (chat?: ConversationIndexEntry, otherwise?: string | null) =>
   (chat && titleOf(chat).trim()) || otherwise?.trim() || t('newChat');
 

@@ -88,8 +88,6 @@ export function unwatchScrolling(panel: ChatPanel): void {
   sizeWatches.get(panel)?.disconnect();
 }
 
-// Moves of a chat that the user asks for by a key.
-
 /** For a change of the content's size: the reader stays at their line, or at the end. */
 export function keepingPlace(panel: ChatPanel, change: () => void): void {
   followUser(panel);

@@ -21,8 +21,7 @@ import { buildWorkingAgentsContext } from '../overview/working-agents.ts';
 import { startChoiceKeys } from './keys.ts';
 import { zuvHistory, zuvPanel } from './state.ts';
 
-// What each turn of the manager is told of workspaces, agents and board.
-
+/** What each turn of the manager is told of workspaces, agents and board. */
 const managerContext = async (panel: ChatPanel): Promise<string> =>
   `${await turnContext(panel)}\n\n${buildWorkspacesContext()}${buildWorkingAgentsContext()}${buildKanbanContext()}`;
 

@@ -1,5 +1,4 @@
 // The overview: a card for each workspace, a row for each of its agents.
-
 import { viewInFront } from '../../../conversations/page/index.ts';
 import { $, arrange, isShown } from '../../../ui/page/index.ts';
 import { workspaceState } from '../../../workspaces/page/index.ts';

@@ -6,8 +6,6 @@ import { waits } from '../../waits.ts';
 import { followQuits } from './quits.ts';
 import { createRecovery } from './recovery.ts';
 
-// Every call reaches the main process through the engine's page, so an engine whose page hangs serves nobody.
-
 interface Health {
   ping(): void;
   /** Any answer shows that the page lives. */
@@ -16,7 +14,10 @@ interface Health {
   forgive(): void;
 }
 
-/** All times are monotonic: no change of the system's clock ends an engine and its agents. */
+/**
+ * Calls `fail` when the page hangs: every call reaches the main process through it, so the engine then serves nobody. All
+ * times are monotonic, and no change of the system's clock ends an engine and its agents.
+ */
 function watchHealth(clock: Clock, fail: (isStillSo: () => boolean) => void): Health {
   /** Of the oldest ping without an answer. */
   let pingAt: number | undefined;

@@ -19,8 +19,6 @@ import {
 } from './series.ts';
 import { endIfStopped, isStopped, unlessStopped, waitFor } from './stop.ts';
 
-// A Claude credential that the service merely replaced on schedule: the turn goes on, and the user sees nothing.
-
 const STOPPED: RotationVerdict = { rotada: false, motivo: 'parado', nuevaVida: null, parado: true };
 
 function leaseAgain(series: Series): RotationRequest {
@@ -45,7 +43,10 @@ async function resumeEntryOf(series: Series, { failure }: Loss): Promise<NextAtt
   return { sid, acciones: actions, skills: claudeSkills, codexRan: claudeCodexRan, implicados: claudeImplicados };
 }
 
-/** Undefined when the session is really lost. */
+/**
+ * For a Claude credential that the service merely replaced on schedule: the turn goes on, and the user sees nothing.
+ * Undefined when the session is really lost.
+ */
 async function followReplacement(series: Series, loss: Loss): Promise<Decision | undefined> {
   const { ports, provider, chat } = series;
   const { failure, snapshot, rejected } = loss;
@@ -69,8 +70,7 @@ async function followReplacement(series: Series, loss: Loss): Promise<Decision |
   return goOn(series, loss, again, type, { sesionRenovable: true, rotada: true });
 }
 
-// Which account could take over from one that lost its session.
-
+/** The account that could take over from one that lost its session. */
 interface Relay {
   /** 0 for none. */
   candidate: number;
@@ -84,9 +84,7 @@ const PROBES_MAX = 3;
 const SHORTEST_PROBE_MS = 300;
 const SPENT = 100;
 
-/**
- * The first account that still has quota, from `first` on. One without a reading is accepted, since it may have some.
- */
+/** The first account that still has quota, from `first` on. One without a reading is accepted, since it may have some. */
 async function firstWithQuota(series: Series, first: number, next: () => number): Promise<number> {
   const { context, ports, provider, model } = series;
   const { clock } = context.services;

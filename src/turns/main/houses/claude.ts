@@ -15,9 +15,10 @@ import { hasActed, stopped, type Turn, type TurnOutcome, type TurnPrompt } from 
 import type { HousesPorts } from './ports.ts';
 import { accountOf, claudeRunOf } from './runs.ts';
 
-// A skill can run Codex without a command that shows it. Every agent of the computer shares these logs, so they are a
-// hint that Codex ran, and never prove that a review was made.
-
+/**
+ * A skill can run Codex without a command that shows it. Every agent of the computer shares these logs, so they are a
+ * hint that Codex ran, and never prove that a review was made.
+ */
 interface CodexLogWatch {
   /** Whether a log was written since the watch began. Looks once more, unless one was seen. */
   grew(): Promise<boolean>;

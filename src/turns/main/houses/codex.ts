@@ -20,10 +20,9 @@ import type { HousesPorts } from './ports.ts';
 import { accountOf, codexRunOf } from './runs.ts';
 import { noteDigests, unseenMessages, unseenNotes } from './saved-thread.ts';
 
-// The Codex turns of one chat run one after another, so that two never drive one thread.
-
 type InChain = (turn: Turn, run: () => Promise<TurnOutcome>) => Promise<TurnOutcome>;
 
+/** Runs the Codex turns of one chat one after another, so that two never drive one thread. */
 export function createCodexChains(): InChain {
   const codexTurnLocks = new Map<string, Promise<unknown>>();
 

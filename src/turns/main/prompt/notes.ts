@@ -85,14 +85,15 @@ const memoryNote = (root: string): string =>
     'listing.',
   );
 
-// The vault's values go only into a prompt that may need them; every other prompt gets the names. What the other side of a
-// shared chat says needs none: the reply would take them there.
-
 export type VaultListings = Pick<CredentialVault, 'vaultSnapshot' | 'vaultIndex'>;
 
 const VAULT_TRIGGER =
   /\b(?:api|key|token|secret|password|passwd|login|creden[tc]ial|ssh|deploy|despliegue|server|servidor|vps|vault|oauth|bearer|access[_-]?key)\b|\.env\b|\bcontraseñ\w/i;
 
+/**
+ * What the prompt says of the vault. Its values go only into one that may need them; every other gets the names. What the
+ * other side of a shared chat says needs none: the reply would take them there.
+ */
 export function vaultBlock(
   vault: VaultListings,
   { mode, readOnly }: Turn,

@@ -10,8 +10,6 @@ import type { Limits } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { usageResetAt } from './reset-time.ts';
 
-// Which limit a notice tells of. However many agents run into one, the user hears of it once.
-
 const MINUTES = /\b\d+\s*(?:minutes|minutos|mins?|m)\b/g;
 const HOURS = /\b(\d+)\s*(?:hours|horas|hrs?|h)\b/g;
 const DAYS = /\b(\d+)\s*(?:days|d[ií]as|d)\b/g;
@@ -35,7 +33,10 @@ function lastingWordsOf(body: string): string {
     .slice(0, WORDS_MAX);
 }
 
-/** Names no model: those of one account share its limit. */
+/**
+ * Which limit a notice tells of: however many agents run into one, the user hears of it once. It names no model, since
+ * those of one account share its limit.
+ */
 export function usageEpisodeKey(body: string, house: string | null, account: string): string {
   return [house ?? '?', account.toLowerCase().replace(/\s/g, ''), lastingWordsOf(body)].join('|');
 }

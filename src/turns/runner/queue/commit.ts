@@ -10,29 +10,6 @@ import type { Parts, QueueCommit } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { correctionOf } from './correction.ts';
 
-// What leaves the queue for the next turn.
-
-/** For a message that was stored without one. */
-export const newQueueId = () => `q${randomBase36(11)}`;
-
-/**
- * One message that is new to the history, and whatever stands there already: a save may have been cut between history
- * and queue, and the same request may have been queued twice.
- */
-function headBatch(queue: readonly QueueEntry[], history: readonly ChatMessage[]): QueueEntry[] {
-  const arrived = new Set(history.map(({ _qid }) => _qid).filter(Boolean));
-  const next = queue.findIndex(({ msg }) => !arrived.has(msg._qid));
-  const head = next < 0 ? [...queue] : queue.slice(0, next + 1);
-  const isRepeated = ({ msg }: QueueEntry) => head.some((taken) => msg._qid && isCopyOf(taken.msg, msg));
-  return [...head, ...queue.slice(head.length).filter(isRepeated)];
-}
-
-/** One id stands for two different requests, and nothing tells which of them is meant. */
-function hasConflict(batch: readonly QueueEntry[], history: readonly ChatMessage[]): boolean {
-  const known = [...history, ...batch.map(({ msg }) => msg)];
-  return batch.some(({ msg }) => msg._qid && known.some((other) => other._qid === msg._qid && !isCopyOf(msg, other)));
-}
-
 const CONFLICT =
   'Conflicto en la cola: un identificador contiene encargos distintos. Se conservan los mensajes; revisa la cola antes de continuar.';
 const CONFLICT_MS = 8000;
@@ -47,6 +24,27 @@ const WAITED =
 const ID_LENGTH = 11;
 /** How often the chat is saved without the messages that a stop overtook, before they stay in it. */
 const TRIES = 2;
+
+/** An id for a message that was stored without one. */
+export const newQueueId = () => `q${randomBase36(11)}`;
+
+/**
+ * What leaves the queue for the next turn: one message that is new to the history, and whatever stands there already. A
+ * save may have been cut between history and queue, and the same request may have been queued twice.
+ */
+function headBatch(queue: readonly QueueEntry[], history: readonly ChatMessage[]): QueueEntry[] {
+  const arrived = new Set(history.map(({ _qid }) => _qid).filter(Boolean));
+  const next = queue.findIndex(({ msg }) => !arrived.has(msg._qid));
+  const head = next < 0 ? [...queue] : queue.slice(0, next + 1);
+  const isRepeated = ({ msg }: QueueEntry) => head.some((taken) => msg._qid && isCopyOf(taken.msg, msg));
+  return [...head, ...queue.slice(head.length).filter(isRepeated)];
+}
+
+/** One id stands for two different requests, and nothing tells which of them is meant. */
+function hasConflict(batch: readonly QueueEntry[], history: readonly ChatMessage[]): boolean {
+  const known = [...history, ...batch.map(({ msg }) => msg)];
+  return batch.some(({ msg }) => msg._qid && known.some((other) => other._qid === msg._qid && !isCopyOf(msg, other)));
+}
 
 function isOwned(host: ChatHost): () => boolean {
   const { panel } = host;

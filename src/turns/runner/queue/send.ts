@@ -22,29 +22,6 @@ import type { RunnerPorts } from '../ports.ts';
 import { correctionOf } from './correction.ts';
 import { leaveQueue, removeEntry } from './leaving.ts';
 
-// Whether a new message starts a turn or waits behind what the chat still has to do.
-
-interface Arrival {
-  isAtWork: boolean;
-  hasQueue: boolean;
-  /** The user's message that was left unanswered and has to resume first. */
-  cut: ChatMessage | undefined;
-  /** The user had stopped the chat when the message came. */
-  wasStopped: boolean;
-  /** It brings a card of the cut task once more. */
-  isSameTask: boolean;
-  /** It answers what the agent has asked. */
-  isAnswer: boolean;
-}
-
-function hasToWait(arrival: Arrival): boolean {
-  const { isAtWork, hasQueue, cut, wasStopped, isSameTask, isAnswer } = arrival;
-  if (isAtWork) return true;
-  if (isSameTask || isAnswer) return false;
-  // What the user stopped stays where it is, but a message that never got its turn was not stopped.
-  return hasQueue || Boolean(cut && (cut._sinLanzar || !(wasStopped || cut._taskStopped)));
-}
-
 const STILL_OPENING = 'El chat aún se está abriendo.';
 const STILL_PASTING = 'El adjunto aún se está guardando. Envía tu mensaje cuando aparezca.';
 const NOT_STORED = 'No se pudo guardar el mensaje. Tu borrador sigue aquí.';
@@ -79,6 +56,28 @@ function isAsked(history: readonly ChatMessage[]): boolean {
     (message) => !message._hidden && !message._shared && !message._lineaRevisar && !_esAviso(message),
   );
   return last?.role === 'assistant' && Boolean(last.waitingForUser);
+}
+
+interface Arrival {
+  isAtWork: boolean;
+  hasQueue: boolean;
+  /** The user's message that was left unanswered and has to resume first. */
+  cut: ChatMessage | undefined;
+  /** The user had stopped the chat when the message came. */
+  wasStopped: boolean;
+  /** It brings a card of the cut task once more. */
+  isSameTask: boolean;
+  /** It answers what the agent has asked. */
+  isAnswer: boolean;
+}
+
+/** Whether a new message waits behind what the chat still has to do, and starts no turn. */
+function hasToWait(arrival: Arrival): boolean {
+  const { isAtWork, hasQueue, cut, wasStopped, isSameTask, isAnswer } = arrival;
+  if (isAtWork) return true;
+  if (isSameTask || isAnswer) return false;
+  // What the user stopped stays where it is, but a message that never got its turn was not stopped.
+  return hasQueue || Boolean(cut && (cut._sinLanzar || !(wasStopped || cut._taskStopped)));
 }
 
 export function createSending(ports: RunnerPorts, parts: Parts) {

@@ -3,19 +3,9 @@ import { LEFT_UNFINISHED } from '../../../board/lifecycle/reasons.ts';
 import type { DeliveryScope } from '../../../conversations/reply-fields.ts';
 import { harnessRedriven } from '../../../outcome/assembly.ts';
 import { deliveryProtocol } from '../../../outcome/delivery-blocks.ts';
+import { mensajePendiente } from '../../../outcome/tasks/pending-text.ts';
 import type { Parts } from '../parts.ts';
 import { type JudgedReply, scopesOf } from './reply.ts';
-
-const PENDIENTE_MAX = 600;
-const CUT = '\n\n(…recortado)';
-const UNFINISHED = 'Quedó a medias.';
-
-/** What the chat shows of a counted turn that is not finished: its own words, and a short note. */
-export function mensajePendiente(ownText: string, note: string): string {
-  const own = ownText.trim();
-  const shown = own.length > PENDIENTE_MAX ? own.slice(0, PENDIENTE_MAX).trimEnd() + CUT : own;
-  return [shown, note.trim()].filter(Boolean).join('\n\n') || UNFINISHED;
-}
 
 export const NO_ANSWER =
   '⚠ El modelo terminó sin escribir respuesta. La tarea NO está confirmada: pulsa ▶ o reenvía para que la responda de ' +

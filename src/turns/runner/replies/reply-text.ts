@@ -3,21 +3,6 @@ import type { ChatMessage } from '../../../conversations/records.ts';
 import { request } from '../../../outcome/user-waits.ts';
 import { replaceOutsideCode, visible } from '../../../outcome/visible.ts';
 
-const REVIEWER = '(?:chat)?gpt|codex';
-const CLAIMS = phrase(
-  `${WORD_START}(?:${[
-    'codex(?:\\s+|-)?review',
-    '(?:second|independent)\\s+reviewer',
-    `reviewed\\s+by\\s+(?:${REVIEWER})`,
-    `(?:${REVIEWER})\\s+(?:review|approved|checked|verified|sign-?off)`,
-    'a\\s+reviewer\\s+(?:checked|approved|reviewed|verified)',
-    'reviewed\\s+(?:the\\s+)?(?:changes|diff|plan|code|build)',
-  ].join('|')})|🤝\\s*Reviews`,
-);
-
-/** The reply says that another model has reviewed the work. */
-export const claimsReview = (text: string) => CLAIMS.test(text);
-
 /** What Codex's driver answers for an agent that ended without a word. */
 const NO_WORDS = /^\s*\(no response\)\s*$/;
 
@@ -55,3 +40,18 @@ const CUT = phrase(
 
 /** The agent's program notes it in the text when the provider cut the reply. */
 export const isTruncatedReply = (text: string) => CUT.test(text);
+
+const REVIEWER = '(?:chat)?gpt|codex';
+const CLAIMS = phrase(
+  `${WORD_START}(?:${[
+    'codex(?:\\s+|-)?review',
+    '(?:second|independent)\\s+reviewer',
+    `reviewed\\s+by\\s+(?:${REVIEWER})`,
+    `(?:${REVIEWER})\\s+(?:review|approved|checked|verified|sign-?off)`,
+    'a\\s+reviewer\\s+(?:checked|approved|reviewed|verified)',
+    'reviewed\\s+(?:the\\s+)?(?:changes|diff|plan|code|build)',
+  ].join('|')})|🤝\\s*Reviews`,
+);
+
+/** The reply says that another model has reviewed the work. */
+export const claimsReview = (text: string) => CLAIMS.test(text);

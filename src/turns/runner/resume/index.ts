@@ -5,12 +5,11 @@ import { createCardReplies } from './card-replies.ts';
 import { resumableErrorAt } from './errors.ts';
 import { createRestart } from './restart.ts';
 
-// The user has chosen another model for a chat that ended on an error.
-
 const GO_ON =
   '[The task above was interrupted by an error/limit, not finished. CONTINUE it now exactly where it left off: check ' +
   'what was already completed and do NOT redo it; finish the remaining work.]';
 
+/** For a chat that ended on an error, and whose user has chosen another model. */
 function createAfterError(parts: Parts): Pick<Resume, 'resumableAfterError' | 'continueAfterError'> {
   return {
     // Another model is no order to go on with what the user has stopped.

@@ -22,7 +22,7 @@ import type { Run } from './run.ts';
 const ENTER_COUNTS = 60_000;
 
 /** What one task may spend begins anew, unless this turn is itself one of its tries. */
-function renewBudgets(panel: LiveChat, isAutomatic: boolean): void {
+function renewTries(panel: LiveChat, isAutomatic: boolean): void {
   if (!isAutomatic && !panel._relevoCuenta)
     Object.assign(panel, { _cuentasProbadas: 0, _cuentasSinSesion: null, _tokenMsgShown: false });
   if (!panel._apiRetrying) Object.assign(panel, { _apiRetries: 0, _apiMsgShown: false });
@@ -89,7 +89,7 @@ export function createBeginning(ports: RunnerPorts, parts: Parts) {
     parts.newcomers.beginChat(host);
     const last = host.history().findLast(({ _shared }) => !_shared);
     const isNudged = Boolean(left) || (last?.role === 'user' && Boolean(last._hidden || last._system));
-    renewBudgets(panel, isAutomatic);
+    renewTries(panel, isAutomatic);
     const reqId = left?.reqId ?? randomBase36(11);
     Object.assign(panel, {
       reqId,

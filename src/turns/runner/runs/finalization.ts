@@ -1,22 +1,17 @@
 // From the answer of a turn until its panel is free for the next one.
-import { attempt, attemptAsync, codeOf, messageOf } from '../../../base/answer.ts';
+import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { pause } from '../../../base/clock.ts';
 import { STOPS_OF_USER } from '../../../chat/endings.ts';
-import type { ChatMessage } from '../../../conversations/records.ts';
-import { lastIsUnanswered } from '../../../conversations/unanswered.ts';
-import { limpiaColaAbierta } from '../../../outcome/marks.ts';
 import { isVisible } from '../../../outcome/tasks/kinds.ts';
-import { stopWithRecord, terminalTurnMessage } from '../../../outcome/terminal.ts';
-import { visible } from '../../../outcome/visible.ts';
-import type { RanTurn, TurnAnswer } from '../../records.ts';
+import type { TurnAnswer } from '../../records.ts';
 import { isVeryLong } from '../chat-state.ts';
 import { holdsQueue } from '../failures/kinds.ts';
 import type { Parts } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
+import { createBrokenReplies } from './broken-reply.ts';
 import { hasPanel, type Run, showIdle } from './run.ts';
 
-// What follows every turn that came to an end, whatever the end was.
-
+/** What follows every turn that came to an end, whatever the end was. */
 function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Parts) {
   /** A stop holds the queue back, unless it was one card's, or the user has written since and so lifted it. */
   function goesOn({ host, reqId }: Run, answer: TurnAnswer): boolean {
@@ -46,43 +41,6 @@ function createClosing({ isWeb, repaintOverview }: RunnerPorts, parts: Parts) {
     panel._autoTurnRun = false;
     if (answer.ok && answer.aborted && panel.queue.length > 0) host.saveQueue();
     return goesOn(run, answer);
-  };
-}
-
-// A reply that could not be applied. Its words stay in the chat all the same: without them its task would count as
-// unanswered, and its agent would do it again and again, each time to end here.
-
-/** The `code` of a failure: earlier parts of the task's deliverable cannot be put together with this one. */
-const DELIVERY_ASSEMBLY = 'ZUV_DELIVERY_ASSEMBLY';
-
-const NOT_ASSEMBLED =
-  '⚠ No se pudieron componer las entregas anteriores. La tarea sigue pendiente y el turno está detenido; revisa los ' +
-  'datos guardados antes de continuar.';
-const NOT_APPLIED = '⚠ Esta respuesta no se pudo procesar del todo. Comprueba lo hecho antes de continuar.';
-
-function createBrokenReplies(ports: RunnerPorts, parts: Parts) {
-  function recordOf({ host, actions }: Run, answer: RanTurn, failure: unknown, warning: string): ChatMessage {
-    const content = [limpiaColaAbierta(visible(answer.text)), warning].filter(Boolean).join('\n\n');
-    const ending = { ...answer, error: messageOf(failure), safeToReplay: false };
-    return { ...terminalTurnMessage(host.history(), ending, content, ports.clock.now()), appActions: [...actions] };
-  }
-
-  /** True when the chat may go on. Saving it is up to the caller. */
-  return function keepBroken(run: Run, answer: RanTurn, failure: unknown): boolean {
-    const { host } = run;
-    if (codeOf(failure) === DELIVERY_ASSEMBLY) {
-      const _qid = `assembly-failure:${crypto.randomUUID()}`;
-      const record = { ...recordOf(run, answer, failure, NOT_ASSEMBLED), _qid, _assemblyFailure: true };
-      stopWithRecord(ports, parts, host, record);
-      return false;
-    }
-    if (lastIsUnanswered(host.history())) {
-      const record = recordOf(run, answer, failure, NOT_APPLIED);
-      host.history().push(record);
-      host.draw(record);
-    }
-    // There, a turn that is not confirmed holds the next ones.
-    return !ports.isWeb;
   };
 }
 

@@ -17,7 +17,9 @@ import { createFinalization } from './finalization.ts';
 import { brokenOff, createRequests } from './request.ts';
 import { hasPanel, isLatest, type Run, showIdle } from './run.ts';
 
-/** The page may have gone between the save of a turn's end and the word to the engine that it is saved. */
+const NOT_BEGUN = '⚠ No se pudo empezar este turno. Reenvía o pulsa ▶ para intentarlo de nuevo.';
+
+/** Whether the chat holds the turn's end: the page may have gone between its save and the word of that to the engine. */
 function isEndStored(history: readonly ChatMessage[], { reqId, startedAt }: LeftTurn): boolean {
   // The clock may have gone back since the turn began.
   const isLater = ({ ts = 0, _completionDelivery }: ChatMessage) =>
@@ -30,8 +32,6 @@ function isEndStored(history: readonly ChatMessage[], { reqId, startedAt }: Left
       !message._directiveIntent,
   );
 }
-
-const NOT_BEGUN = '⚠ No se pudo empezar este turno. Reenvía o pulsa ▶ para intentarlo de nuevo.';
 
 export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
   const begin = createBeginning(ports, parts);

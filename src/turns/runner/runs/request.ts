@@ -2,9 +2,8 @@
 import { ESFUERZO_FIJO } from '../../../accounts/effort-levels.ts';
 import { attemptAsync, messageOf } from '../../../base/answer.ts';
 import { pause, within } from '../../../base/clock.ts';
-import { textOf } from '../../../base/json.ts';
 import { STOPPED_BY_USER } from '../../../chat/endings.ts';
-import type { ChatMessage } from '../../../conversations/records.ts';
+import { retiraNotasDeRevision } from '../../../outcome/tasks/retired-notes.ts';
 import { canonicalProductText } from '../../../ui/product-text.ts';
 import { FOLDER_GONE } from '../../folder-gone.ts';
 import type { FailedTurn, RanTurn, TurnAnswer, TurnRequest } from '../../records.ts';
@@ -22,24 +21,6 @@ import { hasPanel, type Run } from './run.ts';
 const REPEATS_CUT_TURN =
   '[AVISO DEL SISTEMA: el motor de agentes se reinició a mitad de este turno. Sigue donde se quedó, sin repetir lo ' +
   'que ya está hecho.]';
-
-// Earlier versions reviewed replies by notes that stand in stored chats. An agent that read them would act on them.
-
-const RETIRED_NOTE = '[Retired internal note — no action needed.]';
-const RETIRED_STATUS = '(retired status note)';
-
-/** In place: none goes and none moves, because an agent's session counts the messages that it has read. */
-export function retiraNotasDeRevision(history: ChatMessage[]): ChatMessage[] {
-  for (const message of history) {
-    if (message.role === 'assistant') {
-      if (message._reviewStatus || message._lineaRevisar) message.content = RETIRED_STATUS;
-    } else if (message._verifier && textOf(message.content).startsWith('[HOST REVIEW')) {
-      message.content = RETIRED_NOTE;
-      delete message._redrive;
-    }
-  }
-  return history;
-}
 
 const TASKS_UNSAVED = 'Task ownership could not be saved before execution.';
 const OWNERS_PROMPT =

@@ -14,6 +14,22 @@ import type { Parts, Stops } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { createRecovery } from './recovery.ts';
 
+const GROUP_LENGTH = 11;
+
+export const CHAIN_ENDED = `⏸ ${APP_NAME} se ha detenido: demasiados turnos automaticos seguidos (escribe algo para seguir)`;
+
+/** Those that were stopped before keep their group: "continue" brings back one group. */
+export function stopTasks(history: readonly ChatMessage[]): void {
+  const _taskStopGroup = randomBase36(GROUP_LENGTH);
+  for (const message of history) {
+    // A steer that no turn has taken yet is stopped with its task.
+    const isOpen = message._taskPending ?? (message._duenos && !message._hidden);
+    if (message.role !== 'user' || !isOpen || message._taskStopped) continue;
+    Object.assign(message, { _taskStopped: true, _taskStopGroup });
+  }
+}
+
+/** Closes a task whose cards were all stopped, deleted or given to others, where a turn would do it again. */
 function createStoppedCards({ board, chats }: Pick<RunnerPorts, 'board' | 'chats'>, parts: Parts) {
   /** A reply that sends its task back is still being applied, and leaves the queue to the turn that does not come. */
   async function drain(host: ChatHost): Promise<void> {
@@ -46,21 +62,6 @@ function createStoppedCards({ board, chats }: Pick<RunnerPorts, 'board' | 'chats
     if (hasOpenTask(host)) close(host);
     return true;
   };
-}
-
-const GROUP_LENGTH = 11;
-
-export const CHAIN_ENDED = `⏸ ${APP_NAME} se ha detenido: demasiados turnos automaticos seguidos (escribe algo para seguir)`;
-
-/** Those that were stopped before keep their group: "continue" brings back one group. */
-export function stopTasks(history: readonly ChatMessage[]): void {
-  const _taskStopGroup = randomBase36(GROUP_LENGTH);
-  for (const message of history) {
-    // A steer that no turn has taken yet is stopped with its task.
-    const isOpen = message._taskPending ?? (message._duenos && !message._hidden);
-    if (message.role !== 'user' || !isOpen || message._taskStopped) continue;
-    Object.assign(message, { _taskStopped: true, _taskStopGroup });
-  }
 }
 
 export function createStops(ports: RunnerPorts, parts: Parts): Stops {

@@ -1,9 +1,12 @@
+// A chat may look busy while nothing runs for it any more. Only the engine knows.
 import { attemptAsync } from '../../../base/answer.ts';
 import { within } from '../../../base/clock.ts';
 import type { LiveChat } from '../../../conversations/live/chat.ts';
 import type { ChatHost } from '../../../conversations/live/host.ts';
 import { waits } from '../../waits.ts';
 import type { RunnerPorts } from '../ports.ts';
+
+const MISSES_MAX = 3;
 
 export type LostVerdict =
   /** It works, waits by itself, or is too young to tell. */
@@ -24,10 +27,6 @@ export function judgeLost(panel: LiveChat, live: readonly string[], now: number)
   if (now - _sentAt < waits.sentGrace) return 'fine';
   return live.some((id) => id === reqId || id.startsWith(`${reqId}_`)) ? 'fine' : 'missing';
 }
-
-// A chat may look busy while nothing runs for it any more. Only the engine knows.
-
-const MISSES_MAX = 3;
 
 export function createLostWatch(
   { api, clock, chats }: RunnerPorts,

@@ -1,5 +1,6 @@
-// What the stuck watch makes of a silence. A model may only guess about it, so a turn is cut on two guesses in a row,
-// with no sign of life between them.
+// Asks a cheap model about a turn that has shown nothing for long, and cuts one that hangs. Its runner then does the
+// same task again without a word, unless the turn may have acted. Silence alone never cuts a turn, and as a model may only
+// guess about it, that takes two guesses in a row, with no sign of life between them.
 import { attemptAsync } from '../../../base/answer.ts';
 import { within } from '../../../base/clock.ts';
 import { HOUR, MINUTE } from '../../../base/durations.ts';
@@ -16,6 +17,12 @@ const STUCK_JUICIOS_MAX = 3;
 const RESTARTS_MAX = 2;
 /** A restart needs so many. */
 const JUICIOS_DE_RECARGA = 2;
+
+const SMALL_MODEL_TAKES = 6000;
+const MODEL_TAKES = 20_000;
+/** The engine keeps those limits itself; this is for its answer to arrive. */
+const ANSWER_MARGIN = 1000;
+const TASK_LENGTH = 300;
 
 const LONG_STEP = /install|build|test|download|compil|packag|bundl|deploy/i;
 
@@ -64,15 +71,6 @@ export function judgeStuck(
   if (_lastActivity !== asked._lastActivity) return 'moved';
   return _stuckPrimero && _stuckPrimero === _lastActivity ? 'hangs' : 'suspect';
 }
-
-// Asks a cheap model about a turn that has shown nothing for long, and cuts one that hangs. Its runner then does the
-// same task again without a word, unless the turn may have acted. Silence alone never cuts a turn.
-
-const SMALL_MODEL_TAKES = 6000;
-const MODEL_TAKES = 20_000;
-/** The engine keeps those limits itself; this is for its answer to arrive. */
-const ANSWER_MARGIN = 1000;
-const TASK_LENGTH = 300;
 
 function questionOf({ panel, history }: ChatHost, silence: number): string {
   const { text, content = '' } = history().findLast(isVisible) ?? {};

@@ -15,8 +15,6 @@ import { heard, isOver, openRequests, type Requests, Silence } from './requests.
 import { sealRevision, TOO_LARGE } from './revision.ts';
 import { type TakenShare, takeIn } from './taking.ts';
 
-// Sends what the service lacks of a share: entries, or access for a new installation of either party.
-
 /** All wraps, when somebody has none yet. In a full list only the newest installations push out older ones. */
 function completeWraps({ dek, revision, listed }: TakenShare, keySet: VaultKeySet): VaultKeyWrap[] | undefined {
   const present = new Set(revision.wraps.map(({ keyId }) => keyId));
@@ -31,7 +29,10 @@ function completeWraps({ dek, revision, listed }: TakenShare, keySet: VaultKeySe
   return added.length > 0 ? vaultBoundWraps([...revision.wraps, ...added], keySet.keyId) : undefined;
 }
 
-/** Answers "too_large" when the service would not take it. */
+/**
+ * Sends what the service lacks of a share: entries, or access for a new installation of either party. Answers "too_large"
+ * when the service would not take it.
+ */
 async function publish({ ask, keySet }: Asking, share: TakenShare): Promise<typeof TOO_LARGE | undefined> {
   const { record, dek, items, revision, publishes } = share;
   const { shareId } = record;

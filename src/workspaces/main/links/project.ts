@@ -14,8 +14,6 @@ import { encodeProj, projectNames, projectsFolder } from './names.ts';
 import { mayHoldMemory, memoryOf } from './own.ts';
 import { carryLinks, mustStay, putLink } from './symlink.ts';
 
-// What Claude keeps of a project lies in the project, and may hold any credential that an agent was given.
-
 /** Anchored: all that lies in a shared folder is shared, and a search in the memory itself goes on to find it. */
 const SHARED = `# Telvano: lo que guardan aquí los agentes puede contener contraseñas. Solo esto se comparte.
 /*
@@ -25,8 +23,9 @@ const SHARED = `# Telvano: lo que guardan aquí los agentes puede contener contr
 `;
 
 /**
- * Makes git pass over them, unless there are rules already. The stores of a data root lie in its `.zuv`, and whoever
- * keeps those in git goes on to do so. Throws on failure.
+ * Makes git pass over what Claude keeps of a project in the project itself: it may hold any credential that an agent was
+ * given. Rules that are there stay. The stores of a data root lie in its `.zuv`, and whoever keeps those in git goes on
+ * to do so. Throws on failure.
  */
 function keepOutOfCommits(fs: FileSystem, folder: string): void {
   const rules = join(folder, '.gitignore');

@@ -1,4 +1,5 @@
-// The rows of the drop-down, and the name of the workspace in view.
+// The rows of the drop-down, their order, and the name of the workspace in view. A row moves by drag, or by Alt+Shift with
+// an arrow.
 import { readStored, writeStored } from '../../../base/storage.ts';
 import { $, create, editName, isShown } from '../../../ui/page/index.ts';
 import { listed } from '../../list.ts';
@@ -100,8 +101,6 @@ export function renderWsChips(editId?: string): void {
   const chip = edited && chipAt(rows.find((row) => idOf(row) === editId) ?? null);
   if (chip) startRename(chip, edited);
 }
-
-// The order of the drop-down, and the two ways to change it: dragging a chip, and Alt+Shift with an arrow.
 
 const USER_ORDER = 'wsUserOrder';
 

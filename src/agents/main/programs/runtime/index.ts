@@ -4,40 +4,14 @@ import { cliPaths, refreshBins } from '../../../../accounts/main/cli-paths.ts';
 import { runtimeBinFolder } from '../../../../accounts/main/cli-search.ts';
 import type { StageListener } from '../../../../accounts/main/ports.ts';
 import { attempt, messageOf } from '../../../../base/answer.ts';
-import { recordOf } from '../../../../base/json.ts';
-import { readJsonBounded } from '../../../../base/main/read.ts';
-import type { Services } from '../../../../base/main/services.ts';
-import { MiB } from '../../../../base/sizes.ts';
 import type { MainContext } from '../../../../bridge/main/context.ts';
 import { CLOSED, type Npm } from '../npm.ts';
-import {
-  CLAUDE_PACKAGE,
-  CODEX_PACKAGE,
-  installArgs,
-  limpiaRestosNpm,
-  npmPrefixOf,
-  ownPrefix,
-  packageFolder,
-  packageId,
-  programPackage,
-} from '../packages.ts';
+import { CLAUDE_PACKAGE, CODEX_PACKAGE, installArgs, limpiaRestosNpm, ownPrefix, packageId } from '../packages.ts';
 import type { ProgramsPorts } from '../ports.ts';
 import { prepareClaude } from './claude-package.ts';
+import { isCodexWhole } from './codex-package.ts';
 import { installNode, UNPINNED } from './node-install.ts';
 import { closeRuntimeFolders, trustedRuntimeNode } from './trusted-node.ts';
-
-// npm calls an installation a success even when the line went dead and the package with the program itself is missing.
-
-/** Whether the Codex CLI is there, with its program where it came by npm. */
-function isCodexWhole({ fs, platform }: Pick<Services, 'fs' | 'platform'>): boolean {
-  const prefix = npmPrefixOf(fs, cliPaths.CODEX_BIN);
-  if (!prefix) return fs.existsSync(cliPaths.CODEX_BIN);
-  const folder = packageFolder(prefix, CODEX_PACKAGE);
-  const { optionalDependencies } = recordOf(readJsonBounded(fs, join(folder, 'package.json'), MiB));
-  const [name] = programPackage(optionalDependencies, platform) ?? [];
-  const places = [join(folder, 'node_modules'), join(prefix, 'lib/node_modules')];
-  return !name || places.some((place) => fs.existsSync(join(place, name, 'package.json')));
-}
 
 const PACKAGES = [CLAUDE_PACKAGE, CODEX_PACKAGE];
 

@@ -1,4 +1,5 @@
-// Finding, listing and choosing folders.
+// Finding, listing and choosing folders. The limits of the project listing and the name search decide only whether a folder
+// is entered, and no link is followed.
 import type { Dirent } from 'node:fs';
 import { join } from 'node:path';
 import { attemptAsync } from '../../../../base/answer.ts';
@@ -8,12 +9,9 @@ import type { MainContext } from '../../../../bridge/main/context.ts';
 import type { DirectPorts } from '../ports.ts';
 import { optionalText, requiredText, resolvePath, type Tool, type ToolScope } from './tool.ts';
 
-// The project listing and the name search. Their limits decide only whether a folder is entered, and no link is
-// followed. On macOS, entering a protected folder opens a permission window that keeps coming back.
-
 const IGNORE = new Set(['node_modules', '.git', 'dist', 'build', '.next', '.cache']);
 const SEARCH_SKIP = new Set([...IGNORE, 'Library', 'Applications', '.Trash']);
-/** Directly inside the home folder. */
+/** Directly inside the home folder. On macOS, entering one opens a permission window that keeps coming back. */
 const TCC_PROTEGIDO = new Set(['Desktop', 'Documents', 'Downloads', 'Library']);
 
 const MAX_DEPTH = 6;
