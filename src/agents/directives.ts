@@ -46,7 +46,7 @@ export interface WrittenDirective {
 export const SIGN = 'ZUV:';
 /** Room for the two signs in front of that, escaped several times over. */
 export const BEFORE_SIGN = 40;
-/** Far more than anybody orders. */
+/** Far more than anybody writes. */
 export const LONGEST_DIRECTIVE = 256 * KiB;
 
 /**

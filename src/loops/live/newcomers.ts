@@ -24,13 +24,13 @@ interface Files {
 }
 
 /** The hash of what a loop has a shell and its agents do. */
-function ordersOf(loop: Loop): string {
+function workOf(loop: Loop): string {
   const { name, task, gate, stopWhen, skills } = wantedOf(loop);
   return sha256OfText(JSON.stringify([name, task, gate, stopWhen, skills]));
 }
 
 /** An earlier version noted the key alone. */
-const noted = (entry: unknown): [key: string, orders: string] =>
+const noted = (entry: unknown): [key: string, work: string] =>
   Array.isArray(entry) ? [String(entry[0]), textOf(entry[1])] : [String(entry), ''];
 
 export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: LoopPorts, parts: LoopParts) {
@@ -38,7 +38,7 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
   const unasked = new Set<string>();
   /**
    * Made here, or let run, where the next start asks once more: by folder and id, since a stranger may know an id, and with
-   * their orders, since he may write their file.
+   * their work, since he may write their file.
    */
   const begun = new Map(parseJsonList(readStored(storage, LOOPS_BEGUN_HERE))?.map(noted));
   let isRootRefused = false;
@@ -51,7 +51,7 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
   const keep = () => writeStored(storage, LOOPS_BEGUN_HERE, begun.size > 0 ? JSON.stringify([...begun]) : null);
 
   function note(loop: Loop): void {
-    begun.set(keyOf(loop), ordersOf(loop));
+    begun.set(keyOf(loop), workOf(loop));
     keep();
   }
 
@@ -74,16 +74,16 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
     /** Their file was read: it may have brought them, or have changed them. */
     arrive(loops: readonly Loop[]): void {
       for (const loop of loops.filter(({ folder }) => isForeign(folder))) {
-        const orders = begun.get(keyOf(loop));
-        if (orders === '') note(loop);
-        else if (orders !== ordersOf(loop)) unasked.add(loop.id);
+        const work = begun.get(keyOf(loop));
+        if (work === '') note(loop);
+        else if (work !== workOf(loop)) unasked.add(loop.id);
       }
     },
     /** What was begun there goes with its folder. */
     carry(move: Move): void {
       const entries = [...begun];
       begun.clear();
-      for (const [key, orders] of entries) begun.set(keyAfter(move, key), orders);
+      for (const [key, work] of entries) begun.set(keyAfter(move, key), work);
       keep();
     },
     join({ hasLookedInto, lookAgainInto, saveIn }: Files): void {

@@ -57,7 +57,7 @@ export function createDelivery(ports: RunnerPorts, parts: Parts) {
   }
 
   /**
-   * Ends the continuation of a reply. One that the provider cut may still be gone on with, as long as the application
+   * Ends the continuation of a reply. One that the provider cut may still be continued, as long as the application
    * may try.
    */
   function endContinuation({ host, verdict }: JudgedReply): void {
