@@ -13,9 +13,9 @@ import { createCalls, turnOf } from './calls.ts';
 import { createConnections } from './connections.ts';
 import { type Kinds, serveFrame } from './frames.ts';
 import { type HeldSecrets, openHeld } from './held.ts';
-import { createAsks, createSeenCalls } from './once.ts';
 import { createOwnCalls, type OwnWork } from './own-calls.ts';
 import type { RelayPage } from './page.ts';
+import { createAsks, createSeenCalls } from './seen-calls.ts';
 import { watchEngine } from './watch.ts';
 
 export { type RelayPage, register } from './page.ts';
