@@ -34,8 +34,8 @@ function withoutWork(message: ChatMessage): ChatMessage {
 /** Without the tasks at its end, which would be carried out a second time in the copy. */
 export function duplicateHistory(history: readonly ChatMessage[]): ChatMessage[] {
   const answered = history.findLastIndex(answers);
-  const order = history.findIndex(({ role, _shared }, at) => at > answered && role === 'user' && !_shared);
-  return structuredClone(history.slice(0, order < 0 ? history.length : order).map(withoutWork));
+  const task = history.findIndex(({ role, _shared }, at) => at > answered && role === 'user' && !_shared);
+  return structuredClone(history.slice(0, task < 0 ? history.length : task).map(withoutWork));
 }
 
 export function duplicateTitle(sourceTitle: string, otherTitles: readonly unknown[]): string {

@@ -86,10 +86,10 @@ interface Evidence {
 const hasSucceeded = (action: string) => !hasFailed(action);
 
 function falseClaims(text: string, { actions, appActions }: Evidence): string[] {
-  const ordered = appActions.filter(hasSucceeded);
-  const done = [...actions.filter(hasSucceeded), ...ordered];
+  const byDirectives = appActions.filter(hasSucceeded);
+  const done = [...actions.filter(hasSucceeded), ...byDirectives];
   if (done.some((action) => TELLS_LITTLE.some((label) => action.startsWith(label)))) return [];
-  const hasChanged = ordered.some((action) => !ONLY_WORDS.test(action));
+  const hasChanged = byDirectives.some((action) => !ONLY_WORDS.test(action));
   const unbacked = _VERIFY.filter(
     ({ evidence, isBackedByDirectives }) =>
       !(isBackedByDirectives && hasChanged) && !done.some((action) => evidence.test(action)),

@@ -71,10 +71,10 @@ export function createCompletion({ board }: { board: CardBoard }, parts: Pick<Ou
     const plan = planOfTurn(host.plan(), cards, planned);
     // A note to a task at work is no scope of its own: what it counts is reported with that task.
     const isNote = planned?.isPlain === false;
-    const directiveNames = isNote
+    const taskNames = isNote
       ? [...cardIds, ...countedTasks.map(({ user }) => user._taskExecution)]
       : [cardIds.length === 1 ? cardIds[0] : undefined, planned?.user._taskExecution];
-    const planNames = plan?.cardId ? [plan.cardId] : directiveNames;
+    const planNames = plan?.cardId ? [plan.cardId] : taskNames;
     const report = plan && reportOn(plan, ...planNames);
     const isPlanOver = states.some(({ card, alreadyComplete }) => alreadyComplete && card.id === plan?.cardId);
 

@@ -27,11 +27,11 @@ export function createFinishing({ board }: Pick<OutcomePorts, 'board'>, parts: O
     const cardOf = cardFinder(board);
     let hasClosed = false;
     for (const delivered of _completionDelivery?.cards ?? []) {
-      const { answer, ...order } = delivered;
-      const card = cardOf(order.cardId);
+      const { answer, ...done } = delivered;
+      const card = cardOf(done.cardId);
       if (answer === undefined || !card || !isLeft(card, delivered, deliveryMessageId)) continue;
-      card.runReqId = order.requestId;
-      const receipt = { ...order, deliveryMessageId };
+      card.runReqId = done.requestId;
+      const receipt = { ...done, deliveryMessageId };
       board.kbCompleta(card, { answer: answer ? { text: answer, at } : null, line, receipt });
       hasClosed = true;
     }

@@ -13,14 +13,14 @@ const OPENED_MAX = 8;
 const NEXT_LOOK = 1000;
 
 /** Their names count in any letter case. The sign does not, for by it quotations and copies are found. */
-const isWritten = (written: string) => written.includes(SIGN);
+const hasSign = (written: string) => written.includes(SIGN);
 
 export const openPanels = (world: AgentWorld): Directive => ({
   names: ['open_panels'],
   run(text, { actions }) {
     let wanted = 0;
     const rest = replaceOutsideCode(text, /@@ZUV:open_panels:(\d+)@@/gi, (written, count) => {
-      if (!isWritten(written)) return written;
+      if (!hasSign(written)) return written;
       wanted += Number(count);
       return '';
     });
@@ -54,7 +54,7 @@ export function closePanel(world: AgentWorld): Directive {
   return {
     names: ['close_panel'],
     run(text, { host, actions, afterwards }) {
-      const rest = replaceOutsideCode(text, /@@ZUV:close_panel@@/gi, (written) => (isWritten(written) ? '' : written));
+      const rest = replaceOutsideCode(text, /@@ZUV:close_panel@@/gi, (written) => (hasSign(written) ? '' : written));
       if (rest === text) return text;
       if (isInUse(host)) {
         actions.push('⚠ this panel stays open: there are words in it that wait for their turn');

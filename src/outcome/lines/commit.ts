@@ -43,7 +43,7 @@ export function createCommit({ nuevaClaveLinea }: OutcomePorts): Lines['commitAc
   return function commitActions(host, message, line) {
     const { key, mayDerive = false, isRecord = false } = line;
     const history = host.history();
-    // Two models that answer one turn may order the same.
+    // Two models that answer one turn may give the same directives.
     const actions = [...new Set(line.actions)];
     line.actions.length = 0;
     const summary = line.summary || (mayDerive && actions.length === 0 ? answered(history) : '');

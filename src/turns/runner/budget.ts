@@ -1,6 +1,6 @@
-// What a task may spend on the judge and on restarts. It is stored with the chat, so a restart does not give it back.
+// What a task may spend by itself. Its part for the judge of silence and for restarts is stored with the chat, so a
+// restart does not give that back.
 import type { ChatHost } from '../../conversations/live/host.ts';
-import type { Parts } from './parts.ts';
 
 const set = ({ panel }: ChatHost, _stuckRestarts: number, _stuckJudged: number, _stuckToldUser: boolean) =>
   void Object.assign(panel, { _stuckRestarts, _stuckJudged, _stuckToldUser });
@@ -20,14 +20,14 @@ export function stuckSave(host: ChatHost): void {
   void host.save();
 }
 
-/** For a new task, whose message takes it along to the disk. */
+/** Gives a new task all of that part. Its message takes it along to the disk. */
 export function stuckReset(host: ChatHost): void {
   set(host, 0, 0, false);
   keep(host);
 }
 
-/** What a new task may spend on automatic turns, other accounts and the judge of silence. */
-export function renewBudget(host: ChatHost, { watches }: Parts): void {
-  watches.stuckReset(host);
+/** Gives a new task all that one may spend, on automatic turns and other accounts, too. */
+export function renewBudget(host: ChatHost): void {
+  stuckReset(host);
   Object.assign(host.panel, { _autoChain: 0, _contDirs: null, _cuentasProbadas: 0, _cuentasSinSesion: null });
 }

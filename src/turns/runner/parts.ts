@@ -164,8 +164,6 @@ export interface Resume {
 export interface Watches {
   /** The turn was given up for lost, so an answer that still comes counts for nothing. */
   isSettled(reqId: string): boolean;
-  /** A new task of the user has the whole budget. */
-  stuckReset(host: ChatHost): void;
   /** The computer sleeps once nobody works. */
   sleepWhenIdle(): void;
   start(): void;

@@ -19,7 +19,7 @@ async function told(done: string, failed: string, name: string, change: Promise<
 
 /** All that a reply keeps is kept before it deletes anything. `onChange` runs after each change. */
 export function credentialDirectives(context: Pick<PageContext, 'api'>, onChange: () => void): Directive[] {
-  // The order is carried out, whatever fails at showing it.
+  // The directive is carried out, whatever fails at showing it.
   const show = () => void attempt(onChange);
   return [
     encodedDirective({

@@ -95,7 +95,7 @@ export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts
     panel._reintentosCola = 0;
     if (panel.busy || isStopped) return false;
     if (commit.added === 0) return panelDrainOne(host);
-    if (commit.isUsersTask) renewBudget(host, parts);
+    if (commit.isUsersTask) renewBudget(host);
     parts.runs.start(host, { automatic: commit.automaticOnly });
     // Refused while all that is left waits on the user. What stands behind it may still begin.
     return panel.busy || panelDrainOne(host);

@@ -15,7 +15,7 @@ import { isVisible } from '../../../outcome/tasks/kinds.ts';
 import { t } from '../../../ui/strings.ts';
 import { contentWith } from '../../attachment-note.ts';
 import { AGENTS_PAUSED, PAUSED_NOTICE_MS } from '../../paused.ts';
-import { renewBudget } from '../budget.ts';
+import { renewBudget, stuckReset } from '../budget.ts';
 import { isCut, isIdle, isVeryLong } from '../chat-state.ts';
 import type { Delivery, Parts, SendResult } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
@@ -183,14 +183,14 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     }
     if (!isUsers && wasStopped) return { sent: false, reason: 'user_stopped' };
     if (isUsers) {
-      parts.watches.stuckReset(host);
+      stuckReset(host);
       parts.stops.clearUserStopped(host);
     }
     const message = messageOf(text, attachments, delivery);
     const entry = { msg: message };
     const needsUser = isTooMany(message._relevos ?? 0);
     if (needsUser) makePlace(host);
-    else if (isIdle(host)) renewBudget(host, parts);
+    else if (isIdle(host)) renewBudget(host);
     const isQueued = needsUser || waitsInQueue(host, message, wasStopped);
     if (!(isQueued ? leaveInQueue(host, message) : enter(host, entry))) {
       if (!delivery) toast(NOT_STORED, NOTICE_MS);

@@ -1,6 +1,5 @@
 // What nobody would notice from inside a turn: that it was lost, that it hangs, that nothing goes on with its task.
 import { waits } from '../../waits.ts';
-import { stuckReset } from '../budget.ts';
 import type { Parts, Watches } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';
 import { createJumpWatch } from './jumps.ts';
@@ -23,7 +22,6 @@ export function createWatches(ports: RunnerPorts, parts: Parts): Watches {
 
   return {
     isSettled,
-    stuckReset,
     sleepWhenIdle: sleep.arm,
     start() {
       ports.clock.every(waits.turnWatch, () => {
