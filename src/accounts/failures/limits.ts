@@ -1,6 +1,6 @@
 // Whether a CLI reports a usage or rate limit.
 import { numberOf, textOf } from '../../base/json.ts';
-import { shortText } from './session.ts';
+import { shortText } from './short-text.ts';
 
 /** The fields of a `result` event that reports an error, as the CLI sent them. */
 export interface CliFailureRecord {

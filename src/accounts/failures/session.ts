@@ -1,20 +1,11 @@
 // Whether a failure means that the provider's session is gone.
-import { textOf } from '../../base/json.ts';
+import { shortText } from './short-text.ts';
 
 const LOST_SIGN_IN =
   /session has ended|log ?in again|refresh_token_invalidated|invalid[_\s-]?grant|\b(?:unauthorized|401)\b/i;
 
 /** Whether a failure text of the Codex CLI reads, anywhere in it, as a lost sign-in. */
 export const isCodexAuthError = (failure: string): boolean => LOST_SIGN_IN.test(failure);
-
-/** A phrase in a longer text is something that the agent read or wrote, never the provider's verdict. */
-const SHORT_TEXT_MAX = 300;
-
-/** The trimmed text; empty when it is a long one, or no text at all. */
-export function shortText(value: unknown): string {
-  const text = textOf(value).trim();
-  return text.length > SHORT_TEXT_MAX ? '' : text;
-}
 
 const NO_SESSION_IN_JSON =
   /"(?:type|code)"\s*:\s*"[^"]*(?:authentication|invalid_api_key|unauthenticated)|"message"\s*:\s*"(?:not logged in|invalid api key)/i;

@@ -24,6 +24,7 @@ function rewrite(element: Element, next: Element): void {
   for (const old of before.slice(after.length)) old.remove();
 }
 
+/** Shows these cards in place of those that stand there. One that stays is rewritten, and keeps its element. */
 function placeCards(place: HTMLElement, cards: HTMLElement[]): void {
   const focused = document.activeElement;
   const holder = focused?.closest('.rail-house');
@@ -36,7 +37,7 @@ function placeCards(place: HTMLElement, cards: HTMLElement[]): void {
     return old;
   });
   arrange(place, wanted);
-  for (const old of shown.values()) if (!wanted.includes(old)) old.remove();
+  for (const card of [...place.children]) if (!wanted.includes(card)) card.remove();
   // The button of a sign-in is gone after it.
   if (!focused?.isConnected) holder?.querySelector('button')?.focus({ preventScroll: true });
 }

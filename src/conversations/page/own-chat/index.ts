@@ -13,7 +13,11 @@ import type { ChatPanel } from '../panel.ts';
 import { takeKeptDraft } from '../record/index.ts';
 import { readQueue } from './restore.ts';
 
-/** `key`: where its words are stored. */
+export { isBeingRead, undrawAll } from './forget.ts';
+export { keepShort } from './keep-short.ts';
+export { restoreOwnChat, resumeOwnChat } from './restore.ts';
+
+/** Brings back the words that the user had begun to write, and stores them under `key` from now on. */
 function keepDraft(panel: ChatPanel, key: string): void {
   const { input } = panel;
   const draft = openDraft(outside, key, tellUnsaved);
@@ -23,6 +27,7 @@ function keepDraft(panel: ChatPanel, key: string): void {
   takeKeptDraft(panel);
 }
 
+/** Gives the chat the model that is stored under `key`, and its menu the choice of another. */
 function offerModels(panel: ChatPanel, key: string, label: string): void {
   panel.model = _sinOpenCode(readStored(outside.storage, key) ?? '') || null;
   offerChatMenu(panel.el, (x, y) => kbCtxMenu(x, y, [{ label, fn: () => openModelChooser(panel, x, y) }]));

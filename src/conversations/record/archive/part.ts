@@ -3,19 +3,6 @@ import { sha256OfText } from '../../../base/sha256.ts';
 import { identityOf } from '../../histories.ts';
 import type { ChatMessage } from '../../records.ts';
 
-const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short', year: 'numeric' };
-
-/** Whose chat it was, and of which days. */
-export function titleOfPart(chat: string, messages: readonly ChatMessage[]): string {
-  const times = messages.flatMap(({ ts }) => (Number.isFinite(ts) ? (ts as number) : []));
-  if (times.length === 0) return `${chat} (anterior)`;
-  const [first, last] = times.reduce(([from, to], ts) => [Math.min(from, ts), Math.max(to, ts)], [
-    times[0],
-    times[0],
-  ] as [number, number]);
-  return `${chat}, ${new Intl.DateTimeFormat('es', DAY).formatRange(first, last)}`;
-}
-
 /** In characters, as they are stored. */
 export interface Room {
   /** The newest messages stay: an agent reads far less than that. */
@@ -27,6 +14,7 @@ export interface Room {
 const ID_LENGTH = 16;
 /** So many messages tell one part from any other. */
 const TELLING = 20;
+const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short', year: 'numeric' };
 
 export const textLength = (messages: readonly ChatMessage[]) => JSON.stringify(messages).length;
 
@@ -67,6 +55,17 @@ export function oldestPart(
 export function idOfPart(messages: readonly ChatMessage[]): string {
   const telling = messages.slice(0, TELLING).map((message) => message.ts ?? message._qid ?? identityOf(message));
   return `ca${sha256OfText(JSON.stringify(telling)).slice(0, ID_LENGTH)}`;
+}
+
+/** Whose chat it was, and of which days. */
+export function titleOfPart(chat: string, messages: readonly ChatMessage[]): string {
+  const times = messages.flatMap(({ ts }) => (Number.isFinite(ts) ? (ts as number) : []));
+  if (times.length === 0) return `${chat} (anterior)`;
+  const [first, last] = times.reduce(([from, to], ts) => [Math.min(from, ts), Math.max(to, ts)], [
+    times[0],
+    times[0],
+  ] as [number, number]);
+  return `${chat}, ${new Intl.DateTimeFormat('es', DAY).formatRange(first, last)}`;
 }
 
 /** The messages of the chat that its stored part holds, each once. */

@@ -18,6 +18,9 @@ import { ROOM, storedLoopChat } from '../../agent/host.ts';
 import { outside } from '../outside.ts';
 import { loopChatHistory, loopPanel } from './state.ts';
 
+export { report } from './report.ts';
+export { loopPanel } from './state.ts';
+
 const TITLE = 'Chat con el agente de bucles';
 /** What has left it is listed under this name. */
 const IN_HISTORY = 'Agente de bucles';
@@ -32,10 +35,7 @@ const APP_MODEL = 'modelo de la app';
 
 const QUEUE_UNCONFIRMED = 'No se pudo confirmar el guardado. La cola de bucles sigue pendiente.';
 
-export { report } from './report.ts';
-export { loopPanel } from './state.ts';
-
-/** Its agent may give only these directives. */
+/** Starts the chat, whose agent may give only these directives. */
 export function startLoopChat(directives: readonly Directive[]): void {
   const panel = loopPanel;
   makeOwnPanel(panel, {

@@ -21,9 +21,7 @@ import { buildWorkingAgentsContext } from '../overview/working-agents.ts';
 import { startChoiceKeys } from './keys.ts';
 import { zuvHistory, zuvPanel } from './state.ts';
 
-/** What each turn of the manager is told of workspaces, agents and board. */
-const managerContext = async (panel: ChatPanel): Promise<string> =>
-  `${await turnContext(panel)}\n\n${buildWorkspacesContext()}${buildWorkingAgentsContext()}${buildKanbanContext()}`;
+export { zuvPanel } from './state.ts';
 
 const TITLE = `Chat con ${APP_NAME}`;
 const PLACEHOLDER = `Pregunta a ${APP_NAME}…`;
@@ -36,7 +34,9 @@ const CHOOSE_MODEL = 'Elegir modelo';
 
 const QUEUE_UNCONFIRMED = 'No se pudo confirmar la cola recuperada. Se conserva y el turno está detenido.';
 
-export { zuvPanel } from './state.ts';
+/** What each turn of the manager is told of workspaces, agents and board. */
+const managerContext = async (panel: ChatPanel): Promise<string> =>
+  `${await turnContext(panel)}\n\n${buildWorkspacesContext()}${buildWorkingAgentsContext()}${buildKanbanContext()}`;
 
 export function startManagerChat(): void {
   const panel = zuvPanel;

@@ -21,6 +21,8 @@ import { resources } from './program.ts';
 import { createLocalServer, type LocalServer } from './server.ts';
 import { createLocalWindow, type LocalWindow } from './window.ts';
 
+export type { ServerKey } from './key.ts';
+
 const KEPT_MAX = 4 * MiB;
 
 /** Adds to the file whatever it is given. The file is looked at only once, before the first text. */
@@ -40,8 +42,6 @@ function createServerLog(fs: FileSystem, file: string): (text: string) => void {
       fs.appendFileSync(fd, text);
     });
 }
-
-export type { ServerKey } from './key.ts';
 
 export interface LocalPlatformPorts {
   key: ServerKey;

@@ -1,0 +1,10 @@
+import { textOf } from '../../base/json.ts';
+
+/** A phrase in a longer text is something that the agent read or wrote, never the provider's verdict. */
+const SHORT_TEXT_MAX = 300;
+
+/** The trimmed text; empty when it is a long one, or no text at all. */
+export function shortText(value: unknown): string {
+  const text = textOf(value).trim();
+  return text.length > SHORT_TEXT_MAX ? '' : text;
+}
