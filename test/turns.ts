@@ -34,7 +34,7 @@ export function promptOf(fields: Partial<TurnPrompt> = {}): TurnPrompt {
     noteC: '<noteC>',
     tailT: '<tailT>',
     identityNote: '',
-    directive: '<directive>',
+    notes: '<notes>',
     shownName: 'Opus 5',
     vaultInjected: false,
     mandatesCross: false,

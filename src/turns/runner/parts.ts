@@ -100,7 +100,7 @@ export type Ending = 'over' | 'closing' | 'stored';
 
 export interface Replies {
   /** An answer that came to its end, or to a stop. */
-  finalize(turn: ChatTurn, answer: RanTurn): Promise<Ending>;
+  handle(turn: ChatTurn, answer: RanTurn): Promise<Ending>;
 }
 
 export interface Failures {

@@ -47,7 +47,7 @@ async function ask(context: MainContext, ports: HousesPorts, turn: Turn, prompt:
   const { continuation } = ports;
   const { convId, reqId, messages, model = '' } = turn;
   const run = claudeRunOf(turn, prompt);
-  const askInFull = () => ports.claudePrompt({ ...run, prompt: prompt.convo + prompt.directive });
+  const askInFull = () => ports.claudePrompt({ ...run, prompt: prompt.convo + prompt.notes });
   if (turn.readOnly || ports.compat.casaCompat(model)) return askInFull();
 
   const fp = sha256Hex([turn.mode, prompt.folder, prompt.lang, prompt.instructions].join('|'));
@@ -64,7 +64,7 @@ async function ask(context: MainContext, ports: HousesPorts, turn: Turn, prompt:
     try {
       return await ports.claudePrompt({
         ...run,
-        prompt: openTaskBefore(cruce.delta, prompt.openTask) + serialize(cruce.delta) + NOTA_CRUCE + prompt.directive,
+        prompt: openTaskBefore(cruce.delta, prompt.openTask) + serialize(cruce.delta) + NOTA_CRUCE + prompt.notes,
         cruce,
       });
     } catch (failure) {

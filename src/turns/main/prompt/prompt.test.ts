@@ -55,7 +55,7 @@ test('the notes come in their order, and nothing follows the rules', async () =>
   const ctxTail = 'Regla uno\n[[NN_LANG:ENGLISH]]\nRegla dos\n[[NN_REVIEW_MANDATE]]';
   const prompt = await promptFor({ model: 'kimi:k3', mode: 'manager', ctx: 'Contexto', ctxTail });
   expect(prompt).toMatchObject({ convo: 'User: Hola', lang: 'ENGLISH', mandatesCross: true });
-  expect(prompt.directive.split('\n\n')).toEqual([
+  expect(prompt.notes.split('\n\n')).toEqual([
     '',
     expect.stringMatching(/^\[ANTES DE EMPEZAR — REGLA INNEGOCIABLE DE ESTA CUENTA:/),
     expect.stringMatching(/^\[OUTPUT LANGUAGE — NON-NEGOTIABLE:.* in English/),
@@ -69,7 +69,7 @@ test('the notes come in their order, and nothing follows the rules', async () =>
   ]);
 
   const plain = await promptFor({});
-  expect(plain.directive).toMatch(/^\n\n\[Prefer replying in Spanish.*\[VAULT \(encrypted credential store\)[^[]*\]$/s);
+  expect(plain.notes).toMatch(/^\n\n\[Prefer replying in Spanish.*\[VAULT \(encrypted credential store\)[^[]*\]$/s);
 });
 
 test.each([

@@ -19,7 +19,7 @@ export function createReplies(ports: RunnerPorts, parts: Parts): Replies {
   const deliver = createDelivery(ports, parts);
 
   return {
-    async finalize(turn, ended) {
+    async handle(turn, ended) {
       const { text, refused } = withoutCopies(saidBy(ended.text), turn.host, ended.quoted);
       const answer = { ...ended, text, ...(refused.length > 0 && { notDone: [...(ended.notDone ?? []), ...refused] }) };
       if (answer.aborted) return endCut(turn, answer);

@@ -45,7 +45,7 @@ test.each<[string, TurnAnswer, { queue?: 0; cards?: true; more?: true; ending?: 
     during.push(panel._finalizing, runner.runs.finalizing(), panel.busy);
     return ending ?? 'closing';
   };
-  Object.assign(runner.replies, { finalize: end });
+  Object.assign(runner.replies, { handle: end });
   Object.assign(runner.failures, { handle: end });
   runner.tasks.sigueTieneMas = () => more === true;
   if (queue) panel.queue = [{ msg: { role: 'user', content: 'Luego', text: 'Luego', ts: 1 } }];
@@ -99,7 +99,7 @@ test("only the user's own turn gives the focus back, also after one of the appli
     [false, 'closing', 1],
   ] as const;
   for (const [automatic, ending, focused] of turns) {
-    runner.replies.finalize = async () => ending;
+    runner.replies.handle = async () => ending;
     start(automatic);
     await clock.advance(0);
     await asked.at(-1)?.answer('Hecho');
@@ -130,7 +130,7 @@ test.each([
   ['does not when the user stopped the chat', { _userStopped: 1 }, 1],
 ])('a note that comes while the reply is applied %s', async (_name, changes, turns) => {
   const { start, panel, runner, asked, clock } = chatWithTask();
-  runner.replies.finalize = async ({ reqId }) => {
+  runner.replies.handle = async ({ reqId }) => {
     const own = Object.entries(changes).map(([field, value]) => [field, value === 'same' ? reqId : value]);
     Object.assign(panel, { _steerAfter: reqId }, Object.fromEntries(own));
     return 'closing';
@@ -143,7 +143,7 @@ test.each([
 
 test('a deliverable that cannot be put together is told, kept and stops the chat', async () => {
   const { start, panel, host, runner, disk, asked, clock, storage, drained, texts, left } = chatWithTask();
-  runner.replies.finalize = async ({ actions }) => {
+  runner.replies.handle = async ({ actions }) => {
     actions.push('Tarjeta creada');
     throw Object.assign(new Error('bad scopes'), { code: 'ZUV_DELIVERY_ASSEMBLY' });
   };

@@ -80,7 +80,7 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
   /** True when the next task of the chat may begin. Never rejects. */
   async function conclude(run: Run, answer: TurnAnswer): Promise<boolean> {
     try {
-      const ending = await (answer.ok ? parts.replies.finalize(run, answer) : parts.failures.handle(run, answer));
+      const ending = await (answer.ok ? parts.replies.handle(run, answer) : parts.failures.handle(run, answer));
       const goesOn = ending !== 'over' && (await close(run, answer));
       if (ending === 'stored') parts.leftTurns.stored(run.reqId);
       else void attemptAsync(() => tellStoredApart(run));
