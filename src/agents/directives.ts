@@ -42,7 +42,7 @@ export interface WrittenDirective {
   payload: string;
 }
 
-/** Nothing is a directive without it, and few texts hold it. */
+/** The sign of every directive: nothing is one without it, and few texts hold it. */
 export const SIGN = 'ZUV:';
 /** Room for the two signs in front of that, escaped several times over. */
 export const BEFORE_SIGN = 40;
@@ -72,7 +72,7 @@ export const UNCLOSED = new RegExp(
 /** It holds no "@". Only base64 goes on behind an empty line: what else stands there is text that names a directive. */
 export const CLOSED = /@@ZUV:(?:\w+:[\w+/=\s]*|[^\n@]*(?:\n(?!\s*\n)[^\n@]*)*)@@(?!ZUV:)/g;
 
-/** From where one begins: all that may belong to it, whole or not. */
+/** Finds a directive where it begins, with all that may belong to it, whole or not. */
 export const MARK = new RegExp([CLOSED, UNCLOSED, /@@ZUV:[^\n]*/].map(({ source }) => source).join('|'), 'y');
 
 const NAMED = /@@ZUV:(\w+)/;
@@ -105,9 +105,9 @@ function readingsOf(written: string): string[] {
   return [...new Set(readings)].filter((payload) => PAYLOAD.test(payload));
 }
 
-/** In a list of hashes of directives that an agent has read: too many to be listed. */
+/** Stands in a list of hashes of directives that an agent has read: too many to be listed. */
 export const ANY_DIRECTIVE = '*';
-/** There, before the hash of one that it had written itself before. */
+/** Stands there before the hash of a directive that the agent had written itself before. */
 export const OWN = 'own:';
 
 /** All that the first one may be. */
@@ -123,7 +123,7 @@ function directiveIn(text: string): WrittenDirective[] {
   return (sound.length > 0 ? sound : payloads.slice(0, 1)).map((payload) => ({ name, payload }));
 }
 
-/** Nobody sees them, and an agent that repeats a text leaves them out. */
+/** Characters that nobody sees, and that an agent leaves out when it repeats a text. */
 const UNSEEN = /\p{Default_Ignorable_Code_Point}+/gu;
 
 /** Every one with all that it carries, however the text escapes it, and each once. */

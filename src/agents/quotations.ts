@@ -15,7 +15,7 @@ const ENCLOSING = /@@ZUV:(?:[^\n@]*(?:@(?!@)[^\n@]*)*(?=@@))?|(`{1,3})(?:(?!@@ZU
 /** As German is printed. */
 const INWARD = /(?<![\p{L}\p{N}])»(?=\S)[^«»\n]*(?<=\S)«/uy;
 
-/** With dots for code, and every other character where it was. */
+/** The text with dots for code, and every other character where it was. */
 function withoutCode(text: string): string {
   const pieces: string[] = [];
   let from = 0;
@@ -28,7 +28,10 @@ function withoutCode(text: string): string {
   return pieces.join('');
 }
 
-/** Also of tables whose rows begin without a "|". A directive may stand right below one, and hold such signs itself. */
+/**
+ * The rows of tables, also of those whose rows begin without a "|". A directive may stand right below one, and hold
+ * such signs itself.
+ */
 function tableRows(text: string): Span[] {
   const lines = text.split('\n');
   const rows: Span[] = [];
@@ -51,7 +54,7 @@ function enclosed(text: string): Span[] {
   const lastEnd = text.lastIndexOf('-->');
   const signs = new RegExp(ENCLOSING);
 
-  /** Of the line or the paragraph. */
+  /** The end of the line or the paragraph. */
   function endBy(pattern: RegExp, from: number): number {
     pattern.lastIndex = from;
     return pattern.exec(text)?.index ?? text.length;
@@ -82,7 +85,7 @@ function enclosed(text: string): Span[] {
   return spans;
 }
 
-/** To be asked in the order of the text. */
+/** Tells which places lie in one of the spans. To be asked in the order of the text. */
 function within(spans: Span[]): (at: number) => boolean {
   const sorted = spans.sort((one, other) => one.start - other.start);
   let next = 0;

@@ -74,7 +74,7 @@ export function startFeatures(context: PageContext, ports: conversations.Neighbo
   ui.applyAppearance();
 }
 
-/** Nothing else would tell of them: the window has no console. */
+/** Tells the main process of faults. Nothing else would: the window has no console. */
 function tellFaults({ api }: PageContext): void {
   logFaults(api.reportFault);
   addEventListener('error', ({ error }) => noteFault(error));

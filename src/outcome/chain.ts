@@ -12,7 +12,7 @@ export const REPEATABLE = ['kanban_done', 'kanban_play', 'read_agent'];
 /** Written without a payload. */
 const BARE = ['close_panel', 'sleep_when_idle'];
 
-/** In a pattern: no name of the list stands here. */
+/** A pattern for a place where no name of the list stands. */
 const noneOf = (names: readonly string[]) => `(?!(?:${names.join('|')})(?!\\w))`;
 
 /**
@@ -43,7 +43,7 @@ function directiveOf(name?: string, payload?: string, bareName?: string): ChainD
   return { kind: written.toLowerCase(), identity: _dirSig(written, payload) };
 }
 
-/** Those outside quotations, in order. */
+/** The reply's directives outside quotations, in order. */
 export function chainDirectives(text: MaybeText): ChainDirective[] {
   return Array.from(protocolText(text).matchAll(CHAIN_DIRS), ([, ...groups]) => directiveOf(...groups));
 }

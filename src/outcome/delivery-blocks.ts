@@ -62,8 +62,9 @@ function readBlocks(text: string, scopes: Scopes): DeliveryProtocol {
 }
 
 /**
- * Only cards show an answer of their own. The only scope of a turn needs no block, and without cards the whole reply is
- * the deliverable, whatever is wrong with its blocks.
+ * Reads which of the reply's text is the deliverable of which card or task. Only cards show an answer of their own. The
+ * only scope of a turn needs no block, and without cards the whole reply is the deliverable, whatever is wrong with its
+ * blocks.
  */
 export function deliveryProtocol(
   text: MaybeText,

@@ -75,7 +75,7 @@ function sortedKeys(scopes: Scopes): string {
     .join();
 }
 
-/** In any order. An empty list is the same as no other. */
+/** Whether both lists name the same scopes, in any order. An empty list is the same as no other. */
 export function sameScopes(a: MaybeScopes, b: MaybeScopes): boolean {
   return Array.isArray(a) && Array.isArray(b) && a.length > 0 && sortedKeys(a) === sortedKeys(b);
 }

@@ -14,7 +14,10 @@ const HIDDEN_NOTICE = `Los chats de ${APP_NAME} y de bucles y las colas de esta 
 
 const isHidden = (key: string) => KEYS_OF_ROOT.includes(key);
 
-/** What belongs to a root is not there and finds no room, so what is there stays as it is for the next start. */
+/**
+ * Page storage without what belongs to a root: that is not there and finds no room, so what is there stays as it is for
+ * the next start.
+ */
 function withoutRootState(storage: KeyValueStorage): KeyValueStorage {
   const names = () =>
     Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? '').filter((key) => !isHidden(key));
@@ -37,7 +40,7 @@ function withoutRootState(storage: KeyValueStorage): KeyValueStorage {
   };
 }
 
-/** For a run in which page storage does not hold the state of the data root in use. */
+/** Hides the state of another data root, for a run in which page storage does not hold that of the one in use. */
 function hideRootState(context: StartContext): StartContext {
   const { clock, storage, showToast } = context;
   clock.after(waits.restoredNotice, () => showToast(HIDDEN_NOTICE, waits.deletionNotice));

@@ -7,7 +7,7 @@ export const CODEX_STUCK = 'ChatGPT got stuck (no activity for a while) — plea
 
 const RECONNECT =
   'ChatGPT session expired or signed out — reconnect ChatGPT (model menu → Connect ChatGPT) and resend.';
-/** Of an answer that was cut. */
+/** Finds the message in a JSON answer that was cut. */
 const JSON_MESSAGE = /"message"\s*:\s*"([^"]+)"/;
 const OF_REQUEST = /, (?:url|cf-ray): [^\s,]+/g;
 const SHOWN_END = 200;

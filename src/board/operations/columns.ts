@@ -13,7 +13,7 @@ function placeAfter({ cols }: Board, colId: string | null, column: BoardColumn):
   cols.splice(at < 0 ? cols.length : at + 1, 0, column);
 }
 
-/** After the column `afterColId`, or at the end. */
+/** Adds a column after `afterColId`, or at the end. */
 export function addColumn(board: Board, afterColId: string | null, clock: Clock): BoardColumn {
   const color = KB_COL_COLORS[board.cols.length % KB_COL_COLORS.length] ?? KB_COL_COLORS[0];
   const column = { id: kbCid(clock), title: t('kbNewColTitle'), color };
@@ -45,7 +45,7 @@ export function whyColumnStays(document: BoardDocument, colId: string): TextKey 
   return isFixedColumn(colId) ? 'kbColFija' : undefined;
 }
 
-/** With its cards. */
+/** Removes a column with its cards, and answers what there was. */
 export function removeColumn(
   board: Board,
   colId: string,
@@ -63,7 +63,9 @@ export function removeColumn(
   };
 }
 
-/** Before the first of `following` that the board has, else to the end. False when that changes nothing. */
+/**
+ * Moves a column before the first of `following` that the board has, else to the end. False when that changes nothing.
+ */
 export function moveColumn({ cols }: Board, colId: string, following: readonly string[]): boolean {
   const from = cols.findIndex(({ id }) => id === colId);
   const [column] = from < 0 ? [] : cols.splice(from, 1);

@@ -76,7 +76,7 @@ function addCard(wish: Wish, ports: DirectivePorts): boolean {
   return true;
 }
 
-/** `ports` is asked when a directive comes. */
+/** The directive that adds a card. `ports` is asked when one comes. */
 export const addCardDirective = (ports: () => DirectivePorts): Directive =>
   encodedDirective({
     name: 'kanban_add',

@@ -55,8 +55,8 @@ function createCardMessages(tasks: Pick<Tasks, 'taskCardIds'>) {
   }
 
   /**
-   * For one stretch without a wait. Many cards may look through one long chat, so each of its messages is read once, and
-   * only when a card has to look so far back.
+   * The chat's turns, for one stretch without a wait. Many cards may look through one long chat, so each of its
+   * messages is read once, and only when a card has to look so far back.
    */
   return function turnsOf(history: History): CardTurns {
     const known: (CardTurn | undefined)[] = [];
@@ -112,7 +112,7 @@ export function createPlaces({ live, runner, isReviewed }: CardPorts) {
 
   const isOpen: Test = (message) => isFree(message) || hasCardLine(message);
 
-  /** For one stretch without a wait, however many cards look for their places. */
+  /** Finds where lines belong in a chat, for one stretch without a wait, however many cards look for their places. */
   function placesIn(history: readonly ChatMessage[]) {
     const turns = turnsOf(history);
 

@@ -6,5 +6,5 @@ import { cardPorts } from './ports.ts';
 /** Who is done with a card says so in its reply, and the outcome of its turn completes it. */
 export const cardDirectives: readonly Directive[] = [addCardDirective(cardPorts)];
 
-/** For the manager's turns. */
+/** What the manager's turns are told of the board. */
 export const buildKanbanContext = (): string => kanbanContext(session.live.KB, boardView);

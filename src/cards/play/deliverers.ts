@@ -67,7 +67,7 @@ export function createDeliverers(ports: CardPorts, { kbIntentoVigente }: Attempt
     return attempt.entregada !== undefined;
   }
 
-  /** Nothing when the attempt was overtaken: then the stop of the chat stays, too. */
+  /** Sends a card's task to the chat. Nothing when the attempt was overtaken: then the stop of the chat stays, too. */
   async function hand(host: ChatHost, attempt: CardDeliveryAttempt, letter: Letter): Promise<SendResult | undefined> {
     if (!kbIntentoVigente(attempt)) return undefined;
     const { textOf = kbTaskText, pictures, guard, entered } = letter;

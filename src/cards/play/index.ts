@@ -55,7 +55,7 @@ export function beginRun(document: BoardDocument, card: KanbanCard, now: number)
   if (progress) putOnTop(board, progress.id, card);
 }
 
-/** The watchdog looks at the card as for the first time, and may open its workspace at once. */
+/** Has the watchdog look at the card as for the first time. It may open the card's workspace at once. */
 function forgetRun(state: WatchState, card: KanbanCard, { spaces }: Pick<CardPorts, 'spaces'>): void {
   forgetCard(state, card);
   const home = spaces.list().find(({ panels }) => panels.includes(card.agentConvId));

@@ -22,7 +22,7 @@ interface Stop {
   isGone: boolean;
 }
 
-/** For an agent that goes on with other cards of the same task, in this turn or in the next one. */
+/** Tells an agent to leave the card that goes on with others of the same task, in this turn or in the next one. */
 const leaveCard = ({ id }: KanbanCard, { isGone }: Stop): ChatMessage => ({
   role: 'user',
   _hidden: true,
@@ -64,7 +64,7 @@ export function createCardStops(ports: CardPorts, parts: CardParts): CardStops {
     void host.save();
   }
 
-  /** Nothing pushes the chat on with one of these cards. */
+  /** Ends the chat's long plan when it is that of one of these cards: nothing pushes the chat on with them. */
   function endPlan(host: ChatHost, cardIds: ReadonlySet<string>): void {
     const plan = host.plan();
     if (!PLAN_LARGO.enMarcha(plan) || !cardIds.has(plan.cardId ?? '')) return;

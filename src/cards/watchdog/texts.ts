@@ -76,7 +76,7 @@ export const REASONS = {
   groupNotClosed: 'terminó sin cerrarla (ya se le pidió verificarla): comprueba si está hecha y márcala, o pulsa ▶',
 } as const;
 
-/** In a chat, for a card that did not go to "Para revisar". */
+/** What a chat is told of a card that did not go to "Para revisar". */
 export const NOTICES = {
   givenUp: '⚠ Llevo casi un día reintentando esta tarea sola sin conseguir avanzar. La dejo en pausa; ▶ la retoma.',
   blocked: '⚠ Llevo casi un día sin poder avanzar esta tarea. La dejo en pausa; ▶ la retoma.',

@@ -16,7 +16,7 @@ export function localTargetInfo(text: string): LocalTarget {
   return { path, line: unlessZero(line), column: unlessZero(column) };
 }
 
-/** Both are cut from the line's markup. */
+/** The markup of a link. Label and target are cut from the line's own markup. */
 export function markdownLinkHtml(labelHtml: string, rawTarget: string): string {
   const target = unescapeMarkup(restoreMarks(rawTarget))
     .trim()
@@ -25,7 +25,7 @@ export function markdownLinkHtml(labelHtml: string, rawTarget: string): string {
   return fileLinkHtml(labelHtml, localTargetInfo(localPathOf(target)));
 }
 
-/** For each "(" its ")". Found once for the line: a search from each of many unclosed links takes quadratic time. */
+/** Finds the ")" of each "(". Once for the line: a search from each of many unclosed links takes quadratic time. */
 function closingParentheses(line: string): Map<number, number> {
   const closing = new Map<number, number>();
   const open: number[] = [];

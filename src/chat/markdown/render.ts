@@ -18,8 +18,8 @@ interface Part {
 const blanksBefore = (line: string) => line.length - line.trimStart().length;
 
 /**
- * Lines that follow each other. Those that belong under each other, as in tables, folder trees, drawings and listings, get
- * an element that does not wrap them.
+ * Splits lines that follow each other. Those that belong under each other, as in tables, folder trees, drawings and
+ * listings, get an element that does not wrap them.
  */
 function partsOf(lines: string[]): Part[] {
   const parts: Part[] = [];
@@ -45,7 +45,7 @@ function partsOf(lines: string[]): Part[] {
   return parts;
 }
 
-/** Without the indentation that an item's further lines have in common. */
+/** Takes away the indentation that an item's further lines have in common. */
 function withoutMargin(lines: string[], first: number): string[] {
   const margin = lines
     .slice(first)

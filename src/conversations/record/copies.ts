@@ -21,7 +21,10 @@ export function withoutOpenLine(
   return history.map((message) => (message === answer ? others : message));
 }
 
-/** Only the source's agent works on its cards, is answered about them, and tries a failed task again after a restart. */
+/**
+ * The message without its work. Only the source's agent works on its cards, is answered about them, and tries a failed
+ * task again after a restart.
+ */
 function withoutWork(message: ChatMessage): ChatMessage {
   if (message.role === 'assistant') return errorIn(textOf(message.content)) ? { ...message, _lasting: true } : message;
   const cardIds = cardsIn(message);
@@ -31,7 +34,7 @@ function withoutWork(message: ChatMessage): ChatMessage {
   return { ...others, _taskPending: false, _taskRetired: true, _retiredCardIds: cardIds };
 }
 
-/** Without the tasks at its end, which would be carried out a second time in the copy. */
+/** The history of a copy, without the tasks at its end, which would be carried out a second time there. */
 export function duplicateHistory(history: readonly ChatMessage[]): ChatMessage[] {
   const answered = history.findLastIndex(answers);
   const task = history.findIndex(({ role, _shared }, at) => at > answered && role === 'user' && !_shared);

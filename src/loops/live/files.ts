@@ -30,7 +30,7 @@ type Saved = Answer<LoopsSaved>;
 
 const scopeOf = (folder: string | null) => withoutTrailingSlashes(folder ?? ROOT);
 
-/** With the id of its workspace. */
+/** Each scope, with the id of its workspace. */
 const scopesOf = ({ workspaces, root }: Undecided) => [
   ...(root ? [{ id: ROOT, scope: ROOT }] : []),
   ...workspaces.map(({ id, folder }) => ({ id, scope: scopeOf(folder ?? null) })),

@@ -28,7 +28,7 @@ const textOf = (value: unknown) => JSON.stringify(value ?? null);
 const changesOf = (loop: StoredLoop, since: object): [field: string, value: unknown][] =>
   Object.entries(loop).filter(([field, value]) => textOf(value) !== textOf((since as Fields)[field]));
 
-/** With the edit that waits for the end of a pass: one may wait on either computer. */
+/** The loop with the edit that waits for the end of a pass: one may wait on either computer. */
 export function wantedOf({ _pendingEdit, ...loop }: StoredLoop): StoredLoop {
   const { _prevType, ...edit } = _pendingEdit ?? {};
   return { ...loop, ...edit };
@@ -109,7 +109,10 @@ export function createMerge(LOOPS: Loop[], clock: Clock, { isHome }: Moves, part
         .map((loop) => take(loop, LOOPS.length - made, inFiles))
         .includes(true);
     },
-    /** Before they are sent: a save that fails may still have written them. Answers what to call once they are saved. */
+    /**
+     * Notes what is about to be sent: a save that fails may still have written it. Answers what to call once it is
+     * saved.
+     */
     send(loops: readonly StoredLoop[]): (away?: readonly string[]) => void {
       const sent = loops.map((loop) => {
         const [key, text] = [keyOf(loop), JSON.stringify(loop)];

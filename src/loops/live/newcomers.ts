@@ -43,7 +43,10 @@ export function createNewcomers(LOOPS: Loop[], { newcomers, repaint, storage }: 
   const begun = new Map(parseJsonList(readStored(storage, LOOPS_BEGUN_HERE))?.map(noted));
   let isRootRefused = false;
 
-  /** Nobody has let it in. A data root that was refused counts as known until the next start asks about it again. */
+  /**
+   * Whether nobody has let the folder in. A data root that was refused counts as known until the next start asks about
+   * it again.
+   */
   const isForeign = (folder: string | null) => !newcomers.isKnown(folder) || (isRootRefused && !folder);
 
   const mustWait = ({ id, folder }: Loop) => unasked.has(id) && isForeign(folder);

@@ -29,7 +29,7 @@ const endOf = (text: string, max: number) =>
     .trim();
 
 export function createGate({ clock }: Services, { processes, signIn }: GatePorts) {
-  /** Nothing when it was stopped. */
+  /** Runs the gate's command. Nothing when it was stopped. */
   async function run({ cmd, cwd, reqId }: GateRequest): Promise<Output | undefined> {
     const child = processes.spawn('/bin/sh', ['-c', cmd], {
       cwd: cwd || undefined,

@@ -54,7 +54,7 @@ export function stopLoops(): number {
   return list.LOOPS.length;
 }
 
-/** Once the workspaces are known. */
+/** Loads the loops and their agent's chat, once the workspaces are known. */
 export async function loadLoops(): Promise<void> {
   const { list, loopTick } = outside.loops;
   restoreLoopChat();

@@ -113,7 +113,7 @@ export function openCalls(ports: LoopPorts, list: LoopList, loop: Loop, { confir
         });
         return confirmLater(answer);
       }
-      /** Nothing for a call that breaks off. */
+      /** Asks an agent. Nothing for a call that breaks off. */
       const tryToAsk = (call: Call) => attemptAsync(() => ask(call));
       return { ask, tryToAsk };
     },

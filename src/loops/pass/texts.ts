@@ -23,7 +23,7 @@ const VERDICT_FORM =
 
 const quoted = (text: string) => `"""${text}"""`;
 
-/** Without the lines that a loop has no need of. */
+/** Joins lines, without those that a loop has no need of. */
 const joined = (...lines: string[]) => lines.filter(Boolean).join('\n');
 
 const criterionLine = ({ stopWhen }: Loop) => stopWhen && `CRITERIO DE PARADA: ${stopWhen}`;

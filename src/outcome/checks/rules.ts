@@ -54,7 +54,7 @@ function wordLimitFrom(keyword: string, number: string): number {
   return Math.max(Number(number) - (BELOW.includes(keyword) ? 1 : 0), 0);
 }
 
-/** Nothing for a rule that sets no maximum. */
+/** The most words that a rule allows. Nothing for one that sets no maximum. */
 function wordLimitOf(rule: string): number | undefined {
   const [, keyword, number] = MAX_WORDS.exec(sinTilde(rule).toLowerCase()) ?? [];
   return keyword && number ? wordLimitFrom(keyword, number) : undefined;
@@ -89,7 +89,7 @@ function bannedTermOf(rule: string): string | undefined {
   return [...comparable(rule).matchAll(BANNED)].find(([, term]) => term)?.[1];
 }
 
-/** The first breach, in the order of the rules. */
+/** How the reply breaks the rules: the first breach, in their order. */
 export function nnDeterministicViolation(rules: readonly string[], text: string, asked: string): string | undefined {
   if (ownWords(text).includes('@@ZUV:')) return 'leaked a @@ZUV: directive';
   const words = countWords(text);

@@ -36,7 +36,7 @@ export function createStop({ board, chats, clock }: StopPorts, parts: Pick<Outco
     return new Set(atWork.flatMap((chat) => chat.panel.reqId || []));
   }
 
-  /** Nobody has changed the card, played it again or taken it over since the turn began. */
+  /** Whether nobody has changed the card, played it again or taken it over since the turn began. */
   function isOurs(card: KanbanCard, state: CardCompletion, host: ChatHost, others: ReadonlySet<string>): boolean {
     if (card.runState === 'done' || state.alreadyComplete || !state.dispatchMatches) return false;
     if (!isSameTask(card, state)) return false;

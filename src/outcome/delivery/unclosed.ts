@@ -8,7 +8,7 @@ import type { OutcomePorts } from '../ports.ts';
 import { cardFinder } from '../tasks/cards.ts';
 
 export function createUnclosed({ board }: Pick<OutcomePorts, 'board'>) {
-  /** For the agent and the done line, like any directive that was not carried out. */
+  /** Tells agent and done line of such cards, like of any directive that was not carried out. */
   return function unclosed({ doneIds, states }: TurnCompletion, { panel }: ChatHost): string[] {
     const cardOf = cardFinder(board);
     const others = doneIds.filter((id) => !states.some(({ card }) => card.id === id));

@@ -65,8 +65,8 @@ export function pushPendingDelivery(
 }
 
 /**
- * From now on the chat shows these tasks whole. Should the user ask for more of them, only what is new is delivered.
- * Answers how to take it back.
+ * Ends the units of these tasks: from now on the chat shows them whole. Should the user ask for more of them, only what
+ * is new is delivered. Answers how to take it back.
  */
 export function closeUnits(history: History, tasks: History, ts: number): () => void {
   const owners = tasks.map(({ _taskExecution }) => _taskExecution);

@@ -31,9 +31,9 @@ const sleepWhenIdle = (world: AgentWorld): Directive => ({
   },
 });
 
-/** In the order of their effects, in which other directives stand between the three groups. */
+/** The directives in the order of their effects, in which others stand between the three groups. */
 export function createAgentDirectives(world: AgentWorld) {
-  /** Nobody takes the directive in another chat, so it is told as not done. */
+  /** Keeps a directive to one kind of chat. Nobody takes it in another, so it is told as not done. */
   const onlyIn =
     (hasPlace: boolean) =>
     (directive: Directive): Directive => ({

@@ -12,7 +12,7 @@ import { encodedDirective, fieldsOf, saidIn, wordsOf } from './directive.ts';
 import { agentCalled, called } from './targets.ts';
 import type { AgentWorld } from './world.ts';
 
-/** For a chat that is still opening. The sender's own next messages wait as long. */
+/** How long a message waits for a chat that is still opening. The sender's own next messages wait as long. */
 const PATIENCE = MINUTE;
 
 const REFUSALS: Record<string, string> = {
@@ -49,7 +49,10 @@ async function deliver(
   return { refusal: REFUSALS[answer?.reason ?? ''] ?? 'that chat took no message' };
 }
 
-/** One that waits for tokens, say, has a task to finish first, and another task would end a long one. */
+/**
+ * Whether an agent can begin a task. One that waits for tokens, say, has a task to finish first, and another task would
+ * end a long one.
+ */
 const isFree = ({ panel, history, plan }: ChatHost) =>
   !panel.busy &&
   !panel._finalizing &&

@@ -15,7 +15,7 @@ const ANSWERED_WORDS = 8;
 
 const listed = (actions: readonly string[]) => actions.join('; ') || 'none';
 
-/** For the agent's next turn. */
+/** What the agent's next turn is told of these actions. */
 function outcomesOf(actions: readonly string[]): string {
   const confirmed = actions.filter((action) => !hasFailed(action));
   return (

@@ -88,7 +88,7 @@ export function createHolding({ board, clock }: { board: CardBoard; clock: Clock
     if (board.kbAparcadaId(card.id)) card.revisarMotivo = reason.slice(0, REASON_LENGTH_MAX);
   }
 
-  /** Answers the message that asks. */
+  /** Has the tasks and cards wait for the user, and answers the message that asks. */
   return function hold(
     { host, reqId }: ChatTurn,
     answer: TurnEffects & { text: string },

@@ -58,7 +58,7 @@ function questionsOf(history: readonly ChatMessage[], groups: ReadonlySet<string
   return questions;
 }
 
-/** It needs no word that ties it to the question, and is for everything that was asked with it. */
+/** Whether the reply needs no word that ties it to the question, and is for everything that was asked with it. */
 const isBound = ({ at, isLastResort }: Reply, question: Question) =>
   at > question.at && (isLastResort || at <= question.firstReplyAt);
 
@@ -119,7 +119,7 @@ export function createAnswers(
   cards: TaskCards,
   { taskUsersForTurn }: Selection,
 ) {
-  /** Those that a message can answer, the latest question first. */
+  /** The waits that a message can answer, the latest question first. */
   function openWaits(waiting: readonly ChatMessage[], questions: ReturnType<typeof questionsOf>): OpenWait[] {
     return waiting
       .filter((task) => task._taskPending && !task._taskStopped && !cards.kbSoloAparcadas(task))

@@ -11,7 +11,7 @@ interface Change {
 
 const GLOBAL = 'global';
 
-/** There is one skills folder for all workspaces. */
+/** What a directive would change of a skill. There is one skills folder for all workspaces. */
 function changeIn(text: string): Change | undefined {
   const { name, scope = GLOBAL, category } = fieldsOf(text);
   const skill = saidIn(name);

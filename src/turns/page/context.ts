@@ -109,7 +109,7 @@ export function wsAgentIds({ id, panels }: Workspace): (string | null)[] {
   return live?.length ? live.map(chatIdOf) : panels;
 }
 
-/** For the manager, who sends work to all of them. */
+/** The map of all workspaces, for the manager, who sends work to them. */
 export function buildWorkspacesContext(): string {
   const spaces = workspaceState.WORKSPACES.map((workspace) => ({
     ...workspace,

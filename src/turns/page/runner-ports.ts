@@ -32,7 +32,10 @@ async function hasRunFolder(host: ChatHost): Promise<boolean> {
   return named !== asked && hasRunFolder(host);
 }
 
-/** `messages` is the chat's live history, of which only what the store lacks is sent. Rejects when the call itself fails. */
+/**
+ * Sends a turn to the engine. `messages` is the chat's live history, of which only what the store lacks is sent.
+ * Rejects when the call itself fails.
+ */
 async function requestTurn(request: TurnRequest): Promise<TurnAnswer> {
   const { api } = outside;
   const { messages = [], ...rest } = request;

@@ -21,7 +21,10 @@ export function rootIsThere({ services: { fs } }: Pick<MainContext, 'services'>)
   return id ? id === rootId : holdsWork(fs, zuvRootPath);
 }
 
-/** To ask before the first look at a folder: whoever touches a drive that does not answer hangs. */
+/**
+ * Whether the folder may be looked at. To ask before the first look: whoever touches a drive that does not answer
+ * hangs.
+ */
 export function isWithinReach(context: Pick<MainContext, 'services'>, folder: string): boolean {
   const { zuvRootPath } = dataRoot;
   return !zuvRootPath || !isAtOrBelow(folder, zuvRootPath) || rootIsThere(context);

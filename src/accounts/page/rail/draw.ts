@@ -52,7 +52,7 @@ function drawMain(): void {
   if (name) name.textContent = modelName(appModel());
 }
 
-/** From what is known: it asks nobody, so a press shows at once. */
+/** Draws the rail from what is known: it asks nobody, so a press shows at once. */
 export function drawRail(): void {
   drawService();
   drawMain();

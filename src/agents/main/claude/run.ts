@@ -156,7 +156,7 @@ export function followRun(
     void cerrado.then(clock.after(ms, () => ports.processes.killTree(child, signal)));
   }
 
-  /** At once: after a TERM the CLI may take many seconds to go. */
+  /** Ends the run at once: after a TERM the CLI may take many seconds to go. */
   function stop(): void {
     attempt(() => ports.processes.segadoInmediato(child));
     settle(() => {

@@ -50,7 +50,7 @@ const joined = (pieces: readonly Piece[]): string =>
 
 const withoutSpace = (text: string): string => text.replace(/\s+/g, '');
 
-/** Behind the last piece of which the result tells. */
+/** The place behind the last piece of which the result tells. */
 function endOf(pieces: readonly Piece[], result: string): number {
   const ending = withoutSpace(result);
   let said = withoutSpace(pieces.map(({ text }) => text).join(''));

@@ -37,7 +37,10 @@ export function openSlotWait(reqId: string): SlotWait {
   };
 }
 
-/** False as soon as the turn is stopped or all runs are ended: nothing may be launched then. */
+/**
+ * Waits, and answers whether the turn may go on: false as soon as it is stopped or all runs are ended. Nothing may be
+ * launched then.
+ */
 export async function mayGoOnAfter(reqId: string | undefined, awaited: Promise<unknown>): Promise<boolean> {
   const wait = openSlotWait(reqId ?? '');
   try {

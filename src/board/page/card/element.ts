@@ -134,7 +134,7 @@ export function paintCard(element: HTMLElement, card: KanbanCard, pass: Pass): v
   drawn.set(element, { parts, face: { ...face, answer: face.answer && { ...face.answer } } });
 }
 
-/** Nothing of the card is drawn yet. */
+/** The element of a card, of which nothing is drawn yet. */
 export function emptyCardEl({ id }: KanbanCard): HTMLElement {
   const element = create('div', { className: 'kb-card', role: 'treeitem', tabIndex: -1 });
   element.setAttribute('data-id', id);

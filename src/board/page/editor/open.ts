@@ -76,7 +76,7 @@ export function openKbTplEditor(templateId: string | null): void {
   $('kbEdTitle').focus();
 }
 
-/** Nothing can be changed, and nothing is ever saved. */
+/** Makes the dialog one to read: nothing can be changed, and nothing is ever saved. */
 function kbEdModoLectura(dialog: HTMLElement): void {
   dialog.classList.add('kb-ed-solo-lectura');
   $('kbEdContent').contentEditable = 'false';

@@ -24,7 +24,7 @@ interface CardEditor {
   openKbEditorSoloLectura(record: EmbedSource['card'] | undefined, esHtml: boolean): void;
 }
 
-/** Given at the start, because the editor shows embeds itself. */
+/** The editor, which shows embeds itself, and so is given at the start. */
 let editor: CardEditor;
 
 export function openEmbedsIn(given: CardEditor): void {
@@ -42,7 +42,7 @@ function badgeOf(card: KanbanCard | undefined): Badge {
   return !kbTeEspera(card) && outside.cards.kbCardWorking(card) ? 'running' : '';
 }
 
-/** Without its card, an embed keeps the face that it has. */
+/** Brings an embed up to date. Without its card, it keeps the face that it has. */
 export function kbSyncEmbedEl(embed: HTMLElement, card = liveCard(cardIdOf(embed))): void {
   if (card) attempt(() => paintFace(embed, faceOf(card, true, card)));
   paintBadge(embed, badgeOf(card));
@@ -88,7 +88,10 @@ export function kbEmbedEl(cardId: string, snapshot: ChatMessage['kbCardSnap'], t
   return embed;
 }
 
-/** Also those in workspaces that are not in view. A search of the whole page would go through every card of the board. */
+/**
+ * The embeds on show, also in workspaces that are not in view. A search of the whole page would go through every card
+ * of the board.
+ */
 const embedsOnShow = (): HTMLElement[] =>
   allPanels().flatMap(({ messages }) => [...(messages?.getElementsByClassName('kb-embed') ?? [])] as HTMLElement[]);
 

@@ -73,7 +73,7 @@ function paintBoard(board: Board): void {
   keepTabStop(grid);
 }
 
-/** Also under an open card. */
+/** Whether the board is shown, also under an open card. */
 export const isBoardShown = () => isShown($('kanbanView'));
 
 function paint(): void {
@@ -112,7 +112,7 @@ export function renderKanban(): void {
   }
 }
 
-/** The manager's overview tells of the cards under way. */
+/** Repaints the board, or else the manager's overview, which tells of the cards under way. */
 export function repaintIfShown(): void {
   if (isBoardShown()) renderKanban();
   else outside.managerView.scheduleRenderZuvBoard();

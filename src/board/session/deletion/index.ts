@@ -17,7 +17,7 @@ function createGoneCards({ cardsGone, live }: SessionCore) {
   /** Deleted here, and not known to be so on the disk. */
   const waiting = new Map<string, KanbanCard>();
 
-  /** Once the change of the board is over, of which this is a part. */
+  /** Tells of deleted cards once the change of the board is over, of which this is a part. */
   function tellOfGone(cards: readonly KanbanCard[]): void {
     if (cards.length > 0) void Promise.resolve().then(() => attempt(() => cardsGone(cards)));
   }

@@ -9,7 +9,7 @@ import { refreshOverview } from '../status/routing.ts';
 const STOP_NOT_SAVED = 'Tarea interrumpida, pero la parada no se pudo guardar: si reinicias, podría reanudarse sola.';
 const WARNING_MS = 6000;
 
-/** From seeing that a turn works to pressing its button. */
+/** How long somebody takes from seeing that a turn works to pressing its button. */
 const REACTION = 400;
 
 /** When the last turn of a panel ended, unless the user had stopped it. */
@@ -46,7 +46,7 @@ export function setPanelBusy(panel: ChatPanel, busy: boolean): void {
   refreshOverview();
 }
 
-/** The turn is stopped before anything waits, so a store that fails or hangs cannot keep it running. */
+/** Stops the turn, before anything waits: a store that fails or hangs cannot keep it running. */
 export async function abortMessage(panel: ChatPanel): Promise<void> {
   stoppedByUser.add(panel);
   attempt(() => outside.turns.markUserStopped(panel));
@@ -57,8 +57,8 @@ export async function abortMessage(panel: ChatPanel): Promise<void> {
 }
 
 /**
- * A press does what the button said when the user decided on it, or nothing: a turn may end under the pointer, and the
- * second half of a double click would undo the first, or send half a draft.
+ * Has the button send or stop. A press does what it said when the user decided on it, or nothing: a turn may end under
+ * the pointer, and the second half of a double click would undo the first, or send half a draft.
  */
 export function followSendBtn(panel: ChatPanel, send: () => void): void {
   const { sendBtn } = panel;

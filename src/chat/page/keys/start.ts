@@ -44,7 +44,7 @@ function stepToControl(event: KeyboardEvent): void {
   focusNextControl(document.body, event.shiftKey);
 }
 
-/** By then the browser's own event would have come. */
+/** After so many ms the browser's own event would have come. */
 const EVENT_IS_LATE = 220;
 const JUST_BEFORE = 50;
 

@@ -22,7 +22,7 @@ export function followPanels(given: typeof follow): void {
   follow = given;
 }
 
-/** In no grid, and without any listener. */
+/** A new panel, in no grid and without any listener. */
 export function blankPanel(): ChatPanel {
   const messages = create('div', { className: 'messages', role: 'region', tabIndex: 0 });
   const attachs = create('div', { className: 'attachs hidden' });
@@ -56,7 +56,7 @@ export function blankPanel(): ChatPanel {
   };
 }
 
-/** What the panel of every chat can do, wherever it stands. */
+/** Gives a panel what that of every chat can do, wherever it stands. */
 export function wireChat(panel: ChatPanel): void {
   followSendBtn(panel, () => outside.turns.sendMessage(panel));
   panel.input.addEventListener('input', noteDraft);

@@ -20,7 +20,7 @@ interface Place extends Measures {
 
 const places = new WeakMap<ChatPanel, Place>();
 
-/** Nothing for an area that is hidden or out of the page. */
+/** Measures where a chat is scrolled to. Nothing for an area that is hidden or out of the page. */
 export function measure(panel: ChatPanel): Measures | undefined {
   const { scrollTop: top, scrollHeight, clientWidth: width, clientHeight: height } = panel.messages;
   const total = scrollHeight + (stretchOf(panel) ? UNDRAWN : 0);

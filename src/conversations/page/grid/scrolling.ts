@@ -88,7 +88,7 @@ export function unwatchScrolling(panel: ChatPanel): void {
   sizeWatches.get(panel)?.disconnect();
 }
 
-/** For a change of the content's size: the reader stays at their line, or at the end. */
+/** Changes the content's size while the reader stays at their line, or at the end. */
 export function keepingPlace(panel: ChatPanel, change: () => void): void {
   followUser(panel);
   acceptPlace(panel);
@@ -112,7 +112,10 @@ export function jumpToStart(panel: ChatPanel): void {
   acceptPlace(panel);
 }
 
-/** The browser itself gets no further than to the first and the last message that are drawn. */
+/**
+ * Goes to the chat's start or end. The browser itself gets no further than to the first and the last message that are
+ * drawn.
+ */
 function jumpByListKey(panel: ChatPanel, event: KeyboardEvent): void {
   const { key, shiftKey, altKey, target } = event;
   if ((key !== 'Home' && key !== 'End') || shiftKey || altKey || target instanceof HTMLTextAreaElement) return;

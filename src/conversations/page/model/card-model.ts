@@ -14,7 +14,7 @@ import { updateModelPill } from './pill.ts';
 
 const ONLY_CONTINUE = /^(?:(?:sigue|contin[uú]a|continue|go on|adelante|dale)(?:[,.;!\s]+|$))+$/i;
 
-/** Those of a nudge or of a continuation. */
+/** The cards of a nudge or of a continuation. */
 const listedCards = ({ _paraTarjetas, _sigueTarjetas }: ChatMessage) =>
   [_paraTarjetas, _sigueTarjetas].find((ids) => Array.isArray(ids) && ids.length > 0);
 

@@ -18,7 +18,9 @@ function partsOf({ input }: ChatPanel): { row: Element; pill: HTMLElement } | un
   return row && pill ? { row, pill } : undefined;
 }
 
-/** `choose` opens the list of models at this place of the window. */
+/**
+ * Has the pill show the panel's model, and offer others. `choose` opens the list of models at this place of the window.
+ */
 export function mountModelPill(panel: ChatPanel, choose: (panel: ChatPanel, x: number, y: number) => void): void {
   const pill = partsOf(panel)?.pill;
   if (!pill) return;
@@ -32,7 +34,7 @@ export function mountModelPill(panel: ChatPanel, choose: (panel: ChatPanel, x: n
   updateModelPill(panel);
 }
 
-/** After any change of `model`. */
+/** Shows the panel's model, after any change of it. */
 export function updateModelPill(panel: ChatPanel): void {
   const pill = partsOf(panel)?.pill;
   if (!pill) return;
@@ -62,7 +64,7 @@ function watchSizes(panel: ChatPanel, pill: HTMLElement): void {
   observers.set(panel.input, observer);
 }
 
-/** For a panel that is discarded for good. */
+/** Ends the pill's watch, for a panel that is discarded for good. */
 export function unwatchModelPill(panel: ChatPanel): void {
   observers.get(panel.input)?.disconnect();
   observers.delete(panel.input);

@@ -23,10 +23,10 @@ import { RENDER_TAIL } from './window.ts';
 const behind = new Map<string, boolean>();
 let stopLooking: Cancel | undefined;
 
-/** Nothing would be lost by taking the stored messages. */
+/** Whether nothing would be lost by taking the stored messages. */
 const isAtRest = (panel: ChatPanel) => isFree(panel) && !isUnsaved(panel);
 
-/** Above the messages that wait for their turn. */
+/** Draws messages above those that wait for their turn. */
 function drawBelow(panel: ChatPanel, messages: ChatMessage[]): void {
   const { stick } = panel;
   for (const message of messages) {
@@ -100,7 +100,10 @@ function look(): void {
   }
 }
 
-/** At once where the chat is at rest, else as soon as it is. Draft and place stay as they are. */
+/**
+ * Has open chats take over what is stored: at once where one is at rest, else as soon as it is. Draft and place stay as
+ * they are.
+ */
 export function catchUp(convIds: string[]): void {
   for (const id of convIds) behind.set(id, false);
   look();

@@ -16,7 +16,10 @@ import { renderConversation } from './window.ts';
  */
 export const endWaits = (panel: ChatPanel) => renew(panel, noTokenWait());
 
-/** Nothing of the chat that the panel had may start a turn in the next one, or be saved as its state. */
+/**
+ * Empties the panel's state. Nothing of the chat that it had may start a turn in the next one, or be saved as its
+ * state.
+ */
 export function leaveChat(panel: ChatPanel): void {
   dropPendingWork(panel);
   renew(panel, noChat(), noRefusedModels(), noActivity());

@@ -7,7 +7,10 @@ import { clearPanel } from './clear.ts';
 import { canClose, closePanel } from './close.ts';
 import { activate, isInView } from './holders.ts';
 
-/** For good; the user was asked. `panels` says what becomes of those in view that show one; the last never closes. */
+/**
+ * Deletes chats for good; the user was asked. `panels` says what becomes of those in view that show one; the last never
+ * closes.
+ */
 export function deleteChats(convIds: ReadonlySet<string>, panels: 'close' | 'clear'): void {
   if (convIds.size === 0) return;
   const showing = chatState.panels.filter((panel) => convIds.has(chatIdOf(panel) ?? ''));

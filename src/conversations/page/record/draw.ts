@@ -19,7 +19,7 @@ const shownBy = new WeakMap<Element, ChatMessage>();
 /** The stored message that an element of the list shows. */
 export const messageOf = (element: Element): ChatMessage | undefined => shownBy.get(element);
 
-/** For a bubble that was there before its message got into the history. */
+/** Ties a bubble to its message, for one that was there before that got into the history. */
 export const noteStored = (bubble: Element, message: ChatMessage) => void shownBy.set(bubble, message);
 
 export function addBubble(panel: ChatPanel, message: ChatMessage): HTMLElement {
@@ -42,7 +42,7 @@ function appendDoneLine(panel: ChatPanel, el: HTMLElement, message: ChatMessage,
   if (rk && isNewest) setConvLastRk(chatKey, rk);
 }
 
-/** Nothing for a message that adds no element: a hidden one, or a second compaction note. */
+/** Draws a message. Nothing for one that adds no element: a hidden one, or a second compaction note. */
 function draw(panel: ChatPanel, message: ChatMessage, isNewest: boolean): HTMLElement | undefined {
   if (!hasBubble(message)) return undefined;
   const drawnBefore = panel.messages.childElementCount;
@@ -71,7 +71,7 @@ export const drawMessage = (panel: ChatPanel, message: ChatMessage) => draw(pane
 export const drawApart = (panel: ChatPanel, message: ChatMessage) =>
   draw({ ...panel, messages: create('div') }, message, false);
 
-/** Above `next`, or below all that is drawn. */
+/** Draws some of the chat's messages above `next`, or below all that is drawn. */
 export function renderMsgRange(panel: ChatPanel, from: number, to: number, next: Node | null = null): void {
   const { _allMsgs = [], stick } = panel;
   const isEnd = to === _allMsgs.length;

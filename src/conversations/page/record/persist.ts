@@ -33,7 +33,10 @@ const unsaved = new WeakSet<ChatMessage[]>();
 
 const NO_LONGER_THERE = { ok: false, error: 'deleted' } as const;
 
-/** A save replaces every stored message, so a closed panel has no say once another one has read the chat. */
+/**
+ * Whether the panel is closed and another one has read its chat. A save replaces every stored message, so this one has
+ * no say any more.
+ */
 function isOutdated({ _disposed, convId }: ChatPanel): boolean {
   return Boolean(_disposed && convId && allLivePanels().some((live) => live.convId === convId && !live._hydrating));
 }
@@ -82,7 +85,7 @@ function recordOfPanel(panel: ChatPanel, { webCheckpoint }: SaveProof) {
   return patchOf(entry, panel.history, { lastError: storedError, state: stateOf(panel, storedError) });
 }
 
-/** Nothing for a plain save. */
+/** What the store has to prove of a save; nothing for a plain one. */
 function proofsOf(panel: ChatPanel, proof: SaveProof, checkpoint: ChatMessage | undefined): SaveProofs | undefined {
   const { line, tasks, messages, webCheckpoint } = proof;
   const queue = checkpoint
@@ -125,8 +128,9 @@ async function save(panel: ChatPanel, proof: SaveProof): Promise<Answer> {
 }
 
 /**
- * The record has left, and a new chat has its id, when this returns. With any proof the answer speaks of the file.
- * It answers nothing when it saves nothing. A call that fails is told to the user and rejects, but needs no handler.
+ * Saves the panel's chat. When this returns, the record has left, and a new chat has its id. With any proof the answer
+ * speaks of the file. It answers nothing when it saves nothing. A call that fails is told to the user and rejects, but
+ * needs no handler.
  */
 export function persistConversation(panel: ChatPanel, proof: SaveProof = {}): Promise<Answer | undefined> {
   const nothing = Promise.resolve(undefined);
@@ -147,7 +151,10 @@ export function persistConversation(panel: ChatPanel, proof: SaveProof = {}): Pr
 
 export const isUnsaved = (panel: ChatPanel) => unsaved.has(panel.history) || Boolean(panel._persistPending);
 
-/** Its queue keeps such a message until the disk has it. In a very long chat, its first save may not have left yet. */
+/**
+ * Whether the chat has a message whose queue keeps it until the disk has it. In a very long chat, its first save may
+ * not have left yet.
+ */
 const hasJustSent = ({ queue, history }: ChatPanel) => queue.some(({ msg }) => history.includes(msg));
 
 /**

@@ -42,7 +42,10 @@ export interface LongChat {
   save(): boolean | Promise<boolean>;
 }
 
-/** Its agent reads it too, and can look there. The id makes each later part another one. */
+/**
+ * Tells in the chat where its earlier messages are. Its agent reads it too, and can look there. The id makes each later
+ * part another one.
+ */
 const noticeOf = (id: string, title: string): ChatMessage => ({
   role: 'assistant',
   content: `Lo anterior de este chat está en el historial de chats: «${title}».`,

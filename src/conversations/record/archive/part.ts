@@ -30,7 +30,7 @@ function* stretchesOf(messages: readonly ChatMessage[]): Generator<ChatMessage[]
   }
 }
 
-/** `length`: of all messages. Empty when too little can leave. */
+/** The oldest messages that can leave; none when they are too little. `length`: of all messages. */
 export function oldestPart(
   messages: readonly ChatMessage[],
   { kept, part }: Room,
@@ -51,13 +51,13 @@ export function oldestPart(
   return gone < part / 2 ? [] : leaving;
 }
 
-/** The same after a restart, whatever was said or done at the chat's end meanwhile. */
+/** The id of a part. It is the same after a restart, whatever was said or done at the chat's end meanwhile. */
 export function idOfPart(messages: readonly ChatMessage[]): string {
   const telling = messages.slice(0, TELLING).map((message) => message.ts ?? message._qid ?? identityOf(message));
   return `ca${sha256OfText(JSON.stringify(telling)).slice(0, ID_LENGTH)}`;
 }
 
-/** Whose chat it was, and of which days. */
+/** The title of a part: whose chat it was, and of which days. */
 export function titleOfPart(chat: string, messages: readonly ChatMessage[]): string {
   const times = messages.flatMap(({ ts }) => (Number.isFinite(ts) ? (ts as number) : []));
   if (times.length === 0) return `${chat} (anterior)`;

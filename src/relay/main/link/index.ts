@@ -135,7 +135,7 @@ export async function startEngineRelay(
     tellAll();
   }
 
-  /** Once: it may try again every second. */
+  /** Logs that a web server was refused. Once, for it may try again every second. */
   function tellStranger(): void {
     const why = `its token is not the one of ${tokenFile}, which the engine reads when it starts.`;
     if (!hasToldStranger) console.error(`A web server was refused: ${why}`);

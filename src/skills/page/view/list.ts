@@ -42,7 +42,7 @@ function rowFor(skill: SkillEntry): Row {
   return { element, skill };
 }
 
-/** Before their groups are painted. */
+/** Makes or updates the rows of these skills, before their groups are painted. */
 export function takeSkills(skills: readonly SkillEntry[]): void {
   rows = new Map(skills.map((skill) => [skill.dir, rowFor(skill)]));
 }

@@ -44,8 +44,8 @@ async function resumeEntryOf(series: Series, { failure }: Loss): Promise<NextAtt
 }
 
 /**
- * For a Claude credential that the service merely replaced on schedule: the turn goes on, and the user sees nothing.
- * Undefined when the session is really lost.
+ * Goes on when the service merely replaced a Claude credential on schedule, and the user sees nothing. Undefined when
+ * the session is really lost.
  */
 async function followReplacement(series: Series, loss: Loss): Promise<Decision | undefined> {
   const { ports, provider, chat } = series;
@@ -124,7 +124,7 @@ async function findRelay(series: Series, failing: number): Promise<Relay> {
 /** Has a budget of its own, against a service that keeps handing back the account that the agent left. */
 const HANDED_BACK = 'devuelta';
 
-/** A yes is spent from the agent's budget of renewals. */
+/** Whether the session may be renewed. A yes is spent from the agent's budget of renewals. */
 function mayRenew(series: Series, loss: Loss, account: number | typeof HANDED_BACK, noAlternative: boolean): boolean {
   const { ports, provider, agentKey } = series;
   const { failure } = loss;

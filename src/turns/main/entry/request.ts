@@ -45,7 +45,7 @@ export function turnFrom(request: Fields, tell: (event: ProgressEvent) => void):
 
 export const isOfPass = ({ convId }: Turn): boolean => convId?.startsWith('loop:') === true;
 
-/** Nobody sits waiting for a loop or for a card of the board. */
+/** Whether nobody sits waiting for the turn, as for a loop's or that of a card of the board. */
 export function isBackground(turn: Turn): boolean {
   return isOfPass(turn) || turn.convId === '__zuv_loops__' || Boolean(taskOf(turn.messages)?.kbCard);
 }

@@ -25,7 +25,7 @@ interface CodexLogWatch {
   end(): void;
 }
 
-/** Nobody waits for the first look: it runs beside the start of the CLI, which takes far longer. */
+/** Watches these logs. Nobody waits for the first look: it runs beside the start of the CLI, which takes far longer. */
 function watchCodexLogs(clock: Clock, latestMtime: () => Promise<number>): CodexLogWatch {
   const before = latestMtime();
   let seen = false;
@@ -38,7 +38,7 @@ function watchCodexLogs(clock: Clock, latestMtime: () => Promise<number>): Codex
   return { grew, end: clock.every(waits.codexLogPoll, grew) };
 }
 
-/** A process that the system killed may have acted before it could tell. */
+/** Whether the work may be done again. A process that the system killed may have acted before it could tell. */
 function mayBeRepeated(failure: RunFailure): boolean {
   return !failure.lasting && !hasActed(failure) && (failure.safeToReplay ?? !failure.externalKill);
 }
@@ -53,7 +53,7 @@ async function ask(context: MainContext, ports: HousesPorts, turn: Turn, prompt:
   const fp = sha256Hex([turn.mode, prompt.folder, prompt.lang, prompt.instructions].join('|'));
   const cuenta = accountOf('claude');
 
-  /** Nothing when the whole prompt must go. */
+  /** Goes on in the chat's previous session. Nothing when the whole prompt must go. */
   async function askInPreviousSession(): Promise<RunResult | undefined> {
     if (continuation.resumeEntry(reqId)) return undefined;
     const checked = continuation.cruceClaude(convId, model, messages, fp, cuenta);

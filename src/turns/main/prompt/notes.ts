@@ -68,7 +68,10 @@ const vaultValuesNote = (listing: string): string =>
     `cannot read the vault.\n${listing}\n`,
   );
 
-/** Only a word in the conversation brings the values, and the user's "sí" holds none: the question has to. */
+/**
+ * Names the vault's entries. Only a word in the conversation brings the values, and the user's "sí" holds none: the
+ * question has to.
+ */
 const vaultNamesNote = (listing: string): string =>
   note(
     `VAULT (encrypted credential store) holds these entries (names only, to save tokens):\n${listing}\nTheir full`,

@@ -31,7 +31,7 @@ const quotedOnly =
   ({ tokens, quoted }: RunProgress) =>
     quoted && onProgress({ tokens, quoted });
 
-/** Without the warning of a mandated review, which is not enforced here. */
+/** The prompt with a note, and without the warning of a mandated review, which is not enforced here. */
 const promptWith = ({ convo, langNote, noteA, noteB, noteC, tailT }: TurnPrompt, note: string) =>
   convo + langNote + noteA + noteB + noteC + note + tailT;
 

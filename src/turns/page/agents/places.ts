@@ -40,7 +40,7 @@ function buildActive(otherwise: Workspace | undefined): void {
   if (id && chatState.panels.length === 0) quietly(() => openWorkspace(id, true));
 }
 
-/** Nothing for a workspace that was not opened since the start. */
+/** The panels of a workspace. Nothing for one that was not opened since the start. */
 function panelsOf(home: Workspace): ChatPanel[] | undefined {
   if (isInView(home)) return [...chatState.panels];
   return workspaceState.wsCache.get(home.id)?.panels.filter(({ _disposed }) => !_disposed);
@@ -103,7 +103,10 @@ function placeLater(): void {
   });
 }
 
-/** Those of many cards come within moments, and to lay the grid out for each would take longer than all else. */
+/**
+ * Adds a panel to the workspace in view. Those of many cards come within moments, and to lay the grid out for each
+ * would take longer than all else.
+ */
 function addInView(): ChatPanel {
   if (isGathering) {
     hasUnplaced = true;

@@ -112,8 +112,8 @@ export function esCorteExterno(answer: FailedTurn): boolean {
 const OF_ONE_MESSAGE = /usage polic(?:y|ies)/i;
 
 /**
- * Until the user has mended something, the chat's next message would fail in the same way. A limit lifts by itself, and
- * an agent that had begun to work may have failed at its own task.
+ * Whether the failure holds the chat's queue back. Until the user has mended something, its next message would fail in
+ * the same way. A limit lifts by itself, and an agent that had begun to work may have failed at its own task.
  */
 export function holdsQueue(answer: FailedTurn): boolean {
   const { error, safeToReplay, authRequired, lasting } = answer;

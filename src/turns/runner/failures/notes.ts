@@ -20,8 +20,8 @@ export function showSentBack(host: ChatHost): void {
 }
 
 /**
- * Only the user's ▶ runs the work of the turn's cards again, and each says why it stands. One for which that was pressed
- * while the turn came to its end belongs to the next turn.
+ * Leaves the work of the turn's cards to the user's ▶, and has each card say why it stands. One for which that was
+ * pressed while the turn came to its end belongs to the next turn.
  */
 export function keepCardsFromRestarting(board: CardBoard, { host }: ChatTurn, revisarMotivo: string): void {
   const carried = board.cards().filter((card) => {
@@ -33,7 +33,7 @@ export function keepCardsFromRestarting(board: CardBoard, { host }: ChatTurn, re
   if (carried.length > 0) board.save();
 }
 
-/** In the history for the agent alone. */
+/** A note that stands in the history for the agent alone. */
 export function hiddenNote(answer: TurnEffects, content: string, ts: number): ChatMessage {
   return { ...terminalTurnMessage([], answer, `↻ ${content}`, ts), _hidden: true };
 }

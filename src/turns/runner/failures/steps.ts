@@ -57,7 +57,7 @@ export function createSteps(
     return 'closing';
   }
 
-  /** Nothing of the turn is left for a restart to go on with. */
+  /** Tells the user of the failure, and leaves nothing of the turn for a restart to go on with. */
   function tellForGood(turn: ChatTurn, answer: FailedTurn, advice?: string): Ending {
     turn.host.setPendingContinuation(null);
     return tell(turn, answer, advice);
@@ -76,7 +76,9 @@ export function createSteps(
     if (task) told.set(task, limit);
   }
 
-  /** Only on screen: in the history it would answer the task, and nothing would wake the chat. */
+  /**
+   * Shows a notice once, and only on screen: in the history it would answer the task, and nothing would wake the chat.
+   */
   function tellOnce(host: ChatHost, shown: NoticeShown, content: string): void {
     if (!host.panel[shown]) host.draw({ role: 'assistant', content: host.word(content), ts: clock.now() });
     host.panel[shown] = true;

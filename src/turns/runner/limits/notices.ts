@@ -43,7 +43,7 @@ export function usageEpisodeKey(body: string, house: string | null, account: str
 
 const NAMES: Record<HouseId, string> = { claude: 'Claude', openai: 'Codex', gemini: 'Gemini', grok: 'Grok' };
 
-/** For a limit that does not tell when it lifts. */
+/** How long a notice is not repeated, for a limit that does not tell when it lifts. */
 const REPEATED_AFTER = 30 * MINUTE;
 
 const STAMP: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' };

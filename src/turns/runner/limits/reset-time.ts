@@ -20,7 +20,10 @@ export function parseResetMs(text: string): number | null {
   return spanOf([undefined, hours, minutes]) ?? spanOf(inSpanish) ?? spanOf([IN_DAYS.exec(text)?.[1]]);
 }
 
-/** For a failed turn. Codex tells a time of day, and a night of short tries would end in none. Null when nothing tells. */
+/**
+ * How long until the limit of a failed turn lifts. Codex tells a time of day, and a night of short tries would end in
+ * none. Null when nothing tells.
+ */
 export function liftsIn(text: string, now: number): number | null {
   const time = liftTimeIn(text, now);
   return parseResetMs(text) ?? (time ? Math.max(0, time - now) : null);
@@ -56,7 +59,7 @@ function clockTimeIn(text: string, now: number): number {
   return liftTimeIn(text, now) || (clock.length > 0 ? nextTime(now, clock) : 0);
 }
 
-/** In milliseconds since the epoch; 0 when the words do not tell. */
+/** When the limit lifts, in milliseconds since the epoch; 0 when the words do not tell. */
 export function usageResetAt(text: string, now: number): number {
   const span = parseResetMs(text);
   if (span) return now + span;

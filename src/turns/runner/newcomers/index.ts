@@ -124,7 +124,7 @@ export function createNewcomers(ports: RunnerPorts, parts: Parts): Newcomers {
     return isStored && (queue.length === 0 || storeQueue(storage, id, []));
   }
 
-  /** Nothing while the index has not come. */
+  /** The chats without a panel that have unfinished tasks. Nothing while the index has not come. */
   async function unfinishedClosed(): Promise<ConversationIndexEntry[] | undefined> {
     const found: ConversationIndexEntry[] = [];
     for (const chat of chats.index() ?? []) {

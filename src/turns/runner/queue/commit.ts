@@ -58,7 +58,7 @@ function isOwned(host: ChatHost): () => boolean {
     panel.reqId === reqId;
 }
 
-/** In place: whoever holds the list goes on with it. */
+/** Takes messages out of the history, in place: whoever holds the list goes on with it. */
 function takeOut(history: ChatMessage[], messages: readonly ChatMessage[]): void {
   for (const message of messages) {
     const at = history.lastIndexOf(message);
@@ -132,7 +132,10 @@ export function createCommit({ board, logError, toast }: RunnerPorts, parts: Par
     return entered;
   }
 
-  /** For a stop that came during the save. False when the disk keeps the messages: then the chat does too. */
+  /**
+   * Takes messages back from the chat when a stop came during their save. False when the disk keeps them: then the chat
+   * does too.
+   */
   async function isTakenBack(host: ChatHost, entered: readonly ChatMessage[], owns: () => boolean): Promise<boolean> {
     const history = host.history();
     takeOut(history, entered);

@@ -49,7 +49,7 @@ export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts
     if (panel._lineaEnVuelo === line) panel._lineaEnVuelo = null;
   }
 
-  /** One for each chat, however many ask. */
+  /** Looks at the queue again later, once for each chat, however many ask. */
   function drainLater(host: ChatHost, ms: number): void {
     const { panel } = host;
     panel._queueDrainTimer?.();
@@ -66,7 +66,10 @@ export function createDrain({ api, clock, board, cards, cardLines }: RunnerPorts
     drainLater(host, panel._reintentosCola <= QUICK_RETRIES ? waits.queueRetry : waits.slowQueueRetry);
   }
 
-  /** The user has deleted their cards since, or played them again, so that later messages have the same tasks. */
+  /**
+   * Drops the tasks of cards that the user has deleted since, or played again, so that later messages have the same
+   * tasks.
+   */
   function dropReplaced(host: ChatHost): void {
     const cardOf = cardFinder(board);
     for (const entry of host.panel.queue) {

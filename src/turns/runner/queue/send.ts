@@ -117,7 +117,10 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     });
   }
 
-  /** False when the store refuses the message. Most answer later: then the turn is told. */
+  /**
+   * Puts a message into the history, and saves it. False when the store refuses it. Most answer later: then the turn is
+   * told.
+   */
   function enter(host: ChatHost, entry: QueueEntry): boolean {
     const { panel } = host;
     const history = host.history();
@@ -135,7 +138,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     return false;
   }
 
-  /** A chat without a word has no place on disk, where its queue could wait. */
+  /** Saves a chat without a word. It has no place on disk, where its queue could wait. */
   function makePlace(host: ChatHost): void {
     if (host.keys().turn) return;
     host.history().push({ role: 'user', _hidden: true, _aviso: true, content: NO_WORD_YET, ts: clock.now() });
@@ -143,7 +146,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     host.saveLayout();
   }
 
-  /** For a message that waits in the queue. */
+  /** Lets the chat go on, for a message that waits in the queue. */
   function goOn(host: ChatHost): SendResult {
     void host.save();
     if (isIdle(host)) {
@@ -153,7 +156,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     return { sent: true, queued: true, reqId: null };
   }
 
-  /** For a message that is in the history. */
+  /** Draws a message that is in the history, and starts its turn. */
   function run(host: ChatHost, entry: QueueEntry, automatic: boolean): SendResult {
     const { panel } = host;
     host.setRunningTask(null);
@@ -207,7 +210,10 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     return isQueued ? goOn(host) : run(host, entry, !isUsers);
   }
 
-  /** The user's own message waits for nothing, unless the chat works in a folder that is not its workspace's. */
+  /**
+   * Looks whether the chat has its folder, and then takes the message. The user's own waits for nothing, unless the
+   * chat works in a folder that is not its workspace's.
+   */
   async function send(host: ChatHost, convId: string | null, delivery?: Delivery): Promise<SendResult> {
     const { panel } = host;
     // The chat that comes would leave the delivery behind, in a chat of its own that no panel shows.

@@ -24,7 +24,10 @@ const STEER_NOTE =
 export function createWaiting(ports: RunnerPorts, parts: Parts): Pick<Queue, 'steerNow' | 'dropQueued'> {
   const { api, board, clock, toast } = ports;
 
-  /** Nothing once the message is on its way into the history, or there while the disk still lacks it. */
+  /**
+   * The queue's entry of a message. Nothing once that is on its way into the history, or there while the disk still
+   * lacks it.
+   */
   const waitingEntry = (host: ChatHost, msg: QueuedMessage) =>
     host.panel.queue.find((entry) => entry.msg === msg && !entry._committing && !host.history().includes(msg));
 

@@ -39,7 +39,7 @@ function endsItsPlan({ plan, states, doneIds }: TurnCompletion): boolean {
 }
 
 export function createReading({ cardClaims, directives, nuevaClaveLinea }: RunnerPorts, parts: Parts) {
-  /** Nothing when the turn ended meanwhile. */
+  /** Reads a reply. Nothing when the turn ended meanwhile. */
   return async function read(begun: ChatTurn, answer: RanTurn): Promise<Reply | undefined> {
     const { host, actions, owns } = begun;
     host.panel._cortesExternos = 0;

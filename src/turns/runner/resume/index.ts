@@ -9,7 +9,7 @@ const GO_ON =
   '[The task above was interrupted by an error/limit, not finished. CONTINUE it now exactly where it left off: check ' +
   'what was already completed and do NOT redo it; finish the remaining work.]';
 
-/** For a chat that ended on an error, and whose user has chosen another model. */
+/** Goes on in a chat that ended on an error, after its user has chosen another model. */
 function createAfterError(parts: Parts): Pick<Resume, 'resumableAfterError' | 'continueAfterError'> {
   return {
     // Another model is no order to go on with what the user has stopped.

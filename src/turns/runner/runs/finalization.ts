@@ -53,7 +53,9 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
   const keepBroken = createBrokenReplies(ports, parts);
   let _postTurn = 0;
 
-  /** Until it is told, the engine keeps the answer for a page that has to begin anew. */
+  /**
+   * Tells the engine that the turn's end is stored. Until then it keeps the answer for a page that has to begin anew.
+   */
   async function tellStored({ host, reqId, chatKey }: Run): Promise<void> {
     // A chat that has left the panel was saved by whoever took it out.
     const isHere = host.isCurrent() && host.keys().turn === chatKey;

@@ -47,7 +47,7 @@ export const brokenOff = (failure: unknown): FailedTurn => ({
 export function createRequests(ports: RunnerPorts, parts: Parts) {
   const { api, clock, chats, models } = ports;
 
-  /** The reply is held to their rules too. */
+  /** Takes the words of the user who shared the chat. The reply is held to their rules too. */
   async function takeOwners(run: Run): Promise<OwnersWords | null> {
     const { panel } = run.host;
     // Only a turn that he begins himself can wait for him.

@@ -18,7 +18,7 @@ const GROUP_LENGTH = 11;
 
 export const CHAIN_ENDED = `⏸ ${APP_NAME} se ha detenido: demasiados turnos automaticos seguidos (escribe algo para seguir)`;
 
-/** Those that were stopped before keep their group: "continue" brings back one group. */
+/** Stops the open tasks, as one group. Those that were stopped before keep theirs: "continue" brings back one group. */
 export function stopTasks(history: readonly ChatMessage[]): void {
   const _taskStopGroup = randomBase36(GROUP_LENGTH);
   for (const message of history) {

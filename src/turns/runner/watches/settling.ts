@@ -39,7 +39,10 @@ export function createSettling(ports: RunnerPorts, parts: Parts) {
     if (await host.saveProven({})) parts.leftTurns.stored(reqId);
   }
 
-  /** Nothing of it ran, and its task stands in the history. What waits behind it stays in the queue until its end. */
+  /**
+   * Starts a turn again of which nothing ran, and whose task stands in the history. What waits behind it stays in the
+   * queue until its end.
+   */
   function startAgain(host: ChatHost): void {
     const history = host.history();
     clock.after(waits.unsentRetry, () => {

@@ -18,7 +18,10 @@ import { ERROR_MAX, refusal, throughDialog, throughSudo, type Way } from './ways
 /** The names under which users keep it. */
 const NAME = /mac(?:os)?\s*admin|admin(?:istrator)?\s*(?:password|sudo)|sudo\s*password|contrase\S*\s*(?:de\s+)?admin/i;
 
-/** The first that is not blank and that nobody else has written. None, too, while the vault cannot be read. */
+/**
+ * The administrator's password: the first that is not blank and that nobody else has written. None, too, while the
+ * vault cannot be read.
+ */
 function getMacAdminPasswordFromVault({ loadVault }: Pick<VaultStore, 'loadVault'>): string | undefined {
   const projects = [...(attempt(loadVault) ?? [])];
   return projects
@@ -53,7 +56,7 @@ export function registerAdministratorCommands(
     return mode === 'unattended' ? undefined : throughDialog(script);
   }
 
-  /** Nothing when it was stopped. */
+  /** What the command prints. Nothing when it was stopped. */
   async function outputUnlessStopped(child: ChildProcess, folder: string, reqId = ''): Promise<Output | undefined> {
     const key = `${reqId}_admin`;
     const run = { kill() {} };

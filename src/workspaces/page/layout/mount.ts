@@ -18,7 +18,7 @@ import type { Workspace } from '../../records.ts';
 import { activeWs, workspaceState } from '../state.ts';
 import { indexIsComplete } from './save.ts';
 
-/** Given at the start, because a chat that was loaded changes the layout. */
+/** Loads a chat into a panel. Given at the start, because a chat that was loaded changes the layout. */
 let loadChat: (panel: ChatPanel, chat: NonNullable<ReturnType<typeof convOf>>) => Promise<unknown>;
 
 export function loadChatsBy(load: typeof loadChat): void {

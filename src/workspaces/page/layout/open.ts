@@ -43,7 +43,7 @@ export function switchTo(workspace: Workspace): void {
   renderWsChips();
 }
 
-/** With `bg`, whatever view is on screen stays there, and nothing takes the focus. */
+/** Brings a workspace into view. With `bg`, whatever view is on screen stays there, and nothing takes the focus. */
 export function openWorkspace(id: string, bg = false): void {
   const workspace = listed(workspaceState.WORKSPACES, id);
   if (!workspace) return;

@@ -19,7 +19,7 @@ export function loadWorkspaces(): void {
   if (recovered) guardaMetadatosWs();
 }
 
-/** Only such an index proves that a chat which it lacks is gone. */
+/** Whether the index has all chats. Only such a one proves that a chat which it lacks is gone. */
 export function indexIsComplete(): boolean {
   return chatState._convsLoaded && !chatState._convStorePartial && chatState.conversations.length > 0;
 }

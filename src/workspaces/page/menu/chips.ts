@@ -14,7 +14,7 @@ export const chips = () => [...$('wsList').querySelectorAll<HTMLElement>('.ws-ch
 
 export const idOf = (chip: HTMLElement) => chip.dataset.id ?? '';
 
-/** Not one that is being renamed. */
+/** The row at this place, unless it is being renamed. */
 export const chipAt = (target: EventTarget | null) =>
   target instanceof Element ? target.closest<HTMLElement>('button.ws-chip') : null;
 
@@ -84,7 +84,7 @@ function nameWorkspaceInView(): void {
   label.title = folder ?? name;
 }
 
-/** With `editId` that chip becomes a name field, which takes the focus if the drop-down is open. */
+/** Draws the rows. With `editId` that one becomes a name field, which takes the focus if the drop-down is open. */
 export function renderWsChips(editId?: string): void {
   nameWorkspaceInView();
   // The rows hold the order that the user is making. The end of the drag draws them.
@@ -108,7 +108,7 @@ let dragged: HTMLElement | null = null;
 
 const isDragging = () => dragged !== null;
 
-/** Only the display: the list keeps its order, on which the number shortcuts count. */
+/** The workspaces in the order of the menu. The list keeps its own, on which the number shortcuts count. */
 export function wsMenuOrder(): Workspace[] {
   const list = workspaceState.WORKSPACES;
   if (readStored(outside.storage, USER_ORDER) === '1') return [...list];

@@ -10,13 +10,16 @@ import { startState, workspaceState, wsBorradosMapa } from '../state.ts';
 import { renderWsChips } from './chips.ts';
 import { deleteChatsOf, purgeFolder, sweepChatsOf } from './purge.ts';
 
-/** While the workspace is still listed: a chat that is saved now must get its folder, not that of the next one. */
+/**
+ * Ends the workspace's agents while it is still listed: a chat that is saved now must get its folder, not that of the
+ * next one.
+ */
 function endPanelsOf(id: string): void {
   endAgents(id === workspaceState.activeWsId ? [...chatState.panels] : cachedPanels(id));
   workspaceState.wsCache.delete(id);
 }
 
-/** So that no merge with an older layout brings it back. */
+/** Notes the deletion, so that no merge with an older layout brings the workspace back. */
 function bury(id: string): void {
   const { storage, clock } = outside;
   startState._wsBorradosSesion.add(id);
@@ -41,7 +44,10 @@ function unlist(id: string): void {
   outside.managerView.scheduleRenderZuvBoard();
 }
 
-/** With `purge` its folder and that folder's chats go too. False when it was refused, failed or is gone already. */
+/**
+ * Deletes a workspace. With `purge` its folder and that folder's chats go too. False when it was refused, failed or is
+ * gone already.
+ */
 export async function deleteWorkspace(id: string, purge: boolean): Promise<false | undefined> {
   const workspace = listed(workspaceState.WORKSPACES, id);
   if (!workspace) return false;

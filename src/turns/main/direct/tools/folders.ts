@@ -11,7 +11,7 @@ import { optionalText, requiredText, resolvePath, type Tool, type ToolScope } fr
 
 const IGNORE = new Set(['node_modules', '.git', 'dist', 'build', '.next', '.cache']);
 const SEARCH_SKIP = new Set([...IGNORE, 'Library', 'Applications', '.Trash']);
-/** Directly inside the home folder. On macOS, entering one opens a permission window that keeps coming back. */
+/** Folders directly inside the home folder. On macOS, entering one opens a permission window that keeps coming back. */
 const TCC_PROTEGIDO = new Set(['Desktop', 'Documents', 'Downloads', 'Library']);
 
 const MAX_DEPTH = 6;
@@ -78,7 +78,7 @@ const notSearched = (folders: string[]) =>
 export function folderTools({ services, shell }: MainContext, ports: Pick<DirectPorts, 'setting'>) {
   const { fs, folders } = services;
 
-  /** For the rest of this turn, and for later turns that name no folder. */
+  /** Chooses the folder for the rest of this turn, and for later turns that name none. */
   function fijaCarpetaDelTurno(scope: ToolScope, folder: string): void {
     scope.dir = folder;
     ports.setting.project.projectDir = folder;

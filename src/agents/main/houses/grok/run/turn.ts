@@ -49,7 +49,7 @@ function argumentsOf({ modelId, effort, readOnly, rules }: GrokTurn, hasMac: boo
   ];
 }
 
-/** Of a call, only its title is known to be the agent's own. */
+/** Reads the directives in each line of the program. Of a call, only its title is known to be the agent's own. */
 function directiveReader({ onQuoted }: GrokTurn): (line: string) => void {
   const directives = createReadDirectives((hashes) => attempt(() => onQuoted(hashes)));
   return (line) => {
