@@ -1,3 +1,4 @@
+// What the watchdog reads from a card's chat: whether it may take a turn, and how its last one ended.
 import { textOf } from '../../base/json.ts';
 import type { KanbanCard } from '../../board/records.ts';
 import type { ChatHost } from '../../conversations/live/host.ts';

@@ -1,3 +1,4 @@
+// Markdown within a line: emphasis, links, and paths that stand there bare.
 import { escapeHtml } from '../../ui/escape.ts';
 import { isWebAddress, localPathOf } from './addresses.ts';
 import { linkifyBarePaths } from './bare-paths.ts';

@@ -1,3 +1,4 @@
+// Markdown by lines: paragraphs, lists, headings, quotations and code.
 import { escapeHtml } from '../../ui/escape.ts';
 import { cutFences } from './fences.ts';
 import { inlineHtml } from './inline.ts';

@@ -1,3 +1,4 @@
+// The store of all conversations, put together once, and its channels.
 import type { Refusal } from '../../base/answer.ts';
 import { textOf } from '../../base/json.ts';
 import { pacing } from '../../base/main/pace.ts';

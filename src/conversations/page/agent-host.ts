@@ -1,3 +1,4 @@
+// An agent's chat in the grid, as its turns know it.
 import { type Answer, attemptAsync } from '../../base/answer.ts';
 import { randomBase36 } from '../../base/ids.ts';
 import * as chat from '../../chat/page/index.ts';

@@ -1,3 +1,4 @@
+// The list of prompts, and the editor that it opens.
 import { attemptAsync } from '../../base/answer.ts';
 import { type Card, draftIds, hasDraft, openEditor, paintCards } from '../../rules/page/index.ts';
 import { $, showToast } from '../../ui/page/index.ts';

@@ -1,3 +1,4 @@
+// How the live board takes over a board that came from elsewhere: from the disk, or from another program.
 import { docsDistintos } from '../../../base/identity.ts';
 import { parseJson } from '../../../base/json.ts';
 import { cardIds, cuentaTarjetas, todasEnterradas } from '../../document.ts';

@@ -1,3 +1,4 @@
+// When the live board is saved, and when it looks for what others have saved.
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { kbNormalize } from '../../live/normalize.ts';
 import { kbAparcadasEnSuSitio } from '../../live/parking.ts';

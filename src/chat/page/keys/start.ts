@@ -1,3 +1,4 @@
+// The keys of the chat view. Each press is offered to all of them.
 import { addView, CHATS, chatState, focusPanel, requestClose, runUndo } from '../../../conversations/page/index.ts';
 import { focusNextControl, isPopupOpen } from '../../../ui/page/index.ts';
 import { pasteState, pasteWithoutEvent } from '../composer/index.ts';

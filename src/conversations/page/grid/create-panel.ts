@@ -1,3 +1,4 @@
+// Makes a panel, and gives it what the user can do to it.
 import { followSendBtn, handlePaste } from '../../../chat/page/index.ts';
 import { create } from '../../../ui/page/index.ts';
 import { persistWs, workspaceState } from '../../../workspaces/page/index.ts';

@@ -1,3 +1,4 @@
+// Saves a chat, with whatever the store has to prove of it.
 import type { Answer } from '../../../base/answer.ts';
 import { timedId } from '../../../base/ids.ts';
 import { readStored, writeStored } from '../../../base/storage.ts';

@@ -1,3 +1,4 @@
+// What the words of a reply say of it, and the words of the user that it answers.
 import { type MaybeText, phrase, WORD_START } from '../../../base/prose.ts';
 import type { ChatMessage } from '../../../conversations/records.ts';
 import { request } from '../../../outcome/user-waits.ts';

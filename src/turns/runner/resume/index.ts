@@ -1,3 +1,4 @@
+// How a chat goes on by itself after a restart, or after an error on another model.
 import { isAnswer } from '../../../conversations/message-kinds.ts';
 import type { Parts, Resume } from '../parts.ts';
 import type { RunnerPorts } from '../ports.ts';

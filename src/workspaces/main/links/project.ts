@@ -1,3 +1,4 @@
+// Links the place where Claude keeps a project's transcripts and memory to the project's own folder.
 import { basename, dirname, join } from 'node:path';
 import { attempt, attemptAsync, codeOf } from '../../../base/answer.ts';
 import { copyTreeAsync } from '../../../base/main/copy.ts';

@@ -1,3 +1,4 @@
+// Saves which chats the panels of each workspace show, and how large they are.
 import { attempt } from '../../../base/answer.ts';
 import { recordOf } from '../../../base/json.ts';
 import { writeStored } from '../../../base/storage.ts';

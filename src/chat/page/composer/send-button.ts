@@ -1,3 +1,4 @@
+// The button that sends a message, and stops the chat's turn while one runs.
 import { attempt, attemptAsync } from '../../../base/answer.ts';
 import { abortTurn, type ChatPanel, hostOf, sueltaModeloDeTarjeta } from '../../../conversations/page/index.ts';
 import { showToast } from '../../../ui/page/index.ts';
