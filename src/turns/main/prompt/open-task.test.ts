@@ -11,7 +11,7 @@ const said = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => 
 const edit = (content: string) => user(content, { _hidden: true, _aviso: true });
 const card = { kbCard: 'k1', _ownedCardIds: ['k1'] };
 
-test.each<[what: string, history: ChatMessage[], tasks: string[] | undefined, order: string[]]>([
+test.each<[what: string, history: ChatMessage[], tasks: string[] | undefined, openTask: string[]]>([
   [
     'each task once, in their order',
     [task('A'), said('…'), task('B'), user('C'), said('…', { _hidden: true })],
@@ -38,6 +38,6 @@ test.each<[what: string, history: ChatMessage[], tasks: string[] | undefined, or
   ],
   ['what its card said when it left the queue', [edit('[k1] now'), task('A', card)], ['A'], ['[k1] now', 'A']],
   ["the user's last word when no task is named", [user('A'), said('…'), user('B'), edit('x')], undefined, ['B']],
-])('an order is %s', (_what, messages, tasks, order) => {
-  expect(openTaskOf({ messages, tasks }).map(({ content }) => content)).toEqual(order);
+])('an open task is %s', (_what, messages, tasks, openTask) => {
+  expect(openTaskOf({ messages, tasks }).map(({ content }) => content)).toEqual(openTask);
 });

@@ -7,7 +7,7 @@ import type { Step } from '../../../../test/standins/index.ts';
 import { createWorld } from '../../../../test/world.ts';
 
 const WORDS = 'Hazlo con calma y anota lo que falte. '.repeat(65);
-const ORDER = `Revisa 300 fichas. ${WORDS}NUNCA toques la carpeta legal. ${WORDS}`.trim();
+const TASK = `Revisa 300 fichas. ${WORDS}NUNCA toques la carpeta legal. ${WORDS}`.trim();
 
 const reply = (done: number): Step[] => [
   { do: 'run', command: `revisa ${done}` },
@@ -25,37 +25,37 @@ async function open(house: keyof typeof MODELS) {
   return { world, ...(await app.openChat('a')) };
 }
 
-test('every request of a long task holds its order, also for another model, and none grows without end', async () => {
+test('every request of a long task holds all that the user asked for, also for another model, and none grows without end', async () => {
   const { world, write, panel, host } = await open('claude');
   world.claude.script(reply(60), [{ do: 'gate', name: 'second' }, ...reply(120)]);
   world.codex.script(reply(180), reply(240), reply(300));
 
-  await write(ORDER);
+  await write(TASK);
   await expect.poll(() => world.claude.runs('turn')[1]?.waitingAt).toBe('second');
   panel.model = MODELS.codex;
   world.claude.open('second');
   await expect.poll(() => host.plan()?.abierto).toBe(false);
 
   const runs = [...world.claude.runs('turn').slice(0, 2), ...world.codex.runs('turn')];
-  expect(runs.map(({ stdin }) => stdin.split(ORDER).length - 1)).toEqual([1, 1, 1, 1, 1]);
+  expect(runs.map(({ stdin }) => stdin.split(TASK).length - 1)).toEqual([1, 1, 1, 1, 1]);
   expect(Math.max(...runs.map(({ stdin }) => stdin.length))).toBeLessThan(135_000);
-  expect(panel.history.find(({ content }) => content === ORDER)).toMatchObject({ _taskPending: false });
+  expect(panel.history.find(({ content }) => content === TASK)).toMatchObject({ _taskPending: false });
 });
 
 test.each([
   ['claude', 'prompt is too long: 250000 tokens > 200000 maximum'],
   ['codex', "Codex ran out of room in the model's context window. Start a new thread or clear earlier history."],
 ] as const)(
-  'an order that %s has no room for is never cut: the user reads why, and goes on',
+  'a task that %s has no room for is never cut: the user reads why, and goes on',
   async (house, message) => {
     const { world, write, texts, panel } = await open(house);
     world[house].script([{ do: 'apiError', status: 400, message }]);
-    const order = 'línea de un registro\n'.repeat(10_000).trim();
-    await write(order);
+    const task = 'línea de un registro\n'.repeat(10_000).trim();
+    await write(task);
     await expect
       .poll(() => texts().at(-1))
       .toMatch(/Tu encargo tiene 209\.999 caracteres y no cabe.*Guarda el texto en un archivo/);
-    expect(world[house].runs('turn').map(({ stdin }) => stdin.includes(order))).toEqual([true]);
+    expect(world[house].runs('turn').map(({ stdin }) => stdin.includes(task))).toEqual([true]);
 
     await write('Lee registro.txt');
     await expect.poll(() => [texts().at(-1), panel.busy]).toEqual(['Done.', false]);
