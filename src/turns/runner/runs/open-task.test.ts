@@ -25,7 +25,7 @@ async function open(house: keyof typeof MODELS) {
   return { world, ...(await app.openChat('a')) };
 }
 
-test('every request of a long task holds all that the user asked for, also for another model, and none grows without end', async () => {
+test('every request of a long task holds it whole, also for another model, and none grows without end', async () => {
   const { world, write, panel, host } = await open('claude');
   world.claude.script(reply(60), [{ do: 'gate', name: 'second' }, ...reply(120)]);
   world.codex.script(reply(180), reply(240), reply(300));
