@@ -2,7 +2,7 @@ export { kbAgentLabel, kbAgentsByRecency } from './agents.ts';
 export { showIfEmpty } from './content-field.ts';
 export { refreshEditor } from './fields.ts';
 export { followImageKey } from './images.ts';
-export { closeKbEditor, openKbEditor, openKbEditorSoloLectura, startEditor } from './open.ts';
+export { closeKbEditor, openKbEditor, startEditor } from './open.ts';
 export { choiceRow } from './picker.ts';
 export { saveForGood, saveTyped } from './save.ts';
 export { isEditing, recordsOpen } from './state.ts';

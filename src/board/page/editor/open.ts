@@ -87,7 +87,7 @@ function kbEdModoLectura(dialog: HTMLElement): void {
 }
 
 /** A card that is no more. `esHtml`: its content is a card's, else plain text. */
-export function openKbEditorSoloLectura(record: Partial<CardSnapshot> | null | undefined, esHtml: boolean): void {
+function openKbEditorSoloLectura(record: Partial<CardSnapshot> | null | undefined, esHtml: boolean): void {
   if (!record) return;
   const dialog = freshDialog(true);
   const { title = '', content = '', agentTitle = '', priority } = record;

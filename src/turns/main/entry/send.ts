@@ -59,6 +59,7 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
     return done.length > 0 ? withDone(turn, done) : turn;
   }
 
+  /** Tells the agent what was done before, and hands the turn to its attempts. */
   async function runBody(begun: Turn): Promise<RanTurn> {
     const turn = knowingItself(await knowingEarlier(begun));
     const { reqId, ctxTail, model = '' } = turn;
@@ -103,6 +104,7 @@ export function createSend(context: MainContext, ports: EntryPorts, { live, left
   /** An engine has no page that looks for a session at its boot. */
   const takesOverSession = async () => context.modes.ZUV_ENGINE_RELAY && ports.signIn.hasSession();
 
+  /** Runs the turn if it may run, and answers whatever comes of it. */
   async function answer(turn: Turn, t0: unknown): Promise<TurnAnswer> {
     const { reqId, cwd } = turn;
     const listed = reqId ? { reqId, cwd, priority: !isBackground(turn), isOfPass: isOfPass(turn) } : undefined;

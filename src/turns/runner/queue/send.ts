@@ -170,6 +170,7 @@ export function createSending(ports: RunnerPorts, parts: Parts) {
     return { sent: true, queued: false, reqId: panel.reqId ?? null };
   }
 
+  /** Takes a message into the chat's queue, or into its history and on to a turn. Nothing in it waits. */
   function take(host: ChatHost, delivery: Delivery | undefined): SendResult {
     if (delivery?.guard && !attempt(delivery.guard)) return { sent: false, reason: 'delivery_claim_lost' };
     const source = delivery ?? host.draft();

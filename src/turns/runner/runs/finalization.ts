@@ -110,6 +110,7 @@ export function createFinalization(ports: RunnerPorts, parts: Parts) {
     parts.runs.start(host, { automatic: true });
   }
 
+  /** Has the answer treated, frees the panel, and lets the queue go on. */
   async function finalize(run: Run, answer: TurnAnswer): Promise<void> {
     const { host, reqId, chatKey } = run;
     const { panel } = host;

@@ -51,6 +51,7 @@ export function createRuns(ports: RunnerPorts, parts: Parts): Runs {
     parts.leftTurns.stored(run.reqId);
   }
 
+  /** Carries a turn from its request to its end. */
   async function carry(run: Run, answerOf: (run: Run) => Promise<TurnAnswer | null>): Promise<void> {
     busyCount++;
     ports.showWorking(true);

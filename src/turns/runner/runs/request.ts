@@ -79,6 +79,7 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
     else if (!(await host.saveProven({ tasks: true }))) throw new Error(TASKS_UNSAVED);
   }
 
+  /** Sends the turn to the engine, and waits for its answer. Null for one that lost its panel before. */
   async function ask(run: Run, context: Pick<TurnRequest, 'ctx' | 'ctxTail'>): Promise<TurnAnswer | null> {
     const { host, reqId, chatKey, t0, modelPinned } = run;
     const { panel } = host;
@@ -112,7 +113,7 @@ export function createRequests(ports: RunnerPorts, parts: Parts) {
   }
 
   return {
-    /** Null for a turn that lost its panel before it was sent. */
+    /** Saves the turn's task, gathers what its agent is told, and asks the engine. Null when the panel was lost before. */
     async send(run: Run): Promise<TurnAnswer | null> {
       const { host } = run;
       const [, context] = await Promise.all([

@@ -109,7 +109,7 @@ let dragged: HTMLElement | null = null;
 const isDragging = () => dragged !== null;
 
 /** The workspaces in the order of the menu. The list keeps its own, on which the number shortcuts count. */
-export function wsMenuOrder(): Workspace[] {
+function wsMenuOrder(): Workspace[] {
   const list = workspaceState.WORKSPACES;
   if (readStored(outside.storage, USER_ORDER) === '1') return [...list];
   return [...list.filter(({ shared }) => shared), ...list.filter(({ shared }) => !shared)];

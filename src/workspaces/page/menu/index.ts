@@ -1,4 +1,4 @@
-export { renderWsChips, wsMenuOrder } from './chips.ts';
+export { renderWsChips } from './chips.ts';
 export { closeWsCtx, openDashWsCtx, openWsCtx } from './context-menus.ts';
 export { deleteWorkspace } from './delete.ts';
 export { closeWsMenu, openWsMenu, toggleWsMenu } from './drop-down.ts';
