@@ -10,10 +10,10 @@ function aged(at: number | undefined, now: number, never: string, units: readonl
   return seconds < 3600 ? Math.round(seconds / 60) + units[1] : Math.round(seconds / 3600) + units[2];
 }
 
-/** For agents. */
+/** How long ago something was, for agents. */
 export const fmtAgo = (at: number | undefined, now: number) => aged(at, now, 'never', ['s ago', 'm ago', 'h ago']);
 
-/** For the user. */
+/** How long ago something was, for the user. */
 export const fmtAgoEs = (at: number | undefined, now: number) => aged(at, now, 'nunca', [' s', ' min', ' h']);
 
 const fmtEvery = (minutes: number): string =>

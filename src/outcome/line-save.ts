@@ -14,7 +14,7 @@ export interface SavedReply {
 
 /** A card shows a done line only once the chat that holds the line is on disk. */
 export function createLineSave({ cardLines }: { cardLines: CardLines }) {
-  /** Only as long as the panel shows this chat. */
+  /** How to save the line, or the whole chat without one, as long as the panel shows this chat. */
   function saverOf(host: ChatHost, line: string | undefined): () => Promise<boolean> {
     const { turn } = host.keys();
     const history = host.history();

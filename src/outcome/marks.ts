@@ -17,7 +17,7 @@ export function marcasFuera(text: MaybeText): string {
   return withoutOpenMarks((text ?? '').replace(/@@ZUV:[^\n@]*(?:@(?!@)[^\n@]*)*@@(?!ZUV:)/g, ''));
 }
 
-/** Without any mark, in code blocks too, and tidied. */
+/** The text without any mark, in code blocks too, and tidied. */
 export function sinMarcas(text: MaybeText): string {
   return foldEmptyLines(trimLineEnds(marcasFuera(text))).trim();
 }

@@ -86,7 +86,7 @@ export function createReviewStore(outside: Outside) {
     if (textOf(rk)) newest.set(chatKey, rk);
   }
 
-  /** For a chat whose last reply has no line. The lines themselves keep their colours. */
+  /** Forgets the lines of a chat whose last reply has none. The lines themselves keep their colours. */
   function forgetChatLines(chatKey: string): void {
     for (const table of [confirmed, confirmedAt, newest]) table.set(chatKey, undefined);
   }

@@ -35,7 +35,10 @@ const _kbTokens = (text: string) =>
       .filter((word) => word.length >= TOKEN_MIN),
   );
 
-/** From the start of a word: "IA" is not in "Historia", but "Informe" is in "Informes de abril". */
+/**
+ * Whether the title holds the part from the start of a word: "IA" is not in "Historia", but "Informe" is in "Informes
+ * de abril".
+ */
 const isWithin = (part: string, title: string) => ` ${title}`.includes(` ${part}`);
 
 const sharedBy = (one: ReadonlySet<string>, other: ReadonlySet<string>) =>

@@ -21,7 +21,7 @@ export function createRests({ board, clock, live }: CardPorts, parts: CardParts,
     void host.save();
   }
 
-  /** Nobody works on the card any more. */
+  /** Halts a card on which nobody works any more. */
   function halt(card: KanbanCard): void {
     change(card, { runState: 'idle', runReqId: null });
     forgetCard(state, card);
@@ -35,7 +35,7 @@ export function createRests({ board, clock, live }: CardPorts, parts: CardParts,
     return hasMoved;
   }
 
-  /** In the chat of cards that were given up: a line below the work on those to review, else a notice. */
+  /** Tells the chat of cards that were given up: by a line below the work on those to review, else by a notice. */
   function tellGivenUp(host: ChatHost | undefined, cards: readonly KanbanCard[], notice: string): void {
     if (!host) return;
     if (cards.some((card) => kbEnRevision(live.KB, card))) parts.lines.kbLineasPendientes(host);

@@ -23,7 +23,7 @@ interface CardTasks {
 
 type Cards = ReadonlyMap<string, KanbanCard>;
 
-/** Nothing was ever done about the card in its present run, so its task may not have got anywhere. */
+/** Whether nothing was ever done about the card in its present run, so that its task may not have got anywhere. */
 export const isUntouched = ({ runReqId, nudgeCount, verifyCount, cierreCount, restCount }: KanbanCard) =>
   !runReqId && !nudgeCount && !verifyCount && !cierreCount && !restCount;
 

@@ -34,7 +34,7 @@ export function openLoopMessages(storage: KeyValueStorage): OwnMessages {
   };
 }
 
-/** In place, for a chat at rest. Answers what it no longer holds. */
+/** Takes old messages out of a chat at rest, in place. Answers what it no longer holds. */
 export function forgetOld(history: ChatMessage[]): ChatMessage[] {
   const kept = new Set(withoutOldReports(history));
   const forgotten = history.filter((message) => !kept.has(message));

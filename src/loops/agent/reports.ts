@@ -7,8 +7,8 @@ const answers = (message: ChatMessage) =>
   message.role !== 'user' && !message._retried && !message._hidden && asksOrAnswers(message);
 
 /**
- * Above a request that is still open, which stays the last word: its agent reads the history to its end. Answers that
- * request.
+ * Adds a report above a request that is still open, which stays the last word: its agent reads the history to its end.
+ * Answers that request.
  */
 export function addReport(history: ChatMessage[], report: ChatMessage): ChatMessage | undefined {
   const answered = history.findLastIndex(answers);

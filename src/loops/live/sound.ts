@@ -76,7 +76,7 @@ const given = <Record extends object>(readers: Readers<Record>, fields: Fields):
 
 export const isSetting = (field: string): boolean => Object.hasOwn(SETTINGS, field);
 
-/** With the default for each field that is missing or means nothing. */
+/** The settings in these fields, with the default for each that is missing or means nothing. */
 export const soundSettings = (fields: object): LoopSettings => all(SETTINGS, fields as Fields);
 
 /** The loop without what only this page knows of it. */

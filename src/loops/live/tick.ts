@@ -5,7 +5,7 @@ import type { Loop } from '../records.ts';
 
 const LONGEST_BACK_OFF = 15 * MINUTE;
 
-/** From the end of a pass to the next one. */
+/** How long a loop waits from the end of a pass to the next one. */
 export function waitOf({ mode, intervalMin, _fails = 0 }: Pick<Loop, 'mode' | 'intervalMin' | '_fails'>): number {
   if (mode !== 'inf') return intervalMin * MINUTE;
   return _fails > 0 ? Math.min(MINUTE * 2 ** (_fails - 1), LONGEST_BACK_OFF) : 0;

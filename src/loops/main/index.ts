@@ -11,7 +11,7 @@ export interface LoopWork {
 
 const inTurn = createQueue();
 
-/** When every save until now has been attempted. */
+/** Settles when every save until now has been attempted. */
 export const settled = (): Promise<void> => inTurn(() => {});
 
 /** Saves again what the disk has refused. */

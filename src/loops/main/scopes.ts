@@ -18,7 +18,7 @@ export interface Scope {
   id?: string;
 }
 
-/** In the order of their names, without the workspaces whose folder is gone. */
+/** The scopes of these names, in their order, without the workspaces whose folder is gone. */
 export async function scopesOf(context: MainContext, names: Iterable<ScopeName>): Promise<Scope[]> {
   const { promises } = context.services.fs;
   const root = dataRoot.zuvRootPath ?? '';

@@ -27,7 +27,7 @@ interface Pass {
 }
 
 const isAborted = (answer?: TurnAnswer) => answer?.ok === true && answer.aborted === true;
-/** Nothing of what it tried was done, whatever it says. */
+/** Whether nothing of what an answer's agent tried was done, whatever it says. */
 const didNothing = (answer?: TurnAnswer) =>
   answer?.ok === true && answer.actions.length === 0 && Boolean(answer.notDone?.length);
 const textIn = (answer?: TurnAnswer) => (answer?.ok ? answer.text : '');
@@ -101,7 +101,9 @@ async function passThrough(pass: Pass, manual: boolean): Promise<Ending> {
   return 'state' in reviewed ? reviewed : ended(loop, answer, reviewed);
 }
 
-/** Nothing when the loop was stopped: what the pass has learned is then written nowhere. */
+/**
+ * Runs a pass through its phases. Nothing when the loop was stopped: what the pass has learned is then written nowhere.
+ */
 export async function runPhases(pass: Pass, manual: boolean): Promise<Ending | undefined> {
   try {
     return await passThrough(pass, manual);

@@ -32,7 +32,7 @@ export function createLongTask(ports: OutcomePorts, parts: OutcomeParts): Lines[
     return card?.waitingForUser || !parts.stops.autoTurnAllowed(host, { counts: false }) ? undefined : plan;
   }
 
-  /** In one save, so that a restart finds either all of it or none. */
+  /** Gives a long task up, in one save, so that a restart finds either all of it or none. */
   function giveUp(host: ChatHost, plan: LongPlan): void {
     host.setPlan({ ...PLAN_LARGO.cierra(plan), avisado: true });
     if (!plan.avisado) {

@@ -5,7 +5,10 @@ import type { ChatMessage } from '../../conversations/records.ts';
 const RETIRED_NOTE = '[Retired internal note — no action needed.]';
 const RETIRED_STATUS = '(retired status note)';
 
-/** In place: none goes and none moves, because an agent's session counts the messages that it has read. */
+/**
+ * Retires the notes of reviews in place: none goes and none moves, because an agent's session counts the messages that
+ * it has read.
+ */
 export function retiraNotasDeRevision(history: ChatMessage[]): ChatMessage[] {
   for (const message of history) {
     if (message.role === 'assistant') {

@@ -36,7 +36,7 @@ export function createWaits(board: CardBoard, { kbSoloAparcadas }: TaskCards, { 
     }
   }
 
-  /** Only ▶ on its cards resumes the task; no message does. */
+  /** Whether only ▶ on its cards resumes the task, and no message does. */
   function isParked(task: ChatMessage): boolean {
     if (kbSoloAparcadas(task)) return true;
     if (task._taskCountStalled || !task._taskWaitingUser) return false;

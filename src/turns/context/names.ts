@@ -22,7 +22,7 @@ export function quoted(name: string): string {
   return name.length > NAME_MAX ? `${inert(name.slice(0, NAME_MAX))}…` : inert(name);
 }
 
-/** Without quotes when it is a single word. */
+/** The name in quotes, or without them when it is a single word. */
 export function word(name: string): string {
   const json = quoted(name);
   return /^"[\p{L}\p{N}_.?-]+"$/u.test(json) ? json.slice(1, -1) : json;

@@ -4,7 +4,7 @@ import type { Parts } from '../runner/parts.ts';
 import { outside } from './outside.ts';
 import { addSteerBtn } from './steer-buttons.ts';
 
-/** For features that start and stop turns of every kind of chat. There once `start` has run. */
+/** The runner itself, for features that start and stop turns of every kind of chat. There once `start` has run. */
 export const runnerParts = (): Parts => outside.runner;
 
 export const turnRunner: Neighbours['turns'] = {

@@ -21,7 +21,7 @@ async function compose(fold: HTMLElement, loop: Loop): Promise<void> {
   if (!text || text.startsWith(FAILED)) composedFor.delete(fold);
 }
 
-/** After a change of the loop. An open text stays until the new one is there. */
+/** Has a fold-out follow a change of the loop. An open text stays until the new one is there. */
 export function refreshBackstage(fold: HTMLElement, loop: Loop): void {
   const summary = outside.loops.passes.loopBackstage(loop);
   if (composedFor.get(fold) === summary) return;

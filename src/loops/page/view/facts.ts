@@ -35,7 +35,10 @@ export function resultOf({ lastError, lastResult }: Loop): string {
   return lastResult.startsWith(warning) ? lastResult || NOT_YET : warning;
 }
 
-/** Nothing for a loop that only waits for its first pass: until then, its time is that of its making. */
+/**
+ * What the card says of the loop's state. Nothing for one that only waits for its first pass: until then, its time is
+ * that of its making.
+ */
 export function stateOf(loop: Loop, now: number): string {
   const { _running, _paused, enabled, lastRunAt } = loop;
   if (_running) return RUNNING;

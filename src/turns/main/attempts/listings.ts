@@ -10,7 +10,10 @@ export async function readListing(series: Series, timeoutMs?: number): Promise<L
   return reading;
 }
 
-/** For promising the user another account: a service that turns the request down is no evidence of the saved ones. */
+/**
+ * The accounts, as far as they can be told at once, for promising the user another one: a service that turns the
+ * request down is no evidence of the saved ones.
+ */
 export async function readShortListing(series: Series): Promise<Omit<ListingReading, 'refused'>> {
   const { listing, fresh, refused } = await readListing(series, waits.shortListing);
   return { listing: refused ? null : listing, fresh };

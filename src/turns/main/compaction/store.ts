@@ -57,7 +57,7 @@ export function createCompactionStore({ services: { fs }, profile }: MainContext
     return records;
   }
 
-  /** After the caller's step, so that deleting a folder of many chats costs one write. */
+  /** Saves all summaries after the caller's step, so that deleting a folder of many chats costs one write. */
   function saveCompactions(): void {
     if (saveIsDue) return;
     saveIsDue = true;

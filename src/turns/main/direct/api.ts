@@ -20,7 +20,7 @@ export const textBlock = (text: string) => ({ type: 'text', text });
 const wellFormed = (_key: string, value: unknown) =>
   typeof value === 'string' ? value.replace(HALF_A_CHARACTER, '\ufffd') : value;
 
-/** In the form in which an agent CLI's failure comes, so that both are judged alike. */
+/** The failure of a refused request, in the form in which an agent CLI's comes, so that both are judged alike. */
 function refusalOf({ status, headers }: HttpsResponse, said: string, wording: DirectPorts['wording']): TurnFailure {
   const isSpent = status === 429 && headers['anthropic-ratelimit-unified-status'] === 'rejected';
   const message = isSpent

@@ -2,7 +2,7 @@
 import { chatState, setActivePanel } from '../../../conversations/page/index.ts';
 import { isPopupOpen } from '../../../ui/page/index.ts';
 
-/** In the middle of something that would end if the focus or the view went elsewhere. */
+/** Whether the user is in the middle of something that would end if the focus or the view went elsewhere. */
 export function isOccupied(): boolean {
   const { activeElement: focused, body } = document;
   const isPressing = document.querySelector(':active') !== null;

@@ -11,7 +11,10 @@ import type { RunnerPorts } from '../ports.ts';
 import { hiddenNote, noteDone } from './notes.ts';
 import { growingWait, wakeAfter } from './wake.ts';
 
-/** Above the note: a chat that ended on the agent's side would count as answered. The last cut's gives way to it. */
+/**
+ * Puts the announcement above the note: a chat that ended on the agent's side would count as answered. The last cut's
+ * gives way to it.
+ */
 function announce(history: ChatMessage[], note: ChatMessage, announcement: ChatMessage): void {
   const at = history.lastIndexOf(note);
   const isRepeated = Boolean(history[at - 1]?._reintento);

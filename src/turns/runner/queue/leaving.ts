@@ -13,7 +13,7 @@ interface Files {
   attachDelete(path: string): unknown;
 }
 
-/** For one that gets no turn. Its files are copies that only it has. */
+/** Drops a message that gets no turn. Its files are copies that only it has. */
 export function discardEntry(host: ChatHost, entry: QueueEntry, api: Files): void {
   removeEntry(host, entry);
   host.removeQueued(entry);
@@ -22,7 +22,7 @@ export function discardEntry(host: ChatHost, entry: QueueEntry, api: Files): voi
   if (entry.msg._taskBatchId) void host.save();
 }
 
-/** For one that is in the history. If the save fails, the next commit does this. */
+/** Takes a message out of the queue once its chat is stored with it. If the save fails, the next commit does this. */
 export async function leaveQueue(host: ChatHost, entry: QueueEntry): Promise<void> {
   // That its chat is stored is enough: a stop or its turn may change the message meanwhile.
   if (await host.saveProven({})) removeEntry(host, entry);

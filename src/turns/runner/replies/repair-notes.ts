@@ -26,7 +26,10 @@ export function continuationRepairNote(actions: readonly string[], issues: reado
   );
 }
 
-/** Nothing of the reply is wrong, and it made no promise. `issues` say what is left. */
+/**
+ * Has an agent go on with work that is not complete. Nothing of its reply is wrong, and it made no promise. `issues`
+ * say what is left.
+ */
 export function unfinishedWorkNote(actions: readonly string[], issues: readonly string[]): string {
   return (
     `${START}Your previous reply is kept above, but the work of this turn is not complete yet: ${issues.join('; ')}. ` +

@@ -8,7 +8,9 @@ import { asksToGoOn, isSentBack } from './repair-gate.ts';
 import { continuationRepairNote, unfinishedWorkNote, verifierRepairNote } from './repair-notes.ts';
 import { type JudgedReply, reportStored, scopesOf, warningOf } from './reply.ts';
 
-/** In place: the turn has its panel only as long as the history is the same list. */
+/**
+ * Drops the verifier's earlier notes, in place: the turn has its panel only as long as the history is the same list.
+ */
 function dropEarlierNotes(history: ChatMessage[]): void {
   let kept = 0;
   for (const message of history) if (!(message._hidden && message._verifier)) history[kept++] = message;

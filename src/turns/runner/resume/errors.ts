@@ -12,7 +12,7 @@ const INTERRUPTION =
 
 const isError = ({ role, content }: ChatMessage) => role === 'assistant' && textOf(content).trimStart().startsWith('⚠');
 
-/** Nothing repeats such a task by itself. */
+/** Whether the task may have acted, so that nothing repeats it by itself. */
 const isUnsafe = ({ _unsafe, content }: ChatMessage) => Boolean(_unsafe) || HAS_ACTED.test(textOf(content));
 
 const lastSaid = (history: readonly ChatMessage[], before = history.length) =>

@@ -77,7 +77,7 @@ function showForm(loop: Loop | undefined, settings: Partial<Loop>): LoopForm {
   return form;
 }
 
-/** Without a loop, for a new one. There is one form at a time: one that is open comes into view. */
+/** Opens the form, without a loop for a new one. There is one form at a time: one that is open comes into view. */
 export function openLoopForm(loop?: Loop): void {
   if (!formState.open) {
     // What waits for the end of a pass is edited further, or the next save would take it back.

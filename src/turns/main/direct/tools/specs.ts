@@ -120,7 +120,7 @@ function buildToolSpecs(folder: string) {
     });
 }
 
-/** For a turn whose folder is now that one; empty for none. */
+/** The tools for a turn whose folder is that one; empty for none. */
 export function buildAnthropicTools(folder: string) {
   return buildToolSpecs(folder).map(({ parameters, ...spec }) => ({ ...spec, input_schema: parameters }));
 }

@@ -53,7 +53,7 @@ async function replace(fs: FileSystem, file: string, bytes: Buffer, old: Stats |
   }
 }
 
-/** In place. The room is taken first, while the old bytes still stand. */
+/** Writes over a file in place. The room is taken first, while the old bytes still stand. */
 async function overwrite({ promises }: FileSystem, file: string, bytes: Buffer, { size }: Stats): Promise<void> {
   try {
     await promises.appendFile(file, bytes.subarray(size));
