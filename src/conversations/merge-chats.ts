@@ -23,8 +23,9 @@ export const historyOf = (chat: Conversation | undefined): ChatMessage[] =>
 const timeOf = (chat: Conversation | undefined) => chat?.updatedAt ?? 0;
 
 /**
- * Its id follows from the chat and the place where the two part. So every writer that meets them makes the same branch,
- * and lets it grow instead of making one more. Nothing in it goes on by itself.
+ * The version that gave way, as a chat of its own. Its id follows from the chat and the place where the two part. So
+ * every writer that meets them makes the same branch, and lets it grow instead of making one more. Nothing in it goes
+ * on by itself.
  */
 function branchOf(loser: Conversation, from: ChatMessage): Conversation {
   const { id, title, folder, model } = loser;

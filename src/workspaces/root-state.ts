@@ -30,8 +30,8 @@ function putBack(storage: KeyValueStorage, state: RootState): boolean {
 }
 
 /**
- * Before anything else reads page storage. Only after true does it hold the state of this root. Cut short, it begins
- * again, from what was put aside whole.
+ * Exchanges what page storage knows of the data root, before anything else reads it. Only after true does it hold the
+ * state of this root. Cut short, it begins again, from what was put aside whole.
  */
 export function exchangeRootState(context: StartContext, root: RootAtStart | null): boolean {
   const { api, storage } = context;

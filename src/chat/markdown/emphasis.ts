@@ -54,8 +54,8 @@ export function restoreMarks(markup: string, chosen?: ReadonlySet<number>): stri
 }
 
 /**
- * For tags whose other half lies beyond a link's label, or in its target. Left open, one would style the whole rest of
- * the reply.
+ * Turns tags back into their marks when the other half lies beyond a link's label, or in its target. Left open, one
+ * would style the whole rest of the reply.
  */
 export function restoreLoneMarks(markup: string): string {
   const lone = new Set<number>();

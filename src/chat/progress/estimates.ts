@@ -44,7 +44,7 @@ export function createEstimates(storage: KeyValueStorage, clock: Pick<Clock, 'no
   const runs = new Map<string, Run>();
   const saveStarts = () => writeStored(storage, STORAGE_KEY, JSON.stringify(Object.fromEntries(starts)));
 
-  /** Without a key nothing is kept. */
+  /** What is known of a run. Without a key nothing is kept. */
   function runOf(key: string): Run {
     const run = runs.get(key) ?? freshRun();
     if (key) runs.set(key, run);

@@ -16,7 +16,7 @@ export function renew(panel: LiveChat, ...groups: Partial<LiveChat>[]): void {
   Object.assign(panel, fresh);
 }
 
-/** For a panel that is discarded for good. */
+/** Ends all waits of a panel that is discarded for good. */
 export function endAllWaits(panel: LiveChat): void {
   const waits = Object.entries(panel).filter(([, value]) => typeof value === 'function');
   renew(panel, Object.fromEntries(waits.map(([key]) => [key, null])));

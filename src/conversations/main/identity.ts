@@ -16,7 +16,7 @@ export function stampOf({ dev, ino, size, mtimeNs }: BigIntStats): string {
   return [dev, ino, size, mtimeNs].join(':');
 }
 
-/** Without the folder's times, which every other file in it moves. */
+/** The identity of a file and its folder, without the folder's times, which every other file in it moves. */
 export function durableFileIdentity(folder: BigIntStats, file: BigIntStats): string {
   const accessOf = ({ mode, uid, gid }: BigIntStats) => [mode, uid, gid];
   return [folder.dev, folder.ino, ...accessOf(folder), stampOf(file), file.ctimeNs, ...accessOf(file)].join(':');

@@ -12,7 +12,10 @@ export function createLoader(parts: StoreParts, writer: Writer) {
   const { context, state, file, deleted, encoder, notices, checkpoints, unsaved } = parts;
   let isTried = false;
 
-  /** In one go, so that no change can slip in between. False for a file that takes longer, or cannot be read at all. */
+  /**
+   * Loads the file in one go, so that no change can slip in between. False for one that takes longer, or cannot be read
+   * at all.
+   */
   function loadAtOnce(): boolean {
     const stored = rootIsThere(context) ? file.load() : null;
     if (stored === null) return false;

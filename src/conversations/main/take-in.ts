@@ -21,7 +21,7 @@ export function createTakeIn(parts: StoreParts, changes: Changes) {
   const { clock } = context.services;
   let isUnsavedTold = false;
 
-  /** Only what comes from before the move of the data root can hold old paths. */
+  /** Reads a text with its paths rebased. Only what comes from before the move of the data root can hold old ones. */
   function parseMoved(text: string): unknown {
     const moved = rebaseText(text);
     if (moved !== text) state.rebaseUnwritten = true;

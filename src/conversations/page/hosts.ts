@@ -19,7 +19,7 @@ export function serveAgents(make: typeof agentHost): void {
   agentHost = make;
 }
 
-/** For the start of the manager and of the loop agent. */
+/** Adds the chat of the manager or of the loop agent, at their start. */
 export const addChat = (chat: OwnChat) => void ownChats.set(chat.panel, chat);
 
 export const hostOf = (panel: ChatPanel): ChatHost => ownChats.get(panel) ?? agentHost(panel);

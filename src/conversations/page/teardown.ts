@@ -43,7 +43,7 @@ function idleCards(isGone: IsGone): void {
   board.repaint();
 }
 
-/** Nothing of a deleted chat lives on. Its panels in view are left to the caller, who closes or clears them. */
+/** Ends all that deleted chats have begun. Their panels in view are left to the caller, who closes or clears them. */
 export function killTurnsForConvs(convIds: ReadonlySet<string>): void {
   const isGone: IsGone = (id) => Boolean(id && convIds.has(id));
   for (const id of convIds) chatState.deletedConvs.add(id);

@@ -54,7 +54,7 @@ export const viewWithKeys = (): View | undefined => (isShown(chatView()) && !isM
 
 export const areChatsInFront = () => shown.at(-1) === CHATS;
 
-/** Also under a board or a card. */
+/** Whether a workspace is open, also under a board or a card. */
 export const isWorkspaceOpen = () => shown[0] === CHATS;
 
 /** Or the next words would go into a chat that is covered. */
@@ -88,7 +88,7 @@ function change(next: string[]): void {
   placeFocus();
 }
 
-/** In front of everything: what was on its level or above goes. */
+/** Shows a view in front of everything: what was on its level or above goes. */
 export function showView(name: string): void {
   const view = views.get(name);
   if (!view) return;

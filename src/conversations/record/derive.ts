@@ -19,7 +19,10 @@ export function automaticTitle(history: readonly ChatMessage[]): string {
   return first ? shortened(dispText(first), AUTOMATIC_TITLE_MAX) : '';
 }
 
-/** For a save that nothing in the chat caused, and that must not look like a new message. */
+/**
+ * The time of the chat's last activity, for a save that nothing in the chat caused, and that must not look like a new
+ * message.
+ */
 export function lastActivity(history: readonly ChatMessage[], updatedAt: number, now: number): number {
   let latest = Number.isFinite(updatedAt) && updatedAt > 0 && updatedAt <= LATEST_DATE ? updatedAt : 0;
   for (const { _system, ts } of history) {

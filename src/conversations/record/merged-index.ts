@@ -11,7 +11,7 @@ export interface OwnSide {
   isPartial: boolean;
 }
 
-/** In place: whoever holds an entry goes on with it. */
+/** Takes over the store's fields in place: whoever holds an entry goes on with it. */
 function takeOver(mine: ConversationIndexEntry, theirs: ConversationIndexEntry, isAhead: boolean): void {
   const keys = isAhead ? OPEN_TO_OTHERS : (Object.keys({ ...mine, ...theirs }) as (keyof ConversationIndexEntry)[]);
   for (const key of keys) {
@@ -20,7 +20,7 @@ function takeOver(mine: ConversationIndexEntry, theirs: ConversationIndexEntry, 
   }
 }
 
-/** In the store's order, and behind it what only this page has. */
+/** The index in the store's order, and behind it what only this page has. */
 export function mergedIndex(
   mine: ConversationIndexEntry[],
   theirs: ConversationIndexEntry[],

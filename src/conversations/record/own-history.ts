@@ -97,7 +97,10 @@ export function openOwnHistory(storage: KeyValueStorage, key: string, whenIdle =
     return true;
   }
 
-  /** In one write, which never grows: page storage may be so full that it takes nothing else. */
+  /**
+   * Stores a chat that got shorter, in one write, which never grows: page storage may be so full that it takes nothing
+   * else.
+   */
   function shorten(messages: readonly ChatMessage[]): boolean {
     // By their number alone these would pass for those that the other text goes with.
     const isMistakable = recordsOf(parseJson(texts.recent)).some(({ after }) => after === messages.length);

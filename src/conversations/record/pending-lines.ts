@@ -44,7 +44,7 @@ export function quitaLineaPendiente(storage: KeyValueStorage, convId: string, rk
   writeAll(storage, all);
 }
 
-/** Of chats that were deleted. */
+/** Drops the pending lines of chats that were deleted. */
 export function dropPendingLines(storage: KeyValueStorage, convIds: ReadonlySet<string>): void {
   const all = readAll(storage);
   const gone = [...convIds].filter((id) => all.delete(id));

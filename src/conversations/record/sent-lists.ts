@@ -30,7 +30,7 @@ interface Sent extends NamedList {
   parts: SentParts;
 }
 
-/** Nothing was added, taken out or changed. */
+/** Whether nothing was added, taken out or changed. */
 function isAllOf({ messages }: KnownList, parts: SentParts): boolean {
   const [run] = parts;
   if (!run) return messages.length === 0;
@@ -128,5 +128,5 @@ export function createSentLists() {
   };
 }
 
-/** Those of this page. */
+/** The lists that this page has sent or loaded. */
 export const sentLists = createSentLists();

@@ -31,7 +31,7 @@ export function changeStoredQueues(storage: KeyValueStorage, change: (queues: Qu
   return next === (text || '{}') || writeStored(storage, KEY, next);
 }
 
-/** Nothing when the text that should hold it cannot be read. */
+/** The messages that wait under this key. Nothing when the text that should hold them cannot be read. */
 export function storedQueue(storage: KeyValueStorage, key: string): QueuedMessage[] | undefined {
   const ownText = OWN_TEXTS.get(key);
   const value = parseJson(readStored(storage, ownText ?? KEY) || (ownText ? '[]' : '{}'));

@@ -86,7 +86,9 @@ export function createNewcomers(ports: NewcomerPorts): Newcomers {
     else if (isRootNew && !ids.includes(ROOT)) ports.toast(ROOT_FIRST);
   }
 
-  /** Until the disk holds the no, they stay undecided: the next start would find everything as it came. */
+  /**
+   * Notes the user's no. Until the disk holds it, they stay undecided: the next start would find everything as it came.
+   */
   async function refuse(ids: string[]): Promise<void> {
     const refusals = await Promise.all(kinds.map((kind) => attemptAsync(() => kind.refuse(theseOf(ids)))));
     if (!refusals.every(Boolean)) return void ports.clock.after(waits.newcomersAway, () => void refuse(ids));

@@ -13,7 +13,7 @@ const DISK_WON =
   'Esta carpeta tiene su propia disposición de espacios: es la que se muestra (la anterior queda guardada 48 h en la carpeta .zuv)';
 const UNITED = 'Esta carpeta tenía su propia disposición de espacios: se han unido a los tuyos';
 
-/** Also one that was opened, and so lists its empty panels. */
+/** Whether it is a default workspace that nobody has used, also one that was opened, and so lists its empty panels. */
 function isUntouchedDefault({ name, panels, prompt }: Workspace): boolean {
   return !panels.some(Boolean) && !textOf(prompt).trim() && /^Workspace \d+$/.test(name);
 }

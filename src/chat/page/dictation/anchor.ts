@@ -44,7 +44,7 @@ function upToCaret(field: HTMLElement): Range {
 
 const BEGINS_LINE = 'br, div, p, li, td, th, h1, h2, h3, h4, blockquote, pre';
 
-/** On its own line: the text of a range runs on from one line to the next. */
+/** The character before the caret on its own line: the text of a range runs on from one line to the next. */
 function characterBefore(field: HTMLElement): string {
   const range = upToCaret(field);
   const line = [...field.querySelectorAll(BEGINS_LINE)].findLast((element) => range.intersectsNode(element));

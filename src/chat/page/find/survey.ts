@@ -14,7 +14,7 @@ import { textNodesOf } from './text-nodes.ts';
 /** By message, as it was drawn last or will be. */
 export type Counts = Map<ChatMessage, number>;
 
-/** In an element that is not laid out, and would be seen but for that. */
+/** Whether the element would be seen if it were laid out. */
 const isShownThere = (element: Element) => !element.closest('.hidden');
 
 const sum = (counts: number[]) => counts.reduce((total, count) => total + count, 0);
@@ -22,7 +22,7 @@ const sum = (counts: number[]) => counts.reduce((total, count) => total + count,
 const countApart = (element: Element, pattern: RegExp) =>
   sum(textNodesOf(element).map((node) => countIn(node, pattern, isShownThere)));
 
-/** Only the board knows what its cards show, so their messages are drawn, out of the page. */
+/** Draws a card's message out of the page, because only the board knows what its cards show. */
 function cardOf(panel: ChatPanel, message: ChatMessage): Element | undefined {
   const isCard = message.role === 'user' && (message.kbCard || outside.board.parseKbTaskText(dispText(message)));
   return isCard ? drawApart(panel, message) : undefined;

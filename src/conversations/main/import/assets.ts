@@ -17,8 +17,8 @@ export interface ImportPorts {
 }
 
 /**
- * They become everybody's as those of any workspace do: once the user has let it in. Its `.claude` may be a link that
- * somebody else has made.
+ * Copies an imported project's skills. They become everybody's as those of any workspace do: once the user has let it
+ * in. Its `.claude` may be a link that somebody else has made.
  */
 async function copySkills(fs: FileSystem, ports: ImportPorts, source: string, target: string): Promise<void> {
   const own = join(claudeFolder(target), 'skills');

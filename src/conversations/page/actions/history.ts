@@ -53,7 +53,7 @@ export function openHistory(): void {
   historySearch().focus();
 }
 
-/** For chats that the user has never seen here. */
+/** Opens the history list at chats that the user has never seen here. */
 export function showInHistory(convIds: ReadonlySet<string>): void {
   openHistory();
   focusNewestOf(convIds);

@@ -7,7 +7,7 @@ import { isHalfPanel, setHalfConv } from './half-state.ts';
 import { unwatchScrolling } from './scrolling.ts';
 import { setActivePanel, toggleSelect } from './selection.ts';
 
-/** For good, never for a mere change of workspace: nothing that waits may wake the panel again. */
+/** Disconnects a panel for good, never for a mere change of workspace: nothing that waits may wake it again. */
 export function disconnectPillObserver(panel: ChatPanel): void {
   endAllWaits(panel);
   unwatchModelPill(panel);

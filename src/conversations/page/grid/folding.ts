@@ -9,7 +9,7 @@ const folded = new WeakMap<ChatPanel, HTMLElement[]>();
 
 let nextFrame = 0;
 
-/** While the panels are still in the page. */
+/** Folds what the panels show out of view, while they are still in the page. */
 export function fold(panels: ChatPanel[]): void {
   // Every height is read before the first is written, or each panel would be laid out once more.
   const found = panels.map((panel) => ({ panel, boxes: boxesOutOfView(panel) }));
@@ -58,7 +58,7 @@ function showsFolded(panel: ChatPanel): boolean {
   });
 }
 
-/** At once where it would be seen; otherwise one panel in each frame after the coming one. */
+/** Unfolds the panels: at once where it would be seen; otherwise one in each frame after the coming one. */
 export function unfoldSoon(): void {
   for (const panel of chatState.panels.filter((one) => folded.has(one) && showsFolded(one))) unfold(panel);
   cancelAnimationFrame(nextFrame);

@@ -96,7 +96,7 @@ function followDue(): void {
   }
 }
 
-/** In the next frame, which lays the chat out anyway, and once however often it was asked. */
+/** Scrolls to the chat's end in the next frame, which lays the chat out anyway, and once however often it was asked. */
 export function followEnd(panel: ChatPanel, { statusChanged = false } = {}): void {
   if (due.size === 0) requestAnimationFrame(followDue);
   due.set(panel, statusChanged || due.get(panel) === true);

@@ -34,7 +34,10 @@ export function spareAgentModels({ storage }: Pick<PageContext, 'storage'>): voi
   writeStored(storage, DONE_KEY, '1');
 }
 
-/** At the start. Until its save has succeeded, every start runs it again. */
+/**
+ * Gives all agents the application's model again, at the start. Until its save has succeeded, every start runs it
+ * again.
+ */
 export async function restableceModelosDeAgentes(): Promise<void> {
   const { storage } = outside;
   if (!chatState._convsLoaded || chatState._convStorePartial) return;

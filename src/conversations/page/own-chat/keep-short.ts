@@ -52,7 +52,7 @@ function openPorts(): ArchivePorts {
   };
 }
 
-/** Behind the greeting, which is in no history. */
+/** Draws a message behind the greeting, which is in no history. */
 function drawFirst(panel: ChatPanel, message: ChatMessage): void {
   const { _allMsgs: all, _renderStart: start = 0 } = panel;
   if (!all) return;

@@ -22,7 +22,7 @@ interface OwnChatWords {
 
 const queueKeyOf = (panel: ChatPanel) => hostOf(panel).keys().queue ?? '';
 
-/** Before anything can be added to it: whoever saves the queue writes over the stored one. */
+/** Reads the stored queue before anything can be added to it: whoever saves the queue writes over that one. */
 export function readQueue(panel: ChatPanel): void {
   const { storage } = outside;
   const key = queueKeyOf(panel);
@@ -49,7 +49,7 @@ function isQueueStored(panel: ChatPanel): boolean {
   return isSaved && JSON.stringify(storedQueue(outside.storage, queueKeyOf(panel))) === JSON.stringify(waiting);
 }
 
-/** Nothing of a doubtful queue runs before the user has looked at it. */
+/** Checks a restored queue. Nothing of a doubtful one runs before the user has looked at it. */
 function checkQueue(panel: ChatPanel, unconfirmed: string): void {
   const { queue } = panel;
   if (queue.length === 0) return;

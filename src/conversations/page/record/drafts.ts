@@ -31,7 +31,7 @@ export function draftsInPanels(): [name: string, draft: Draft][] {
   });
 }
 
-/** After whatever the composer holds by now. */
+/** Puts a draft into the composer, after whatever that holds by now. */
 export function restoreDraft(panel: ChatPanel, { text, attachments }: Draft): void {
   if (!text && attachments.length === 0) return;
   panel.input.value = [panel.input.value, text].filter(Boolean).join('\n');
@@ -39,7 +39,7 @@ export function restoreDraft(panel: ChatPanel, { text, attachments }: Draft): vo
   renderAttachs(panel);
 }
 
-/** For a panel that is discarded. */
+/** Keeps the draft of a panel that is discarded. */
 export function keepDraft(panel: ChatPanel): void {
   const convId = chatIdOf(panel);
   if (convId) keepDraftFor(convId, draftOf(panel));
@@ -54,7 +54,7 @@ export function noteDraftAtStart(panel: ChatPanel): void {
   atStart.set(panel, panel.input.value);
 }
 
-/** For a panel that changes over to another chat. */
+/** Keeps a chat's draft when its panel changes over to another one. */
 export function leaveDraftBehind(panel: ChatPanel): void {
   // The words in a panel without a chat wait for the one that comes.
   if (!panel.convId) return;
@@ -65,7 +65,7 @@ export function leaveDraftBehind(panel: ChatPanel): void {
   renderAttachs(panel);
 }
 
-/** For a panel that has just got its chat. */
+/** Gives a panel that has just got its chat the draft that was kept for it. */
 export function takeKeptDraft(panel: ChatPanel): void {
   const draft = keptDrafts.take(nameOf(panel));
   if (draft) restoreDraft(panel, draft);

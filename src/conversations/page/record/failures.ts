@@ -11,7 +11,7 @@ export function tellFailure(what: keyof typeof FAILURES, failure: unknown): void
   showToast(FAILURES[what], waits.refusalNotice);
 }
 
-/** For a step whose failure must cost neither the chat nor the steps after it. */
+/** Takes a step whose failure must cost neither the chat nor the steps after it. */
 export function guarded<T>(step: () => T): T | undefined {
   try {
     return step();

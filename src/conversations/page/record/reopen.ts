@@ -74,7 +74,10 @@ export function snapshotOf(panel: ChatPanel): CloseSnapshot {
   };
 }
 
-/** In any other workspace the next save would move the chat, and its agent, to another folder. False without one. */
+/**
+ * Opens the workspace of a closed chat: in any other, the next save would move the chat, and its agent, to another
+ * folder. False without one.
+ */
 function returnHome({ convId, wsId, folder }: CloseSnapshot): boolean {
   const { WORKSPACES, activeWsId } = workspaceState;
   const folderNow = convOf(convId)?.folder;
@@ -114,7 +117,9 @@ function openGate(panel: ChatPanel): void {
   });
 }
 
-/** Also for a panel that was closed again meanwhile, which may still owe the chat a save. */
+/**
+ * Reads the chat of a reopened panel, also of one that was closed again meanwhile, which may still owe the chat a save.
+ */
 async function hydrate(panel: ChatPanel, snapshot: CloseSnapshot, convId: string): Promise<void> {
   const stored = await attemptAsync(() => readStoredHistory(convId));
   reopenedFrom.delete(panel);

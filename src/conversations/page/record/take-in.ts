@@ -21,7 +21,7 @@ const AT_ONCE = 5;
 /** Chats whose last change may not be on disk. */
 const unproven = new Set<string>();
 
-/** With a change that an earlier save has not proved. */
+/** Whether the history has changed, now or by a change that an earlier save has not proved. */
 function changes(convId: string, change: Change, history: ChatMessage[]): boolean {
   if (change(history)) unproven.add(convId);
   return unproven.has(convId);

@@ -131,7 +131,7 @@ export function goTo(panel: ChatPanel, part: ChatPart | undefined): void {
   drawNearby(panel);
 }
 
-/** Not while text is selected, for that may begin far above the end, to be copied. */
+/** Whether too much is drawn. Not while text is selected, for that may begin far above the end, to be copied. */
 const isTooLong = (panel: ChatPanel) =>
   chatOf(panel).length - (panel._renderStart ?? 0) > KEPT_AT_END && getSelection()?.isCollapsed !== false;
 

@@ -42,7 +42,10 @@ function rebaseState({ profile, services: { fs } }: MainContext, { root: from, a
   writeFileWhole(fs, file, JSON.stringify({ ...stored, root, state: rebased(stored.state, rebase) }), PRIVATE);
 }
 
-/** Before the page reads anything. The state is written last: until it names this root, the next start does it again. */
+/**
+ * Settles an export copy that lies elsewhere now, before the page reads anything. The state is written last: until it
+ * names this root, the next start does it again.
+ */
 export async function settleExportCopy(context: MainContext, ports: Pick<RootPorts, 'rebasa'>): Promise<void> {
   const { fs } = context.services;
   const root = dataRoot.zuvRootPath ?? '';

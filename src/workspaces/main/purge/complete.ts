@@ -53,7 +53,10 @@ export async function purgeCompletely(purger: Purger, folder: string): Promise<v
   await emptyAndRelease(purger, folder);
 }
 
-/** After a restart. A deletion that had not begun is not begun now: the user may be at work in that folder again. */
+/**
+ * Goes on with a purge after a restart. A deletion that had not begun is not begun now: the user may be at work in that
+ * folder again.
+ */
 export async function resumePurge(purger: Purger, folder: string): Promise<void> {
   wsPapelera(purger);
   if (reopenIfUntouched(purger, folder)) return;

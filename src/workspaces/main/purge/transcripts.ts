@@ -72,7 +72,7 @@ function readSessions(move: Move, entry: string): void {
   move.record.sids = [...new Set([...move.record.sids, ...sessionsAmong(names)])];
 }
 
-/** For the time before the move, while links into the folder still lead somewhere. */
+/** Notes the folder's sessions before the move, while links into it still lead somewhere. */
 export function recordSessions(move: Move): void {
   for (const entry of projectEntries(move)) {
     if (!isShared(move, entry)) orRefuseWithCode(UNREADABLE_SESSIONS, () => readSessions(move, entry));

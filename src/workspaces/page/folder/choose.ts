@@ -31,7 +31,7 @@ const tell = (notice: string) => showToast(notice, waits.folderNotice);
 
 const askRoot = async () => (await attemptAsync(() => outside.api.zuvRoot()))?.root ?? undefined;
 
-/** At the end of the list, and not opened. */
+/** Adds a workspace at the end of the list, and does not open it. */
 export function addWorkspace({ path, name }: PickedFolder): Workspace {
   persistWs();
   const { WORKSPACES } = workspaceState;

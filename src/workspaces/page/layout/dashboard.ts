@@ -10,7 +10,7 @@ export function ocultaDelPanel(id: string): void {
   guardaMetadatosWs();
 }
 
-/** Only for the paths on which the user opens a workspace. */
+/** Shows a workspace in the overview again. Only for the paths on which the user opens it. */
 export function muestraEnPanel(id: string): void {
   const workspace = listed(workspaceState.WORKSPACES, id);
   if (!workspace?.dashHidden) return;

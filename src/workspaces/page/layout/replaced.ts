@@ -17,7 +17,9 @@ import { activeWs, workspaceState } from '../state.ts';
 import { cachedPanels } from './mount.ts';
 import { rememberUsersPlace, switchTo } from './open.ts';
 
-/** Nobody could see or stop an agent whose workspace is gone. Its chat stays in the history. */
+/**
+ * Ends the agents of a workspace that is gone, where nobody could see or stop them. Their chats stay in the history.
+ */
 export function endAgents(panels: ChatPanel[]): void {
   if (panels.some(({ queue }) => queue.length > 0)) savePanelQueues();
   for (const panel of panels) retirePanel(panel, 'se cerró el agente');

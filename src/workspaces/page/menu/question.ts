@@ -28,7 +28,10 @@ function questionAbout(workspace: Workspace | undefined): Question {
   };
 }
 
-/** Only the folder in view is watched, and a purge takes whatever stands at a path, or nothing, and succeeds. */
+/**
+ * Deletes a workspace with its files, after another look at the folder: only the one in view is watched, and a purge
+ * takes whatever stands at a path, or nothing, and succeeds.
+ */
 async function deleteWithFiles(id: string, folder: string): Promise<void> {
   const place = await checkFolder(folder);
   const isTaken = !place && (await attemptAsync(() => outside.api.pathExists(folder))) !== false;
