@@ -1,3 +1,4 @@
+// What the features of the page need of those above them. `neighbours` in `app/page.ts` tells who gives it.
 import type { ModelId } from '../../accounts/records.ts';
 import type { CardBoard } from '../../board/card-board.ts';
 import type { CardRuns } from '../../board/card-runs.ts';
