@@ -33,10 +33,6 @@ function offerModels(panel: ChatPanel, key: string, label: string): void {
   offerChatMenu(panel.el, (x, y) => kbCtxMenu(x, y, [{ label, fn: () => openModelChooser(panel, x, y) }]));
 }
 
-export { isBeingRead, undrawAll } from './forget.ts';
-export { keepShort } from './keep-short.ts';
-export { restoreOwnChat, resumeOwnChat } from './restore.ts';
-
 /** How it looks, and the ids of its parts. */
 interface OwnChatLook {
   title: string;

@@ -98,7 +98,7 @@ test.each<[string, Partial<Turn>, boolean]>([
   ['ssh', { mode: 'manager', readOnly: true }, false],
   ['ssh', { readOnly: 'soft' }, true],
 ])('"%s" with %j opens the vault: %s', async (text, fields, opened) => {
-  const { directive, vaultInjected } = await road().promptFor({
+  const { notes, vaultInjected } = await road().promptFor({
     messages: historyOf(text, 'Bien', 'Sigue'),
     ...fields,
   });

@@ -27,12 +27,7 @@ test.each<[string, LongPlan | undefined, Task, Partial<LongPlan> | undefined]>([
   ['also when the agent has found more to do', openPlan({ total: 2100 }), taskOf(RULES), { hechos: 40, total: 2100 }],
   ['"sigue" keeps it', openPlan(), taskOf('Continúa, por favor'), { hechos: 40, abierto: true }],
   ['"síguelo" is another task', openPlan(), taskOf('Continuamente falla'), { abierto: false }],
-  [
-    'another task closes it, also when it has stalled',
-    openPlan({ sinAvance: 9 }),
-    taskOf('Para'),
-    { abierto: false },
-  ],
+  ['another task closes it, also when it has stalled', openPlan({ sinAvance: 9 }), taskOf('Para'), { abierto: false }],
   [
     'another count opens a new one',
     openPlan(),

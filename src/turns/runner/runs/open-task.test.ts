@@ -45,20 +45,17 @@ test('every request of a long task holds it whole, also for another model, and n
 test.each([
   ['claude', 'prompt is too long: 250000 tokens > 200000 maximum'],
   ['codex', "Codex ran out of room in the model's context window. Start a new thread or clear earlier history."],
-] as const)(
-  'a task that %s has no room for is never cut: the user reads why, and goes on',
-  async (house, message) => {
-    const { world, write, texts, panel } = await open(house);
-    world[house].script([{ do: 'apiError', status: 400, message }]);
-    const task = 'línea de un registro\n'.repeat(10_000).trim();
-    await write(task);
-    await expect
-      .poll(() => texts().at(-1))
-      .toMatch(/Tu encargo tiene 209\.999 caracteres y no cabe.*Guarda el texto en un archivo/);
-    expect(world[house].runs('turn').map(({ stdin }) => stdin.includes(task))).toEqual([true]);
+] as const)('a task that %s has no room for is never cut: the user reads why, and goes on', async (house, message) => {
+  const { world, write, texts, panel } = await open(house);
+  world[house].script([{ do: 'apiError', status: 400, message }]);
+  const task = 'línea de un registro\n'.repeat(10_000).trim();
+  await write(task);
+  await expect
+    .poll(() => texts().at(-1))
+    .toMatch(/Tu encargo tiene 209\.999 caracteres y no cabe.*Guarda el texto en un archivo/);
+  expect(world[house].runs('turn').map(({ stdin }) => stdin.includes(task))).toEqual([true]);
 
-    await write('Lee registro.txt');
-    await expect.poll(() => [texts().at(-1), panel.busy]).toEqual(['Done.', false]);
-    expect(world[house].runs('turn')[1]?.stdin.length).toBeLessThan(50_000);
-  },
-);
+  await write('Lee registro.txt');
+  await expect.poll(() => [texts().at(-1), panel.busy]).toEqual(['Done.', false]);
+  expect(world[house].runs('turn')[1]?.stdin.length).toBeLessThan(50_000);
+});
