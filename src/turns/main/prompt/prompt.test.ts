@@ -102,11 +102,7 @@ test.each<[string, Partial<Turn>, boolean]>([
     messages: historyOf(text, 'Bien', 'Sigue'),
     ...fields,
   });
-  expect([vaultInjected, directive.includes('<values>'), directive.includes('<names>')]).toEqual([
-    opened,
-    opened,
-    !opened,
-  ]);
+  expect([vaultInjected, notes.includes('<values>'), notes.includes('<names>')]).toEqual([opened, opened, !opened]);
 });
 
 test('what the other side of a shared chat says is told apart line by line, and opens neither vault nor file', async () => {
