@@ -31,7 +31,7 @@ test('the guide leads from a fresh server to an answered turn', async () => {
       .replaceAll('/srv/web', web)
       .replaceAll('/run/telvano', run)
       .replaceAll(' -o web', '');
-  const { sh, ini } = section('On a server, behind another program');
+  const { sh, ini } = section('On a server');
   execFileSync('sh', ['-ec', here(sh)], { env: world.env, stdio: 'ignore' });
   const settings = (name: string) =>
     Array.from(here(ini).matchAll(new RegExp(`^${name}=(.*)$`, 'gm')), ([, value]) => value);
