@@ -69,7 +69,7 @@ const ofTheLine = ['connection', 'keep-alive', 'transfer-encoding', 'upgrade'];
 const withoutLine = (headers: IncomingHttpHeaders) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !name.startsWith(':') && !ofTheLine.includes(name)));
 
-/** As the README's sample does it, with faults on demand. */
+/** As the guide's sample does it, with faults on demand. */
 export async function startProxy(kit: Kit, target: number) {
   const losses: { path: string; loss: Loss }[] = [];
   const line: Line = { isUp: true, delay: 0, rate: 0 };

@@ -1,4 +1,4 @@
-// A bundle as ARCHITECTURE.md describes it, whole: only the system's name and its tools are not real.
+// A bundle as the README of this folder describes it, whole: only the system's name and its tools are not real.
 import { cpSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';

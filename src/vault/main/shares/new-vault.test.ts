@@ -17,7 +17,7 @@ async function openPair() {
   return { eva, hers, first };
 }
 
-test('after the loss of the vault’s key a new one begins as the README says, and what is shared comes back', async () => {
+test('after the loss of the vault’s key a new one begins as the guide says, and what is shared comes back', async () => {
   const { eva, first } = await openPair();
   const { world, file } = first;
   const received = { db: 'hunter2' };
@@ -34,7 +34,7 @@ test('after the loss of the vault’s key a new one begins as the README says, a
   expect(Object.values(next.values())).toEqual([{ new: 'y' }, received]);
 });
 
-test('after the loss of the keys others are made as the README says, and what is shared comes back', async () => {
+test('after the loss of the keys others are made as the guide says, and what is shared comes back', async () => {
   const { eva, hers, first } = await openPair();
   const before = first.values();
 

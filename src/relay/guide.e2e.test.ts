@@ -1,4 +1,4 @@
-// Who follows the README on a fresh server gets an engine that answers its web server.
+// Who follows the guide on a fresh server gets an engine that answers its web server.
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -10,12 +10,12 @@ import { createWorld } from '../../test/world.ts';
 const GROUP_PASSES = 0o010;
 
 function section(title: string): Record<string, string> {
-  const text = readFileSync('README.md', 'utf8').split(/^## /m);
+  const text = readFileSync('docs/engine.md', 'utf8').split(/^## /m);
   const blocks = text.find((part) => part.startsWith(title))?.matchAll(/^```(\w+)\n(.*?)^```/gms) ?? [];
   return Object.fromEntries(Array.from(blocks, ([, kind = '', content = '']) => [kind, content]));
 }
 
-test('the README leads from a fresh server to an answered turn', async () => {
+test('the guide leads from a fresh server to an answered turn', async () => {
   const world = createWorld();
   const { folder, home } = world;
   const [web, run] = [join(folder, 'web'), join(folder, 'run')];
@@ -31,7 +31,7 @@ test('the README leads from a fresh server to an answered turn', async () => {
       .replaceAll('/srv/web', web)
       .replaceAll('/run/telvano', run)
       .replaceAll(' -o web', '');
-  const { sh, ini } = section('On a server, behind another program');
+  const { sh, ini } = section('On a server');
   execFileSync('sh', ['-ec', here(sh)], { env: world.env, stdio: 'ignore' });
   const settings = (name: string) =>
     Array.from(here(ini).matchAll(new RegExp(`^${name}=(.*)$`, 'gm')), ([, value]) => value);
